@@ -1,0 +1,16 @@
+/** The application folder and the data files that ship in it. */
+import fs from 'node:fs'
+import path from 'node:path'
+
+/** The folder that holds the entry script, the package data and `src`. */
+export const APPLICATION_FOLDER = path.resolve(__dirname, '..', '..')
+
+export interface PackageData {
+  version?: unknown
+  buildEnv?: unknown
+  kilnBuildId?: unknown
+}
+
+export function readPackageData(folder: string = APPLICATION_FOLDER): PackageData {
+  return JSON.parse(fs.readFileSync(path.join(folder, 'package.json'), 'utf8'))
+}

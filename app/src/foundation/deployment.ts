@@ -1,0 +1,30 @@
+/** The hosts, keys and ids of the service that this build talks to. */
+import fs from 'node:fs'
+import path from 'node:path'
+import { APPLICATION_FOLDER } from './application'
+
+export interface Deployment {
+  /** The product's web domain: its login cookies lie here. */
+  webDomain: string
+  /** The maker's further domains whose pages are trusted like the product's own. */
+  makerDomains: string[]
+  /** The site of the workspace and its account and device APIs. */
+  workHost: string
+  /** The site that carries login and device binding before a device exists. */
+  bootstrapEntryHost: string
+  apiBase: string
+  /** The host of the cloud gateway's WebSocket. */
+  cloudHost: string
+  logEndpoint: string
+  statisticsHost: string
+  beaconHost: string
+}
+
+let loaded: Deployment | undefined
+
+export function deployment(): Deployment {
+  loaded ??= JSON.parse(
+    fs.readFileSync(path.join(APPLICATION_FOLDER, 'deployment.json'), 'utf8'),
+  ) as Deployment
+  return loaded
+}

@@ -1,0 +1,55 @@
+/** Writes small files whole: a reader, or a start after a power failure, sees the old content or the new one. */
+import fs from 'node:fs'
+import path from 'node:path'
+
+export interface AtomicWriteOptions {
+  /** Permissions of the file; private by default, since most of these files hold settings or identities. */
+  mode?: number
+  /** The last part of the temporary file's name, beside the target's name and the process id. */
+  tag?: string | number
+  /** Keep an existing file: the first writer wins, and the result is false for everybody else. */
+  exclusive?: boolean
+}
+
+/** Replaces the file's content, creating its folder when missing. False only when `exclusive` lost. */
+export function writeFileAtomic(
+  filePath: string,
+  content: string | Uint8Array,
+  { mode = 0o600, tag = Date.now(), exclusive = false }: AtomicWriteOptions = {},
+): boolean {
+  fs.mkdirSync(path.dirname(filePath), { recursive: true })
+  const temporary = `${filePath}.${process.pid}.${tag}.tmp`
+  try {
+    writeAndFlush(temporary, content, mode)
+    if (exclusive) return linkUnlessExists(temporary, filePath)
+    fs.renameSync(temporary, filePath)
+    return true
+  } finally {
+    fs.rmSync(temporary, { force: true })
+  }
+}
+
+/** Two-space indentation and a final line feed, the form of every settings file. */
+export function writeJsonAtomic(filePath: string, value: unknown, options?: AtomicWriteOptions) {
+  return writeFileAtomic(filePath, `${JSON.stringify(value, null, 2)}\n`, options)
+}
+
+function writeAndFlush(filePath: string, content: string | Uint8Array, mode: number) {
+  const file = fs.openSync(filePath, 'wx', mode)
+  try {
+    fs.writeFileSync(file, content)
+    fs.fsyncSync(file)
+  } finally {
+    fs.closeSync(file)
+  }
+}
+
+function linkUnlessExists(from: string, to: string): boolean {
+  try {
+    fs.linkSync(from, to)
+    return true
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'EEXIST') return false
+    throw error
+  }
+}

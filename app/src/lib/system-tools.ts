@@ -1,0 +1,21 @@
+/**
+ * Where the operating system's own programs lie. They are always started by absolute path:
+ * Windows looks for a bare name in the current folder first, which may be the user's downloads.
+ */
+import path from 'node:path'
+
+const MACOS_TOOLS = {
+  hdiutil: '/usr/bin/hdiutil',
+  ioreg: '/usr/sbin/ioreg',
+}
+
+export function windowsTool(
+  name: 'reg.exe' | 'taskkill.exe',
+  env: NodeJS.ProcessEnv = process.env,
+) {
+  return path.win32.join(env.SystemRoot || 'C:\\Windows', 'System32', name)
+}
+
+export function macTool(name: keyof typeof MACOS_TOOLS) {
+  return MACOS_TOOLS[name]
+}
