@@ -1,0 +1,36 @@
+/** Which pages are the workspace's own: only they reach desktop powers. */
+import { deployment } from '../foundation/deployment'
+
+const LOOPBACK_HOSTS = ['localhost', '127.0.0.1', '::1', '[::1]']
+
+/** A listed domain and every subdomain of it are trusted. */
+export function trustedDomains(): string[] {
+  const { webDomain, makerDomains } = deployment()
+  return [webDomain, ...makerDomains]
+}
+
+/** Takes the host as a parsed URL gives it. */
+export function isAllowedHost(
+  host: string | null | undefined,
+  env: NodeJS.ProcessEnv = process.env,
+): boolean {
+  if (!host) return false
+  const isListed = trustedDomains().some(domain => host === domain || host.endsWith(`.${domain}`))
+  return isListed || host === locallyServedHost(env)
+}
+
+/** Only pages of the web have a host to trust: never blank, data, file or blob documents. */
+export function isAllowedUrl(text: string | null | undefined, env?: NodeJS.ProcessEnv): boolean {
+  const url = text ? URL.parse(text) : null
+  return isWebPage(url) && isAllowedHost(url.hostname, env)
+}
+
+/** A developer's workspace on this computer, named by the same setting that makes it the first page. */
+function locallyServedHost(env: NodeJS.ProcessEnv): string | undefined {
+  const url = URL.parse((env.ORVO_CLOUD_ENTRY_URL ?? '').trim())
+  return isWebPage(url) && LOOPBACK_HOSTS.includes(url.hostname) ? url.hostname : undefined
+}
+
+function isWebPage(url: URL | null): url is URL {
+  return url?.protocol === 'https:' || url?.protocol === 'http:'
+}

@@ -1,0 +1,34 @@
+/**
+ * What the build wrote into the package data. The entry script reads this before anything else
+ * of the client may be loaded, so this module imports nothing.
+ */
+
+export type PackagedBuildEnv = 'test' | 'prod'
+
+export interface BuildMetadata {
+  readonly buildEnv: PackagedBuildEnv
+  /** The build system's id in decimal digits, or '' for a build without one. */
+  readonly kilnBuildId: string
+}
+
+export function resolveBuildMetadata(
+  packageData: { buildEnv?: unknown; kilnBuildId?: unknown } = {},
+): BuildMetadata {
+  return Object.freeze({
+    buildEnv: normalizePackagedBuildEnv(packageData.buildEnv),
+    kilnBuildId: normalizeKilnBuildId(packageData.kilnBuildId),
+  })
+}
+
+export function normalizePackagedBuildEnv(value: unknown): PackagedBuildEnv {
+  return toText(value).toLowerCase() === 'test' ? 'test' : 'prod'
+}
+
+export function normalizeKilnBuildId(value: unknown): string {
+  const text = toText(value)
+  return /^\d+$/.test(text) ? text : ''
+}
+
+function toText(value: unknown): string {
+  return typeof value === 'string' || typeof value === 'number' ? String(value).trim() : ''
+}

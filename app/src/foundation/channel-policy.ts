@@ -1,0 +1,67 @@
+/** What differs between install channels, from the policy table that ships with the client. */
+import fs from 'node:fs'
+import path from 'node:path'
+import { APPLICATION_FOLDER } from './application'
+
+export interface ChannelPolicy {
+  readonly entry_visibility: 'normal' | 'hidden'
+  readonly default_pet_enabled: boolean
+}
+
+export interface ChannelPolicyTable {
+  readonly schema_version: number
+  readonly channels: Readonly<Record<string, ChannelPolicy>>
+}
+
+export const CHANNEL_ID = /^[A-Za-z0-9][A-Za-z0-9._-]{0,63}$/
+
+const DEFAULT_POLICY: ChannelPolicy = Object.freeze({
+  entry_visibility: 'normal',
+  default_pet_enabled: false,
+})
+
+const POLICIES = validateChannelPolicies(
+  JSON.parse(fs.readFileSync(path.join(APPLICATION_FOLDER, 'channel-policies.json'), 'utf8')),
+)
+
+export const CHANNEL_POLICY_VERSION = POLICIES.schema_version
+
+export function resolveChannelPolicy(
+  channel: unknown,
+  { channels }: ChannelPolicyTable = POLICIES,
+): ChannelPolicy {
+  return typeof channel === 'string' && Object.hasOwn(channels, channel)
+    ? channels[channel]!
+    : DEFAULT_POLICY
+}
+
+/** Gives the same table back, frozen, or throws on the first entry that is not a policy. */
+export function validateChannelPolicies(candidate: unknown): ChannelPolicyTable {
+  const table = candidate as ChannelPolicyTable | null | undefined
+  const channels = table?.channels
+  if (
+    table?.schema_version !== 1 ||
+    !channels ||
+    typeof channels !== 'object' ||
+    Array.isArray(channels)
+  ) {
+    throw new Error('Invalid channel policy schema')
+  }
+  for (const [channel, policy] of Object.entries(channels)) {
+    if (!CHANNEL_ID.test(channel) || !isChannelPolicy(policy)) {
+      throw new Error(`Invalid channel policy: ${channel}`)
+    }
+    Object.freeze(policy)
+  }
+  Object.freeze(channels)
+  return Object.freeze(table)
+}
+
+function isChannelPolicy(policy: ChannelPolicy | null): boolean {
+  return (
+    !!policy &&
+    ['normal', 'hidden'].includes(policy.entry_visibility) &&
+    typeof policy.default_pet_enabled === 'boolean' &&
+    Object.keys(policy).length === 2
+  )
+}

@@ -1,0 +1,64 @@
+import fs from 'node:fs'
+import os from 'node:os'
+import path from 'node:path'
+import logger from 'electron-log/node'
+import { beforeEach, expect, test } from 'vitest'
+import { buildDatedLogFileName, configureLogging, FILE_SIZE_LIMIT } from './logging'
+
+let logRoot: string
+let printed: string[]
+beforeEach(() => {
+  logRoot = fs.mkdtempSync(path.join(os.tmpdir(), 'logging-'))
+  printed = []
+  logger.transports.console.writeFn = ({ message }) => void printed.push(message.data.join(' '))
+  return () => fs.rmSync(logRoot, { recursive: true })
+})
+
+function takeOver(isPackaged: boolean) {
+  const console = {} as Console
+  const log = configureLogging({ app: { isPackaged }, console, logRoot })
+  return { console, log }
+}
+
+const read = (name: string) => fs.readFileSync(path.join(logRoot, name), 'utf8')
+
+test('an installed build writes console lines to the file of the day only', () => {
+  const { console } = takeOver(true)
+  console.log('started', { step: 1 })
+  console.error(new Error('lost'))
+  console.debug('detail')
+  const text = read(buildDatedLogFileName())
+  expect(text).toContain('started { step: 1 }')
+  expect(text).toContain('Error: lost')
+  expect(text).not.toContain('detail')
+  expect(printed).toEqual([])
+})
+
+test('a development run prints every line as well', () => {
+  const { console } = takeOver(false)
+  console.debug('detail')
+  console.warn('careful')
+  expect(printed).toEqual([expect.stringContaining('detail'), expect.stringContaining('careful')])
+  expect(read(buildDatedLogFileName())).toContain('careful')
+})
+
+test('a message lands in the file of its own local day', () => {
+  const { log } = takeOver(true)
+  const write = (text: string, date: Date) =>
+    log.processMessage({ data: [text], level: 'info', date })
+  write('old year', new Date(2025, 11, 31, 23, 59, 59))
+  write('new year', new Date(2026, 0, 1))
+  write('undated', new Date(Number.NaN))
+  expect(read('2025/12/31/2025-12-31.log')).toMatch(/old year\n$/)
+  expect(read('2026/01/01/2026-01-01.log')).toMatch(/new year\n$/)
+  expect(read(buildDatedLogFileName())).toContain('undated')
+})
+
+test('a full file is moved aside', () => {
+  const today = path.join(logRoot, buildDatedLogFileName())
+  fs.mkdirSync(path.dirname(today), { recursive: true })
+  fs.writeFileSync(today, Buffer.alloc(FILE_SIZE_LIMIT + 1, 'x'))
+  takeOver(true).console.info('next')
+  expect(fs.readFileSync(today, 'utf8')).toMatch(/^\[.*next\n$/)
+  expect(fs.statSync(today.replace(/log$/, 'old.log')).size).toBe(FILE_SIZE_LIMIT + 1)
+})

@@ -1,0 +1,52 @@
+/** Sends every console line of the client into one log file per local day. */
+import fs from 'node:fs'
+import os from 'node:os'
+import path from 'node:path'
+// The library's variant for Electron would add a script of its own to every page.
+import log from 'electron-log/node'
+
+/** A fuller file is moved aside as YYYY-MM-DD.old.log, and a new one begun. */
+export const FILE_SIZE_LIMIT = 10 * 1024 * 1024
+
+export interface LoggingOptions {
+  app: { isPackaged: boolean }
+  /** The console to take over. */
+  console?: Partial<Console>
+  logRoot?: string
+}
+
+/** Call once, early: console lines written before are not in the file. */
+export function configureLogging({
+  app,
+  console: target = console,
+  logRoot = path.join(os.homedir(), '.orvodesk', 'logs'),
+}: LoggingOptions): typeof log {
+  const root = path.resolve(logRoot)
+  const { file, console: printed } = log.transports
+  // Otherwise the library searches the disk for a name, and drops every line when it finds none.
+  file.setAppName('orvodesk')
+  file.fileName = buildDatedLogFileName()
+  file.resolvePathFn = (_variables, message) => {
+    const filePath = path.join(root, buildDatedLogFileName(validDate(message?.date)))
+    fs.mkdirSync(path.dirname(filePath), { recursive: true })
+    return filePath
+  }
+  file.level = 'info'
+  file.maxSize = FILE_SIZE_LIMIT
+  printed.level = app.isPackaged ? false : 'silly'
+  Object.assign(target, log.functions)
+  return log
+}
+
+/** The path below the log folder: YYYY/MM/DD/YYYY-MM-DD.log of the date's local day. */
+export function buildDatedLogFileName(date: Date = new Date()): string {
+  const year = String(date.getFullYear()).padStart(4, '0')
+  const month = String(date.getMonth() + 1).padStart(2, '0')
+  const day = String(date.getDate()).padStart(2, '0')
+  return `${year}/${month}/${day}/${year}-${month}-${day}.log`
+}
+
+function validDate(value: Date | string | number | undefined): Date {
+  const date = new Date(value ?? Date.now())
+  return Number.isNaN(date.getTime()) ? new Date() : date
+}

@@ -1,0 +1,69 @@
+import { expect, test } from 'vitest'
+import { buildLaunchData, launchArguments } from './launch-data'
+import { redactLaunchArguments } from './redaction'
+
+test.each([
+  ['an image edit', ['--launch-intent', 'image-edit', '--', '/a/b.png'], '[image-path]'],
+  [
+    'an image edit after other words',
+    ['--launch-intent=image-edit', '--', '/a/b.png'],
+    '[image-path]',
+  ],
+  ['documents', ['--launch-intent=document-open', '--', '/a/b.docx'], '[document-path]'],
+  ['a payload', ['--file-attach-payload', 'c2VjcmV0'], '[redacted]'],
+  ['a joined payload', ['--file-attach-payload=c2VjcmV0'], '--file-attach-payload=[redacted]'],
+  ['a login', ['--import-qt', '--looks-like-an-option'], '[redacted]'],
+  ['a joined login', ['--import-qt=c2VjcmV0'], '--import-qt=[redacted]'],
+  ['a grant', ['--grant-files-payload', 'L2EvYg=='], '[redacted]'],
+  ['a joined grant', ['--grant-files-payload=L2EvYg=='], '--grant-files-payload=[redacted]'],
+  ['a dropped path', ['--file-drop-path', '/a/b.png'], '[redacted]'],
+  ['a joined dropped path', ['--file-drop-path=/a/b.png'], '--file-drop-path=[redacted]'],
+  ['a share', ['--system-share-payload', 'c2VjcmV0'], '[redacted]'],
+  [
+    'a share link',
+    ['ORVODESK://router/System-Share?text=secret'],
+    'orvodesk://router/system-share?[redacted]',
+  ],
+])('the launch record hides %s', (_, argv, last) => {
+  const record = redactLaunchArguments(['client', ...argv])
+  expect(record.at(-1)).toBe(last)
+  expect(record.slice(0, -1)).toEqual(['client', ...argv.slice(0, -1)])
+})
+
+test('the launch record ends where attached paths begin and keeps everything else', () => {
+  const argv = ['client', '--background', '--file-attach-paths', '--', '/a/one', '/a/two']
+  expect(redactLaunchArguments(argv)).toEqual([
+    'client',
+    '--background',
+    '--file-attach-paths',
+    '[redacted]',
+  ])
+  const plain = [
+    'client',
+    '--launch-intent',
+    'invoke_client_big',
+    '--',
+    'orvodesk://router/system-shares',
+  ]
+  expect(redactLaunchArguments(plain)).toEqual(plain)
+})
+
+test('a later launch is read as it was typed, whatever order the shell delivers', () => {
+  const typed = ['client', '--import-qt', 'PAYLOAD']
+  const delivered = ['client', '--import-qt', '--original-process-start-time=1', 'PAYLOAD']
+  expect(launchArguments(delivered, buildLaunchData(typed))).toEqual(typed)
+})
+
+test.each([
+  ['no data', undefined],
+  ['another shape', { launchArgv: 'client' }],
+  ['something else than text', { launchArgv: ['client', 1] }],
+  ['too many arguments', { launchArgv: Array(129).fill('x') }],
+])('the delivered list serves when the launch sent %s', (_, data) => {
+  expect(launchArguments(['client', '--x'], data)).toEqual(['client', '--x'])
+})
+
+test('a plain start and an endless list send nothing', () => {
+  expect(buildLaunchData(['client'])).toBeUndefined()
+  expect(buildLaunchData(Array(129).fill('x'))).toBeUndefined()
+})

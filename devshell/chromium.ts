@@ -1,0 +1,142 @@
+/** One Chromium program, steered through a pipe with its DevTools protocol. All windows and views are pages of it. */
+import { type ChildProcess, spawn } from 'node:child_process'
+import fs from 'node:fs'
+import path from 'node:path'
+import type { Readable, Writable } from 'node:stream'
+
+export interface ProtocolEvent {
+  method: string
+  // biome-ignore lint/suspicious/noExplicitAny: the protocol has no types here; each reader names what it takes
+  params: any
+  sessionId?: string
+}
+
+export interface Chromium {
+  // biome-ignore lint/suspicious/noExplicitAny: see above
+  send(method: string, params?: object, sessionId?: string): Promise<any>
+  /** Every event of every page; answers how to stop listening. */
+  listen(listener: (event: ProtocolEvent) => void): () => void
+  /** Ends the program in order, so that cookies and storage reach the disk. */
+  close(): Promise<void>
+  process: ChildProcess
+}
+
+const SWITCHES = [
+  '--remote-debugging-pipe',
+  '--no-first-run',
+  '--no-default-browser-check',
+  '--disable-background-networking',
+  '--disable-component-update',
+  '--disable-sync',
+  '--disable-quic',
+  '--disable-popup-blocking',
+  '--disable-backgrounding-occluded-windows',
+  '--password-store=basic',
+  '--use-mock-keychain',
+  // All frames of a page in one process: one connection then reaches cross-origin frames too.
+  '--disable-site-isolation-trials',
+]
+const DISABLED_FEATURES = 'IsolateOrigins,site-per-process,OriginKeyedProcessesByDefault'
+
+/** `switches` are those of the client's own command line, such as host rules; the program takes them as they are. */
+export function startChromium(options: {
+  profileFolder: string
+  headless: boolean
+  switches: string[]
+}): Chromium {
+  const program = findChromium()
+  const child = spawn(
+    program,
+    [
+      ...SWITCHES,
+      `--user-data-dir=${options.profileFolder}`,
+      ...(options.headless ? ['--headless'] : []),
+      // Chromium refuses to run as root with its sandbox.
+      ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
+      ...mergeDisabledFeatures(options.switches),
+      'about:blank',
+    ],
+    { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'] },
+  )
+  const input = child.stdio[3] as Writable
+  const output = child.stdio[4] as Readable
+  const waiting = new Map<
+    number,
+    { method: string; resolve(value: unknown): void; reject(error: Error): void }
+  >()
+  const listeners = new Set<(event: ProtocolEvent) => void>()
+  let lastId = 0
+  let ended = false
+
+  let buffered = ''
+  output.setEncoding('utf8').on('data', (text: string) => {
+    const messages = (buffered + text).split('\0')
+    buffered = messages.pop() ?? ''
+    for (const message of messages) receive(JSON.parse(message))
+  })
+  input.on('error', () => {}) // the exit below answers whoever waits
+  const exited = new Promise<void>(resolve => {
+    const end = () => {
+      ended = true
+      for (const request of waiting.values())
+        request.reject(new Error(`${request.method}: Chromium ended`))
+      waiting.clear()
+      resolve()
+    }
+    child.once('exit', end)
+    child.once('error', end)
+  })
+
+  function receive(message: ProtocolEvent & { id?: number; result?: unknown; error?: object }) {
+    if (message.id === undefined) {
+      for (const listener of [...listeners]) listener(message)
+      return
+    }
+    const request = waiting.get(message.id)
+    waiting.delete(message.id)
+    if (message.error)
+      request?.reject(new Error(`${request.method}: ${JSON.stringify(message.error)}`))
+    else request?.resolve(message.result)
+  }
+
+  return {
+    process: child,
+    send(method, params = {}, sessionId) {
+      if (ended) return Promise.reject(new Error(`${method}: Chromium ended`))
+      return new Promise((resolve, reject) => {
+        const id = ++lastId
+        waiting.set(id, { method, resolve, reject })
+        input.write(`${JSON.stringify({ id, method, params, sessionId })}\0`)
+      })
+    },
+    listen(listener) {
+      listeners.add(listener)
+      return () => listeners.delete(listener)
+    },
+    async close() {
+      if (!ended) this.send('Browser.close').catch(() => {})
+      const deadline = setTimeout(() => child.kill('SIGKILL'), 5000)
+      await exited
+      clearTimeout(deadline)
+    },
+  }
+}
+
+/** Chromium takes the last `--disable-features` only, so the client's list and ours become one. */
+function mergeDisabledFeatures(switches: string[]): string[] {
+  const name = '--disable-features='
+  const lists = switches.filter(text => text.startsWith(name)).map(text => text.slice(name.length))
+  return [
+    ...switches.filter(text => !text.startsWith(name)),
+    name + [DISABLED_FEATURES, ...lists].join(),
+  ]
+}
+
+/** The program that `ORVODESK_CHROMIUM` names, else the first known one on the search path. */
+export function findChromium(env: NodeJS.ProcessEnv = process.env): string {
+  if (env.ORVODESK_CHROMIUM) return env.ORVODESK_CHROMIUM
+  for (const folder of (env.PATH ?? '').split(path.delimiter))
+    for (const name of ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable'])
+      if (fs.existsSync(path.join(folder, name))) return path.join(folder, name)
+  throw new Error('No Chromium found: install it, or name its program in ORVODESK_CHROMIUM.')
+}

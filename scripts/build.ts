@@ -1,0 +1,77 @@
+/**
+ * Builds the application into `dist`: main-process files one to one, page-side scripts and pages bundled,
+ * data files as they are. What has no source any more is removed.
+ */
+import { spawnSync } from 'node:child_process'
+import fs from 'node:fs'
+import path from 'node:path'
+import { build } from 'esbuild'
+
+const SOURCE = path.join(import.meta.dirname, '..', 'app')
+const OUTPUT = path.join(import.meta.dirname, '..', 'dist')
+const NOT_SHIPPED = /\.test\.ts$|^tsconfig.*\.json$|^node_modules/
+
+export async function buildApplication() {
+  const files = fs
+    .readdirSync(SOURCE, { recursive: true, withFileTypes: true })
+    .filter(entry => entry.isFile())
+    .map(entry => path.relative(SOURCE, path.join(entry.parentPath, entry.name)))
+    .filter(file => !NOT_SHIPPED.test(file))
+  removeStaleOutput(files)
+  compileMainProcess()
+  await Promise.all([bundlePreloads(files), bundlePages(files)])
+  for (const file of files) if (!/\.tsx?$/.test(file)) copyWhenChanged(file)
+}
+
+function compileMainProcess() {
+  const compiler = path.join(import.meta.dirname, '..', 'node_modules', 'typescript', 'bin', 'tsc')
+  const { status } = spawnSync(process.execPath, [compiler, '-p', SOURCE], { stdio: 'inherit' })
+  if (status !== 0) process.exit(status ?? 1)
+}
+
+/** Run by the shell in its isolated world, where `require('electron')` works. */
+function bundlePreloads(files: string[]) {
+  return bundle(files, /\.preload\.ts$/, { format: 'cjs', external: ['electron', 'node:*'] })
+}
+
+function bundlePages(files: string[]) {
+  return bundle(files, /\.page\.tsx?$/, { format: 'iife' })
+}
+
+/** The target is the shell's own engine, so that no function needs a helper from outside itself. */
+function bundle(
+  files: string[],
+  kind: RegExp,
+  options: { format: 'cjs' | 'iife'; external?: string[] },
+) {
+  return build({
+    ...options,
+    entryPoints: files.filter(file => kind.test(file)).map(file => path.join(SOURCE, file)),
+    outbase: SOURCE,
+    outdir: OUTPUT,
+    bundle: true,
+    target: 'chrome150',
+    logLevel: 'warning',
+  })
+}
+
+function copyWhenChanged(file: string) {
+  const from = path.join(SOURCE, file)
+  const to = path.join(OUTPUT, file)
+  const source = fs.statSync(from)
+  const copy = fs.statSync(to, { throwIfNoEntry: false })
+  if (copy?.size === source.size && copy.mtimeMs >= source.mtimeMs) return
+  fs.mkdirSync(path.dirname(to), { recursive: true })
+  fs.copyFileSync(from, to)
+}
+
+function removeStaleOutput(files: string[]) {
+  if (!fs.existsSync(OUTPUT)) return
+  const expected = new Set(files.map(file => file.replace(/\.tsx?$/, '.js')))
+  for (const entry of fs.readdirSync(OUTPUT, { recursive: true, withFileTypes: true })) {
+    const file = path.join(entry.parentPath, entry.name)
+    if (entry.isFile() && !expected.has(path.relative(OUTPUT, file))) fs.rmSync(file)
+  }
+}
+
+if (import.meta.main) await buildApplication()
