@@ -17,6 +17,9 @@ export interface Deployment {
   cloudHost: string
   logEndpoint: string
   statisticsHost: string
+  /** How the statistics service knows the client: a reverse domain name and 32 hex digits. */
+  statisticsPackageId: string
+  statisticsAppKey: string
   beaconHost: string
 }
 

@@ -1,0 +1,263 @@
+/**
+ * Keeps diagnostic records on disk until the log service has taken them, for processes that end
+ * before they can send. Every running process of the client writes to the same file.
+ */
+import { randomUUID } from 'node:crypto'
+import nodeFs from 'node:fs'
+import path from 'node:path'
+import { errorMessage } from '../../lib/coded-error'
+
+export const MAX_PENDING_RECORDS = 100
+export const MAX_PENDING_BYTES = 5 * 1024 * 1024
+
+/** A process needs the file for a millisecond or so; a claim as old as this has lost its owner. */
+const ABANDONED_AFTER_MS = 500
+const GIVE_UP_AFTER_MS = 2000
+const MAX_PAUSE_MS = 8
+
+export type SlsRecord = Record<string, string>
+
+export interface OutboxEntry {
+  id: string
+  createdAt: string
+  record: SlsRecord
+}
+
+export interface FlushResult {
+  sent: number
+  remaining: number
+}
+
+export interface SlsOutboxOptions {
+  filePath: string
+  maxRecords?: number
+  maxBytes?: number
+  createId?: () => string
+  now?: () => Date
+  log?: (line: string) => void
+  fs?: Pick<
+    typeof nodeFs,
+    'mkdirSync' | 'readdirSync' | 'readFileSync' | 'renameSync' | 'rmSync' | 'writeFileSync'
+  >
+}
+
+export function createSlsOutbox({
+  filePath,
+  maxRecords = MAX_PENDING_RECORDS,
+  maxBytes = MAX_PENDING_BYTES,
+  createId = randomUUID,
+  now = () => new Date(),
+  log = line => console.warn(`[sls-outbox] ${line}`),
+  fs = nodeFs,
+}: SlsOutboxOptions) {
+  if (!filePath) throw new Error('filePath is required')
+  let flushing: Promise<FlushResult> | undefined
+
+  return {
+    /** The entry's id, or '' when the file could not take it. */
+    enqueue(record: SlsRecord): string {
+      const entry = { id: createId(), createdAt: now().toISOString(), record }
+      return update(entries => [...entries, entry])?.includes(entry) ? entry.id : ''
+    },
+
+    /** Sends what is waiting, oldest first; what is not confirmed waits for the next flush. */
+    flush(send: (record: SlsRecord) => Promise<boolean>): Promise<FlushResult> {
+      flushing ??= sendAll(send).finally(() => {
+        flushing = undefined
+      })
+      return flushing
+    },
+
+    readEntries,
+  }
+
+  async function sendAll(send: (record: SlsRecord) => Promise<boolean>): Promise<FlushResult> {
+    if (!readEntries().length) return { sent: 0, remaining: 0 }
+    const turn = takeTurnToSend()
+    if (!turn) return { sent: 0, remaining: readEntries().length }
+    try {
+      return await sendWaiting(send)
+    } finally {
+      remove(turn)
+    }
+  }
+
+  async function sendWaiting(send: (record: SlsRecord) => Promise<boolean>): Promise<FlushResult> {
+    const waiting = readEntries()
+    const sent = new Set<string>()
+    for (const { id, record } of waiting) {
+      try {
+        if (await send(record)) sent.add(id)
+      } catch {
+        // The record stays in the file, and must not hold up the others.
+      }
+    }
+
+    let remaining = waiting.length - sent.size
+    update(entries => {
+      const rest = entries.filter(({ id }) => !sent.has(id))
+      remaining = rest.length
+      return rest
+    })
+    return { sent: sent.size, remaining }
+  }
+
+  /** One process sends at a time, or the service would get a record twice. Nothing while another one does. */
+  function takeTurnToSend(): string | undefined {
+    const turn = `${filePath}.sender`
+    for (let attempt = 0; attempt < 2; attempt++) {
+      try {
+        fs.writeFileSync(turn, String(process.pid), { flag: 'wx', mode: 0o600 })
+        return turn
+      } catch (error) {
+        if ((error as NodeJS.ErrnoException).code !== 'EEXIST')
+          return void warn('send failed', error)
+        if (isRunning(readSender(turn))) return
+        remove(turn) // its process has ended in the middle
+      }
+    }
+  }
+
+  function readSender(turn: string): number {
+    try {
+      return Number(fs.readFileSync(turn, 'utf8'))
+    } catch {
+      return 0 // the other process has just finished
+    }
+  }
+
+  function readEntries(): OutboxEntry[] {
+    return load() ?? []
+  }
+
+  /** Undefined when there is a file that cannot be read: it must not be taken for an empty one. */
+  function load(): OutboxEntry[] | undefined {
+    try {
+      return fs.readFileSync(filePath, 'utf8').split('\n').flatMap(parseLine)
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code === 'ENOENT') return []
+      warn('read failed', error)
+    }
+  }
+
+  function parseLine(line: string): OutboxEntry[] {
+    if (!line.trim()) return []
+    try {
+      const entry = JSON.parse(line)
+      return isEntry(entry) ? [entry] : []
+    } catch (error) {
+      warn('discard invalid line', error)
+      return []
+    }
+  }
+
+  /** Changes the file's entries and returns those that are in it now; undefined when it failed. */
+  function update(change: (entries: OutboxEntry[]) => OutboxEntry[]): OutboxEntry[] | undefined {
+    let claim: string | undefined
+    try {
+      fs.mkdirSync(path.dirname(filePath), { recursive: true })
+      claim = claimFile()
+      const entries = load()
+      if (!entries) return
+      const kept = newestThatFit(change(entries))
+      // Not flushed to the disk: the records must outlive this process, not a power failure, and
+      // the start-up waits here. 'r+' fails for a claim that somebody took away.
+      fs.writeFileSync(claim, kept.map(encode).join(''), { flag: 'r+' })
+      if (kept.length) fs.renameSync(claim, filePath)
+      else remove(filePath)
+      return kept
+    } catch (error) {
+      warn('write failed', error)
+    } finally {
+      if (claim) remove(claim)
+    }
+  }
+
+  /**
+   * Keeps other processes out between the reading and the renaming, or their new entries would be
+   * lost. The temporary file is the claim: each process first creates its own and then looks for
+   * others, so that of two at least one sees the other and steps back. Taking away an abandoned
+   * claim is safe even if its owner wakes up, since there is nothing left for it to rename.
+   */
+  function claimFile(): string {
+    const giveUpAt = Date.now() + GIVE_UP_AFTER_MS
+    while (Date.now() < giveUpAt) {
+      const claim = `${filePath}.${process.pid}.${Date.now()}.tmp`
+      fs.writeFileSync(claim, '', { flag: 'wx', mode: 0o600 })
+      if (!otherClaims(claim).length) return claim
+      fs.rmSync(claim, { force: true })
+      pause(Math.random() * MAX_PAUSE_MS)
+    }
+    throw new Error('the outbox is in use')
+  }
+
+  function otherClaims(own: string): string[] {
+    const folder = path.dirname(filePath)
+    return fs
+      .readdirSync(folder)
+      .filter(name => name.startsWith(`${path.basename(filePath)}.`) && name.endsWith('.tmp'))
+      .map(name => path.join(folder, name))
+      .filter(claim => {
+        if (claim === own) return false
+        const age = Date.now() - Number(claim.split('.').at(-2))
+        if (Math.abs(age) < ABANDONED_AFTER_MS) return true
+        fs.rmSync(claim, { force: true })
+        return false
+      })
+  }
+
+  function newestThatFit(entries: OutboxEntry[]): OutboxEntry[] {
+    let bytes = 0
+    const newestFirst = entries.slice(-maxRecords).reverse()
+    const tooMany = newestFirst.findIndex(entry => {
+      bytes += Buffer.byteLength(encode(entry))
+      return bytes > maxBytes
+    })
+    return newestFirst.slice(0, tooMany < 0 ? undefined : tooMany).reverse()
+  }
+
+  function remove(file: string) {
+    try {
+      fs.rmSync(file, { force: true })
+    } catch (error) {
+      warn('remove failed', error)
+    }
+  }
+
+  function warn(what: string, error: unknown) {
+    try {
+      log(`${what}: ${errorMessage(error)}`)
+    } catch {
+      // A log that cannot be written must not stop a start.
+    }
+  }
+}
+
+/** A process of another user counts as running too: asking about it is refused, not unknown. */
+function isRunning(pid: number): boolean {
+  if (pid === process.pid || !(pid > 0)) return false
+  try {
+    process.kill(pid, 0)
+    return true
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code === 'EPERM'
+  }
+}
+
+const encode = (entry: OutboxEntry) => `${JSON.stringify(entry)}\n`
+
+function isEntry(value: Partial<OutboxEntry> | null): value is OutboxEntry {
+  const { id, record } = value ?? {}
+  return (
+    typeof id === 'string' &&
+    id !== '' &&
+    !!record &&
+    typeof record === 'object' &&
+    !Array.isArray(record)
+  )
+}
+
+/** Sleeps without letting anything else run: callers may end the process right after this. */
+function pause(ms: number) {
+  Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ms)
+}
