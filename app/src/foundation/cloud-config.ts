@@ -2,10 +2,11 @@
  * The web service's remote settings, kept in named buckets. Whatever goes wrong on the way, the
  * caller gets a safe default within the time limit.
  */
-import { createHash, randomUUID } from 'node:crypto'
+import { randomUUID } from 'node:crypto'
 import type { net } from 'electron'
 import { errorMessage } from '../lib/coded-error'
 import { deployment } from './deployment'
+import { buildSignHeaders } from './identity/sign-headers'
 
 const CLOUD_CONFIG_PATH = '/api/config/cloud'
 const CLOUD_CONFIG_APP_SOURCE = 'bot'
@@ -139,22 +140,19 @@ export function createCloudConfig({
   }
 }
 
-/** The service's signature: a digest over the headers before it, without any key. */
+/** Signed like the account APIs, with a random id in the place of the device's. */
 function requestHeaders(platform: NodeJS.Platform, version: string): Record<string, string> {
   const id = randomUUID()
-  const inUtcPlus8 = new Date(Date.now() + 8 * 3_600_000).toISOString()
-  const signed = {
-    'device-platform': 'Web',
-    timestamp: `${inUtcPlus8.slice(0, 19)}+08:00`,
-    'qv-ver': '1.2',
-    'access-token': id,
-    'qv-ua': md5(GATEWAY_UA),
-  }
+  const signed = buildSignHeaders({ mid: id, userAgent: GATEWAY_UA, vmId: id })
   return {
-    ...signed,
-    'qv-token': md5(Object.values(signed).join('')),
+    'device-platform': signed['device-platform'],
+    timestamp: signed.timestamp,
+    'qv-ver': signed['qv-ver'],
+    'access-token': id,
+    'qv-ua': signed['qv-ua'],
+    'qv-token': signed['qv-token'],
     vm_id: id,
-    'func-ver': '1',
+    'func-ver': String(signed['func-ver']),
     'User-Agent': GATEWAY_UA,
     Referer: `${deployment().apiBase}/`,
     vude_device_type: '1',
@@ -162,8 +160,6 @@ function requestHeaders(platform: NodeJS.Platform, version: string): Record<stri
     vude_device_version: version,
   }
 }
-
-const md5 = (text: string) => createHash('md5').update(text).digest('hex')
 
 function positiveSeconds(value: unknown): number | null {
   const seconds = typeof value === 'string' ? Number.parseInt(value, 10) : value

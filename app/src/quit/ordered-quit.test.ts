@@ -1,0 +1,108 @@
+import { EventEmitter } from 'node:events'
+import { beforeEach, expect, test, vi } from 'vitest'
+import { createOrderedQuit, type OrderedQuitOptions } from './ordered-quit'
+import { createAppQuitGate } from './quit-gate'
+
+/** As the shell does it: a quit asks first, and ends the client unless somebody holds it. */
+class FakeApp extends EventEmitter {
+  ended = false
+  quit() {
+    let held = false
+    this.emit('before-quit', { preventDefault: () => (held = true) })
+    this.ended = !held
+  }
+}
+
+let app: FakeApp
+let gate: ReturnType<typeof createAppQuitGate>
+let done: string[]
+
+beforeEach(() => {
+  app = new FakeApp()
+  gate = createAppQuitGate(app as never)
+  done = []
+})
+
+function connect(options: Partial<OrderedQuitOptions> = {}) {
+  const quit = createOrderedQuit({
+    app,
+    gate,
+    dialog: { showMessageBox: vi.fn(async () => ({ response: 0, checkboxChecked: false })) },
+    stopTimers: () => {},
+    reportTrayQuit: () => done.push('tray quit'),
+    releases: () => [],
+    waitingReleases: () => [],
+    ...options,
+  })
+  gate.onBeforeQuit(quit.onBeforeQuit)
+  return quit
+}
+
+const answering = (response: number) => ({
+  showMessageBox: vi.fn(async () => ({ response, checkboxChecked: false })),
+})
+
+test('releases everything in order, also after one that fails, and then ends', async () => {
+  const quit = connect({
+    releases: () => [
+      { name: 'tray', run: () => done.push('tray') },
+      {
+        name: 'broken',
+        run: () => {
+          throw new Error('no')
+        },
+      },
+      { name: 'queue', run: () => done.push('queue') },
+    ],
+    waitingReleases: () => [
+      { name: 'core', run: async () => Promise.reject(new Error('stuck')) },
+      { name: 'host', run: async () => done.push('host') },
+    ],
+  })
+  gate.requestQuit()
+  gate.requestQuit()
+  expect([app.ended, quit.isCleaningUp()]).toEqual([false, true])
+  await vi.waitFor(() => expect(app.ended).toBe(true))
+  expect(done).toEqual(['tray', 'queue', 'host'])
+})
+
+test('a release that never ends holds the client for ten seconds at most', async () => {
+  vi.useFakeTimers()
+  connect({ waitingReleases: () => [{ name: 'core', run: () => new Promise(() => {}) }] })
+  gate.requestQuit()
+  await vi.advanceTimersByTimeAsync(9999)
+  expect(app.ended).toBe(false)
+  await vi.advanceTimersByTimeAsync(1)
+  expect(app.ended).toBe(true)
+  vi.useRealTimers()
+})
+
+test.each<[string, () => Promise<boolean>, number, boolean]>([
+  ['saved edits', async () => true, 0, true],
+  ['unsaved edits and "仍然退出"', async () => false, 1, true],
+  ['a failed save and "返回编辑"', async () => Promise.reject(new Error('disk')), 0, false],
+])('%s decide whether the client ends', async (_, save, response, ends) => {
+  const dialog = answering(response)
+  let ids = ['a']
+  const releases = () => [{ name: 'copies', run: () => (ids = []) }]
+  const quit = connect({ dialog, cloudEdits: { resourceIds: () => ids, save }, releases })
+  quit.markTrayQuit()
+  app.quit()
+  // Until the edits are safe, the window's close button must not destroy them.
+  expect(gate.isQuitAllowed()).toBe(false)
+  if (ends) await vi.waitFor(() => expect(app.ended).toBe(true))
+  else await vi.waitFor(() => expect(dialog.showMessageBox).toHaveBeenCalled())
+  expect([app.ended, gate.isQuitAllowed(), done]).toEqual([ends, ends, ends ? ['tray quit'] : []])
+})
+
+test('a document that refuses cancels the quit, and the next one saves and asks again', async () => {
+  const save = vi.fn(async () => true)
+  const closeDocuments = vi.fn(async () => true).mockRejectedValueOnce(new Error('crashed'))
+  connect({ cloudEdits: { resourceIds: () => ['a'], save }, closeDocuments })
+  app.quit()
+  await vi.waitFor(() => expect(closeDocuments).toHaveBeenCalledTimes(1))
+  await vi.waitFor(() => expect(gate.isQuitAllowed()).toBe(false))
+  app.quit()
+  await vi.waitFor(() => expect(app.ended).toBe(true))
+  expect([save.mock.calls.length, closeDocuments.mock.calls.length]).toEqual([2, 2])
+})

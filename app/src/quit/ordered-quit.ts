@@ -1,0 +1,162 @@
+/**
+ * Quits in three phases: edits of cloud files are saved, documents opened from the system may refuse to close, then
+ * everything is released. A phase that has to wait holds the quit and asks for it again when it is done, so that one
+ * quit of the user passes here several times.
+ */
+import type { App, Dialog, Event } from 'electron'
+import { errorMessage } from '../lib/coded-error'
+import type { QuitGate } from './quit-gate'
+
+const CLEANUP_LIMIT_MS = 10_000
+
+const UNSAVED_EDITS = {
+  type: 'warning',
+  title: '本机文件尚未保存',
+  message: '云端文件的本机编辑内容未能保存。继续退出可能丢失这些修改。',
+  buttons: ['返回编辑', '仍然退出'],
+  defaultId: 0,
+  cancelId: 0,
+  noLink: true,
+} as const
+
+export interface Release {
+  name: string
+  run: () => unknown
+}
+
+export interface OrderedQuitOptions {
+  app: Pick<App, 'quit'>
+  gate: Pick<QuitGate, 'cancelQuit' | 'requestQuit'>
+  dialog: Pick<Dialog, 'showMessageBox'>
+  /** Local copies of cloud files that are open in editors; `save` answers whether all of them are safe. */
+  cloudEdits?: { resourceIds: () => string[]; save: (ids: string[]) => Promise<boolean> }
+  /** Documents opened from the system; answers whether every one of them agreed to close. */
+  closeDocuments?: () => Promise<boolean>
+  /** Ends what must not run during the release; called on every pass that gets there. */
+  stopTimers: () => void
+  reportTrayQuit: () => void
+  /** Done in order and at once. */
+  releases: () => Release[]
+  /** Started together after those; the quit waits for them, but not for ever. */
+  waitingReleases: () => Release[]
+}
+
+export function createOrderedQuit({
+  app,
+  gate,
+  dialog,
+  cloudEdits,
+  closeDocuments,
+  stopTimers,
+  reportTrayQuit,
+  releases,
+  waitingReleases,
+}: OrderedQuitOptions) {
+  let edits: 'open' | 'saving' | 'settled' = 'open'
+  let documents: 'open' | 'asking' | 'approved' = 'open'
+  let cleanup: 'none' | 'running' | 'done' = 'none'
+  let trayQuitPending = false
+
+  return {
+    /** The quit that follows comes from the tray's menu, unless it is cancelled. */
+    markTrayQuit() {
+      trayQuitPending = true
+    },
+
+    /** Services take no new work any more. */
+    isCleaningUp: () => cleanup !== 'none',
+
+    onBeforeQuit(event: Event) {
+      if (edits !== 'settled' && cloudEdits?.resourceIds().length) return saveEdits(event)
+      if (documents !== 'approved' && closeDocuments) return askDocuments(event)
+
+      if (trayQuitPending) reportTrayQuit()
+      trayQuitPending = false
+      stopTimers()
+      if (cleanup === 'done') return
+      event.preventDefault()
+      if (cleanup === 'none') releaseEverything()
+    },
+  }
+
+  async function saveEdits(event: Event) {
+    hold(event)
+    if (edits === 'saving') return
+    edits = 'saving'
+    if ((await areEditsSaved()) || (await quitsAnyway())) {
+      edits = 'settled'
+      app.quit()
+    } else {
+      edits = 'open'
+      stay()
+    }
+  }
+
+  async function areEditsSaved(): Promise<boolean> {
+    try {
+      return (await cloudEdits?.save(cloudEdits.resourceIds())) === true
+    } catch (error) {
+      console.error(`[cloud-artifact-edit] quit save failed: ${errorMessage(error)}`)
+      return false
+    }
+  }
+
+  /** Belongs to no window: the tray's quit has just hidden them. */
+  async function quitsAnyway(): Promise<boolean> {
+    const buttons = [...UNSAVED_EDITS.buttons]
+    const { response } = await dialog.showMessageBox({ ...UNSAVED_EDITS, buttons })
+    return response === 1
+  }
+
+  async function askDocuments(event: Event) {
+    hold(event)
+    if (documents === 'asking') return
+    documents = 'asking'
+    const agreed = await closeDocuments?.().catch(() => false)
+    if (agreed) {
+      documents = 'approved'
+      gate.requestQuit()
+    } else {
+      edits = 'open' // the next quit saves again
+      stay()
+    }
+  }
+
+  /** The gate closes at once, or a click on the close button meanwhile would destroy the window with its draft. */
+  function hold(event: Event) {
+    event.preventDefault()
+    gate.cancelQuit()
+  }
+
+  function stay() {
+    documents = 'open'
+    trayQuitPending = false
+    gate.cancelQuit()
+  }
+
+  async function releaseEverything() {
+    cleanup = 'running'
+    for (const release of releases()) settled(release)
+    const waiting = Promise.all(waitingReleases().map(settled))
+    let timer: NodeJS.Timeout | undefined
+    const limit = new Promise<void>(resolve => {
+      timer = setTimeout(() => {
+        console.error(`[main] quit cleanup timed out after ${CLEANUP_LIMIT_MS}ms; forcing quit`)
+        resolve()
+      }, CLEANUP_LIMIT_MS).unref()
+    })
+    await Promise.race([waiting, limit])
+    clearTimeout(timer)
+    cleanup = 'done'
+    app.quit()
+  }
+}
+
+/** A release that fails must not keep the others, or the quit, from their turn. */
+async function settled({ name, run }: Release): Promise<void> {
+  try {
+    await run()
+  } catch (error) {
+    console.error(`[main] ${name} stop failed: ${errorMessage(error)}`)
+  }
+}

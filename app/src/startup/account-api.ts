@@ -1,0 +1,143 @@
+/** What the start asks the workspace's service about the account: is somebody logged in, who, and with which devices. */
+import type { net, Session } from 'electron'
+import { deployment } from '../foundation/deployment'
+import { buildSignHeaders } from '../foundation/identity/sign-headers'
+import { codedError, errorMessage, publicErrorCode } from '../lib/coded-error'
+import type { DeviceRecord } from './device-selection'
+
+const MY_RAW_CAP = 2000
+
+/** Past the client's own interception, so that an answer kept for offline use never passes for a fresh one. */
+const DIRECT_MY_DEVICES_FETCH_OPTIONS = {
+  bypassCustomProtocolHandlers: true,
+  cache: 'no-store',
+  headers: { 'Cache-Control': 'no-cache', Pragma: 'no-cache' },
+} as const
+
+type Log = (line: string) => void
+
+export interface MyDevicesOutcome {
+  list?: DeviceRecord[]
+  /** "ok", "timeout", "http_" and the status, "bad_body" or "neterr". */
+  outcome: string
+  status?: number
+  /** What came instead of devices, cut to a sensible length. */
+  raw: string
+  attempts: number
+}
+
+export interface AccountApiOptions {
+  fetch: typeof net.fetch
+  getDeviceId: () => string
+  getUserAgent: () => string
+}
+
+const API = `https://${deployment().workHost}/api`
+/** The login cookies for this address are the account's cookies. */
+export const MY_DEVICES_URL = `${API}/vude/my?appsource=kx&app_name=orvoclaw`
+const USER_INFO_URL = `${API}/user/info?appsource=kx`
+
+export function createAccountApi({ fetch, getDeviceId, getUserAgent }: AccountApiOptions) {
+  return {
+    /** A timeout is final, since a second attempt would double the wait for the first page. */
+    async fetchMyDevices(timeoutMs: number, log: Log): Promise<MyDevicesOutcome> {
+      const first = await askForDevices(timeoutMs)
+      if (isFinal(first, ['ok', 'timeout'])) return first
+      log(`my devices ${first.outcome} → retry once`)
+      const second = await askForDevices(timeoutMs)
+      log(`my devices retry outcome=${second.outcome}`)
+      return { ...second, attempts: 2 }
+    },
+
+    /** The same as proof of being online: never from a cache. */
+    async fetchMyDevicesDirect(timeoutMs: number, log: Log): Promise<MyDevicesOutcome> {
+      const first = await askForDevices(timeoutMs, DIRECT_MY_DEVICES_FETCH_OPTIONS)
+      if (isFinal(first, ['ok', 'timeout', 'http_401', 'http_403'])) return first
+      log(`direct my devices ${first.outcome} → retry once`)
+      const second = await askForDevices(timeoutMs, DIRECT_MY_DEVICES_FETCH_OPTIONS)
+      log(`direct my devices retry outcome=${second.outcome}`)
+      // An answer that came at all proves that the network was up.
+      const isNowOffline = second.outcome === 'timeout' || second.outcome === 'neterr'
+      return { ...(isNowOffline && first.outcome !== 'neterr' ? first : second), attempts: 2 }
+    },
+
+    /** The account's user id; '' when it is unknown. */
+    async fetchUid(timeoutMs: number): Promise<string> {
+      const { 'func-ver': version, ...signed } = buildSignHeaders({
+        mid: getDeviceId(),
+        userAgent: getUserAgent(),
+      })
+      const headers = { ...signed, 'func-ver': String(version) }
+      try {
+        const { ok, body } = await get(USER_INFO_URL, timeoutMs, { headers })
+        return ok ? pickUid(dataOf(body)) : ''
+      } catch {
+        return ''
+      }
+    },
+  }
+
+  async function askForDevices(timeoutMs: number, options: object = {}): Promise<MyDevicesOutcome> {
+    try {
+      const { ok, status, body } = await get(MY_DEVICES_URL, timeoutMs, options)
+      const raw = capped(body)
+      if (!ok) return { outcome: `http_${status}`, status, raw, attempts: 1 }
+      const list = dataOf(body)?.list
+      if (!Array.isArray(list)) return { outcome: 'bad_body', status, raw, attempts: 1 }
+      return { list, outcome: 'ok', status, raw: list.length ? '' : raw, attempts: 1 }
+    } catch (error) {
+      return publicErrorCode(error, '') === 'TIMEOUT'
+        ? { outcome: 'timeout', raw: '', attempts: 1 }
+        : { outcome: 'neterr', raw: errorMessage(error), attempts: 1 }
+    }
+  }
+
+  /** A request that takes too long is left to end by itself: its answer still serves the offline cache. */
+  async function get(url: string, timeoutMs: number, options: object) {
+    const response = fetch(url, { credentials: 'include', ...options }).then(async answer => ({
+      ok: answer.ok,
+      status: answer.status,
+      body: await answer.text().catch(() => ''),
+    }))
+    let timer: NodeJS.Timeout | undefined
+    const late = new Promise<never>((_, reject) => {
+      timer = setTimeout(() => reject(codedError('TIMEOUT')), timeoutMs)
+    })
+    return Promise.race([response, late]).finally(() => clearTimeout(timer))
+  }
+}
+
+export type AccountApi = ReturnType<typeof createAccountApi>
+
+/** A quick look at the login cookies; whether they still count only the service knows. */
+export async function isLoggedIn(session: Pick<Session, 'cookies'>): Promise<boolean> {
+  try {
+    const cookies = await session.cookies.get({ domain: deployment().webDomain })
+    return ['Q', 'T'].every(name => cookies.some(cookie => cookie.name === name && cookie.value))
+  } catch {
+    return false
+  }
+}
+
+export function pickUid(data: Record<string, unknown> | undefined): string {
+  const ids = [data?.uid, data?.id].map(id => String(id ?? '').trim())
+  return ids.find(id => id !== '' && id !== '0') ?? ''
+}
+
+function isFinal({ outcome }: MyDevicesOutcome, outcomes: string[]): boolean {
+  return outcomes.includes(outcome)
+}
+
+function dataOf(body: string): Record<string, unknown> | undefined {
+  try {
+    return JSON.parse(body)?.data ?? undefined
+  } catch {
+    return undefined
+  }
+}
+
+function capped(text: string): string {
+  return text.length <= MY_RAW_CAP
+    ? text
+    : `${text.slice(0, MY_RAW_CAP)}…(truncated ${text.length})`
+}

@@ -1,0 +1,129 @@
+import http from 'node:http'
+import type { AddressInfo } from 'node:net'
+import type { Session } from 'electron'
+import { beforeEach, expect, test } from 'vitest'
+import { createAccountApi, pickUid } from './account-api'
+import { resolveStartupUrl, shouldForceParentForLocalTest } from './fast-path'
+
+const ID = '0123456789abcdef0123456789abcdef'
+const OWN = { type: 4, status: 'online', box_sn: 'mid_1', url: `https://n${ID}.work.orvodesk.test` }
+const DEVICES = { data: { list: [OWN] } }
+
+/** What the service answers, one entry for each device list request; the last one repeats. */
+let answers: { status?: number; body?: unknown; hang?: boolean; drop?: boolean }[]
+let requests: { url: string; headers: http.IncomingHttpHeaders }[]
+let port: number
+
+beforeEach(async () => {
+  requests = []
+  const server = http.createServer((request, response) => {
+    requests.push({ url: request.url ?? '', headers: request.headers })
+    if (request.url?.startsWith('/api/user/info'))
+      return response.end(JSON.stringify({ data: { uid: 0, id: 123 } }))
+    const answer = answers.length > 1 ? answers.shift()! : answers[0]!
+    if (answer.hang) return
+    if (answer.drop) return request.socket.destroy()
+    const { status = 200, body } = answer
+    response.writeHead(status).end(typeof body === 'string' ? body : JSON.stringify(body))
+  })
+  await new Promise<void>(resolve => server.listen(0, '127.0.0.1', resolve))
+  port = (server.address() as AddressInfo).port
+  return () => {
+    server.closeAllConnections()
+    server.close()
+  }
+})
+
+const api = createAccountApi({
+  fetch: (url, options) => {
+    const { pathname, search } = new URL(String(url))
+    return fetch(`http://127.0.0.1:${port}${pathname}${search}`, options)
+  },
+  getDeviceId: () => 'mid',
+  getUserAgent: () => 'agent',
+})
+
+const sessionWith = (...names: string[]) =>
+  ({
+    cookies: { get: async () => names.map(name => ({ name, value: 'x' })) },
+  }) as unknown as Session
+
+async function start(options: Partial<Parameters<typeof resolveStartupUrl>[0]> = {}) {
+  const trace: Record<string, unknown> = {}
+  const session = sessionWith('Q', 'T')
+  const url = await resolveStartupUrl({
+    session,
+    api,
+    deviceIdSource: 'mid_1',
+    wsBase: 'wss://x',
+    trace,
+    ...options,
+  })
+  return { url, trace }
+}
+
+test('a bound computer opens its device page at once', async () => {
+  answers = [{ body: DEVICES }]
+  const { url, trace } = await start()
+  expect(url).toBe(`https://n${ID}.work.orvodesk.test?vm_target=elec&status=online`)
+  expect(trace).toMatchObject({ decision: 'child', uid: '123', myAttempts: 1, myStatus: 200 })
+  const user = requests.find(({ url }) => url.startsWith('/api/user/info'))
+  expect(user?.headers).toMatchObject({ mid: 'mid', 'qv-token': expect.any(String) })
+})
+
+test.each([
+  ['an expired login', [{ status: 401, body: 'no' }], 'my_http_401', 2],
+  ['rubbish', [{ body: '<html>' }], 'my_bad_body', 2],
+  ['no devices', [{ body: { data: { list: [] } } }], 'my_empty', 1],
+  ['a lost connection', [{ drop: true }], 'my_neterr', 2],
+  ['silence', [{ hang: true }], 'my_timeout', 1],
+])('%s leads to the launcher', async (_, given, reason, attempts) => {
+  answers = given
+  const { url, trace } = await start({ timeoutMs: 100 })
+  expect(url).toBeUndefined()
+  expect(trace).toMatchObject({ decision: 'parent', reason, myAttempts: attempts })
+})
+
+test('one failure is made good by the second attempt', async () => {
+  answers = [{ status: 502, body: '' }, { body: DEVICES }]
+  expect((await start()).trace).toMatchObject({ decision: 'child', myAttempts: 2 })
+})
+
+test('nobody logged in: no request leaves', async () => {
+  const { trace } = await start({ session: sessionWith('Q') })
+  expect(trace).toMatchObject({ decision: 'parent', reason: 'not_logged_in' })
+  expect(requests).toEqual([])
+})
+
+test('long answers are kept short', async () => {
+  answers = [{ status: 500, body: 'x'.repeat(2500) }]
+  const { raw } = await api.fetchMyDevices(1000, () => {})
+  expect(raw).toBe(`${'x'.repeat(2000)}…(truncated 2500)`)
+})
+
+test.each([
+  [
+    'the first answer when the network fails after it',
+    [{ status: 500, body: 'x' }, { drop: true }],
+    'http_500',
+    2,
+  ],
+  ['the second answer', [{ drop: true }, { body: DEVICES }], 'ok', 2],
+  ['a refused login at once', [{ status: 403, body: 'x' }, { body: DEVICES }], 'http_403', 1],
+])('the proof of being online takes %s', async (_, given, outcome, attempts) => {
+  answers = given
+  expect(await api.fetchMyDevicesDirect(1000, () => {})).toMatchObject({ outcome, attempts })
+})
+
+test('a user id is never zero or blank', () => {
+  expect(pickUid({ uid: ' 7 ', id: 8 })).toBe('7')
+  expect(pickUid({ uid: '0', id: 123 })).toBe('123')
+  expect(pickUid({})).toBe('')
+})
+
+test('only an unpackaged test run can force the launcher', () => {
+  const wanted = { buildEnv: 'test', forceParent: '1' }
+  expect(shouldForceParentForLocalTest(wanted)).toBe(true)
+  expect(shouldForceParentForLocalTest({ ...wanted, isPackaged: true })).toBe(false)
+  expect(shouldForceParentForLocalTest({ ...wanted, buildEnv: 'prod' })).toBe(false)
+})
