@@ -11,6 +11,6 @@ export interface PackageData {
   kilnBuildId?: unknown
 }
 
-export function readPackageData(folder: string = APPLICATION_FOLDER): PackageData {
-  return JSON.parse(fs.readFileSync(path.join(folder, 'package.json'), 'utf8'))
+export function readPackageData(): PackageData {
+  return JSON.parse(fs.readFileSync(path.join(APPLICATION_FOLDER, 'package.json'), 'utf8'))
 }

@@ -43,6 +43,8 @@ test('asks for one bucket with the cookies and a signed set of headers', async (
   const md5 = (text: string) => createHash('md5').update(text).digest('hex')
   const signed = ['device-platform', 'timestamp', 'qv-ver', 'access-token', 'qv-ua']
   expect(headers).toMatchObject({
+    'User-Agent': 'DizeVozoGateway/1.0',
+    Referer: `${deployment().apiBase}/`,
     'qv-ua': md5('DizeVozoGateway/1.0'),
     'qv-token': md5(signed.map(name => headers[name]).join('')),
     vm_id: headers['access-token'],
@@ -67,6 +69,12 @@ test.each<[string, Fetch | undefined]>([
 ])('answers null with the one warning "%s"', async (warning, fetch) => {
   expect(await cloudConfig(fetch).fetchCloudConfig('k')).toBeNull()
   expect(warnings).toEqual([expect.stringContaining(`[cloud-config] ${warning}`)])
+})
+
+test('gives up the rest of a refused answer, which would hold its connection', async () => {
+  const fetch = vi.fn<Fetch>(async () => new Response('<html>', { status: 500 }))
+  await cloudConfig(fetch).fetchCloudConfig('k')
+  expect(fetch.mock.lastCall![1]!.signal!.aborted).toBe(true)
 })
 
 test.each<[string, (response: http.ServerResponse, waiting: () => void) => void]>([

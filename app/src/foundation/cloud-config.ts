@@ -3,8 +3,8 @@
  * caller gets a safe default within the time limit.
  */
 import { randomUUID } from 'node:crypto'
-import type { net } from 'electron'
 import { errorMessage } from '../lib/coded-error'
+import { type Fetch, request } from '../lib/timed-request'
 import { deployment } from './deployment'
 import { buildSignHeaders } from './identity/sign-headers'
 
@@ -34,7 +34,7 @@ export type ShareEntryKey = 'send' | 'organize' | 'image'
 
 export interface CloudConfigOptions {
   /** Missing where the process has no network stack. */
-  fetch?: typeof net.fetch
+  fetch?: Fetch
   /** The application's version, as the service shall see it. */
   version?: string
   platform?: NodeJS.Platform
@@ -68,30 +68,26 @@ export function createCloudConfig({
     }
     if (!fetch) return fail('no network fetch')
 
-    const abort = new AbortController()
-    const timer = setTimeout(() => abort.abort(), CLOUD_CONFIG_TIMEOUT_MS).unref()
-    try {
-      const query = `appsource=${CLOUD_CONFIG_APP_SOURCE}&key=${encodeURIComponent(key)}`
-      const url = `${deployment().apiBase}${CLOUD_CONFIG_PATH}?${query}`
-      console.log(`[cloud-config] request key=${key} url=${url}`)
-      const headers = requestHeaders(platform, version)
-      const response = await fetch(url, { headers, credentials: 'include', signal: abort.signal })
+    async function readData(response: Response): Promise<Fields | null> {
       if (!response.ok) return fail('http error', ` status=${response.status}`)
-
       const body = (await response.json().catch((error: unknown) => {
         fail('json parse failed', ` error=${errorMessage(error)}`)
       })) as { code?: unknown; data?: unknown } | null | undefined
       if (body === undefined) return null
       if (body?.code !== 0) return fail('bad envelope', ` code=${body?.code ?? null}`)
       if (!body.data || typeof body.data !== 'object') return fail('missing data')
-
       console.log(`[cloud-config] response ok key=${key}`)
       return body.data as Fields
-    } catch (error) {
-      return fail('request failed', ` error=${errorMessage(error)}`)
-    } finally {
-      clearTimeout(timer)
     }
+
+    const query = `appsource=${CLOUD_CONFIG_APP_SOURCE}&key=${encodeURIComponent(key)}`
+    const url = `${deployment().apiBase}${CLOUD_CONFIG_PATH}?${query}`
+    console.log(`[cloud-config] request key=${key} url=${url}`)
+    const headers = requestHeaders(platform, version)
+    const options = { headers, credentials: 'include', timeoutMs: CLOUD_CONFIG_TIMEOUT_MS } as const
+    return request(fetch, url, options, readData).catch((error: unknown) =>
+      fail('request failed', ` error=${errorMessage(error)}`),
+    )
   }
 
   async function fetchMap(key: string): Promise<Fields | null> {
@@ -184,7 +180,7 @@ function quickIssues(list: unknown[]) {
   })
 }
 
-export function parseInspectorWhitelist(map: Fields | null): InspectorPolicy | null {
+function parseInspectorWhitelist(map: Fields | null): InspectorPolicy | null {
   const field = map?.inspector_whites
   const wrapper = asRecord(field)
   const value = wrapper && Object.hasOwn(wrapper, 'value') ? wrapper.value : field

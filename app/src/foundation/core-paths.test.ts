@@ -99,10 +99,14 @@ test('the installed core wins over the staged one, and the developer’s own ove
   })
 
   const own = addFile('build', 'ovcore-debug')
-  const withOwn = (file: string) => ({ ...locations, env: { ORVODESK_CORE_BIN: file } })
+  const withOwn = (file: string) => ({
+    ...locations,
+    env: { ORVODESK_CORE_BIN: file, ORVODESK_STATE_DIR: '~/state' },
+  })
   expect(resolveCoreBinaries(withOwn(` ${own} `))).toMatchObject({
     corePath: own,
     platformDir: path.dirname(staged),
+    runtimeHome: path.join(folder, 'home', 'state', 'runtime', runtimeKey()),
     runtimeArchivesDisposable: false,
   })
   expect(resolveCoreDir(withOwn(own))).toBe(path.dirname(own))

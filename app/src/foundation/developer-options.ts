@@ -6,6 +6,7 @@
 import fs from 'node:fs'
 import path from 'node:path'
 import type { App } from 'electron'
+import { optionOccurrences } from '../lib/command-line'
 import { APPLICATION_FOLDER } from './application'
 
 const USER_DATA_DIR = '--orvodesk-user-data-dir'
@@ -105,14 +106,9 @@ function readOption(
   name: string,
   check: (value: string) => void,
 ): string | null {
-  let value: string | null = null
-  for (let index = 0; index < argv.length; index++) {
-    const argument = argv[index]!
-    if (argument !== name && !argument.startsWith(`${name}=`)) continue
-    insist(value === null, `${name} 不能重复指定`)
-    value = argument === name ? (argv[++index] ?? '') : argument.slice(name.length + 1)
-    check(value)
-  }
+  const [value = null, ...more] = optionOccurrences(argv, name)
+  if (value !== null) check(value)
+  insist(more.length === 0, `${name} 不能重复指定`)
   return value
 }
 

@@ -61,6 +61,10 @@ export function parseRegistryValue(output: string, name: string): string {
 export function decodeWindowsToolOutput(output: Buffer): string {
   const text = output.toString()
   if (!text.includes('\uFFFD')) return text
-  const readings = EAST_ASIAN_CODE_PAGES.map(page => new TextDecoder(page).decode(output))
-  return readings.find(reading => /（\d+）/.test(reading)) ?? text
+  try {
+    const readings = EAST_ASIAN_CODE_PAGES.map(page => new TextDecoder(page).decode(output))
+    return readings.find(reading => /（\d+）/.test(reading)) ?? text
+  } catch {
+    return text // without these code pages the plain values are still there
+  }
 }

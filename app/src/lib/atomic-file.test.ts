@@ -1,7 +1,7 @@
 import fs from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
-import { beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { writeFileAtomic, writeJsonAtomic } from './atomic-file'
 
 let folder: string
@@ -25,6 +25,27 @@ test('the first exclusive writer wins', () => {
   expect(writeFileAtomic(file, 'second', { exclusive: true })).toBe(false)
   expect(fs.readFileSync(file, 'utf8')).toBe('first')
 })
+
+test.each([
+  ['renameSync', 1],
+  ['rmSync', 1],
+  ['rmSync', 6],
+] as const)(
+  'a file that others hold open for a moment is no failure: %s %i times',
+  (name, times) => {
+    const file = path.join(folder, 'settings')
+    writeFileAtomic(file, 'old')
+    const spy = vi.spyOn(fs, name)
+    onTestFinished(() => spy.mockRestore())
+    for (let call = 0; call < times; call++) {
+      spy.mockImplementationOnce(() => {
+        throw Object.assign(new Error('held'), { code: 'EPERM' })
+      })
+    }
+    expect(writeFileAtomic(file, 'new')).toBe(true)
+    expect(fs.readFileSync(file, 'utf8')).toBe('new')
+  },
+)
 
 test('a failed write leaves the target and no temporary file', () => {
   fs.mkdirSync(path.join(folder, 'target', 'child'), { recursive: true })

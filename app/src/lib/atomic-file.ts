@@ -1,6 +1,11 @@
 /** Writes small files whole: a reader, or a start after a power failure, sees the old content or the new one. */
 import fs from 'node:fs'
 import path from 'node:path'
+import { publicErrorCode } from './coded-error'
+
+const HELD = ['EACCES', 'EBUSY', 'EPERM']
+/** Up to 150 ms in all. */
+const MAX_RETRIES = 5
 
 export interface AtomicWriteOptions {
   /** Permissions of the file; private by default, since most of these files hold settings or identities. */
@@ -22,10 +27,34 @@ export function writeFileAtomic(
   try {
     writeAndFlush(temporary, content, mode)
     if (exclusive) return linkUnlessExists(temporary, filePath)
-    fs.renameSync(temporary, filePath)
+    retryWhileHeld(() => fs.renameSync(temporary, filePath))
     return true
   } finally {
-    fs.rmSync(temporary, { force: true })
+    removeLeftover(temporary)
+  }
+}
+
+/**
+ * Windows refuses to rename, replace or remove a file while a virus scanner or another reader has it
+ * open. Mostly that is over in a few milliseconds.
+ */
+export function retryWhileHeld<T>(operation: () => T): T {
+  for (let attempt = 1; ; attempt++) {
+    try {
+      return operation()
+    } catch (error) {
+      if (attempt > MAX_RETRIES || !HELD.includes(publicErrorCode(error, ''))) throw error
+      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, attempt * 10)
+    }
+  }
+}
+
+/** What is left behind harms nobody, and must not turn a finished write into a failure. */
+export function removeLeftover(filePath: string) {
+  try {
+    retryWhileHeld(() => fs.rmSync(filePath, { force: true }))
+  } catch {
+    // Still held after all the attempts.
   }
 }
 

@@ -78,7 +78,8 @@ export async function runInFrame<Result>(
     deadline = setTimeout(resolve, deadlineMs, undefined)
   })
   try {
-    return await Promise.race([frame.executeJavaScript(code, userGesture), missed])
+    const answer = frame.executeJavaScript(code, userGesture) as Promise<Result>
+    return await Promise.race([answer, missed])
   } catch {
     return // the frame is gone, or the script failed there
   } finally {

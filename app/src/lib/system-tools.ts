@@ -7,6 +7,8 @@ import path from 'node:path'
 const MACOS_TOOLS = {
   hdiutil: '/usr/bin/hdiutil',
   ioreg: '/usr/sbin/ioreg',
+  killall: '/usr/bin/killall',
+  osascript: '/usr/bin/osascript',
 }
 
 export function windowsTool(

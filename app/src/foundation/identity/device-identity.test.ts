@@ -53,13 +53,11 @@ const readFile = () => JSON.parse(fs.readFileSync(deviceFile, 'utf8'))
 const credential = twoKeyCredential()
 
 function open(env: NodeJS.ProcessEnv = {}, machineMid = () => MACHINE_MID) {
-  const lines: string[] = []
   const identity = createDeviceIdentity({
     credential,
     env,
     deviceFile,
     machineMid,
-    log: line => lines.push(line),
   })
   /** One resolution with its only observation. */
   function observe() {
@@ -79,7 +77,7 @@ function open(env: NodeJS.ProcessEnv = {}, machineMid = () => MACHINE_MID) {
     expect(observations).toHaveLength(1)
     return { token, error, observation: observations[0]! }
   }
-  return { ...identity, observe, lines }
+  return { ...identity, observe }
 }
 
 test('an identity is created once and then stays', () => {
@@ -184,11 +182,10 @@ test.each([
   [`{"ORVO_SN":"${FOREIGN_TOKEN}"}`, 'decrypt', 'IDENTITY_OPERATION_FAILED'],
 ])('an unusable file is never replaced: %s', (content, stage, errorCode) => {
   storeFile(content)
-  const { observe, lines } = open()
+  const { observe } = open()
   const { error, observation } = observe()
   expect(observation).toMatchObject({ result: 'failed', persisted: false, stage, errorCode })
   expect(fs.readFileSync(deviceFile, 'utf8')).toBe(content)
-  expect(lines).toEqual([`[device-identity] failed stage=${stage} code=${errorCode}`])
   expect(String(error)).not.toContain(FOREIGN_TOKEN.slice(0, 4))
 })
 

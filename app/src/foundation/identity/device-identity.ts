@@ -8,7 +8,7 @@ import { createHash, randomUUID } from 'node:crypto'
 import fs from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
-import { writeFileAtomic } from '../../lib/atomic-file'
+import { removeLeftover, writeFileAtomic } from '../../lib/atomic-file'
 import { codedError, publicErrorCode } from '../../lib/coded-error'
 import { buildEnv } from '../build-env'
 import type { Credential, CredentialEnvironment } from './credential'
@@ -20,7 +20,6 @@ export interface DeviceIdentityOptions {
   /** Fixed here for the life of the process, after the developer options have been applied. */
   deviceFile?: string
   machineMid?: () => string
-  log?: (line: string) => void
 }
 
 /** Describes one resolution without any mid, qid, token, message or path. */
@@ -69,7 +68,6 @@ export function createDeviceIdentity({
   env = process.env,
   deviceFile = resolveDeviceFile(env),
   machineMid = computeMachineMid,
-  log = console.log,
 }: DeviceIdentityOptions) {
   return {
     deviceFile,
@@ -103,7 +101,6 @@ export function createDeviceIdentity({
       observation.result = 'failed'
       observation.persisted = false
       observation.errorCode = publicErrorCode(error, 'IDENTITY_OPERATION_FAILED')
-      log(`[device-identity] failed stage=${observation.stage} code=${observation.errorCode}`)
       throw error
     } finally {
       try {
@@ -205,7 +202,7 @@ export function createDeviceIdentity({
     writeData(proposal, data, { exclusive: true })
     const agreed = readData(proposal)
     if (agreed && isLegacy(readData(deviceFile))) writeData(deviceFile, agreed as DeviceData)
-    fs.rmSync(proposal, { force: true })
+    removeLeftover(proposal)
   }
 }
 

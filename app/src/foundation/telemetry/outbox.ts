@@ -5,6 +5,7 @@
 import { randomUUID } from 'node:crypto'
 import nodeFs from 'node:fs'
 import path from 'node:path'
+import { retryWhileHeld } from '../../lib/atomic-file'
 import { errorMessage } from '../../lib/coded-error'
 
 export const MAX_PENDING_RECORDS = 100
@@ -14,6 +15,8 @@ export const MAX_PENDING_BYTES = 5 * 1024 * 1024
 const ABANDONED_AFTER_MS = 500
 const GIVE_UP_AFTER_MS = 2000
 const MAX_PAUSE_MS = 8
+/** A full outbox and a service that never answers. Later the system has given the process id to another program. */
+const LONGEST_TURN_MS = 60 * 60 * 1000
 
 export type SlsRecord = Record<string, string>
 
@@ -52,6 +55,8 @@ export function createSlsOutbox({
 }: SlsOutboxOptions) {
   if (!filePath) throw new Error('filePath is required')
   let flushing: Promise<FlushResult> | undefined
+  /** Also those still in the file because it could not be changed: they are not sent again. */
+  const delivered = new Set<string>()
 
   return {
     /** The entry's id, or '' when the file could not take it. */
@@ -83,46 +88,52 @@ export function createSlsOutbox({
   }
 
   async function sendWaiting(send: (record: SlsRecord) => Promise<boolean>): Promise<FlushResult> {
-    const waiting = readEntries()
-    const sent = new Set<string>()
+    const waiting = readEntries().filter(({ id }) => !delivered.has(id))
+    let sent = 0
     for (const { id, record } of waiting) {
       try {
-        if (await send(record)) sent.add(id)
+        if (!(await send(record))) continue
+        delivered.add(id)
+        sent++
       } catch {
         // The record stays in the file, and must not hold up the others.
       }
     }
 
-    let remaining = waiting.length - sent.size
+    let remaining = waiting.length - sent
     update(entries => {
-      const rest = entries.filter(({ id }) => !sent.has(id))
+      const rest = entries.filter(({ id }) => !delivered.has(id))
       remaining = rest.length
       return rest
     })
-    return { sent: sent.size, remaining }
+    return { sent, remaining }
   }
 
   /** One process sends at a time, or the service would get a record twice. Nothing while another one does. */
   function takeTurnToSend(): string | undefined {
     const turn = `${filePath}.sender`
-    for (let attempt = 0; attempt < 2; attempt++) {
-      try {
-        fs.writeFileSync(turn, String(process.pid), { flag: 'wx', mode: 0o600 })
-        return turn
-      } catch (error) {
-        if ((error as NodeJS.ErrnoException).code !== 'EEXIST')
-          return void warn('send failed', error)
-        if (isRunning(readSender(turn))) return
-        remove(turn) // its process has ended in the middle
-      }
+    let claim: string | undefined
+    try {
+      // Under a writer's claim, since two processes must not both take over a dead one's turn.
+      claim = claimFile()
+      if (isRunning(readSender(turn))) return
+      fs.writeFileSync(claim, `${process.pid} ${Date.now()}`, { flag: 'r+' })
+      retryWhileHeld(() => fs.renameSync(claim!, turn))
+      return turn
+    } catch (error) {
+      warn('send failed', error)
+    } finally {
+      if (claim) remove(claim)
     }
   }
 
+  /** The process whose turn it is; 0 for nobody. */
   function readSender(turn: string): number {
     try {
-      return Number(fs.readFileSync(turn, 'utf8'))
+      const [pid = 0, since = 0] = fs.readFileSync(turn, 'utf8').split(' ').map(Number)
+      return Math.abs(Date.now() - since) < LONGEST_TURN_MS ? pid : 0
     } catch {
-      return 0 // the other process has just finished
+      return 0
     }
   }
 
@@ -163,7 +174,7 @@ export function createSlsOutbox({
       // Not flushed to the disk: the records must outlive this process, not a power failure, and
       // the start-up waits here. 'r+' fails for a claim that somebody took away.
       fs.writeFileSync(claim, kept.map(encode).join(''), { flag: 'r+' })
-      if (kept.length) fs.renameSync(claim, filePath)
+      if (kept.length) retryWhileHeld(() => fs.renameSync(claim!, filePath))
       else remove(filePath)
       return kept
     } catch (error) {
@@ -185,7 +196,7 @@ export function createSlsOutbox({
       const claim = `${filePath}.${process.pid}.${Date.now()}.tmp`
       fs.writeFileSync(claim, '', { flag: 'wx', mode: 0o600 })
       if (!otherClaims(claim).length) return claim
-      fs.rmSync(claim, { force: true })
+      retryWhileHeld(() => fs.rmSync(claim, { force: true }))
       pause(Math.random() * MAX_PAUSE_MS)
     }
     throw new Error('the outbox is in use')

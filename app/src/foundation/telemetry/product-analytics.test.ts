@@ -2,10 +2,10 @@ import { once } from 'node:events'
 import http from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import type { Fetch } from '../../lib/timed-request'
 import { deployment } from '../deployment'
 import { PACKAGE_VERSION } from '../version'
 import { createProductAnalytics, type ProductAnalyticsOptions } from './product-analytics'
-import type { Fetch } from './request'
 
 async function startService(answer: http.RequestListener) {
   const server = http.createServer(answer).listen(0, '127.0.0.1')

@@ -1,7 +1,9 @@
 /** Product events of a part of the client: one GET request each, in order, sent once or lost. */
+
+import { type Fetch, isTimeout } from '../../lib/timed-request'
 import { deployment } from '../deployment'
 import { PACKAGE_VERSION } from '../version'
-import { type Fetch, isTimeout, request } from './request'
+import { telemetryRequest } from './request'
 
 const BEACON_ENDPOINT = `https://${deployment().beaconHost}/tessal/p.htm`
 const TIMEOUT_MS = 2000
@@ -81,7 +83,7 @@ export function createProductAnalytics({
   async function send(fetch: Fetch, url: string) {
     inFlight++
     try {
-      const isOk = await request(fetch, url, { timeoutMs }, response => response.ok)
+      const isOk = await telemetryRequest(fetch, url, { timeoutMs }, response => response.ok)
       if (!isOk) notify('http_error')
     } catch (error) {
       notify(isTimeout(error) ? 'timeout' : 'network_error')

@@ -1,51 +1,12 @@
-/**
- * One request to a telemetry service: without cookies, past the client's own request interception,
- * and over in time whatever the service does.
- */
-import type { net } from 'electron'
-import { codedError, publicErrorCode } from '../../lib/coded-error'
+/** How the telemetry services are asked: without cookies, past the client's own request interception. */
+import { type Fetch, request, type TimedRequest } from '../../lib/timed-request'
 
-export type Fetch = typeof net.fetch
-
-const TIMEOUT = 'TIMEOUT'
-
-export interface TelemetryRequest extends Pick<RequestInit, 'method' | 'headers' | 'body'> {
-  timeoutMs: number
-  signal?: AbortSignal
-}
-
-/** Resolves to what `read` makes of the answer. */
-export async function request<T>(
+export function telemetryRequest<T>(
   fetch: Fetch,
   url: string,
-  { timeoutMs, signal, ...init }: TelemetryRequest,
+  options: TimedRequest,
   read: (response: Response) => T | Promise<T>,
 ): Promise<T> {
-  const exchange = new AbortController()
-  let timedOut = false
-  const timer = setTimeout(() => {
-    timedOut = true
-    exchange.abort()
-  }, timeoutMs).unref()
-  signal?.addEventListener('abort', () => exchange.abort(), { signal: exchange.signal })
-  if (signal?.aborted) exchange.abort()
-
-  try {
-    const response = await fetch(url, {
-      ...init,
-      credentials: 'omit',
-      bypassCustomProtocolHandlers: true,
-      signal: exchange.signal,
-    })
-    return await read(response)
-  } catch (error) {
-    throw timedOut ? codedError(TIMEOUT) : error
-  } finally {
-    clearTimeout(timer)
-    exchange.abort() // Nobody wants the rest of the answer, which may have no end.
-  }
-}
-
-export function isTimeout(error: unknown): boolean {
-  return publicErrorCode(error, '') === TIMEOUT
+  const anonymous = { credentials: 'omit', bypassCustomProtocolHandlers: true } as const
+  return request(fetch, url, { ...anonymous, ...options }, read)
 }

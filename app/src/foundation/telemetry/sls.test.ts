@@ -6,8 +6,8 @@ import os from 'node:os'
 import path from 'node:path'
 import { text } from 'node:stream/consumers'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import type { Fetch } from '../../lib/timed-request'
 import { CLIENT_VERSION } from '../version'
-import type { Fetch } from './request'
 import { createSls, type SlsOptions } from './sls'
 
 let stateDir: string

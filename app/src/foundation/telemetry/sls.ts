@@ -6,13 +6,14 @@ import fs from 'node:fs'
 import path from 'node:path'
 import type { App } from 'electron'
 import { resolveBuildMetadata } from '../../build-metadata'
+import type { Fetch } from '../../lib/timed-request'
 import { type PackageData, readPackageData } from '../application'
 import { buildEnv } from '../build-env'
 import { resolveOrvodeskStateDir } from '../core-paths'
 import { deployment } from '../deployment'
 import { CLIENT_VERSION } from '../version'
 import { createSlsOutbox, type FlushResult, type SlsRecord } from './outbox'
-import { type Fetch, request } from './request'
+import { telemetryRequest } from './request'
 
 export const SLS_ENDPOINT = `${deployment().logEndpoint}?APIVersion=0.6.0`
 
@@ -126,7 +127,7 @@ export function createSls({
       })
       const headers = { 'content-type': 'text/plain;charset=UTF-8' }
       const post = { method: 'POST', headers, body, timeoutMs, signal }
-      return await request(fetch, endpoint, post, isDelivered)
+      return await telemetryRequest(fetch, endpoint, post, isDelivered)
     } catch {
       return false // A log that cannot be sent is nobody's problem but the log's.
     } finally {

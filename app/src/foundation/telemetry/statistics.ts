@@ -3,10 +3,11 @@ import { createHash } from 'node:crypto'
 import os from 'node:os'
 import { gzipSync } from 'node:zlib'
 import type { Screen } from 'electron'
+import type { Fetch } from '../../lib/timed-request'
 import { buildEnv } from '../build-env'
 import { deployment } from '../deployment'
 import { PACKAGE_VERSION } from '../version'
-import { type Fetch, request } from './request'
+import { telemetryRequest } from './request'
 
 export const STAT_ENDPOINT = `https://${deployment().statisticsHost}/pstat/plog.php`
 /** How the statistics service knows this client. */
@@ -91,7 +92,12 @@ export function createStatisticClient({
     try {
       await new Promise(setImmediate) // The caller goes on before the request costs any time.
       const headers = { 'content-type': 'application/x-www-form-urlencoded' }
-      await request(fetch, endpoint, { method: 'POST', headers, body, timeoutMs }, () => {})
+      await telemetryRequest(
+        fetch,
+        endpoint,
+        { method: 'POST', headers, body, timeoutMs },
+        () => {},
+      )
     } catch {
       // Statistics are never repeated.
     } finally {
