@@ -1,7 +1,5 @@
 /** The hosts, keys and ids of the service that this build talks to. */
-import fs from 'node:fs'
-import path from 'node:path'
-import { APPLICATION_FOLDER } from './application'
+import values from '../../deployment.json'
 
 export interface Deployment {
   /** The product's web domain: its login cookies lie here. */
@@ -23,11 +21,4 @@ export interface Deployment {
   beaconHost: string
 }
 
-let loaded: Deployment | undefined
-
-export function deployment(): Deployment {
-  loaded ??= JSON.parse(
-    fs.readFileSync(path.join(APPLICATION_FOLDER, 'deployment.json'), 'utf8'),
-  ) as Deployment
-  return loaded
-}
+export const deployment = (): Deployment => values
