@@ -35,8 +35,12 @@ const SWITCHES = [
   '--use-mock-keychain',
   // All frames of a page in one process: one connection then reaches cross-origin frames too.
   '--disable-site-isolation-trials',
+  '--no-startup-window',
 ]
-const DISABLED_FEATURES = 'IsolateOrigins,site-per-process,OriginKeyedProcessesByDefault'
+const DISABLED_FEATURES = [
+  'IsolateOrigins,site-per-process,OriginKeyedProcessesByDefault,IsolateSandboxedIframes',
+  'BackForwardCache', // a page that comes back is loaded anew, as in the shell
+].join()
 
 /** `switches` are those of the client's own command line, such as host rules; the program takes them as they are. */
 export function startChromium(options: {
@@ -54,7 +58,6 @@ export function startChromium(options: {
       // Chromium refuses to run as root with its sandbox.
       ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
       ...mergeDisabledFeatures(options.switches),
-      'about:blank',
     ],
     { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'] },
   )

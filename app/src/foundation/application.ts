@@ -5,6 +5,9 @@ import path from 'node:path'
 /** The folder that holds the entry script, the package data and `src`. */
 export const APPLICATION_FOLDER = path.resolve(__dirname, '..', '..')
 
+/** The installer writes it into the shortcut on Windows, and the bundle carries it on macOS. */
+export const APPLICATION_ID = 'com.velk.orvodesk.desktop'
+
 export interface PackageData {
   version?: unknown
   buildEnv?: unknown

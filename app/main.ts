@@ -1,0 +1,36 @@
+/**
+ * The main script. One executable serves several roles, chosen from the command line. Short commands for other programs
+ * and the installer are answered here, before anything of the desktop is loaded.
+ */
+
+/** In order of decision; each answers its exit code. */
+const EARLY_ROLES = [{ option: '--init-device-identity', run: initDeviceIdentity }]
+
+// Sizes the pool for blocking file and network work, so it must come before any such work.
+process.env.UV_THREADPOOL_SIZE ||= '8'
+
+const role = EARLY_ROLES.find(({ option }) => process.argv.includes(option))
+if (role) process.exit(role.run())
+else startClient()
+
+/** A silent installation must never see an error dialog, so that every failure ends in a code. */
+function initDeviceIdentity(): number {
+  const entryAt = Date.now()
+  let code = 21
+  try {
+    const module = require('./root/install-identity') as typeof import('./root/install-identity')
+    code = module.initDeviceIdentity()
+  } catch {
+    // The installer knows the code.
+  }
+  const elapsed = Date.now() - entryAt
+  console.log(
+    `[device-identity-timing] phase=entry-to-exit elapsed_ms=${elapsed} entry_at=${entryAt}`,
+  )
+  return code
+}
+
+function startClient() {
+  const client = require('./root/client') as typeof import('./root/client')
+  client.startClient()
+}

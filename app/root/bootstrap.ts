@@ -1,0 +1,164 @@
+/** Builds everything that must exist before the application is ready, in this order. */
+import fs from 'node:fs'
+import path from 'node:path'
+import { app, Menu, net, screen } from 'electron'
+import { resolveOrvodeskStateDir } from '../src/foundation/core-paths'
+import type { DevDockIcon } from '../src/foundation/developer-options'
+import { createCredential } from '../src/foundation/identity/credential'
+import { createDeviceIdentity } from '../src/foundation/identity/device-identity'
+import { createDeviceIdentityObserver } from '../src/foundation/identity/identity-observer'
+import { resolveInstallChannelDetailsAsync } from '../src/foundation/install-channel'
+import type { Sls } from '../src/foundation/telemetry/sls'
+import { createStatisticClient } from '../src/foundation/telemetry/statistics'
+import { createUserConfigManager } from '../src/foundation/user-config'
+import { registerOrvodeskProtocolClient } from '../src/launch/protocol-client'
+import { createAppQuitGate } from '../src/quit/quit-gate'
+import { createGpuCrashPolicy, writeGpuDisabled } from '../src/startup/gpu-policy'
+import { createStartupEventLoopMonitor, reportLoopLag } from '../src/startup/loop-monitor'
+import { createStartOnBootManager } from '../src/startup/start-on-boot'
+import { createStartupTimers } from '../src/startup/startup-timers'
+import { createStartupTimeline, reportTimeline } from '../src/startup/timeline'
+import { routeLaterLaunches } from './instance'
+import { connectQuit, type Releasable } from './quit'
+
+/**
+ * With these off, https pages may open a plain WebSocket to the core on this computer. A later list would replace
+ * this one, so it stands in one place.
+ */
+const DISABLED_FEATURES = [
+  'PrivateNetworkAccessSendPreflights',
+  'BlockInsecurePrivateNetworkRequests',
+  'LocalNetworkAccessChecks',
+  'LocalNetworkAccessChecksWebSockets',
+]
+
+export interface BootstrapOptions {
+  sls: Sls
+  dockIcon: DevDockIcon | null
+  /** Remembers for the next start that the graphics processor fails. */
+  gpuStateFile: string
+}
+
+/** Its one wait is for the install channel. Without a device identity it fails, and with it the client. */
+export async function bootstrap({ sls, dockIcon, gpuStateFile }: BootstrapOptions) {
+  const startedAt = Date.now()
+  const launches = collectLaterLaunches(sls)
+  registerOrvodeskProtocolClient(app)
+  const diagnostics = startDiagnostics(sls, startedAt)
+  app.commandLine.appendSwitch('disable-features', DISABLED_FEATURES.join())
+  const quitGate = createAppQuitGate(app)
+
+  const endIdentitySpan = diagnostics.timeline.markSpan('身份与升级链初始化')
+  const settingsFolder = path.join(resolveOrvodeskStateDir(), 'desktop')
+  const settings = createSettings(settingsFolder)
+  const identity = establishIdentity(sls)
+  const installChannel = await resolveInstallChannelDetailsAsync({
+    stateFile: path.join(app.getPath('userData'), 'install-channel.json'),
+  })
+  process.env.ORVODESK_INSTALL_CHANNEL = installChannel.channel // for the core
+
+  watchGpu(gpuStateFile)
+  const statistic = createStatisticClient({ fetch: net.fetch, screen })
+  const mid = identity.getDeviceId()
+  sls.setBaseData({ mid, channel: installChannel.channel })
+  statistic.setBaseData({ m2: mid, channel: installChannel.channel })
+  const { result, channel, source, reason } = installChannel
+  console.log(
+    `[install-channel] result=${result} channel=${channel} source=${source} reason=${reason}`,
+  )
+  if (process.platform !== 'darwin') Menu.setApplicationMenu(null)
+  endIdentitySpan()
+
+  const endReadyWait = diagnostics.timeline.markSpan('等待就绪')
+  /** Filled while the desktop is built, and read by a quit at any moment. */
+  const releasable: Releasable = {}
+  const quit = connectQuit({ ...diagnostics, statistic, quitGate, releasable })
+  return {
+    ...{ sls, statistic, dockIcon, installChannel, settingsFolder },
+    ...{ launches, quitGate, quit, releasable, identity, endReadyWait },
+    ...diagnostics,
+    ...settings,
+  }
+}
+
+export type Client = Awaited<ReturnType<typeof bootstrap>>
+
+/** Launches may arrive before there is anything to show; the last wish is kept until then. */
+function collectLaterLaunches(sls: Sls) {
+  let onLaunch: (() => void) | undefined
+  let isWaiting = false
+  routeLaterLaunches(sls, () => {
+    if (onLaunch) onLaunch()
+    else isWaiting = true
+  })
+  return {
+    serve(handler: () => void) {
+      onLaunch = handler
+      if (isWaiting) handler()
+    },
+  }
+}
+
+function startDiagnostics(sls: Sls, startedAt: number) {
+  const timeOrigin = Math.round(performance.timeOrigin)
+  const timeline = createStartupTimeline({
+    timeOrigin,
+    emit: record => reportTimeline(sls, record),
+    log: line => console.log(`[startup-timeline] ${line}`),
+  })
+  timeline.mark('模块加载', timeOrigin, startedAt - timeOrigin)
+  timeline.setContext({ 打包态: app.isPackaged })
+  const loopMonitor = createStartupEventLoopMonitor({ onLag: lag => reportLoopLag(sls, lag) })
+  loopMonitor.start()
+  loopMonitor.setStage('app-ready')
+  return { bootstrapStartedAt: startedAt, timeline, loopMonitor, timers: createStartupTimers() }
+}
+
+function createSettings(folder: string) {
+  return {
+    startOnBoot: createStartOnBootManager({
+      app,
+      settingsPath: path.join(folder, 'app-preferences.json'),
+      ...installedClientOnWindows(),
+      log: line => console.log(`[start-on-boot] ${line}`),
+    }),
+    userConfig: createUserConfigManager({
+      settingsPath: path.join(folder, 'user-config.json'),
+      log: line => console.log(`[user-config] ${line}`),
+    }),
+  }
+}
+
+/** A development run on a computer with an installed client switches that one, not the bare shell. */
+function installedClientOnWindows() {
+  const installed = path.join(app.getPath('appData'), 'orvodesk', 'Orvodesk.exe')
+  const isInstalled = process.platform === 'win32' && !app.isPackaged && fs.existsSync(installed)
+  const bridge = isInstalled ? 'release-parity' : 'default'
+  const target = isInstalled ? installed : process.execPath
+  console.log(`[start-on-boot] bridge=${bridge} target=${target}`)
+  return isInstalled ? { allowUnpackaged: true, execPath: installed } : {}
+}
+
+function establishIdentity(sls: Sls) {
+  const credential = createCredential({ packaged: app.isPackaged })
+  const identity = createDeviceIdentity({ credential })
+  const identityObserver = createDeviceIdentityObserver({ sls })
+  const hadExistingIdentity = fs.existsSync(identity.deviceFile)
+  try {
+    identity.ensureDeviceId({ onObservation: identityObserver.observe })
+  } catch (error) {
+    app.whenReady().then(() => identityObserver.flush()) // if the process lives that long
+    throw error
+  }
+  return { ...identity, identityObserver, hadExistingIdentity }
+}
+
+/** After repeated failures the next start draws without the graphics processor. */
+function watchGpu(stateFile: string) {
+  const policy = createGpuCrashPolicy()
+  app.on('child-process-gone', (_event, { type }) => {
+    if (type !== 'GPU' || policy.record() !== 'disable-next-launch') return
+    writeGpuDisabled(stateFile, true)
+    console.log('[main] repeated GPU crashes; hardware acceleration disabled on next launch')
+  })
+}

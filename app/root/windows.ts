@@ -1,0 +1,88 @@
+import electron, { app, type BrowserWindow } from 'electron'
+import { isAllowedUrl } from '../src/bridge/trusted-hosts'
+import { deployment } from '../src/foundation/deployment'
+import { announceCoreReady, createCoreReadyReloader } from '../src/startup/core-ready'
+import { createWhitescreenProbe } from '../src/startup/whitescreen-probe'
+import { attachDisplayWatcher } from '../src/window/display-watcher'
+import { createWindowFocuser } from '../src/window/focus-window'
+import { createMainWindowFactory } from '../src/window/main-window'
+import { createWindowCommands } from '../src/window/window-commands'
+import { createWindowStateKeeper } from '../src/window/window-state'
+import { bringWindowsWindowForward, restoreWindowsWindow } from '../src/window/windows-window'
+import type { Client } from './bootstrap'
+import { createMainWindowKeeper, logWindow } from './main-window'
+
+export interface WindowsOptions {
+  client: Client
+  fastPathUrl: () => string | undefined
+  /** The user looks at the client again. */
+  onFocus: (window: BrowserWindow) => void
+}
+
+export function createWindows({ client, fastPathUrl, onFocus }: WindowsOptions) {
+  const { sls, identity, quitGate, releasable } = client
+  const windowStates = createWindowStateKeeper()
+  const commands = createWindowCommands({ screen: electron.screen, restoreWindowsWindow })
+  const focusExistingWindow = createWindowFocuser({ ...windowStates, bringWindowsWindowForward })
+  const { createWindow } = createMainWindowFactory({
+    electron,
+    windowStates,
+    isAllowedUrl,
+    userDataFolder: app.getPath('userData'),
+    getDeviceId: identity.getDeviceId,
+    launcherHosts: [deployment().workHost],
+    stopWindowDrag: commands.stopWindowDrag,
+  })
+
+  const whitescreenProbe = createWhitescreenProbe({
+    sls,
+    log: line => console.log(`[main] ${line}`),
+  })
+  const coreReadyReloader = createCoreReadyReloader({
+    notify: () => {
+      const window = keeper.main()
+      return window !== null && announceCoreReady(window.webContents)
+    },
+    reload() {
+      whitescreenProbe.recordColdStartReload()
+      keeper.main()?.webContents.reload()
+    },
+    ...slowPagesOfLocalProxy(),
+    log: line => console.log(`[main] ${line}`),
+  })
+  releasable.coreReadyReloader = coreReadyReloader
+
+  const keeper = createMainWindowKeeper({
+    ...client,
+    ...{ createWindow, fastPathUrl, onFocus, whitescreenProbe, coreReadyReloader },
+    isQuitAllowed: quitGate.isQuitAllowed,
+    restoreDeferredMaximize: windowStates.restoreDeferredMaximize,
+    scheduleStartupTask: client.timers.scheduleStartupTask,
+  })
+  attachDisplayWatcher({
+    screen: electron.screen,
+    getWindows: () => electron.BrowserWindow.getAllWindows(),
+    isDragging: commands.isDragging,
+    log: line => console.log(`[display] ${line}`),
+  })
+
+  /** The window there is, else a new one, in front of everything. */
+  function bringForward(event: string): BrowserWindow | null {
+    keeper.requestVisibility()
+    const window = keeper.current() ?? keeper.open()
+    logWindow(event, window)
+    focusExistingWindow(window)
+    return window
+  }
+
+  return { ...keeper, ...commands, focusExistingWindow, bringForward, whitescreenProbe }
+}
+
+export type Windows = ReturnType<typeof createWindows>
+
+/** Pages that come through the local debugging proxy take long before they listen. */
+function slowPagesOfLocalProxy() {
+  return process.env.STATIC_LOCAL_PROXY === '1'
+    ? { notifyRetryMs: 1000, notifyRetryTimeoutMs: 20_000 }
+    : {}
+}

@@ -1,0 +1,46 @@
+/** Closing a window hides it: the client goes on in the tray until somebody quits it. */
+import type { BrowserWindow } from 'electron'
+
+export interface CloseToTrayOptions {
+  isQuitAllowed?: () => boolean
+  onCloseToTray?: () => void
+  platform?: NodeJS.Platform
+}
+
+export function attachCloseToTray(
+  window: BrowserWindow,
+  {
+    isQuitAllowed = () => false,
+    onCloseToTray = () => {},
+    platform = process.platform,
+  }: CloseToTrayOptions = {},
+): BrowserWindow {
+  let isLeavingFullScreen = false
+
+  window.on('close', event => {
+    if (isQuitAllowed()) return
+    event.preventDefault()
+    onCloseToTray()
+    if (isLeavingFullScreen) return
+    if (platform !== 'darwin' || !window.isFullScreen()) {
+      hideWindowToTray(window)
+      return
+    }
+    // Hidden at once, the window would leave the user on an empty black space.
+    isLeavingFullScreen = true
+    window.once('leave-full-screen', () => {
+      isLeavingFullScreen = false
+      hideWindowToTray(window)
+    })
+    window.setFullScreen(false)
+  })
+  return window
+}
+
+/** True when there was a window to hide. Whoever shows it again puts it back into the taskbar. */
+export function hideWindowToTray(window: BrowserWindow | null | undefined): boolean {
+  if (!window || window.isDestroyed()) return false
+  window.setSkipTaskbar(true)
+  window.hide()
+  return true
+}

@@ -1,0 +1,129 @@
+/** Gets a window out of a page that could not be shown, and answers what the two failure pages ask for. */
+import type { BrowserWindow, Session } from 'electron'
+import {
+  NETERROR_LOG,
+  NETERROR_RETRY,
+  type NeterrorRecord,
+  type Outcome,
+  OWN_PAGE,
+  RECOVERY_RECONNECT,
+  RECOVERY_RESTART,
+} from '../bridge/channels'
+import { DEFAULT_LAUNCHER_BASE_URL } from '../foundation/entry-addresses'
+import type { MessageHandlers, Sender, SenderCheck } from '../lib/message-handlers'
+import {
+  isNeterrorPageUrl,
+  isRecoveryPageUrl,
+  isRetryableUrl,
+  recoveryPageUrl,
+} from './page-addresses'
+
+type RecoverableWindow = Pick<BrowserWindow, 'isDestroyed' | 'loadURL' | 'webContents'>
+
+const REFUSED: Outcome = { succ: false }
+
+/** Replaces a workspace page that never came up by the local page that offers to reconnect or to restart. */
+export async function showRecoveryPage(
+  window: RecoverableWindow | null | undefined,
+  address: string,
+  reason = 'child-handshake-timeout',
+): Promise<Outcome> {
+  if (!isLiving(window) || !isRetryableUrl(address)) return REFUSED
+  const { session } = window.webContents
+  const shown = load(window, recoveryPageUrl(address, reason))
+  // Only after the load has begun, which unloads the workspace, and never awaited: the page is a local one.
+  void cleanupSessionConnections(session)
+  return shown
+}
+
+/** Loads the address with fresh connections and fresh name resolution. */
+export async function reconnectApplication(
+  window: RecoverableWindow | null | undefined,
+  address: string,
+): Promise<Outcome> {
+  if (!isLiving(window) || !isRetryableUrl(address)) return REFUSED
+  await cleanupSessionConnections(window.webContents.session)
+  return isLiving(window) ? load(window, address) : REFUSED
+}
+
+export function restartApplication(restart?: () => void): Outcome {
+  if (!restart) return REFUSED
+  try {
+    restart()
+    return { succ: true }
+  } catch {
+    return REFUSED // the page tells the user to restart by hand
+  }
+}
+
+/** Waits until both have ended; a failure only means that old connections live on. */
+export async function cleanupSessionConnections(session: Session) {
+  const cleanups = [() => session.closeAllConnections(), () => session.clearHostResolverCache()]
+  await Promise.allSettled(cleanups.map(async cleanUp => cleanUp()))
+}
+
+export interface FailurePageOptions {
+  handlers: Pick<MessageHandlers, 'answer' | 'answerNow' | 'listen'>
+  BrowserWindow: Pick<typeof BrowserWindow, 'fromWebContents'>
+  /** Starts the client again once this process has ended. */
+  relaunch: () => void
+  requestAppQuit: () => void
+  /** Should keep the records until the network is back. */
+  log: (record: NeterrorRecord) => void
+}
+
+/** Each request is taken from its own page only. Answers how to stop. */
+export function answerFailurePages({
+  handlers,
+  BrowserWindow,
+  relaunch,
+  requestAppQuit,
+  log,
+}: FailurePageOptions): () => void {
+  const isNeterrorPage: SenderCheck = ({ url }) => isNeterrorPageUrl(url)
+  const isRecoveryPage: SenderCheck = ({ url }) => isRecoveryPageUrl(url)
+  const reconnect = ({ url }: { url: string }, { contents }: Sender) =>
+    reconnectApplication(BrowserWindow.fromWebContents(contents), orLauncher(url))
+  const restart = () => {
+    relaunch()
+    requestAppQuit()
+  }
+
+  const stops = [
+    // Opens nothing: what the page is then offered asks again, by the sender.
+    handlers.answerNow(OWN_PAGE, () => true, null, ownPageAt),
+    handlers.answer(NETERROR_RETRY, isNeterrorPage, REFUSED, reconnect),
+    handlers.answer(RECOVERY_RECONNECT, isRecoveryPage, REFUSED, reconnect),
+    handlers.answer(RECOVERY_RESTART, isRecoveryPage, REFUSED, () => restartApplication(restart)),
+    handlers.listen(NETERROR_LOG, isNeterrorPage, record =>
+      log({ ...record, target_url: orLauncher(record.target_url) }),
+    ),
+  ]
+  return () => {
+    for (const stop of stops) stop()
+  }
+}
+
+function ownPageAt(address: string) {
+  if (isNeterrorPageUrl(address)) return 'neterror'
+  return isRecoveryPageUrl(address) ? 'recovery' : null
+}
+
+/** A failure page that was opened without an address leads back to the beginning. */
+function orLauncher(url: string): string {
+  return url || DEFAULT_LAUNCHER_BASE_URL
+}
+
+function isLiving(window: RecoverableWindow | null | undefined): window is RecoverableWindow {
+  return Boolean(window && !window.isDestroyed())
+}
+
+async function load(window: RecoverableWindow, url: string): Promise<Outcome> {
+  try {
+    await window.loadURL(url)
+    return { succ: true }
+  } catch {
+    // Also when the page sends itself elsewhere. By then whoever asked is gone with the page before.
+    return REFUSED
+  }
+}

@@ -1,0 +1,224 @@
+/** The client's own start-up pages in real windows, with their bridge scripts and the main process behind them. */
+import fs from 'node:fs'
+import http from 'node:http'
+import type { AddressInfo } from 'node:net'
+import os from 'node:os'
+import path from 'node:path'
+import type { BrowserWindow } from 'electron'
+import { build } from 'esbuild'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { type Client, startClient } from '../../../devshell/driver'
+import type { StartupLoading } from './startup-loading/startup-loading-window'
+
+const SOURCE = path.join(__dirname, '..', '..')
+
+/** What the client's main script keeps for the functions that the tests run there. */
+declare const calls: unknown[]
+declare const startupLoading: StartupLoading
+declare function openWindow(): BrowserWindow
+/** Waits until the window's page is there and gives the value that this expression comes to have. */
+declare function read(window: BrowserWindow, title: string, expression: string): Promise<unknown>
+
+const MAIN_SCRIPT = `
+const path = require('node:path')
+const { app, BrowserWindow, ipcMain } = require('electron')
+const { CHILD_PAGE_ALIVE } = require('./src/bridge/channels')
+const { createMessageHandlers } = require('./src/lib/message-handlers')
+const { answerFailurePages } = require('./src/offline-page/recovery')
+const { createStartupLoading } = require('./src/offline-page/startup-loading/startup-loading-window')
+const { registerOfflineErrorPage } = require('./src/window/offline-error-page')
+
+app.on('window-all-closed', () => {})
+app.whenReady().then(() => {
+  const calls = []
+  const handlers = createMessageHandlers(ipcMain)
+  handlers.listen(CHILD_PAGE_ALIVE, () => true, ({ origin }) => calls.push('alive ' + origin))
+  answerFailurePages({
+    handlers,
+    BrowserWindow,
+    relaunch: () => calls.push('relaunch'),
+    requestAppQuit: () => calls.push('quit'),
+    log: ({ action }) => calls.push(action),
+  })
+  Object.assign(globalThis, {
+    calls,
+    startupLoading: createStartupLoading({ BrowserWindow }),
+    openWindow() {
+      const preload = path.join(__dirname, 'src/window/main-window.preload.js')
+      const window = new BrowserWindow({
+        webPreferences: { preload, nodeIntegrationInSubFrames: true, sandbox: false },
+      })
+      registerOfflineErrorPage(window)
+      return window
+    },
+    async read({ webContents }, title, expression) {
+      while (webContents.isLoading() || webContents.getTitle() !== title)
+        await new Promise(resolve => {
+          webContents.once('did-stop-loading', resolve)
+          webContents.once('page-title-updated', resolve)
+        })
+      return webContents.executeJavaScript(expression)
+    },
+  })
+})`
+
+let folder: string
+let client: Client
+
+beforeAll(async () => {
+  folder = fs.realpathSync(fs.mkdtempSync(path.join(os.tmpdir(), 'windows-')))
+  await buildApplication(path.join(folder, 'app'))
+  client = startClient(path.join(folder, 'app', 'main.js'), { home: folder })
+})
+afterAll(async () => {
+  await client.stop()
+  fs.rmSync(folder, { recursive: true, force: true })
+})
+
+/** As it ships: main-process files one to one, page-side scripts bundled, everything else as it is. */
+async function buildApplication(outdir: string) {
+  const shipped = fs
+    .readdirSync(SOURCE, { recursive: true, encoding: 'utf8' })
+    .filter(file => /^(src|build)\/|^\w+\.json$/.test(file) && !/\.test\.ts$/.test(file))
+  const compile = (kind: RegExp, options: object) => {
+    const entryPoints = shipped.filter(file => kind.test(file))
+    return build({ entryPoints, absWorkingDir: SOURCE, outbase: SOURCE, outdir, ...options })
+  }
+  await Promise.all([
+    compile(/^[^.]+(\.worker)?\.ts$/, { format: 'cjs', platform: 'node' }),
+    compile(/\.preload\.ts$/, { format: 'cjs', bundle: true, external: ['electron'] }),
+    compile(/\.page\.tsx?$/, { format: 'iife', bundle: true }),
+  ])
+  for (const file of shipped.filter(file => /\.(html|css|svg|json)$/.test(file)))
+    fs.cpSync(path.join(SOURCE, file), path.join(outdir, file))
+  fs.writeFileSync(path.join(outdir, 'main.js'), MAIN_SCRIPT)
+}
+
+test('a page that did not load is tried again from the network-error page', async () => {
+  const server = http.createServer((_request, response) => {
+    response.setHeader('content-type', 'text/html')
+    response.end('<title>Workspace</title>')
+  })
+  const listen = (port: number) =>
+    new Promise<number>(resolve =>
+      server.listen(port, '127.0.0.1', () => resolve((server.address() as AddressInfo).port)),
+    )
+  const port = await listen(0)
+  await new Promise(resolve => server.close(resolve))
+
+  const offered = await client.evaluate(async (_shell, port) => {
+    const window = openWindow()
+    window.loadURL(`http://127.0.0.1:${port}/`).catch(() => {})
+    return read(window, '网络连接异常', '[typeof neterrorPage.retry, typeof recoveryPage]')
+  }, port)
+  expect(offered).toEqual(['function', 'undefined'])
+
+  await listen(port)
+  const left = await client.evaluate(async ({ BrowserWindow }) => {
+    const [window] = BrowserWindow.getAllWindows()
+    await window!.webContents.executeJavaScript('document.querySelector("button").click()')
+    const left = await read(window!, 'Workspace', 'typeof neterrorPage')
+    window!.destroy()
+    return left
+  })
+  expect(left).toBe('undefined')
+  expect(await takeCalls()).toEqual(['neterror_page_view', 'neterror_refresh_click'])
+  server.close()
+  server.closeAllConnections()
+})
+
+test('each failure page is answered alone', async () => {
+  const own = path.join(folder, 'app', 'src', 'offline-page')
+  const copy = path.join(folder, 'app', 'src', 'recovery.html')
+  fs.cpSync(path.join(own, 'recovery.html'), copy)
+  const preload = path.join(folder, 'ask.js')
+  fs.writeFileSync(
+    preload,
+    `const { contextBridge, ipcRenderer } = require('electron')
+    contextBridge.exposeInMainWorld('ask', name => ipcRenderer.invoke(name, { url: 'http://a.test/' }))`,
+  )
+  const ask = (page: string, ...channels: string[]) =>
+    client.evaluate(
+      async ({ BrowserWindow }, { preload, page, channels }) => {
+        const window = new BrowserWindow({ webPreferences: { preload } })
+        await window.loadFile(page)
+        window.webContents.on('did-start-navigation', ({ url }) => calls.push(url))
+        const answers = await window.webContents.executeJavaScript(
+          `Promise.all(${JSON.stringify(channels)}.map(ask))`,
+        )
+        window.destroy()
+        return answers.map(({ succ }: { succ: boolean }) => succ)
+      },
+      { preload, page, channels },
+    )
+
+  const [retry, reconnect, restart] = ['neterror:retry', 'recovery:reconnect', 'recovery:restart']
+  expect(await ask(copy, retry, reconnect, restart)).toEqual([false, false, false])
+  expect(await ask(path.join(own, 'neterror.html'), reconnect, restart)).toEqual([false, false])
+  expect(await ask(path.join(own, 'recovery.html'), retry)).toEqual([false])
+  expect(await takeCalls()).toEqual([])
+  expect(await ask(path.join(own, 'recovery.html'), restart)).toEqual([true])
+  expect(await takeCalls()).toEqual(['relaunch', 'quit'])
+})
+
+test('a trusted page tells that its workspace came up, and shows the zoom', async () => {
+  const seen = await client.evaluate(async ({ ipcMain, session }) => {
+    const alive = new Promise(resolve => ipcMain.once('whitescreen:child-page-alive', resolve))
+    const pages: Record<string, string> = {
+      'work.orvodesk.test': '<title>Shell</title><iframe src="https://child.test/"></iframe>',
+      'elsewhere.test': '<title>Elsewhere</title><iframe src="https://child.test/"></iframe>',
+      'child.test': `<script>
+        parent.postMessage({ action: 'other' }, '*')
+        parent.postMessage({ action: 'dizevozo_alive' }, '*')
+      </script>`,
+    }
+    const headers = { 'content-type': 'text/html' }
+    session.defaultSession.protocol.handle(
+      'https',
+      ({ url }) => new Response(pages[new URL(url).hostname], { headers }),
+    )
+    const window = openWindow()
+    const seen: unknown[] = []
+    for (const [host, title] of [
+      ['elsewhere.test', 'Elsewhere'],
+      ['work.orvodesk.test', 'Shell'],
+    ]) {
+      await window.loadURL(`https://${host}/vude?vm_id=1`)
+      const hasZoom = 'document.querySelector("#orvodesk-zoom-hud-host") !== null'
+      seen.push(await read(window, title!, hasZoom))
+    }
+    await alive
+    session.defaultSession.protocol.unhandle('https')
+    window.destroy()
+    return seen
+  })
+  expect(seen).toEqual([false, true])
+  expect(await takeCalls()).toEqual(['alive https://child.test'])
+})
+
+test('the loading window shows the latest report, also after a reload', async () => {
+  const seen = await client.evaluate(async () => {
+    const { createStartupLoadingWindow, sendStartupProgress } = startupLoading
+    const window = createStartupLoadingWindow()
+    const seen: unknown[] = []
+    const look = async () =>
+      seen.push(
+        await read(window, '资源准备中', 'document.getElementById("message").textContent'),
+        await read(window, '资源准备中', 'document.documentElement.dataset.platform'),
+      )
+    sendStartupProgress(window, { phase: 'extracting', progress: 40 })
+    const shown = new Promise(resolve => window.once('show', resolve))
+    await look()
+    await shown
+    window.reload()
+    await new Promise(resolve => window.webContents.once('did-finish-load', resolve))
+    await look()
+    window.destroy()
+    seen.push(sendStartupProgress(window, {}), sendStartupProgress(null, {}))
+    return seen
+  })
+  const extracting = '正在准备运行环境，设备性能不同，等待时长会略有差异'
+  expect(seen).toEqual([extracting, process.platform, extracting, process.platform, false, false])
+})
+
+const takeCalls = () => client.evaluate(() => calls.splice(0))

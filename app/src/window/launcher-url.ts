@@ -1,0 +1,29 @@
+/** The first page of a main window when nobody knows a better one. */
+import { deployment } from '../foundation/deployment'
+import { resolveGatewayWsBase, resolveLauncherBaseUrl } from '../foundation/entry-addresses'
+
+export interface LauncherUrlOptions {
+  /** The id under which this computer's core registers with the cloud. */
+  getDeviceId: () => string
+  env?: NodeJS.ProcessEnv
+}
+
+export function buildLauncherUrl({ getDeviceId, env = process.env }: LauncherUrlOptions): string {
+  const entryUrl = resolveLauncherBaseUrl(env)
+  // It only carries login and device binding: there is no gateway to connect to before those.
+  if (isDesktopBootstrapEntry(entryUrl)) return entryUrl
+  const wsBase = resolveGatewayWsBase(env)
+  const isLocalGateway = /^ws:\/\/(127\.0\.0\.1|localhost)/.test(wsBase)
+  const gatewayUrl = isLocalGateway
+    ? wsBase
+    : `${wsBase}?vm_id=${encodeURIComponent(getDeviceId())}`
+  return appendQueryParam(entryUrl, 'gatewayUrl', gatewayUrl)
+}
+
+function isDesktopBootstrapEntry(url: string): boolean {
+  return URL.parse(url)?.hostname === deployment().bootstrapEntryHost
+}
+
+function appendQueryParam(url: string, key: string, value: string): string {
+  return `${url}${url.includes('?') ? '&' : '?'}${key}=${encodeURIComponent(value)}`
+}

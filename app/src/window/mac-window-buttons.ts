@@ -1,0 +1,115 @@
+/**
+ * Small close, minimize and zoom buttons for macOS windows. A native library of the client lays
+ * them out; without it the window works with the buttons as the system makes them.
+ */
+import type { BrowserWindow, WebContents } from 'electron'
+import { resolveBundledNativeLib } from '../foundation/native-library'
+import { errorMessage } from '../lib/coded-error'
+
+export const LIBRARY_NAME = 'liborvo_window_controls.dylib'
+
+/** The system lays the buttons out anew at some moment after an event, and more than once. */
+const RETRY_DELAYS_MS = [0, 50, 150, 500, 1000, 2000]
+
+export interface MacButtonOptions {
+  platform?: NodeJS.Platform
+  arch?: NodeJS.Architecture
+  findLibrary?: typeof resolveBundledNativeLib
+  native?: MacButtonLibrary
+  log?: (line: string) => void
+}
+
+/** The library's two functions; the path counts only for the first call of each. */
+export interface MacButtonLibrary {
+  prepare(libraryPath: string): boolean
+  apply(libraryPath: string, view: bigint): boolean
+}
+
+type MacWindow = Pick<BrowserWindow, 'isDestroyed' | 'getNativeWindowHandle'>
+type MacWindowWithEvents = MacWindow &
+  Pick<BrowserWindow, 'on' | 'once'> & { webContents: Pick<WebContents, 'on'> }
+
+const buttonLibrary: MacButtonLibrary = {
+  prepare: bindOnce('bool orvo_prepare_window_buttons_small()'),
+  apply: bindOnce('bool orvo_set_window_buttons_small(intptr_t)'),
+}
+
+/** Due before each main window is created. */
+export function prepareCompactMacWindowButtons(options: MacButtonOptions = {}): boolean {
+  return callLibrary(options, '预安装', (native, libraryPath) => native.prepare(libraryPath))
+}
+
+export function applyCompactMacWindowButtons(
+  window: MacWindow | null | undefined,
+  options: MacButtonOptions = {},
+): boolean {
+  return callLibrary(options, '应用', (native, libraryPath) => {
+    if (!window || window.isDestroyed()) return false
+    const view = nativeViewPointer(window.getNativeWindowHandle())
+    return view !== null && native.apply(libraryPath, view)
+  })
+}
+
+/** Answers for the first application; more follow whenever the system may have undone it. */
+export function attachCompactMacWindowButtons(
+  window: MacWindowWithEvents,
+  {
+    retryDelaysMs = RETRY_DELAYS_MS,
+    ...options
+  }: MacButtonOptions & { retryDelaysMs?: readonly number[] } = {},
+): boolean {
+  if ((options.platform ?? process.platform) !== 'darwin') return false
+  const apply = () => applyCompactMacWindowButtons(window, options)
+  const applyRepeatedly = () => {
+    for (const delay of retryDelaysMs) setTimeout(apply, delay)
+  }
+
+  const applied = apply()
+  applyRepeatedly()
+  window.once('ready-to-show', applyRepeatedly)
+  window.on('show', applyRepeatedly)
+  window.on('maximize', applyRepeatedly)
+  window.on('unmaximize', applyRepeatedly)
+  window.on('leave-full-screen', applyRepeatedly)
+  window.webContents.on('dom-ready', applyRepeatedly)
+  window.webContents.on('did-finish-load', applyRepeatedly)
+  return applied
+}
+
+/** The window's content view; null when the bytes of its handle hold none. */
+export function nativeViewPointer(handle: Buffer): bigint | null {
+  return (handle.length >= 8 && handle.readBigUInt64LE()) || null
+}
+
+function callLibrary(
+  {
+    platform = process.platform,
+    arch,
+    findLibrary = resolveBundledNativeLib,
+    native = buttonLibrary,
+    log = console.warn,
+  }: MacButtonOptions,
+  step: string,
+  call: (native: MacButtonLibrary, libraryPath: string) => boolean,
+): boolean {
+  if (platform !== 'darwin') return false
+  try {
+    const libraryPath = findLibrary(LIBRARY_NAME, { platform, arch })
+    return libraryPath !== null && call(native, libraryPath)
+  } catch (error) {
+    log(`[window] macOS 紧凑窗口按钮${step}失败: ${errorMessage(error)}`)
+    return false
+  }
+}
+
+/** Holding the function also keeps the library loaded, which the changed windows go on using. */
+function bindOnce<Arguments extends unknown[]>(declaration: string) {
+  let bound: ((...args: Arguments) => boolean) | undefined
+  return (libraryPath: string, ...args: Arguments): boolean => {
+    if (!bound) {
+      const koffi: typeof import('koffi') = require('koffi')
+      bound = koffi.load(libraryPath).func(declaration)
+    }
+    return bound(...args)
+  }
+}

@@ -1,0 +1,139 @@
+/** Makes the windows that show the web workspace, and fixes what the pages in them may do. */
+import path from 'node:path'
+import type { BrowserWindow, BrowserWindowConstructorOptions } from 'electron'
+import { APPLICATION_FOLDER } from '../foundation/application'
+import { attachRendererCrashRecovery } from '../startup/crash-recovery'
+import { registerContextMenu } from './context-menu'
+import { buildLauncherUrl } from './launcher-url'
+import { attachCompactMacWindowButtons, prepareCompactMacWindowButtons } from './mac-window-buttons'
+import { type LocalPreviewNavigations, registerNavigationGuard } from './navigation-guard'
+import { registerOfflineErrorPage } from './offline-error-page'
+import { registerPermissionHandlers } from './permissions'
+import { registerWindowOpenHandler, type WindowOpenOptions } from './window-open'
+import { registerWindowShortcuts, type WindowShortcutOptions } from './window-shortcuts'
+import {
+  MIN_HEIGHT,
+  MIN_WIDTH,
+  readWindowState,
+  resolveInitialWindow,
+  type WindowStateKeeper,
+} from './window-state'
+import { attachWorkPageEntry } from './work-page-entry'
+
+/** Runs before every frame's own scripts, in a world that the pages cannot reach. */
+const BRIDGE_SCRIPT_PATH = path.join(__dirname, 'main-window.preload.js')
+
+export interface MainWindowOptions {
+  electron: Pick<
+    typeof import('electron'),
+    'BrowserWindow' | 'Menu' | 'clipboard' | 'screen' | 'shell' | 'systemPreferences'
+  >
+  userDataFolder: string
+  windowStates: Pick<WindowStateKeeper, 'applyInitialMaximize' | 'attachBoundsPersistence'>
+  isAllowedUrl: (url: string | undefined) => boolean
+  getDeviceId: () => string
+  launcherHosts: readonly string[]
+  globalOverlayWindowOpenResponse?: WindowOpenOptions['globalOverlayWindowOpenResponse']
+  requestOpenInspector?: WindowShortcutOptions['requestOpenInspector']
+  stopWindowDrag?: (window: BrowserWindow) => void
+  platform?: NodeJS.Platform
+}
+
+export interface CreateWindowOptions {
+  show?: boolean
+  localPreviewService?: LocalPreviewNavigations
+}
+
+export function createMainWindowFactory(options: MainWindowOptions) {
+  const { electron, isAllowedUrl, platform = process.platform } = options
+  const { Menu, clipboard, shell } = electron
+  const windowStateFile = path.join(options.userDataFolder, 'window-state.json')
+  const isMac = platform === 'darwin'
+
+  return {
+    /** Without an address the window begins with the launcher page. */
+    createWindow(
+      url?: string | null,
+      { show = true, localPreviewService }: CreateWindowOptions = {},
+    ): BrowserWindow {
+      const target = url || buildLauncherUrl(options)
+      console.log(`[window] createWindow loadURL target=${target}`)
+      const window = openWindow(show)
+      attachRendererCrashRecovery(window, { log: line => console.log(`[window] ${line}`) })
+      installPolicies(window, localPreviewService)
+      window.loadURL(target).catch(() => {
+        // The network-error page takes over; a page that sends itself elsewhere is no failure.
+      })
+      registerWindowShortcuts(window, { ...options, platform })
+      registerContextMenu(window, { Menu, clipboard })
+      return window
+    },
+
+    buildLauncherUrl: () => buildLauncherUrl(options),
+
+    get LAUNCHER_URL() {
+      return buildLauncherUrl(options)
+    },
+  }
+
+  /** Where the user left the last one, with its place kept from now on. */
+  function openWindow(show: boolean): BrowserWindow {
+    const workAreas = electron.screen.getAllDisplays().map(display => display.workArea)
+    const { isMaximized, ...bounds } = resolveInitialWindow(
+      readWindowState(windowStateFile),
+      workAreas,
+    )
+    if (isMac) prepareCompactMacWindowButtons()
+    const window = new electron.BrowserWindow({ ...bounds, ...windowOptions(show) })
+    if (isMac) attachCompactMacWindowButtons(window)
+    options.windowStates.applyInitialMaximize(window, { isMaximized, show })
+    options.windowStates.attachBoundsPersistence(window, { filePath: windowStateFile })
+    return window
+  }
+
+  function windowOptions(show: boolean): BrowserWindowConstructorOptions {
+    return {
+      minWidth: MIN_WIDTH,
+      minHeight: MIN_HEIGHT,
+      show,
+      skipTaskbar: platform === 'win32' && !show,
+      icon: path.join(APPLICATION_FOLDER, 'build', platform === 'win32' ? 'icon.ico' : 'icon.png'),
+      // Elsewhere the page draws the title bar and its buttons.
+      ...(isMac
+        ? { titleBarStyle: 'hidden', trafficLightPosition: { x: 9, y: 12 } }
+        : { frame: false }),
+      webPreferences: {
+        preload: BRIDGE_SCRIPT_PATH,
+        nodeIntegrationInSubFrames: true, // gives child frames the bridge script, not Node.js
+        contextIsolation: true,
+        sandbox: false, // the bridge script itself uses Node.js modules
+        // A space of its own for a video's full screen would animate and pause the video.
+        disableHtmlFullscreenWindowResize: isMac,
+      },
+    }
+  }
+
+  /** In this order: the work page entry must see what the guard has cancelled. */
+  function installPolicies(window: BrowserWindow, localPreviewService?: LocalPreviewNavigations) {
+    registerOfflineErrorPage(window)
+    registerNavigationGuard(window, { isAllowedUrl, localPreviewService })
+    attachWorkPageEntry(window.webContents, options)
+    registerPermissionHandlers(window, {
+      isAllowedUrl,
+      askForMicrophone: isMac
+        ? () => electron.systemPreferences.askForMediaAccess('microphone')
+        : undefined,
+    })
+    registerWindowOpenHandler(window, { ...options, shell })
+    if (platform === 'linux') fixFramelessDragStuck(window)
+  }
+
+  /** The page that drags the window may miss the release of the mouse. */
+  function fixFramelessDragStuck(window: BrowserWindow) {
+    const stop = () => options.stopWindowDrag?.(window)
+    window.on('blur', stop)
+    window.webContents.on('input-event', (_event, input) => {
+      if (input.type === 'mouseUp') stop()
+    })
+  }
+}

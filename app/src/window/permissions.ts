@@ -1,0 +1,61 @@
+/** Which pages may use the camera, the clipboard and other powers of the browser, judged by the frame that asks. */
+import type { BrowserWindow, WebContents } from 'electron'
+import { allFrames } from '../lib/frames'
+import { isLocalPreviewRequestUrl } from '../local-preview/preview-urls'
+
+/** They reach no private device, so that videos of other hosts may fill the screen too. */
+const GRANTED_UI_PERMISSIONS = ['fullscreen', 'pointerLock']
+
+export interface PermissionOptions {
+  isAllowedUrl: (url: string | undefined) => boolean
+  /** Only where the system keeps its own list of programs that may listen. */
+  askForMicrophone?: () => Promise<unknown>
+}
+
+export interface PermissionRequester {
+  /** The page that asks; null for workers and some child frames. */
+  contents: WebContents | null
+  url: string | undefined
+  isMainFrame: boolean
+}
+
+/** Windows share their session, where the last handlers count: they know nothing of this window but its session. */
+export function registerPermissionHandlers(
+  window: BrowserWindow,
+  { isAllowedUrl, askForMicrophone }: PermissionOptions,
+) {
+  const { session } = window.webContents
+  let hasAskedForMicrophone = false
+
+  session.setPermissionRequestHandler((contents, permission, answer, details) => {
+    const { requestingUrl: url, isMainFrame } = details
+    const isAllowed = isPermissionAllowed(permission, { contents, url, isMainFrame }, isAllowedUrl)
+    if (isAllowed && permission === 'media') askSystemOnce()
+    answer(isAllowed)
+  })
+  session.setPermissionCheckHandler((contents, permission, url, { isMainFrame }) =>
+    isPermissionAllowed(permission, { contents, url, isMainFrame }, isAllowedUrl),
+  )
+
+  function askSystemOnce() {
+    if (hasAskedForMicrophone) return
+    hasAskedForMicrophone = true
+    askForMicrophone?.().catch(() => {
+      // The page then finds no microphone and says so itself.
+    })
+  }
+}
+
+export function isPermissionAllowed(
+  permission: string,
+  { contents, url, isMainFrame }: PermissionRequester,
+  isAllowedUrl: PermissionOptions['isAllowedUrl'],
+): boolean {
+  // Sandboxed and local content may not even cover the window's own page.
+  if (url === 'null' || isLocalPreviewRequestUrl(url) || (!url && !isMainFrame)) return false
+  return GRANTED_UI_PERMISSIONS.includes(permission) || isAllowedUrl(url || topUrl(contents))
+}
+
+function topUrl(contents: WebContents | null): string | undefined {
+  return allFrames(contents)[0]?.url
+}

@@ -1,0 +1,37 @@
+import { expect, test } from 'vitest'
+import { Menu } from './menus.ts'
+import { screen } from './screen.ts'
+
+test('displays are plugged in, changed and found by place', () => {
+  const left = { id: 1, bounds: { x: 0, y: 0, width: 1000, height: 800 } }
+  const right = { id: 2, bounds: { x: 1000, y: 0, width: 1000, height: 800 }, scaleFactor: 2 }
+  const events: unknown[] = []
+  for (const name of ['display-added', 'display-removed', 'display-metrics-changed'])
+    screen.on(name, (_event, display, changed) => events.push([name, display.id, changed]))
+
+  screen.setDisplays([left, right])
+  expect(screen.getDisplayNearestPoint({ x: 5000, y: 10 }).id).toBe(2)
+  expect(screen.getDisplayMatching({ x: 800, y: 0, width: 300, height: 10 }).id).toBe(1)
+  expect(screen.getDisplayMatching({ x: 800, y: 0, width: 500, height: 10 }).id).toBe(2)
+  expect(screen.dipToScreenPoint({ x: 1100, y: 10 })).toEqual({ x: 2200, y: 20 })
+  screen.setDisplays([left])
+  expect(events).toEqual([
+    ['display-metrics-changed', 1, ['bounds', 'workArea']],
+    ['display-added', 2, undefined],
+    ['display-removed', 2, undefined],
+  ])
+})
+
+test('menu items are found and clicked at any depth', () => {
+  const clicked: string[] = []
+  const click = ({ label, checked }: { label: string; checked: boolean }) =>
+    clicked.push(`${label} ${checked}`)
+  const menu = Menu.buildFromTemplate([
+    { type: 'separator' },
+    { label: 'More', submenu: [{ id: 'sound', type: 'checkbox', label: 'Sound', click }] },
+  ])
+  const item = menu.getMenuItemById('sound')
+  item?.click()
+  item?.click()
+  expect(clicked).toEqual(['Sound true', 'Sound false'])
+})

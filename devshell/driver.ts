@@ -1,0 +1,95 @@
+/** Starts a client in the layer for a test and steers it: a function sent there runs in its main process. */
+import { type ChildProcess, fork } from 'node:child_process'
+import { once } from 'node:events'
+import path from 'node:path'
+
+const REGISTER = path.join(import.meta.dirname, 'register.cjs')
+
+export interface ClientOptions {
+  args?: string[]
+  /** The home folder, and with it all that the client keeps. */
+  home: string
+  env?: NodeJS.ProcessEnv
+}
+
+export interface Client {
+  process: ChildProcess
+  /** Everything that the client has written so far. */
+  output(): string
+  /** Waits until the client has written it. */
+  written(text: string): Promise<void>
+  /** The exit code, or the name of the signal that ended the client. */
+  ended: Promise<number | string>
+  /** Ends it without asking anybody, and its browser with it. */
+  stop(): Promise<void>
+  /** The function goes over as text: it may use its two arguments and what is global, nothing else. */
+  evaluate<Argument, Value>(
+    run: (electron: DrivenShell, argument: Argument) => Value,
+    argument?: Argument,
+  ): Promise<Awaited<Value>>
+}
+
+type DrivenShell = typeof import('electron/main') & {
+  pictureOf(window: import('electron').BrowserWindow): Promise<Buffer>
+}
+
+export function startClient(script: string, { args = [], home, env }: ClientOptions): Client {
+  const child = fork(script, args, {
+    execArgv: ['--require', REGISTER],
+    env: { ...process.env, HOME: home, XDG_CONFIG_HOME: '', ...env },
+    serialization: 'advanced',
+    silent: true,
+  })
+  const answers = new Map<number, PromiseWithResolvers<never>>()
+  let lastId = 0
+  let output = ''
+  for (const stream of [child.stdout!, child.stderr!])
+    stream.setEncoding('utf8').on('data', text => {
+      output += text
+      child.emit('output')
+    })
+
+  child.on('message', ({ id, value, error }: { id: number; value: never; error?: string }) => {
+    if (error === undefined) answers.get(id)?.resolve(value)
+    else answers.get(id)?.reject(new Error(error))
+    answers.delete(id)
+  })
+
+  // Its streams stay open as long as a program lives that it has started anew.
+  const ended = Promise.all([
+    once(child, 'exit'),
+    once(child.stdout!, 'close'),
+    once(child.stderr!, 'close'),
+  ]).then(([[code, signal]]) => {
+    for (const { reject } of answers.values()) reject(new Error(`The client ended:\n${output}`))
+    return code ?? signal
+  })
+
+  const evaluate: Client['evaluate'] = (run, argument) => {
+    const id = ++lastId
+    const answer = Promise.withResolvers<never>()
+    answers.set(id, answer)
+    child.send({ id, code: run.toString(), argument }, error => error && answer.reject(error))
+    return answer.promise
+  }
+
+  return {
+    process: child,
+    ended,
+    async stop() {
+      const deadline = setTimeout(() => child.kill('SIGKILL'), 5000)
+      if (child.connected) evaluate(({ app }) => app.exit()).catch(() => {})
+      await ended
+      clearTimeout(deadline)
+    },
+    output: () => output,
+    async written(text) {
+      while (!output.includes(text)) {
+        const next = once(child, 'output')
+        const more = await Promise.race([next, ended.then(() => undefined)])
+        if (!more && !output.includes(text)) throw new Error(`Not written: ${text}\n${output}`)
+      }
+    },
+    evaluate,
+  }
+}

@@ -1,0 +1,206 @@
+/**
+ * The renderer half of the shell, in the world of the preload scripts: what they get for `electron`, and the page's end
+ * of all messages. Sent into every frame as text: it uses nothing from outside but its argument.
+ */
+import type { IpcRendererEvent } from 'electron'
+import type { createBridge } from './page-world.ts'
+import type { createWire } from './wire.ts'
+
+export interface PreloadWorldOptions {
+  createBridge: typeof createBridge
+  createWire: typeof createWire
+  greeting: string
+  /** Blocks until the layer gives the answer to the question with this id. */
+  waitFor: (id: string) => unknown
+  process: object
+  /** Whether the preload scripts run in child frames too. */
+  inSubFrames: boolean
+}
+
+type Listener = (event: IpcRendererEvent, ...args: unknown[]) => void
+type PreloadScript = (...scope: unknown[]) => void
+
+/** What it returns is `devshell` in that world, for the main process and for the wrappers of the preload scripts. */
+export function preloadWorld(options: PreloadWorldOptions) {
+  const { toText, fromText } = options.createWire()
+  const isTop = window === window.top
+  const { devshellTell } = window as unknown as { devshellTell(text: string): void }
+
+  /** Each kind of message has its place in page-messages.ts. */
+  const tell = (kind: string, ...args: unknown[]) => devshellTell(JSON.stringify([kind, ...args]))
+
+  /** Blocks the page meanwhile, as in the shell. */
+  function ask(kind: string, ...args: unknown[]): unknown {
+    const id = String(Math.random())
+    tell('ask', id, kind, ...args)
+    return options.waitFor(id)
+  }
+
+  const node = new EventTarget()
+  dispatchEvent(new MouseEvent(options.greeting, { relatedTarget: node }))
+  const toPage = options.createBridge({
+    node,
+    from: 'preload',
+    to: 'page',
+    serve: (kind, ...args) => (kind === 'close' ? tell('close') : ask('may open', ...args)),
+  })
+
+  const listeners = new Map<string, Listener[]>()
+  const originals = new WeakMap<Listener, Listener>() // of those that listen once
+  const styles = new Map<string, CSSStyleSheet>()
+  const replies = new Map<number, PromiseWithResolvers<unknown>>()
+  let lastCall = 0
+
+  function on(channel: string, listener: Listener) {
+    listeners.set(channel, [...(listeners.get(channel) ?? []), listener])
+    return ipcRenderer
+  }
+
+  function off(channel: string, listener: Listener) {
+    const known = listeners.get(channel) ?? []
+    const index = known.findIndex(each => each === listener || originals.get(each) === listener)
+    if (index >= 0) listeners.set(channel, known.toSpliced(index, 1))
+    return ipcRenderer
+  }
+
+  const ipcRenderer: object = withClearGaps('ipcRenderer', {
+    on,
+    off,
+    addListener: on,
+    removeListener: off,
+    once(channel: string, listener: Listener) {
+      const wrapper: Listener = (...args) => {
+        off(channel, wrapper)
+        listener(...args)
+      }
+      originals.set(wrapper, listener)
+      return on(channel, wrapper)
+    },
+    removeAllListeners(channel: string) {
+      listeners.delete(channel)
+      return ipcRenderer
+    },
+    send: (channel: string, ...args: unknown[]) => tell('send', channel, toText(args)),
+    sendSync: (channel: string, ...args: unknown[]) =>
+      fromText(ask('send', channel, toText(args)) as string),
+    invoke(channel: string, ...args: unknown[]) {
+      const reply = Promise.withResolvers<unknown>()
+      replies.set(++lastCall, reply)
+      tell('invoke', channel, toText(args), lastCall)
+      return reply.promise
+    },
+  })
+
+  const electron = withClearGaps('electron', {
+    ipcRenderer,
+    contextBridge: withClearGaps('contextBridge', {
+      exposeInMainWorld: (name: string, api: unknown) => void toPage('expose', name, api),
+      executeInMainWorld({ func, args = [] }: { func: unknown; args?: unknown[] }) {
+        const id = String(Math.random())
+        tell('compile', id, String(func)) // the page's security policy may forbid to do that here
+        return toPage('run', id, args)
+      },
+    }),
+    webUtils: withClearGaps('webUtils', { getPathForFile }),
+  })
+
+  /** Only the layer knows the path. It looks at the variables here while the page is paused. */
+  function getPathForFile(file: File): string {
+    const question = { file, path: '' }
+    // biome-ignore lint/suspicious/noDebugger: the pause is the point
+    debugger
+    return question.path
+  }
+
+  /** As in unavailable.ts. */
+  function withClearGaps<T extends object>(name: string, members: T): T {
+    return new Proxy(members, {
+      get(target, key) {
+        if (key in target || typeof key === 'symbol' || key === 'then')
+          return Reflect.get(target, key)
+        throw new Error(`not available in devshell: ${name}.${key}`)
+      },
+    })
+  }
+
+  function watchTitle() {
+    let last = ''
+    const tellTitle = () => {
+      if (document.title === last) return
+      last = document.title
+      tell('title', last)
+    }
+    const everything = { subtree: true, childList: true, characterData: true }
+    new MutationObserver(tellTitle).observe(document, everything)
+  }
+
+  function tellContextMenu(event: MouseEvent) {
+    if (event.defaultPrevented) return
+    const target = event.composedPath()[0] as HTMLElement
+    const link = target.closest<HTMLAnchorElement>('a[href]')
+    const isEditable = target.isContentEditable || target.matches('input, textarea')
+    const selectionText = String(getSelection())
+    tell('context menu', {
+      x: event.screenX - screenX,
+      y: event.screenY - screenY,
+      linkURL: link?.href ?? '',
+      linkText: link?.textContent ?? '',
+      srcURL: (target as HTMLImageElement).currentSrc ?? '',
+      mediaType: target.matches('img') ? 'image' : 'none',
+      isEditable,
+      selectionText,
+      editFlags: {
+        canCut: isEditable && selectionText !== '',
+        canCopy: selectionText !== '',
+        canPaste: isEditable,
+        canSelectAll: true,
+      },
+    })
+  }
+
+  // Once every listener of the page has had its say.
+  addEventListener('contextmenu', event => setTimeout(tellContextMenu, 0, event))
+  if (isTop) watchTitle()
+
+  return {
+    run(file: string, script: PreloadScript) {
+      if (!isTop && !options.inSubFrames) return
+      const module = { exports: {} }
+      const process = { ...options.process, isMainFrame: isTop }
+      const require = (name: string) => {
+        if (/^electron(\/renderer)?$/.test(name)) return electron
+        throw new Error(`not available in devshell: require('${name}') in a preload script`)
+      }
+      try {
+        script(require, module, module.exports, process, window)
+      } catch (error) {
+        console.error(`Unable to load preload script: ${file}\n${error}`)
+        tell('preload error', file, toText(error))
+      }
+    },
+
+    receive(channel: string, args: string) {
+      const event = { sender: ipcRenderer, ports: [] } as unknown as IpcRendererEvent
+      for (const listener of listeners.get(channel) ?? [])
+        listener(event, ...(fromText(args) as unknown[]))
+    },
+
+    addStyle(key: string, text: string) {
+      const style = new CSSStyleSheet()
+      style.replaceSync(text)
+      styles.set(key, style)
+      document.adoptedStyleSheets.push(style) // which no security policy forbids
+    },
+    removeStyle(key: string) {
+      const kept = document.adoptedStyleSheets.filter(style => style !== styles.get(key))
+      document.adoptedStyleSheets = kept
+    },
+
+    settle(call: number, value: string | null, error: string) {
+      const reply = replies.get(call)
+      replies.delete(call)
+      if (value === null) reply?.reject(new Error(error))
+      else reply?.resolve(fromText(value))
+    },
+  }
+}

@@ -1,0 +1,69 @@
+/** How values cross between the main process and a page: as text, cloned as by the shell, but for cycles. */
+
+type Kind = [pack: (value: never) => unknown, unpack: (data: never) => unknown]
+
+/** Also sent into pages as text: it uses nothing from outside. */
+export function createWire() {
+  const kinds: Record<string, Kind> = {
+    Undefined: [() => null, () => undefined],
+    Number: [String, Number], // those that JSON does not know
+    BigInt: [String, BigInt],
+    Date: [(date: Date) => date.getTime(), (time: number) => new Date(time)],
+    RegExp: [
+      ({ source, flags }: RegExp) => [source, flags],
+      ([source, flags]: [string, string]) => new RegExp(source, flags),
+    ],
+    Error: [
+      ({ name, message, stack }: Error) => ({ name, message, stack }),
+      ({ message, ...rest }: Error) => Object.assign(new Error(message), rest),
+    ],
+    Array: [(list: unknown[]) => list.map(pack), (list: unknown[]) => list.map(unpack)],
+    Object: [
+      (object: object) => Object.entries(object).map(([name, value]) => [name, pack(value)]),
+      (list: [string, unknown][]) =>
+        Object.fromEntries(list.map(([name, data]) => [name, unpack(data)])),
+    ],
+    Map: [(map: Map<unknown, unknown>) => pack([...map]), data => new Map(unpack(data) as [])],
+    Set: [(set: Set<unknown>) => pack([...set]), data => new Set(unpack(data) as [])],
+    ArrayBuffer: [
+      (buffer: ArrayBuffer) => toBase64(new Uint8Array(buffer)),
+      (text: string) => fromBase64(text).buffer,
+    ],
+  }
+
+  function pack(value: unknown): unknown {
+    if (value === null || typeof value === 'string' || typeof value === 'boolean') return value
+    if (Number.isFinite(value)) return value
+    const name = Object.prototype.toString.call(value).slice(8, -1)
+    if (ArrayBuffer.isView(value))
+      return [name, toBase64(new Uint8Array(value.buffer, value.byteOffset, value.byteLength))]
+    if (!kinds[name]) throw new Error('An object could not be cloned.')
+    return [name, kinds[name][0](value as never)]
+  }
+
+  function unpack(data: unknown): unknown {
+    if (!Array.isArray(data)) return data
+    const [name, packed] = data
+    if (kinds[name]) return kinds[name][1](packed as never)
+    const View = globalThis[name as 'Uint8Array']
+    return new View(fromBase64(packed).buffer)
+  }
+
+  // Pages have these as methods of the array, which Node.js does not know yet.
+  function toBase64(bytes: Uint8Array): string {
+    const { buffer, byteOffset, byteLength } = bytes
+    if (!globalThis.Buffer) return (bytes as unknown as { toBase64(): string }).toBase64()
+    return Buffer.from(buffer, byteOffset, byteLength).toString('base64')
+  }
+  function fromBase64(text: string): Uint8Array {
+    if (globalThis.Buffer) return new Uint8Array(Buffer.from(text, 'base64'))
+    return (Uint8Array as unknown as { fromBase64(text: string): Uint8Array }).fromBase64(text)
+  }
+
+  return {
+    toText: (value: unknown) => JSON.stringify(pack(value)),
+    fromText: (text: string) => unpack(JSON.parse(text)),
+  }
+}
+
+export const { toText, fromText } = createWire()
