@@ -23,11 +23,15 @@ export function browser(): Promise<Chromium> {
 async function start(): Promise<Chromium> {
   const profileFolder = path.join(getPath('sessionData'), 'Chromium')
   await endOfEarlierBrowser(profileFolder)
-  return startChromium({
+  const chromium = startChromium({
     profileFolder,
     headless: isHeadless(),
     switches: [...SHELL_SWITCHES, ...chromiumSwitches().map(keepRelayReachable)],
   })
+  await chromium.send('Browser.getVersion').catch(cause => {
+    throw new Error(`Chromium did not start, or another one uses ${profileFolder}`, { cause })
+  })
+  return chromium
 }
 
 /** That of a killed client needs a moment to end, and two cannot share a profile. */

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { Menu } from './menus.ts'
+import { nativeImage } from './native-image.ts'
 import { screen } from './screen.ts'
 
 test('displays are plugged in, changed and found by place', () => {
@@ -34,4 +35,15 @@ test('menu items are found and clicked at any depth', () => {
   item?.click()
   item?.click()
   expect(clicked).toEqual(['Sound true', 'Sound false'])
+})
+
+test('a picture tells its size, also in another one', () => {
+  const png = Buffer.alloc(24)
+  png.write('89504e470d0a1a0a', 'hex')
+  png.writeUInt32BE(64, 16)
+  png.writeUInt32BE(32, 20)
+  const image = nativeImage.createFromBuffer(png, { scaleFactor: 2 })
+  expect(image.getSize(2)).toEqual({ width: 32, height: 16 })
+  expect(image.resize({ height: 8 }).getSize()).toEqual({ width: 16, height: 8 })
+  expect(nativeImage.createFromPath('/missing.png').isEmpty()).toBe(true)
 })

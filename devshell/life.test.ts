@@ -1,7 +1,7 @@
 import fs from 'node:fs'
 import { describe, expect, test, vi } from 'vitest'
 import type { Client } from './driver.ts'
-import { startScript } from './fixture.ts'
+import { createHome, startScript } from './fixture.ts'
 
 const LOG_LIFE = `
   for (const name of ['ready', 'before-quit', 'will-quit', 'quit']) app.on(name, () => log(name))`
@@ -58,7 +58,7 @@ test('a second signal ends a client that does not want to quit', async () => {
   const client = startScript(
     `app.on('before-quit', event => { event.preventDefault(); log('no') })`,
   )
-  await browserStarted(client)
+  await browserOf(client)
   client.process.kill('SIGINT')
   await client.written('no')
   client.process.kill('SIGINT')
@@ -76,15 +76,16 @@ test('starts anew after its end, and the driver goes on with the new program', a
   expect(await client.evaluate(() => process.pid)).not.toBe(first)
 })
 
-test('a killed client takes its browser with it', async () => {
-  const client = startScript('')
-  await browserStarted(client)
-  const { pid } = client.process
-  const [browser] = fs.readFileSync(`/proc/${pid}/task/${pid}/children`, 'utf8').split(' ')
-  const commandLine = () => readIfThere(`/proc/${browser}/cmdline`)
-  expect(commandLine()).toContain('--remote-debugging-pipe')
-  client.process.kill('SIGKILL')
-  await vi.waitFor(() => expect(commandLine()).toBe(''), 5000)
+test('neither the client nor its browser lives on alone', async () => {
+  const home = createHome()
+  const first = startScript('', { home })
+  const browser = await browserOf(first)
+  first.process.kill('SIGKILL')
+  await vi.waitFor(() => expect(commandLineOf(browser)).toBe(''), 5000)
+
+  const second = startScript('', { home })
+  process.kill(await browserOf(second))
+  expect(await second.ended).toBe(1)
 })
 
 test('says what is not there when it is used, and not before', async () => {
@@ -95,9 +96,16 @@ test('says what is not there when it is used, and not before', async () => {
   await expect(ask).rejects.toThrow('not available in devshell: app.getGPUInfo')
 })
 
-const browserStarted = (client: Client) =>
-  client.evaluate(({ session }) => session.defaultSession.cookies.get({}))
+/** The process that the client has started; it runs then. */
+async function browserOf(client: Client): Promise<number> {
+  await client.evaluate(({ session }) => session.defaultSession.cookies.get({}))
+  const { pid } = client.process
+  const children = fs.readFileSync(`/proc/${pid}/task/${pid}/children`, 'utf8').split(' ')
+  return Number(children.find(child => commandLineOf(child).includes('--remote-debugging-pipe')))
+}
 
-function readIfThere(file: string): string {
+/** Empty once the process has ended. */
+function commandLineOf(pid: number | string): string {
+  const file = `/proc/${pid}/cmdline`
   return fs.existsSync(file) ? fs.readFileSync(file, 'utf8') : ''
 }

@@ -39,8 +39,16 @@ export function createLife(events: EventEmitter) {
     fs.mkdirSync(getPath('userData'), { recursive: true })
     ready = true
     readiness.resolve()
-    if (!leaving) browser().catch(endWithoutBrowser)
+    if (!leaving) liveWithBrowser().catch(endWithoutBrowser)
     events.emit('ready', createAppEvent(), {})
+  }
+
+  /** The shell and its browser are one program: neither can go on alone. */
+  async function liveWithBrowser() {
+    const chromium = await browser()
+    chromium.process.once('exit', () => {
+      if (!quitting) endWithoutBrowser(new Error('Chromium has ended unexpectedly'))
+    })
   }
 
   /** Whether the listeners let it happen. */

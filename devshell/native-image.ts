@@ -3,15 +3,17 @@ import fs from 'node:fs'
 import type { AddRepresentationOptions, NativeImage, Size } from 'electron'
 import { withClearGaps } from './unavailable.ts'
 
-function createImage(file: Buffer = Buffer.alloc(0), scaleFactor = 1): NativeImage {
+/** A picture in another size keeps its file and only says the new one: whoever draws it has to scale it. */
+function createImage(file: Buffer = Buffer.alloc(0), scaleFactor = 1, resized?: Size): NativeImage {
   const files = new Map(file.length ? [[scaleFactor, file]] : [])
   const fileFor = (factor = 1) =>
     files.get(factor) ?? files.values().next().value ?? Buffer.alloc(0)
+  const getSize = (factor?: number) => resized ?? sizeOf(fileFor(factor), factor)
   let template = false
   const members = {
     isEmpty: () => files.size === 0,
     getScaleFactors: () => [...files.keys()],
-    getSize: factor => sizeOf(fileFor(factor), factor),
+    getSize,
     toPNG: options => fileFor(options?.scaleFactor),
     toDataURL: options =>
       `data:image/png;base64,${fileFor(options?.scaleFactor).toString('base64')}`,
@@ -23,10 +25,16 @@ function createImage(file: Buffer = Buffer.alloc(0), scaleFactor = 1): NativeIma
       template = option
     },
     isTemplateImage: () => template,
-    /** A picture in another size is this layer's to draw: whoever shows it scales it. */
-    resize: () => createImage(fileFor()),
+    resize({ width, height }) {
+      const size = getSize()
+      const factor = width ? width / size.width : height ? height / size.height : 1
+      return createImage(fileFor(), 1, {
+        width: width ?? Math.round(size.width * factor),
+        height: height ?? Math.round(size.height * factor),
+      })
+    },
   } satisfies Partial<NativeImage>
-  return withClearGaps('NativeImage', members)
+  return withClearGaps('NativeImage', members) as NativeImage
 }
 
 export const nativeImage = withClearGaps('nativeImage', {

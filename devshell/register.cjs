@@ -1,5 +1,5 @@
 /**
- * Lets a built client run without the shell's program: `node --require devshell/register.cjs SCRIPT ARGS`.
+ * Lets a built client run without the shell's program: `node --require ./devshell/register.cjs SCRIPT ARGS`.
  * A client that ends before it asks for `electron` pays for nothing but this file.
  */
 const { enableCompileCache, registerHooks } = require('node:module')

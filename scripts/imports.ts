@@ -33,7 +33,7 @@ export function findForbiddenImports(graph: Graph): string[] {
 function whyForbidden(graph: Graph, file: string, target: string): string | undefined {
   const from = subsystemOf(file)
   const to = subsystemOf(target)
-  if (from === to || from === 'root') return
+  if (from === to || from === 'root' || target.endsWith('.json')) return
   if (to === 'root') return 'only the entry and the composition root may know the composition root'
   if (from === 'lib') return 'lib knows nothing of the client'
   if (to === 'lib' || to === 'foundation') return

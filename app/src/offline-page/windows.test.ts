@@ -207,11 +207,11 @@ test('the loading window shows the latest report, also after a reload', async ()
         await read(window, '资源准备中', 'document.documentElement.dataset.platform'),
       )
     sendStartupProgress(window, { phase: 'extracting', progress: 40 })
-    const shown = new Promise(resolve => window.once('show', resolve))
+    const shown = new Promise<void>(resolve => window.once('show', () => resolve()))
     await look()
     await shown
     window.reload()
-    await new Promise(resolve => window.webContents.once('did-finish-load', resolve))
+    await new Promise<void>(resolve => window.webContents.once('did-finish-load', () => resolve()))
     await look()
     window.destroy()
     seen.push(sendStartupProgress(window, {}), sendStartupProgress(null, {}))

@@ -25,8 +25,7 @@ let sessionId: string
 beforeAll(async () => {
   await new Promise<void>(resolve => server.listen(0, '127.0.0.1', resolve))
   chromium = startChromium({ profileFolder, headless: true, switches: [] })
-  const { targetInfos } = await chromium.send('Target.getTargets')
-  const { targetId } = targetInfos.find(({ type }: { type: string }) => type === 'page')
+  const { targetId } = await chromium.send('Target.createTarget', { url: 'about:blank' })
   ;({ sessionId } = await chromium.send('Target.attachToTarget', { targetId, flatten: true }))
   await chromium.send('Page.enable', {}, sessionId)
   await chromium.send('Runtime.enable', {}, sessionId)

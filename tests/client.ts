@@ -1,0 +1,46 @@
+/** The built client, opened on the sample workspace, with a home of its own that goes when the test ends. */
+import fs from 'node:fs'
+import os from 'node:os'
+import path from 'node:path'
+import { onTestFinished } from 'vitest'
+import { endOfEarlierBrowser } from '../devshell/browser.ts'
+import { type Client, startClient } from '../devshell/driver.ts'
+import { startSandboxService } from '../sandbox/service.ts'
+
+const APPLICATION = path.join(import.meta.dirname, '..', 'dist', 'index.js')
+
+export type Workspace = Awaited<ReturnType<typeof openWorkspace>>
+
+/** The sample service, and clients that find it; each `open` is one start of the same installation. */
+export async function openWorkspace(behaviour?: Parameters<typeof startSandboxService>[0]) {
+  const service = await startSandboxService(behaviour)
+  const home = fs.mkdtempSync(path.join(os.tmpdir(), 'orvodesk-'))
+  const userData = path.join(home, 'user-data')
+  onTestFinished(async () => {
+    await endOfEarlierBrowser(path.join(userData, 'Chromium'))
+    await service.close()
+    fs.rmSync(home, { recursive: true, force: true })
+  })
+
+  return {
+    ...service,
+    home,
+    userData,
+    stateFolder: path.join(home, '.orvodesk'),
+
+    open({ args = [], env = {} }: { args?: string[]; env?: NodeJS.ProcessEnv } = {}): Client {
+      const client = startClient(APPLICATION, {
+        home,
+        args: [
+          `--host-resolver-rules=${service.hostRules}`,
+          `--ignore-certificate-errors-spki-list=${service.fingerprint}`,
+          `--orvodesk-user-data-dir=${userData}`,
+          ...args,
+        ],
+        env: { ORVODESK_CREDENTIAL_KEY: '5a'.repeat(32), ...env },
+      })
+      onTestFinished(client.stop)
+      return client
+    },
+  }
+}
