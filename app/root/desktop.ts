@@ -9,11 +9,14 @@ import { CLIENT_VERSION, PACKAGE_VERSION } from '../src/foundation/version'
 import { errorMessage, publicErrorCode } from '../src/lib/coded-error'
 import { createMessageHandlers } from '../src/lib/message-handlers'
 import { answerFailurePages } from '../src/offline-page/recovery'
-import { createAccountApi } from '../src/startup/account-api'
-import { resolveStartupUrl, shouldForceParentForLocalTest } from '../src/startup/fast-path'
+import { createAccountApi } from '../src/startup/first-page/account-api'
+import {
+  resolveStartupUrl,
+  shouldForceParentForLocalTest,
+} from '../src/startup/first-page/fast-path'
 import { TIMELINE_CAP_MS } from '../src/startup/timeline'
 import { installMacApplicationMenu } from '../src/window/application-menu'
-import { refreshMacDockName } from '../src/window/mac-dock-name'
+import { refreshMacDockName } from '../src/window/system/mac-dock-name'
 import type { Client } from './bootstrap'
 import { createNotices, type Notices } from './notices'
 import { createWindows, type Windows } from './windows'
@@ -115,8 +118,7 @@ function answerPages(client: Client, windows: Windows, notices: Notices) {
   answerFailurePages({
     handlers,
     BrowserWindow: electron.BrowserWindow,
-    relaunch: () => app.relaunch(),
-    requestAppQuit: client.quitGate.requestQuit,
+    requestRestart: client.quit.requestRestart,
     log: record => client.sls.logPending({ ...record }),
   })
   handlers.listen(

@@ -5,17 +5,17 @@ import type { Statistic } from '../src/foundation/telemetry/statistics'
 import { describeWindowState } from '../src/lib/window-description'
 import { attachCloseToTray } from '../src/notify/tray/close-to-tray'
 import { reconnectApplication, showRecoveryPage } from '../src/offline-page/recovery'
-import { probeWhiteScreen } from '../src/startup/content-probe'
-import { attachDirectStartupRecovery } from '../src/startup/content-recovery'
-import type { createCoreReadyReloader } from '../src/startup/core-ready'
 import type { createStartupEventLoopMonitor } from '../src/startup/loop-monitor'
 import { collectNavigationTiming } from '../src/startup/navigation-timing'
-import type { StartupTimeline } from '../src/startup/timeline'
+import { probeWhiteScreen } from '../src/startup/recovery/content-probe'
+import { attachDirectStartupRecovery } from '../src/startup/recovery/content-recovery'
+import type { createCoreReadyReloader } from '../src/startup/recovery/core-ready'
 import {
   CHILD_HANDSHAKE_TIMEOUT_MS,
   WATCHDOG_MS,
   type WhitescreenProbe,
-} from '../src/startup/whitescreen-probe'
+} from '../src/startup/recovery/whitescreen-probe'
+import type { StartupTimeline } from '../src/startup/timeline'
 import type { createMainWindowFactory } from '../src/window/main-window'
 import type { WindowStateKeeper } from '../src/window/window-state'
 

@@ -1,6 +1,7 @@
 /** How the client calls the user, and the tray icon through which the user calls the client. */
 import path from 'node:path'
 import electron, { type BrowserWindow, net } from 'electron'
+import { resolvePath } from '../index'
 import { broadcastOpenUrlCallback } from '../src/bridge/open-url-callback'
 import { APPLICATION_ID } from '../src/foundation/application'
 import { createProductAnalytics } from '../src/foundation/telemetry/product-analytics'
@@ -89,7 +90,11 @@ export function createNotices(client: Client, windows: Windows) {
   }
 
   function createToast() {
-    return createToastWindow({ electron, messages: createMessageHandlers(electron.ipcMain) })
+    return createToastWindow({
+      electron,
+      resolvePath,
+      messages: createMessageHandlers(electron.ipcMain),
+    })
   }
 
   function tellPage(event: string, link: string) {

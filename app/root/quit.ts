@@ -4,8 +4,8 @@ import type { Statistic } from '../src/foundation/telemetry/statistics'
 import type { ToastWindow } from '../src/notify/toast/toast-window'
 import { createOrderedQuit, type Release } from '../src/quit/ordered-quit'
 import type { QuitGate } from '../src/quit/quit-gate'
-import type { createCoreReadyReloader } from '../src/startup/core-ready'
 import type { createStartupEventLoopMonitor } from '../src/startup/loop-monitor'
+import type { createCoreReadyReloader } from '../src/startup/recovery/core-ready'
 import type { createStartupTimers } from '../src/startup/startup-timers'
 
 /** Filled step by step while the desktop is built. */

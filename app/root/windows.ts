@@ -1,14 +1,18 @@
 import electron, { app, type BrowserWindow } from 'electron'
+import { resolvePath } from '../index'
 import { isAllowedUrl } from '../src/bridge/trusted-hosts'
 import { deployment } from '../src/foundation/deployment'
-import { announceCoreReady, createCoreReadyReloader } from '../src/startup/core-ready'
-import { createWhitescreenProbe } from '../src/startup/whitescreen-probe'
-import { attachDisplayWatcher } from '../src/window/display-watcher'
+import { announceCoreReady, createCoreReadyReloader } from '../src/startup/recovery/core-ready'
+import { createWhitescreenProbe } from '../src/startup/recovery/whitescreen-probe'
 import { createWindowFocuser } from '../src/window/focus-window'
 import { createMainWindowFactory } from '../src/window/main-window'
-import { createWindowCommands } from '../src/window/window-commands'
+import { attachDisplayWatcher } from '../src/window/movement/display-watcher'
+import { createWindowCommands } from '../src/window/movement/window-commands'
+import {
+  bringWindowsWindowForward,
+  restoreWindowsWindow,
+} from '../src/window/system/windows-window'
 import { createWindowStateKeeper } from '../src/window/window-state'
-import { bringWindowsWindowForward, restoreWindowsWindow } from '../src/window/windows-window'
 import type { Client } from './bootstrap'
 import { createMainWindowKeeper, logWindow } from './main-window'
 
@@ -31,6 +35,7 @@ export function createWindows({ client, fastPathUrl, onFocus }: WindowsOptions) 
     userDataFolder: app.getPath('userData'),
     getDeviceId: identity.getDeviceId,
     launcherHosts: [deployment().workHost],
+    resolvePath,
     stopWindowDrag: commands.stopWindowDrag,
   })
 

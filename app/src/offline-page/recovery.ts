@@ -65,9 +65,8 @@ export async function cleanupSessionConnections(session: Session) {
 export interface FailurePageOptions {
   handlers: Pick<MessageHandlers, 'answer' | 'answerNow' | 'listen'>
   BrowserWindow: Pick<typeof BrowserWindow, 'fromWebContents'>
-  /** Starts the client again once this process has ended. */
-  relaunch: () => void
-  requestAppQuit: () => void
+  /** Quits in order and starts the client again. */
+  requestRestart: () => void
   /** Should keep the records until the network is back. */
   log: (record: NeterrorRecord) => void
 }
@@ -76,25 +75,22 @@ export interface FailurePageOptions {
 export function answerFailurePages({
   handlers,
   BrowserWindow,
-  relaunch,
-  requestAppQuit,
+  requestRestart,
   log,
 }: FailurePageOptions): () => void {
   const isNeterrorPage: SenderCheck = ({ url }) => isNeterrorPageUrl(url)
   const isRecoveryPage: SenderCheck = ({ url }) => isRecoveryPageUrl(url)
   const reconnect = ({ url }: { url: string }, { contents }: Sender) =>
     reconnectApplication(BrowserWindow.fromWebContents(contents), orLauncher(url))
-  const restart = () => {
-    relaunch()
-    requestAppQuit()
-  }
 
   const stops = [
     // Opens nothing: what the page is then offered asks again, by the sender.
     handlers.answerNow(OWN_PAGE, () => true, null, ownPageAt),
     handlers.answer(NETERROR_RETRY, isNeterrorPage, REFUSED, reconnect),
     handlers.answer(RECOVERY_RECONNECT, isRecoveryPage, REFUSED, reconnect),
-    handlers.answer(RECOVERY_RESTART, isRecoveryPage, REFUSED, () => restartApplication(restart)),
+    handlers.answer(RECOVERY_RESTART, isRecoveryPage, REFUSED, () =>
+      restartApplication(requestRestart),
+    ),
     handlers.listen(NETERROR_LOG, isNeterrorPage, record =>
       log({ ...record, target_url: orLauncher(record.target_url) }),
     ),

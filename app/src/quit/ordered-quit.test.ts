@@ -6,6 +6,9 @@ import { createAppQuitGate } from './quit-gate'
 /** As the shell does it: a quit asks first, and ends the client unless somebody holds it. */
 class FakeApp extends EventEmitter {
   ended = false
+  relaunch() {
+    done.push('relaunch')
+  }
   quit() {
     let held = false
     this.emit('before-quit', { preventDefault: () => (held = true) })
@@ -93,6 +96,17 @@ test.each<[string, () => Promise<boolean>, number, boolean]>([
   if (ends) await vi.waitFor(() => expect(app.ended).toBe(true))
   else await vi.waitFor(() => expect(dialog.showMessageBox).toHaveBeenCalled())
   expect([app.ended, gate.isQuitAllowed(), done]).toEqual([ends, ends, ends ? ['tray quit'] : []])
+})
+
+test('a restart that is cancelled does not come back at the next quit', async () => {
+  const closeDocuments = vi.fn(async () => true).mockResolvedValueOnce(false)
+  const quit = connect({ closeDocuments })
+  quit.requestRestart()
+  await vi.waitFor(() => expect(closeDocuments).toHaveBeenCalled())
+  await vi.waitFor(() => expect(gate.isQuitAllowed()).toBe(false))
+  app.quit()
+  await vi.waitFor(() => expect(app.ended).toBe(true))
+  expect(done).toEqual([])
 })
 
 test('a document that refuses cancels the quit, and the next one saves and asks again', async () => {

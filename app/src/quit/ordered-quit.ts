@@ -25,7 +25,7 @@ export interface Release {
 }
 
 export interface OrderedQuitOptions {
-  app: Pick<App, 'quit'>
+  app: Pick<App, 'quit' | 'relaunch'>
   gate: Pick<QuitGate, 'cancelQuit' | 'requestQuit'>
   dialog: Pick<Dialog, 'showMessageBox'>
   /** Local copies of cloud files that are open in editors; `save` answers whether all of them are safe. */
@@ -56,11 +56,18 @@ export function createOrderedQuit({
   let documents: 'open' | 'asking' | 'approved' = 'open'
   let cleanup: 'none' | 'running' | 'done' = 'none'
   let trayQuitPending = false
+  let restartPending = false
 
   return {
     /** The quit that follows comes from the tray's menu, unless it is cancelled. */
     markTrayQuit() {
       trayQuitPending = true
+    },
+
+    /** The shell can't take a relaunch back, so it is asked for only when nothing can cancel the quit any more. */
+    requestRestart() {
+      restartPending = true
+      gate.requestQuit()
     },
 
     /** Services take no new work any more. */
@@ -131,6 +138,7 @@ export function createOrderedQuit({
   function stay() {
     documents = 'open'
     trayQuitPending = false
+    restartPending = false
     gate.cancelQuit()
   }
 
@@ -148,6 +156,7 @@ export function createOrderedQuit({
     await Promise.race([waiting, limit])
     clearTimeout(timer)
     cleanup = 'done'
+    if (restartPending) app.relaunch()
     app.quit()
   }
 }

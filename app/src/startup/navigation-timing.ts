@@ -1,7 +1,7 @@
 /** Adds the page's own part of a start to the timeline: its document, parsing and resources. */
 import type { BrowserWindow } from 'electron'
 import { allFrames, runInFrame } from '../lib/frames'
-import { DOM_PROBE_TIMEOUT_MS, FRAME_CAP } from './content-probe'
+import { DOM_PROBE_TIMEOUT_MS, FRAME_CAP } from './recovery/content-probe'
 import type { StartupTimeline } from './timeline'
 
 /** When the frame's navigation began, and what came how many milliseconds later (0: not yet). */

@@ -15,9 +15,9 @@ import {
 } from '../bridge/channels'
 import { isAllowedHost } from '../bridge/trusted-hosts'
 import { type NeterrorPage, PAGE_LOG_EVENT, type RecoveryPage } from '../offline-page/page-objects'
-import { isChildAliveMessage } from '../startup/heartbeat-page'
-import { installZoomHud } from './zoom-indicator.page'
-import { ZOOM_CHANGED } from './zoom-messages'
+import { isChildAliveMessage } from '../startup/recovery/heartbeat-page'
+import { installZoomHud } from './zoom/zoom-indicator.page'
+import { ZOOM_CHANGED } from './zoom/zoom-messages'
 
 if (location.protocol === 'file:') serveOwnPage()
 if (isAllowedHost(location.hostname)) serveTrustedFrame()

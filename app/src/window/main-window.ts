@@ -2,15 +2,19 @@
 import path from 'node:path'
 import type { BrowserWindow, BrowserWindowConstructorOptions } from 'electron'
 import { APPLICATION_FOLDER } from '../foundation/application'
-import { attachRendererCrashRecovery } from '../startup/crash-recovery'
-import { registerContextMenu } from './context-menu'
+import { attachRendererCrashRecovery } from '../startup/recovery/crash-recovery'
 import { buildLauncherUrl } from './launcher-url'
-import { attachCompactMacWindowButtons, prepareCompactMacWindowButtons } from './mac-window-buttons'
-import { type LocalPreviewNavigations, registerNavigationGuard } from './navigation-guard'
-import { registerOfflineErrorPage } from './offline-error-page'
-import { registerPermissionHandlers } from './permissions'
-import { registerWindowOpenHandler, type WindowOpenOptions } from './window-open'
-import { registerWindowShortcuts, type WindowShortcutOptions } from './window-shortcuts'
+import { registerContextMenu } from './policies/context-menu'
+import { type LocalPreviewNavigations, registerNavigationGuard } from './policies/navigation-guard'
+import { registerOfflineErrorPage } from './policies/offline-error-page'
+import { registerPermissionHandlers } from './policies/permissions'
+import { registerWindowOpenHandler, type WindowOpenOptions } from './policies/window-open'
+import { registerWindowShortcuts, type WindowShortcutOptions } from './policies/window-shortcuts'
+import { attachWorkPageEntry } from './policies/work-page-entry'
+import {
+  attachCompactMacWindowButtons,
+  prepareCompactMacWindowButtons,
+} from './system/mac-window-buttons'
 import {
   MIN_HEIGHT,
   MIN_WIDTH,
@@ -18,7 +22,6 @@ import {
   resolveInitialWindow,
   type WindowStateKeeper,
 } from './window-state'
-import { attachWorkPageEntry } from './work-page-entry'
 
 /** Runs before every frame's own scripts, in a world that the pages cannot reach. */
 const BRIDGE_SCRIPT_PATH = path.join(__dirname, 'main-window.preload.js')
@@ -33,6 +36,8 @@ export interface MainWindowOptions {
   isAllowedUrl: (url: string | undefined) => boolean
   getDeviceId: () => string
   launcherHosts: readonly string[]
+  /** Where a script is really to be loaded from; a test build may replace it. */
+  resolvePath?: (scriptPath: string) => string
   globalOverlayWindowOpenResponse?: WindowOpenOptions['globalOverlayWindowOpenResponse']
   requestOpenInspector?: WindowShortcutOptions['requestOpenInspector']
   stopWindowDrag?: (window: BrowserWindow) => void
@@ -45,7 +50,12 @@ export interface CreateWindowOptions {
 }
 
 export function createMainWindowFactory(options: MainWindowOptions) {
-  const { electron, isAllowedUrl, platform = process.platform } = options
+  const {
+    electron,
+    isAllowedUrl,
+    resolvePath = file => file,
+    platform = process.platform,
+  } = options
   const { Menu, clipboard, shell } = electron
   const windowStateFile = path.join(options.userDataFolder, 'window-state.json')
   const isMac = platform === 'darwin'
@@ -103,7 +113,7 @@ export function createMainWindowFactory(options: MainWindowOptions) {
         ? { titleBarStyle: 'hidden', trafficLightPosition: { x: 9, y: 12 } }
         : { frame: false }),
       webPreferences: {
-        preload: BRIDGE_SCRIPT_PATH,
+        preload: resolvePath(BRIDGE_SCRIPT_PATH),
         nodeIntegrationInSubFrames: true, // gives child frames the bridge script, not Node.js
         contextIsolation: true,
         sandbox: false, // the bridge script itself uses Node.js modules

@@ -7,7 +7,7 @@ import {
   isVisibleOnWorkAreas,
   readRectangle,
   roundRectangle,
-} from './screen-geometry'
+} from './movement/screen-geometry'
 
 /** Smallest size of a main window, and of a saved one. */
 export const MIN_WIDTH = 800

@@ -32,6 +32,8 @@ const TOAST_MARGIN_BOTTOM = 12
 
 const INITIAL_SIZE: ToastSize = { width: TOAST_WIDTH, height: TOAST_HEIGHT }
 
+const BRIDGE_SCRIPT_PATH = path.join(__dirname, 'toast.preload.js')
+
 const WINDOW_OPTIONS: BrowserWindowConstructorOptions = {
   show: false,
   frame: false,
@@ -44,13 +46,9 @@ const WINDOW_OPTIONS: BrowserWindowConstructorOptions = {
   maximizable: false,
   skipTaskbar: true,
   focusable: false,
-  webPreferences: {
-    preload: path.join(__dirname, 'toast.preload.js'),
-    contextIsolation: true,
-    nodeIntegration: false,
-    sandbox: true,
-  },
 }
+
+const PAGE_OPTIONS = { contextIsolation: true, nodeIntegration: false, sandbox: true }
 
 export interface ToastWindowOptions {
   /** Without windows, a screen and messages the toast is not supported. */
@@ -59,6 +57,8 @@ export interface ToastWindowOptions {
   durationMs?: number
   log?: (line: string) => void
   htmlPath?: string
+  /** Where a script is really to be loaded from; a test build may replace it. */
+  resolvePath?: (scriptPath: string) => string
 }
 
 export interface ToastNotice {
@@ -77,6 +77,7 @@ export function createToastWindow({
   durationMs,
   log = console.log,
   htmlPath = path.join(__dirname, 'toast.html'),
+  resolvePath = file => file,
 }: ToastWindowOptions = {}) {
   let window: BrowserWindow | undefined
   let notice: ToastNotice | undefined
@@ -140,7 +141,10 @@ export function createToastWindow({
     const { width, height } = INITIAL_SIZE
     const { x, y } = computePosition(screen.getPrimaryDisplay().workArea, INITIAL_SIZE)
     log(`[notify] toast window create x=${x} y=${y} width=${width} height=${height}`)
-    const toast = new BrowserWindow({ ...WINDOW_OPTIONS, x, y, width, height })
+    const toast = new BrowserWindow({
+      ...{ x, y, width, height, ...WINDOW_OPTIONS },
+      webPreferences: { ...PAGE_OPTIONS, preload: resolvePath(BRIDGE_SCRIPT_PATH) },
+    })
     toast.setAlwaysOnTop(true, 'screen-saver')
     window = toast
 

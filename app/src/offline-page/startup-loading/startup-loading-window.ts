@@ -3,7 +3,7 @@ import path from 'node:path'
 import type { BrowserWindow, BrowserWindowConstructorOptions } from 'electron'
 import { APPLICATION_FOLDER } from '../../foundation/application'
 import { sendToAllFrames } from '../../lib/frames'
-import { attachRendererCrashRecovery } from '../../startup/crash-recovery'
+import { attachRendererCrashRecovery } from '../../startup/recovery/crash-recovery'
 import {
   STARTUP_PROGRESS_CHANNEL,
   STARTUP_WINDOW_GEOMETRY,
@@ -13,6 +13,8 @@ import {
 export interface StartupLoadingOptions {
   BrowserWindow: typeof BrowserWindow
   platform?: NodeJS.Platform
+  /** Where a script is really to be loaded from; a test build may replace it. */
+  resolvePath?: (scriptPath: string) => string
 }
 
 export type StartupLoading = ReturnType<typeof createStartupLoading>
@@ -20,6 +22,7 @@ export type StartupLoading = ReturnType<typeof createStartupLoading>
 export function createStartupLoading({
   BrowserWindow,
   platform = process.platform,
+  resolvePath = file => file,
 }: StartupLoadingOptions) {
   /** For a page that loads after the report, or anew after a crash. */
   const latest = new WeakMap<BrowserWindow, StartupProgress>()
@@ -30,7 +33,9 @@ export function createStartupLoading({
     }: {
       log?: (message: string) => void
     } = {}): BrowserWindow {
-      const window = new BrowserWindow(windowOptions(platform))
+      const window = new BrowserWindow(
+        windowOptions(platform, resolvePath(path.join(__dirname, 'startup-loading.preload.js'))),
+      )
       attachRendererCrashRecovery(window, {
         log,
         onGiveUp: details =>
@@ -78,7 +83,10 @@ export function normaliseProgress(report: unknown): StartupProgress {
   }
 }
 
-function windowOptions(platform: NodeJS.Platform): BrowserWindowConstructorOptions {
+function windowOptions(
+  platform: NodeJS.Platform,
+  preload: string,
+): BrowserWindowConstructorOptions {
   const { width, height, minWidth, minHeight, macShadowInset } = STARTUP_WINDOW_GEOMETRY
   const isMac = platform === 'darwin'
   const margins = isMac ? 2 * macShadowInset : 0
@@ -99,7 +107,7 @@ function windowOptions(platform: NodeJS.Platform): BrowserWindowConstructorOptio
     fullscreenable: false,
     icon: path.join(APPLICATION_FOLDER, 'build', platform === 'win32' ? 'icon.ico' : 'icon.png'),
     webPreferences: {
-      preload: path.join(__dirname, 'startup-loading.preload.js'),
+      preload,
       contextIsolation: true,
       nodeIntegration: false,
       sandbox: true,

@@ -1,7 +1,7 @@
 /** The keys that the client takes for itself before the page sees them, whichever frame has the focus. */
 import type { BrowserWindow, Input } from 'electron'
+import { applyZoomCommand, resolveZoomShortcut } from '../zoom/zoom'
 import { openSettingsPage } from './settings-page'
-import { applyZoomCommand, resolveZoomShortcut } from './zoom'
 
 export interface WindowShortcutOptions {
   isAllowedUrl: (url: string) => boolean

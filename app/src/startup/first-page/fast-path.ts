@@ -3,8 +3,8 @@
  * so that the launcher page is skipped. Every doubt ends in no answer, and the launcher opens as ever.
  */
 import type { Session } from 'electron'
-import { deployment } from '../foundation/deployment'
-import { errorMessage } from '../lib/coded-error'
+import { deployment } from '../../foundation/deployment'
+import { errorMessage } from '../../lib/coded-error'
 import { type AccountApi, isLoggedIn } from './account-api'
 import { selectStartupVm } from './device-selection'
 

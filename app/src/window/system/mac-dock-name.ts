@@ -6,8 +6,8 @@
 import { execFile } from 'node:child_process'
 import path from 'node:path'
 import { promisify } from 'node:util'
-import { APPLICATION_ID } from '../foundation/application'
-import { macTool } from '../lib/system-tools'
+import { APPLICATION_ID } from '../../foundation/application'
+import { macTool } from '../../lib/system-tools'
 import { createDockNameScript, type DockNameResult, type DockNameTarget } from './mac-dock-script'
 
 export const MAC_DISPLAY_NAME = '欧沃Desk'

@@ -7,7 +7,7 @@ import type {
   WebContentsWillFrameNavigateEventParams as FrameNavigation,
   WebContents,
 } from 'electron'
-import { isExcludedPath, isSubpageHost } from '../interception/page-hosts'
+import { isExcludedPath, isSubpageHost } from '../../interception/page-hosts'
 
 type Page = Pick<WebContents, 'isDestroyed' | 'on' | 'loadURL'>
 

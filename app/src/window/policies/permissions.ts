@@ -1,7 +1,7 @@
 /** Which pages may use the camera, the clipboard and other powers of the browser, judged by the frame that asks. */
 import type { BrowserWindow, WebContents } from 'electron'
-import { allFrames } from '../lib/frames'
-import { isLocalPreviewRequestUrl } from '../local-preview/preview-urls'
+import { allFrames } from '../../lib/frames'
+import { isLocalPreviewRequestUrl } from '../../local-preview/preview-urls'
 
 /** They reach no private device, so that videos of other hosts may fill the screen too. */
 const GRANTED_UI_PERMISSIONS = ['fullscreen', 'pointerLock']

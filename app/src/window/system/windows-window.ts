@@ -3,7 +3,7 @@
  * was done, and false on other systems.
  */
 import os from 'node:os'
-import { errorMessage } from '../lib/coded-error'
+import { errorMessage } from '../../lib/coded-error'
 import {
   type NativeWindow,
   type WindowsNative,

@@ -1,8 +1,8 @@
 /** What the start asks the workspace's service about the account: is somebody logged in, who, and with which devices. */
 import type { net, Session } from 'electron'
-import { deployment } from '../foundation/deployment'
-import { buildSignHeaders } from '../foundation/identity/sign-headers'
-import { codedError, errorMessage, publicErrorCode } from '../lib/coded-error'
+import { deployment } from '../../foundation/deployment'
+import { buildSignHeaders } from '../../foundation/identity/sign-headers'
+import { codedError, errorMessage, publicErrorCode } from '../../lib/coded-error'
 import type { DeviceRecord } from './device-selection'
 
 const MY_RAW_CAP = 2000

@@ -7,8 +7,8 @@ import type {
   WebContentsWillFrameNavigateEventParams as FrameNavigation,
   WebFrameMain,
 } from 'electron'
-import { type FrameSnapshot, isSameFrame, readFrameSnapshot } from '../lib/frames'
-import { isBuiltinPdfViewerUrl } from '../local-preview/preview-urls'
+import { type FrameSnapshot, isSameFrame, readFrameSnapshot } from '../../lib/frames'
+import { isBuiltinPdfViewerUrl } from '../../local-preview/preview-urls'
 
 export interface LocalPreviewNavigations {
   /** "block" and "allow" are final; anything else leaves the navigation to the rules here. */

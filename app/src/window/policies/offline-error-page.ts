@@ -1,7 +1,7 @@
 /** Puts the client's own page in place of one that the network did not deliver. */
 import { pathToFileURL } from 'node:url'
 import type { BrowserWindow } from 'electron'
-import { NETERROR_PAGE_PATH } from '../offline-page/page-addresses'
+import { NETERROR_PAGE_PATH } from '../../offline-page/page-addresses'
 
 /** Without -3 (aborted), which a page's own change of route causes too. */
 export const OFFLINE_ERROR_CODES: ReadonlySet<number> = new Set([

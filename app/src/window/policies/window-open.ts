@@ -3,8 +3,8 @@
  * with its links; other pages' links go to the system's browser.
  */
 import type { BrowserWindow, HandlerDetails, Shell, WindowOpenHandlerResponse } from 'electron'
-import { broadcastOpenUrlCallback } from '../bridge/open-url-callback'
-import { isLocalPreviewRequestUrl } from '../local-preview/preview-urls'
+import { broadcastOpenUrlCallback } from '../../bridge/open-url-callback'
+import { isLocalPreviewRequestUrl } from '../../local-preview/preview-urls'
 import { resolveExternalPopupUrl } from './external-url'
 
 export interface WindowOpenOptions {

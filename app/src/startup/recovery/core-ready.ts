@@ -3,8 +3,8 @@
  * core that comes up later is announced to the page, and a page that does not react is reloaded.
  */
 import type { WebContents } from 'electron'
-import { errorMessage } from '../lib/coded-error'
-import { allFrames, runInFrame } from '../lib/frames'
+import { errorMessage } from '../../lib/coded-error'
+import { allFrames, runInFrame } from '../../lib/frames'
 import { DOM_PROBE_TIMEOUT_MS } from './content-probe'
 
 export interface CoreReadyReloaderOptions {

@@ -3,8 +3,8 @@
  * them out; without it the window works with the buttons as the system makes them.
  */
 import type { BrowserWindow, WebContents } from 'electron'
-import { resolveBundledNativeLib } from '../foundation/native-library'
-import { errorMessage } from '../lib/coded-error'
+import { resolveBundledNativeLib } from '../../foundation/native-library'
+import { errorMessage } from '../../lib/coded-error'
 
 export const LIBRARY_NAME = 'liborvo_window_controls.dylib'
 

@@ -5,7 +5,7 @@
  */
 import { isDeepStrictEqual } from 'node:util'
 import type { Rectangle } from 'electron'
-import { codedError } from '../lib/coded-error'
+import { codedError } from '../../lib/coded-error'
 import {
   type NativeWindow,
   type WindowsNative,

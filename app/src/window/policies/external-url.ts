@@ -1,5 +1,5 @@
 /** Which links of pages that are not the workspace's own may reach the system's browser. */
-import { isLocalPreviewRequestUrl } from '../local-preview/preview-urls'
+import { isLocalPreviewRequestUrl } from '../../local-preview/preview-urls'
 
 const MAX_LENGTH = 16_384
 

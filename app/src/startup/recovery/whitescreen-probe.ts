@@ -2,8 +2,8 @@
  * Judges whether the first main window of a launch stayed white, from what the composition root
  * tells it, and sends at most one diagnostic record, only when something was wrong.
  */
-import type { Sls } from '../foundation/telemetry/sls'
-import { errorMessage } from '../lib/coded-error'
+import type { Sls } from '../../foundation/telemetry/sls'
+import { errorMessage } from '../../lib/coded-error'
 import { isDomBlank, type StartupDomSummary } from './content-probe'
 import { parseVudeEmbedUrl } from './heartbeat-page'
 

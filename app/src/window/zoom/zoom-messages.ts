@@ -1,5 +1,5 @@
 /** What pages and the main process tell each other about the page zoom. */
-import { push } from '../lib/messages'
+import { push } from '../../lib/messages'
 
 export const ZOOM_COMMANDS = ['zoom_in', 'zoom_out', 'zoom_reset'] as const
 export type ZoomCommand = (typeof ZOOM_COMMANDS)[number]

@@ -5,12 +5,11 @@ import type { AddressInfo } from 'node:net'
 import os from 'node:os'
 import path from 'node:path'
 import type { BrowserWindow } from 'electron'
-import { build } from 'esbuild'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { type Client, startClient } from '../../../devshell/driver'
-import type { StartupLoading } from './startup-loading/startup-loading-window'
+import type { StartupLoading } from '../app/src/offline-page/startup-loading/startup-loading-window.ts'
+import { type Client, startClient } from '../devshell/driver.ts'
 
-const SOURCE = path.join(__dirname, '..', '..')
+const APPLICATION = path.join(import.meta.dirname, '..', 'dist')
 
 /** What the client's main script keeps for the functions that the tests run there. */
 declare const calls: unknown[]
@@ -20,13 +19,13 @@ declare function openWindow(): BrowserWindow
 declare function read(window: BrowserWindow, title: string, expression: string): Promise<unknown>
 
 const MAIN_SCRIPT = `
-const path = require('node:path')
+const application = ${JSON.stringify(APPLICATION)}
 const { app, BrowserWindow, ipcMain } = require('electron')
-const { CHILD_PAGE_ALIVE } = require('./src/bridge/channels')
-const { createMessageHandlers } = require('./src/lib/message-handlers')
-const { answerFailurePages } = require('./src/offline-page/recovery')
-const { createStartupLoading } = require('./src/offline-page/startup-loading/startup-loading-window')
-const { registerOfflineErrorPage } = require('./src/window/offline-error-page')
+const { CHILD_PAGE_ALIVE } = require(application + '/src/bridge/channels')
+const { createMessageHandlers } = require(application + '/src/lib/message-handlers')
+const { answerFailurePages } = require(application + '/src/offline-page/recovery')
+const { createStartupLoading } = require(application + '/src/offline-page/startup-loading/startup-loading-window')
+const { registerOfflineErrorPage } = require(application + '/src/window/policies/offline-error-page')
 
 app.on('window-all-closed', () => {})
 app.whenReady().then(() => {
@@ -36,15 +35,14 @@ app.whenReady().then(() => {
   answerFailurePages({
     handlers,
     BrowserWindow,
-    relaunch: () => calls.push('relaunch'),
-    requestAppQuit: () => calls.push('quit'),
+    requestRestart: () => calls.push('restart'),
     log: ({ action }) => calls.push(action),
   })
   Object.assign(globalThis, {
     calls,
     startupLoading: createStartupLoading({ BrowserWindow }),
     openWindow() {
-      const preload = path.join(__dirname, 'src/window/main-window.preload.js')
+      const preload = application + '/src/window/main-window.preload.js'
       const window = new BrowserWindow({
         webPreferences: { preload, nodeIntegrationInSubFrames: true, sandbox: false },
       })
@@ -67,32 +65,14 @@ let client: Client
 
 beforeAll(async () => {
   folder = fs.realpathSync(fs.mkdtempSync(path.join(os.tmpdir(), 'windows-')))
-  await buildApplication(path.join(folder, 'app'))
-  client = startClient(path.join(folder, 'app', 'main.js'), { home: folder })
+  const script = path.join(folder, 'main.js')
+  fs.writeFileSync(script, MAIN_SCRIPT)
+  client = startClient(script, { home: folder })
 })
 afterAll(async () => {
   await client.stop()
   fs.rmSync(folder, { recursive: true, force: true })
 })
-
-/** As it ships: main-process files one to one, page-side scripts bundled, everything else as it is. */
-async function buildApplication(outdir: string) {
-  const shipped = fs
-    .readdirSync(SOURCE, { recursive: true, encoding: 'utf8' })
-    .filter(file => /^(src|build)\/|^\w+\.json$/.test(file) && !/\.test\.ts$/.test(file))
-  const compile = (kind: RegExp, options: object) => {
-    const entryPoints = shipped.filter(file => kind.test(file))
-    return build({ entryPoints, absWorkingDir: SOURCE, outbase: SOURCE, outdir, ...options })
-  }
-  await Promise.all([
-    compile(/^[^.]+(\.worker)?\.ts$/, { format: 'cjs', platform: 'node' }),
-    compile(/\.preload\.ts$/, { format: 'cjs', bundle: true, external: ['electron'] }),
-    compile(/\.page\.tsx?$/, { format: 'iife', bundle: true }),
-  ])
-  for (const file of shipped.filter(file => /\.(html|css|svg|json)$/.test(file)))
-    fs.cpSync(path.join(SOURCE, file), path.join(outdir, file))
-  fs.writeFileSync(path.join(outdir, 'main.js'), MAIN_SCRIPT)
-}
 
 test('a page that did not load is tried again from the network-error page', async () => {
   const server = http.createServer((_request, response) => {
@@ -128,8 +108,8 @@ test('a page that did not load is tried again from the network-error page', asyn
 })
 
 test('each failure page is answered alone', async () => {
-  const own = path.join(folder, 'app', 'src', 'offline-page')
-  const copy = path.join(folder, 'app', 'src', 'recovery.html')
+  const own = path.join(APPLICATION, 'src', 'offline-page')
+  const copy = path.join(folder, 'recovery.html')
   fs.cpSync(path.join(own, 'recovery.html'), copy)
   const preload = path.join(folder, 'ask.js')
   fs.writeFileSync(
@@ -158,7 +138,7 @@ test('each failure page is answered alone', async () => {
   expect(await ask(path.join(own, 'recovery.html'), retry)).toEqual([false])
   expect(await takeCalls()).toEqual([])
   expect(await ask(path.join(own, 'recovery.html'), restart)).toEqual([true])
-  expect(await takeCalls()).toEqual(['relaunch', 'quit'])
+  expect(await takeCalls()).toEqual(['restart'])
 })
 
 test('a trusted page tells that its workspace came up, and shows the zoom', async () => {

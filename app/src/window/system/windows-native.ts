@@ -3,7 +3,7 @@
  * functions bound when first called, so that no other system ever looks for them.
  */
 import type { BaseWindow } from 'electron'
-import { codedError } from '../lib/coded-error'
+import { codedError } from '../../lib/coded-error'
 
 /** Handles are pointer-sized integers, 0 is none. What a call reads or fills is a buffer. */
 export interface WindowsNative {

@@ -3,7 +3,7 @@
  * graphics process a small file makes the next launch start without it.
  */
 import fs from 'node:fs'
-import { writeFileAtomic } from '../lib/atomic-file'
+import { writeFileAtomic } from '../../lib/atomic-file'
 
 /** Counts over the whole run, however far apart the crashes are. */
 export function createGpuCrashPolicy({ threshold = 3 }: { threshold?: number } = {}) {

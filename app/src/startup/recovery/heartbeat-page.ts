@@ -2,7 +2,7 @@
  * The workspace's shell page hosts the workspace in a child frame, whose heartbeat tells that it
  * came up. Both the main process and the page-side bridge script ask here which pages those are.
  */
-import { deployment } from '../foundation/deployment'
+import { deployment } from '../../foundation/deployment'
 
 export interface HeartbeatPage {
   /** The same for every address of one computer's workspace. */

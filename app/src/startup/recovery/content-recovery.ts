@@ -4,8 +4,8 @@
  * recovery page.
  */
 import type { BrowserWindow, WebContents } from 'electron'
-import { deployment } from '../foundation/deployment'
-import { errorMessage } from '../lib/coded-error'
+import { deployment } from '../../foundation/deployment'
+import { errorMessage } from '../../lib/coded-error'
 import { collectStartupDom, isDomBlank, type StartupDomSummary } from './content-probe'
 
 /** How often a page that is still loading is looked at again. */

@@ -1,7 +1,7 @@
 /** Looks into every frame of a window's page and tells whether a user would see anything there. */
 import type { BrowserWindow, WebContents } from 'electron'
-import { errorMessage } from '../lib/coded-error'
-import { allFrames, runInFrame } from '../lib/frames'
+import { errorMessage } from '../../lib/coded-error'
+import { allFrames, runInFrame } from '../../lib/frames'
 import type { WhitescreenProbe } from './whitescreen-probe'
 
 /** Most frames that are looked into. */

@@ -1,6 +1,6 @@
 /** Asks the workspace to show its settings, which are part of its own pages. */
 import type { BrowserWindow } from 'electron'
-import { allFrames, runInFrame } from '../lib/frames'
+import { allFrames, runInFrame } from '../../lib/frames'
 
 const SHOW_SETTINGS = `try {
   window.dispatchEvent(

@@ -6,13 +6,13 @@
  * sees the mouse button go up, or the cursor stands still.
  */
 import type { BrowserWindow, InputEvent, Point, Rectangle, Screen } from 'electron'
+import { restoreWindowsWindow as restoreNatively } from '../system/windows-window'
 import {
   captureDragAnchor,
   computeUnmaximizedBounds,
   type DragScreen,
   resolveDragBounds,
 } from './drag-geometry'
-import { restoreWindowsWindow as restoreNatively } from './windows-window'
 
 const TICK_MS = 16
 /** A click moves nothing: with mixed scales even a move by 0 pixels can make a window grow. */
