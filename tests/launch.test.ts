@@ -59,3 +59,33 @@ test('a refused developer option ends the start before there is a window', async
   expect(await client.ended).toBe(2)
   expect(client.output().trim()).toBe('--orvodesk-core-addr 必须为本机地址和有效端口')
 })
+
+test('a page calls the client, and closing the window it drew leaves the client in the tray', async () => {
+  const workspace = await openWorkspace()
+  const client = workspace.open()
+  await client.written('stage=window-ready')
+  const answers = await client.evaluate(async ({ BrowserWindow }) => {
+    const [window] = BrowserWindow.getAllWindows()
+    const ask = (name: string, argument = {}) =>
+      window!.webContents.executeJavaScript(
+        `new Promise(resolve => external.AppCmd('', '', ${JSON.stringify(name)},
+          ${JSON.stringify(JSON.stringify(argument))}, '', (status, text) => resolve([status, text])))`,
+      )
+    return {
+      version: await ask('GetVersion'),
+      unknown: await ask('constructor'),
+      settings: await ask('SetUserConfig', { locale: 'en', theme: 'dark' }),
+      stored: await ask('GetUserConfig'),
+      closed: await ask('NativeBrowserControl', { cmd: 'window_close' }),
+      isVisible: window!.isVisible(),
+    }
+  })
+  expect(answers).toEqual({
+    version: [0, '3.35.0.0'],
+    unknown: [0, ''],
+    settings: [0, '{"succ":true}'],
+    stored: [0, '{"succ":true,"config":{"locale":"en"}}'],
+    closed: [0, '{"succ":true}'],
+    isVisible: false,
+  })
+})

@@ -47,6 +47,7 @@ function serveRecoveryPage() {
 }
 
 function serveTrustedFrame() {
+  offerCommands()
   if (window !== window.top) return
   addEventListener('message', relayFromChildFrame)
   installZoomHud({
@@ -57,6 +58,39 @@ function serveTrustedFrame() {
     onZoomChanged: listener =>
       ipcRenderer.on(ZOOM_CHANGED.name, (_event, state) => listener(state)),
   })
+}
+
+/** The page's own `external` object gives way to the client's. */
+function offerCommands() {
+  contextBridge.exposeInMainWorld('orvoDesktopBridge', { external: { AppCmd } })
+  contextBridge.executeInMainWorld({
+    func: () => {
+      const { external } = (window as never as { orvoDesktopBridge: { external: object } })
+        .orvoDesktopBridge
+      Object.defineProperty(window, 'external', { value: { ...external }, configurable: true })
+    },
+  })
+}
+
+type CommandCallback = (status: 0 | -1, answer: string) => void
+
+/** Older pages give a session and a module first, which nobody reads any more. */
+function AppCmd(
+  _session: unknown,
+  _module: unknown,
+  eventName: string,
+  p1?: string,
+  p2?: string,
+  callback?: CommandCallback,
+) {
+  const command: AppCommand = { eventName, p1, p2 }
+  ipcRenderer
+    .invoke(APP_COMMAND.name, command)
+    .then(answer =>
+      callback?.(0, typeof answer === 'string' ? answer : JSON.stringify(answer ?? '')),
+    )
+    .catch(() => callback?.(-1, ''))
+    .catch(() => {}) // the page's own fault
 }
 
 /** The main process hears a child frame of another origin only through the page that holds it. */
