@@ -1,6 +1,7 @@
 import fs from 'node:fs'
 import path from 'node:path'
 import { expect, test } from 'vitest'
+import { sampleDevice } from '../sandbox/samples.ts'
 import { openWorkspace } from './client.ts'
 
 test('from launch to quit: the launcher opens, and the service hears of it', async () => {
@@ -21,6 +22,107 @@ test('from launch to quit: the launcher opens, and the service hears of it', asy
   const actions = workspace.records.logs.map(record => record.action)
   expect(actions).toContain('desktop_cli')
   expect(actions).toContain('desktop_startup_obs')
+})
+
+test('once released, the client ends: no page holds it, and nothing opens any more', async () => {
+  const workspace = await openWorkspace()
+  const client = workspace.open()
+  await client.written('stage=window-ready')
+  const windows = await client.evaluate(async ({ app, BrowserWindow }) => {
+    const [main] = BrowserWindow.getAllWindows()
+    const draft = new BrowserWindow()
+    await draft.loadURL('about:blank')
+    const refuse = `addEventListener('beforeunload', event => event.preventDefault())`
+    await draft.webContents.executeJavaScript(refuse, true)
+    app.quit()
+    main!.destroy()
+    app.emit('activate')
+    return BrowserWindow.getAllWindows().length
+  })
+  expect(windows).toBe(1)
+  expect(await client.ended).toBe(0)
+})
+
+test('a signed-in user starts on the device page, and signing out leads back to the launcher', async () => {
+  const workspace = await openWorkspace()
+  const first = workspace.open()
+  await first.written('stage=window-ready')
+  const box_sn = await first.evaluate(async ({ BrowserWindow }) => {
+    const page = BrowserWindow.getAllWindows()[0]!.webContents
+    const device = await page.executeJavaScript(
+      `new Promise(resolve =>
+        external.AppCmd('', '', 'GetDeviceData', '', '', (_status, text) => resolve(text)))`,
+    )
+    const isLoggedIn = new Promise<void>(resolve => page.once('did-finish-load', () => resolve()))
+    void page.executeJavaScript('document.querySelector("form button").click()')
+    await isLoggedIn
+    return JSON.parse(device).ORVO_SN_SRC
+  })
+  await first.evaluate(({ app }) => app.quit())
+  await first.ended
+
+  const device = sampleDevice({ id: 'ab'.repeat(16), type: 4, box_sn })
+  workspace.behaviour.devices = [device]
+  const second = workspace.open()
+  await second.written('stage=window-ready')
+  const places = await second.evaluate(async ({ BrowserWindow }) => {
+    const page = BrowserWindow.getAllWindows()[0]!.webContents
+    const start = page.getURL()
+    const isHome = new Promise<void>(resolve => page.once('did-finish-load', () => resolve()))
+    void page.executeJavaScript(`void external.AppCmd('', '', 'openHomePage')`)
+    await isHome
+    return [start, page.getURL()].map(url => new URL(url).origin)
+  })
+  expect(places).toEqual([device.url, 'https://desktop.orvodesk.test'])
+})
+
+test('a workspace whose inner page stays silent gives way to the recovery page', async () => {
+  const workspace = await openWorkspace()
+  const client = workspace.open()
+  await client.written('stage=window-ready')
+  await client.evaluate(({ BrowserWindow }) => {
+    const wait = setTimeout
+    // Its twenty seconds pass at once.
+    const hurry = (run: () => void, ms: number, ...values: []) =>
+      wait(run, ms === 20_000 ? 0 : ms, ...values)
+    globalThis.setTimeout = hurry as typeof setTimeout
+    const [window] = BrowserWindow.getAllWindows()
+    window!.loadURL('https://work.orvodesk.test/vude?vm_id=1').catch(() => {})
+  })
+  await client.written('[main] recovery page shown succ=true')
+})
+
+test('an error that nobody caught ends the client, and the service hears of it', async () => {
+  const workspace = await openWorkspace()
+  const client = workspace.open()
+  await client.written('stage=window-ready')
+  const fail = (message: string) =>
+    client.evaluate((_shell, message) => {
+      setImmediate(() => {
+        throw new Error(message)
+      })
+    }, message)
+  // This one comes from the network stack, and the client lives on.
+  await fail('Cannot convert argument to a ByteString')
+  await client.written('[uncaughtException]')
+  await fail('x'.repeat(600))
+  expect(await client.ended).toBe(1)
+
+  workspace.open() // brings what the first one had no time for
+  const errors = () =>
+    workspace.records.logs
+      .filter(({ action }) => action === 'uncaught_exception')
+      .map(({ attr, ext }) => `${attr} ${ext!.length}`)
+  const expected = expect.arrayContaining(['bytestring 39', 'other 500'])
+  await expect.poll(errors, { timeout: 10_000 }).toEqual(expected)
+})
+
+test('a command of the installer is answered before there is a client', async () => {
+  const workspace = await openWorkspace()
+  const client = workspace.open({ args: ['--init-device-identity'] })
+  expect(await client.ended).toBe(process.platform === 'win32' ? 0 : 20)
+  expect(client.output()).toContain('phase=entry-to-exit')
+  expect(client.output()).not.toContain('stage=single-instance')
 })
 
 test('a later start hands its arguments over as they were typed and brings the window forward', async () => {

@@ -74,10 +74,19 @@ export async function bootstrap({ sls, dockIcon, gpuStateFile }: BootstrapOption
   const releasable: Releasable = {}
   const quit = connectQuit({ ...diagnostics, statistic, quitGate, releasable })
   return {
-    ...{ sls, statistic, dockIcon, installChannel, settingsFolder },
-    ...{ launches, quitGate, quit, releasable, identity, endReadyWait },
     ...diagnostics,
     ...settings,
+    dockIcon,
+    endReadyWait,
+    identity,
+    installChannel,
+    launches,
+    quit,
+    quitGate,
+    releasable,
+    settingsFolder,
+    sls,
+    statistic,
   }
 }
 

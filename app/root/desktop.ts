@@ -18,6 +18,7 @@ import { TIMELINE_CAP_MS } from '../src/startup/timeline'
 import { installMacApplicationMenu } from '../src/window/application-menu'
 import { refreshMacDockName } from '../src/window/system/mac-dock-name'
 import type { Client } from './bootstrap'
+import { logWindow } from './main-window'
 import { createNotices, type Notices } from './notices'
 import { createWindows, type Windows } from './windows'
 
@@ -58,6 +59,7 @@ export async function openDesktop(client: Client) {
   const showMainWindow = () => windows.bringForward('[main] show-main-window')
   client.launches.serve(showMainWindow)
   app.on('activate', () => {
+    logWindow('[main] app activate', windows.current())
     showMainWindow()
     notices.clearAttention()
   })
@@ -113,7 +115,9 @@ function answerPages(client: Client, windows: Windows, notices: Notices) {
     installChannel: client.installChannel.channel,
     startOnBoot: client.startOnBoot,
     userConfig: client.userConfig,
+    identity: client.identity,
     applyWindowCommand: windows.applyWindowCommand,
+    buildLauncherUrl: windows.buildLauncherUrl,
   })
   answerFailurePages({
     handlers,
@@ -134,31 +138,48 @@ function answerPages(client: Client, windows: Windows, notices: Notices) {
 
 type AccountApi = ReturnType<typeof createAccountApi>
 
-/** Must be known before anything can open the main window. */
-async function chooseFirstPage(client: Client, api: AccountApi, trace: Record<string, unknown>) {
+type Trace = Record<string, unknown>
+
+/** The signed-in user's own device page; nothing when the launcher is to open. The trace tells why. */
+async function chooseFirstPage(client: Client, api: AccountApi, trace: Trace) {
   const startedAt = Date.now()
-  const log = (line: string) => console.log(`[startup-fast-path] ${line}`)
-  const deviceIdSource = client.identity.getDeviceIdSource()
-  let url: string | undefined
-  if (shouldForceParentForLocalTest({ isPackaged: app.isPackaged })) {
-    Object.assign(trace, { decision: 'parent', reason: 'forced_local_test', deviceIdSource })
-    log('forced parent for local test')
-  } else {
-    url = await resolveStartupUrl({
-      ...{ api, trace, deviceIdSource, log },
-      session: session.defaultSession,
-      wsBase: resolveGatewayWsBase(),
-      lastVMId: client.userConfig.get('lastVMId'),
-    })
-  }
+  const url = await findDevicePage(client, api, trace)
   if (trace.uid) client.sls.setBaseData({ uid: trace.uid })
   Object.assign(trace, { packaged: app.isPackaged, ms: Date.now() - startedAt })
-  const { decision = 'parent', reason = '', pickVmId = '', uid = '' } = trace
-  log(
-    `SUMMARY decision=${decision} reason=${reason} vmId=${pickVmId} uid=${uid}` +
-      ` did=${deviceIdSource}`,
-  )
-  client.sls.log({
+  reportFirstPage(client, trace)
+  return url
+}
+
+async function findDevicePage({ identity, userConfig }: Client, api: AccountApi, trace: Trace) {
+  try {
+    const deviceIdSource = identity.getDeviceIdSource()
+    if (shouldForceParentForLocalTest({ isPackaged: app.isPackaged })) {
+      Object.assign(trace, { decision: 'parent', reason: 'forced_local_test', deviceIdSource })
+      logFastPath('forced parent for local test')
+      return
+    }
+    return await resolveStartupUrl({
+      api,
+      trace,
+      deviceIdSource,
+      session: session.defaultSession,
+      wsBase: resolveGatewayWsBase(),
+      lastVMId: userConfig.get('lastVMId'),
+      log: logFastPath,
+    })
+  } catch (error) {
+    // Another program may hold the identity's file at this moment, which is no reason to end the start.
+    const message = errorMessage(error)
+    Object.assign(trace, { decision: 'parent', reason: 'resolve_throw', error: message })
+    logFastPath(`resolve error → fallback: ${message}`)
+  }
+}
+
+function reportFirstPage({ sls }: Client, trace: Trace) {
+  const { decision, reason, pickVmId = '', uid = '', deviceIdSource = '' } = trace
+  const choice = `decision=${decision} reason=${reason}`
+  logFastPath(`SUMMARY ${choice} vmId=${pickVmId} uid=${uid} did=${deviceIdSource}`)
+  sls.log({
     action: 'desktop_fastpath_obs',
     event: 'desktop.startup.fast_path',
     feature: 'desktop-startup',
@@ -167,7 +188,10 @@ async function chooseFirstPage(client: Client, api: AccountApi, trace: Record<st
     ext1: reason,
     ext2: deviceIdSource,
   })
-  return url
+}
+
+function logFastPath(line: string) {
+  console.log(`[startup-fast-path] ${line}`)
 }
 
 /** Says whose device it is; nobody waits for it. */

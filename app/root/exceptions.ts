@@ -41,6 +41,8 @@ export function installExceptionPolicy({
   function endSoon() {
     const end = () => exit(1)
     setTimeout(end, LAST_WORDS_MS)
-    sls.flushPendingWhenReady().then(end, end)
+    // Sending that is under way may have begun without the record.
+    const flush = () => sls.flushPendingWhenReady()
+    flush().then(flush).then(end, end)
   }
 }

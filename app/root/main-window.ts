@@ -27,6 +27,8 @@ export interface MainWindowKeeperOptions {
   /** The device page that the start has chosen, if any. */
   fastPathUrl: () => string | undefined
   isQuitAllowed: () => boolean
+  /** The client is being taken apart, and nothing opens any more. */
+  isCleaningUp: () => boolean
   restoreDeferredMaximize: WindowStateKeeper['restoreDeferredMaximize']
   onFocus: (window: BrowserWindow) => void
   scheduleStartupTask: (task: () => void, delayMs: number) => void
@@ -44,6 +46,7 @@ export function createMainWindowKeeper(options: MainWindowKeeperOptions) {
   let mainWindow: BrowserWindow | null = null
   /** The card that is shown while the first preparation runs; it gives way to the main window. */
   let startupWindow: BrowserWindow | null = null
+  let isFirstPreparation = false
   let isOpening = false
   let isWanted = true
   let isReadyReported = false
@@ -58,15 +61,16 @@ export function createMainWindowKeeper(options: MainWindowKeeperOptions) {
       isWanted = true
     },
 
-    showBehind(window: BrowserWindow) {
-      startupWindow = window
+    openBehind(card: BrowserWindow) {
+      startupWindow = card
+      isFirstPreparation = true
     },
   }
 
-  /** The living main window, else a new one; null while another call is still making it. */
+  /** The living main window, else a new one; null while another call is still making it, and in a quit. */
   function open(): BrowserWindow | null {
     if (living(mainWindow)) return mainWindow
-    if (isOpening) return null
+    if (isOpening || options.isCleaningUp()) return null
     isOpening = true
     try {
       mainWindow = openWindow()
@@ -186,7 +190,7 @@ export function createMainWindowKeeper(options: MainWindowKeeperOptions) {
       ts: String(bootstrapStartedAt),
       durationMs: String(durationMs),
       ext: 'did-finish-load',
-      ext1: String(startupWindow !== null),
+      ext1: String(isFirstPreparation),
       ext2: String(!window.isDestroyed() && window.isVisible()),
     })
   }

@@ -39,6 +39,12 @@ export function connectQuit(options: QuitOptions) {
     waitingReleases: () => [],
   })
   quitGate.onBeforeQuit(quit.onBeforeQuit)
+  // A page that refused to go now would keep alive a client without tray and services.
+  app.on('web-contents-created', (_event, contents) => {
+    contents.on('will-prevent-unload', event => {
+      if (quit.isCleaningUp()) event.preventDefault()
+    })
+  })
   // Without this listener the shell quits by itself; closing windows is no wish to quit.
   app.on('window-all-closed', () => {})
   return quit

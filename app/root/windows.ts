@@ -1,3 +1,4 @@
+/** The windows that show the workspace, with everything that serves them. */
 import electron, { app, type BrowserWindow } from 'electron'
 import { resolvePath } from '../index'
 import { isAllowedUrl } from '../src/bridge/trusted-hosts'
@@ -24,11 +25,11 @@ export interface WindowsOptions {
 }
 
 export function createWindows({ client, fastPathUrl, onFocus }: WindowsOptions) {
-  const { sls, identity, quitGate, releasable } = client
+  const { sls, identity, quitGate, quit, releasable } = client
   const windowStates = createWindowStateKeeper()
   const commands = createWindowCommands({ screen: electron.screen, restoreWindowsWindow })
   const focusExistingWindow = createWindowFocuser({ ...windowStates, bringWindowsWindowForward })
-  const { createWindow } = createMainWindowFactory({
+  const { createWindow, buildLauncherUrl } = createMainWindowFactory({
     electron,
     windowStates,
     isAllowedUrl,
@@ -49,8 +50,10 @@ export function createWindows({ client, fastPathUrl, onFocus }: WindowsOptions) 
       return window !== null && announceCoreReady(window.webContents)
     },
     reload() {
+      const window = keeper.main()
+      if (!window) return
       whitescreenProbe.recordColdStartReload()
-      keeper.main()?.webContents.reload()
+      window.webContents.reload()
     },
     ...slowPagesOfLocalProxy(),
     log: line => console.log(`[main] ${line}`),
@@ -59,8 +62,13 @@ export function createWindows({ client, fastPathUrl, onFocus }: WindowsOptions) 
 
   const keeper = createMainWindowKeeper({
     ...client,
-    ...{ createWindow, fastPathUrl, onFocus, whitescreenProbe, coreReadyReloader },
+    createWindow,
+    fastPathUrl,
+    onFocus,
+    whitescreenProbe,
+    coreReadyReloader,
     isQuitAllowed: quitGate.isQuitAllowed,
+    isCleaningUp: quit.isCleaningUp,
     restoreDeferredMaximize: windowStates.restoreDeferredMaximize,
     scheduleStartupTask: client.timers.scheduleStartupTask,
   })
@@ -80,7 +88,14 @@ export function createWindows({ client, fastPathUrl, onFocus }: WindowsOptions) 
     return window
   }
 
-  return { ...keeper, ...commands, focusExistingWindow, bringForward, whitescreenProbe }
+  return {
+    ...keeper,
+    ...commands,
+    focusExistingWindow,
+    bringForward,
+    buildLauncherUrl,
+    whitescreenProbe,
+  }
 }
 
 export type Windows = ReturnType<typeof createWindows>

@@ -21,6 +21,7 @@ type Answer = string | object
 export interface AppCommandServices {
   BrowserWindow: Pick<typeof BrowserWindow, 'fromWebContents'>
   clientVersion: string
+  identity: { ensureDeviceId: () => string; getDeviceIdSource: () => string }
   installChannel: string
   startOnBoot: {
     getStatus: () => StartOnBootStatus
@@ -38,6 +39,8 @@ export interface AppCommandServices {
     cmd: string,
     action: string,
   ) => { succ: boolean }
+  /** Where a user without a login begins. */
+  buildLauncherUrl: () => string
 }
 
 interface Call {
@@ -62,11 +65,12 @@ export function answerAppCommands(handlers: MessageHandlers, services: AppComman
 function createCommands(
   services: AppCommandServices,
 ): Record<string, (call: Call) => Answer | Promise<Answer>> {
-  const { startOnBoot, userConfig, taskDoneNotifier, notifySettings, recentTasks } = services
+  const { identity, startOnBoot, userConfig, taskDoneNotifier, notifySettings, recentTasks } =
+    services
   return {
     NativeBrowserControl({ window, text }) {
       const { cmd, action } = readObject(text) ?? {}
-      if (isZoomCommand(cmd)) return window ? applyZoomCommand(window, cmd) : { succ: false }
+      if (isZoomCommand(cmd)) return applyZoomCommand(window, cmd)
       return services.applyWindowCommand(window, String(cmd ?? ''), String(action ?? ''))
     },
 
@@ -74,6 +78,29 @@ function createCommands(
     hasLocateVude: () => '0',
     onGetBrowserPid: () => services.installChannel,
     GetVersion: () => services.clientVersion,
+
+    /** The sealed credential, and the text that it stands for. */
+    GetDeviceData: () => ({
+      ORVO_SN: identity.ensureDeviceId(),
+      ORVO_SN_SRC: identity.getDeviceIdSource(),
+    }),
+
+    /** The client opens device pages without the launcher around them, and leads back when the user signs out. */
+    GetSupportStandaloneVude: () => ({ succ: true, supported: true }),
+
+    openHomePage({ window }) {
+      if (!window || window.isDestroyed()) return failure('NO_WINDOW')
+      try {
+        // Not awaited: the page that asks is the one that goes.
+        window.loadURL(services.buildLauncherUrl()).catch(() => {})
+        return { succ: true }
+      } catch (error) {
+        return {
+          succ: false,
+          error: { code: 'OPEN_HOME_FAILED', message: errorMessage(error) },
+        }
+      }
+    },
 
     GetStartOnBootStatus() {
       return withStatus('START_ON_BOOT_QUERY_FAILED', () => startOnBoot.getStatus())

@@ -49,5 +49,8 @@ test('elsewhere than on Windows it does nothing', () => {
   const fail = () => {
     throw new Error('must not be loaded')
   }
-  expect(run({ platform: 'darwin', loadEnsureDeviceId: fail }).code).toBe(20)
+  expect(run({ platform: 'darwin', loadEnsureDeviceId: fail })).toEqual({
+    code: 20,
+    lines: ['[device-identity-install] {"result":"failed","errorCode":"UNSUPPORTED_PLATFORM"}'],
+  })
 })

@@ -19,12 +19,12 @@ export function runDeviceIdentityInit({
   platform = process.platform,
   log = line => console.log(line),
 }: DeviceIdentityInitOptions): number {
+  if (platform !== 'win32') {
+    record({ result: 'failed', errorCode: 'UNSUPPORTED_PLATFORM' })
+    return EXIT_UNSUPPORTED_PLATFORM
+  }
   const startedAt = performance.now()
   try {
-    if (platform !== 'win32') {
-      record({ result: 'failed', errorCode: 'UNSUPPORTED_PLATFORM' })
-      return EXIT_UNSUPPORTED_PLATFORM
-    }
     timed('logging', () => guarded(configureLogging))
     const ensureDeviceId = timed('module-load', loadEnsureDeviceId)
     timed('identity', () => ensureDeviceId({ onObservation: record }))

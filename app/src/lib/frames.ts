@@ -29,6 +29,15 @@ export function isSameFrame(one: FrameSnapshot | undefined, other: FrameSnapshot
   return one.processId === other.processId && one.routingId === other.routingId
 }
 
+/** The page's own frame, which holds all others. Nothing when it is gone. */
+export function topFrame(contents: WebContents | null | undefined): FrameSnapshot | undefined {
+  try {
+    return readFrameSnapshot(contents?.mainFrame)
+  } catch {
+    return // the page itself is gone
+  }
+}
+
 /** Every living frame of the page, the top one first. */
 export function allFrames(contents: WebContents | null | undefined): FrameSnapshot[] {
   try {

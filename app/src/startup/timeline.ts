@@ -5,9 +5,8 @@ import { errorMessage } from '../lib/coded-error'
 /** Counted from the ready event. A start that still runs then is reported as far as it got. */
 export const TIMELINE_CAP_MS = 180_000
 
+/** A moment, not a stage: it belongs in the waterfall although it takes no time. */
 const USABLE = '可用'
-/** Moments, not stages: they belong in the waterfall although they take no time. */
-const MILESTONE_KEYS = [USABLE]
 const CORE_TOTAL = 'core总计'
 
 /** Milliseconds since the process started, and how many the stage took. */
@@ -106,7 +105,7 @@ export function createStartupTimeline({
     const entries = [...spans]
     if (usableAt !== null) entries.push([USABLE, [wholeMs(usableAt - timeOrigin), 0]])
     const waterfall = entries
-      .filter(([key, [, duration]]) => duration > 0 || MILESTONE_KEYS.includes(key))
+      .filter(([key, [, duration]]) => duration > 0 || key === USABLE)
       .sort(([, [one]], [, [other]]) => one - other)
     return {
       attr,

@@ -60,14 +60,13 @@ function serveTrustedFrame() {
   })
 }
 
-/** The page's own `external` object gives way to the client's. */
+/** The page's own `external` object gives way to the client's. Pages may replace this one too, as in any browser. */
 function offerCommands() {
   contextBridge.exposeInMainWorld('orvoDesktopBridge', { external: { AppCmd } })
   contextBridge.executeInMainWorld({
     func: () => {
-      const { external } = (window as never as { orvoDesktopBridge: { external: object } })
-        .orvoDesktopBridge
-      Object.defineProperty(window, 'external', { value: { ...external }, configurable: true })
+      const page = window as never as { external: object; orvoDesktopBridge: { external: object } }
+      page.external = { ...page.orvoDesktopBridge.external }
     },
   })
 }
@@ -86,9 +85,10 @@ function AppCmd(
   const command: AppCommand = { eventName, p1, p2 }
   ipcRenderer
     .invoke(APP_COMMAND.name, command)
-    .then(answer =>
-      callback?.(0, typeof answer === 'string' ? answer : JSON.stringify(answer ?? '')),
-    )
+    .then(answer => {
+      // What it returns may be a promise, whose failure is no failure of the command.
+      callback?.(0, typeof answer === 'string' ? answer : JSON.stringify(answer ?? ''))
+    })
     .catch(() => callback?.(-1, ''))
     .catch(() => {}) // the page's own fault
 }

@@ -43,11 +43,12 @@ async function openClient() {
     platform: 'node',
     external: ['electron', 'koffi'],
   })
-  const { switches } = await startServer(({ headers, url = '' }, response) => {
+  const { port, switches } = await startServer(({ headers, url = '' }, response) => {
     response.setHeader('content-type', 'text/html')
     response.end(PAGES[headers.host + url.replace(/\?.*/, '')] ?? '<p>')
   })
-  return startScript(MAIN_SCRIPT, { home, args: switches })
+  const hostRules = `--host-resolver-rules=MAP * 127.0.0.1:${port}`
+  return startScript(MAIN_SCRIPT, { home, args: [...switches, hostRules] })
 }
 
 test('a device’s page in the launcher becomes the window’s own page', async () => {
@@ -127,4 +128,29 @@ test('a page keeps its permissions when a later window has gone', async () => {
     ])
   })
   expect(seen).toEqual([true, true, false, true])
+})
+
+test('only a callback that throws is called again, and a page may replace the client’s object', async () => {
+  const client = await openClient()
+  const seen = await client.evaluate(async ({ ipcMain }) => {
+    ipcMain.handle('bridge:app-command', (_event, { eventName }) => eventName)
+    const { webContents: page } = factory.createWindow('https://work.orvodesk.test/')
+    await new Promise<void>(resolve => page.once('did-stop-loading', resolve))
+    return page.executeJavaScript(`(async () => {
+      'use strict'
+      const seen = []
+      const call = (name, then) => new Promise(resolve =>
+        external.AppCmd('', '', name, '', '', (status, text) => {
+          seen.push(status + text)
+          resolve()
+          return then()
+        }))
+      await call('rejects', () => Promise.reject())
+      await call('throws', () => { throw 0 })
+      await call('last', () => {})
+      window.external = 'its own'
+      return [...seen, external]
+    })()`)
+  })
+  expect(seen).toEqual(['0rejects', '0throws', '-1', '0last', 'its own'])
 })

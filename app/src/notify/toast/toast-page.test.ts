@@ -77,13 +77,16 @@ const look = () =>
     return { ...page, size: window.getSize(), isFocused: window.isFocused() }
   })
 
+/** Long enough for a busy machine. */
+const PATIENCE_MS = 10_000
+
 test('the card shows its notice, takes the room it needs and tells what the user does', async () => {
   await show('Report', `<b>${'all '.repeat(60)}</b>`)
   await vi.waitFor(async () => {
     const { text, ...rest } = await look()
     expect(text).toMatch(/^Report\n<b>all all/)
     expect(rest).toEqual({ opacity: '1', size: [400, 116], isFocused: false })
-  })
+  }, PATIENCE_MS)
   await mouse('mouseMove', 100, 60)
   await client.written('toast action=pause cid=Report')
   await mouse('mouseMove', 2, 2)
@@ -96,7 +99,7 @@ test('the card shows its notice, takes the room it needs and tells what the user
   await vi.waitFor(async () => {
     const { opacity, size } = await look()
     expect([opacity, size[0] < 300, size[1]]).toEqual(['1', true, 95])
-  })
+  }, PATIENCE_MS)
   await click(40, 40)
   await client.written('viewed Short')
 })

@@ -12,12 +12,14 @@ class FakeWindow extends EventEmitter {
   bounds = {}
   isVisible = false
   isGone = false
+  isCrashed = false
   frame = {
     isDestroyed: () => this.isGone,
     send: (channel: string, payload: unknown) => this.sent.push([channel, payload]),
   }
   webContents = Object.assign(new EventEmitter(), {
     isDestroyed: () => this.isGone,
+    isCrashed: () => this.isCrashed,
     mainFrame: { framesInSubtree: [this.frame] },
   })
 
@@ -129,6 +131,17 @@ test('a first page that was still loading gets its notice when it is ready', () 
     ['toast:content', { title: 'First', body: '' }],
     ['toast:replay-entrance', undefined],
   ])
+})
+
+test('a card whose page has crashed gives way to a new one', () => {
+  const { show } = openToast()
+  const onView = vi.fn()
+  const crashed = show('First')
+  crashed.isCrashed = true
+  const window = show('Second', onView)
+  expect([window === crashed, crashed.isGone, window.isVisible]).toEqual([false, true, true])
+  act('view')
+  expect(onView).toHaveBeenCalledOnce()
 })
 
 test('viewing hides the card and opens the task once, also while it fades', () => {

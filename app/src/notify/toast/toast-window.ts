@@ -133,7 +133,8 @@ export function createToastWindow({
 
   function openWindow(): BrowserWindow {
     const existing = livingWindow()
-    if (existing) return existing
+    if (existing && !existing.webContents.isCrashed()) return existing
+    existing?.destroy() // without its page it would show nothing
     if (!BrowserWindow || !screen || !messages) {
       log('[notify] toast window unavailable reason=not-supported')
       throw new Error('The toast window is not supported here')

@@ -63,12 +63,12 @@ export function createAccountApi({ fetch, getDeviceId, getUserAgent }: AccountAp
 
     /** The account's user id; '' when it is unknown. */
     async fetchUid(timeoutMs: number): Promise<string> {
-      const { 'func-ver': version, ...signed } = buildSignHeaders({
-        mid: getDeviceId(),
-        userAgent: getUserAgent(),
-      })
-      const headers = { ...signed, 'func-ver': String(version) }
       try {
+        const { 'func-ver': version, ...signed } = buildSignHeaders({
+          mid: getDeviceId(),
+          userAgent: getUserAgent(),
+        })
+        const headers = { ...signed, 'func-ver': String(version) }
         const { ok, body } = await get(USER_INFO_URL, timeoutMs, { headers })
         return ok ? pickUid(dataOf(body)) : ''
       } catch {

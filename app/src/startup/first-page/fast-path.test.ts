@@ -2,7 +2,7 @@ import http from 'node:http'
 import type { AddressInfo } from 'node:net'
 import type { Session } from 'electron'
 import { beforeEach, expect, test } from 'vitest'
-import { createAccountApi, pickUid } from './account-api'
+import { type AccountApiOptions, createAccountApi, pickUid } from './account-api'
 import { resolveStartupUrl, shouldForceParentForLocalTest } from './fast-path'
 
 const ID = '0123456789abcdef0123456789abcdef'
@@ -34,14 +34,15 @@ beforeEach(async () => {
   }
 })
 
-const api = createAccountApi({
+const client: AccountApiOptions = {
   fetch: (url, options) => {
     const { pathname, search } = new URL(String(url))
     return fetch(`http://127.0.0.1:${port}${pathname}${search}`, options)
   },
   getDeviceId: () => 'mid',
   getUserAgent: () => 'agent',
-})
+}
+const api = createAccountApi(client)
 
 const sessionWith = (...names: string[]) =>
   ({
@@ -87,6 +88,15 @@ test.each([
 test('one failure is made good by the second attempt', async () => {
   answers = [{ status: 502, body: '' }, { body: DEVICES }]
   expect((await start()).trace).toMatchObject({ decision: 'child', myAttempts: 2 })
+})
+
+test('an identity that cannot be read costs only the user id', async () => {
+  answers = [{ body: DEVICES }]
+  const getDeviceId = () => {
+    throw new Error('device_identity_invalid')
+  }
+  const { trace } = await start({ api: createAccountApi({ ...client, getDeviceId }) })
+  expect(trace).toMatchObject({ decision: 'child', uid: '' })
 })
 
 test('nobody logged in: no request leaves', async () => {

@@ -34,7 +34,7 @@ export function attachRendererCrashRecovery(
   window: BrowserWindow,
   {
     policy = createReloadPolicy(),
-    now = Date.now,
+    now = () => performance.now(),
     log = () => {},
     reload = () => window.webContents.reload(),
     onGiveUp = () => {},

@@ -50,6 +50,14 @@ function crashAndMiss(probe: WhitescreenProbe) {
   missHeartbeat(probe)
 }
 
+test('a clock that is set back does not save a silent page', () => {
+  let now = 50_000
+  const probe = createWhitescreenProbe({ sls: { log: () => {} }, now: () => now })
+  const generation = probe.onMainFrameNavigation(PAGE)!
+  now = 0
+  expect(probe.takeChildHandshakeTimeout(generation)).toMatchObject({ status: 'timed-out' })
+})
+
 test('a healthy judgement leaves the one record to a later symptom', () => {
   const { probe, log } = startProbe()
   expect(probe.onWindowCreated(9)).toBe(false)

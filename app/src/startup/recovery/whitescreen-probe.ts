@@ -161,8 +161,11 @@ export function createWhitescreenProbe({
     return true
   }
 
-  /** Nothing when the heartbeat came, the page is gone or a newer wait has begun. */
-  function takeChildHandshakeTimeout(generation: number, t = now()): ChildHandshake | null {
+  /**
+   * Nothing when the heartbeat came, the page is gone or a newer wait has begun. Whoever has waited by a timer gives
+   * no time: the clock may have been set back, or still show the last millisecond before.
+   */
+  function takeChildHandshakeTimeout(generation: number, t = Infinity): ChildHandshake | null {
     const handshake = state.childHandshake
     if (handshake.generation !== generation || handshake.status !== 'waiting') return null
     if (t - handshake.startedAt! < CHILD_HANDSHAKE_TIMEOUT_MS) return null

@@ -27,9 +27,7 @@ function install(askForMicrophone = async () => {}) {
   })
 
   return (permission: string, url: string | undefined, isMainFrame: boolean, topUrl?: string) => {
-    const mainFrame = { url: topUrl, isDestroyed: () => false, framesInSubtree: [] as object[] }
-    mainFrame.framesInSubtree.push(mainFrame)
-    const contents = topUrl ? { isDestroyed: () => false, mainFrame } : null
+    const contents = topUrl ? { mainFrame: { url: topUrl, isDestroyed: () => false } } : null
     const answer = vi.fn()
     request!(contents as never, permission as never, answer, { requestingUrl: url!, isMainFrame })
     const checked = check!(contents as never, permission as never, url!, { isMainFrame })

@@ -1,6 +1,6 @@
 /** Which pages may use the camera, the clipboard and other powers of the browser, judged by the frame that asks. */
 import type { BrowserWindow, WebContents } from 'electron'
-import { allFrames } from '../../lib/frames'
+import { topFrame } from '../../lib/frames'
 import { isLocalPreviewRequestUrl } from '../../local-preview/preview-urls'
 
 /** They reach no private device, so that videos of other hosts may fill the screen too. */
@@ -53,9 +53,5 @@ export function isPermissionAllowed(
 ): boolean {
   // Sandboxed and local content may not even cover the window's own page.
   if (url === 'null' || isLocalPreviewRequestUrl(url) || (!url && !isMainFrame)) return false
-  return GRANTED_UI_PERMISSIONS.includes(permission) || isAllowedUrl(url || topUrl(contents))
-}
-
-function topUrl(contents: WebContents | null): string | undefined {
-  return allFrames(contents)[0]?.url
+  return GRANTED_UI_PERMISSIONS.includes(permission) || isAllowedUrl(url || topFrame(contents)?.url)
 }

@@ -8,9 +8,8 @@ import path from 'node:path'
 import { promisify } from 'node:util'
 import { APPLICATION_ID } from '../../foundation/application'
 import { macTool } from '../../lib/system-tools'
+import { APP_DISPLAY_NAME } from '../application-menu'
 import { createDockNameScript, type DockNameResult, type DockNameTarget } from './mac-dock-script'
-
-export const MAC_DISPLAY_NAME = '欧沃Desk'
 
 const TOOL_LIMITS = {
   encoding: 'utf8',
@@ -48,7 +47,7 @@ export async function refreshMacDockName({
   const target: DockNameTarget = {
     appBundle,
     bundleId: APPLICATION_ID,
-    displayName: MAC_DISPLAY_NAME,
+    displayName: APP_DISPLAY_NAME,
   }
   const args = ['-l', 'JavaScript', '-e', createDockNameScript(), JSON.stringify(target)]
   try {

@@ -1,6 +1,6 @@
 /** Page zoom in the steps that browsers have. The page itself holds the current factor; nothing is kept here. */
 import type { BrowserWindow, Input } from 'electron'
-import { readFrameSnapshot, sendToFrame } from '../../lib/frames'
+import { sendToFrame, topFrame } from '../../lib/frames'
 import { ZOOM_CHANGED, ZOOM_COMMANDS, type ZoomCommand, type ZoomState } from './zoom-messages'
 
 export const ZOOM_FACTORS = [0.5, 0.67, 0.75, 0.8, 0.9, 1, 1.1, 1.25, 1.5, 1.75, 2, 2.5, 3]
@@ -22,7 +22,7 @@ export function applyZoomCommand(
     const factor = nextZoomFactor(webContents.getZoomFactor(), command)
     webContents.setZoomFactor(factor)
     const state = buildZoomState(factor)
-    sendToFrame(readFrameSnapshot(webContents.mainFrame), ZOOM_CHANGED, state)
+    sendToFrame(topFrame(webContents), ZOOM_CHANGED, state)
     return { succ: true, ...state }
   } catch {
     return { succ: false } // the page went away meanwhile
