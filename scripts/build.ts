@@ -67,7 +67,8 @@ function copyWhenChanged(file: string) {
 
 function removeStaleOutput(files: string[]) {
   if (!fs.existsSync(OUTPUT)) return
-  const expected = new Set(files.map(file => file.replace(/\.tsx?$/, '.js')))
+  // The compiler's own record lies beside its output, so that neither outlives the other.
+  const expected = new Set(['.tsbuildinfo', ...files.map(file => file.replace(/\.tsx?$/, '.js'))])
   for (const entry of fs.readdirSync(OUTPUT, { recursive: true, withFileTypes: true })) {
     const file = path.join(entry.parentPath, entry.name)
     if (entry.isFile() && !expected.has(path.relative(OUTPUT, file))) fs.rmSync(file)

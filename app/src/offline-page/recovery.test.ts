@@ -6,12 +6,14 @@ const ADDRESS = 'https://work.orvodesk.test/?vm_target=elec'
 
 let steps: string[]
 let isDestroyed: boolean
+let page: string
 let cleanUp: () => Promise<void>
 let loadURL: (url: string) => Promise<void>
 
 beforeEach(() => {
   steps = []
   isDestroyed = false
+  page = ADDRESS
   cleanUp = async () => {}
   loadURL = async () => {}
 })
@@ -24,6 +26,7 @@ const window = {
     return loadURL(url)
   },
   webContents: {
+    getURL: () => page,
     session: {
       closeAllConnections() {
         steps.push('close connections')
@@ -54,10 +57,11 @@ test('the recovery page waits for no clean-up', async () => {
   expect(steps).toEqual([`load recovery.html?${query}`, 'close connections', 'forget hosts'])
 })
 
-test('a window that closes meanwhile loads nothing', async () => {
-  cleanUp = async () => {
-    isDestroyed = true
-  }
+test.each([
+  ['closes', () => (isDestroyed = true)],
+  ['goes elsewhere', () => (page = 'https://elsewhere.test/')],
+])('a window that %s meanwhile loads nothing', async (_, change) => {
+  cleanUp = async () => void change()
   expect(await reconnectApplication(window, ADDRESS)).toEqual({ succ: false })
   expect(steps).toEqual(['close connections', 'forget hosts'])
 })

@@ -42,8 +42,10 @@ export async function reconnectApplication(
   address: string,
 ): Promise<Outcome> {
   if (!isLiving(window) || !isRetryableUrl(address)) return REFUSED
+  const page = window.webContents.getURL()
   await cleanupSessionConnections(window.webContents.session)
-  return isLiving(window) ? load(window, address) : REFUSED
+  // The user may have gone elsewhere meanwhile.
+  return isLiving(window) && window.webContents.getURL() === page ? load(window, address) : REFUSED
 }
 
 export function restartApplication(restart?: () => void): Outcome {

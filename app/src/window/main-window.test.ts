@@ -68,26 +68,25 @@ test('pages go only where the window lets them', async () => {
   const client = await openClient()
   const seen = await client.evaluate(async (_electron, blob) => {
     const { webContents: page } = factory.createWindow('https://work.example/chat')
-    const stopped = () => new Promise<void>(resolve => page.once('did-stop-loading', resolve))
-    await stopped()
-    const go = async (frame: number, script: string) => {
-      const end = stopped()
-      void page.mainFrame.framesInSubtree[frame]!.executeJavaScript(`void (${script})`)
-      await end
-      return page.mainFrame.framesInSubtree.map(({ url }) => url.split(':')[0]).join(' ')
-    }
+    await new Promise<void>(resolve => page.once('did-stop-loading', resolve))
+    /** The window's own listeners have decided by then. */
+    const mayGo = (frame: number, script: string) =>
+      new Promise<boolean>(resolve => {
+        page.once('will-frame-navigate', event => resolve(!event.defaultPrevented))
+        void page.mainFrame.framesInSubtree[frame]!.executeJavaScript(`void (${script})`)
+      })
     return {
-      'a data address in a child frame': await go(0, `frames[0].location = 'data:text/html,x'`),
-      'a blob of an untrusted frame': await go(2, `location = ${blob}`),
-      'a blob in place of the window’s page': await go(0, `location = ${blob}`),
-      'a blob of the page in its child frame': await go(0, `frames[0].location = ${blob}`),
+      'a blob of the page in its child frame': await mayGo(0, `frames[0].location = ${blob}`),
+      'a blob of an untrusted frame': await mayGo(2, `location = ${blob}`),
+      'a data address in a child frame': await mayGo(0, `frames[0].location = 'data:text/html,x'`),
+      'a blob in place of the window’s page': await mayGo(0, `location = ${blob}`),
     }
   }, OWN_BLOB)
   expect(seen).toEqual({
-    'a data address in a child frame': 'https about https',
-    'a blob of an untrusted frame': 'https about https',
-    'a blob in place of the window’s page': 'https about https',
-    'a blob of the page in its child frame': 'https blob https',
+    'a blob of the page in its child frame': true,
+    'a blob of an untrusted frame': false,
+    'a data address in a child frame': false,
+    'a blob in place of the window’s page': false,
   })
 })
 
