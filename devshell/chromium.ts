@@ -1,4 +1,7 @@
-/** One Chromium program, steered through a pipe with its DevTools protocol. All windows and views are pages of it. */
+/**
+ * One Chromium program, steered through a pipe with its DevTools protocol. All windows and views
+ * are pages of it.
+ */
 import { type ChildProcess, spawn } from 'node:child_process'
 import fs from 'node:fs'
 import path from 'node:path'
@@ -21,6 +24,13 @@ export interface Chromium {
   process: ChildProcess
 }
 
+interface Request {
+  method: string
+  sessionId?: string
+  resolve(value: unknown): void
+  reject(error: Error): void
+}
+
 const SWITCHES = [
   '--remote-debugging-pipe',
   '--no-first-run',
@@ -36,13 +46,17 @@ const SWITCHES = [
   // All frames of a page in one process: one connection then reaches cross-origin frames too.
   '--disable-site-isolation-trials',
   '--no-startup-window',
+  '--disable-auto-reload', // of error pages, which the shell leaves alone
 ]
 const DISABLED_FEATURES = [
   'IsolateOrigins,site-per-process,OriginKeyedProcessesByDefault,IsolateSandboxedIframes',
   'BackForwardCache', // a page that comes back is loaded anew, as in the shell
 ].join()
 
-/** `switches` are those of the client's own command line, such as host rules; the program takes them as they are. */
+/**
+ * `switches` are those of the client's own command line, such as host rules; the program takes them
+ * as they are.
+ */
 export function startChromium(options: {
   profileFolder: string
   headless: boolean
@@ -63,10 +77,7 @@ export function startChromium(options: {
   )
   const input = child.stdio[3] as Writable
   const output = child.stdio[4] as Readable
-  const waiting = new Map<
-    number,
-    { method: string; resolve(value: unknown): void; reject(error: Error): void }
-  >()
+  const waiting = new Map<number, Request>()
   const listeners = new Set<(event: ProtocolEvent) => void>()
   let lastId = 0
   let ended = false
@@ -81,19 +92,28 @@ export function startChromium(options: {
   const exited = new Promise<void>(resolve => {
     const end = () => {
       ended = true
-      for (const request of waiting.values())
-        request.reject(new Error(`${request.method}: Chromium ended`))
-      waiting.clear()
+      giveUp([...waiting], 'Chromium ended')
       resolve()
     }
     child.once('exit', end)
     child.once('error', end)
   })
 
+  function giveUp(requests: [id: number, request: Request][], reason: string) {
+    for (const [id, { method, reject }] of requests) {
+      waiting.delete(id)
+      reject(new Error(`${method}: ${reason}`))
+    }
+  }
+
   function receive(message: ProtocolEvent & { id?: number; result?: unknown; error?: object }) {
     if (message.id === undefined) {
       for (const listener of [...listeners]) listener(message)
-      return
+      if (message.method !== 'Target.detachedFromTarget') return
+      // Chromium answers nothing any more to a page that has gone.
+      const { sessionId } = message.params
+      const lost = [...waiting].filter(([, request]) => request.sessionId === sessionId)
+      return giveUp(lost, 'the page has gone')
     }
     const request = waiting.get(message.id)
     waiting.delete(message.id)
@@ -108,7 +128,7 @@ export function startChromium(options: {
       if (ended) return Promise.reject(new Error(`${method}: Chromium ended`))
       return new Promise((resolve, reject) => {
         const id = ++lastId
-        waiting.set(id, { method, resolve, reject })
+        waiting.set(id, { method, sessionId, resolve, reject })
         input.write(`${JSON.stringify({ id, method, params, sessionId })}\0`)
       })
     },

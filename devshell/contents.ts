@@ -4,7 +4,7 @@ import { pathToFileURL } from 'node:url'
 import type { NativeImage, WebContents, WebPreferences } from 'electron'
 import { app } from './app.ts'
 import { createAppEvent } from './app-event.ts'
-import { browser, isHeadless } from './browser.ts'
+import { browser } from './browser.ts'
 import { createDebugger } from './debugger.ts'
 import { emit } from './emit.ts'
 import { createFrames } from './frames.ts'
@@ -14,6 +14,7 @@ import { nativeImage } from './native-image.ts'
 import { createNavigations } from './navigation.ts'
 import { createHistory } from './navigation-history.ts'
 import { openPage, type Page, type PageHandlers, type Popup } from './page.ts'
+import { createPageLife } from './page-life.ts'
 import { createPageMessages } from './page-messages.ts'
 import { installPageScripts } from './page-scripts.ts'
 import { createPageSurface } from './page-surface.ts'
@@ -29,12 +30,9 @@ let lastId = 0
 
 export function createContents(preferences: WebPreferences = {}, popup?: Popup): WebContents {
   const session = sessionFor(preferences)
-  let isGone = false
-  let isCrashed = false
   let isInspected = false
   let title = ''
   let userAgent = session.getUserAgent()
-  let closing: PromiseWithResolvers<boolean> | undefined
 
   const tell = (name: string, ...args: unknown[]) => void emit(contents, name, ...args)
   const handlers: PageHandlers = {} // filled below, before the first event
@@ -44,6 +42,7 @@ export function createContents(preferences: WebPreferences = {}, popup?: Popup):
   const { history, refresh } = createHistory(page)
   const navigations = createNavigations({ page, frames, refreshHistory: refresh, tell })
   const popups = createPopups({ frames, preferences, tell })
+  const life = createPageLife({ page, tell, onEnd: end })
   const mainFrame = () => frames.main.document.webFrame
   const callPreload = (name: string, ...args: unknown[]) =>
     frames.callPreload(frames.main.document, name, ...args)
@@ -58,8 +57,8 @@ export function createContents(preferences: WebPreferences = {}, popup?: Popup):
     },
     getType: () => 'window',
     getProcessId: () => mainFrame().processId,
-    isDestroyed: () => isGone,
-    isCrashed: () => isCrashed,
+    isDestroyed: life.isGone,
+    isCrashed: life.isCrashed,
 
     getURL: navigations.getUrl,
     getTitle: () => title,
@@ -124,17 +123,17 @@ export function createContents(preferences: WebPreferences = {}, popup?: Popup):
 
     forcefullyCrashRenderer: () => page.order('Page.crash'),
     close(options) {
-      if (options?.waitForBeforeUnload) void requestClose()
+      if (options?.waitForBeforeUnload) void life.requestClose()
       else page.close()
     },
   } satisfies Partial<WebContents>
 
-  const life = {
-    isGone: () => isGone,
+  const mortalMembers = mortal(members, {
+    isGone: life.isGone,
     complaint: 'Object has been destroyed',
     outliving: ['id', 'isDestroyed'],
-  }
-  const contents = withClearGaps('webContents', mortal(members, life)) as unknown as WebContents
+  })
+  const contents = withClearGaps('webContents', mortalMembers) as unknown as WebContents
 
   const messages = createPageMessages({
     page,
@@ -152,12 +151,14 @@ export function createContents(preferences: WebPreferences = {}, popup?: Popup):
   Object.assign(handlers, {
     ...navigations.handlers,
     ...messages,
+    ...life.handlers,
     attached: ({ targetId }) => frames.nameMain(targetId),
-    gone: leave,
     popup: popups.receive,
     'Page.windowOpen': popups.announce,
 
     'Runtime.executionContextCreated': ({ context }) => frames.addContext(context),
+    'Runtime.executionContextDestroyed': ({ executionContextId }) =>
+      frames.removeContext(executionContextId),
     'Runtime.executionContextsCleared': frames.clearContexts,
     'Debugger.scriptParsed': frames.addScript,
 
@@ -174,34 +175,14 @@ export function createContents(preferences: WebPreferences = {}, popup?: Popup):
       const from = { browser: await browser(), sessionId, webContents: contents, frame }
       void answerRequest(session, { ...from, requestId, request, resourceType })
     },
-
-    'Page.javascriptDialogOpening'({ type }) {
-      if (type !== 'beforeunload') {
-        // Without a screen nobody could answer.
-        if (isHeadless()) page.order('Page.handleJavaScriptDialog', { accept: type === 'alert' })
-        return
-      }
-      const event = createAppEvent()
-      tell('will-prevent-unload', event)
-      page.order('Page.handleJavaScriptDialog', { accept: event.defaultPrevented })
-      if (!event.defaultPrevented) closing?.resolve(false)
-    },
-
-    'Inspector.targetCrashed'() {
-      isCrashed = true
-      const details = { reason: 'crashed', exitCode: 5 }
-      tell('render-process-gone', createAppEvent(), details)
-      emit(app, 'render-process-gone', createAppEvent(), contents, details)
-    },
-    'Inspector.targetReloadedAfterCrash'() {
-      isCrashed = false
-    },
   } satisfies PageHandlers)
 
   function prepare(order: Page['order']) {
     for (const domain of ['Page', 'Runtime', 'Debugger', 'Network', 'Log', 'Fetch'])
       order(`${domain}.enable`)
     order('Page.setLifecycleEventsEnabled', { enabled: true })
+    // The client is to see every request, and what such a worker asks for would pass it by.
+    order('Network.setBypassServiceWorker', { bypass: true })
     order('Emulation.setUserAgentOverride', { userAgent })
     installPageScripts(order, {
       preloads: preloadsOf(preferences, session),
@@ -216,32 +197,16 @@ export function createContents(preferences: WebPreferences = {}, popup?: Popup):
     tell(wanted ? 'devtools-opened' : 'devtools-closed')
   }
 
-  async function requestClose(): Promise<boolean> {
-    closing ??= Promise.withResolvers()
-    const { promise } = closing
-    if (isCrashed) page.close()
-    else page.order('Page.close')
-    const isClosed = await promise
-    closing = undefined
-    return isClosed
-  }
-
-  function leave() {
-    if (isGone) return
-    isGone = true
+  function end() {
     frames.retireAll()
     navigations.giveUp()
     removeContents(contents)
-    tell('destroyed')
-    closing?.resolve(true)
   }
 
-  function destroy() {
-    leave()
-    page.close()
-  }
-
-  addContents(contents, { surface, requestClose, destroy })
+  addContents(contents, { surface, ...life })
+  contents.on('render-process-gone', (_event, details) => {
+    emit(app, 'render-process-gone', createAppEvent(), contents, details)
+  })
   emit(app, 'web-contents-created', createAppEvent(), contents)
   return contents
 }

@@ -1,6 +1,9 @@
 import type { EventEmitter } from 'node:events'
 
-/** As in the shell, a listener that throws is an uncaught exception, but does not disturb what it was told about. */
+/**
+ * Whether there are listeners, and all of them got through. As in the shell, one that throws is an
+ * uncaught exception but does not disturb what it was told about.
+ */
 export function emit(emitter: unknown, name: string, ...args: unknown[]): boolean {
   try {
     return (emitter as EventEmitter).emit(name, ...args)
@@ -8,6 +11,6 @@ export function emit(emitter: unknown, name: string, ...args: unknown[]): boolea
     process.nextTick(() => {
       throw error
     })
-    return true
+    return false
   }
 }

@@ -1,4 +1,7 @@
-/** The frames of a page. Each document gets an object of its own, which goes stale when the next one replaces it. */
+/**
+ * The frames of a page. Each document gets an object of its own, which goes stale when the next one
+ * replaces it.
+ */
 import type { WebFrameMain } from 'electron'
 import { mortal } from './mortal.ts'
 import type { Page } from './page.ts'
@@ -25,7 +28,9 @@ export interface FrameDocument {
   processId: number
   routingId: number
   webFrame: WebFrameMain
-  /** Chromium's names for the world of the page's own scripts and for that of the preload scripts. */
+  /**
+   * Chromium's names for the world of the page's own scripts and for that of the preload scripts.
+   */
   pageWorld: PromiseWithResolvers<string>
   preloadWorld: PromiseWithResolvers<string>
 }
@@ -70,8 +75,8 @@ export const webFrameMain = withClearGaps('webFrameMain', {
 export function createFrames(page: Page) {
   const processId = ++lastProcessId
   const frames = new Map<string, Frame>() // by Chromium's id
-  const contexts = new Map<number, FrameDocument>()
-  const scripts = new Map<string, FrameDocument>()
+  const contexts = new Map<number, ContextInfo>()
+  const scripts = new Map<string, Frame>()
   const main = createFrame('')
 
   function createFrame(id: string, parent?: Frame): Frame {
@@ -182,11 +187,19 @@ export function createFrames(page: Page) {
     if (!document.isGone) page.order('Runtime.evaluate', { uniqueContextId, expression })
   }
 
+  function enterWorld(document: FrameDocument, { name, uniqueId, origin, auxData }: ContextInfo) {
+    if (name === PRELOAD_WORLD) document.preloadWorld.resolve(uniqueId)
+    if (!auxData.isDefault) return
+    document.pageWorld.resolve(uniqueId)
+    document.origin = readOrigin(origin) // also where it is inherited
+  }
+
+  const byContext = (id: number) => frames.get(contexts.get(id)?.auxData.frameId ?? '')?.document
+
   return {
     main,
     byId: (id: string) => frames.get(id),
-    byContext: (id: number) => contexts.get(id),
-    all: () => subtreeOf(main),
+    byContext,
     callPreload,
 
     /** The main frame can be talked about before Chromium has made it. */
@@ -214,33 +227,37 @@ export function createFrames(page: Page) {
       if (!frame) return undefined
       retire(frame)
       frame.name = info.name ?? ''
-      return show(frame, info)
+      const document = show(frame, info)
+      // The first one after a blank document may inherit its worlds.
+      for (const context of contexts.values())
+        if (context.auxData.frameId === frame.id) enterWorld(document, context)
+      return document
     },
 
-    addContext({ id, name, uniqueId, origin, auxData }: ContextInfo) {
-      const document = frames.get(auxData.frameId)?.document
-      if (!document) return
-      contexts.set(id, document)
-      if (name === PRELOAD_WORLD) document.preloadWorld.resolve(uniqueId)
-      if (!auxData.isDefault) return
-      document.pageWorld.resolve(uniqueId)
-      document.origin = readOrigin(origin) // also where it is inherited
+    addContext(context: ContextInfo) {
+      contexts.set(context.id, context)
+      const frame = frames.get(context.auxData.frameId)
+      if (frame) enterWorld(frame.document, context)
     },
+    removeContext: (id: number) => void contexts.delete(id),
     clearContexts() {
       contexts.clear()
       scripts.clear()
     },
     addScript({ scriptId, executionContextId }: { scriptId: string; executionContextId: number }) {
-      const document = contexts.get(executionContextId)
-      if (document) scripts.set(scriptId, document)
+      const frame = byContext(executionContextId)?.frame
+      if (frame) scripts.set(scriptId, frame)
     },
 
-    /** Which frame sends this one elsewhere: its script is on the stack, or the request refers to it. */
+    /**
+     * Which frame sends this one elsewhere: its script is on the stack, or the request refers to
+     * it.
+     */
     findInitiator(frame: Frame, { stack }: Initiator, { Referer = '' }: { Referer?: string }) {
       const referrer = fromPageUrl(Referer)
       const documents = [frame, ...subtreeOf(main)].map(({ document }) => document)
       const found =
-        scripts.get(stack?.callFrames[0]?.scriptId ?? '') ??
+        scripts.get(stack?.callFrames[0]?.scriptId ?? '')?.document ??
         documents.find(({ url }) => url === referrer) ??
         documents.find(({ origin }) => `${origin}/` === referrer)
       const likely = frame.document.url ? frame : (frame.parent ?? frame)

@@ -1,4 +1,7 @@
-/** Keyboard and mouse reach the page as a user's would: the client hears of them first and may keep them from it. */
+/**
+ * Keyboard and mouse reach the page as a user's would: the client hears of them first and may keep
+ * them from it.
+ */
 import type { Input, KeyboardInputEvent, MouseInputEvent, MouseWheelInputEvent } from 'electron'
 import { createAppEvent } from './app-event.ts'
 import type { Page } from './page.ts'
@@ -21,7 +24,10 @@ const MOUSE_TYPES: Record<string, string> = {
 const MODIFIERS: Record<string, number> = { alt: 1, control: 2, meta: 4, shift: 8 }
 const OTHER_NAMES: Record<string, string> = { ctrl: 'control', cmd: 'meta', command: 'meta' }
 
-/** The client's names of keys, and what the page gets for them. The number is Windows' own, which Chromium uses. */
+/**
+ * The client's names of keys, and what the page gets for them. The number is Windows' own, which
+ * Chromium uses.
+ */
 const KEYS: Record<string, [key: string, code: string, number: number]> = {
   backspace: ['Backspace', 'Backspace', 8],
   tab: ['Tab', 'Tab', 9],

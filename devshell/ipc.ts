@@ -6,7 +6,7 @@ import type { FrameDocument } from './frames.ts'
 import { withClearGaps, withEvents } from './unavailable.ts'
 import { toText } from './wire.ts'
 
-export interface PageMessage {
+interface PageMessage {
   sender: WebContents
   document: FrameDocument
   channel: string
@@ -51,11 +51,15 @@ export function tellListeners({ channel, args, ...from }: PageMessage): void {
   emit(ipcMain, channel, describeSender(from), ...args)
 }
 
-/** The page waits until a listener has set the event's `returnValue`, at once or later. */
-export function askListeners({ channel, args, ...from }: PageMessage): Promise<unknown> {
+/**
+ * The page waits until a listener has set the event's `returnValue`, at once or later; it comes as
+ * text.
+ */
+export function askListeners({ channel, args, ...from }: PageMessage): Promise<string> {
   return new Promise(resolve => {
-    const event = Object.defineProperty(describeSender(from), 'returnValue', { set: resolve })
-    if (!emit(ipcMain, channel, event, ...args)) resolve(undefined)
+    const answer = (value: unknown) => resolve(toText(value))
+    const event = Object.defineProperty(describeSender(from), 'returnValue', { set: answer })
+    if (!emit(ipcMain, channel, event, ...args)) answer(undefined)
   })
 }
 

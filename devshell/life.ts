@@ -14,9 +14,11 @@ const LONGEST_TIMER = 2 ** 31 - 1
 
 export function createLife(events: EventEmitter) {
   const readiness = Promise.withResolvers<void>()
+  const browserEnded = Promise.withResolvers<boolean>()
   let ready = false
   let quitting = false
   let leaving = false
+  let isSignalled = false
 
   // Without this the process would end as soon as it has nothing to do; the shell waits for a quit.
   setInterval(() => {}, LONGEST_TIMER)
@@ -43,11 +45,12 @@ export function createLife(events: EventEmitter) {
     events.emit('ready', createAppEvent(), {})
   }
 
-  /** The shell and its browser are one program: neither can go on alone. */
+  /** The shell and its browser are one program: neither can go on alone. Ctrl+C ends both, each in its order. */
   async function liveWithBrowser() {
     const chromium = await browser()
     chromium.process.once('exit', () => {
-      if (!quitting) endWithoutBrowser(new Error('Chromium has ended unexpectedly'))
+      browserEnded.resolve(true)
+      if (!quitting && !isSignalled) endWithoutBrowser(new Error('Chromium has ended unexpectedly'))
     })
   }
 
@@ -62,7 +65,8 @@ export function createLife(events: EventEmitter) {
     if (quitting) return
     quitting = ask('before-quit')
     if (!quitting) return
-    quitting = (await closeAllWindows()) && ask('will-quit')
+    const areClosed = await Promise.race([closeAllWindows(), browserEnded.promise])
+    quitting = areClosed && ask('will-quit')
     if (quitting) await leave(0)
   }
 
@@ -79,6 +83,7 @@ export function createLife(events: EventEmitter) {
     for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const)
       process.once(signal, () => {
         process.on(signal, () => process.exit(128 + constants.signals[signal]))
+        isSignalled = true
         void quit()
       })
   }

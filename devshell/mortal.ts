@@ -1,4 +1,7 @@
-/** Windows, pages and frames go while the client still holds them; the shell then answers with an error. */
+/**
+ * Windows, pages and frames go while the client still holds them; the shell then answers with an
+ * error.
+ */
 import type { EventEmitter } from 'node:events'
 import { withEvents } from './unavailable.ts'
 
@@ -9,7 +12,10 @@ interface Life {
   outliving: string[]
 }
 
-/** The members on top of an event emitter. Once gone, reading a value throws at once, and a function when it is called. */
+/**
+ * The members on top of an event emitter. Once gone, reading a value throws at once, and a function
+ * when it is called.
+ */
 export function mortal<T extends object>(members: T, life: Life): EventEmitter & T {
   const complain = () => {
     throw new TypeError(life.complaint)

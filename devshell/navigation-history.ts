@@ -15,7 +15,7 @@ interface ChromiumHistory {
   entries: ChromiumEntry[]
 }
 
-const MOST_ATTEMPTS = 200
+const MOST_ATTEMPTS = 100
 
 export function createHistory(page: Page) {
   let entries: ChromiumEntry[] = []

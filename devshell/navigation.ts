@@ -7,8 +7,6 @@ import { createLoadError, numberOf } from './net-errors.ts'
 import type { Page, PageHandlers } from './page.ts'
 import { fromPageUrl, toPageUrl } from './session.ts'
 
-export type Navigations = ReturnType<typeof createNavigations>
-
 interface NavigationOptions {
   page: Page
   frames: Frames
@@ -65,16 +63,13 @@ export function createNavigations({ page, frames, refreshHistory, tell }: Naviga
       const byPage = wanted.get(frameId) === url
       wanted.delete(frameId)
       if (!frame || /sameDocument/i.test(navigationType)) return
+      started(frameId) // the first load of a new window is not told otherwise
       const outcome = Promise.withResolvers<void>()
       outcome.promise.catch(() => {}) // often nobody waits
       const start = { frame, url: fromPageUrl(url), byPage, initiator: null, isAnnounced: false }
       navigations.set(loaderId, { ...start, outcome })
     },
-    'Page.frameStartedLoading'({ frameId }) {
-      const wasLoading = loading.size > 0
-      loading.add(frameId)
-      if (!wasLoading) tell('did-start-loading')
-    },
+    'Page.frameStartedLoading': ({ frameId }) => started(frameId),
 
     'Network.requestWillBeSent'({ requestId, loaderId, initiator, request, redirectResponse }) {
       const navigation = navigations.get(loaderId)
@@ -172,7 +167,9 @@ export function createNavigations({ page, frames, refreshHistory, tell }: Naviga
 
   function mayRedirect(navigation: Navigation, url: string): boolean {
     navigation.url = fromPageUrl(url)
-    return ask('will-redirect', navigation) && ask('did-redirect-navigation', navigation)
+    if (!ask('will-redirect', navigation)) return false
+    ask('did-redirect-navigation', navigation)
+    return true
   }
 
   /** Whether no listener refuses it. */
@@ -199,6 +196,12 @@ export function createNavigations({ page, frames, refreshHistory, tell }: Naviga
     const failure = [numberOf(error), error, url, isMain(frame), ...idsOf(frame)]
     tell('did-fail-provisional-load', createAppEvent(), ...failure)
     tell('did-fail-load', createAppEvent(), ...failure)
+  }
+
+  function started(frameId: string) {
+    const wasLoading = loading.size > 0
+    loading.add(frameId)
+    if (!wasLoading) tell('did-start-loading')
   }
 
   function stopped(frameId: string) {
@@ -248,17 +251,11 @@ export function createNavigations({ page, frames, refreshHistory, tell }: Naviga
 
   function refuse(url: string, { message }: Error): never {
     awaitedUrl = ''
-    if (!message.includes('invalid URL')) throw createLoadError('ERR_FAILED', url) // the page has gone
+    const hasGone = !message.includes('invalid URL')
+    if (hasGone) throw createLoadError('ERR_FAILED', url)
     const error = 'ERR_INVALID_URL'
-    tell(
-      'did-fail-load',
-      createAppEvent(),
-      numberOf(error),
-      error,
-      url,
-      true,
-      ...idsOf(frames.main),
-    )
+    const failure = [numberOf(error), error, url, true, ...idsOf(frames.main)]
+    tell('did-fail-load', createAppEvent(), ...failure)
     throw createLoadError(error, url)
   }
 }

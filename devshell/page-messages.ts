@@ -1,11 +1,15 @@
-/** What reaches the layer from inside a page: the messages of its preload scripts, its console, and its questions. */
+/**
+ * What reaches the layer from inside a page: the messages of its preload scripts, its console, and
+ * its questions.
+ */
+import { Script } from 'node:vm'
 import type { ContextMenuParams, WebContents } from 'electron'
 import { createAppEvent } from './app-event.ts'
 import type { FrameDocument, Frames } from './frames.ts'
 import { askListeners, invokeHandler, tellListeners } from './ipc.ts'
 import type { Page, PageHandlers } from './page.ts'
-import { createAnswering, LAYER_URL } from './page-scripts.ts'
-import { fromText, toText } from './wire.ts'
+import { createAnswering } from './page-scripts.ts'
+import { fromText } from './wire.ts'
 
 interface MessagesOptions {
   page: Page
@@ -51,7 +55,14 @@ export function createPageMessages({ page, frames, contents, tell, ...act }: Mes
     async ask(document, id, kind, ...args) {
       answer(id, JSON.stringify(await questions[kind]!(document, ...args)))
     },
-    compile: (_document, id, text) => answer(id, `(${text})`),
+    compile(_document, id, text) {
+      try {
+        new Script(`(${text})`)
+        answer(id, `(${text})`)
+      } catch (error) {
+        answer(id, `() => { throw new SyntaxError(${JSON.stringify(String(error))}) }`)
+      }
+    },
 
     title: (_document, title) => act.setTitle(title),
     close: () => act.close(),
@@ -62,13 +73,14 @@ export function createPageMessages({ page, frames, contents, tell, ...act }: Mes
         frameURL: document.url,
         pageURL: contents.getURL(),
       }),
-    'preload error': (_document, file, error) =>
-      tell('preload-error', createAppEvent(), file, fromText(error)),
+    'preload error'(_document, file, error) {
+      console.error(`Unable to load preload script: ${file}`, fromText(error))
+      tell('preload-error', createAppEvent(), file, fromText(error))
+    },
   }
 
   const questions: Record<string, Receiver> = {
-    send: async (document, channel, args) =>
-      toText(await askListeners(read(document, channel, args))),
+    send: (document, channel, args) => askListeners(read(document, channel, args)),
     'may open': (document, url, name, features) => act.mayOpen(url, name, features, document),
   }
 
@@ -99,10 +111,10 @@ export function createPageMessages({ page, frames, contents, tell, ...act }: Mes
     },
     'Log.entryAdded': ({ entry }) => tellConsole(entry.level, entry.text, entry),
 
-    async 'Debugger.paused'({ callFrames: [{ functionName, url, callFrameId }] }) {
-      const isOurs = functionName === 'getPathForFile' && url === LAYER_URL
-      if (isOurs) await answerFilePath(callFrameId)
-      page.order('Debugger.resume') // a page's own pauses mean nothing here
+    async 'Debugger.paused'({ callFrames: [{ functionName, callFrameId }] }) {
+      if (functionName !== 'getPathForFile') return // the client's debugger
+      await answerFilePath(callFrameId)
+      page.order('Debugger.resume')
     },
   }
 

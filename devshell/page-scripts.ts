@@ -1,4 +1,7 @@
-/** The texts that run in every frame before the page's own scripts, and the way in which the layer answers them. */
+/**
+ * The texts that run in every frame before the page's own scripts, and the way in which the layer
+ * answers them.
+ */
 import { randomUUID } from 'node:crypto'
 import fs from 'node:fs'
 import type { Page } from './page.ts'
@@ -6,7 +9,7 @@ import { createBridge, pageWorld } from './page-world.ts'
 import { preloadWorld } from './preload-world.ts'
 import { createWire } from './wire.ts'
 
-export interface PagePreferences {
+interface PagePreferences {
   /** The files, in the order in which they run. */
   preloads: string[]
   inSubFrames: boolean
@@ -14,12 +17,13 @@ export interface PagePreferences {
 }
 
 export const PRELOAD_WORLD = 'preload scripts'
-export const LAYER_URL = 'devshell:world'
+const LAYER_URL = 'devshell:world'
+const ALL_OTHER_SCRIPTS = '^(?!devshell:)'
 
 /**
- * Keeps the page's thread busy until the layer writes the answer: as the condition of a breakpoint on the line named
- * below. Unlike in a pause, nothing else of the page runs meanwhile. The odd names are there because a function
- * that comes as an answer sees them.
+ * Keeps the page's thread busy until the layer writes the answer: as the condition of a breakpoint
+ * on the line named below. Unlike in a pause, nothing else of the page runs meanwhile. The odd
+ * names are there because a function that comes as an answer sees them.
  */
 const WAIT = `{ const devshellWait = devshellId => {
 let devshellAnswer
@@ -31,6 +35,9 @@ return devshellAnswer
 const WAITING_LINE = 3
 
 export function installPageScripts(order: Page['order'], preferences: PagePreferences): void {
+  // Only the layer's own script pauses the page; a "debugger" in the page's means nothing.
+  order('Debugger.setBlackboxPatterns', { patterns: [ALL_OTHER_SCRIPTS], skipAnonymous: true })
+
   const greeting = randomUUID()
   const shared = `createBridge: ${createBridge}, greeting: '${greeting}', waitFor: devshellWait`
   addScript(`${WAIT};(${pageWorld})({ ${shared} }) }`)
@@ -57,16 +64,15 @@ export function installPageScripts(order: Page['order'], preferences: PagePrefer
 }
 
 function describeProcess({ additionalArguments }: PagePreferences) {
-  const { platform, arch, version, versions, env, execPath, argv } = process
-  return {
-    type: 'renderer',
-    contextIsolated: true,
-    ...{ platform, arch, version, versions: { ...versions }, env, execPath },
-    argv: [argv[0], ...additionalArguments],
-  }
+  const { platform, arch, versions, env, argv0 } = process
+  const argv = [argv0, ...additionalArguments]
+  return { type: 'renderer', platform, arch, versions: { ...versions }, env, argv }
 }
 
-/** Gives a waiting page the value of an expression. One answer at a time: the page asks nothing else before. */
+/**
+ * Gives a waiting page the value of an expression. One answer at a time: the page asks nothing else
+ * before.
+ */
 export function createAnswering(page: Page) {
   let last: Promise<string | undefined> = Promise.resolve(undefined)
 
@@ -78,6 +84,7 @@ export function createAnswering(page: Page) {
 
   return (id: string, expression: string) => {
     const condition = `devshellId === '${id}' && (devshellAnswer = ${expression}, false)`
-    last = last.then(before => replace(before, condition)).catch(() => undefined) // the page has gone
+    // It fails when the page has gone, and nobody waits any more.
+    last = last.then(before => replace(before, condition)).catch(() => undefined)
   }
 }

@@ -1,22 +1,26 @@
-/** How large a page is, how near, and whether it is seen; and a picture of it. */
+/** How large a page is, how near and where; and a picture of it. */
 import type { Rectangle } from 'electron'
 import { isHeadless } from './browser.ts'
 import type { Page } from './page.ts'
+import { screen } from './screen.ts'
 
 export interface Place extends Rectangle {
+  /** Only on a screen does a page learn of it. */
   isShown: boolean
 }
 
 export type PageSurface = ReturnType<typeof createPageSurface>
+
+/** One at a time: in the background Chromium sometimes never finishes a picture. */
+let lastPicture: Promise<unknown> = Promise.resolve()
 
 export function createPageSurface(page: Page) {
   let place: Place = { x: 0, y: 0, width: 800, height: 600, isShown: true }
   let zoomFactor = 1
 
   function draw() {
-    const { width, height, isShown } = place
-    // Chromium draws a page in the background as if it were in front, as long as this is on.
-    page.order('Emulation.setFocusEmulationEnabled', { enabled: isShown })
+    const { x, y, width, height } = place
+    const { width: screenWidth, height: screenHeight } = screen.getPrimaryDisplay().size
     if (!isHeadless()) moveWindow().catch(() => {}) // the page has gone
     if (isHeadless() || zoomFactor !== 1)
       page.order('Emulation.setDeviceMetricsOverride', {
@@ -25,6 +29,7 @@ export function createPageSurface(page: Page) {
         height: Math.ceil(height / zoomFactor) || 1,
         deviceScaleFactor: isHeadless() ? zoomFactor : 0,
         mobile: false,
+        ...{ screenWidth, screenHeight, positionX: Math.round(x), positionY: Math.round(y) },
       })
     else page.order('Emulation.clearDeviceMetricsOverride')
   }
@@ -64,13 +69,21 @@ export function createPageSurface(page: Page) {
         height: height / zoomFactor,
         scale,
       }
-      const { data } = await page.send('Page.captureScreenshot', { format: 'png', clip })
-      return Buffer.from(data, 'base64')
+      const take = async () => {
+        if (isHeadless()) await page.send('Page.bringToFront')
+        return page.send('Page.captureScreenshot', { format: 'png', clip })
+      }
+      const picture = lastPicture.then(take)
+      lastPicture = picture.catch(() => {})
+      return Buffer.from((await picture).data, 'base64')
     },
   }
 }
 
-/** In the shell's notation the opacity comes first: #AARRGGBB. Names other than "transparent" are white here. */
+/**
+ * In the shell's notation the opacity comes first: #AARRGGBB. Names other than "transparent" are
+ * white here.
+ */
 function readColor(text: string) {
   if (text === 'transparent') return { r: 0, g: 0, b: 0, a: 0 }
   const digits = /^#(?:[0-9a-f]{3}|[0-9a-f]{6}|[0-9a-f]{8})$/i.test(text) ? text.slice(1) : 'fff'

@@ -54,7 +54,7 @@ async function startClient() {
   )
 }
 
-test('a page gets what a preload script exposes, before its own first script, and nothing else', async () => {
+test('a page gets what a preload script exposes, in time and nothing else', async () => {
   const client = await startClient()
   const seen = await client.evaluate(async () => {
     await loaded

@@ -1,9 +1,9 @@
 /**
- * What the layer puts into the page's own world, before the page's scripts. All of it is sent there as text: each
- * function uses nothing from outside but its arguments.
+ * What the layer puts into the page's own world, before the page's scripts. All of it is sent there
+ * as text: each function uses nothing from outside but its arguments.
  */
 
-export type Bridge = (...args: unknown[]) => unknown
+type Bridge = (...args: unknown[]) => unknown
 
 interface PageWorldOptions {
   createBridge: typeof createBridge
@@ -13,7 +13,9 @@ interface PageWorldOptions {
   waitFor: (id: string) => unknown
 }
 
-/** Serves the preload world, and passes on what the shell's pages do differently from Chromium's. */
+/**
+ * Serves the preload world, and passes on what the shell's pages do differently from Chromium's.
+ */
 export function pageWorld({ createBridge, greeting, waitFor }: PageWorldOptions): void {
   let toPreload: Bridge
   addEventListener(greeting, greet, { once: true })
@@ -47,7 +49,7 @@ export function pageWorld({ createBridge, greeting, waitFor }: PageWorldOptions)
     const opensWindow = !/^_(self|parent|top)$/i.test(name)
     const address = url && new URL(url, document.baseURI).href
     if (opensWindow && !toPreload('may open', address, name, features)) return null
-    return open.call(window, url, name, features)
+    return open.call(window, url || 'about:blank', name, features)
   }
 
   // Every page may close its window, not only one that another page has opened.
@@ -66,9 +68,9 @@ interface BridgeOptions {
 type Packed = [kind: string, data: unknown]
 
 /**
- * A way for calls between the two worlds of a frame, which share events and nothing else. An event is handled at once,
- * and what it carries is cloned. Functions and promises are made callable from the other side; of errors, the text
- * arrives.
+ * A way for calls between the two worlds of a frame, which share events and nothing else. An event
+ * is handled at once, and what it carries is cloned. Functions and promises are made callable from
+ * the other side; of errors, the text arrives.
  */
 export function createBridge({ node, from, to, serve }: BridgeOptions): Bridge {
   const { CustomEvent } = window

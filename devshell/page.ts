@@ -1,10 +1,13 @@
-/** One page of Chromium: takes commands from the first moment on, and tells what happens one event after the other. */
+/**
+ * One page of Chromium: takes commands from the first moment on, and tells what happens one event
+ * after the other.
+ */
 import { browser, isHeadless } from './browser.ts'
 import type { Chromium, ProtocolEvent } from './chromium.ts'
 
 export interface Page {
   /** In the order of the calls, also before the page is there. Fails when the page has gone. */
-  // biome-ignore lint/suspicious/noExplicitAny: the protocol has no types here; each reader names what it takes
+  // biome-ignore lint/suspicious/noExplicitAny: each reader names what it takes
   send(method: string, params?: object): Promise<any>
   /** The same for who does not care for the answer, nor whether the page is still there. */
   order(method: string, params?: object): void
@@ -25,7 +28,9 @@ export interface Popup {
   openerFrameId: string
 }
 
-/** By the name of the event. Besides those of the protocol there are "attached", "popup" and "gone". */
+/**
+ * By the name of the event. Besides those of the protocol there are "attached", "popup" and "gone".
+ */
 export type PageHandlers = Record<
   string,
   // biome-ignore lint/suspicious/noExplicitAny: see above
@@ -50,13 +55,21 @@ let connected: Promise<Chromium> | undefined
 export function openPage({ contextId, popup, handlers, prepare }: PageOptions): Page {
   let isGone = false
   let told = Promise.resolve()
+  let input = Promise.resolve()
   const tell: Listener = event => {
     if (event.method === 'gone') isGone = true
-    told = told.then(() => handlers[event.method]?.(event.params, event.sessionId)).catch(report)
+    told = told
+      .then(() => handlers[event.method]?.(event.params, event.sessionId))
+      .catch(error => {
+        if (!isGone) console.error(error)
+      })
   }
-  /** What comes too late has no effect, as in the shell; what Chromium does not understand is our fault. */
+  /**
+   * An order that comes too late has no effect, as in the shell; one that Chromium does not
+   * understand is our fault.
+   */
   const report = (error: Error) => {
-    if (!isGone && /-32601|Invalid parameters/.test(error.message)) console.error(error)
+    if (/-32601|Invalid parameters/.test(error.message)) console.error(error)
   }
 
   const attached = attach()
@@ -68,7 +81,11 @@ export function openPage({ contextId, popup, handlers, prepare }: PageOptions): 
     listeners.set(sessionId, tell)
     openers.set(targetId, tell)
     tell({ method: 'attached', params: { targetId } })
-    prepare?.((method, params) => void chromium.send(method, params, sessionId).catch(report))
+    const order: Page['order'] = (method, params) =>
+      void chromium.send(method, params, sessionId).catch(report)
+    // Chromium then draws a page in the background as if it were in front.
+    order('Emulation.setFocusEmulationEnabled', { enabled: true })
+    prepare?.(order)
     // Chromium loses track of a page that navigates before it runs.
     await chromium.send('Runtime.runIfWaitingForDebugger', {}, sessionId)
     return { chromium, targetId, sessionId }
@@ -76,7 +93,11 @@ export function openPage({ contextId, popup, handlers, prepare }: PageOptions): 
 
   async function send(method: string, params?: object) {
     const { chromium, sessionId } = await attached
-    return chromium.send(method, params, sessionId)
+    // Chromium itself would let a script overtake a key or a click.
+    if (method === 'Runtime.evaluate') await input
+    const answer = chromium.send(method, params, sessionId)
+    if (method.startsWith('Input.')) input = answer.catch(() => {})
+    return answer
   }
 
   return {
@@ -102,17 +123,18 @@ export function openPage({ contextId, popup, handlers, prepare }: PageOptions): 
 }
 
 /** The page that has opened it hangs until the new one runs, which is to load nothing. */
-export async function refusePopup({ targetId, sessionId }: Popup, url: string): Promise<void> {
+export async function refusePopup({ sessionId }: Popup, url: string): Promise<void> {
   const chromium = await connect()
-  const close = () => chromium.send('Target.closeTarget', { targetId })
-  listeners.set(sessionId, ({ method, params }) => {
+  const send = (method: string, params?: object) =>
+    chromium.send(method, params, sessionId).catch(() => {}) // it has gone already
+  listeners.set(sessionId, async ({ method, params }) => {
     if (method !== 'Fetch.requestPaused') return
-    const refusal = { requestId: params.requestId, errorReason: 'Aborted' }
-    chromium.send('Fetch.failRequest', refusal, sessionId).then(close)
+    await send('Fetch.failRequest', { requestId: params.requestId, errorReason: 'Aborted' })
+    send('Page.close')
   })
-  chromium.send('Fetch.enable', {}, sessionId)
-  await chromium.send('Runtime.runIfWaitingForDebugger', {}, sessionId)
-  if (!/^https?:/.test(url)) await close() // there is no request to wait for
+  send('Fetch.enable')
+  await send('Runtime.runIfWaitingForDebugger')
+  if (!/^https?:/.test(url)) send('Page.close') // there is no request to wait for
 }
 
 async function createTarget(chromium: Chromium, browserContextId?: string) {
@@ -153,8 +175,9 @@ function receive(event: ProtocolEvent) {
   }
   if (event.method === 'Target.detachedFromTarget') {
     const { sessionId, targetId } = event.params
-    listeners.get(sessionId)?.({ method: 'gone', params: {} })
+    const listener = listeners.get(sessionId)
+    listener?.({ method: 'gone', params: {} })
     listeners.delete(sessionId)
-    openers.delete(targetId)
+    if (openers.get(targetId) === listener) openers.delete(targetId)
   }
 }

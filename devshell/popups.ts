@@ -37,8 +37,17 @@ export function createPopups({ frames, preferences, tell }: PopupOptions) {
         policy: 'strict-origin-when-cross-origin',
       },
     }
-    decided = { details, response: handler(details) }
+    decided = { details, response: ask(details) }
     return decided
+  }
+
+  function ask(details: HandlerDetails): WindowOpenHandlerResponse {
+    try {
+      return handler(details)
+    } catch (error) {
+      console.error(error) // as the shell does; the page waits for an answer
+      return { action: 'deny' }
+    }
   }
 
   function openWindow(popup: Popup, { details, response }: NonNullable<typeof decided>) {
@@ -63,7 +72,7 @@ export function createPopups({ frames, preferences, tell }: PopupOptions) {
     announce(details: typeof wanted) {
       wanted = details
     },
-    async receive(popup: Popup) {
+    receive(popup: Popup) {
       const url = fromPageUrl(wanted.url)
       const opener = frames.byId(popup.openerFrameId) ?? frames.main
       const name = wanted.windowName.replace('_blank', '')
@@ -71,7 +80,7 @@ export function createPopups({ frames, preferences, tell }: PopupOptions) {
         decided?.details.url === url ? decided : decide(url, name, '', opener.document)
       decided = undefined
       if (decision.response.action === 'allow') openWindow(popup, decision)
-      else await refusePopup(popup, url)
+      else void refusePopup(popup, url)
     },
   }
 }

@@ -1,12 +1,13 @@
 /**
- * The renderer half of the shell, in the world of the preload scripts: what they get for `electron`, and the page's end
- * of all messages. Sent into every frame as text: it uses nothing from outside but its argument.
+ * The renderer half of the shell, in the world of the preload scripts: what they get for
+ * `electron`, and the page's end of all messages. Sent into every frame as text: it uses nothing
+ * from outside but its argument.
  */
 import type { IpcRendererEvent } from 'electron'
 import type { createBridge } from './page-world.ts'
 import type { createWire } from './wire.ts'
 
-export interface PreloadWorldOptions {
+interface PreloadWorldOptions {
   createBridge: typeof createBridge
   createWire: typeof createWire
   greeting: string
@@ -20,10 +21,20 @@ export interface PreloadWorldOptions {
 type Listener = (event: IpcRendererEvent, ...args: unknown[]) => void
 type PreloadScript = (...scope: unknown[]) => void
 
-/** What it returns is `devshell` in that world, for the main process and for the wrappers of the preload scripts. */
+/**
+ * What it returns is `devshell` in that world, for the main process and for the wrappers of the
+ * preload scripts.
+ */
 export function preloadWorld(options: PreloadWorldOptions) {
-  const { toText, fromText } = options.createWire()
   const isTop = window === window.top
+  // The blank page of a new window would share its worlds with the page to come, and keep this from
+  // running there.
+  if (opener && isTop && document.URL === 'about:blank') {
+    document.open()
+    document.close()
+  }
+
+  const { toText, fromText } = options.createWire()
   const { devshellTell } = window as unknown as { devshellTell(text: string): void }
 
   /** Each kind of message has its place in page-messages.ts. */
@@ -136,13 +147,14 @@ export function preloadWorld(options: PreloadWorldOptions) {
 
   function tellContextMenu(event: MouseEvent) {
     if (event.defaultPrevented) return
+    event.preventDefault() // Chromium would open a menu of its own
     const target = event.composedPath()[0] as HTMLElement
     const link = target.closest<HTMLAnchorElement>('a[href]')
     const isEditable = target.isContentEditable || target.matches('input, textarea')
     const selectionText = String(getSelection())
     tell('context menu', {
-      x: event.screenX - screenX,
-      y: event.screenY - screenY,
+      x: event.clientX,
+      y: event.clientY,
       linkURL: link?.href ?? '',
       linkText: link?.textContent ?? '',
       srcURL: (target as HTMLImageElement).currentSrc ?? '',
@@ -158,15 +170,16 @@ export function preloadWorld(options: PreloadWorldOptions) {
     })
   }
 
-  // Once every listener of the page has had its say.
-  addEventListener('contextmenu', event => setTimeout(tellContextMenu, 0, event))
+  // Added while the event is under way, it is the last listener: after every one of the page.
+  const waitForMenu = () => addEventListener('contextmenu', tellContextMenu, { once: true })
+  addEventListener('contextmenu', waitForMenu, { capture: true })
   if (isTop) watchTitle()
 
   return {
     run(file: string, script: PreloadScript) {
       if (!isTop && !options.inSubFrames) return
       const module = { exports: {} }
-      const process = { ...options.process, isMainFrame: isTop }
+      const process = withClearGaps('process', { ...options.process, isMainFrame: isTop })
       const require = (name: string) => {
         if (/^electron(\/renderer)?$/.test(name)) return electron
         throw new Error(`not available in devshell: require('${name}') in a preload script`)
@@ -174,15 +187,18 @@ export function preloadWorld(options: PreloadWorldOptions) {
       try {
         script(require, module, module.exports, process, window)
       } catch (error) {
-        console.error(`Unable to load preload script: ${file}\n${error}`)
         tell('preload error', file, toText(error))
       }
     },
 
     receive(channel: string, args: string) {
       const event = { sender: ipcRenderer, ports: [] } as unknown as IpcRendererEvent
-      for (const listener of listeners.get(channel) ?? [])
-        listener(event, ...(fromText(args) as unknown[]))
+      try {
+        for (const listener of listeners.get(channel) ?? [])
+          listener(event, ...(fromText(args) as unknown[]))
+      } catch (error) {
+        reportError(error)
+      }
     },
 
     addStyle(key: string, text: string) {

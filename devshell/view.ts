@@ -1,4 +1,7 @@
-/** The shell's views: areas of a window, each above its parent, the later ones above the earlier ones. */
+/**
+ * The shell's views: areas of a window, each above its parent, the later ones above the earlier
+ * ones.
+ */
 import type { Rectangle, View as ShellView, WebContents } from 'electron'
 import { createContents } from './contents.ts'
 import { emit } from './emit.ts'

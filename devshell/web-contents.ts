@@ -23,7 +23,7 @@ export interface PausedRequest {
 }
 
 /** What only the window or view that holds the contents may do with them. */
-export interface ContentsControl {
+interface ContentsControl {
   surface: PageSurface
   /** Whether the page let itself be closed. */
   requestClose(): Promise<boolean>

@@ -1,4 +1,7 @@
-/** Size, place and state of a window, as the system would keep them. A window has no frame here: all of it is content. */
+/**
+ * Size, place and state of a window, as the system would keep them. A window has no frame here: all
+ * of it is content.
+ */
 import type { BrowserWindow, BrowserWindowConstructorOptions, Rectangle } from 'electron'
 import { screen } from './screen.ts'
 

@@ -39,7 +39,9 @@ export const BrowserWindow = withClearGaps(
   }, statics),
 ) as unknown as typeof import('electron').BrowserWindow
 
-/** Asks every window, as a quit does. Whether all have closed: the others do even when one refuses. */
+/**
+ * Asks every window, as a quit does. Whether all have closed: the others do even when one refuses.
+ */
 export async function closeAllWindows(): Promise<boolean> {
   const answers = await Promise.all([...windows.values()].map(requestClose => requestClose()))
   return answers.every(Boolean)
@@ -53,7 +55,6 @@ export function createWindow(
   const { records, members: recorded } = createRecords({ title: app.name, ...options })
   const contents = createContents(options.webPreferences, popup)
   const contentView = createView(contents)
-  let hasBeenShown = false
   let isClosed = false
 
   const tell = (name: string, ...args: unknown[]) => emit(window, name, ...args)
@@ -113,12 +114,11 @@ export function createWindow(
 
   function followShape() {
     const isSeen = shape.isVisible() && !shape.isMinimized()
-    hasBeenShown ||= isSeen
     const { x, y, width, height } = shape.getBounds()
     const area = areaOf(contentView)
     area.origin = { x, y }
     area.bounds = { x: 0, y: 0, width, height }
-    area.isVisible = isSeen || !hasBeenShown // as in the shell, before the first time pages feel seen
+    area.isVisible = isSeen
     arrange(area)
     if (!isSeen) members.blur()
   }

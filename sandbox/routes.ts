@@ -8,6 +8,8 @@ import { SAMPLE_USER, type SampleDevice } from './samples.ts'
 export interface Behaviour {
   /** By path: another status or body, a late answer, or with `hang` none at all. */
   answers: Record<string, { status?: number; body?: string; delayMs?: number; hang?: boolean }>
+  /** Every request breaks off without an answer, as when the network goes. */
+  offline: boolean
   /** The login cookies no longer count. */
   loggedOut: boolean
   devices: SampleDevice[]

@@ -21,6 +21,7 @@ const HOSTS = [deployment.webDomain, ...deployment.makerDomains].flatMap(domain 
 export async function startSandboxService(options: Partial<Behaviour> = {}) {
   const behaviour: Behaviour = {
     answers: {},
+    offline: false,
     loggedOut: false,
     devices: SAMPLE_DEVICES,
     cloudConfig: SAMPLE_CLOUD_CONFIG,
@@ -31,6 +32,7 @@ export async function startSandboxService(options: Partial<Behaviour> = {}) {
   const route = createRoutes(behaviour, records)
 
   async function serve(request: IncomingMessage, response: ServerResponse) {
+    if (behaviour.offline) return request.socket.destroy()
     const { method = 'GET', headers } = request
     const url = new URL(request.url ?? '/', `https://${headers.host}`)
     const usual = route({ method, url, cookies: headers.cookie ?? '', body: await text(request) })

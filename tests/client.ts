@@ -44,3 +44,9 @@ export async function openWorkspace(behaviour?: Parameters<typeof startSandboxSe
     },
   }
 }
+
+/** As a user's quit; answers how the client ended. */
+export async function quit(client: Client): Promise<number | string> {
+  await client.evaluate(({ app }) => app.quit())
+  return client.ended
+}
