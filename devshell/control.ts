@@ -1,8 +1,8 @@
 /** How the running client is reached from outside: by a test through its channel, by a person through pictures. */
 import fs from 'node:fs'
 import type { BrowserWindow } from 'electron'
-import { app } from './app.ts'
-import { pictureOf } from './picture.ts'
+import { app } from './app/app.ts'
+import { pictureOf } from './window/picture.ts'
 
 interface Order {
   id: number

@@ -3,7 +3,7 @@ import { keepPicture, obeyDriver } from './control.ts'
 import * as shellModule from './electron.ts'
 import { unavailable } from './unavailable.ts'
 
-export { app } from './app.ts'
+export { app } from './app/app.ts'
 export {
   clipboard,
   dialog,
@@ -12,15 +12,15 @@ export {
   powerMonitor,
   shell,
   systemPreferences,
-} from './desktop.ts'
-export { ipcMain } from './ipc.ts'
-export { Menu, MenuItem, Tray } from './menus.ts'
-export { nativeImage } from './native-image.ts'
-export { net } from './net.ts'
-export { screen } from './screen.ts'
-export { protocol, session } from './session.ts'
-export { webContents, webFrameMain } from './web-contents.ts'
-export { BrowserWindow, View, WebContentsView } from './window.ts'
+} from './desktop/desktop.ts'
+export { Menu, MenuItem, Tray } from './desktop/menus.ts'
+export { nativeImage } from './desktop/native-image.ts'
+export { screen } from './desktop/screen.ts'
+export { ipcMain } from './messages/ipc.ts'
+export { webContents, webFrameMain } from './page/web-contents.ts'
+export { net } from './session/net.ts'
+export { protocol, session } from './session/session.ts'
+export { BrowserWindow, View, WebContentsView } from './window/window.ts'
 
 export const autoUpdater = unavailable('autoUpdater')
 export const BaseWindow = unavailable('BaseWindow')

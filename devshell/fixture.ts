@@ -6,7 +6,7 @@ import type { AddressInfo } from 'node:net'
 import os from 'node:os'
 import path from 'node:path'
 import { onTestFinished } from 'vitest'
-import { endOfEarlierBrowser } from './browser.ts'
+import { endOfEarlierBrowser } from './chromium/browser.ts'
 import { type Client, startClient } from './driver.ts'
 
 export function createHome(): string {

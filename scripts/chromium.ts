@@ -1,7 +1,7 @@
 /** The tests and a start without a desktop need a Chromium; on Debian, root gets it installed with fonts for Chinese. */
 import { spawnSync } from 'node:child_process'
 import fs from 'node:fs'
-import { findChromium } from '../devshell/chromium.ts'
+import { findChromium } from '../devshell/chromium/chromium.ts'
 
 const PACKAGES = ['chromium', 'fonts-noto-cjk']
 

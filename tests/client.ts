@@ -3,7 +3,7 @@ import fs from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 import { onTestFinished } from 'vitest'
-import { endOfEarlierBrowser } from '../devshell/browser.ts'
+import { endOfEarlierBrowser } from '../devshell/chromium/browser.ts'
 import { type Client, startClient } from '../devshell/driver.ts'
 import { startSandboxService } from '../sandbox/service.ts'
 

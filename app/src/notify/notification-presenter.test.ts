@@ -1,7 +1,7 @@
 import { EventEmitter } from 'node:events'
 import type { BrowserWindow } from 'electron'
 import { expect, test, vi } from 'vitest'
-import { Notification } from '../../../devshell/desktop.ts'
+import { Notification } from '../../../devshell/desktop/desktop.ts'
 import { createNotificationPresenter } from './notification-presenter'
 
 /** A Mac where the client is the active application, which the Dock refuses to bounce for. */

@@ -4,7 +4,7 @@ import os from 'node:os'
 import path from 'node:path'
 import { build } from 'esbuild'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { type Chromium, startChromium } from '../../../devshell/chromium'
+import { type Chromium, startChromium } from '../../../devshell/chromium/chromium'
 
 const SOURCE = path.join(__dirname, '..', '..')
 const TARGET = 'https://work.orvodesk.test/vude?vm_id=1&a=b'

@@ -4,7 +4,7 @@ import type { BrowserWindow } from 'electron'
 import { build } from 'esbuild'
 import { expect, test } from 'vitest'
 import { createHome, startScript, startServer } from '../../../devshell/fixture'
-import type { DevshellSession } from '../../../devshell/session'
+import type { DevshellSession } from '../../../devshell/session/session'
 
 const DEVICE = `https://n${'0'.repeat(32)}.work.example`
 

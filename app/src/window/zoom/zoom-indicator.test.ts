@@ -3,7 +3,7 @@ import os from 'node:os'
 import path from 'node:path'
 import { build } from 'esbuild'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
-import { type Chromium, startChromium } from '../../../../devshell/chromium'
+import { type Chromium, startChromium } from '../../../../devshell/chromium/chromium'
 import type * as Indicator from './zoom-indicator.page'
 import type { ZoomState } from './zoom-messages'
 

@@ -1,0 +1,129 @@
+/** The application's life as the shell leads it: ready, the way through a quit, and starting anew. */
+import { spawn } from 'node:child_process'
+import type { EventEmitter } from 'node:events'
+import fs from 'node:fs'
+import { constants } from 'node:os'
+import { performance } from 'node:perf_hooks'
+import type { RelaunchOptions } from 'electron'
+import { browser, closeBrowser } from '../chromium/browser.ts'
+import { BrowserWindow, closeAllWindows } from '../window/window.ts'
+import { createAppEvent } from './app-event.ts'
+import { getPath } from './app-paths.ts'
+
+const LONGEST_TIMER = 2 ** 31 - 1
+
+export function createLife(events: EventEmitter) {
+  const readiness = Promise.withResolvers<void>()
+  const browserEnded = Promise.withResolvers<boolean>()
+  let ready = false
+  let quitting = false
+  let leaving = false
+  let isSignalled = false
+
+  // Without this the process would end as soon as it has nothing to do; the shell waits for a quit.
+  setInterval(() => {}, LONGEST_TIMER)
+  startUp()
+  quitOnSignals()
+  // The shell only reports a rejection that nobody handles.
+  process.on('unhandledRejection', reason => {
+    if (process.listenerCount('unhandledRejection') === 1) console.error('Unhandled:', reason)
+  })
+
+  /** Never during the main script. Who loads the layer later than that finds the start-up done, as in the shell. */
+  function startUp() {
+    const mainScriptRuns = performance.nodeTiming.loopStart === -1
+    if (mainScriptRuns) setImmediate(becomeReady)
+    else becomeReady()
+  }
+
+  function becomeReady() {
+    events.emit('will-finish-launching')
+    fs.mkdirSync(getPath('userData'), { recursive: true })
+    ready = true
+    readiness.resolve()
+    if (!leaving) liveWithBrowser().catch(endWithoutBrowser)
+    events.emit('ready', createAppEvent(), {})
+  }
+
+  /** The shell and its browser are one program: neither can go on alone. Ctrl+C ends both, each in its order. */
+  async function liveWithBrowser() {
+    const chromium = await browser()
+    chromium.process.once('exit', () => {
+      browserEnded.resolve(true)
+      if (!quitting && !isSignalled) endWithoutBrowser(new Error('Chromium has ended unexpectedly'))
+    })
+  }
+
+  /** Whether the listeners let it happen. */
+  function ask(name: string): boolean {
+    const event = createAppEvent()
+    events.emit(name, event)
+    return !event.defaultPrevented
+  }
+
+  async function quit() {
+    if (quitting) return
+    quitting = ask('before-quit')
+    if (!quitting) return
+    const areClosed = await Promise.race([closeAllWindows(), browserEnded.promise])
+    quitting = areClosed && ask('will-quit')
+    if (quitting) await leave(0)
+  }
+
+  async function leave(exitCode: number) {
+    if (leaving) return
+    quitting = leaving = true
+    events.emit('quit', createAppEvent(), exitCode)
+    await readiness.promise // a quit asked for by the main script lets the start-up end first
+    await closeBrowser()
+    process.exit(exitCode)
+  }
+
+  function quitOnSignals() {
+    for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const)
+      process.once(signal, () => {
+        process.on(signal, () => process.exit(128 + constants.signals[signal]))
+        isSignalled = true
+        void quit()
+      })
+  }
+
+  return {
+    isReady: () => ready,
+    whenReady: () => readiness.promise,
+
+    quit: () => void quit(),
+
+    /** Ends at once before ready, as the shell does; later in order, but without asking anybody. */
+    exit(exitCode = 0) {
+      if (!ready) process.exit(exitCode)
+      quitting = true
+      for (const window of BrowserWindow.getAllWindows()) window.destroy()
+      void leave(exitCode)
+    },
+
+    /** The new program starts when this one ends, whatever ends it; asking twice starts two. */
+    relaunch({ args = process.argv.slice(1), execPath = process.execPath }: RelaunchOptions = {}) {
+      process.once('exit', () => {
+        // A test driver goes on with the new program as if it were the old one.
+        const channel = (process.channel as { fd?: number } | undefined)?.fd
+        const env = channel && { NODE_CHANNEL_FD: '3', NODE_CHANNEL_SERIALIZATION_MODE: 'advanced' }
+        spawn(execPath, args, {
+          detached: true,
+          stdio: ['inherit', 'inherit', 'inherit', channel],
+          env: { ...process.env, ...env },
+        })
+      })
+    },
+
+    windowAllClosed() {
+      if (quitting) return // the quit goes its own way
+      if (!events.emit('window-all-closed')) void quit()
+    },
+  }
+}
+
+function endWithoutBrowser(error: Error) {
+  console.error(error.message)
+  process.exit(1)
+}

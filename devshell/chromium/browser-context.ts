@@ -1,0 +1,68 @@
+/** The place inside Chromium that holds what one session stores. */
+import fs from 'node:fs'
+import path from 'node:path'
+import { getPath } from '../app/app-paths.ts'
+import type { StoredCookie } from '../session/cookie-rules.ts'
+import { beforeClose, browser } from './browser.ts'
+
+/** The empty partition is Chromium's own profile, which stays on disk. `persist:` ones keep their cookies only. */
+export function createBrowserContext(partition: string) {
+  const [, name] = /^persist:(.*)$/.exec(partition) ?? []
+  const kept = name ? path.join(getPath('userData'), 'Partitions', name) : undefined
+  const cookieFile = kept && path.join(kept, 'cookies.json')
+  let opened: Promise<string | undefined> | undefined
+
+  const id = () => {
+    opened ??= partition ? open() : Promise.resolve(undefined)
+    return opened
+  }
+
+  async function open(): Promise<string> {
+    const chromium = await browser()
+    const { browserContextId } = await chromium.send('Target.createBrowserContext')
+    if (cookieFile) {
+      beforeClose.push(saveCookies)
+      const cookies = readCookies(cookieFile)
+      await chromium.send('Storage.setCookies', { browserContextId, cookies })
+    }
+    return browserContextId
+  }
+
+  async function send(method: string, params: object = {}) {
+    const browserContextId = await id()
+    return (await browser()).send(method, { ...params, browserContextId })
+  }
+
+  const read = async (): Promise<StoredCookie[]> => (await send('Storage.getCookies')).cookies
+
+  async function saveCookies() {
+    if (!cookieFile) return // Chromium writes its own within half a minute, and when it ends
+    const lasting = (await read()).filter(({ expires }) => expires > 0)
+    fs.mkdirSync(path.dirname(cookieFile), { recursive: true })
+    fs.writeFileSync(cookieFile, JSON.stringify(lasting), { mode: 0o600 })
+  }
+
+  return {
+    id,
+    /** Where the session's data lies, if it outlives the client. */
+    folder: partition ? (kept ?? null) : getPath('sessionData'),
+    cookieStore: {
+      read,
+      write: (cookies: StoredCookie[]) => send('Storage.setCookies', { cookies }),
+      flush: saveCookies,
+    },
+
+    /** Some commands are for pages only; this gives them to one that nobody sees. */
+    async sendToPage(method: string, params: object = {}): Promise<void> {
+      const { targetId } = await send('Target.createTarget', { url: 'about:blank', hidden: true })
+      const chromium = await browser()
+      const target = await chromium.send('Target.attachToTarget', { targetId, flatten: true })
+      await chromium.send(method, params, target.sessionId)
+      await chromium.send('Target.closeTarget', { targetId })
+    },
+  }
+}
+
+function readCookies(file: string): StoredCookie[] {
+  return fs.existsSync(file) ? JSON.parse(fs.readFileSync(file, 'utf8')) : []
+}

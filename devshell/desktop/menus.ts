@@ -1,0 +1,115 @@
+/** Menus and tray icons as data; a test clicks an item with `item.click()` or emits the tray's events. */
+import { EventEmitter } from 'node:events'
+import type { MenuItemConstructorOptions, NativeImage } from 'electron'
+import { createAppEvent } from '../app/app-event.ts'
+import { withClearGaps } from '../unavailable.ts'
+
+export class MenuItem {
+  declare readonly submenu?: Menu
+  declare readonly id?: string
+  declare checked: boolean
+  readonly click: (event?: object, window?: unknown) => void
+
+  constructor({ submenu, click, ...options }: MenuItemConstructorOptions) {
+    const type = submenu ? 'submenu' : 'normal'
+    Object.assign(this, { type, label: '', enabled: true, visible: true, checked: false }, options)
+    if (submenu)
+      this.submenu = submenu instanceof Menu ? submenu : Menu.buildFromTemplate(submenu as [])
+    this.click = (event = createAppEvent(), window = undefined) => {
+      if (options.type === 'checkbox') this.checked = !this.checked
+      click?.(this as never, window as never, event as never)
+    }
+  }
+}
+
+export class Menu extends EventEmitter {
+  static #ofApplication: Menu | null = null
+  static getApplicationMenu = () => Menu.#ofApplication
+  static setApplicationMenu(menu: Menu | null) {
+    Menu.#ofApplication = menu
+  }
+
+  static buildFromTemplate(template: (MenuItemConstructorOptions | MenuItem)[]): Menu {
+    const menu = new Menu()
+    menu.items = template.map(item =>
+      item instanceof MenuItem ? item : new MenuItem(item as MenuItemConstructorOptions),
+    )
+    return menu
+  }
+
+  items: MenuItem[] = []
+
+  constructor() {
+    super()
+    // biome-ignore lint/correctness/noConstructorReturn: the same menu, which tells of its gaps
+    return withClearGaps('Menu', this)
+  }
+
+  append(item: MenuItem) {
+    this.items.push(item)
+  }
+
+  insert(position: number, item: MenuItem) {
+    this.items.splice(position, 0, item)
+  }
+
+  getMenuItemById(id: string): MenuItem | null {
+    for (const item of this.items) {
+      const found = item.id === id ? item : item.submenu?.getMenuItemById(id)
+      if (found) return found
+    }
+    return null
+  }
+
+  popup() {
+    this.emit('menu-will-show', createAppEvent())
+  }
+
+  closePopup() {
+    this.emit('menu-will-close', createAppEvent())
+  }
+}
+
+export class Tray extends EventEmitter {
+  /** Those in the notification area now, for tests. */
+  static readonly all = new Set<Tray>()
+
+  image: NativeImage | string
+  menu: Menu | null = null
+  toolTip = ''
+
+  constructor(image: NativeImage | string) {
+    super()
+    this.image = image
+    const tray = withClearGaps('Tray', this)
+    Tray.all.add(tray)
+    // biome-ignore lint/correctness/noConstructorReturn: the same tray, which tells of its gaps
+    return tray
+  }
+
+  setImage(image: NativeImage | string) {
+    this.image = image
+  }
+
+  setToolTip(text: string) {
+    this.toolTip = text
+  }
+
+  setContextMenu(menu: Menu | null) {
+    this.menu = menu
+  }
+
+  popUpContextMenu(menu = this.menu) {
+    menu?.popup()
+  }
+
+  getBounds = () => ({ x: 1800, y: 1040, width: 24, height: 24 })
+
+  destroy() {
+    Tray.all.delete(this)
+  }
+
+  isDestroyed() {
+    return !Tray.all.has(this)
+  }
+}

@@ -1,0 +1,55 @@
+/** Pictures as the client hands them around: never decoded, except for the size that a PNG file tells. */
+import fs from 'node:fs'
+import type { AddRepresentationOptions, NativeImage, Size } from 'electron'
+import { withClearGaps } from '../unavailable.ts'
+
+/** A picture in another size keeps its file and only says the new one: whoever draws it has to scale it. */
+function createImage(file: Buffer = Buffer.alloc(0), scaleFactor = 1, resized?: Size): NativeImage {
+  const files = new Map(file.length ? [[scaleFactor, file]] : [])
+  const fileFor = (factor = 1) =>
+    files.get(factor) ?? files.values().next().value ?? Buffer.alloc(0)
+  const getSize = (factor?: number) => resized ?? sizeOf(fileFor(factor), factor)
+  let template = false
+  const members = {
+    isEmpty: () => files.size === 0,
+    getScaleFactors: () => [...files.keys()],
+    getSize,
+    toPNG: options => fileFor(options?.scaleFactor),
+    toDataURL: options =>
+      `data:image/png;base64,${fileFor(options?.scaleFactor).toString('base64')}`,
+    addRepresentation({ scaleFactor = 1, buffer, dataURL }: AddRepresentationOptions) {
+      const [, base64 = ''] = dataURL?.split(',') ?? []
+      files.set(scaleFactor, buffer ?? Buffer.from(base64, 'base64'))
+    },
+    setTemplateImage(option) {
+      template = option
+    },
+    isTemplateImage: () => template,
+    resize({ width, height }) {
+      const size = getSize()
+      const factor = width ? width / size.width : height ? height / size.height : 1
+      return createImage(fileFor(), 1, {
+        width: width ?? Math.round(size.width * factor),
+        height: height ?? Math.round(size.height * factor),
+      })
+    },
+  } satisfies Partial<NativeImage>
+  return withClearGaps('NativeImage', members) as NativeImage
+}
+
+export const nativeImage = withClearGaps('nativeImage', {
+  createEmpty: () => createImage(),
+  createFromPath: (file: string) =>
+    createImage(fs.existsSync(file) ? fs.readFileSync(file) : undefined),
+  createFromBuffer: (buffer: Buffer, { scaleFactor = 1 } = {}) => createImage(buffer, scaleFactor),
+})
+
+const PNG_SIGNATURE = '89504e470d0a1a0a'
+
+function sizeOf(file: Buffer, scaleFactor = 1): Size {
+  if (file.toString('hex', 0, 8) !== PNG_SIGNATURE) return { width: 0, height: 0 }
+  return {
+    width: Math.round(file.readUInt32BE(16) / scaleFactor),
+    height: Math.round(file.readUInt32BE(20) / scaleFactor),
+  }
+}

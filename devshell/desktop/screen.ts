@@ -1,0 +1,103 @@
+/** One display, until a test plugs in others with `screen.setDisplays`. */
+import type { Display, Point, Rectangle, Screen } from 'electron'
+import { createAppEvent } from '../app/app-event.ts'
+import { withClearGaps, withEvents } from '../unavailable.ts'
+
+const TASKBAR_HEIGHT = 40
+const METRICS = ['bounds', 'workArea', 'scaleFactor', 'rotation'] as const
+
+type WantedDisplay = Pick<Display, 'id' | 'bounds'> & Partial<Display>
+
+let displays = [createDisplay({ id: 1, bounds: { x: 0, y: 0, width: 1920, height: 1080 } })]
+let cursor: Point = { x: 0, y: 0 }
+
+const members = {
+  getAllDisplays: () => displays,
+  getPrimaryDisplay: () => displays[0]!,
+  getDisplayNearestPoint: ({ x, y }) => nearestTo({ x, y, width: 0, height: 0 }),
+  getDisplayMatching: area => nearestTo(area),
+  getCursorScreenPoint: () => cursor,
+  dipToScreenPoint: point =>
+    scaled(point, nearestTo({ ...point, width: 0, height: 0 }).scaleFactor),
+  screenToDipPoint: point => scaled(point, 1 / displays[0]!.scaleFactor),
+} satisfies Partial<Screen>
+
+export const screen = withClearGaps(
+  'screen',
+  withEvents({
+    ...members,
+
+    /** The events follow from the difference. */
+    setDisplays(wanted: WantedDisplay[]) {
+      const before = new Map(displays.map(display => [display.id, display]))
+      displays = wanted.map(createDisplay)
+      for (const display of displays) {
+        const old = before.get(display.id)
+        before.delete(display.id)
+        if (!old) screen.emit('display-added', createAppEvent(), display)
+        const changed = METRICS.filter(
+          name => old && JSON.stringify(old[name]) !== JSON.stringify(display[name]),
+        )
+        if (changed.length)
+          screen.emit('display-metrics-changed', createAppEvent(), display, changed)
+      }
+      for (const gone of before.values()) screen.emit('display-removed', createAppEvent(), gone)
+    },
+    setCursorScreenPoint(point: Point) {
+      cursor = point
+    },
+  }),
+)
+
+function createDisplay({ id, bounds, ...rest }: WantedDisplay): Display {
+  const workArea = { ...bounds, height: bounds.height - TASKBAR_HEIGHT }
+  const { width, height } = bounds
+  return {
+    id,
+    bounds,
+    workArea,
+    size: { width, height },
+    workAreaSize: { width, height: workArea.height },
+    scaleFactor: 1,
+    rotation: 0,
+    label: `Display ${id}`,
+    internal: false,
+    detected: true,
+    nativeOrigin: { x: bounds.x, y: bounds.y },
+    colorDepth: 24,
+    colorSpace: '',
+    depthPerComponent: 8,
+    displayFrequency: 60,
+    monochrome: false,
+    maximumCursorSize: { width: 64, height: 64 },
+    touchSupport: 'unavailable',
+    accelerometerSupport: 'unavailable',
+    ...rest,
+  }
+}
+
+/** The display that shows most of the area; for one that shows nothing, its distance counts. */
+function nearestTo(area: Rectangle): Display {
+  return displays.toSorted(
+    (one, other) =>
+      overlap(area, other.bounds) - overlap(area, one.bounds) ||
+      distance(area, one.bounds) - distance(area, other.bounds),
+  )[0]!
+}
+
+function overlap(one: Rectangle, other: Rectangle): number {
+  const span = (start: 'x' | 'y', size: 'width' | 'height') =>
+    Math.min(one[start] + one[size], other[start] + other[size]) -
+    Math.max(one[start], other[start])
+  return Math.max(0, span('x', 'width')) * Math.max(0, span('y', 'height'))
+}
+
+function distance(one: Rectangle, other: Rectangle): number {
+  const gap = (start: 'x' | 'y', size: 'width' | 'height') =>
+    Math.max(0, other[start] - one[start] - one[size], one[start] - other[start] - other[size])
+  return Math.hypot(gap('x', 'width'), gap('y', 'height'))
+}
+
+function scaled({ x, y }: Point, factor: number): Point {
+  return { x: Math.round(x * factor), y: Math.round(y * factor) }
+}

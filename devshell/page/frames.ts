@@ -1,0 +1,293 @@
+/**
+ * The frames of a page. Each document gets an object of its own, which goes stale when the next one
+ * replaces it.
+ */
+import type { WebFrameMain } from 'electron'
+import { PRELOAD_WORLD } from '../messages/page-scripts.ts'
+import { toText } from '../messages/wire.ts'
+import { mortal } from '../mortal.ts'
+import { fromPageUrl } from '../session/session.ts'
+import { withClearGaps } from '../unavailable.ts'
+import type { Page } from './page.ts'
+
+/** A place in the page that shows one document after the other. */
+export interface Frame {
+  id: string
+  treeNodeId: number
+  name: string
+  parent?: Frame
+  children: Set<Frame>
+  document: FrameDocument
+}
+
+export interface FrameDocument {
+  frame: Frame
+  url: string
+  origin: string
+  isGone: boolean
+  processId: number
+  routingId: number
+  webFrame: WebFrameMain
+  /**
+   * Chromium's names for the world of the page's own scripts and for that of the preload scripts.
+   */
+  pageWorld: PromiseWithResolvers<string>
+  preloadWorld: PromiseWithResolvers<string>
+}
+
+export interface FrameInfo {
+  id: string
+  url: string
+  urlFragment?: string
+  name?: string
+  securityOrigin: string
+}
+
+interface ContextInfo {
+  id: number
+  name: string
+  uniqueId: string
+  origin: string
+  auxData: { frameId: string; isDefault: boolean }
+}
+
+interface Initiator {
+  stack?: { callFrames: { scriptId: string }[] }
+}
+
+export type Frames = ReturnType<typeof createFrames>
+
+const STALE = 'Render frame was disposed before WebFrameMain could be accessed'
+const NOT_CLONED = 'An object could not be cloned.'
+
+const webFrames = new Map<number, WebFrameMain>() // by routing id
+let lastTreeNodeId = 0
+let lastRoutingId = 0
+let lastProcessId = 0
+
+export const webFrameMain = withClearGaps('webFrameMain', {
+  fromId(processId: number, routingId: number) {
+    const found = webFrames.get(routingId)
+    return found?.processId === processId ? found : undefined
+  },
+})
+
+export function createFrames(page: Page) {
+  const processId = ++lastProcessId
+  const frames = new Map<string, Frame>() // by Chromium's id
+  const contexts = new Map<number, ContextInfo>()
+  const scripts = new Map<string, Frame>()
+  const main = createFrame('')
+
+  function createFrame(id: string, parent?: Frame): Frame {
+    const frame = { id, treeNodeId: ++lastTreeNodeId, name: '', parent, children: new Set() }
+    return show(frame as Partial<Frame> as Frame, { id, url: '', securityOrigin: '' }).frame
+  }
+
+  function show(frame: Frame, { url, urlFragment = '', securityOrigin }: FrameInfo): FrameDocument {
+    const document = {
+      frame,
+      url: fromPageUrl(url + urlFragment),
+      origin: readOrigin(securityOrigin),
+      isGone: false,
+      processId,
+      routingId: ++lastRoutingId,
+      pageWorld: Promise.withResolvers<string>(),
+      preloadWorld: Promise.withResolvers<string>(),
+    } as FrameDocument
+    document.webFrame = createWebFrame(document)
+    webFrames.set(document.routingId, document.webFrame)
+    frame.document = document
+    return document
+  }
+
+  /** With everything in it. */
+  function retire(frame: Frame) {
+    for (const child of frame.children) remove(child)
+    webFrames.delete(frame.document.routingId)
+    frame.document.isGone = true
+  }
+
+  function remove(frame: Frame) {
+    retire(frame)
+    frames.delete(frame.id)
+    frame.parent?.children.delete(frame)
+  }
+
+  function createWebFrame(document: FrameDocument): WebFrameMain {
+    const { frame } = document
+    const members = {
+      frameTreeNodeId: frame.treeNodeId,
+      processId,
+      routingId: document.routingId,
+      get url() {
+        return document.url
+      },
+      get origin() {
+        return document.origin
+      },
+      get name() {
+        return frame.name
+      },
+      get parent() {
+        return frame.parent?.document.webFrame ?? null
+      },
+      get top() {
+        return main.document.webFrame
+      },
+      get frames() {
+        return [...frame.children].map(child => child.document.webFrame)
+      },
+      get framesInSubtree() {
+        return subtreeOf(frame).map(({ document }) => document.webFrame)
+      },
+      get detached() {
+        return document.isGone
+      },
+      isDestroyed: () => document.isGone,
+      send: (channel, ...args) => void callPreload(document, 'receive', channel, toText(args)),
+      async executeJavaScript(code, userGesture) {
+        if (document.isGone) throw new Error(STALE)
+        return run(document, code, userGesture)
+      },
+    } satisfies Partial<WebFrameMain>
+    const life = {
+      isGone: () => document.isGone,
+      complaint: STALE,
+      outliving: ['frameTreeNodeId', 'detached', 'isDestroyed', 'executeJavaScript'],
+    }
+    return withClearGaps('WebFrameMain', mortal(members, life)) as WebFrameMain
+  }
+
+  /** Never ends when the frame navigates away meanwhile, as in the shell. */
+  async function run(document: FrameDocument, expression: string, userGesture?: boolean) {
+    const uniqueContextId = await document.pageWorld.promise
+    const how = {
+      userGesture,
+      awaitPromise: true,
+      returnByValue: true,
+      allowUnsafeEvalBlockedByCSP: false,
+    }
+    const { result, exceptionDetails } = await page
+      .send('Runtime.evaluate', { uniqueContextId, expression, ...how })
+      .catch(async () => {
+        await page.caughtUp()
+        if (document.isGone) await new Promise(() => {})
+        throw new Error(NOT_CLONED)
+      })
+    if (exceptionDetails) throw readException(exceptionDetails)
+    if (result.type === 'function' || result.type === 'symbol') throw new Error(NOT_CLONED)
+    return result.unserializableValue ? Number(result.unserializableValue) : result.value
+  }
+
+  /** A function of preload-world.ts. A document that has gone meanwhile hears nothing. */
+  async function callPreload(document: FrameDocument, name: string, ...args: unknown[]) {
+    const uniqueContextId = await document.preloadWorld.promise
+    const expression = `devshell.${name}(...${JSON.stringify(args)})`
+    if (!document.isGone) page.order('Runtime.evaluate', { uniqueContextId, expression })
+  }
+
+  function enterWorld(document: FrameDocument, { name, uniqueId, origin, auxData }: ContextInfo) {
+    if (name === PRELOAD_WORLD) document.preloadWorld.resolve(uniqueId)
+    if (!auxData.isDefault) return
+    document.pageWorld.resolve(uniqueId)
+    document.origin = readOrigin(origin) // also where it is inherited
+  }
+
+  const byContext = (id: number) => frames.get(contexts.get(id)?.auxData.frameId ?? '')?.document
+
+  return {
+    main,
+    byId: (id: string) => frames.get(id),
+    byContext,
+    callPreload,
+
+    /** The main frame can be talked about before Chromium has made it. */
+    nameMain(id: string) {
+      main.id = id
+      frames.set(id, main)
+    },
+
+    attach(id: string, parentId: string) {
+      const parent = frames.get(parentId)
+      if (!parent) return
+      const frame = createFrame(id, parent)
+      frames.set(id, frame)
+      parent.children.add(frame)
+    },
+
+    detach(id: string) {
+      const frame = frames.get(id)
+      if (frame) remove(frame)
+    },
+
+    /** The frame shows its next document. */
+    replace(info: FrameInfo): FrameDocument | undefined {
+      const frame = frames.get(info.id)
+      if (!frame) return undefined
+      retire(frame)
+      frame.name = info.name ?? ''
+      const document = show(frame, info)
+      // The first one after a blank document may inherit its worlds.
+      for (const context of contexts.values())
+        if (context.auxData.frameId === frame.id) enterWorld(document, context)
+      return document
+    },
+
+    addContext(context: ContextInfo) {
+      contexts.set(context.id, context)
+      const frame = frames.get(context.auxData.frameId)
+      if (frame) enterWorld(frame.document, context)
+    },
+    removeContext: (id: number) => void contexts.delete(id),
+    clearContexts() {
+      contexts.clear()
+      scripts.clear()
+    },
+    addScript({ scriptId, executionContextId }: { scriptId: string; executionContextId: number }) {
+      const frame = byContext(executionContextId)?.frame
+      if (frame) scripts.set(scriptId, frame)
+    },
+
+    /**
+     * Which frame sends this one elsewhere: its script is on the stack, or the request refers to
+     * it.
+     */
+    findInitiator(frame: Frame, { stack }: Initiator, { Referer = '' }: { Referer?: string }) {
+      const referrer = fromPageUrl(Referer)
+      const documents = [frame, ...subtreeOf(main)].map(({ document }) => document)
+      const found =
+        scripts.get(stack?.callFrames[0]?.scriptId ?? '')?.document ??
+        documents.find(({ url }) => url === referrer) ??
+        documents.find(({ origin }) => `${origin}/` === referrer)
+      const likely = frame.document.url ? frame : (frame.parent ?? frame)
+      return (found ?? likely.document).webFrame
+    },
+
+    /** When the page is closed. */
+    retireAll: () => retire(main),
+  }
+}
+
+function subtreeOf(frame: Frame): Frame[] {
+  return [frame, ...[...frame.children].flatMap(subtreeOf)]
+}
+
+/** One that belongs to nobody else is "null", as pages write it. */
+function readOrigin(origin: string): string {
+  if (origin.startsWith('file:')) return 'file://'
+  return /^[^:]+:\/\/./.test(origin) ? fromPageUrl(`${origin}/`).replace(/\/$/, '') : 'null'
+}
+
+interface ExceptionDetails {
+  text: string
+  exception?: { subtype?: string; className?: string; description?: string; value?: unknown }
+}
+
+/** What a script throws arrives here as it is, an error with its name and text. */
+function readException({ text, exception }: ExceptionDetails): unknown {
+  if (exception?.subtype !== 'error') return exception?.value ?? new Error(text)
+  const [, name = 'Error', message = ''] =
+    /^(\w+): (.*?)(?:\n {4}at .*)?$/s.exec(exception.description ?? '') ?? []
+  return Object.assign(new Error(message), { name })
+}

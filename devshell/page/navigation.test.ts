@@ -1,0 +1,158 @@
+import { expect, test } from 'vitest'
+import { startScript, startServer } from '../fixture.ts'
+
+declare const page: import('electron').WebContents
+declare const told: string[]
+
+/** Notes the events about navigations, with the address and the error that they tell. */
+const SCRIPT = `
+  globalThis.told = []
+  app.whenReady().then(() => {
+    globalThis.page = new electron.BrowserWindow({ show: false }).webContents
+    const { emit } = page
+    page.emit = (name, ...args) => {
+      const address = args.find(argument => /^\\w+:/.test(argument))?.replace(/^(blob:).*|https:..a.example/, '$1')
+      const error = args.find(argument => argument < -1)
+      if (/^(did|will|dom)/.test(name)) told.push([name, address, error].filter(Boolean).join(' '))
+      return emit.call(page, name, ...args)
+    }
+  })`
+
+const LOADED = ['dom-ready', 'did-frame-finish-load', 'did-finish-load', 'did-stop-loading']
+const arrived = (path: string) => [`did-frame-navigate ${path}`, `did-navigate ${path}`, ...LOADED]
+
+interface Way {
+  /** What the client loads, or else the script with which the page leaves. */
+  load?: string
+  run?: string
+  /** The event that a listener prevents. */
+  refused?: string
+  told: string[]
+  outcome?: string
+  /** Where the page is in the end. */
+  at: string
+}
+
+const WAYS: Record<string, Way> = {
+  'of the client': {
+    load: 'https://a.example/page',
+    told: ['did-start-navigation /page', ...arrived('/page')],
+    at: '/page',
+  },
+  'of the page itself': {
+    run: 'location.href = "/page"',
+    told: [
+      'did-start-navigation /page',
+      'will-frame-navigate /page',
+      'will-navigate /page',
+      ...arrived('/page'),
+    ],
+    at: '/page',
+  },
+  'that a listener refuses': {
+    run: 'location.href = "/page"',
+    refused: 'will-navigate',
+    told: [
+      'did-start-navigation /page',
+      'will-frame-navigate /page',
+      'will-navigate /page',
+      'did-stop-loading',
+    ],
+    at: '/start',
+  },
+  'that the server redirects': {
+    load: 'https://a.example/old',
+    told: [
+      'did-start-navigation /old',
+      'will-redirect /page',
+      'did-redirect-navigation /page',
+      ...arrived('/page'),
+    ],
+    at: '/page',
+  },
+  'that the next one overtakes': {
+    load: 'https://a.example/hasty',
+    told: [
+      'did-start-navigation /hasty',
+      'did-frame-navigate /hasty',
+      'did-navigate /hasty',
+      'did-start-navigation /page',
+      'will-frame-navigate /page',
+      'will-navigate /page',
+      ...arrived('/page'),
+    ],
+    outcome: 'ERR_ABORTED -3',
+    at: '/page',
+  },
+  'without a page at its end': {
+    load: 'https://a.example/nothing',
+    told: ['did-start-navigation /nothing', 'did-stop-loading'],
+    outcome: 'ERR_FAILED -2',
+    at: '/start',
+  },
+  'that fails': {
+    load: 'https://a.example/broken',
+    told: [
+      'did-start-navigation /broken',
+      'did-fail-provisional-load /broken -324',
+      'did-fail-load /broken -324',
+      ...LOADED,
+    ],
+    outcome: 'ERR_EMPTY_RESPONSE -324',
+    at: '/broken',
+  },
+  'within the page': {
+    run: 'history.pushState(null, "", "/pushed")',
+    told: ['did-start-navigation /pushed', 'did-navigate-in-page /pushed', 'did-stop-loading'],
+    at: '/pushed',
+  },
+}
+
+async function startClient() {
+  const { switches } = await startServer((request, response) => {
+    if (request.url === '/old') return response.writeHead(302, { location: '/page' }).end()
+    if (request.url === '/nothing') return response.writeHead(204).end()
+    if (request.url === '/broken') return response.destroy()
+    response.setHeader('content-type', 'text/html')
+    response.end(request.url === '/hasty' ? '<script>location.href = "/page"</script>' : '<p>')
+  })
+  const client = startScript(SCRIPT, { args: switches })
+  return (way: Pick<Way, 'load' | 'run' | 'refused'>) =>
+    client.evaluate(async (_electron, { load, run, refused }) => {
+      const stopped = () =>
+        new Promise<void>(resolve => page.once('did-stop-loading', () => setImmediate(resolve)))
+      const before = stopped()
+      await page.loadURL('https://a.example/start')
+      await before
+      told.length = 0
+      const end = stopped()
+      if (refused) page.once(refused as 'will-navigate', event => event.preventDefault())
+      const outcome = load
+        ? page.loadURL(load).catch(error => `${error.code} ${error.errno}`)
+        : void page.executeJavaScript(run!)
+      await end
+      const at = page.getURL().replace('https://a.example', '')
+      return { told: [...told], outcome: await outcome, at }
+    }, way)
+}
+
+test('tells the way of each navigation as the shell does', async () => {
+  const go = await startClient()
+  const seen: Record<string, unknown> = {}
+  for (const [name, { load, run, refused }] of Object.entries(WAYS))
+    seen[name] = await go({ load, run, refused })
+  const expected = Object.entries(WAYS).map(([name, { told, outcome, at }]) => [
+    name,
+    { told: ['did-start-loading', ...told], outcome, at },
+  ])
+  expect(seen).toEqual(Object.fromEntries(expected))
+})
+
+test('a page that carries the next one itself can be refused too', async () => {
+  const go = await startClient()
+  const run = `location.href = URL.createObjectURL(new Blob([''], { type: 'text/html' }))`
+  const { told, at } = await go({ run, refused: 'will-frame-navigate' })
+  expect(told).toContain('will-frame-navigate blob:')
+  expect(told).not.toContain('did-navigate blob:')
+  expect(at).toBe('/start')
+})

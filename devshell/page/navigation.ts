@@ -1,0 +1,265 @@
+/** Tells the way of every navigation in the events of the shell, and lets the client stop it. */
+import type { WebFrameMain } from 'electron'
+import { createAppEvent } from '../app/app-event.ts'
+import { emit } from '../emit.ts'
+import { fromPageUrl, toPageUrl } from '../session/session.ts'
+import type { Frame, FrameInfo, Frames } from './frames.ts'
+import { createLoadError, numberOf } from './net-errors.ts'
+import type { Page, PageHandlers } from './page.ts'
+
+interface NavigationOptions {
+  page: Page
+  frames: Frames
+  refreshHistory: (url: string) => Promise<void>
+  /** Emits an event of the page's contents. */
+  tell: (name: string, ...args: unknown[]) => void
+}
+
+interface CommitInfo {
+  loaderId: string
+  /** What an error page stands for. */
+  unreachableUrl?: string
+}
+
+interface Navigation {
+  frame: Frame
+  url: string
+  /** Whether a page started it, and not the main process. */
+  byPage: boolean
+  initiator: WebFrameMain | null
+  isAnnounced: boolean
+  isRefused?: boolean
+  status?: number
+  statusText?: string
+  error?: string
+  /** For whoever waits for the load. */
+  outcome: PromiseWithResolvers<void>
+}
+
+/** Of these Chromium lets nobody decide before they load. */
+const NOT_REQUESTED = /^(?!https?:|file:)/
+
+export function createNavigations({ page, frames, refreshHistory, tell }: NavigationOptions) {
+  const navigations = new Map<string, Navigation>() // by Chromium's id of the document to come
+  const wanted = new Map<string, string>() // addresses that pages ask for, by frame
+  const loading = new Set<string>() // frames
+  let shownUrl = ''
+  let awaitedUrl = ''
+
+  const isMain = (frame: Frame) => frame === frames.main
+
+  const handlers: PageHandlers = {
+    'Page.frameAttached': ({ frameId, parentFrameId }) => frames.attach(frameId, parentFrameId),
+    'Page.frameDetached'({ frameId }) {
+      frames.detach(frameId)
+      stopped(frameId)
+    },
+
+    'Page.frameRequestedNavigation'({ frameId, url, disposition }) {
+      if (disposition === 'currentTab') wanted.set(frameId, url)
+    },
+    'Page.frameStartedNavigating'({ frameId, url, loaderId, navigationType }) {
+      const frame = frames.byId(frameId)
+      const byPage = wanted.get(frameId) === url
+      wanted.delete(frameId)
+      if (!frame || /sameDocument/i.test(navigationType)) return
+      started(frameId) // the first load of a new window is not told otherwise
+      const outcome = Promise.withResolvers<void>()
+      outcome.promise.catch(() => {}) // often nobody waits
+      const start = { frame, url: fromPageUrl(url), byPage, initiator: null, isAnnounced: false }
+      navigations.set(loaderId, { ...start, outcome })
+    },
+    'Page.frameStartedLoading': ({ frameId }) => started(frameId),
+
+    'Network.requestWillBeSent'({ requestId, loaderId, initiator, request, redirectResponse }) {
+      const navigation = navigations.get(loaderId)
+      if (!navigation || requestId !== loaderId || redirectResponse) return
+      if (navigation.byPage)
+        navigation.initiator = frames.findInitiator(navigation.frame, initiator, request.headers)
+      announce(navigation)
+      if (!NOT_REQUESTED.test(request.url) || mayStart(navigation)) return
+      navigation.isRefused = true
+      page.order('Page.stopLoading')
+    },
+    'Network.responseReceived'({ requestId, response }) {
+      const { status, statusText } = response
+      const navigation = navigations.get(requestId)
+      if (navigation) Object.assign(navigation, { status, statusText })
+    },
+    'Network.loadingFailed'({ requestId, errorText }) {
+      const navigation = navigations.get(requestId)
+      if (navigation) navigation.error = errorText.replace('net::', '')
+    },
+
+    async 'Page.frameNavigated'({ frame: info }: { frame: FrameInfo & CommitInfo }) {
+      const navigation = navigations.get(info.loaderId)
+      if (navigation) announce(navigation)
+      const before = frames.byId(info.id)?.document.url
+      const document = frames.replace(info)
+      for (const id of loading) if (!frames.byId(id)) loading.delete(id)
+      if (!document || !navigation) return // the blank document that every frame begins with
+      forgetBefore(navigation)
+      if (navigation.isRefused) {
+        // It was quicker than the refusal.
+        const url = toPageUrl(before || 'about:blank')
+        return page.order('Page.navigate', { frameId: info.id, url })
+      }
+      if (isMain(document.frame)) {
+        shownUrl = fromPageUrl(info.unreachableUrl ?? '') || document.url
+        awaitedUrl = ''
+        await refreshHistory(info.unreachableUrl ?? info.url + (info.urlFragment ?? ''))
+      }
+      if (info.unreachableUrl) tellFailure(navigation)
+      else tellArrival(navigation)
+    },
+    async 'Page.navigatedWithinDocument'({ frameId, url }) {
+      const frame = frames.byId(frameId)
+      if (!frame) return
+      frame.document.url = fromPageUrl(url)
+      if (isMain(frame)) {
+        shownUrl = frame.document.url
+        await refreshHistory(url)
+      }
+      const { url: address } = frame.document
+      ask('did-start-navigation', { frame, url: address, initiator: null }, true)
+      tell('did-navigate-in-page', createAppEvent(), address, isMain(frame), ...idsOf(frame))
+    },
+
+    'Page.lifecycleEvent'({ loaderId, name }) {
+      const navigation = navigations.get(loaderId)
+      if (!navigation) return
+      const { frame, outcome, error, url } = navigation
+      if (name === 'DOMContentLoaded') {
+        emit(frame.document.webFrame, 'dom-ready')
+        if (isMain(frame)) tell('dom-ready')
+      }
+      if (name === 'load') {
+        tell('did-frame-finish-load', createAppEvent(), isMain(frame), ...idsOf(frame))
+        if (isMain(frame)) tell('did-finish-load')
+        if (error) outcome.reject(createLoadError(error, url))
+        else outcome.resolve()
+      }
+      // For the window, which cares for the first one only. An empty page is never painted.
+      if (isMain(frame) && (name === 'firstPaint' || name === 'load')) tell('ready-to-show')
+    },
+    'Page.frameStoppedLoading': ({ frameId }) => stopped(frameId),
+  }
+
+  /** Once, and before the first event that could stop it. */
+  function announce(navigation: Navigation) {
+    if (navigation.isAnnounced) return
+    navigation.isAnnounced = true
+    if (isMain(navigation.frame))
+      for (const other of navigations.values())
+        if (other !== navigation && isMain(other.frame)) fail(other, 'ERR_ABORTED')
+    ask('did-start-navigation', navigation)
+  }
+
+  function fail({ outcome, url }: Navigation, error: string) {
+    outcome.reject(createLoadError(error, url))
+  }
+
+  function mayStart(navigation: Navigation): boolean {
+    if (!navigation.byPage) return true
+    if (!ask('will-frame-navigate', navigation)) return false
+    return !isMain(navigation.frame) || ask('will-navigate', navigation)
+  }
+
+  function mayRedirect(navigation: Navigation, url: string): boolean {
+    navigation.url = fromPageUrl(url)
+    if (!ask('will-redirect', navigation)) return false
+    ask('did-redirect-navigation', navigation)
+    return true
+  }
+
+  /** Whether no listener refuses it. */
+  function ask(
+    name: string,
+    { frame, url, initiator }: Pick<Navigation, 'frame' | 'url' | 'initiator'>,
+    isSameDocument = false,
+  ): boolean {
+    const isMainFrame = isMain(frame)
+    const details = { url, isSameDocument, isMainFrame, frame: frame.document.webFrame, initiator }
+    const event = createAppEvent()
+    const described = Object.defineProperties(event, Object.getOwnPropertyDescriptors(details))
+    tell(name, described, url, isSameDocument, isMainFrame, ...idsOf(frame))
+    return !event.defaultPrevented
+  }
+
+  function tellArrival({ frame, status = -1, statusText = '' }: Navigation) {
+    const arrived = [frame.document.url, status, statusText]
+    tell('did-frame-navigate', createAppEvent(), ...arrived, isMain(frame), ...idsOf(frame))
+    if (isMain(frame)) tell('did-navigate', createAppEvent(), ...arrived)
+  }
+
+  function tellFailure({ frame, url, error = 'ERR_FAILED' }: Navigation) {
+    const failure = [numberOf(error), error, url, isMain(frame), ...idsOf(frame)]
+    tell('did-fail-provisional-load', createAppEvent(), ...failure)
+    tell('did-fail-load', createAppEvent(), ...failure)
+  }
+
+  function started(frameId: string) {
+    const wasLoading = loading.size > 0
+    loading.add(frameId)
+    if (!wasLoading) tell('did-start-loading')
+  }
+
+  function stopped(frameId: string) {
+    if (frameId === frames.main.id) awaitedUrl = ''
+    for (const navigation of navigations.values())
+      if (navigation.frame.id === frameId) fail(navigation, 'ERR_FAILED') // unless it has arrived
+    if (loading.delete(frameId) && loading.size === 0) tell('did-stop-loading')
+  }
+
+  /** Those of the same frame that did not get this far, and the one whose document has gone. */
+  function forgetBefore(arrived: Navigation) {
+    for (const [loaderId, navigation] of navigations) {
+      if (navigation === arrived) return
+      if (navigation.frame === arrived.frame) navigations.delete(loaderId)
+    }
+  }
+
+  return {
+    handlers,
+    getUrl: () => awaitedUrl || shownUrl,
+    isLoading: () => loading.size > 0 || awaitedUrl !== '',
+    isLoadingMainFrame: () => loading.has(frames.main.id) || awaitedUrl !== '',
+
+    /** Whether the request for a document may leave. */
+    mayRequest(loaderId: string, url: string, isRedirected: boolean): boolean {
+      const navigation = navigations.get(loaderId)
+      if (!navigation) return true
+      return isRedirected ? mayRedirect(navigation, url) : mayStart(navigation)
+    },
+
+    async load(url: string, referrer?: string): Promise<void> {
+      awaitedUrl = url
+      const start = { url: toPageUrl(url), referrer }
+      const answer = await page.send('Page.navigate', start).catch(error => refuse(url, error))
+      await page.caughtUp()
+      const navigation = navigations.get(answer.loaderId)
+      if (navigation) return navigation.outcome.promise
+      // Without one the same document stays, unless the old one did not let the page go.
+      if (answer.errorText) throw createLoadError('ERR_FAILED', url)
+    },
+
+    /** When the page has gone. */
+    giveUp() {
+      for (const navigation of navigations.values()) fail(navigation, 'ERR_FAILED')
+    },
+  }
+
+  function refuse(url: string, { message }: Error): never {
+    awaitedUrl = ''
+    const hasGone = !message.includes('invalid URL')
+    if (hasGone) throw createLoadError('ERR_FAILED', url)
+    const error = 'ERR_INVALID_URL'
+    const failure = [numberOf(error), error, url, true, ...idsOf(frames.main)]
+    tell('did-fail-load', createAppEvent(), ...failure)
+    throw createLoadError(error, url)
+  }
+}
+
+function idsOf({ document }: Frame): [processId: number, routingId: number] {
+  return [document.processId, document.routingId]
+}

@@ -1,0 +1,79 @@
+import type { RequestListener } from 'node:http'
+import { pathToFileURL } from 'node:url'
+import { expect, test } from 'vitest'
+import { startScript, startServer } from '../fixture.ts'
+
+const echo: RequestListener = async (request, response) => {
+  const { cookie = '', referer = '', 'user-agent': agent } = request.headers
+  const body = (await request.toArray()).join('')
+  response.end(`${request.method} ${request.url} [${cookie}] ${referer} ${agent} ${body}`)
+}
+
+test('requests carry the cookies of the session and leave theirs there', async () => {
+  const { switches } = await startServer((request, response) => {
+    if (request.url !== '/login') return echo(request, response)
+    response
+      .writeHead(302, { location: '/home', 'set-cookie': ['a=1', 'b=2; Path=/elsewhere'] })
+      .end()
+  })
+  const seen = await startScript('', { args: switches }).evaluate(async ({ app, net }) => {
+    app.userAgentFallback = 'Fixture/1'
+    const text = async (path: string, init?: RequestInit) =>
+      (await net.fetch(`https://a.example${path}`, init)).text()
+    const headers = { Cookie: 'own=1', Referer: 'https://b.example/', 'User-Agent': 'Other/2' }
+    return [
+      await text('/login', { method: 'POST', body: 'x' }),
+      await text('/omitted', { credentials: 'omit', headers }),
+      await text('/sent', {
+        method: 'PUT',
+        body: new Blob(['piece ', 'by piece']).stream(),
+        duplex: 'half',
+      } as RequestInit),
+    ]
+  })
+  expect(seen).toEqual([
+    'GET /home [a=1]  Fixture/1 ',
+    'GET /omitted [own=1] https://b.example/ Other/2 ',
+    'PUT /sent [a=1]  Fixture/1 piece by piece',
+  ])
+})
+
+test('an answer arrives piece by piece and can be given up', async () => {
+  let givenUp: () => void
+  const closed = new Promise<void>(resolve => {
+    givenUp = resolve
+  })
+  const { switches } = await startServer((_request, response) => {
+    response.write('first')
+    response.on('close', givenUp)
+  })
+  const seen = await startScript('', { args: switches }).evaluate(async ({ net }) => {
+    const controller = new AbortController()
+    const { signal } = controller
+    const reader = (await net.fetch('https://a.example/', { signal })).body!.getReader()
+    const { value } = await reader.read()
+    controller.abort()
+    const failures = [reader.read(), net.fetch('https://a.example/', { signal })]
+    const names = failures.map(failure =>
+      failure.then(
+        () => '',
+        error => error.name,
+      ),
+    )
+    return [new TextDecoder().decode(value), ...(await Promise.all(names))]
+  })
+  expect(seen).toEqual(['first', 'AbortError', 'AbortError'])
+  await closed
+})
+
+test('fails in the words of Chromium', async () => {
+  const { port, hostRules } = await startServer(echo)
+  const failures = {
+    'https://a.example/': 'net::ERR_CERT_AUTHORITY_INVALID', // whose key is trusted by nobody here
+    [`https://127.0.0.2:${port}/`]: 'net::ERR_CONNECTION_REFUSED',
+    [pathToFileURL('/missing').href]: 'net::ERR_FILE_NOT_FOUND',
+  }
+  const client = startScript('', { args: [hostRules] })
+  for (const [url, failure] of Object.entries(failures))
+    await expect(client.evaluate(({ net }, url) => net.fetch(url), url)).rejects.toThrow(failure)
+})

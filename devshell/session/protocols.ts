@@ -1,0 +1,60 @@
+/**
+ * Which addresses the client answers itself. Chromium cannot be told of further schemes, so a page sees each own
+ * scheme as an https host of this layer: `orvo-video://name/path` is `https://name.orvo-video.devshell/path` there.
+ */
+import type { CustomScheme, Protocol } from 'electron'
+import { app } from '../app/app.ts'
+import { withClearGaps } from '../unavailable.ts'
+
+export type ProtocolHandler = Parameters<Protocol['handle']>[1]
+
+const KNOWN_TO_CHROMIUM = ['http', 'https', 'file', 'data', 'blob', 'about', 'ws', 'wss']
+const ownSchemes = new Set<string>()
+let hasPrivilegedOnes = false
+
+export function registerSchemesAsPrivileged(schemes: CustomScheme[]): void {
+  if (app.isReady())
+    throw new Error('protocol.registerSchemesAsPrivileged should be called before app is ready')
+  if (hasPrivilegedOnes) throw new Error('protocol.registerSchemesAsPrivileged was called twice')
+  hasPrivilegedOnes = true
+  for (const { scheme } of schemes) addScheme(scheme)
+}
+
+export function createProtocols() {
+  const handlers = new Map<string, ProtocolHandler>()
+  return {
+    protocol: withClearGaps('protocol', {
+      handle(scheme, handler) {
+        if (handlers.has(scheme)) throw new Error(`Failed to register protocol: ${scheme}`)
+        addScheme(scheme)
+        handlers.set(scheme, handler)
+      },
+      unhandle(scheme) {
+        if (!handlers.delete(scheme)) throw new Error(`Failed to unhandle protocol: ${scheme}`)
+      },
+      isProtocolHandled: scheme => handlers.has(scheme),
+    } satisfies Partial<Protocol>),
+
+    handlerFor: (url: string) => handlers.get(url.slice(0, url.indexOf(':')).toLowerCase()),
+  }
+}
+
+export function toPageUrl(url: string): string {
+  const [, scheme = '', rest = ''] = /^([a-z][\w+.-]*):(.*)$/is.exec(url) ?? []
+  if (!ownSchemes.has(scheme.toLowerCase())) return url
+  const [, host, path] = /^\/\/([^/?#]+)(.*)$/s.exec(rest) ?? []
+  return host
+    ? `https://${host}.${scheme}.devshell${path || '/'}`
+    : `https://${scheme}.devshell/${rest}`
+}
+
+export function fromPageUrl(url: string): string {
+  const [, host, scheme, path = ''] =
+    /^https:\/\/(?:([^/]+)\.)?([^./]+)\.devshell(\/.*)?$/s.exec(url) ?? []
+  if (!scheme) return url
+  return host ? `${scheme}://${host}${path}` : `${scheme}:${path.slice(1)}`
+}
+
+function addScheme(scheme: string) {
+  if (!KNOWN_TO_CHROMIUM.includes(scheme)) ownSchemes.add(scheme)
+}

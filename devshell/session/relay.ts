@@ -1,0 +1,80 @@
+/**
+ * A server on the loopback, from which pages fetch what the client answers. Given through the DevTools protocol, an
+ * answer must be whole; from here it arrives piece by piece, as the client writes it.
+ */
+import { randomUUID } from 'node:crypto'
+import type { IncomingMessage, ServerResponse } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { Readable } from 'node:stream'
+import { pipeline } from 'node:stream/promises'
+import { RELAY_DOMAIN } from '../chromium/browser.ts'
+import { toPageUrl } from './protocols.ts'
+
+/** Gets the body of the page's request. */
+export type Answer = (body: ReadableStream) => Response | Promise<Response>
+
+interface Offer {
+  /** What the page believes to have asked for, and with which headers. */
+  url: string
+  headers: Record<string, string>
+  answer: Answer
+}
+
+const offers = new Map<string, Offer>()
+let port: Promise<number> | undefined
+
+/**
+ * The address at which Chromium gets the answer, once. Each has a host of its own, as only six requests at a time go
+ * to the same one; all names under "localhost" are this machine.
+ */
+export async function offer(offer: Offer): Promise<string> {
+  port ??= listen()
+  const host = `${randomUUID()}.${RELAY_DOMAIN}:${await port}`
+  offers.set(host, offer)
+  return `http://${host}/`
+}
+
+async function listen(): Promise<number> {
+  const { createServer } = await import('node:http') // slow to load, and not every client gets here
+  const server = createServer({ requestTimeout: 0 }, serve).unref()
+  return new Promise(resolve =>
+    server.listen(0, '127.0.0.1', () => resolve((server.address() as AddressInfo).port)),
+  )
+}
+
+async function serve(request: IncomingMessage, response: ServerResponse) {
+  const host = request.headers.host ?? ''
+  const found = offers.get(host)
+  offers.delete(host)
+  if (!found) return response.destroy()
+  try {
+    const { status, statusText, headers, body } = await found.answer(
+      Readable.toWeb(request) as ReadableStream,
+    )
+    response.writeHead(status, statusText, passedOn(headers, found)).flushHeaders()
+    if (body) await pipeline(Readable.fromWeb(body as never), response)
+    else response.end()
+  } catch {
+    response.destroy() // the page sees a broken answer, which it is
+  }
+}
+
+// The body arrives here decoded; cookies were kept when the client's own request was answered.
+const NOT_PASSED_ON = ['content-encoding', 'transfer-encoding', 'connection', 'set-cookie']
+
+function passedOn(headers: Headers, { url, headers: asked }: Offer): Record<string, string> {
+  const passed = Object.fromEntries(headers)
+  if (passed['content-encoding']) delete passed['content-length']
+  for (const name of NOT_PASSED_ON) delete passed[name]
+  if (passed.location) passed.location = toPageUrl(new URL(passed.location, url).href)
+  if (!asked.Origin) return passed
+  // The shell does not ask whether another origin may read what the client itself answers.
+  return {
+    ...passed,
+    'access-control-allow-origin': asked.Origin,
+    'access-control-allow-credentials': 'true',
+    'access-control-allow-methods': asked['Access-Control-Request-Method'] ?? '',
+    'access-control-allow-headers': asked['Access-Control-Request-Headers'] ?? '',
+    'access-control-expose-headers': Object.keys(passed).join(),
+  }
+}

@@ -1,0 +1,155 @@
+import { describe, expect, test } from 'vitest'
+import { createHome, startScript, startServer } from '../fixture.ts'
+
+test('cookies outlive the client where the session does', async () => {
+  const home = createHome()
+  const partitions = ['', 'persist:kept', 'forgotten']
+  const first = startScript('', { home })
+  await first.evaluate(async ({ session }, partitions) => {
+    for (const partition of partitions) {
+      const { cookies } = session.fromPartition(partition)
+      const expirationDate = Date.now() / 1000 + 1000
+      await cookies.set({ url: 'https://a.example', name: 'id', value: partition, expirationDate })
+      await cookies.set({ url: 'https://a.example', name: 'passing', value: '' })
+    }
+  }, partitions)
+  first.process.kill('SIGTERM')
+  await first.ended
+
+  const found = await startScript('', { home }).evaluate(
+    ({ session }, partitions) =>
+      Promise.all(
+        partitions.map(async partition => {
+          const cookies = await session.fromPartition(partition).cookies.get({})
+          return cookies.map(({ name, value }) => `${name}=${value}`)
+        }),
+      ),
+    partitions,
+  )
+  expect(found).toEqual([['id='], ['id=persist:kept'], []])
+})
+
+test('tells how cookies change, whoever changes them', async () => {
+  const { switches } = await startServer((_request, response) =>
+    response.setHeader('set-cookie', 'seen=yes; Domain=b.example').end('<p>'),
+  )
+  const changes = await startScript('', { args: switches }).evaluate(
+    async ({ session, BrowserWindow }) => {
+      const { cookies } = session.defaultSession
+      const changes: string[] = []
+      const changed = new Promise<void>(resolve =>
+        cookies.on('changed', (_event, { name, value, domain, hostOnly }, cause, removed) => {
+          changes.push([name, value, domain, hostOnly, cause, removed].join(' '))
+          if (name === 'seen') resolve()
+        }),
+      )
+      const url = 'https://a.example/'
+      await cookies.set({ url, name: 'own', value: '1' })
+      await cookies.set({ url, name: 'own', value: '2' })
+      await cookies.remove(url, 'own')
+      await new BrowserWindow({ show: false }).loadURL('https://www.b.example/')
+      await changed
+      return changes
+    },
+  )
+  expect(changes).toEqual([
+    'own 1 a.example true inserted false',
+    'own 1 a.example true overwrite true',
+    'own 2 a.example true inserted false',
+    'own 2 a.example true explicit true',
+    'seen yes .b.example false inserted false',
+  ])
+})
+
+describe('requests of a page', () => {
+  test('go to the handler of their scheme, which can pass them on', async () => {
+    const { switches } = await startServer(async (request, response) => {
+      if (request.url === '/stream') {
+        response.write('first')
+        return // never ends
+      }
+      const body = (await request.toArray()).join('')
+      response.setHeader('set-cookie', 'login=1; Secure; HttpOnly')
+      response.end(`${request.method} ${request.url} ${request.headers.cookie ?? ''}${body}`.trim())
+    })
+    const seen = await startScript('', { args: switches }).evaluate(
+      async ({ net, protocol, BrowserWindow }) => {
+        protocol.handle('https', request =>
+          request.url.endsWith('/own')
+            ? new Response(`own ${request.method}`)
+            : net.fetch(request, { bypassCustomProtocolHandlers: true }),
+        )
+        const window = new BrowserWindow({ show: false })
+        await window.loadURL('https://a.example/page')
+        return window.webContents.executeJavaScript(`(async () => {
+          const text = (address, init) => fetch(address, init).then(response => response.text())
+          const reader = (await fetch('/stream')).body.getReader()
+          return [
+            document.body.innerText,
+            await text('/more', { method: 'POST', body: 'sent' }),
+            await text('/own'),
+            await text('https://b.example/own', { method: 'PUT', headers: { 'x-any': '1' } }),
+            new TextDecoder().decode((await reader.read()).value),
+          ]
+        })()`)
+      },
+    )
+    expect(seen).toEqual(['GET /page', 'POST /more login=1sent', 'own GET', 'own PUT', 'first'])
+  })
+
+  test('reach handlers of own schemes too', async () => {
+    const client = startScript(`
+      electron.protocol.registerSchemesAsPrivileged([{ scheme: 'own', privileges: { standard: true } }])
+      app.whenReady().then(() => electron.protocol.handle('own', ({ url }) =>
+        new Response('<p>' + url, { headers: { 'content-type': 'text/html' } })))`)
+    const seen = await client.evaluate(async ({ BrowserWindow }) => {
+      const window = new BrowserWindow({ show: false })
+      await window.loadURL('own://host/page?a=b')
+      return window.webContents.executeJavaScript(
+        `fetch('/next').then(async next => [document.body.innerText, await next.text()])`,
+      )
+    })
+    expect(seen).toEqual(['own://host/page?a=b', '<p>own://host/next'])
+  })
+
+  test('pass the hooks, of which the last one set counts', async () => {
+    const { switches } = await startServer((request, response) => {
+      response.setHeader('x-frame-options', 'DENY').setHeader('content-type', 'text/html')
+      response.end(`<p>${request.url} ${request.headers['x-added']}`)
+    })
+    const seen = await startScript('', { args: switches }).evaluate(
+      async ({ session, BrowserWindow }) => {
+        const { webRequest } = session.defaultSession
+        const all = { urls: ['https://*.example/*'] }
+        webRequest.onBeforeRequest(() => {
+          throw new Error('replaced')
+        })
+        webRequest.onBeforeRequest(all, ({ url }, answer) => {
+          const redirectURL = url.endsWith('/old') ? url.replace('/old', '/new') : undefined
+          answer({ redirectURL, cancel: url.endsWith('/banned') })
+        })
+        webRequest.onBeforeSendHeaders(all, ({ requestHeaders }, answer) =>
+          answer({ requestHeaders: { ...requestHeaders, 'X-Added': 'yes' } }),
+        )
+        webRequest.onHeadersReceived(all, ({ responseHeaders }, answer) => {
+          const kept = Object.entries(responseHeaders!).filter(([name]) => !/^x-frame/i.test(name))
+          const policy = { 'Content-Security-Policy': ["script-src 'none'"] }
+          answer({ responseHeaders: { ...Object.fromEntries(kept), ...policy } })
+        })
+        const window = new BrowserWindow({ show: false })
+        await window.loadURL('https://a.example/old')
+        return window.webContents.executeJavaScript(`(async () => {
+          const frame = document.body.appendChild(document.createElement('iframe'))
+          frame.src = '/frame'
+          await new Promise(resolve => { frame.onload = resolve })
+          return [
+            document.querySelector('p').innerText,
+            frame.contentDocument?.body.innerText,
+            await fetch('/banned').catch(error => error.message),
+          ]
+        })()`)
+      },
+    )
+    expect(seen).toEqual(['/new yes', '/frame yes', 'Failed to fetch'])
+  })
+})

@@ -1,0 +1,87 @@
+import { expect, test } from 'vitest'
+import { startScript, startServer } from '../fixture.ts'
+
+/** Notes what is told about a window. */
+const SCRIPT = `
+  globalThis.told = []
+  globalThis.watch = window => {
+    const { emit } = window
+    window.emit = (name, ...args) => {
+      told.push(name)
+      return emit.call(window, name, ...args)
+    }
+  }`
+declare const told: string[]
+declare function watch(window: Electron.BrowserWindow): void
+
+test('a window keeps its size, place and state, and tells what changes', async () => {
+  const client = startScript(SCRIPT)
+  const seen = await client.evaluate(({ BrowserWindow, screen }) => {
+    const window = new BrowserWindow({ show: false, x: 10, y: 20, width: 500, minWidth: 400 })
+    const { workArea } = screen.getPrimaryDisplay()
+    watch(window)
+    const steps: Record<string, () => void> = {
+      show: () => window.show(),
+      squeeze: () => window.setSize(100, 300),
+      maximize: () => window.maximize(),
+      minimize: () => window.minimize(),
+      restore: () => window.restore(),
+      unmaximize: () => window.unmaximize(),
+      hide: () => window.hide(),
+    }
+    return Object.entries(steps).map(([name, step]) => {
+      told.length = 0
+      step()
+      const { x, y, width, height } = window.getBounds()
+      const isLargest = width === workArea.width && height === workArea.height
+      return [name, [...told], isLargest ? 'largest' : [x, y, width, height], window.isFocused()]
+    })
+  })
+  expect(seen).toEqual([
+    ['show', ['show', 'focus'], [10, 20, 500, 600], true],
+    ['squeeze', ['resize'], [10, 20, 400, 300], true],
+    ['maximize', ['maximize', 'move', 'resize'], 'largest', true],
+    ['minimize', ['blur', 'minimize'], 'largest', false],
+    ['restore', ['restore'], 'largest', false],
+    ['unmaximize', ['unmaximize', 'move', 'resize'], [10, 20, 400, 300], false],
+    ['hide', ['hide'], [10, 20, 400, 300], false],
+  ])
+})
+
+test('a window closes unless the client or its page refuses', async () => {
+  const { switches } = await startServer((_request, response) => response.end('<p>'))
+  const client = startScript(`app.on('window-all-closed', () => {}); ${SCRIPT}`, { args: switches })
+  const seen = await client.evaluate(async ({ BrowserWindow }) => {
+    const window = new BrowserWindow({ show: false })
+    const page = window.webContents
+    await page.loadURL('https://a.example/')
+    watch(window)
+    window.once('close', event => event.preventDefault())
+    window.close()
+
+    // As in the shell, a page that nobody has touched cannot refuse.
+    await page.executeJavaScript('onbeforeunload = () => false; 0', true)
+    const refusal = new Promise(resolve => page.once('will-prevent-unload', resolve))
+    window.close()
+    await refusal
+    const isThere = !window.isDestroyed() && (await page.executeJavaScript('"still there"'))
+
+    page.once('will-prevent-unload', event => event.preventDefault())
+    const closed = new Promise<void>(resolve => window.once('closed', resolve))
+    window.close()
+    await closed
+    let complaint = ''
+    try {
+      window.getBounds()
+    } catch (error) {
+      complaint = String(error)
+    }
+    return { told, isThere, left: BrowserWindow.getAllWindows().length, complaint }
+  })
+  expect(seen).toEqual({
+    told: ['close', 'close', 'close', 'closed'],
+    isThere: 'still there',
+    left: 0,
+    complaint: 'TypeError: Object has been destroyed',
+  })
+})
