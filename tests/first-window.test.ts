@@ -43,12 +43,13 @@ test('the window comes back where it was, and into view when its display is gone
     await client.written('stage=window-ready')
     const shape = await client.evaluate(({ BrowserWindow }) => {
       const [window] = BrowserWindow.getAllWindows()
-      return { isMaximized: window!.isMaximized(), ...window!.getNormalBounds() }
+      const zoom = window!.webContents.getZoomFactor()
+      return { zoom, isMaximized: window!.isMaximized(), ...window!.getNormalBounds() }
     })
     return { client, shape }
   }
   const start = await look()
-  expect(start.shape).toMatchObject({ isMaximized: true, width: 1280, height: 800 })
+  expect(start.shape).toMatchObject({ zoom: 1, isMaximized: true, width: 1280, height: 800 })
   await start.client.evaluate(({ BrowserWindow }, place) => {
     const [window] = BrowserWindow.getAllWindows()
     window!.unmaximize()
@@ -57,16 +58,21 @@ test('the window comes back where it was, and into view when its display is gone
   await quit(start.client)
 
   const second = await look()
-  expect(second.shape).toEqual({ isMaximized: false, ...place })
-  await second.client.evaluate(({ BrowserWindow }) => BrowserWindow.getAllWindows()[0]!.maximize())
+  expect(second.shape).toEqual({ zoom: 1, isMaximized: false, ...place })
+  await second.client.evaluate(({ BrowserWindow }) => {
+    const [window] = BrowserWindow.getAllWindows()
+    window!.maximize()
+    window!.webContents.setZoomFactor(1.25)
+  })
   await quit(second.client)
 
   const third = await look()
-  expect(third.shape).toEqual({ isMaximized: true, ...place })
+  expect(third.shape).toEqual({ zoom: 1.25, isMaximized: true, ...place })
   await third.client.evaluate(({ BrowserWindow }) => {
     const [window] = BrowserWindow.getAllWindows()
     window!.unmaximize()
     window!.setPosition(2500, 50) // on a second display
+    window!.webContents.setZoomFactor(1)
   })
   await quit(third.client)
   expect((await look()).shape).toEqual(start.shape)

@@ -22,6 +22,7 @@ import { createPageLife } from './page-life.ts'
 import { createPageSurface } from './page-surface.ts'
 import { createPopups } from './popups.ts'
 import { addContents, focusContents, removeContents, webContents } from './web-contents.ts'
+import { readZoom, rememberZoom } from './zoom-memory.ts'
 
 /** The shell's own steps of zooming. */
 const ZOOM_STEP = 1.2
@@ -98,9 +99,9 @@ export function createContents(preferences: WebPreferences = {}, popup?: Popup):
     removeInsertedCSS: key => callPreload('removeStyle', key),
 
     getZoomFactor: surface.getZoomFactor,
-    setZoomFactor: surface.setZoomFactor,
+    setZoomFactor: zoom,
     getZoomLevel: () => Math.log(surface.getZoomFactor()) / Math.log(ZOOM_STEP),
-    setZoomLevel: level => surface.setZoomFactor(ZOOM_STEP ** level),
+    setZoomLevel: level => zoom(ZOOM_STEP ** level),
     getUserAgent: () => userAgent,
     setUserAgent(text) {
       userAgent = text
@@ -191,6 +192,11 @@ export function createContents(preferences: WebPreferences = {}, popup?: Popup):
     })
   }
 
+  function zoom(factor: number) {
+    rememberZoom(session, navigations.getUrl(), factor)
+    surface.setZoomFactor(factor)
+  }
+
   function inspect(wanted: boolean) {
     if (isInspected === wanted) return
     isInspected = wanted
@@ -204,6 +210,11 @@ export function createContents(preferences: WebPreferences = {}, popup?: Popup):
   }
 
   addContents(contents, { surface, ...life })
+  contents.on('did-navigate', (_event, url) => {
+    life.repeatRequest()
+    const factor = readZoom(session, url)
+    if (factor !== surface.getZoomFactor()) surface.setZoomFactor(factor)
+  })
   contents.on('render-process-gone', (_event, details) => {
     emit(app, 'render-process-gone', createAppEvent(), contents, details)
   })

@@ -45,6 +45,8 @@ export function createNavigations({ page, frames, refreshHistory, tell }: Naviga
   const loading = new Set<string>() // frames
   let shownUrl = ''
   let awaitedUrl = ''
+  /** Until then, what ends is the load of the document before. */
+  let isAwaitedUnderway = false
 
   const isMain = (frame: Frame) => frame === frames.main
 
@@ -63,6 +65,7 @@ export function createNavigations({ page, frames, refreshHistory, tell }: Naviga
       const byPage = wanted.get(frameId) === url
       wanted.delete(frameId)
       if (!frame || /sameDocument/i.test(navigationType)) return
+      if (isMain(frame)) isAwaitedUnderway = true
       started(frameId) // the first load of a new window is not told otherwise
       const outcome = Promise.withResolvers<void>()
       outcome.promise.catch(() => {}) // often nobody waits
@@ -205,7 +208,7 @@ export function createNavigations({ page, frames, refreshHistory, tell }: Naviga
   }
 
   function stopped(frameId: string) {
-    if (frameId === frames.main.id) awaitedUrl = ''
+    if (frameId === frames.main.id && isAwaitedUnderway) awaitedUrl = ''
     for (const navigation of navigations.values())
       if (navigation.frame.id === frameId) fail(navigation, 'ERR_FAILED') // unless it has arrived
     if (loading.delete(frameId) && loading.size === 0) tell('did-stop-loading')
@@ -234,6 +237,7 @@ export function createNavigations({ page, frames, refreshHistory, tell }: Naviga
 
     async load(url: string, referrer?: string): Promise<void> {
       awaitedUrl = url
+      isAwaitedUnderway = false
       const start = { url: toPageUrl(url), referrer }
       const answer = await page.send('Page.navigate', start).catch(error => refuse(url, error))
       await page.caughtUp()

@@ -41,6 +41,7 @@ export function createPageLife({ page, tell, onEnd }: LifeOptions) {
     'Inspector.targetCrashed'() {
       isCrashed = true
       tell('render-process-gone', createAppEvent(), { reason: 'crashed', exitCode: 5 })
+      if (closing) page.close()
     },
     'Inspector.targetReloadedAfterCrash'() {
       isCrashed = false
@@ -61,6 +62,10 @@ export function createPageLife({ page, tell, onEnd }: LifeOptions) {
       const isClosed = await promise
       closing = undefined
       return isClosed
+    },
+    /** Chromium forgets that it was asked when another document arrives just then. */
+    repeatRequest() {
+      if (closing) page.order('Page.close')
     },
     destroy() {
       end()
