@@ -32,7 +32,9 @@ export function keepPicture(file = process.env.DEVSHELL_PICTURE): void {
   if (!file) return
   app.on('browser-window-created', (_event, window: BrowserWindow) => {
     const take = async () => {
-      if (window.isVisible()) fs.writeFileSync(file, await pictureOf(window))
+      if (!window.isVisible()) return
+      const picture = await pictureOf(window).catch(() => undefined) // closed meanwhile
+      if (picture) fs.writeFileSync(file, picture)
     }
     window.on('show', take)
     window.webContents.on('did-finish-load', take)

@@ -73,7 +73,8 @@ export function startChromium(options: {
       ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
       ...mergeDisabledFeatures(options.switches),
     ],
-    { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'] },
+    // Ctrl+C in a terminal is for the client, which then closes its pages in order.
+    { detached: true, stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'] },
   )
   const input = child.stdio[3] as Writable
   const output = child.stdio[4] as Readable
