@@ -39,6 +39,7 @@ export const devicePage = (hasHeartbeat: boolean) =>
 
 const page = (content: string) => `<!doctype html>
 <html lang="zh-CN">
+<meta name="google" content="notranslate">
 <meta charset="utf-8">
 <meta name="viewport" content="width=device-width">
 <title>欧沃Desk 示例工作区</title>
