@@ -31,6 +31,12 @@ function initDeviceIdentity(): number {
 }
 
 function startClient() {
-  const client = require('./root/client') as typeof import('./root/client')
-  client.startClient()
+  try {
+    const client = require('./root/client') as typeof import('./root/client')
+    client.startClient()
+  } catch (error) {
+    // A damaged package: without this the shell would show its own error dialog and live on.
+    console.error(error instanceof Error ? error.message : error)
+    process.exit(1)
+  }
 }

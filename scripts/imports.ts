@@ -22,11 +22,18 @@ type Graph = Map<string, { files: string[]; outside: string[] }>
 /** One line for each import that breaks the rule. */
 export function findForbiddenImports(graph: Graph): string[] {
   const faults: string[] = []
-  for (const [file, imports] of graph)
+  for (const [file, imports] of graph) {
+    if (
+      imports.outside.includes('electron') &&
+      subsystemOf(file) !== 'root' &&
+      !/\.preload\.ts$/.test(file)
+    )
+      faults.push(`${file} imports electron: the composition root hands over what it needs`)
     for (const target of imports.files) {
       const reason = whyForbidden(graph, file, target)
       if (reason) faults.push(`${file} imports ${target}: ${reason}`)
     }
+  }
   return faults
 }
 
@@ -42,10 +49,13 @@ function whyForbidden(graph: Graph, file: string, target: string): string | unde
   if (impure) return `hand it over from the composition root, since it reaches ${impure}`
 }
 
-/** `app/src/<subsystem>/...`; the few files directly in `src` belong to the foundation. */
+/**
+ * `app/src/<subsystem>/...`; the few files directly in `src` belong to the foundation. The scripts' replacement is
+ * a piece of the entry: it runs before there is anybody to hand it something.
+ */
 function subsystemOf(file: string): string {
   const [top, folder, ...rest] = file.split('/')
-  if (top !== 'src') return 'root'
+  if (top !== 'src' || folder === 'js-override') return 'root'
   return rest.length ? folder! : 'foundation'
 }
 

@@ -1,6 +1,6 @@
 /**
  * Builds the client and opens it on the sample workspace: in the real shell on Windows and macOS, elsewhere in the layer
- * that stands in for it. What the client keeps lies in `.sandbox`, apart from an installed client's.
+ * that stands in for it. Profile and state lie in `.sandbox`, apart from an installed client's.
  */
 import { type ChildProcess, spawn, spawnSync } from 'node:child_process'
 import { randomBytes, randomUUID } from 'node:crypto'

@@ -58,7 +58,7 @@ test('a blank page is loaded once more, then gives way to the recovery page, whi
   await shown(client, WORKSPACE)
 })
 
-test('a page whose process dies again and again is loaded three times more, and holds no quit', async () => {
+test('a page whose process dies again and again is loaded three times more, then gives way to the recovery page', async () => {
   const workspace = await openWorkspace()
   const client = workspace.open()
   await client.written('stage=window-ready')
@@ -72,5 +72,6 @@ test('a page whose process dies again and again is loaded three times more, and 
     webContents.forcefullyCrashRenderer()
   })
   await client.written('giving up after repeated crashes')
+  await shown(client, '页面加载失败')
   expect(await quit(client)).toBe(0)
 })

@@ -2,12 +2,12 @@
 import fs from 'node:fs'
 import path from 'node:path'
 import { app, Menu, net, screen } from 'electron'
-import { resolveOrvodeskStateDir } from '../src/foundation/core-paths'
+import { resolveOrvodeskStateDir } from '../src/foundation/core/core-paths'
 import type { DevDockIcon } from '../src/foundation/developer-options'
 import { createCredential } from '../src/foundation/identity/credential'
 import { createDeviceIdentity } from '../src/foundation/identity/device-identity'
 import { createDeviceIdentityObserver } from '../src/foundation/identity/identity-observer'
-import { resolveInstallChannelDetailsAsync } from '../src/foundation/install-channel'
+import { resolveInstallChannelDetailsAsync } from '../src/foundation/install-channel/install-channel'
 import type { Sls } from '../src/foundation/telemetry/sls'
 import { createStatisticClient } from '../src/foundation/telemetry/statistics'
 import { createUserConfigManager } from '../src/foundation/user-config'
@@ -156,6 +156,7 @@ function establishIdentity(sls: Sls) {
   try {
     identity.ensureDeviceId({ onObservation: identityObserver.observe })
   } catch (error) {
+    console.error(`[device-identity] unusable and left unchanged: ${identity.deviceFile}`)
     app.whenReady().then(() => identityObserver.flush()) // if the process lives that long
     throw error
   }

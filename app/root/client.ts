@@ -5,7 +5,7 @@
 import path from 'node:path'
 import { app, net, protocol } from 'electron'
 import { APPLICATION_ID } from '../src/foundation/application'
-import { resolveOrvodeskStateDir } from '../src/foundation/core-paths'
+import { resolveOrvodeskStateDir } from '../src/foundation/core/core-paths'
 import {
   configureDevRuntimeOptions,
   configureDevUserData,

@@ -6,6 +6,7 @@ import { isAllowedUrl } from '../src/bridge/trusted-hosts'
 import type { DevDockIcon } from '../src/foundation/developer-options'
 import { resolveGatewayWsBase } from '../src/foundation/entry-addresses'
 import { CLIENT_VERSION, PACKAGE_VERSION } from '../src/foundation/version'
+import { withoutQuery } from '../src/lib/addresses'
 import { errorMessage, publicErrorCode } from '../src/lib/coded-error'
 import { createMessageHandlers } from '../src/lib/message-handlers'
 import { answerFailurePages } from '../src/offline-page/recovery'
@@ -123,7 +124,8 @@ function answerPages(client: Client, windows: Windows, notices: Notices) {
     handlers,
     BrowserWindow: electron.BrowserWindow,
     requestRestart: client.quit.requestRestart,
-    log: record => client.sls.logPending({ ...record }),
+    log: record =>
+      client.sls.logPending({ ...record, target_url: withoutQuery(record.target_url) }),
   })
   handlers.listen(
     CHILD_PAGE_ALIVE,

@@ -2,6 +2,7 @@
 import type { BrowserWindow } from 'electron'
 import type { Sls } from '../src/foundation/telemetry/sls'
 import type { Statistic } from '../src/foundation/telemetry/statistics'
+import { withoutQuery } from '../src/lib/addresses'
 import { describeWindowState } from '../src/lib/window-description'
 import { attachCloseToTray } from '../src/notify/tray/close-to-tray'
 import { reconnectApplication, showRecoveryPage } from '../src/offline-page/recovery'
@@ -85,7 +86,10 @@ export function createMainWindowKeeper(options: MainWindowKeeperOptions) {
     const openedAt = Date.now()
     const waitsBehindCard = living(startupWindow) !== null
     const fastPathUrl = options.fastPathUrl()
-    const window = options.createWindow(fastPathUrl, { show: isWanted && !waitsBehindCard })
+    const window = options.createWindow(fastPathUrl, {
+      show: isWanted && !waitsBehindCard,
+      onPageLost: offerRecovery,
+    })
     attachCloseToTray(window, {
       isQuitAllowed: options.isQuitAllowed,
       onCloseToTray: () => {
@@ -126,13 +130,18 @@ export function createMainWindowKeeper(options: MainWindowKeeperOptions) {
     )
     page.on('did-fail-load', (_event, code, _text, url, isMainFrame) => {
       if (!isMainFrame) return
-      whitescreenProbe.recordFailLoad(code, url)
+      whitescreenProbe.recordFailLoad(code, withoutQuery(url))
       // The network-error page is shown now, which the recovery page must not replace.
       whitescreenProbe.onMainFrameNavigation('', { inPage: true })
     })
     scheduleStartupTask(() => {
       if (!window.isDestroyed()) void probeWhiteScreen(window, whitescreenProbe)
     }, WATCHDOG_MS)
+  }
+
+  function offerRecovery(window: BrowserWindow) {
+    whitescreenProbe.emit({ ...liveState(window), domSummary: null })
+    void showRecoveryPage(window, window.webContents.getURL(), 'render-process-gone')
   }
 
   function watchChildPage(window: BrowserWindow) {

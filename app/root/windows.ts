@@ -35,7 +35,7 @@ export function createWindows({ client, fastPathUrl, onFocus }: WindowsOptions) 
     isAllowedUrl,
     userDataFolder: app.getPath('userData'),
     getDeviceId: identity.getDeviceId,
-    launcherHosts: [deployment().workHost],
+    launcherHosts: [deployment().workHost, deployment().parentPageHost],
     resolvePath,
     stopWindowDrag: commands.stopWindowDrag,
   })

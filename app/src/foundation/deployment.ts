@@ -10,6 +10,8 @@ export interface Deployment {
   workHost: string
   /** The site that carries login and device binding before a device exists. */
   bootstrapEntryHost: string
+  /** The maker's own site whose pages hold device pages, like the workspace's. */
+  parentPageHost: string
   apiBase: string
   /** The host of the cloud gateway's WebSocket. */
   cloudHost: string

@@ -111,8 +111,9 @@ export function createOrderedQuit({
   /** Belongs to no window: the tray's quit has just hidden them. */
   async function quitsAnyway(): Promise<boolean> {
     const buttons = [...UNSAVED_EDITS.buttons]
-    const { response } = await dialog.showMessageBox({ ...UNSAVED_EDITS, buttons })
-    return response === 1
+    const staying = { response: 0 }
+    const answer = await dialog.showMessageBox({ ...UNSAVED_EDITS, buttons }).catch(() => staying)
+    return answer.response === 1
   }
 
   async function askDocuments(event: Event) {

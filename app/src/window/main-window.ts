@@ -46,6 +46,8 @@ export interface MainWindowOptions {
 
 export interface CreateWindowOptions {
   show?: boolean
+  /** The page's process has crashed too often to be started again. */
+  onPageLost?: (window: BrowserWindow) => void
   localPreviewService?: LocalPreviewNavigations
 }
 
@@ -64,12 +66,15 @@ export function createMainWindowFactory(options: MainWindowOptions) {
     /** Without an address the window begins with the launcher page. */
     createWindow(
       url?: string | null,
-      { show = true, localPreviewService }: CreateWindowOptions = {},
+      { show = true, onPageLost, localPreviewService }: CreateWindowOptions = {},
     ): BrowserWindow {
       const target = url || buildLauncherUrl(options)
       console.log(`[window] createWindow loadURL target=${target}`)
       const window = openWindow(show)
-      attachRendererCrashRecovery(window, { log: line => console.log(`[window] ${line}`) })
+      attachRendererCrashRecovery(window, {
+        log: line => console.log(`[window] ${line}`),
+        onGiveUp: () => onPageLost?.(window),
+      })
       installPolicies(window, localPreviewService)
       window.loadURL(target).catch(() => {
         // The network-error page takes over; a page that sends itself elsewhere is no failure.

@@ -5,7 +5,7 @@
  */
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
 import { errorMessage } from '../../lib/coded-error'
-import { resolveBundledNativeLib } from '../native-library'
+import { resolveBundledNativeLib } from '../core/native-library'
 import { loadNativeCredential, type NativeCredential } from './native-credential'
 
 export type CredentialEnvironment = 'prod' | 'test' | 'dev'

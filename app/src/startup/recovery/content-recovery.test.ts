@@ -85,12 +85,31 @@ test.each([
   ['that never finishes loading', LOADING, 5],
   ['that does not answer', null, 5],
 ])('a page %s is left alone', async (_name, summary, inspections) => {
-  const { inspect, onBlank } = openWindow(summary)
+  const { inspect, onBlank, recover, arrive } = openWindow(summary)
+  arrive(ENTRY)
   await pass(20_000 + 4 * 2500)
   expect(inspect).toHaveBeenCalledTimes(inspections)
   await pass(100_000)
   expect(inspect).toHaveBeenCalledTimes(inspections)
   expect(onBlank).not.toHaveBeenCalled()
+  expect(recover).not.toHaveBeenCalled()
+})
+
+test('a page that never arrives gives way to the recovery page', async () => {
+  const { window, recover } = openWindow(null)
+  await pass(29_999)
+  expect(recover).not.toHaveBeenCalled()
+  await pass(1)
+  expect(recover).toHaveBeenCalledExactlyOnceWith(window, ENTRY, 'startup-content-blank')
+})
+
+test('a blank page that tries to leave for a mail program is still found', async () => {
+  const { onBlank, start, arrive } = openWindow()
+  arrive(ENTRY)
+  await pass(10_000)
+  start('mailto:somebody@velk.test')
+  await pass(21_500)
+  expect(onBlank).toHaveBeenCalledOnce()
 })
 
 test('every load starts a new round, a change inside the page does not', async () => {

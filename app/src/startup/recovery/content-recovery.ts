@@ -3,7 +3,7 @@
  * their content. The page is loaded once more with fresh connections, then gives way to the local
  * recovery page.
  */
-import type { BrowserWindow, WebContents } from 'electron'
+import type { BrowserWindow, WebContents, WebContentsDidStartNavigationEventParams } from 'electron'
 import { deployment } from '../../foundation/deployment'
 import { errorMessage } from '../../lib/coded-error'
 import { collectStartupDom, isDomBlank, type StartupDomSummary } from './content-probe'
@@ -23,6 +23,11 @@ export interface DirectStartupRecoveryOptions {
   confirmMs?: number
   retryMs?: number
 }
+
+type StartedNavigation = Pick<
+  WebContentsDidStartNavigationEventParams,
+  'url' | 'isMainFrame' | 'isSameDocument'
+>
 
 interface Check {
   isConfirming: boolean
@@ -50,6 +55,7 @@ export function attachDirectStartupRecovery(
   let generation = 0
   let timer: NodeJS.Timeout | undefined
   let hasRetried = false
+  let hasArrived = false
 
   // A start voids the checks of the old page. The first navigation may have started before this, so
   // its arrival counts as well.
@@ -60,11 +66,16 @@ export function attachDirectStartupRecovery(
 
   return { dispose }
 
-  function onStarted(navigation: { url: string; isMainFrame: boolean; isSameDocument: boolean }) {
-    if (navigation.isMainFrame && !navigation.isSameDocument) arm(navigation.url)
+  function onStarted({ url, isMainFrame, isSameDocument }: StartedNavigation) {
+    if (!isMainFrame || isSameDocument) return
+    const isEntry = isDirectStartupUrl(url)
+    if (isEntry) hasArrived = false
+    // A mail link, a download or a refused address leaves the page that was there.
+    arm(isEntry ? url : page.getURL())
   }
 
   function onArrived(_event: unknown, url: string) {
+    hasArrived = true
     arm(url)
   }
 
@@ -98,8 +109,12 @@ export function attachDirectStartupRecovery(
     const summary = await inspect(page)
     if (!isCurrent() || page.getURL() !== url) return
     if (!summary || !isDomBlank(summary)) {
-      if (!summary?.complete && rechecks < MAX_RECHECKS)
-        schedule({ isConfirming: false, rechecks: rechecks + 1 }, retryMs)
+      if (summary?.complete) return
+      if (rechecks < MAX_RECHECKS)
+        return schedule({ isConfirming: false, rechecks: rechecks + 1 }, retryMs)
+      if (hasArrived) return
+      log('startup page never arrived; showing recovery page')
+      await recover(window, url, 'startup-content-blank')
       return
     }
     if (!isConfirming) return schedule({ isConfirming: true, rechecks }, confirmMs)

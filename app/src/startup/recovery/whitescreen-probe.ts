@@ -3,6 +3,7 @@
  * tells it, and sends at most one diagnostic record, only when something was wrong.
  */
 import type { Sls } from '../../foundation/telemetry/sls'
+import { withoutQuery } from '../../lib/addresses'
 import { errorMessage } from '../../lib/coded-error'
 import { isDomBlank, type StartupDomSummary } from './content-probe'
 import { parseVudeEmbedUrl } from './heartbeat-page'
@@ -215,7 +216,10 @@ export function createWhitescreenProbe({
         renderGone,
         coldStartReload,
         didFailLoad,
-        childHandshake,
+        childHandshake: {
+          ...childHandshake,
+          pageUrl: withoutQuery(childHandshake.pageUrl),
+        },
         dom: domSummary,
         inFlightCount: requests.length,
         inFlight,

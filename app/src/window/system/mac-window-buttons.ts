@@ -3,8 +3,9 @@
  * them out; without it the window works with the buttons as the system makes them.
  */
 import type { BrowserWindow, WebContents } from 'electron'
-import { resolveBundledNativeLib } from '../../foundation/native-library'
+import { resolveBundledNativeLib } from '../../foundation/core/native-library'
 import { errorMessage } from '../../lib/coded-error'
+import { nativeFunction } from '../../lib/native-function'
 
 export const LIBRARY_NAME = 'liborvo_window_controls.dylib'
 
@@ -30,8 +31,8 @@ type MacWindowWithEvents = MacWindow &
   Pick<BrowserWindow, 'on' | 'once'> & { webContents: Pick<WebContents, 'on'> }
 
 const buttonLibrary: MacButtonLibrary = {
-  prepare: bindOnce('bool orvo_prepare_window_buttons_small()'),
-  apply: bindOnce('bool orvo_set_window_buttons_small(intptr_t)'),
+  prepare: nativeFunction<[], boolean>('bool orvo_prepare_window_buttons_small()'),
+  apply: nativeFunction<[view: bigint], boolean>('bool orvo_set_window_buttons_small(intptr_t)'),
 }
 
 /** Due before each main window is created. */
@@ -99,17 +100,5 @@ function callLibrary(
   } catch (error) {
     log(`[window] macOS 紧凑窗口按钮${step}失败: ${errorMessage(error)}`)
     return false
-  }
-}
-
-/** Holding the function also keeps the library loaded, which the changed windows go on using. */
-function bindOnce<Arguments extends unknown[]>(declaration: string) {
-  let bound: ((...args: Arguments) => boolean) | undefined
-  return (libraryPath: string, ...args: Arguments): boolean => {
-    if (!bound) {
-      const koffi: typeof import('koffi') = require('koffi')
-      bound = koffi.load(libraryPath).func(declaration)
-    }
-    return bound(...args)
   }
 }

@@ -4,6 +4,7 @@
  */
 import type { BaseWindow } from 'electron'
 import { codedError } from '../../lib/coded-error'
+import { nativeFunction } from '../../lib/native-function'
 
 /** Handles are pointer-sized integers, 0 is none. What a call reads or fills is a buffer. */
 export interface WindowsNative {
@@ -49,14 +50,8 @@ export const windowsNative: WindowsNative = {
 }
 
 function bindWhenCalled<Arguments extends unknown[], Result>(library: string, declaration: string) {
-  let bound: ((...args: Arguments) => Result) | undefined
-  return (...args: Arguments): Result => {
-    if (!bound) {
-      const koffi: typeof import('koffi') = require('koffi')
-      bound = koffi.load(library).func(declaration)
-    }
-    return bound(...args)
-  }
+  const call = nativeFunction<Arguments, Result>(declaration)
+  return (...args: Arguments) => call(library, ...args)
 }
 
 /** The HWND in the bytes that the shell hands out for a window. */

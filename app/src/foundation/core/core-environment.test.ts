@@ -2,6 +2,7 @@ import fs from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 import { beforeEach, expect, test } from 'vitest'
+import { CLIENT_VERSION, PACKAGE_VERSION } from '../version'
 import {
   buildCoreProcessEnv,
   type CoreRuntimeRecord,
@@ -14,7 +15,6 @@ import {
   resolvePortableGitRuntime,
   resolvePortableRuntime,
 } from './core-environment'
-import { CLIENT_VERSION, PACKAGE_VERSION } from './version'
 
 let managed: string
 beforeEach(() => {

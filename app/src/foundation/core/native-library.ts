@@ -1,7 +1,7 @@
 /** Finds the prebuilt native libraries, which lie beside the core executable of each platform. */
 import fs from 'node:fs'
 import path from 'node:path'
-import { APPLICATION_FOLDER } from './application'
+import { APPLICATION_FOLDER } from '../application'
 
 export interface ResourceLocations {
   /** Where the installation keeps its resources; absent when no desktop shell runs the client. */

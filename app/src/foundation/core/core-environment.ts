@@ -5,9 +5,9 @@
  */
 import fs from 'node:fs'
 import path from 'node:path'
-import { isDirectory, isFile } from '../lib/file-kind'
+import { isDirectory, isFile } from '../../lib/file-kind'
+import { CLIENT_VERSION, PACKAGE_VERSION } from '../version'
 import { CODER_RUNTIME_DIR, type CoreBinaries, resolveCoreBinaries } from './core-paths'
-import { CLIENT_VERSION, PACKAGE_VERSION } from './version'
 
 export const BUNDLED_PYTHON_ENV = 'ORVODESK_BUNDLED_PYTHON_BIN'
 export const BROWSER_WHEELHOUSE_ENV = 'ORVO_BROWSER_WHEELHOUSE_DIR'

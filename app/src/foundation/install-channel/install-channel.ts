@@ -7,8 +7,8 @@ import { execFileSync } from 'node:child_process'
 import fs from 'node:fs'
 import path from 'node:path'
 import { Worker } from 'node:worker_threads'
-import { writeJsonAtomic } from '../lib/atomic-file'
-import { macTool, windowsTool } from '../lib/system-tools'
+import { writeJsonAtomic } from '../../lib/atomic-file'
+import { macTool, windowsTool } from '../../lib/system-tools'
 import {
   CHANNEL_PATTERN,
   decodeWindowsToolOutput,
