@@ -87,3 +87,34 @@ test('pages and their cross-origin frames reach a server on this computer', asyn
   core.close()
   expect(answers).toEqual([device.url, 'https://desktop.orvodesk.test'])
 })
+
+test('the client reads the remote settings of the workspace', async () => {
+  const workspace = await openWorkspace()
+  const client = workspace.open()
+  await client.written('stage=window-ready')
+  const settings = await client.evaluate(async ({ app, net }) => {
+    const { createRequire } = process.getBuiltinModule('node:module')
+    const load = createRequire(`${app.getAppPath()}/index.js`)
+    const { createCloudConfig } = load(
+      './src/foundation/cloud-config',
+    ) as typeof import('../app/src/foundation/cloud-config.ts')
+    const cloud = createCloudConfig({
+      fetch: (url, init) => net.fetch(url, init),
+      shareEntries: [{ key: 'send' }],
+      getSharePrompt: (_key, cloudValue) => cloudValue ?? 'built in',
+    })
+    return {
+      tarn: await cloud.resolveWindowsTarnEntryConfig(),
+      inspector: await cloud.resolveWsInspectorAllowlist(),
+      prompts: await cloud.resolveSystemSharePrompts(),
+    }
+  })
+  expect(settings).toMatchObject({
+    tarn: {
+      allowedExtensions: expect.arrayContaining(['pdf', 'txt']),
+      quickIssues: [{ title: '总结要点' }],
+    },
+    inspector: { restricted: false },
+    prompts: { send: '请整理这些内容。' },
+  })
+})
