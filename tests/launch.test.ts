@@ -63,7 +63,15 @@ test('a signed-in user starts on the device page, and signing out leads back to 
 
   const device = sampleDevice({ id: 'ab'.repeat(16), type: 4, box_sn })
   workspace.behaviour.devices = [device]
+  workspace.behaviour.answers['/api/vude/my'] = { delayMs: 700 }
   const second = workspace.open()
+  await second.written('stage=app-ready')
+  // An impatient click on the tray icon must not open the launcher meanwhile.
+  await second.evaluate(async ({ Tray }) => {
+    const { all } = Tray as unknown as { all: Set<{ emit(name: 'double-click'): void }> }
+    while (!all.size) await new Promise(setImmediate)
+    for (const tray of all) tray.emit('double-click')
+  })
   await second.written('stage=window-ready')
   const places = await second.evaluate(async ({ BrowserWindow }) => {
     const page = BrowserWindow.getAllWindows()[0]!.webContents

@@ -36,10 +36,10 @@ export async function openDesktop(client: Client) {
   statistic.report('app_start', { startup_ms: sinceStart })
   nameClientInUserAgent()
 
-  let fastPathUrl: string | undefined
+  let firstPage: { url?: string } | undefined
   const windows = createWindows({
     client,
-    fastPathUrl: () => fastPathUrl,
+    firstPage: () => firstPage,
     onFocus: window => notices.clearAttention(window),
   })
   const notices = createNotices(client, windows)
@@ -53,7 +53,7 @@ export async function openDesktop(client: Client) {
     getUserAgent: () => app.userAgentFallback,
   })
   const trace: Record<string, unknown> = {}
-  fastPathUrl = await chooseFirstPage(client, api, trace)
+  firstPage = { url: await chooseFirstPage(client, api, trace) }
   reportIdentity(client, api, trace.uid)
 
   windows.open()

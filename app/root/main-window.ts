@@ -25,8 +25,8 @@ const SETTLED_MS = 180_000
 
 export interface MainWindowKeeperOptions {
   createWindow: ReturnType<typeof createMainWindowFactory>['createWindow']
-  /** The device page that the start has chosen, if any. */
-  fastPathUrl: () => string | undefined
+  /** The start's choice, with the address of the device page if it is one; undefined until it is made. */
+  firstPage: () => { url?: string } | undefined
   isQuitAllowed: () => boolean
   /** The client is being taken apart, and nothing opens any more. */
   isCleaningUp: () => boolean
@@ -68,25 +68,25 @@ export function createMainWindowKeeper(options: MainWindowKeeperOptions) {
     },
   }
 
-  /** The living main window, else a new one; null while another call is still making it, and in a quit. */
+  /** The living main window, else a new one; null before its page is chosen, while it is being made, and in a quit. */
   function open(): BrowserWindow | null {
     if (living(mainWindow)) return mainWindow
-    if (isOpening || options.isCleaningUp()) return null
+    const firstPage = options.firstPage()
+    if (!firstPage || isOpening || options.isCleaningUp()) return null
     isOpening = true
     try {
-      mainWindow = openWindow()
+      mainWindow = openWindow(firstPage.url)
       return mainWindow
     } finally {
       isOpening = false
     }
   }
 
-  function openWindow(): BrowserWindow {
+  function openWindow(firstUrl?: string): BrowserWindow {
     loopMonitor.setStage('renderer-load')
     const openedAt = Date.now()
     const waitsBehindCard = living(startupWindow) !== null
-    const fastPathUrl = options.fastPathUrl()
-    const window = options.createWindow(fastPathUrl, {
+    const window = options.createWindow(firstUrl, {
       show: isWanted && !waitsBehindCard,
       onPageLost: offerRecovery,
     })
@@ -95,9 +95,10 @@ export function createMainWindowKeeper(options: MainWindowKeeperOptions) {
       onCloseToTray: () => {
         isWanted = false
       },
+      isWanted: () => isWanted,
     })
     attachDirectStartupRecovery(window, {
-      initialUrl: fastPathUrl,
+      initialUrl: firstUrl,
       retry: reconnectApplication,
       recover: showRecoveryPage,
       onBlank: domSummary => whitescreenProbe.emit({ ...liveState(window), domSummary }),

@@ -36,6 +36,7 @@ export function createNotices(client: Client, windows: Windows) {
     toastWindow,
     buildDeeplink: buildHistoryDeeplink,
     onDeeplink({ win, deeplink }) {
+      windows.requestVisibility()
       const window = win ?? windows.current() ?? windows.open()
       windows.focusExistingWindow(window)
       if (deeplink) broadcastOpenUrlCallback(window, deeplink)
@@ -55,24 +56,29 @@ export function createNotices(client: Client, windows: Windows) {
     reportPersonal({ action: 'click', page: 'desktop_tray_pop', set: 'quit' })
 
   const endTraySpan = timeline.markSpan('托盘创建')
-  appTray = createAppTray({
-    electron,
-    getWindow: () => windows.current() ?? windows.open(),
-    getCurrentWindow: windows.current,
-    focusWindow: windows.focusExistingWindow,
-    onShow: windows.requestVisibility,
-    onQuit() {
-      quit.markTrayQuit()
-      quitGate.requestQuit()
-    },
-    reportProductEvent: event => reportPersonal({ ...event }),
-    getRecentTasks: recentTasks.getTop,
-    isLoggedIn: recentTasks.isLoggedIn,
-    onNewTask: () => tellPage('onNewTask', 'orvodesk://router/vude/new'),
-    onShowWindow: () => tellPage('onShowWindow', 'orvodesk://router/vude/show-window'),
-    onOpenTask: task => openLink(windows.bringForward('[main] open-task-in-window'), task),
-  })
-  releasable.tray = appTray.tray
+  try {
+    appTray = createAppTray({
+      electron,
+      getWindow: () => windows.current() ?? windows.open(),
+      getCurrentWindow: windows.current,
+      focusWindow: windows.focusExistingWindow,
+      onShow: windows.requestVisibility,
+      onQuit() {
+        quit.markTrayQuit()
+        quitGate.requestQuit()
+      },
+      reportProductEvent: event => reportPersonal({ ...event }),
+      getRecentTasks: recentTasks.getTop,
+      isLoggedIn: recentTasks.isLoggedIn,
+      onNewTask: () => tellPage('onNewTask', 'orvodesk://router/vude/new'),
+      onShowWindow: () => tellPage('onShowWindow', 'orvodesk://router/vude/show-window'),
+      onOpenTask: task => openLink(windows.bringForward('[main] open-task-in-window'), task),
+    })
+    releasable.tray = appTray.tray
+  } catch (error) {
+    // Such as a picture that is missing after an incomplete update.
+    console.error(`[main] no tray: ${errorMessage(error)}`)
+  }
   endTraySpan()
 
   return { recentTasks, notifySettings, taskDoneNotifier, clearAttention }

@@ -15,16 +15,16 @@ import {
 } from '../src/window/system/windows-window'
 import { createWindowStateKeeper } from '../src/window/window-state'
 import type { Client } from './bootstrap'
-import { createMainWindowKeeper, logWindow } from './main-window'
+import { createMainWindowKeeper, logWindow, type MainWindowKeeperOptions } from './main-window'
 
 export interface WindowsOptions {
   client: Client
-  fastPathUrl: () => string | undefined
+  firstPage: MainWindowKeeperOptions['firstPage']
   /** The user looks at the client again. */
   onFocus: (window: BrowserWindow) => void
 }
 
-export function createWindows({ client, fastPathUrl, onFocus }: WindowsOptions) {
+export function createWindows({ client, firstPage, onFocus }: WindowsOptions) {
   const { sls, identity, quitGate, quit, releasable } = client
   const windowStates = createWindowStateKeeper()
   const commands = createWindowCommands({ screen: electron.screen, restoreWindowsWindow })
@@ -63,7 +63,7 @@ export function createWindows({ client, fastPathUrl, onFocus }: WindowsOptions) 
   const keeper = createMainWindowKeeper({
     ...client,
     createWindow,
-    fastPathUrl,
+    firstPage,
     onFocus,
     whitescreenProbe,
     coreReadyReloader,

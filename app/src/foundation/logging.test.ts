@@ -54,6 +54,16 @@ test('a message lands in the file of its own local day', () => {
   expect(read(buildDatedLogFileName())).toContain('undated')
 })
 
+test('a file that can not be opened costs only the lines of that time', () => {
+  const today = path.join(logRoot, buildDatedLogFileName())
+  fs.mkdirSync(today, { recursive: true })
+  const { console } = takeOver(true)
+  console.log('lost')
+  fs.rmdirSync(today)
+  console.log('kept')
+  expect(read(buildDatedLogFileName())).toMatch(/kept\n$/)
+})
+
 test('a full file is moved aside', () => {
   const today = path.join(logRoot, buildDatedLogFileName())
   fs.mkdirSync(path.dirname(today), { recursive: true })

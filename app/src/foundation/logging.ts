@@ -26,9 +26,13 @@ export function configureLogging({
   // Otherwise the library searches the disk for a name, and drops every line when it finds none.
   file.setAppName('orvodesk')
   file.fileName = buildDatedLogFileName()
+  let openedFile = ''
   file.resolvePathFn = (_variables, message) => {
     const filePath = path.join(root, buildDatedLogFileName(validDate(message?.date)))
     fs.mkdirSync(path.dirname(filePath), { recursive: true })
+    // A file that fails once is given up by the library until the client ends; an error here costs one line.
+    if (filePath !== openedFile) fs.appendFileSync(filePath, '')
+    openedFile = filePath
     return filePath
   }
   file.level = 'info'

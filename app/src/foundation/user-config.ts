@@ -3,7 +3,7 @@
  * A damaged or foreign file reads as no settings and never stops a start.
  */
 import fs from 'node:fs'
-import { writeJsonAtomic } from '../lib/atomic-file'
+import { retryWhileHeld, writeJsonAtomic } from '../lib/atomic-file'
 import { errorMessage } from '../lib/coded-error'
 
 export const SETTINGS_VERSION = 1
@@ -50,7 +50,7 @@ export function createUserConfigManager({ settingsPath, log = console.log }: Use
 
   function load(): UserConfig {
     try {
-      return normalize(JSON.parse(fs.readFileSync(settingsPath, 'utf8')))
+      return normalize(JSON.parse(retryWhileHeld(() => fs.readFileSync(settingsPath, 'utf8'))))
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code !== 'ENOENT') {
         log(`read failed, fallback empty: ${errorMessage(error)}`)

@@ -69,13 +69,29 @@ test('releases everything in order, also after one that fails, and then ends', a
   expect(done).toEqual(['tray', 'queue', 'host'])
 })
 
+test('a quit is asked for again only once the shell has seen that it was held', async () => {
+  let isDeciding = false
+  let isNested = false
+  // The shell lets the promises of its listeners go on before it looks at their answer.
+  app.on('before-quit', () => {
+    isNested ||= isDeciding
+    isDeciding = true
+    setImmediate(() => (isDeciding = false))
+  })
+  const cloudEdits = { resourceIds: () => ['a'], save: async () => true }
+  connect({ closeDocuments: async () => true, cloudEdits })
+  app.quit()
+  await vi.waitFor(() => expect(app.ended).toBe(true))
+  expect(isNested).toBe(false)
+})
+
 test('a release that never ends holds the client for ten seconds at most', async () => {
   vi.useFakeTimers()
   connect({ waitingReleases: () => [{ name: 'core', run: () => new Promise(() => {}) }] })
   gate.requestQuit()
   await vi.advanceTimersByTimeAsync(9999)
   expect(app.ended).toBe(false)
-  await vi.advanceTimersByTimeAsync(1)
+  await vi.advanceTimersByTimeAsync(2)
   expect(app.ended).toBe(true)
   vi.useRealTimers()
 })

@@ -92,7 +92,7 @@ export function createOrderedQuit({
     edits = 'saving'
     if ((await areEditsSaved()) || (await quitsAnyway())) {
       edits = 'settled'
-      app.quit()
+      afterRefusal(() => app.quit())
     } else {
       edits = 'open'
       stay()
@@ -123,7 +123,7 @@ export function createOrderedQuit({
     const agreed = await closeDocuments?.().catch(() => false)
     if (agreed) {
       documents = 'approved'
-      gate.requestQuit()
+      afterRefusal(gate.requestQuit)
     } else {
       edits = 'open' // the next quit saves again
       stay()
@@ -158,8 +158,16 @@ export function createOrderedQuit({
     clearTimeout(timer)
     cleanup = 'done'
     if (restartPending) app.relaunch()
-    app.quit()
+    afterRefusal(() => app.quit())
   }
+}
+
+/**
+ * When the quit comes from the system, promises go on before the shell sees that it was held. A new quit within the
+ * held one would end halfway, with all windows closed and the client still running.
+ */
+function afterRefusal(quitAgain: () => void) {
+  setImmediate(quitAgain)
 }
 
 /** A release that fails must not keep the others, or the quit, from their turn. */

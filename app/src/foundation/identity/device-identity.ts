@@ -8,7 +8,7 @@ import { createHash, randomUUID } from 'node:crypto'
 import fs from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
-import { removeLeftover, writeFileAtomic } from '../../lib/atomic-file'
+import { removeLeftover, retryWhileHeld, writeFileAtomic } from '../../lib/atomic-file'
 import { codedError, publicErrorCode } from '../../lib/coded-error'
 import { buildEnv } from '../build-env'
 import type { Credential, CredentialEnvironment } from './credential'
@@ -216,7 +216,7 @@ export function resolveDeviceFile(env = process.env, home = os.homedir()): strin
 function readData(file: string): unknown {
   let text: string
   try {
-    text = fs.readFileSync(file, 'utf8')
+    text = retryWhileHeld(() => fs.readFileSync(file, 'utf8'))
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === 'ENOENT') return undefined
     throw error

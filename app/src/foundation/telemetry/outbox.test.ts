@@ -142,6 +142,12 @@ function fail(): never {
   throw new Error('broken')
 }
 
+test('an abandoned claim that nobody can remove does not stop the outbox', () => {
+  fs.mkdirSync(`${filePath}.1.0.tmp`, { recursive: true })
+  expect(open().enqueue({ n: 'kept' })).not.toBe('')
+  expect(waiting()).toEqual(['kept'])
+})
+
 test('a process that slept through its turn does not undo the work of others', () => {
   open().enqueue({ n: 'before' })
   const readFileSync = ((...read: Parameters<typeof fs.readFileSync>) => {

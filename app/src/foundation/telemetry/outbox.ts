@@ -144,7 +144,8 @@ export function createSlsOutbox({
   /** Undefined when there is a file that cannot be read: it must not be taken for an empty one. */
   function load(): OutboxEntry[] | undefined {
     try {
-      return fs.readFileSync(filePath, 'utf8').split('\n').flatMap(parseLine)
+      const text = retryWhileHeld(() => fs.readFileSync(filePath, 'utf8'))
+      return text.split('\n').flatMap(parseLine)
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code === 'ENOENT') return []
       warn('read failed', error)
@@ -196,7 +197,7 @@ export function createSlsOutbox({
       const claim = `${filePath}.${process.pid}.${Date.now()}.tmp`
       fs.writeFileSync(claim, '', { flag: 'wx', mode: 0o600 })
       if (!otherClaims(claim).length) return claim
-      retryWhileHeld(() => fs.rmSync(claim, { force: true }))
+      remove(claim)
       pause(Math.random() * MAX_PAUSE_MS)
     }
     throw new Error('the outbox is in use')
@@ -212,7 +213,7 @@ export function createSlsOutbox({
         if (claim === own) return false
         const age = Date.now() - Number(claim.split('.').at(-2))
         if (Math.abs(age) < ABANDONED_AFTER_MS) return true
-        fs.rmSync(claim, { force: true })
+        remove(claim)
         return false
       })
   }
@@ -229,7 +230,7 @@ export function createSlsOutbox({
 
   function remove(file: string) {
     try {
-      fs.rmSync(file, { force: true })
+      retryWhileHeld(() => fs.rmSync(file, { force: true }))
     } catch (error) {
       warn('remove failed', error)
     }

@@ -33,13 +33,20 @@ test('closing hides the window until quitting is allowed', () => {
   expect([window.hide.mock.calls.length, onCloseToTray.mock.calls.length]).toEqual([1, 1])
 })
 
-test('a full screen on macOS is left first, however often the window is closed meanwhile', () => {
-  const { window, close } = openWindow({ platform: 'darwin' }, true)
+test('a full screen on macOS is left first, and the window is hidden unless it is asked for meanwhile', () => {
+  let isWanted = false
+  const { window, close } = openWindow({ platform: 'darwin', isWanted: () => isWanted }, true)
   expect([close(), close()]).toEqual([true, true])
   expect(window.setFullScreen).toHaveBeenCalledExactlyOnceWith(false)
   expect(window.hide).not.toHaveBeenCalled()
   window.emit('leave-full-screen')
   expect(window.hide).toHaveBeenCalledOnce()
   close()
+  expect(window.hide).toHaveBeenCalledTimes(2)
+
+  window.isFullScreen = () => true
+  close()
+  isWanted = true
+  window.emit('leave-full-screen')
   expect(window.hide).toHaveBeenCalledTimes(2)
 })

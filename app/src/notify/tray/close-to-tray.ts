@@ -4,6 +4,8 @@ import type { BrowserWindow } from 'electron'
 export interface CloseToTrayOptions {
   isQuitAllowed?: () => boolean
   onCloseToTray?: () => void
+  /** Somebody asked for the window again, while it was still leaving the full screen. */
+  isWanted?: () => boolean
   platform?: NodeJS.Platform
 }
 
@@ -12,6 +14,7 @@ export function attachCloseToTray(
   {
     isQuitAllowed = () => false,
     onCloseToTray = () => {},
+    isWanted = () => false,
     platform = process.platform,
   }: CloseToTrayOptions = {},
 ): BrowserWindow {
@@ -30,7 +33,7 @@ export function attachCloseToTray(
     isLeavingFullScreen = true
     window.once('leave-full-screen', () => {
       isLeavingFullScreen = false
-      hideWindowToTray(window)
+      if (!isWanted()) hideWindowToTray(window)
     })
     window.setFullScreen(false)
   })

@@ -20,6 +20,8 @@ test.each([
   ['a label of another length', VUDE_TYPE.wsl, 'https://short.work.test', 'short'],
   ['a desktop device', VUDE_TYPE.elec, `https://n${ID}.work.test`, `n${ID}`],
   ['a device without an address', VUDE_TYPE.elec, '  ', ''],
+  ['a label that would name another host', VUDE_TYPE.elec, 'https://1249763844/x', ''],
+  ['a label with a login', VUDE_TYPE.elec, 'https://a@b.work.test', ''],
 ])('takes the prefixed id of %s from its address', (_, type, url, vmId) => {
   expect(vmIdFromVudeHostUrl({ type, url })).toBe(vmId)
 })

@@ -65,7 +65,8 @@ export function correctHostPrefix(
 /** The prefixed id, or '' for a device without an address. */
 export function vmIdFromVudeHostUrl(device: DeviceRecord | null | undefined): string {
   const url = String(device?.url ?? '').trim()
-  const label = url.replace(/^https?:\/\//i, '').split('.')[0]!
+  // The label becomes a part of the page's host, and must not name another one.
+  const label = /^(?:https?:\/\/)?([a-z\d-]+)(?:\.|$)/i.exec(url)?.[1] ?? ''
   const { vmId, kind } = resolveHostLabelInfo(label)
   return correctHostPrefix(label, vmId, kind, device?.type)
 }

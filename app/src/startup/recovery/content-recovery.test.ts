@@ -103,6 +103,14 @@ test('a page that never arrives gives way to the recovery page', async () => {
   expect(recover).toHaveBeenCalledExactlyOnceWith(window, ENTRY, 'startup-content-blank')
 })
 
+test('a page with content that is busy stays when loading it again leads nowhere', async () => {
+  const { recover, start, arrive } = openWindow({ ...CONTENT, frames: 21, complete: false })
+  arrive(ENTRY)
+  start(ENTRY)
+  await pass(100_000)
+  expect(recover).not.toHaveBeenCalled()
+})
+
 test('a blank page that tries to leave for a mail program is still found', async () => {
   const { onBlank, start, arrive } = openWindow()
   arrive(ENTRY)

@@ -68,14 +68,12 @@ export function attachDirectStartupRecovery(
 
   function onStarted({ url, isMainFrame, isSameDocument }: StartedNavigation) {
     if (!isMainFrame || isSameDocument) return
-    const isEntry = isDirectStartupUrl(url)
-    if (isEntry) hasArrived = false
     // A mail link, a download or a refused address leaves the page that was there.
-    arm(isEntry ? url : page.getURL())
+    arm(isDirectStartupUrl(url) ? url : page.getURL())
   }
 
   function onArrived(_event: unknown, url: string) {
-    hasArrived = true
+    hasArrived = isDirectStartupUrl(url)
     arm(url)
   }
 
