@@ -161,6 +161,7 @@ test('without a usable identity the client ends with one clear line and replaces
   expect(await client.ended).toBe(1)
   expect(client.output()).toContain('[main] bootstrap failed: Error: device_identity_invalid')
   expect(fs.readFileSync(file, 'utf8')).toBe('{}')
+  expect(workspace.records.logs.map(record => record.action)).toContain('desktop_cli')
 })
 
 test('a refused developer option ends the start before there is a window', async () => {

@@ -18,7 +18,7 @@ import { errorMessage } from '../src/lib/coded-error'
 import { readGpuDisabled } from '../src/startup/recovery/gpu-policy'
 import { type BootstrapOptions, bootstrap } from './bootstrap'
 import { openDesktop } from './desktop'
-import { installExceptionPolicy } from './exceptions'
+import { endAfterReport, installExceptionPolicy } from './exceptions'
 import { takeInstanceLock } from './instance'
 
 /** The engine takes one such list, before it is ready. */
@@ -81,6 +81,6 @@ function startDesktop(options: BootstrapOptions) {
     .then(client => app.whenReady().then(() => openDesktop(client)))
     .catch((error: unknown) => {
       console.error(`[main] bootstrap failed: ${(error as Error | null)?.stack ?? error}`)
-      app.exit(1)
+      endAfterReport({ sls: options.sls, exit: code => app.exit(code) })
     })
 }

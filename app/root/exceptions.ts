@@ -33,16 +33,22 @@ export function installExceptionPolicy({
       // The log file has it.
     }
     // The network stack throws this past every handler when an answer's header holds characters outside Latin-1.
-    if (!isByteString) endSoon()
+    if (!isByteString) endAfterReport({ sls, exit })
   })
   process.on('unhandledRejection', reason => console.error('[unhandledRejection]', reason))
+}
 
-  /** The record is safe on disk; the service gets a moment to take it now. */
-  function endSoon() {
-    const end = () => exit(1)
-    setTimeout(end, LAST_WORDS_MS)
-    // Sending that is under way may have begun without the record.
-    const flush = () => sls.flushPendingWhenReady()
-    flush().then(flush).then(end, end)
-  }
+/** What happened is safe on disk; the service gets a moment to take it now. */
+export function endAfterReport({
+  sls,
+  exit,
+}: {
+  sls: Pick<Sls, 'flushPendingWhenReady'>
+  exit: (code: number) => void
+}) {
+  const end = () => exit(1)
+  setTimeout(end, LAST_WORDS_MS)
+  // Sending that is under way may have begun without the latest record.
+  const flush = () => sls.flushPendingWhenReady()
+  flush().then(flush).then(end, end)
 }
