@@ -31,13 +31,14 @@ export function obeyDriver(electron: object): void {
 export function keepPicture(file = process.env.DEVSHELL_PICTURE): void {
   if (!file) return
   app.on('browser-window-created', (_event, window: BrowserWindow) => {
+    const page = window.webContents
     const take = async () => {
-      if (!window.isVisible()) return
+      const isSettled = page.getURL() !== '' && !page.isLoading()
+      if (!window.isVisible() || !isSettled) return
       const picture = await pictureOf(window).catch(() => undefined) // closed meanwhile
       if (picture) fs.writeFileSync(file, picture)
     }
     window.on('show', take)
-    window.webContents.on('did-finish-load', take)
-    window.webContents.on('did-navigate-in-page', take)
+    page.on('did-stop-loading', take)
   })
 }

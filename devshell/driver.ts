@@ -2,6 +2,7 @@
 import { type ChildProcess, fork } from 'node:child_process'
 import { once } from 'node:events'
 import path from 'node:path'
+import type { pictureOf } from './window/picture.ts'
 
 const REGISTER = path.join(import.meta.dirname, 'register.cjs')
 
@@ -30,7 +31,7 @@ export interface Client {
 }
 
 type DrivenShell = typeof import('electron/main') & {
-  pictureOf(window: import('electron').BrowserWindow): Promise<Buffer>
+  pictureOf: typeof pictureOf
 }
 
 export function startClient(script: string, { args = [], home, env }: ClientOptions): Client {

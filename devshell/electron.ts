@@ -1,7 +1,16 @@
-/** What the client gets for `electron`: each export is real or throws "not available in devshell" when it is used. */
+/**
+ * What the client gets for `electron` on a machine without the shell: register.cjs leads the import here. Each export
+ * is real or throws "not available in devshell: NAME" when it is used, and so does each missing member.
+ *
+ * One Chromium draws all pages (chromium/). page/page.ts is one page of it, steered through the DevTools protocol;
+ * page/contents.ts makes the shell's `webContents` of it, from the parts beside it. messages/ has the scripts that run
+ * inside the pages, session/ the cookies and requests, window/, desktop/ and app/ what no page knows of.
+ *
+ * To add what the client calls next, write the member where its object is made; the compiler knows its type.
+ */
 import { keepPicture, obeyDriver } from './control.ts'
 import * as shellModule from './electron.ts'
-import { unavailable } from './unavailable.ts'
+import { unavailable } from './shell-object.ts'
 
 export { app } from './app/app.ts'
 export {
@@ -17,10 +26,10 @@ export { Menu, MenuItem, Tray } from './desktop/menus.ts'
 export { nativeImage } from './desktop/native-image.ts'
 export { screen } from './desktop/screen.ts'
 export { ipcMain } from './messages/ipc.ts'
-export { webContents, webFrameMain } from './page/web-contents.ts'
-export { net } from './session/net.ts'
-export { protocol, session } from './session/session.ts'
-export { BrowserWindow, View, WebContentsView } from './window/window.ts'
+export { webContents } from './page/web-contents.ts'
+export { net, protocol, session } from './session/session.ts'
+export { View, WebContentsView } from './window/view.ts'
+export { BrowserWindow } from './window/window.ts'
 
 export const autoUpdater = unavailable('autoUpdater')
 export const BaseWindow = unavailable('BaseWindow')
@@ -41,6 +50,7 @@ export const safeStorage = unavailable('safeStorage')
 export const ShareMenu = unavailable('ShareMenu')
 export const TouchBar = unavailable('TouchBar')
 export const utilityProcess = unavailable('utilityProcess')
+export const webFrameMain = unavailable('webFrameMain')
 export const WebSocket = unavailable('WebSocket')
 
 // The compiler names what the shell exports and this module does not.

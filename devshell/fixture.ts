@@ -7,7 +7,7 @@ import os from 'node:os'
 import path from 'node:path'
 import { onTestFinished } from 'vitest'
 import { endOfEarlierBrowser } from './chromium/browser.ts'
-import { type Client, startClient } from './driver.ts'
+import { type Client, type ClientOptions, startClient } from './driver.ts'
 
 export function createHome(): string {
   const home = fs.mkdtempSync(path.join(os.tmpdir(), 'devshell-'))
@@ -21,7 +21,7 @@ export function createHome(): string {
 /** The main script sees `app` and `electron`. */
 export function startScript(
   text: string,
-  { home = createHome(), args = [] }: { home?: string; args?: string[] } = {},
+  { home = createHome(), ...options }: Partial<ClientOptions> = {},
 ): Client {
   const script = path.join(home, 'main.js')
   fs.writeFileSync(path.join(home, 'package.json'), '{"name":"fixture","version":"1.2.3"}')
@@ -29,7 +29,7 @@ export function startScript(
     script,
     `const electron = require('electron'); const { app } = electron; const log = console.log;\n${text}`,
   )
-  const client = startClient(script, { home, args })
+  const client = startClient(script, { home, ...options })
   onTestFinished(client.stop)
   return client
 }

@@ -1,29 +1,25 @@
 /** The switches of the client's own start and those it adds; Chromium is started with all of them. */
 import type { CommandLine } from 'electron'
-import { withClearGaps } from '../unavailable.ts'
-
-export function isSwitch(argument: string): boolean {
-  return argument.startsWith('-') && argument !== '-' && argument !== '--'
-}
+import { shellObject } from '../shell-object.ts'
 
 /** The program itself left out; what follows a lone "--" is never a switch. */
 export function splitArguments(argv: readonly string[]): { switches: string[]; plain: string[] } {
   const [, ...rest] = argv
   const terminator = rest.indexOf('--')
-  const mayBeSwitch = (index: number) => terminator < 0 || index < terminator
-  const isOne = rest.map((argument, index) => mayBeSwitch(index) && isSwitch(argument))
+  const isSwitch = (argument: string, index: number) =>
+    /^-(?!-?$)/.test(argument) && (terminator < 0 || index < terminator)
   return {
-    switches: rest.filter((_, index) => isOne[index]),
-    plain: rest.filter((_, index) => !isOne[index]),
+    switches: rest.filter(isSwitch),
+    plain: rest.filter((argument, index) => !isSwitch(argument, index)),
   }
 }
 
 const switches = splitArguments(process.argv).switches.filter(text => text.startsWith('--'))
 
-const nameOf = (text: string) => text.slice(2).split('=', 1)[0]!
+const nameOf = (text: string) => text.slice(2).split('=', 1)[0]
 
-export const commandLine = withClearGaps('app.commandLine', {
-  appendSwitch(name: string, value?: string) {
+export const commandLine = shellObject<CommandLine>('app.commandLine', {
+  appendSwitch(name, value) {
     switches.push(value ? `--${name}=${value}` : `--${name}`)
   },
   hasSwitch: name => switches.some(text => nameOf(text) === name),
@@ -31,11 +27,6 @@ export const commandLine = withClearGaps('app.commandLine', {
     const found = switches.findLast(text => nameOf(text) === name)
     return found?.slice(name.length + 3) ?? ''
   },
-  removeSwitch(name) {
-    switches.splice(0, Infinity, ...switches.filter(text => nameOf(text) !== name))
-  },
-} satisfies Partial<CommandLine>)
+})
 
-export function chromiumSwitches(): string[] {
-  return [...switches]
-}
+export const chromiumSwitches: readonly string[] = switches

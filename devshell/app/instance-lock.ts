@@ -9,9 +9,7 @@ import fs from 'node:fs'
 import { Server } from 'node:net'
 import path from 'node:path'
 import { deserialize, serialize } from 'node:v8'
-import type { App } from 'electron'
-import { gap } from '../unavailable.ts'
-import { createAppEvent } from './app-event.ts'
+import { gap, tell } from '../shell-object.ts'
 import { getPath } from './app-paths.ts'
 import { splitArguments } from './command-line.ts'
 
@@ -25,55 +23,43 @@ interface Launch {
 }
 
 export function createInstanceLock(events: EventEmitter, whenReady: () => Promise<void>) {
-  let lock: Server | undefined
-  let inbox: ReturnType<typeof openInbox> | undefined
-  events.once('quit', closeInbox) // whoever comes now waits for the end of this client and takes its place
-
-  function closeInbox() {
-    inbox?.close()
-    inbox = undefined
-  }
+  let isHeld = false
 
   return {
-    requestSingleInstanceLock(additionalData: unknown = null) {
-      if (lock) return true
+    requestSingleInstanceLock(additionalData: unknown = null): boolean {
+      if (isHeld) return true
       const folder = getPath('userData')
-      const launch = {
-        argv: asReceived(process.argv),
-        workingDirectory: process.cwd(),
-        additionalData,
-      }
+      const inbox = path.join(folder, 'Later launches')
+      const argv = asReceived(process.argv)
+      const launch = { argv, workingDirectory: process.cwd(), additionalData }
       for (const deadline = Date.now() + PATIENCE; Date.now() < deadline; wait(5)) {
-        lock = takeLock(folder)
-        if (lock) {
-          inbox = openInbox(folder, whenReady, ({ argv, workingDirectory, additionalData }) =>
-            events.emit(
-              'second-instance',
-              createAppEvent(),
-              argv,
-              workingDirectory,
-              additionalData,
-            ),
-          )
-          return true
-        }
-        if (handOver(folder, launch)) return false
+        isHeld = takeLock(folder)
+        if (isHeld) receiveLaunches(inbox)
+        if (isHeld || handOver(inbox, launch)) break
       }
-      return false
+      return isHeld
     },
+  }
 
-    hasSingleInstanceLock: () => lock !== undefined,
+  function receiveLaunches(inbox: string) {
+    fs.mkdirSync(inbox, { recursive: true })
+    // Whoever comes later waits for the end of this client and takes its place.
+    events.once('quit', () => fs.rmSync(inbox, { recursive: true, force: true }))
 
-    releaseSingleInstanceLock() {
-      closeInbox()
-      lock?.close()
-      lock = undefined
-    },
-  } satisfies Partial<App>
+    const receive = () => {
+      for (const { argv, workingDirectory, additionalData } of takeLaunches(inbox))
+        tell(events, 'second-instance', argv, workingDirectory, additionalData)
+    }
+    whenReady().then(() => {
+      if (!fs.existsSync(inbox)) return // the client is ending already
+      fs.watch(inbox, receive)
+      receive()
+    })
+  }
 }
 
 /** The running client gets the list sorted: switches first, then the engine's own ones, then the plain arguments. */
-export function asReceived(argv: readonly string[]): string[] {
+function asReceived(argv: readonly string[]): string[] {
   const { switches, plain } = splitArguments(argv)
   const microsecondsSince1601 = (Date.now() + 11_644_473_600_000) * 1000
   return [
@@ -85,18 +71,17 @@ export function asReceived(argv: readonly string[]): string[] {
   ]
 }
 
-function takeLock(folder: string): Server | undefined {
+/** Kept until this process ends. */
+function takeLock(folder: string): boolean {
   if (process.platform !== 'linux') throw gap('app.requestSingleInstanceLock outside Linux')
   const server = new Server().unref()
   server.on('error', () => {}) // taken: `listening` says so at once
   server.listen(`\0devshell-${createHash('sha256').update(folder).digest('hex')}`)
-  return server.listening ? server : undefined
+  return server.listening
 }
 
-const inboxOf = (folder: string) => path.join(folder, 'Later launches')
-
-function handOver(folder: string, launch: Launch): boolean {
-  const file = path.join(inboxOf(folder), `${Date.now()}-${process.pid}`)
+function handOver(inbox: string, launch: Launch): boolean {
+  const file = path.join(inbox, `${Date.now()}-${process.pid}`)
   try {
     fs.writeFileSync(`${file}.part`, serialize(launch))
     fs.renameSync(`${file}.part`, `${file}.launch`)
@@ -107,40 +92,16 @@ function handOver(folder: string, launch: Launch): boolean {
   }
 }
 
-function openInbox(
-  userData: string,
-  whenReady: () => Promise<void>,
-  receive: (launch: Launch) => void,
-) {
-  const folder = inboxOf(userData)
-  fs.mkdirSync(folder, { recursive: true })
-  let watcher: fs.FSWatcher | undefined
-  let closed = false
-
-  whenReady().then(() => {
-    if (closed) return
-    watcher = fs.watch(folder, deliver).unref()
-    deliver()
-  })
-
-  function deliver() {
-    const waiting = closed ? [] : fs.readdirSync(folder).sort()
-    for (const name of waiting) {
-      if (closed || !name.endsWith('.launch')) continue
-      const file = path.join(folder, name)
+function takeLaunches(inbox: string): Launch[] {
+  const names = fs.existsSync(inbox) ? fs.readdirSync(inbox).sort() : []
+  return names
+    .filter(name => name.endsWith('.launch'))
+    .map(name => {
+      const file = path.join(inbox, name)
       const launch = deserialize(fs.readFileSync(file))
       fs.rmSync(file)
-      receive(launch)
-    }
-  }
-
-  return {
-    close() {
-      closed = true
-      watcher?.close()
-      fs.rmSync(folder, { recursive: true, force: true })
-    },
-  }
+      return launch
+    })
 }
 
 function wait(milliseconds: number) {

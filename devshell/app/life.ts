@@ -6,8 +6,8 @@ import { constants } from 'node:os'
 import { performance } from 'node:perf_hooks'
 import type { RelaunchOptions } from 'electron'
 import { browser, closeBrowser } from '../chromium/browser.ts'
-import { BrowserWindow, closeAllWindows } from '../window/window.ts'
-import { createAppEvent } from './app-event.ts'
+import { tell } from '../shell-object.ts'
+import { closeAllWindows, windows } from '../window/window-list.ts'
 import { getPath } from './app-paths.ts'
 
 const LONGEST_TIMER = 2 ** 31 - 1
@@ -18,7 +18,6 @@ export function createLife(events: EventEmitter) {
   let ready = false
   let quitting = false
   let leaving = false
-  let isSignalled = false
 
   // Without this the process would end as soon as it has nothing to do; the shell waits for a quit.
   setInterval(() => {}, LONGEST_TIMER)
@@ -28,65 +27,6 @@ export function createLife(events: EventEmitter) {
   process.on('unhandledRejection', reason => {
     if (process.listenerCount('unhandledRejection') === 1) console.error('Unhandled:', reason)
   })
-
-  /** Never during the main script. Who loads the layer later than that finds the start-up done, as in the shell. */
-  function startUp() {
-    const mainScriptRuns = performance.nodeTiming.loopStart === -1
-    if (mainScriptRuns) setImmediate(becomeReady)
-    else becomeReady()
-  }
-
-  function becomeReady() {
-    events.emit('will-finish-launching')
-    fs.mkdirSync(getPath('userData'), { recursive: true })
-    ready = true
-    readiness.resolve()
-    if (!leaving) liveWithBrowser().catch(endWithoutBrowser)
-    events.emit('ready', createAppEvent(), {})
-  }
-
-  /** The shell and its browser are one program: neither can go on alone. Ctrl+C ends both, each in its order. */
-  async function liveWithBrowser() {
-    const chromium = await browser()
-    chromium.process.once('exit', () => {
-      browserEnded.resolve(true)
-      if (!quitting && !isSignalled) endWithoutBrowser(new Error('Chromium has ended unexpectedly'))
-    })
-  }
-
-  /** Whether the listeners let it happen. */
-  function ask(name: string): boolean {
-    const event = createAppEvent()
-    events.emit(name, event)
-    return !event.defaultPrevented
-  }
-
-  async function quit() {
-    if (quitting) return
-    quitting = ask('before-quit')
-    if (!quitting) return
-    const areClosed = await Promise.race([closeAllWindows(), browserEnded.promise])
-    quitting = areClosed && ask('will-quit')
-    if (quitting) await leave(0)
-  }
-
-  async function leave(exitCode: number) {
-    if (leaving) return
-    quitting = leaving = true
-    events.emit('quit', createAppEvent(), exitCode)
-    await readiness.promise // a quit asked for by the main script lets the start-up end first
-    await closeBrowser()
-    process.exit(exitCode)
-  }
-
-  function quitOnSignals() {
-    for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const)
-      process.once(signal, () => {
-        process.on(signal, () => process.exit(128 + constants.signals[signal]))
-        isSignalled = true
-        void quit()
-      })
-  }
 
   return {
     isReady: () => ready,
@@ -98,7 +38,7 @@ export function createLife(events: EventEmitter) {
     exit(exitCode = 0) {
       if (!ready) process.exit(exitCode)
       quitting = true
-      for (const window of BrowserWindow.getAllWindows()) window.destroy()
+      for (const window of windows.keys()) window.destroy()
       void leave(exitCode)
     },
 
@@ -120,6 +60,56 @@ export function createLife(events: EventEmitter) {
       if (quitting) return // the quit goes its own way
       if (!events.emit('window-all-closed')) void quit()
     },
+  }
+
+  /** Never during the main script. Who loads the layer later than that finds the start-up done, as in the shell. */
+  function startUp() {
+    const mainScriptRuns = performance.nodeTiming.loopStart === -1
+    if (mainScriptRuns) setImmediate(becomeReady)
+    else becomeReady()
+  }
+
+  function becomeReady() {
+    fs.mkdirSync(getPath('userData'), { recursive: true })
+    ready = true
+    readiness.resolve()
+    if (!leaving) liveWithBrowser().catch(endWithoutBrowser)
+    tell(events, 'ready', {})
+  }
+
+  /** The shell and its browser are one program: neither can go on alone. */
+  async function liveWithBrowser() {
+    const chromium = await browser()
+    chromium.process.once('exit', () => {
+      browserEnded.resolve(true)
+      if (!quitting) endWithoutBrowser(new Error('Chromium has ended unexpectedly'))
+    })
+  }
+
+  async function quit() {
+    if (quitting) return
+    quitting = tell(events, 'before-quit')
+    if (!quitting) return
+    const areClosed = await Promise.race([closeAllWindows(), browserEnded.promise])
+    quitting = areClosed && tell(events, 'will-quit')
+    if (quitting) await leave(0)
+  }
+
+  async function leave(exitCode: number) {
+    if (leaving) return
+    quitting = leaving = true
+    tell(events, 'quit', exitCode)
+    await readiness.promise // a quit asked for by the main script lets the start-up end first
+    await closeBrowser()
+    process.exit(exitCode)
+  }
+
+  function quitOnSignals() {
+    for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const)
+      process.once(signal, () => {
+        process.on(signal, () => process.exit(128 + constants.signals[signal]))
+        void quit()
+      })
   }
 }
 

@@ -26,7 +26,7 @@ async function start(): Promise<Chromium> {
   const chromium = startChromium({
     profileFolder,
     headless: isHeadless(),
-    switches: [...SHELL_SWITCHES, ...chromiumSwitches().map(keepRelayReachable)],
+    switches: [...SHELL_SWITCHES, ...chromiumSwitches.map(keepRelayReachable)],
   })
   await chromium.send('Browser.getVersion').catch(cause => {
     throw new Error(`Chromium did not start, or another one uses ${profileFolder}`, { cause })

@@ -1,7 +1,4 @@
-/**
- * One Chromium program, steered through a pipe with its DevTools protocol. All windows and views
- * are pages of it.
- */
+/** One Chromium program, steered through a pipe with its DevTools protocol. All windows and views are pages of it. */
 import { type ChildProcess, spawn } from 'node:child_process'
 import fs from 'node:fs'
 import path from 'node:path'
@@ -53,18 +50,14 @@ const DISABLED_FEATURES = [
   'BackForwardCache', // a page that comes back is loaded anew, as in the shell
 ].join()
 
-/**
- * `switches` are those of the client's own command line, such as host rules; the program takes them
- * as they are.
- */
+/** `switches` are those of the client's own command line, such as host rules; the program takes them as they are. */
 export function startChromium(options: {
   profileFolder: string
   headless: boolean
   switches: string[]
 }): Chromium {
-  const program = findChromium()
   const child = spawn(
-    program,
+    findChromium(),
     [
       ...SWITCHES,
       `--user-data-dir=${options.profileFolder}`,
@@ -81,7 +74,7 @@ export function startChromium(options: {
   const waiting = new Map<number, Request>()
   const listeners = new Set<(event: ProtocolEvent) => void>()
   let lastId = 0
-  let ended = false
+  let hasEnded = false
 
   let buffered = ''
   output.setEncoding('utf8').on('data', (text: string) => {
@@ -92,41 +85,18 @@ export function startChromium(options: {
   input.on('error', () => {}) // the exit below answers whoever waits
   const exited = new Promise<void>(resolve => {
     const end = () => {
-      ended = true
-      giveUp([...waiting], 'Chromium ended')
+      hasEnded = true
+      giveUp('Chromium ended')
       resolve()
     }
     child.once('exit', end)
     child.once('error', end)
   })
 
-  function giveUp(requests: [id: number, request: Request][], reason: string) {
-    for (const [id, { method, reject }] of requests) {
-      waiting.delete(id)
-      reject(new Error(`${method}: ${reason}`))
-    }
-  }
-
-  function receive(message: ProtocolEvent & { id?: number; result?: unknown; error?: object }) {
-    if (message.id === undefined) {
-      for (const listener of [...listeners]) listener(message)
-      if (message.method !== 'Target.detachedFromTarget') return
-      // Chromium answers nothing any more to a page that has gone.
-      const { sessionId } = message.params
-      const lost = [...waiting].filter(([, request]) => request.sessionId === sessionId)
-      return giveUp(lost, 'the page has gone')
-    }
-    const request = waiting.get(message.id)
-    waiting.delete(message.id)
-    if (message.error)
-      request?.reject(new Error(`${request.method}: ${JSON.stringify(message.error)}`))
-    else request?.resolve(message.result)
-  }
-
   return {
     process: child,
     send(method, params = {}, sessionId) {
-      if (ended) return Promise.reject(new Error(`${method}: Chromium ended`))
+      if (hasEnded) return Promise.reject(new Error(`${method}: Chromium ended`))
       return new Promise((resolve, reject) => {
         const id = ++lastId
         waiting.set(id, { method, sessionId, resolve, reject })
@@ -138,11 +108,35 @@ export function startChromium(options: {
       return () => listeners.delete(listener)
     },
     async close() {
-      if (!ended) this.send('Browser.close').catch(() => {})
+      if (!hasEnded) this.send('Browser.close').catch(() => {})
       const deadline = setTimeout(() => child.kill('SIGKILL'), 5000)
       await exited
       clearTimeout(deadline)
     },
+  }
+
+  function receive(message: ProtocolEvent & { id?: number; result?: unknown; error?: object }) {
+    if (message.id === undefined) {
+      for (const listener of [...listeners]) listener(message)
+      // Chromium answers nothing any more to a page that has gone.
+      if (message.method === 'Target.detachedFromTarget')
+        giveUp('the page has gone', message.params.sessionId)
+      return
+    }
+    const request = waiting.get(message.id)
+    waiting.delete(message.id)
+    if (message.error)
+      request?.reject(new Error(`${request.method}: ${JSON.stringify(message.error)}`))
+    else request?.resolve(message.result)
+  }
+
+  /** All requests, or those to one session. */
+  function giveUp(reason: string, sessionId?: string) {
+    for (const [id, request] of waiting) {
+      if (sessionId && request.sessionId !== sessionId) continue
+      waiting.delete(id)
+      request.reject(new Error(`${request.method}: ${reason}`))
+    }
   }
 }
 

@@ -8,7 +8,9 @@ test('displays are plugged in, changed and found by place', () => {
   const right = { id: 2, bounds: { x: 1000, y: 0, width: 1000, height: 800 }, scaleFactor: 2 }
   const events: unknown[] = []
   for (const name of ['display-added', 'display-removed', 'display-metrics-changed'])
-    screen.on(name, (_event, display, changed) => events.push([name, display.id, changed]))
+    (screen as NodeJS.EventEmitter).on(name, (_event, display, changed) =>
+      events.push([name, display.id, changed]),
+    )
 
   screen.setDisplays([left, right])
   expect(screen.getDisplayNearestPoint({ x: 5000, y: 10 }).id).toBe(2)

@@ -1,8 +1,6 @@
 /** Menus and tray icons as data; a test clicks an item with `item.click()` or emits the tray's events. */
-import { EventEmitter } from 'node:events'
 import type { MenuItemConstructorOptions, NativeImage } from 'electron'
-import { createAppEvent } from '../app/app-event.ts'
-import { withClearGaps } from '../unavailable.ts'
+import { createEvent, ShellClass, tell } from '../shell-object.ts'
 
 export class MenuItem {
   declare readonly submenu?: Menu
@@ -15,18 +13,17 @@ export class MenuItem {
     Object.assign(this, { type, label: '', enabled: true, visible: true, checked: false }, options)
     if (submenu)
       this.submenu = submenu instanceof Menu ? submenu : Menu.buildFromTemplate(submenu as [])
-    this.click = (event = createAppEvent(), window = undefined) => {
+    this.click = (event = createEvent(), window = undefined) => {
       if (options.type === 'checkbox') this.checked = !this.checked
       click?.(this as never, window as never, event as never)
     }
   }
 }
 
-export class Menu extends EventEmitter {
-  static #ofApplication: Menu | null = null
-  static getApplicationMenu = () => Menu.#ofApplication
+export class Menu extends ShellClass {
+  static ofApplication: Menu | null = null
   static setApplicationMenu(menu: Menu | null) {
-    Menu.#ofApplication = menu
+    Menu.ofApplication = menu
   }
 
   static buildFromTemplate(template: (MenuItemConstructorOptions | MenuItem)[]): Menu {
@@ -39,20 +36,6 @@ export class Menu extends EventEmitter {
 
   items: MenuItem[] = []
 
-  constructor() {
-    super()
-    // biome-ignore lint/correctness/noConstructorReturn: the same menu, which tells of its gaps
-    return withClearGaps('Menu', this)
-  }
-
-  append(item: MenuItem) {
-    this.items.push(item)
-  }
-
-  insert(position: number, item: MenuItem) {
-    this.items.splice(position, 0, item)
-  }
-
   getMenuItemById(id: string): MenuItem | null {
     for (const item of this.items) {
       const found = item.id === id ? item : item.submenu?.getMenuItemById(id)
@@ -62,15 +45,11 @@ export class Menu extends EventEmitter {
   }
 
   popup() {
-    this.emit('menu-will-show', createAppEvent())
-  }
-
-  closePopup() {
-    this.emit('menu-will-close', createAppEvent())
+    tell(this, 'menu-will-show')
   }
 }
 
-export class Tray extends EventEmitter {
+export class Tray extends ShellClass {
   /** Those in the notification area now, for tests. */
   static readonly all = new Set<Tray>()
 
@@ -81,10 +60,7 @@ export class Tray extends EventEmitter {
   constructor(image: NativeImage | string) {
     super()
     this.image = image
-    const tray = withClearGaps('Tray', this)
-    Tray.all.add(tray)
-    // biome-ignore lint/correctness/noConstructorReturn: the same tray, which tells of its gaps
-    return tray
+    Tray.all.add(this)
   }
 
   setImage(image: NativeImage | string) {
@@ -102,8 +78,6 @@ export class Tray extends EventEmitter {
   popUpContextMenu(menu = this.menu) {
     menu?.popup()
   }
-
-  getBounds = () => ({ x: 1800, y: 1040, width: 24, height: 24 })
 
   destroy() {
     Tray.all.delete(this)

@@ -1,7 +1,7 @@
 /** Pictures as the client hands them around: never decoded, except for the size that a PNG file tells. */
 import fs from 'node:fs'
-import type { AddRepresentationOptions, NativeImage, Size } from 'electron'
-import { withClearGaps } from '../unavailable.ts'
+import type { NativeImage, Size } from 'electron'
+import { gap, shellObject } from '../shell-object.ts'
 
 /** A picture in another size keeps its file and only says the new one: whoever draws it has to scale it. */
 function createImage(file: Buffer = Buffer.alloc(0), scaleFactor = 1, resized?: Size): NativeImage {
@@ -10,16 +10,14 @@ function createImage(file: Buffer = Buffer.alloc(0), scaleFactor = 1, resized?: 
     files.get(factor) ?? files.values().next().value ?? Buffer.alloc(0)
   const getSize = (factor?: number) => resized ?? sizeOf(fileFor(factor), factor)
   let template = false
-  const members = {
+  return shellObject<NativeImage>('NativeImage', {
     isEmpty: () => files.size === 0,
     getScaleFactors: () => [...files.keys()],
     getSize,
     toPNG: options => fileFor(options?.scaleFactor),
-    toDataURL: options =>
-      `data:image/png;base64,${fileFor(options?.scaleFactor).toString('base64')}`,
-    addRepresentation({ scaleFactor = 1, buffer, dataURL }: AddRepresentationOptions) {
-      const [, base64 = ''] = dataURL?.split(',') ?? []
-      files.set(scaleFactor, buffer ?? Buffer.from(base64, 'base64'))
+    addRepresentation({ scaleFactor = 1, buffer }) {
+      if (!buffer) throw gap('addRepresentation without a buffer')
+      files.set(scaleFactor, buffer)
     },
     setTemplateImage(option) {
       template = option
@@ -33,11 +31,10 @@ function createImage(file: Buffer = Buffer.alloc(0), scaleFactor = 1, resized?: 
         height: height ?? Math.round(size.height * factor),
       })
     },
-  } satisfies Partial<NativeImage>
-  return withClearGaps('NativeImage', members) as NativeImage
+  })
 }
 
-export const nativeImage = withClearGaps('nativeImage', {
+export const nativeImage = shellObject<typeof import('electron').nativeImage>('nativeImage', {
   createEmpty: () => createImage(),
   createFromPath: (file: string) =>
     createImage(fs.existsSync(file) ? fs.readFileSync(file) : undefined),

@@ -1,7 +1,7 @@
 /** One display, until a test plugs in others with `screen.setDisplays`. */
+import { isDeepStrictEqual } from 'node:util'
 import type { Display, Point, Rectangle, Screen } from 'electron'
-import { createAppEvent } from '../app/app-event.ts'
-import { withClearGaps, withEvents } from '../unavailable.ts'
+import { shellObject, tell } from '../shell-object.ts'
 
 const TASKBAR_HEIGHT = 40
 const METRICS = ['bounds', 'workArea', 'scaleFactor', 'rotation'] as const
@@ -9,45 +9,34 @@ const METRICS = ['bounds', 'workArea', 'scaleFactor', 'rotation'] as const
 type WantedDisplay = Pick<Display, 'id' | 'bounds'> & Partial<Display>
 
 let displays = [createDisplay({ id: 1, bounds: { x: 0, y: 0, width: 1920, height: 1080 } })]
-let cursor: Point = { x: 0, y: 0 }
 
-const members = {
+interface ControlledScreen extends Screen {
+  /** The events follow from the difference. */
+  setDisplays(wanted: WantedDisplay[]): void
+}
+
+export const screen: ControlledScreen = shellObject<ControlledScreen>('screen', {
   getAllDisplays: () => displays,
   getPrimaryDisplay: () => displays[0]!,
   getDisplayNearestPoint: ({ x, y }) => nearestTo({ x, y, width: 0, height: 0 }),
-  getDisplayMatching: area => nearestTo(area),
-  getCursorScreenPoint: () => cursor,
-  dipToScreenPoint: point =>
-    scaled(point, nearestTo({ ...point, width: 0, height: 0 }).scaleFactor),
+  getDisplayMatching: nearestTo,
+  getCursorScreenPoint: () => ({ x: 0, y: 0 }),
+  dipToScreenPoint: point => scaled(point, screen.getDisplayNearestPoint(point).scaleFactor),
   screenToDipPoint: point => scaled(point, 1 / displays[0]!.scaleFactor),
-} satisfies Partial<Screen>
 
-export const screen = withClearGaps(
-  'screen',
-  withEvents({
-    ...members,
-
-    /** The events follow from the difference. */
-    setDisplays(wanted: WantedDisplay[]) {
-      const before = new Map(displays.map(display => [display.id, display]))
-      displays = wanted.map(createDisplay)
-      for (const display of displays) {
-        const old = before.get(display.id)
-        before.delete(display.id)
-        if (!old) screen.emit('display-added', createAppEvent(), display)
-        const changed = METRICS.filter(
-          name => old && JSON.stringify(old[name]) !== JSON.stringify(display[name]),
-        )
-        if (changed.length)
-          screen.emit('display-metrics-changed', createAppEvent(), display, changed)
-      }
-      for (const gone of before.values()) screen.emit('display-removed', createAppEvent(), gone)
-    },
-    setCursorScreenPoint(point: Point) {
-      cursor = point
-    },
-  }),
-)
+  setDisplays(wanted) {
+    const before = new Map(displays.map(display => [display.id, display]))
+    displays = wanted.map(createDisplay)
+    for (const display of displays) {
+      const old = before.get(display.id)
+      before.delete(display.id)
+      if (!old) tell(screen, 'display-added', display)
+      const changed = METRICS.filter(name => old && !isDeepStrictEqual(old[name], display[name]))
+      if (changed.length) tell(screen, 'display-metrics-changed', display, changed)
+    }
+    for (const gone of before.values()) tell(screen, 'display-removed', gone)
+  },
+})
 
 function createDisplay({ id, bounds, ...rest }: WantedDisplay): Display {
   const workArea = { ...bounds, height: bounds.height - TASKBAR_HEIGHT }

@@ -1,12 +1,11 @@
-/**
- * What reaches the layer from inside a page: the messages of its preload scripts, its console, and
- * its questions.
- */
+/** What the scripts of preload-world.ts tell and ask the layer. */
+import type { EventEmitter } from 'node:events'
 import { Script } from 'node:vm'
 import type { ContextMenuParams, WebContents } from 'electron'
-import { createAppEvent } from '../app/app-event.ts'
 import type { FrameDocument, Frames } from '../page/frames.ts'
-import type { Page, PageHandlers } from '../page/page.ts'
+import type { Page } from '../page/page.ts'
+import type { createPopups } from '../page/popups.ts'
+import { tell } from '../shell-object.ts'
 import { askListeners, invokeHandler, tellListeners } from './ipc.ts'
 import { createAnswering } from './page-scripts.ts'
 import { fromText } from './wire.ts'
@@ -14,26 +13,12 @@ import { fromText } from './wire.ts'
 interface MessagesOptions {
   page: Page
   frames: Frames
+  popups: ReturnType<typeof createPopups>
   contents: WebContents
-  tell: (name: string, ...args: unknown[]) => void
-  /** Whether a page gets the window that it wants to open. */
-  mayOpen: (url: string, name: string, features: string, document: FrameDocument) => boolean
-  setTitle: (title: string) => void
-  close: () => void
+  events: EventEmitter
 }
 
-// biome-ignore lint/suspicious/noExplicitAny: each kind of message has its own arguments
-type Receiver = (document: FrameDocument, ...args: any[]) => unknown
-
-const CONSOLE_LEVELS: Record<string, string> = {
-  warning: 'warning',
-  error: 'error',
-  assert: 'error',
-  debug: 'debug',
-  verbose: 'debug',
-}
-
-export function createPageMessages({ page, frames, contents, tell, ...act }: MessagesOptions) {
+export function receivePageMessages({ page, frames, popups, contents, events }: MessagesOptions) {
   const answer = createAnswering(page)
   const read = (document: FrameDocument, channel: string, args: string) => ({
     sender: contents,
@@ -42,19 +27,23 @@ export function createPageMessages({ page, frames, contents, tell, ...act }: Mes
     args: fromText(args) as unknown[],
   })
 
-  /** By the names that preload-world.ts uses. */
-  const receivers: Record<string, Receiver> = {
+  /** A question begins with the id under which the page waits for the answer. */
+  // biome-ignore lint/suspicious/noExplicitAny: each kind of message has its own arguments
+  const receivers: Record<string, (document: FrameDocument, ...args: any[]) => unknown> = {
     send: (document, channel, args) => tellListeners(read(document, channel, args)),
-    async invoke(document, channel, args, call) {
+    async sendSync(document, id, channel, args) {
+      answer(id, JSON.stringify(await askListeners(read(document, channel, args))))
+    },
+    async invoke(document, call, channel, args) {
       const settle = (value: string | null, error = '') =>
         frames.callPreload(document, 'settle', call, value, error)
       await invokeHandler(read(document, channel, args)).then(settle, error =>
         settle(null, error.message),
       )
     },
-    async ask(document, id, kind, ...args) {
-      answer(id, JSON.stringify(await questions[kind]!(document, ...args)))
-    },
+
+    mayOpen: (document, id, url, name, features) =>
+      answer(id, String(popups.mayOpen(url, name, features, document))),
     compile(_document, id, text) {
       try {
         new Script(`(${text})`)
@@ -64,76 +53,36 @@ export function createPageMessages({ page, frames, contents, tell, ...act }: Mes
       }
     },
 
-    title: (_document, title) => act.setTitle(title),
-    close: () => act.close(),
-    'context menu': (document, params: Partial<ContextMenuParams>) =>
-      tell('context-menu', createAppEvent(), {
+    title: (_document, title) => tell(events, 'page-title-updated', title, true),
+    close: page.close,
+    contextMenu: (document, params: Partial<ContextMenuParams>) =>
+      tell(events, 'context-menu', {
         ...params,
         frame: document.webFrame,
         frameURL: document.url,
         pageURL: contents.getURL(),
       }),
-    'preload error'(_document, file, error) {
+    preloadError(_document, file, error) {
       console.error(`Unable to load preload script: ${file}`, fromText(error))
-      tell('preload-error', createAppEvent(), file, fromText(error))
     },
   }
 
-  const questions: Record<string, Receiver> = {
-    send: (document, channel, args) => askListeners(read(document, channel, args)),
-    'may open': (document, url, name, features) => act.mayOpen(url, name, features, document),
-  }
-
-  function tellConsole(level: string, message: string, at: Place, document?: FrameDocument) {
-    const details = {
-      level: CONSOLE_LEVELS[level] ?? 'info',
-      message,
-      lineNumber: (at.lineNumber ?? -1) + 1,
-      sourceId: at.url ?? '',
-      frame: (document ?? frames.main.document).webFrame,
-    }
-    tell('console-message', Object.assign(createAppEvent(), details))
-  }
-
-  const handlers: PageHandlers = {
+  page.handle({
     'Runtime.bindingCalled'({ payload, executionContextId }) {
       const [kind, ...args] = JSON.parse(payload)
       const document = frames.byContext(executionContextId)
       if (document) void receivers[kind]!(document, ...args)
     },
-    'Runtime.consoleAPICalled'({ type, args, executionContextId, stackTrace }) {
-      const text = args.map(describeValue).join(' ')
-      tellConsole(type, text, stackTrace?.callFrames[0] ?? {}, frames.byContext(executionContextId))
-    },
-    'Runtime.exceptionThrown'({ exceptionDetails: details }) {
-      const text = `${details.text} ${details.exception?.description ?? ''}`
-      tellConsole('error', text, details, frames.byContext(details.executionContextId))
-    },
-    'Log.entryAdded': ({ entry }) => tellConsole(entry.level, entry.text, entry),
 
+    /** In `getPathForFile` of preload-world.ts, where the page cannot go on without the answer. */
     async 'Debugger.paused'({ callFrames: [{ functionName, callFrameId }] }) {
       if (functionName !== 'getPathForFile') return // the client's debugger
-      await answerFilePath(callFrameId)
+      const evaluate = (expression: string) =>
+        page.send('Debugger.evaluateOnCallFrame', { callFrameId, expression })
+      const { result } = await evaluate('question.file')
+      const { path } = await page.send('DOM.getFileInfo', { objectId: result.objectId })
+      await evaluate(`question.path = ${JSON.stringify(path)}`)
       page.order('Debugger.resume')
     },
-  }
-
-  async function answerFilePath(callFrameId: string) {
-    const evaluate = (expression: string) =>
-      page.send('Debugger.evaluateOnCallFrame', { callFrameId, expression })
-    const { result } = await evaluate('question.file')
-    const { path } = await page.send('DOM.getFileInfo', { objectId: result.objectId })
-    await evaluate(`question.path = ${JSON.stringify(path)}`)
-  }
-
-  return handlers
-}
-
-interface Place {
-  url?: string
-  lineNumber?: number
-}
-
-function describeValue(value: { value?: unknown; description?: string; type: string }): string {
-  return String(value.value ?? value.description ?? value.type)
+  })
 }

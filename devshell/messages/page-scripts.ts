@@ -1,20 +1,12 @@
-/**
- * The texts that run in every frame before the page's own scripts, and the way in which the layer
- * answers them.
- */
+/** The texts that run in every frame before the page's own scripts, and the way in which the layer answers them. */
 import { randomUUID } from 'node:crypto'
 import fs from 'node:fs'
+import type { WebPreferences } from 'electron'
 import type { Page } from '../page/page.ts'
+import { nameGaps } from '../shell-object.ts'
 import { createBridge, pageWorld } from './page-world.ts'
 import { preloadWorld } from './preload-world.ts'
 import { createWire } from './wire.ts'
-
-interface PagePreferences {
-  /** The files, in the order in which they run. */
-  preloads: string[]
-  inSubFrames: boolean
-  additionalArguments: string[]
-}
 
 export const PRELOAD_WORLD = 'preload scripts'
 const LAYER_URL = 'devshell:world'
@@ -34,7 +26,7 @@ return devshellAnswer
 }`
 const WAITING_LINE = 3
 
-export function installPageScripts(order: Page['order'], preferences: PagePreferences): void {
+export function installPageScripts(order: Page['order'], preferences: WebPreferences): void {
   // Only the layer's own script pauses the page; a "debugger" in the page's means nothing.
   order('Debugger.setBlackboxPatterns', { patterns: [ALL_OTHER_SCRIPTS], skipAnonymous: true })
 
@@ -43,18 +35,21 @@ export function installPageScripts(order: Page['order'], preferences: PagePrefer
   addScript(`${WAIT};(${pageWorld})({ ${shared} }) }`)
 
   order('Runtime.addBinding', { name: 'devshellTell', executionContextName: PRELOAD_WORLD })
-  const own = `createWire: ${createWire}, inSubFrames: ${preferences.inSubFrames}`
-  const process = JSON.stringify(describeProcess(preferences))
-  addScript(
-    `${WAIT};globalThis.devshell = (${preloadWorld})({ ${shared}, ${own}, process: ${process} }) }`,
-    PRELOAD_WORLD,
-  )
-  for (const file of preferences.preloads)
+  const { preload, nodeIntegrationInSubFrames = false } = preferences
+  const own = [
+    shared,
+    `createWire: ${createWire}`,
+    `nameGaps: ${nameGaps}`,
+    `process: ${JSON.stringify(describeProcess())}`,
+    `inSubFrames: ${nodeIntegrationInSubFrames}`,
+  ].join()
+  addScript(`${WAIT};globalThis.devshell = (${preloadWorld})({ ${own} }) }`, PRELOAD_WORLD)
+  if (preload)
     addScript(
-      `devshell.run(${JSON.stringify(file)}, function (require, module, exports, process, global) {
-        ${fs.readFileSync(file, 'utf8')}\n})`,
+      `devshell.run(${JSON.stringify(preload)}, function (require, module, exports, process, global) {
+        ${fs.readFileSync(preload, 'utf8')}\n})`,
       PRELOAD_WORLD,
-      file,
+      preload,
     )
 
   function addScript(text: string, worldName?: string, name = LAYER_URL) {
@@ -63,16 +58,12 @@ export function installPageScripts(order: Page['order'], preferences: PagePrefer
   }
 }
 
-function describeProcess({ additionalArguments }: PagePreferences) {
+function describeProcess() {
   const { platform, arch, versions, env, argv0 } = process
-  const argv = [argv0, ...additionalArguments]
-  return { type: 'renderer', platform, arch, versions: { ...versions }, env, argv }
+  return { type: 'renderer', platform, arch, versions: { ...versions }, env, argv: [argv0] }
 }
 
-/**
- * Gives a waiting page the value of an expression. One answer at a time: the page asks nothing else
- * before.
- */
+/** Gives a waiting page the value of an expression. One answer at a time: the page asks nothing else before. */
 export function createAnswering(page: Page) {
   let last: Promise<string | undefined> = Promise.resolve(undefined)
 

@@ -13,9 +13,7 @@ interface PageWorldOptions {
   waitFor: (id: string) => unknown
 }
 
-/**
- * Serves the preload world, and passes on what the shell's pages do differently from Chromium's.
- */
+/** Serves the preload world, and passes on what the shell's pages do differently from Chromium's. */
 export function pageWorld({ createBridge, greeting, waitFor }: PageWorldOptions): void {
   let toPreload: Bridge
   addEventListener(greeting, greet, { once: true })
@@ -48,7 +46,7 @@ export function pageWorld({ createBridge, greeting, waitFor }: PageWorldOptions)
   window.open = (url = '', name = '', features = '') => {
     const opensWindow = !/^_(self|parent|top)$/i.test(name)
     const address = url && new URL(url, document.baseURI).href
-    if (opensWindow && !toPreload('may open', address, name, features)) return null
+    if (opensWindow && !toPreload('mayOpen', address, name, features)) return null
     return open.call(window, url || 'about:blank', name, features)
   }
 

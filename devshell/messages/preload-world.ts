@@ -1,15 +1,16 @@
 /**
- * The renderer half of the shell, in the world of the preload scripts: what they get for
- * `electron`, and the page's end of all messages. Sent into every frame as text: it uses nothing
- * from outside but its argument.
+ * The renderer half of the shell, in the world of the preload scripts: what they get for `electron`, and the page's end
+ * of all messages. Sent into every frame as text: it uses nothing from outside but its argument.
  */
 import type { IpcRendererEvent } from 'electron'
+import type { nameGaps } from '../shell-object.ts'
 import type { createBridge } from './page-world.ts'
 import type { createWire } from './wire.ts'
 
 interface PreloadWorldOptions {
   createBridge: typeof createBridge
   createWire: typeof createWire
+  nameGaps: typeof nameGaps
   greeting: string
   /** Blocks until the layer gives the answer to the question with this id. */
   waitFor: (id: string) => unknown
@@ -21,10 +22,7 @@ interface PreloadWorldOptions {
 type Listener = (event: IpcRendererEvent, ...args: unknown[]) => void
 type PreloadScript = (...scope: unknown[]) => void
 
-/**
- * What it returns is `devshell` in that world, for the main process and for the wrappers of the
- * preload scripts.
- */
+/** What it returns is `devshell` in that world, for the main process and for the wrappers of the preload scripts. */
 export function preloadWorld(options: PreloadWorldOptions) {
   const isTop = window === window.top
   // The blank page of a new window would share its worlds with the page to come, and keep this from
@@ -34,6 +32,7 @@ export function preloadWorld(options: PreloadWorldOptions) {
     document.close()
   }
 
+  const { nameGaps } = options
   const { toText, fromText } = options.createWire()
   const { devshellTell } = window as unknown as { devshellTell(text: string): void }
 
@@ -43,7 +42,7 @@ export function preloadWorld(options: PreloadWorldOptions) {
   /** Blocks the page meanwhile, as in the shell. */
   function ask(kind: string, ...args: unknown[]): unknown {
     const id = String(Math.random())
-    tell('ask', id, kind, ...args)
+    tell(kind, id, ...args)
     return options.waitFor(id)
   }
 
@@ -53,58 +52,42 @@ export function preloadWorld(options: PreloadWorldOptions) {
     node,
     from: 'preload',
     to: 'page',
-    serve: (kind, ...args) => (kind === 'close' ? tell('close') : ask('may open', ...args)),
+    serve: (kind, ...args) => (kind === 'close' ? tell('close') : ask('mayOpen', ...args)),
   })
 
-  const listeners = new Map<string, Listener[]>()
-  const originals = new WeakMap<Listener, Listener>() // of those that listen once
+  let listeners: { channel: string; listener: Listener }[] = []
   const styles = new Map<string, CSSStyleSheet>()
   const replies = new Map<number, PromiseWithResolvers<unknown>>()
   let lastCall = 0
 
   function on(channel: string, listener: Listener) {
-    listeners.set(channel, [...(listeners.get(channel) ?? []), listener])
+    listeners = [...listeners, { channel, listener }]
     return ipcRenderer
   }
 
   function off(channel: string, listener: Listener) {
-    const known = listeners.get(channel) ?? []
-    const index = known.findIndex(each => each === listener || originals.get(each) === listener)
-    if (index >= 0) listeners.set(channel, known.toSpliced(index, 1))
+    listeners = listeners.filter(each => each.channel !== channel || each.listener !== listener)
     return ipcRenderer
   }
 
-  const ipcRenderer: object = withClearGaps('ipcRenderer', {
+  const ipcRenderer: object = nameGaps('ipcRenderer', {
     on,
     off,
-    addListener: on,
     removeListener: off,
-    once(channel: string, listener: Listener) {
-      const wrapper: Listener = (...args) => {
-        off(channel, wrapper)
-        listener(...args)
-      }
-      originals.set(wrapper, listener)
-      return on(channel, wrapper)
-    },
-    removeAllListeners(channel: string) {
-      listeners.delete(channel)
-      return ipcRenderer
-    },
     send: (channel: string, ...args: unknown[]) => tell('send', channel, toText(args)),
     sendSync: (channel: string, ...args: unknown[]) =>
-      fromText(ask('send', channel, toText(args)) as string),
+      fromText(ask('sendSync', channel, toText(args)) as string),
     invoke(channel: string, ...args: unknown[]) {
       const reply = Promise.withResolvers<unknown>()
       replies.set(++lastCall, reply)
-      tell('invoke', channel, toText(args), lastCall)
+      tell('invoke', lastCall, channel, toText(args))
       return reply.promise
     },
   })
 
-  const electron = withClearGaps('electron', {
+  const electron = nameGaps('electron', {
     ipcRenderer,
-    contextBridge: withClearGaps('contextBridge', {
+    contextBridge: nameGaps('contextBridge', {
       exposeInMainWorld: (name: string, api: unknown) => void toPage('expose', name, api),
       executeInMainWorld({ func, args = [] }: { func: unknown; args?: unknown[] }) {
         const id = String(Math.random())
@@ -112,7 +95,7 @@ export function preloadWorld(options: PreloadWorldOptions) {
         return toPage('run', id, args)
       },
     }),
-    webUtils: withClearGaps('webUtils', { getPathForFile }),
+    webUtils: nameGaps('webUtils', { getPathForFile }),
   })
 
   /** Only the layer knows the path. It looks at the variables here while the page is paused. */
@@ -121,17 +104,6 @@ export function preloadWorld(options: PreloadWorldOptions) {
     // biome-ignore lint/suspicious/noDebugger: the pause is the point
     debugger
     return question.path
-  }
-
-  /** As in unavailable.ts. */
-  function withClearGaps<T extends object>(name: string, members: T): T {
-    return new Proxy(members, {
-      get(target, key) {
-        if (key in target || typeof key === 'symbol' || key === 'then')
-          return Reflect.get(target, key)
-        throw new Error(`not available in devshell: ${name}.${key}`)
-      },
-    })
   }
 
   function watchTitle() {
@@ -152,7 +124,7 @@ export function preloadWorld(options: PreloadWorldOptions) {
     const link = target.closest<HTMLAnchorElement>('a[href]')
     const isEditable = target.isContentEditable || target.matches('input, textarea')
     const selectionText = String(getSelection())
-    tell('context menu', {
+    tell('contextMenu', {
       x: event.clientX,
       y: event.clientY,
       linkURL: link?.href ?? '',
@@ -179,7 +151,7 @@ export function preloadWorld(options: PreloadWorldOptions) {
     run(file: string, script: PreloadScript) {
       if (!isTop && !options.inSubFrames) return
       const module = { exports: {} }
-      const process = withClearGaps('process', { ...options.process, isMainFrame: isTop })
+      const process = nameGaps('process', { ...options.process, isMainFrame: isTop })
       const require = (name: string) => {
         if (/^electron(\/renderer)?$/.test(name)) return electron
         throw new Error(`not available in devshell: require('${name}') in a preload script`)
@@ -187,15 +159,15 @@ export function preloadWorld(options: PreloadWorldOptions) {
       try {
         script(require, module, module.exports, process, window)
       } catch (error) {
-        tell('preload error', file, toText(error))
+        tell('preloadError', file, toText(error))
       }
     },
 
     receive(channel: string, args: string) {
       const event = { sender: ipcRenderer, ports: [] } as unknown as IpcRendererEvent
       try {
-        for (const listener of listeners.get(channel) ?? [])
-          listener(event, ...(fromText(args) as unknown[]))
+        for (const each of listeners)
+          if (each.channel === channel) each.listener(event, ...(fromText(args) as unknown[]))
       } catch (error) {
         reportError(error)
       }

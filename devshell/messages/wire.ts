@@ -1,7 +1,4 @@
-/**
- * How values cross between the main process and a page: as text, cloned as by the shell, but for
- * cycles.
- */
+/** How values cross between the main process and a page: as text, cloned as by the shell, but for cycles. */
 
 type Kind = [pack: (value: never) => unknown, unpack: (data: never) => unknown]
 

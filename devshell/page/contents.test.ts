@@ -91,10 +91,10 @@ test('keys reach the page unless the client keeps them', async () => {
 
 test('a frame goes stale with its document, and a crashed page can come back', async () => {
   const { client } = await startClient()
-  const seen = await client.evaluate(async ({ webFrameMain }) => {
+  const seen = await client.evaluate(async () => {
     const old = page.mainFrame
     const child = old.frames[0]!
-    const { processId, routingId, frameTreeNodeId } = old
+    const { frameTreeNodeId } = old
     const gone = new Promise<string>(resolve =>
       page.once('render-process-gone', (_event, { reason }) => resolve(reason)),
     )
@@ -113,7 +113,6 @@ test('a frame goes stale with its document, and a crashed page can come back', a
       reason,
       complaint,
       destroyed: [old.isDestroyed(), child.isDestroyed()],
-      known: webFrameMain.fromId(processId, routingId) !== undefined,
       samePlace: page.mainFrame.frameTreeNodeId === frameTreeNodeId,
       children: page.mainFrame.frames.map(({ origin }) => origin),
     }
@@ -122,7 +121,6 @@ test('a frame goes stale with its document, and a crashed page can come back', a
     reason: 'crashed',
     complaint: expect.stringContaining('Render frame was disposed'),
     destroyed: [true, true],
-    known: false,
     samePlace: true,
     children: ['https://child.example'],
   })

@@ -1,54 +1,45 @@
 /** The shell's `webContents`: one page of Chromium as the client sees it. */
 import { randomUUID } from 'node:crypto'
+import { EventEmitter } from 'node:events'
 import { pathToFileURL } from 'node:url'
-import type { NativeImage, WebContents, WebPreferences } from 'electron'
+import type { WebContents, WebPreferences } from 'electron'
 import { app } from '../app/app.ts'
-import { createAppEvent } from '../app/app-event.ts'
-import { browser } from '../chromium/browser.ts'
 import { nativeImage } from '../desktop/native-image.ts'
-import { emit } from '../emit.ts'
-import { createPageMessages } from '../messages/page-messages.ts'
+import { receivePageMessages } from '../messages/page-messages.ts'
 import { installPageScripts } from '../messages/page-scripts.ts'
-import { mortal } from '../mortal.ts'
-import { answerRequest, type DevshellSession, session as sessions } from '../session/session.ts'
-import { gap, withClearGaps } from '../unavailable.ts'
+import { partsOf, session as sessions } from '../session/session.ts'
+import { gap, shellObject, tell } from '../shell-object.ts'
 import { createDebugger } from './debugger.ts'
 import { createFrames } from './frames.ts'
 import { createInput } from './input.ts'
 import { createNavigations } from './navigation.ts'
 import { createHistory } from './navigation-history.ts'
-import { openPage, type Page, type PageHandlers, type Popup } from './page.ts'
+import { openPage, type Page, type Popup } from './page.ts'
 import { createPageLife } from './page-life.ts'
+import { decidePageRequests } from './page-requests.ts'
 import { createPageSurface } from './page-surface.ts'
 import { createPopups } from './popups.ts'
 import { addContents, focusContents, removeContents, webContents } from './web-contents.ts'
-import { readZoom, rememberZoom } from './zoom-memory.ts'
-
-/** The shell's own steps of zooming. */
-const ZOOM_STEP = 1.2
 
 let lastId = 0
 
 export function createContents(preferences: WebPreferences = {}, popup?: Popup): WebContents {
-  const session = sessionFor(preferences)
-  let isInspected = false
+  refuseUnavailable(preferences)
+  const session = preferences.session ?? sessions.fromPartition(preferences.partition ?? '')
+  const { contextId, zoom } = partsOf(session)
   let title = ''
-  let userAgent = session.getUserAgent()
 
-  const tell = (name: string, ...args: unknown[]) => void emit(contents, name, ...args)
-  const handlers: PageHandlers = {} // filled below, before the first event
-  const page = openPage({ contextId: session.browserContextId, popup, handlers, prepare })
+  const events = new EventEmitter()
+  const page = openPage({ contextId, popup, prepare })
   const frames = createFrames(page)
   const surface = createPageSurface(page)
   const { history, refresh } = createHistory(page)
-  const navigations = createNavigations({ page, frames, refreshHistory: refresh, tell })
-  const popups = createPopups({ frames, preferences, tell })
-  const life = createPageLife({ page, tell, onEnd: end })
+  const navigations = createNavigations({ page, frames, refreshHistory: refresh, events })
+  const popups = createPopups({ page, frames, preferences, events })
+  const life = createPageLife({ page, events, onEnd: end })
   const mainFrame = () => frames.main.document.webFrame
-  const callPreload = (name: string, ...args: unknown[]) =>
-    frames.callPreload(frames.main.document, name, ...args)
 
-  const members = {
+  const members: Partial<WebContents> = {
     id: ++lastId,
     session,
     navigationHistory: history,
@@ -56,8 +47,6 @@ export function createContents(preferences: WebPreferences = {}, popup?: Popup):
     get mainFrame() {
       return mainFrame()
     },
-    getType: () => 'window',
-    getProcessId: () => mainFrame().processId,
     isDestroyed: life.isGone,
     isCrashed: life.isCrashed,
 
@@ -65,23 +54,12 @@ export function createContents(preferences: WebPreferences = {}, popup?: Popup):
     getTitle: () => title,
     isLoading: navigations.isLoading,
     isLoadingMainFrame: navigations.isLoadingMainFrame,
-    loadURL(url, { httpReferrer = '', userAgent, ...unknown } = {}) {
-      for (const name of Object.keys(unknown)) throw gap(`loadURL with ${name}`)
-      if (userAgent) members.setUserAgent(userAgent)
-      return navigations.load(
-        url,
-        typeof httpReferrer === 'string' ? httpReferrer : httpReferrer.url,
-      )
+    loadURL(url, options = {}) {
+      for (const name of Object.keys(options)) throw gap(`loadURL with ${name}`)
+      return navigations.load(url)
     },
-    loadFile(file, { query, search, hash } = {}) {
-      const url = pathToFileURL(file)
-      url.search = search ?? String(new URLSearchParams(query))
-      url.hash = hash ?? ''
-      return navigations.load(url.href)
-    },
+    loadFile: (file, options) => members.loadURL!(pathToFileURL(file).href, options as object),
     reload: () => page.order('Page.reload'),
-    reloadIgnoringCache: () => page.order('Page.reload', { ignoreCache: true }),
-    stop: () => page.order('Page.stopLoading'),
     setWindowOpenHandler: popups.setHandler,
 
     send: (channel, ...args) => mainFrame().send(channel, ...args),
@@ -93,114 +71,55 @@ export function createContents(preferences: WebPreferences = {}, popup?: Popup):
     },
     async insertCSS(css) {
       const key = randomUUID()
-      await callPreload('addStyle', key, css)
+      await frames.callPreload(frames.main.document, 'addStyle', key, css)
       return key
     },
-    removeInsertedCSS: key => callPreload('removeStyle', key),
+    removeInsertedCSS: key => frames.callPreload(frames.main.document, 'removeStyle', key),
 
     getZoomFactor: surface.getZoomFactor,
-    setZoomFactor: zoom,
-    getZoomLevel: () => Math.log(surface.getZoomFactor()) / Math.log(ZOOM_STEP),
-    setZoomLevel: level => zoom(ZOOM_STEP ** level),
-    getUserAgent: () => userAgent,
-    setUserAgent(text) {
-      userAgent = text
-      page.order('Emulation.setUserAgentOverride', { userAgent })
+    setZoomFactor(factor) {
+      zoom.remember(navigations.getUrl(), factor)
+      surface.setZoomFactor(factor)
     },
-    capturePage: async area =>
-      nativeImage.createFromBuffer(await surface.capture(area)) as NativeImage,
+    capturePage: async area => nativeImage.createFromBuffer(await surface.capture(area)),
 
-    sendInputEvent: createInput({ page, tell, getZoomFactor: surface.getZoomFactor }),
-    ...createEditing(page),
+    sendInputEvent: createInput({ page, events, getZoomFactor: surface.getZoomFactor }),
+    cut: () => edit('cut'),
+    copy: () => edit('copy'),
+    paste: () => edit('paste'),
+    selectAll: () => edit('selectAll'),
     focus: () => focusContents(contents),
     isFocused: () => webContents.getFocusedWebContents() === contents,
 
-    // There is no inspector; the client can only see whether it has opened one.
-    isDevToolsOpened: () => isInspected,
-    openDevTools: () => inspect(true),
-    closeDevTools: () => inspect(false),
-    toggleDevTools: () => inspect(!isInspected),
-    inspectElement: () => inspect(true),
+    // There is no inspector to open.
+    toggleDevTools() {},
+    inspectElement() {},
 
     forcefullyCrashRenderer: () => page.order('Page.crash'),
     close(options) {
       if (options?.waitForBeforeUnload) void life.requestClose()
       else page.close()
     },
-  } satisfies Partial<WebContents>
-
-  const mortalMembers = mortal(members, {
-    isGone: life.isGone,
-    complaint: 'Object has been destroyed',
-    outliving: ['id', 'isDestroyed'],
+  }
+  const contents = shellObject('webContents', members, {
+    events,
+    life: { isGone: life.isGone, outliving: ['id', 'isDestroyed'] },
   })
-  const contents = withClearGaps('webContents', mortalMembers) as unknown as WebContents
-
-  const messages = createPageMessages({
-    page,
-    frames,
-    contents,
-    tell,
-    mayOpen: popups.mayOpen,
-    setTitle(text) {
-      title = text
-      tell('page-title-updated', createAppEvent(), title, true)
-    },
-    close: page.close,
-  })
-
-  Object.assign(handlers, {
-    ...navigations.handlers,
-    ...messages,
-    ...life.handlers,
-    attached: ({ targetId }) => frames.nameMain(targetId),
-    popup: popups.receive,
-    'Page.windowOpen': popups.announce,
-
-    'Runtime.executionContextCreated': ({ context }) => frames.addContext(context),
-    'Runtime.executionContextDestroyed': ({ executionContextId }) =>
-      frames.removeContext(executionContextId),
-    'Runtime.executionContextsCleared': frames.clearContexts,
-    'Debugger.scriptParsed': frames.addScript,
-
-    async 'Fetch.requestPaused'(params, sessionId = '') {
-      const { requestId, request, resourceType, frameId, networkId } = params
-      const isNew = !params.responseStatusCode && !params.responseErrorReason
-      const refused =
-        isNew &&
-        (isForTabStrip(params) ||
-          (resourceType === 'Document' &&
-            !navigations.mayRequest(networkId, request.url, 'redirectedRequestId' in params)))
-      if (refused) return page.order('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
-      const frame = frames.byId(frameId)?.document.webFrame
-      const from = { browser: await browser(), sessionId, webContents: contents, frame }
-      void answerRequest(session, { ...from, requestId, request, resourceType })
-    },
-  } satisfies PageHandlers)
+  decidePageRequests({ page, frames, navigations, session, contents })
+  receivePageMessages({ page, frames, popups, contents, events })
 
   function prepare(order: Page['order']) {
-    for (const domain of ['Page', 'Runtime', 'Debugger', 'Network', 'Log', 'Fetch'])
+    for (const domain of ['Page', 'Runtime', 'Debugger', 'Network', 'Fetch'])
       order(`${domain}.enable`)
     order('Page.setLifecycleEventsEnabled', { enabled: true })
     // The client is to see every request, and what such a worker asks for would pass it by.
     order('Network.setBypassServiceWorker', { bypass: true })
-    order('Emulation.setUserAgentOverride', { userAgent })
-    installPageScripts(order, {
-      preloads: preloadsOf(preferences, session),
-      inSubFrames: preferences.nodeIntegrationInSubFrames ?? false,
-      additionalArguments: preferences.additionalArguments ?? [],
-    })
+    order('Emulation.setUserAgentOverride', { userAgent: session.getUserAgent() })
+    installPageScripts(order, preferences)
   }
 
-  function zoom(factor: number) {
-    rememberZoom(session, navigations.getUrl(), factor)
-    surface.setZoomFactor(factor)
-  }
-
-  function inspect(wanted: boolean) {
-    if (isInspected === wanted) return
-    isInspected = wanted
-    tell(wanted ? 'devtools-opened' : 'devtools-closed')
+  function edit(command: string) {
+    page.order('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: [command] })
   }
 
   function end() {
@@ -210,48 +129,23 @@ export function createContents(preferences: WebPreferences = {}, popup?: Popup):
   }
 
   addContents(contents, { surface, ...life })
+  contents.on('page-title-updated', (_event, text) => {
+    title = text
+  })
   contents.on('did-navigate', (_event, url) => {
     life.repeatRequest()
-    const factor = readZoom(session, url)
+    const factor = zoom.read(url)
     if (factor !== surface.getZoomFactor()) surface.setZoomFactor(factor)
   })
   contents.on('render-process-gone', (_event, details) => {
-    emit(app, 'render-process-gone', createAppEvent(), contents, details)
+    tell(app, 'render-process-gone', contents, details)
   })
-  emit(app, 'web-contents-created', createAppEvent(), contents)
+  tell(app, 'web-contents-created', contents)
   return contents
 }
 
-function sessionFor(preferences: WebPreferences): DevshellSession {
-  if (preferences.contextIsolation === false) throw gap('contextIsolation: false')
-  if (preferences.nodeIntegration) throw gap('nodeIntegration: true')
-  return (
-    (preferences.session as DevshellSession) ?? sessions.fromPartition(preferences.partition ?? '')
-  )
-}
-
-/** Those of the session come first. */
-function preloadsOf({ preload }: WebPreferences, session: DevshellSession): string[] {
-  const ofSession = session.getPreloadScripts().filter(({ type }) => type === 'frame')
-  return [...ofSession.map(({ filePath }) => filePath), ...(preload ? [preload] : [])]
-}
-
-/** Chromium fetches an icon for a tab that the shell does not have. */
-function isForTabStrip({ resourceType, request }: { resourceType: string; request: AnyRequest }) {
-  return resourceType === 'Other' && /^image\//.test(request.headers.Accept ?? '')
-}
-type AnyRequest = { headers: Record<string, string> }
-
-function createEditing(page: Page) {
-  const run = (command: string) => () =>
-    page.order('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: [command] })
-  return {
-    undo: run('undo'),
-    redo: run('redo'),
-    cut: run('cut'),
-    copy: run('copy'),
-    paste: run('paste'),
-    delete: run('delete'),
-    selectAll: run('selectAll'),
-  }
+function refuseUnavailable({ contextIsolation, ...others }: WebPreferences) {
+  if (contextIsolation === false) throw gap('contextIsolation: false')
+  for (const name of ['nodeIntegration', 'additionalArguments'] as const)
+    if (others[name]) throw gap(`webPreferences.${name}`)
 }

@@ -1,20 +1,15 @@
-/**
- * The frames of a page. Each document gets an object of its own, which goes stale when the next one
- * replaces it.
- */
+/** The frames of a page. Each document gets an object of its own, which goes stale when the next one replaces it. */
 import type { WebFrameMain } from 'electron'
 import { PRELOAD_WORLD } from '../messages/page-scripts.ts'
 import { toText } from '../messages/wire.ts'
-import { mortal } from '../mortal.ts'
-import { fromPageUrl } from '../session/session.ts'
-import { withClearGaps } from '../unavailable.ts'
+import { fromPageUrl } from '../session/protocols.ts'
+import { shellObject } from '../shell-object.ts'
 import type { Page } from './page.ts'
 
 /** A place in the page that shows one document after the other. */
 export interface Frame {
   id: string
   treeNodeId: number
-  name: string
   parent?: Frame
   children: Set<Frame>
   document: FrameDocument
@@ -28,9 +23,7 @@ export interface FrameDocument {
   processId: number
   routingId: number
   webFrame: WebFrameMain
-  /**
-   * Chromium's names for the world of the page's own scripts and for that of the preload scripts.
-   */
+  /** Chromium's names for the world of the page's own scripts and for that of the preload scripts. */
   pageWorld: PromiseWithResolvers<string>
   preloadWorld: PromiseWithResolvers<string>
 }
@@ -39,7 +32,6 @@ export interface FrameInfo {
   id: string
   url: string
   urlFragment?: string
-  name?: string
   securityOrigin: string
 }
 
@@ -60,28 +52,95 @@ export type Frames = ReturnType<typeof createFrames>
 const STALE = 'Render frame was disposed before WebFrameMain could be accessed'
 const NOT_CLONED = 'An object could not be cloned.'
 
-const webFrames = new Map<number, WebFrameMain>() // by routing id
 let lastTreeNodeId = 0
 let lastRoutingId = 0
 let lastProcessId = 0
-
-export const webFrameMain = withClearGaps('webFrameMain', {
-  fromId(processId: number, routingId: number) {
-    const found = webFrames.get(routingId)
-    return found?.processId === processId ? found : undefined
-  },
-})
 
 export function createFrames(page: Page) {
   const processId = ++lastProcessId
   const frames = new Map<string, Frame>() // by Chromium's id
   const contexts = new Map<number, ContextInfo>()
   const scripts = new Map<string, Frame>()
-  const main = createFrame('')
+  const main = createFrame('') // can be talked about before Chromium has made it
+
+  page.handle({
+    attached({ targetId }) {
+      main.id = targetId
+      frames.set(targetId, main)
+    },
+    'Runtime.executionContextCreated'({ context }: { context: ContextInfo }) {
+      contexts.set(context.id, context)
+      const frame = frames.get(context.auxData.frameId)
+      if (frame) enterWorld(frame.document, context)
+    },
+    'Runtime.executionContextDestroyed': ({ executionContextId }) =>
+      void contexts.delete(executionContextId),
+    'Runtime.executionContextsCleared'() {
+      contexts.clear()
+      scripts.clear()
+    },
+    'Debugger.scriptParsed'({ scriptId, executionContextId }) {
+      const frame = byContext(executionContextId)?.frame
+      if (frame) scripts.set(scriptId, frame)
+    },
+  })
+
+  return {
+    main,
+    byId: (id: string) => frames.get(id),
+    byContext,
+    callPreload,
+
+    attach(id: string, parentId: string) {
+      const parent = frames.get(parentId)
+      if (!parent) return
+      const frame = createFrame(id, parent)
+      frames.set(id, frame)
+      parent.children.add(frame)
+    },
+
+    detach(id: string) {
+      const frame = frames.get(id)
+      if (frame) remove(frame)
+    },
+
+    /** The frame shows its next document. */
+    replace(info: FrameInfo): FrameDocument | undefined {
+      const frame = frames.get(info.id)
+      if (!frame) return undefined
+      retire(frame)
+      const document = show(frame, info)
+      // The first one after a blank document may inherit its worlds.
+      for (const context of contexts.values())
+        if (context.auxData.frameId === frame.id) enterWorld(document, context)
+      return document
+    },
+
+    /** Which frame sends this one elsewhere: its script is on the stack, or the request refers to it. */
+    findInitiator(frame: Frame, { stack }: Initiator, { Referer = '' }: { Referer?: string }) {
+      const referrer = fromPageUrl(Referer)
+      const documents = [frame, ...subtreeOf(main)].map(({ document }) => document)
+      const found =
+        scripts.get(stack?.callFrames[0]?.scriptId ?? '')?.document ??
+        documents.find(({ url }) => url === referrer) ??
+        documents.find(({ origin }) => `${origin}/` === referrer)
+      const likely = frame.document.url ? frame : (frame.parent ?? frame)
+      return (found ?? likely.document).webFrame
+    },
+
+    /** When the page is closed. */
+    retireAll: () => retire(main),
+  }
 
   function createFrame(id: string, parent?: Frame): Frame {
-    const frame = { id, treeNodeId: ++lastTreeNodeId, name: '', parent, children: new Set() }
-    return show(frame as Partial<Frame> as Frame, { id, url: '', securityOrigin: '' }).frame
+    const frame = {
+      id,
+      treeNodeId: ++lastTreeNodeId,
+      parent,
+      children: new Set(),
+    } as object as Frame
+    show(frame, { id, url: '', securityOrigin: '' })
+    return frame
   }
 
   function show(frame: Frame, { url, urlFragment = '', securityOrigin }: FrameInfo): FrameDocument {
@@ -96,7 +155,6 @@ export function createFrames(page: Page) {
       preloadWorld: Promise.withResolvers<string>(),
     } as FrameDocument
     document.webFrame = createWebFrame(document)
-    webFrames.set(document.routingId, document.webFrame)
     frame.document = document
     return document
   }
@@ -104,7 +162,6 @@ export function createFrames(page: Page) {
   /** With everything in it. */
   function retire(frame: Frame) {
     for (const child of frame.children) remove(child)
-    webFrames.delete(frame.document.routingId)
     frame.document.isGone = true
   }
 
@@ -116,7 +173,7 @@ export function createFrames(page: Page) {
 
   function createWebFrame(document: FrameDocument): WebFrameMain {
     const { frame } = document
-    const members = {
+    const members: Partial<WebFrameMain> = {
       frameTreeNodeId: frame.treeNodeId,
       processId,
       routingId: document.routingId,
@@ -125,9 +182,6 @@ export function createFrames(page: Page) {
       },
       get origin() {
         return document.origin
-      },
-      get name() {
-        return frame.name
       },
       get parent() {
         return frame.parent?.document.webFrame ?? null
@@ -150,13 +204,13 @@ export function createFrames(page: Page) {
         if (document.isGone) throw new Error(STALE)
         return run(document, code, userGesture)
       },
-    } satisfies Partial<WebFrameMain>
+    }
     const life = {
       isGone: () => document.isGone,
       complaint: STALE,
       outliving: ['frameTreeNodeId', 'detached', 'isDestroyed', 'executeJavaScript'],
     }
-    return withClearGaps('WebFrameMain', mortal(members, life)) as WebFrameMain
+    return shellObject('WebFrameMain', members, { life })
   }
 
   /** Never ends when the frame navigates away meanwhile, as in the shell. */
@@ -194,78 +248,8 @@ export function createFrames(page: Page) {
     document.origin = readOrigin(origin) // also where it is inherited
   }
 
-  const byContext = (id: number) => frames.get(contexts.get(id)?.auxData.frameId ?? '')?.document
-
-  return {
-    main,
-    byId: (id: string) => frames.get(id),
-    byContext,
-    callPreload,
-
-    /** The main frame can be talked about before Chromium has made it. */
-    nameMain(id: string) {
-      main.id = id
-      frames.set(id, main)
-    },
-
-    attach(id: string, parentId: string) {
-      const parent = frames.get(parentId)
-      if (!parent) return
-      const frame = createFrame(id, parent)
-      frames.set(id, frame)
-      parent.children.add(frame)
-    },
-
-    detach(id: string) {
-      const frame = frames.get(id)
-      if (frame) remove(frame)
-    },
-
-    /** The frame shows its next document. */
-    replace(info: FrameInfo): FrameDocument | undefined {
-      const frame = frames.get(info.id)
-      if (!frame) return undefined
-      retire(frame)
-      frame.name = info.name ?? ''
-      const document = show(frame, info)
-      // The first one after a blank document may inherit its worlds.
-      for (const context of contexts.values())
-        if (context.auxData.frameId === frame.id) enterWorld(document, context)
-      return document
-    },
-
-    addContext(context: ContextInfo) {
-      contexts.set(context.id, context)
-      const frame = frames.get(context.auxData.frameId)
-      if (frame) enterWorld(frame.document, context)
-    },
-    removeContext: (id: number) => void contexts.delete(id),
-    clearContexts() {
-      contexts.clear()
-      scripts.clear()
-    },
-    addScript({ scriptId, executionContextId }: { scriptId: string; executionContextId: number }) {
-      const frame = byContext(executionContextId)?.frame
-      if (frame) scripts.set(scriptId, frame)
-    },
-
-    /**
-     * Which frame sends this one elsewhere: its script is on the stack, or the request refers to
-     * it.
-     */
-    findInitiator(frame: Frame, { stack }: Initiator, { Referer = '' }: { Referer?: string }) {
-      const referrer = fromPageUrl(Referer)
-      const documents = [frame, ...subtreeOf(main)].map(({ document }) => document)
-      const found =
-        scripts.get(stack?.callFrames[0]?.scriptId ?? '')?.document ??
-        documents.find(({ url }) => url === referrer) ??
-        documents.find(({ origin }) => `${origin}/` === referrer)
-      const likely = frame.document.url ? frame : (frame.parent ?? frame)
-      return (found ?? likely.document).webFrame
-    },
-
-    /** When the page is closed. */
-    retireAll: () => retire(main),
+  function byContext(id: number): FrameDocument | undefined {
+    return frames.get(contexts.get(id)?.auxData.frameId ?? '')?.document
   }
 }
 

@@ -1,18 +1,17 @@
 /** Tells the way of every navigation in the events of the shell, and lets the client stop it. */
+import type { EventEmitter } from 'node:events'
 import type { WebFrameMain } from 'electron'
-import { createAppEvent } from '../app/app-event.ts'
-import { emit } from '../emit.ts'
-import { fromPageUrl, toPageUrl } from '../session/session.ts'
+import { fromPageUrl, toPageUrl } from '../session/protocols.ts'
+import { createEvent, emit, tell } from '../shell-object.ts'
 import type { Frame, FrameInfo, Frames } from './frames.ts'
 import { createLoadError, numberOf } from './net-errors.ts'
-import type { Page, PageHandlers } from './page.ts'
+import type { Page } from './page.ts'
 
 interface NavigationOptions {
   page: Page
   frames: Frames
   refreshHistory: (url: string) => Promise<void>
-  /** Emits an event of the page's contents. */
-  tell: (name: string, ...args: unknown[]) => void
+  events: EventEmitter
 }
 
 interface CommitInfo {
@@ -39,7 +38,7 @@ interface Navigation {
 /** Of these Chromium lets nobody decide before they load. */
 const NOT_REQUESTED = /^(?!https?:|file:)/
 
-export function createNavigations({ page, frames, refreshHistory, tell }: NavigationOptions) {
+export function createNavigations({ page, frames, refreshHistory, events }: NavigationOptions) {
   const navigations = new Map<string, Navigation>() // by Chromium's id of the document to come
   const wanted = new Map<string, string>() // addresses that pages ask for, by frame
   const loading = new Set<string>() // frames
@@ -50,7 +49,7 @@ export function createNavigations({ page, frames, refreshHistory, tell }: Naviga
 
   const isMain = (frame: Frame) => frame === frames.main
 
-  const handlers: PageHandlers = {
+  page.handle({
     'Page.frameAttached': ({ frameId, parentFrameId }) => frames.attach(frameId, parentFrameId),
     'Page.frameDetached'({ frameId }) {
       frames.detach(frameId)
@@ -125,7 +124,7 @@ export function createNavigations({ page, frames, refreshHistory, tell }: Naviga
       }
       const { url: address } = frame.document
       ask('did-start-navigation', { frame, url: address, initiator: null }, true)
-      tell('did-navigate-in-page', createAppEvent(), address, isMain(frame), ...idsOf(frame))
+      tell(events, 'did-navigate-in-page', address, isMain(frame), ...idsOf(frame))
     },
 
     'Page.lifecycleEvent'({ loaderId, name }) {
@@ -133,19 +132,50 @@ export function createNavigations({ page, frames, refreshHistory, tell }: Naviga
       if (!navigation) return
       const { frame, outcome, error, url } = navigation
       if (name === 'DOMContentLoaded') {
-        emit(frame.document.webFrame, 'dom-ready')
-        if (isMain(frame)) tell('dom-ready')
+        tell(frame.document.webFrame, 'dom-ready')
+        if (isMain(frame)) tell(events, 'dom-ready')
       }
       if (name === 'load') {
-        tell('did-frame-finish-load', createAppEvent(), isMain(frame), ...idsOf(frame))
-        if (isMain(frame)) tell('did-finish-load')
+        tell(events, 'did-frame-finish-load', isMain(frame), ...idsOf(frame))
+        if (isMain(frame)) tell(events, 'did-finish-load')
         if (error) outcome.reject(createLoadError(error, url))
         else outcome.resolve()
       }
       // For the window, which cares for the first one only. An empty page is never painted.
-      if (isMain(frame) && (name === 'firstPaint' || name === 'load')) tell('ready-to-show')
+      if (isMain(frame) && (name === 'firstPaint' || name === 'load')) tell(events, 'ready-to-show')
     },
     'Page.frameStoppedLoading': ({ frameId }) => stopped(frameId),
+  })
+
+  return {
+    getUrl: () => awaitedUrl || shownUrl,
+    isLoading: () => loading.size > 0 || awaitedUrl !== '',
+    isLoadingMainFrame: () => loading.has(frames.main.id) || awaitedUrl !== '',
+
+    /** Whether the request for a document may leave. */
+    mayRequest(loaderId: string, url: string, isRedirected: boolean): boolean {
+      const navigation = navigations.get(loaderId)
+      if (!navigation) return true
+      return isRedirected ? mayRedirect(navigation, url) : mayStart(navigation)
+    },
+
+    async load(url: string): Promise<void> {
+      awaitedUrl = url
+      isAwaitedUnderway = false
+      const answer = await page
+        .send('Page.navigate', { url: toPageUrl(url) })
+        .catch(error => refuse(url, error))
+      await page.caughtUp()
+      const navigation = navigations.get(answer.loaderId)
+      if (navigation) return navigation.outcome.promise
+      // Without one the same document stays, unless the old one did not let the page go.
+      if (answer.errorText) throw createLoadError('ERR_FAILED', url)
+    },
+
+    /** When the page has gone. */
+    giveUp() {
+      for (const navigation of navigations.values()) fail(navigation, 'ERR_FAILED')
+    },
   }
 
   /** Once, and before the first event that could stop it. */
@@ -183,35 +213,34 @@ export function createNavigations({ page, frames, refreshHistory, tell }: Naviga
   ): boolean {
     const isMainFrame = isMain(frame)
     const details = { url, isSameDocument, isMainFrame, frame: frame.document.webFrame, initiator }
-    const event = createAppEvent()
-    const described = Object.defineProperties(event, Object.getOwnPropertyDescriptors(details))
-    tell(name, described, url, isSameDocument, isMainFrame, ...idsOf(frame))
+    const event = createEvent(details)
+    emit(events, name, event, url, isSameDocument, isMainFrame, ...idsOf(frame))
     return !event.defaultPrevented
   }
 
   function tellArrival({ frame, status = -1, statusText = '' }: Navigation) {
     const arrived = [frame.document.url, status, statusText]
-    tell('did-frame-navigate', createAppEvent(), ...arrived, isMain(frame), ...idsOf(frame))
-    if (isMain(frame)) tell('did-navigate', createAppEvent(), ...arrived)
+    tell(events, 'did-frame-navigate', ...arrived, isMain(frame), ...idsOf(frame))
+    if (isMain(frame)) tell(events, 'did-navigate', ...arrived)
   }
 
   function tellFailure({ frame, url, error = 'ERR_FAILED' }: Navigation) {
     const failure = [numberOf(error), error, url, isMain(frame), ...idsOf(frame)]
-    tell('did-fail-provisional-load', createAppEvent(), ...failure)
-    tell('did-fail-load', createAppEvent(), ...failure)
+    tell(events, 'did-fail-provisional-load', ...failure)
+    tell(events, 'did-fail-load', ...failure)
   }
 
   function started(frameId: string) {
     const wasLoading = loading.size > 0
     loading.add(frameId)
-    if (!wasLoading) tell('did-start-loading')
+    if (!wasLoading) tell(events, 'did-start-loading')
   }
 
   function stopped(frameId: string) {
     if (frameId === frames.main.id && isAwaitedUnderway) awaitedUrl = ''
     for (const navigation of navigations.values())
       if (navigation.frame.id === frameId) fail(navigation, 'ERR_FAILED') // unless it has arrived
-    if (loading.delete(frameId) && loading.size === 0) tell('did-stop-loading')
+    if (loading.delete(frameId) && loading.size === 0) tell(events, 'did-stop-loading')
   }
 
   /** Those of the same frame that did not get this far, and the one whose document has gone. */
@@ -222,44 +251,11 @@ export function createNavigations({ page, frames, refreshHistory, tell }: Naviga
     }
   }
 
-  return {
-    handlers,
-    getUrl: () => awaitedUrl || shownUrl,
-    isLoading: () => loading.size > 0 || awaitedUrl !== '',
-    isLoadingMainFrame: () => loading.has(frames.main.id) || awaitedUrl !== '',
-
-    /** Whether the request for a document may leave. */
-    mayRequest(loaderId: string, url: string, isRedirected: boolean): boolean {
-      const navigation = navigations.get(loaderId)
-      if (!navigation) return true
-      return isRedirected ? mayRedirect(navigation, url) : mayStart(navigation)
-    },
-
-    async load(url: string, referrer?: string): Promise<void> {
-      awaitedUrl = url
-      isAwaitedUnderway = false
-      const start = { url: toPageUrl(url), referrer }
-      const answer = await page.send('Page.navigate', start).catch(error => refuse(url, error))
-      await page.caughtUp()
-      const navigation = navigations.get(answer.loaderId)
-      if (navigation) return navigation.outcome.promise
-      // Without one the same document stays, unless the old one did not let the page go.
-      if (answer.errorText) throw createLoadError('ERR_FAILED', url)
-    },
-
-    /** When the page has gone. */
-    giveUp() {
-      for (const navigation of navigations.values()) fail(navigation, 'ERR_FAILED')
-    },
-  }
-
   function refuse(url: string, { message }: Error): never {
     awaitedUrl = ''
-    const hasGone = !message.includes('invalid URL')
-    if (hasGone) throw createLoadError('ERR_FAILED', url)
-    const error = 'ERR_INVALID_URL'
-    const failure = [numberOf(error), error, url, true, ...idsOf(frames.main)]
-    tell('did-fail-load', createAppEvent(), ...failure)
+    const error = message.includes('invalid URL') ? 'ERR_INVALID_URL' : 'ERR_FAILED' // the page has gone
+    if (error === 'ERR_INVALID_URL')
+      tell(events, 'did-fail-load', numberOf(error), error, url, true, ...idsOf(frames.main))
     throw createLoadError(error, url)
   }
 }

@@ -1,36 +1,22 @@
 /** How a page ends: asked or not, by itself or by a crash. It may have a say before it is left. */
-import { createAppEvent } from '../app/app-event.ts'
+import type { EventEmitter } from 'node:events'
 import { isHeadless } from '../chromium/browser.ts'
-import type { Page, PageHandlers } from './page.ts'
+import { tell } from '../shell-object.ts'
+import type { Page } from './page.ts'
 
 interface LifeOptions {
   page: Page
-  tell: (name: string, ...args: unknown[]) => void
+  events: EventEmitter
   /** When the page has gone for good, before that is told. */
   onEnd: () => void
 }
 
-export function createPageLife({ page, tell, onEnd }: LifeOptions) {
+export function createPageLife({ page, events, onEnd }: LifeOptions) {
   let isGone = false
   let isCrashed = false
   let closing: PromiseWithResolvers<boolean> | undefined
 
-  function end() {
-    if (isGone) return
-    isGone = true
-    onEnd()
-    tell('destroyed')
-    closing?.resolve(true)
-  }
-
-  function mayLeave(): boolean {
-    const event = createAppEvent()
-    tell('will-prevent-unload', event)
-    if (!event.defaultPrevented) closing?.resolve(false)
-    return event.defaultPrevented
-  }
-
-  const handlers: PageHandlers = {
+  page.handle({
     gone: end,
     'Page.javascriptDialogOpening'({ type }) {
       // Without a screen nobody else could answer.
@@ -40,16 +26,30 @@ export function createPageLife({ page, tell, onEnd }: LifeOptions) {
     },
     'Inspector.targetCrashed'() {
       isCrashed = true
-      tell('render-process-gone', createAppEvent(), { reason: 'crashed', exitCode: 5 })
+      tell(events, 'render-process-gone', { reason: 'crashed', exitCode: 5 })
       if (closing) page.close()
     },
     'Inspector.targetReloadedAfterCrash'() {
       isCrashed = false
     },
+  })
+
+  function end() {
+    if (isGone) return
+    isGone = true
+    onEnd()
+    tell(events, 'destroyed')
+    closing?.resolve(true)
+  }
+
+  /** The page wants to stay, and does unless a listener prevents that. */
+  function mayLeave(): boolean {
+    const stays = tell(events, 'will-prevent-unload')
+    if (stays) closing?.resolve(false)
+    return !stays
   }
 
   return {
-    handlers,
     isGone: () => isGone,
     isCrashed: () => isCrashed,
 

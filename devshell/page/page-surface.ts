@@ -1,4 +1,5 @@
 /** How large a page is, how near and where; and a picture of it. */
+import { setTimeout } from 'node:timers/promises'
 import type { Rectangle } from 'electron'
 import { isHeadless } from '../chromium/browser.ts'
 import { screen } from '../desktop/screen.ts'
@@ -11,8 +12,12 @@ export interface Place extends Rectangle {
 
 export type PageSurface = ReturnType<typeof createPageSurface>
 
-/** One at a time: in the background Chromium sometimes never finishes a picture. */
+/**
+ * One at a time: in the background Chromium sometimes never finishes a picture, nor one of a page that goes elsewhere
+ * meanwhile. Such a one holds up the next only for a while.
+ */
 let lastPicture: Promise<unknown> = Promise.resolve()
+const LONGEST_PICTURE_MS = 5000
 
 export function createPageSurface(page: Page) {
   let place: Place = { x: 0, y: 0, width: 800, height: 600, isShown: true }
@@ -74,16 +79,13 @@ export function createPageSurface(page: Page) {
         return page.send('Page.captureScreenshot', { format: 'png', clip })
       }
       const picture = lastPicture.then(take)
-      lastPicture = picture.catch(() => {})
+      lastPicture = Promise.race([picture, setTimeout(LONGEST_PICTURE_MS)]).catch(() => {})
       return Buffer.from((await picture).data, 'base64')
     },
   }
 }
 
-/**
- * In the shell's notation the opacity comes first: #AARRGGBB. Names other than "transparent" are
- * white here.
- */
+/** In the shell's notation the opacity comes first: #AARRGGBB. Names other than "transparent" are white here. */
 function readColor(text: string) {
   if (text === 'transparent') return { r: 0, g: 0, b: 0, a: 0 }
   const digits = /^#(?:[0-9a-f]{3}|[0-9a-f]{6}|[0-9a-f]{8})$/i.test(text) ? text.slice(1) : 'fff'

@@ -1,11 +1,10 @@
-/**
- * One page of Chromium: takes commands from the first moment on, and tells what happens one event
- * after the other.
- */
+/** One page of Chromium: takes commands from the first moment on, and tells what happens one event after the other. */
 import { browser, isHeadless } from '../chromium/browser.ts'
 import type { Chromium, ProtocolEvent } from '../chromium/chromium.ts'
 
 export interface Page {
+  /** Each event is told to one handler. One that takes time holds back the events that follow. */
+  handle(handlers: PageHandlers): void
   /** In the order of the calls, also before the page is there. Fails when the page has gone. */
   // biome-ignore lint/suspicious/noExplicitAny: each reader names what it takes
   send(method: string, params?: object): Promise<any>
@@ -19,57 +18,45 @@ export interface Page {
   close(): void
 }
 
+/** By the name of the event. Besides those of the protocol there are "attached", "popup" and "gone". */
+type PageHandlers = Record<
+  string,
+  // biome-ignore lint/suspicious/noExplicitAny: see above
+  (params: any) => void | Promise<void>
+>
+
 type Listener = (event: ProtocolEvent) => void
 
 /** A page that another one has opened. It waits until its new owner has set it up. */
 export interface Popup {
   targetId: string
-  sessionId: string
   openerFrameId: string
 }
 
-/**
- * By the name of the event. Besides those of the protocol there are "attached", "popup" and "gone".
- */
-export type PageHandlers = Record<
-  string,
-  // biome-ignore lint/suspicious/noExplicitAny: see above
-  (params: any, sessionId?: string) => void | Promise<void>
->
-
 interface PageOptions {
   /** Where its cookies and storage are; undefined for Chromium's own profile. */
-  contextId: () => Promise<string | undefined>
+  contextId?: () => Promise<string | undefined>
   popup?: Popup
-  /** One that takes time holds back the events that follow. */
-  handlers: PageHandlers
   /** Gives the orders that have to be in place before anything runs in the page. */
   prepare?: (order: Page['order']) => void
 }
 
+const sessions = new Map<string, string>() // by page
 const listeners = new Map<string, Listener>() // by session
-const openers = new Map<string, Listener>() // by page
-const arrived = new Map<string, string>() // sessions of pages that nobody has claimed yet
 let connected: Promise<Chromium> | undefined
 
-export function openPage({ contextId, popup, handlers, prepare }: PageOptions): Page {
+export function openPage({ contextId, popup, prepare }: PageOptions = {}): Page {
+  const handlers: PageHandlers = {}
   let isGone = false
   let told = Promise.resolve()
   let input = Promise.resolve()
-  const tell: Listener = event => {
-    if (event.method === 'gone') isGone = true
+  const tell: Listener = ({ method, params }) => {
+    if (method === 'gone') isGone = true
     told = told
-      .then(() => handlers[event.method]?.(event.params, event.sessionId))
+      .then(() => handlers[method]?.(params))
       .catch(error => {
         if (!isGone) console.error(error)
       })
-  }
-  /**
-   * An order that comes too late has no effect, as in the shell; one that Chromium does not
-   * understand is our fault.
-   */
-  const report = (error: Error) => {
-    if (/-32601|Invalid parameters/.test(error.message)) console.error(error)
   }
 
   const attached = attach()
@@ -77,9 +64,9 @@ export function openPage({ contextId, popup, handlers, prepare }: PageOptions): 
 
   async function attach() {
     const chromium = await connect()
-    const { targetId, sessionId } = popup ?? (await createTarget(chromium, await contextId()))
+    const targetId = popup?.targetId ?? (await createTarget(chromium, await contextId?.()))
+    const sessionId = sessions.get(targetId)!
     listeners.set(sessionId, tell)
-    openers.set(targetId, tell)
     tell({ method: 'attached', params: { targetId } })
     const order: Page['order'] = (method, params) =>
       void chromium.send(method, params, sessionId).catch(report)
@@ -101,6 +88,7 @@ export function openPage({ contextId, popup, handlers, prepare }: PageOptions): 
   }
 
   return {
+    handle: more => void Object.assign(handlers, more),
     send,
     order: (method, params) => void send(method, params).catch(report),
     caughtUp: () => told,
@@ -115,38 +103,26 @@ export function openPage({ contextId, popup, handlers, prepare }: PageOptions): 
       }
     },
     close() {
-      const close = ({ chromium, targetId }: Awaited<typeof attached>) =>
-        chromium.send('Target.closeTarget', { targetId })
-      attached.then(close).catch(report)
+      attached
+        .then(({ chromium, targetId }) => chromium.send('Target.closeTarget', { targetId }))
+        .catch(report)
     },
   }
 }
 
-/** The page that has opened it hangs until the new one runs, which is to load nothing. */
-export async function refusePopup({ sessionId }: Popup, url: string): Promise<void> {
-  const chromium = await connect()
-  const send = (method: string, params?: object) =>
-    chromium.send(method, params, sessionId).catch(() => {}) // it has gone already
-  listeners.set(sessionId, async ({ method, params }) => {
-    if (method !== 'Fetch.requestPaused') return
-    await send('Fetch.failRequest', { requestId: params.requestId, errorReason: 'Aborted' })
-    send('Page.close')
-  })
-  send('Fetch.enable')
-  await send('Runtime.runIfWaitingForDebugger')
-  if (!/^https?:/.test(url)) send('Page.close') // there is no request to wait for
+/** An order that comes too late has no effect, as in the shell; one that Chromium does not understand is our fault. */
+function report(error: Error) {
+  if (/-32601|Invalid parameters/.test(error.message)) console.error(error)
 }
 
-async function createTarget(chromium: Chromium, browserContextId?: string) {
+async function createTarget(chromium: Chromium, browserContextId?: string): Promise<string> {
   const { targetId } = await chromium.send('Target.createTarget', {
     url: 'about:blank',
     browserContextId,
     // Without a screen all pages share one window: that is faster, and each is drawn all the same.
     ...(isHeadless() ? { background: true } : { newWindow: true }),
   })
-  const sessionId = arrived.get(targetId)!
-  arrived.delete(targetId)
-  return { targetId, sessionId }
+  return targetId
 }
 
 function connect(): Promise<Chromium> {
@@ -164,20 +140,22 @@ function connect(): Promise<Chromium> {
 }
 
 function receive(event: ProtocolEvent) {
-  if (event.sessionId) return listeners.get(event.sessionId)?.(event)
-  if (event.method === 'Target.attachedToTarget') {
-    const { sessionId, targetInfo, waitingForDebugger } = event.params
-    if (!waitingForDebugger) return // a further connection to one that is known
-    const { targetId, openerId, openerFrameId } = targetInfo
-    const opener = openers.get(openerId)
-    if (opener) opener({ method: 'popup', params: { targetId, sessionId, openerFrameId } })
-    else arrived.set(targetId, sessionId)
-  }
-  if (event.method === 'Target.detachedFromTarget') {
-    const { sessionId, targetId } = event.params
-    const listener = listeners.get(sessionId)
-    listener?.({ method: 'gone', params: {} })
-    listeners.delete(sessionId)
-    if (openers.get(targetId) === listener) openers.delete(targetId)
-  }
+  const { method, params, sessionId } = event
+  if (sessionId) listeners.get(sessionId)?.(event)
+  else if (method === 'Target.attachedToTarget') arrive(params)
+  else if (method === 'Target.detachedFromTarget') leave(params)
+}
+
+function arrive({ sessionId, targetInfo, waitingForDebugger }: ProtocolEvent['params']) {
+  if (!waitingForDebugger) return // a further connection to a page that is known
+  const { targetId, openerId, openerFrameId } = targetInfo
+  sessions.set(targetId, sessionId)
+  const opener = listeners.get(sessions.get(openerId) ?? '')
+  opener?.({ method: 'popup', params: { targetId, openerFrameId } })
+}
+
+function leave({ sessionId, targetId }: ProtocolEvent['params']) {
+  listeners.get(sessionId)?.({ method: 'gone', params: {} })
+  listeners.delete(sessionId)
+  if (sessions.get(targetId) === sessionId) sessions.delete(targetId)
 }

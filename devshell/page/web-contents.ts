@@ -1,28 +1,8 @@
-/** All pages of the client, and what the rest of the layer is told about them. */
-import type { WebContents, WebFrameMain } from 'electron'
-import type { Chromium } from '../chromium/chromium.ts'
-import { withClearGaps } from '../unavailable.ts'
+/** All pages of the client, and what only the window or view that holds one may do with it. */
+import type { WebContents } from 'electron'
+import { shellObject } from '../shell-object.ts'
 import type { PageSurface } from './page-surface.ts'
 
-export { webFrameMain } from './frames.ts'
-
-/** A request that waits for a decision, whichever page, frame or worker makes it. */
-export interface PausedRequest {
-  browser: Chromium
-  sessionId: string
-  requestId: string
-  request: {
-    url: string
-    method: string
-    headers: Record<string, string>
-    hasPostData?: boolean
-  }
-  resourceType: string
-  webContents: WebContents
-  frame: WebFrameMain | undefined
-}
-
-/** What only the window or view that holds the contents may do with them. */
 interface ContentsControl {
   surface: PageSurface
   /** Whether the page let itself be closed. */
@@ -30,27 +10,24 @@ interface ContentsControl {
   destroy(): void
 }
 
-const all = new Map<number, WebContents>()
+const all = new Set<WebContents>()
 const controls = new WeakMap<WebContents, ContentsControl>()
 let focused: WebContents | undefined
 
-export const webContents = withClearGaps('webContents', {
-  getAllWebContents: () => [...all.values()],
-  fromId: (id: number) => all.get(id),
-  fromFrame: (frame: WebFrameMain) =>
-    [...all.values()].find(({ mainFrame }) => mainFrame === frame.top),
+export const webContents = shellObject<typeof import('electron').webContents>('webContents', {
+  getAllWebContents: () => [...all],
   getFocusedWebContents: () => focused ?? null,
 })
 
 export const controlOf = (contents: WebContents): ContentsControl => controls.get(contents)!
 
 export function addContents(contents: WebContents, control: ContentsControl): void {
-  all.set(contents.id, contents)
+  all.add(contents)
   controls.set(contents, control)
 }
 
 export function removeContents(contents: WebContents): void {
-  all.delete(contents.id)
+  all.delete(contents)
   if (focused === contents) focused = undefined
 }
 

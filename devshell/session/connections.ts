@@ -50,7 +50,7 @@ function connect({ hostname, port, protocol, servername }: ConnectOptions, done:
 }
 
 /** Chromium's `--host-resolver-rules`: the first rule that fits counts, an exclusion before all. */
-export function mapHost(asked: Target, rules: string): Target {
+function mapHost(asked: Target, rules: string): Target {
   const names = [asked.host, `${asked.host}:${asked.port}`]
   const fits = (pattern: string) =>
     names.some(name => RegExp(`^${wildcard(pattern)}$`, 'i').test(name))

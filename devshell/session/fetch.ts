@@ -6,19 +6,13 @@ import type { Session } from 'electron'
 import { createAgent } from './connections.ts'
 import type { createCookies } from './cookies.ts'
 import type { createProtocols } from './protocols.ts'
-import {
-  createDetails,
-  type createWebRequest,
-  shownHeaders,
-  toHeaders,
-  toLists,
-} from './web-request.ts'
+import type { createWebRequest } from './web-request.ts'
 
-export interface FetchOptions {
+interface FetchOptions {
   cookies: ReturnType<typeof createCookies>
-  protocols: ReturnType<typeof createProtocols>
-  webRequest: ReturnType<typeof createWebRequest>
-  userAgent: () => string
+  handlerFor: ReturnType<typeof createProtocols>['handlerFor']
+  askHooks: ReturnType<typeof createWebRequest>['askHooks']
+  getUserAgent: () => string
 }
 
 const MOST_REDIRECTS = 20
@@ -55,13 +49,13 @@ const ERRORS: Record<string, string> = {
   UNABLE_TO_VERIFY_LEAF_SIGNATURE: 'ERR_CERT_AUTHORITY_INVALID',
 }
 
-export function createFetch({ cookies, protocols, webRequest, userAgent }: FetchOptions) {
+export function createFetch({ cookies, handlerFor, askHooks, getUserAgent }: FetchOptions) {
   let agent: ReturnType<typeof createAgent> | undefined
 
   const fetchInSession: Session['fetch'] = async (input, init) => {
     const request = new Request(input, init)
     request.signal.throwIfAborted()
-    const handler = protocols.handlerFor(request.url)
+    const handler = handlerFor(request.url)
     if (handler && !init?.bypassCustomProtocolHandlers) return handler(request)
     try {
       return await (request.url.startsWith('file:') ? readFile(request.url) : follow(request))
@@ -86,36 +80,23 @@ export function createFetch({ cookies, protocols, webRequest, userAgent }: Fetch
   async function send(request: Request): Promise<Response> {
     const url = new URL(request.url)
     const headers = new Headers(request.headers)
-    if (!headers.has('user-agent')) headers.set('user-agent', userAgent())
+    if (!headers.has('user-agent')) headers.set('user-agent', getUserAgent())
     const cookieHeader = usesCookies(request, url) && (await cookies.headerFor(url))
     if (cookieHeader) headers.set('cookie', cookieHeader)
 
-    const details = createDetails({ url: url.href, method: request.method, resourceType: 'other' })
-    const before = await webRequest.beforeSending(details, shownHeaders(headers))
-    if (before.cancel) throw new Error('net::ERR_BLOCKED_BY_CLIENT')
-    if (before.redirectURL) return Response.redirect(before.redirectURL, 307)
+    const details = { url: url.href, method: request.method, resourceType: 'other' }
+    const decision = await askHooks(details, inUsualSpelling(headers))
+    if (decision.cancel) throw new Error('net::ERR_BLOCKED_BY_CLIENT')
+    if (decision.redirectURL) return Response.redirect(decision.redirectURL, 307)
 
     agent ??= createAgent()
     const response = await fetch(request.clone(), {
-      headers: before.requestHeaders ? toHeaders(before.requestHeaders) : headers,
+      headers: decision.requestHeaders ?? headers,
       redirect: 'manual',
       dispatcher: agent,
     } as RequestInit)
     if (usesCookies(request, url)) await cookies.keep(url, response.headers.getSetCookie())
-
-    const { status, statusText } = response
-    const after = await webRequest.onceReceived(details, {
-      statusCode: status,
-      statusLine: `HTTP/1.1 ${status} ${statusText}`,
-      responseHeaders: toLists(response.headers),
-    })
-    if (after.cancel) throw new Error('net::ERR_BLOCKED_BY_CLIENT')
-    if (!after.responseHeaders) return response
-    return new Response(response.body, {
-      status,
-      statusText,
-      headers: toHeaders(after.responseHeaders),
-    })
+    return response
   }
 
   return {
@@ -152,6 +133,12 @@ function afterRedirect(request: Request, { status, headers }: Response): Request
   if (becomesGet) next.headers.delete('content-type')
   if (target.origin !== new URL(request.url).origin) next.headers.delete('authorization')
   return next
+}
+
+/** For the hooks, such as "User-Agent". */
+function inUsualSpelling(headers: Headers): Record<string, string> {
+  const capitalised = (name: string) => name.replace(/\b[a-z]/g, letter => letter.toUpperCase())
+  return Object.fromEntries([...headers].map(([name, value]) => [capitalised(name), value]))
 }
 
 async function readFile(url: string): Promise<Response> {

@@ -4,7 +4,7 @@
  */
 import type { CustomScheme, Protocol } from 'electron'
 import { app } from '../app/app.ts'
-import { withClearGaps } from '../unavailable.ts'
+import { shellObject } from '../shell-object.ts'
 
 export type ProtocolHandler = Parameters<Protocol['handle']>[1]
 
@@ -23,7 +23,7 @@ export function registerSchemesAsPrivileged(schemes: CustomScheme[]): void {
 export function createProtocols() {
   const handlers = new Map<string, ProtocolHandler>()
   return {
-    protocol: withClearGaps('protocol', {
+    protocol: shellObject<Protocol>('protocol', {
       handle(scheme, handler) {
         if (handlers.has(scheme)) throw new Error(`Failed to register protocol: ${scheme}`)
         addScheme(scheme)
@@ -32,8 +32,7 @@ export function createProtocols() {
       unhandle(scheme) {
         if (!handlers.delete(scheme)) throw new Error(`Failed to unhandle protocol: ${scheme}`)
       },
-      isProtocolHandled: scheme => handlers.has(scheme),
-    } satisfies Partial<Protocol>),
+    }),
 
     handlerFor: (url: string) => handlers.get(url.slice(0, url.indexOf(':')).toLowerCase()),
   }

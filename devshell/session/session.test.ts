@@ -114,7 +114,7 @@ describe('requests of a page', () => {
 
   test('pass the hooks, of which the last one set counts', async () => {
     const { switches } = await startServer((request, response) => {
-      response.setHeader('x-frame-options', 'DENY').setHeader('content-type', 'text/html')
+      response.setHeader('content-type', 'text/html')
       response.end(`<p>${request.url} ${request.headers['x-added']}`)
     })
     const seen = await startScript('', { args: switches }).evaluate(
@@ -131,11 +131,6 @@ describe('requests of a page', () => {
         webRequest.onBeforeSendHeaders(all, ({ requestHeaders }, answer) =>
           answer({ requestHeaders: { ...requestHeaders, 'X-Added': 'yes' } }),
         )
-        webRequest.onHeadersReceived(all, ({ responseHeaders }, answer) => {
-          const kept = Object.entries(responseHeaders!).filter(([name]) => !/^x-frame/i.test(name))
-          const policy = { 'Content-Security-Policy': ["script-src 'none'"] }
-          answer({ responseHeaders: { ...Object.fromEntries(kept), ...policy } })
-        })
         const window = new BrowserWindow({ show: false })
         await window.loadURL('https://a.example/old')
         return window.webContents.executeJavaScript(`(async () => {

@@ -1,27 +1,15 @@
 /** Browsing sessions: each with its own cookies and storage, and with the client's say over its requests. */
-import { randomUUID } from 'node:crypto'
-import type {
-  ClearStorageDataOptions,
-  PreloadScript,
-  PreloadScriptRegistration,
-  Protocol,
-  Session,
-} from 'electron'
+import type { Net, Protocol, Session } from 'electron'
 import { app } from '../app/app.ts'
-import { createBrowserContext } from '../chromium/browser-context.ts'
-import { withClearGaps, withEvents } from '../unavailable.ts'
+import { shellObject } from '../shell-object.ts'
+import { createBrowserContext } from './browser-context.ts'
 import { createCookies } from './cookies.ts'
 import { createFetch } from './fetch.ts'
 import { createProtocols, registerSchemesAsPrivileged } from './protocols.ts'
 import { createWebRequest } from './web-request.ts'
+import { createZoomMemory } from './zoom-memory.ts'
 
-export { answerRequest } from './page-requests.ts'
-export { fromPageUrl, toPageUrl } from './protocols.ts'
-
-/** Beyond the shell's own members, for the layer and for tests. */
-interface Extras {
-  /** Where Chromium is to open the session's pages; undefined for its own profile. */
-  browserContextId(): Promise<string | undefined>
+export interface DevshellSession extends Session {
   /** Recorded only: Chromium asks none of them and decides by its own defaults. A test can ask them. */
   deciders: {
     permissionRequest?: Parameters<Session['setPermissionRequestHandler']>[0]
@@ -29,23 +17,22 @@ interface Extras {
     certificate?: Parameters<Session['setCertificateVerifyProc']>[0]
   }
 }
-export type DevshellSession = Session & Extras
 
-/** In Chromium's words, where they differ. */
-const STORAGE_TYPES: Record<string, string> = {
-  filesystem: 'file_systems',
-  indexdb: 'indexeddb',
-  localstorage: 'local_storage',
-  shadercache: 'shader_cache',
-  serviceworkers: 'service_workers',
-  cachestorage: 'cache_storage',
+/** What its pages need of a session. */
+interface SessionParts {
+  /** Where Chromium is to open them; undefined for its own profile. */
+  contextId: () => Promise<string | undefined>
+  handlerFor: ReturnType<typeof createProtocols>['handlerFor']
+  askHooks: ReturnType<typeof createWebRequest>['askHooks']
+  zoom: ReturnType<typeof createZoomMemory>
 }
 
 const sessions = new Map<string, DevshellSession>()
-const innerParts = new WeakMap<Session, InnerParts>()
-type InnerParts = Pick<Parameters<typeof createFetch>[0], 'protocols' | 'webRequest'>
+const parts = new WeakMap<Session, SessionParts>()
 
-export const session = withClearGaps('session', {
+export const partsOf = (session: Session): SessionParts => parts.get(session)!
+
+export const session = shellObject<typeof import('electron').session>('session', {
   get defaultSession() {
     return fromPartition('')
   },
@@ -53,20 +40,19 @@ export const session = withClearGaps('session', {
 })
 
 /** That of the default session, and the one thing to be said before there is any. */
-export const protocol = withClearGaps('protocol', {
+export const protocol = shellObject<Protocol>('protocol', {
   registerSchemesAsPrivileged,
-  handle: (scheme, handler) => session.defaultSession.protocol.handle(scheme, handler),
+  handle: (...given) => session.defaultSession.protocol.handle(...given),
   unhandle: scheme => session.defaultSession.protocol.unhandle(scheme),
-  isProtocolHandled: scheme => session.defaultSession.protocol.isProtocolHandled(scheme),
-} satisfies Partial<Protocol>)
+})
 
-/** The halves of a session that its pages' requests go through. */
-export function partsOf(session: Session): InnerParts {
-  return innerParts.get(session)!
-}
+/** Requests in the default session. */
+export const net = shellObject<Net>('net', {
+  fetch: async (input, init) => session.defaultSession.fetch(input, init),
+})
 
 /** The empty name is the default session. */
-function fromPartition(partition: string): DevshellSession {
+function fromPartition(partition: string): Session {
   if (!app.isReady()) throw new Error('Session can only be received when app is ready')
   const existing = sessions.get(partition)
   if (existing) return existing
@@ -77,47 +63,27 @@ function fromPartition(partition: string): DevshellSession {
 }
 
 function createSession(partition: string): DevshellSession {
-  const context = createBrowserContext(partition)
-  const protocols = createProtocols()
-  const webRequest = createWebRequest()
-  const cookies = createCookies(context.cookieStore)
-  const preloadScripts = new Map<string, PreloadScript>()
-  const deciders: Extras['deciders'] = {}
-  let ownUserAgent: string | undefined
-  const getUserAgent = () => ownUserAgent ?? app.userAgentFallback
-  const requests = createFetch({ cookies, protocols, webRequest, userAgent: getUserAgent })
+  const { id: contextId, folder, cookieStore } = createBrowserContext(partition)
+  const { protocol, handlerFor } = createProtocols()
+  const { webRequest, askHooks } = createWebRequest()
+  const cookies = createCookies(cookieStore)
+  const deciders: DevshellSession['deciders'] = {}
+  let userAgent: string | undefined
+  const getUserAgent = () => userAgent ?? app.userAgentFallback
 
-  const members = {
-    cookies: cookies.cookies as Session['cookies'],
-    protocol: protocols.protocol as Session['protocol'],
-    webRequest: webRequest.webRequest as Session['webRequest'],
-    fetch: requests.fetch,
-    closeAllConnections: requests.closeAllConnections,
+  const created = shellObject<DevshellSession>('session', {
+    cookies: cookies.cookies,
+    protocol,
+    webRequest,
+    ...createFetch({ cookies, handlerFor, askHooks, getUserAgent }),
     clearHostResolverCache: async () => {}, // the system's own cache is the only one
 
-    isPersistent: () => context.folder !== null,
-    getStoragePath: () => context.folder,
-    storagePath: context.folder,
-    flushStorageData() {},
-    clearCache: () => context.sendToPage('Network.clearBrowserCache'),
-    clearStorageData: ({ origin = '*', storages }: ClearStorageDataOptions = {}) =>
-      context.sendToPage('Storage.clearDataForOrigin', {
-        origin,
-        storageTypes: storages?.map(name => STORAGE_TYPES[name] ?? name).join() ?? 'all',
-      }),
-
     getUserAgent,
-    setUserAgent(userAgent: string) {
-      ownUserAgent = userAgent
+    setUserAgent(text) {
+      userAgent = text
     },
-    registerPreloadScript(script: PreloadScriptRegistration) {
-      const id = script.id ?? randomUUID()
-      preloadScripts.set(id, { ...script, id })
-      return id
-    },
-    unregisterPreloadScript: (id: string) => void preloadScripts.delete(id),
-    getPreloadScripts: () => [...preloadScripts.values()],
 
+    deciders,
     setPermissionRequestHandler(handler) {
       deciders.permissionRequest = handler
     },
@@ -127,13 +93,7 @@ function createSession(partition: string): DevshellSession {
     setCertificateVerifyProc(procedure) {
       deciders.certificate = procedure
     },
-  } satisfies Partial<Session>
-
-  const extras: Extras = { browserContextId: context.id, deciders }
-  const created = withClearGaps(
-    'session',
-    withEvents({ ...members, ...extras }),
-  ) as unknown as DevshellSession
-  innerParts.set(created, { protocols, webRequest })
+  })
+  parts.set(created, { contextId, handlerFor, askHooks, zoom: createZoomMemory(folder) })
   return created
 }

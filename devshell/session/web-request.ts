@@ -1,33 +1,28 @@
 /** The hooks through which the client sees and changes requests: one listener for each, and the last one wins. */
 import type { WebRequest, WebRequestFilter } from 'electron'
-import { withClearGaps } from '../unavailable.ts'
+import { gap, shellObject } from '../shell-object.ts'
 import { wildcard } from './wildcard.ts'
 
-export interface RequestDetails {
-  id: number
+interface RequestDetails {
   url: string
   method: string
   resourceType: string
   [name: string]: unknown
 }
 
-export interface HookAnswer {
+interface HookAnswer {
   cancel?: boolean
   redirectURL?: string
-  requestHeaders?: HeaderRecord
-  responseHeaders?: HeaderRecord
-  statusLine?: string
+  requestHeaders?: Record<string, string>
 }
-export type HeaderRecord = Record<string, string | string[]>
 
-type HookName = 'onBeforeRequest' | 'onBeforeSendHeaders' | 'onHeadersReceived'
-type Listener = (details: RequestDetails, answer: (answer: HookAnswer) => void) => void
+type Listener = (details: object, answer: (answer: HookAnswer) => void) => void
+type HookName = 'onBeforeRequest' | 'onBeforeSendHeaders'
+
+let lastId = 0
 
 export function createWebRequest() {
-  const hooks = new Map<
-    HookName,
-    { applies: (details: RequestDetails) => boolean; listener: Listener }
-  >()
+  const hooks = new Map<HookName, { applies: (url: string) => boolean; listener: Listener }>()
 
   const setter =
     (name: HookName) =>
@@ -41,80 +36,41 @@ export function createWebRequest() {
   /** What the listener answers; nothing when none is meant for this request. */
   function ask(name: HookName, details: RequestDetails): Promise<HookAnswer> {
     const hook = hooks.get(name)
-    if (!hook?.applies(details)) return Promise.resolve({})
+    if (!hook?.applies(details.url)) return Promise.resolve({})
     return new Promise(resolve => hook.listener(details, answer => resolve(answer ?? {})))
   }
 
   return {
-    webRequest: withClearGaps('session.webRequest', {
+    /** WebSocket handshakes never come here: Chromium shows them to nobody. */
+    webRequest: shellObject<WebRequest>('session.webRequest', {
       onBeforeRequest: setter('onBeforeRequest'),
       onBeforeSendHeaders: setter('onBeforeSendHeaders'),
-      onHeadersReceived: setter('onHeadersReceived'),
-    } satisfies Partial<WebRequest>),
+    }),
 
-    /** The first two hooks; the second is not asked about a request that the first ends. */
-    async beforeSending(details: RequestDetails, requestHeaders: Record<string, string>) {
+    /** The second hook is not asked about a request that the first ends. */
+    async askHooks(known: RequestDetails, requestHeaders: Record<string, string>) {
+      const details = {
+        id: ++lastId,
+        referrer: '',
+        timestamp: Date.now(),
+        uploadData: [],
+        ...known,
+      }
       const answer = await ask('onBeforeRequest', details)
       if (answer.cancel || answer.redirectURL) return answer
       return ask('onBeforeSendHeaders', { ...details, requestHeaders })
     },
-
-    waitsForHeaders: (details: RequestDetails) =>
-      !!hooks.get('onHeadersReceived')?.applies(details),
-    onceReceived: (details: RequestDetails, received: ReceivedHeaders) =>
-      ask('onHeadersReceived', { ...details, ...received }),
   }
 }
 
-export interface ReceivedHeaders {
-  statusCode: number
-  statusLine: string
-  responseHeaders: Record<string, string[]>
-}
-
-let lastId = 0
-
-/** What all hooks are told of a request. */
-export function createDetails(
-  known: Pick<RequestDetails, 'url' | 'method' | 'resourceType'> & Record<string, unknown>,
-): RequestDetails {
-  return { id: ++lastId, referrer: '', timestamp: Date.now(), uploadData: [], ...known }
-}
-
-/** The hooks see the usual spelling, such as "User-Agent". */
-export function shownHeaders(headers: Headers): Record<string, string> {
-  return Object.fromEntries(
-    [...headers].map(([name, value]) => [
-      name.replace(/\b[a-z]/g, letter => letter.toUpperCase()),
-      value,
-    ]),
-  )
-}
-
-export function toLists(headers: Iterable<[string, string]>): Record<string, string[]> {
-  const lists: Record<string, string[]> = {}
-  for (const [name, value] of headers) lists[name] = [...(lists[name] ?? []), value]
-  return lists
-}
-
-export function toHeaders(record: HeaderRecord): Headers {
-  const headers = new Headers()
-  for (const [name, value] of Object.entries(record))
-    for (const one of [value].flat()) headers.append(name, one)
-  return headers
-}
-
-function createFilter(filter?: WebRequestFilter) {
-  const wanted = filter?.urls.map(toExpression) ?? []
-  const excluded = filter?.excludeUrls?.map(toExpression) ?? []
-  return ({ url, resourceType }: RequestDetails) =>
-    (!wanted.length || wanted.some(pattern => pattern.test(url))) &&
-    !excluded.some(pattern => pattern.test(url)) &&
-    (!filter?.types || filter.types.some(type => type === resourceType))
+function createFilter({ urls, excludeUrls, types }: WebRequestFilter = { urls: [] }) {
+  if (excludeUrls || types) throw gap('session.webRequest with excludeUrls or types')
+  const wanted = urls.map(toExpression)
+  return (url: string) => !wanted.length || wanted.some(pattern => pattern.test(url))
 }
 
 /** `*://*.host.example/path*`, as browser extensions write it. */
-export function toExpression(pattern: string): RegExp {
+function toExpression(pattern: string): RegExp {
   if (pattern === '<all_urls>') return /^/
   const [, scheme, host, port, path] =
     /^(\*|[\w+.-]+):\/\/([^/:]*)(?::(\d+|\*))?(\/.*)$/.exec(pattern) ?? []

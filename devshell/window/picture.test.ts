@@ -1,5 +1,7 @@
+import fs from 'node:fs'
+import path from 'node:path'
 import { expect, test } from 'vitest'
-import { startScript } from '../fixture.ts'
+import { createHome, startScript } from '../fixture.ts'
 
 test('a picture shows the views of a window as they lie above each other', async () => {
   const client = startScript('')
@@ -32,4 +34,20 @@ test('a picture shows the views of a window as they lie above each other', async
     })()`)
   })
   expect(colors).toEqual([100, '255,0,0', '0,0,255', '0,0,255', '0,255,0'])
+})
+
+test('without a screen, a file shows the visible window and follows its pages', async () => {
+  const home = createHome()
+  const file = path.join(home, 'window.png')
+  const client = startScript('', { home, env: { DEVSHELL_PICTURE: file } })
+  const show = (color: string) =>
+    client.evaluate(async ({ BrowserWindow }, color) => {
+      const [window = new BrowserWindow()] = BrowserWindow.getAllWindows()
+      await window.loadURL(`data:text/html,<body style="background:${color}">`)
+    }, color)
+  await show('lime')
+  await expect.poll(() => fs.existsSync(file), { timeout: 10_000 }).toBe(true)
+  const first = fs.readFileSync(file)
+  await show('red')
+  await expect.poll(() => fs.readFileSync(file).equals(first), { timeout: 10_000 }).toBe(false)
 })

@@ -24,13 +24,13 @@ async function drawLayer(area: ViewArea, { origin }: ViewArea, scaleFactor: numb
   const { x, y, width, height } = placeOf(area)
   const file = await controlOf(area.contents!).surface.capture({}, scaleFactor)
   const place = `left:${x - origin!.x}px;top:${y - origin!.y}px;width:${width}px;height:${height}px`
-  const style = `position:absolute;${place};border-radius:${area.borderRadius}px`
+  const style = `position:absolute;${place}`
   return `<img style="${style}" src="data:image/png;base64,${file.toString('base64')}">`
 }
 
 /** By a page that nobody else sees. */
 async function drawTogether(layers: string, { bounds }: ViewArea, scaleFactor: number) {
-  const page = openPage({ contextId: async () => undefined, handlers: {} })
+  const page = openPage()
   const surface = createPageSurface(page)
   surface.setPlace(bounds)
   surface.setBackground('transparent')

@@ -1,20 +1,21 @@
-/**
- * The shell's views: areas of a window, each above its parent, the later ones above the earlier
- * ones.
- */
-import type { Rectangle, View as ShellView, WebContents } from 'electron'
-import { emit } from '../emit.ts'
+/** The shell's views: areas of a window, each above its parent, the later ones above the earlier ones. */
+import type {
+  Rectangle,
+  View as ShellView,
+  WebContentsView as ShellWebContentsView,
+  WebContents,
+  WebContentsViewConstructorOptions,
+} from 'electron'
 import { createContents } from '../page/contents.ts'
 import type { Place } from '../page/page-surface.ts'
 import { controlOf } from '../page/web-contents.ts'
-import { withClearGaps, withEvents } from '../unavailable.ts'
+import { shellObject } from '../shell-object.ts'
 
 /** What the layer knows of a view. */
 export interface ViewArea {
   view: ShellView
   bounds: Rectangle
   isVisible: boolean
-  borderRadius: number
   children: ViewArea[]
   parent?: ViewArea
   contents?: WebContents
@@ -31,21 +32,14 @@ export const View = function View() {
 } as unknown as typeof import('electron').View
 
 export const WebContentsView = function WebContentsView(
-  options: import('electron').WebContentsViewConstructorOptions = {},
+  options: WebContentsViewConstructorOptions = {},
 ) {
   return createView(options.webContents ?? createContents(options.webPreferences))
 } as unknown as typeof import('electron').WebContentsView
 
 export function createView(contents?: WebContents): ShellView {
-  const area = {
-    bounds: { x: 0, y: 0, width: 0, height: 0 },
-    isVisible: true,
-    borderRadius: 0,
-    children: [],
-    contents,
-  } as unknown as ViewArea
-
-  const members = {
+  const view = shellObject<ShellWebContentsView>('View', {
+    webContents: contents,
     get children() {
       return area.children.map(({ view }) => view)
     },
@@ -63,7 +57,6 @@ export function createView(contents?: WebContents): ShellView {
     setBounds({ x, y, width, height }) {
       area.bounds = { x, y, width, height }
       arrange(area)
-      emit(area.view, 'bounds-changed')
     },
     getVisible: () => area.isVisible,
     setVisible(isVisible) {
@@ -73,18 +66,11 @@ export function createView(contents?: WebContents): ShellView {
     setBackgroundColor(color) {
       if (contents) controlOf(contents).surface.setBackground(color)
     },
-    setBorderRadius(radius) {
-      area.borderRadius = radius
-    },
-  } satisfies Partial<ShellView>
-
-  const described = Object.defineProperties(
-    { webContents: contents },
-    Object.getOwnPropertyDescriptors(members),
-  )
-  area.view = withClearGaps('View', withEvents(described)) as unknown as ShellView
-  areas.set(area.view, area)
-  return area.view
+  })
+  const bounds = { x: 0, y: 0, width: 0, height: 0 }
+  const area: ViewArea = { view, bounds, isVisible: true, children: [], contents }
+  areas.set(view, area)
+  return view
 }
 
 /** Tells the pages in it where they are now, and whether anybody sees them. */

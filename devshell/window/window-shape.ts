@@ -1,13 +1,14 @@
 /**
- * Size, place and state of a window, as the system would keep them. A window has no frame here: all
- * of it is content.
+ * Size, place and state of a window, as the system would keep them. A window has no frame here: all of it is content.
  */
+import type { EventEmitter } from 'node:events'
 import type { BrowserWindow, BrowserWindowConstructorOptions, Rectangle } from 'electron'
 import { screen } from '../desktop/screen.ts'
+import { tell } from '../shell-object.ts'
 
 interface ShapeOptions {
   options: BrowserWindowConstructorOptions
-  tell: (name: string) => void
+  events: EventEmitter
   /** Before the events that tell of it. */
   onChange: () => void
 }
@@ -27,10 +28,8 @@ const EVENTS: Record<keyof ShapeState, [begins: string, ends: string]> = {
   isFullScreen: ['enter-full-screen', 'leave-full-screen'],
 }
 
-export function createShape({ options, tell, onChange }: ShapeOptions) {
+export function createShape({ options, events, onChange }: ShapeOptions) {
   let normalBounds = initialBounds(options)
-  let smallest = [options.minWidth ?? 0, options.minHeight ?? 0]
-  let largest = [options.maxWidth ?? 0, options.maxHeight ?? 0] // 0 is no limit
   const state: ShapeState = {
     isVisible: false,
     isMinimized: false,
@@ -52,42 +51,33 @@ export function createShape({ options, tell, onChange }: ShapeOptions) {
     const now = getBounds()
     onChange()
     for (const [name, [begins, ends]] of Object.entries(EVENTS) as [keyof ShapeState, string[]][])
-      if (state[name] !== stateBefore[name]) tell(state[name] ? begins! : ends!)
-    if (now.x !== before.x || now.y !== before.y) tell('move')
-    if (now.width !== before.width || now.height !== before.height) tell('resize')
+      if (state[name] !== stateBefore[name]) tell(events, state[name] ? begins! : ends!)
+    if (now.x !== before.x || now.y !== before.y) tell(events, 'move')
+    if (now.width !== before.width || now.height !== before.height) tell(events, 'resize')
   }
 
   function withinLimits({ width, height, ...position }: Rectangle): Rectangle {
-    const limit = (size: number, axis: number) =>
-      Math.max(smallest[axis]!, Math.min(size, largest[axis] || size))
-    return { ...position, width: limit(width, 0), height: limit(height, 1) }
+    const { minWidth = 0, minHeight = 0, maxWidth = width, maxHeight = height } = options
+    return {
+      ...position,
+      width: Math.max(minWidth, Math.min(width, maxWidth)),
+      height: Math.max(minHeight, Math.min(height, maxHeight)),
+    }
   }
 
   const setBounds = (bounds: Partial<Rectangle>) => change({}, { ...normalBounds, ...bounds })
   const setSize = (width: number, height: number) => setBounds({ width, height })
   const getSize = () => [getBounds().width, getBounds().height]
 
-  const members = {
+  return {
     getBounds,
     setBounds,
     getNormalBounds: () => ({ ...normalBounds }),
-    getContentBounds: getBounds,
-    setContentBounds: setBounds,
     getSize,
     setSize,
     getContentSize: getSize,
     setContentSize: setSize,
-    getPosition: () => [getBounds().x, getBounds().y],
     setPosition: (x, y) => setBounds({ x, y }),
-    center: () => setBounds(centered(normalBounds)),
-    getMinimumSize: () => smallest,
-    setMinimumSize(width, height) {
-      smallest = [width, height]
-    },
-    getMaximumSize: () => largest,
-    setMaximumSize(width, height) {
-      largest = [width, height]
-    },
 
     isVisible: () => state.isVisible,
     showInactive: () => change({ isVisible: true }),
@@ -101,21 +91,15 @@ export function createShape({ options, tell, onChange }: ShapeOptions) {
     unmaximize: () => change({ isMaximized: false }),
     isFullScreen: () => state.isFullScreen,
     setFullScreen: isFullScreen => change({ isFullScreen }),
-    isNormal: () => !state.isMinimized && !state.isMaximized && !state.isFullScreen,
   } satisfies Partial<BrowserWindow>
-  return members
 }
 
+/** In the middle of the primary display, unless the client has chosen a place. */
 function initialBounds({ x, y, width = 800, height = 600 }: Partial<Rectangle>): Rectangle {
-  const middle = centered({ x: 0, y: 0, width, height })
-  return { ...middle, x: x ?? middle.x, y: y ?? middle.y }
-}
-
-function centered({ width, height }: Rectangle): Rectangle {
   const { workArea } = screen.getPrimaryDisplay()
   return {
-    x: Math.round(workArea.x + (workArea.width - width) / 2),
-    y: Math.round(workArea.y + (workArea.height - height) / 2),
+    x: x ?? Math.round(workArea.x + (workArea.width - width) / 2),
+    y: y ?? Math.round(workArea.y + (workArea.height - height) / 2),
     width,
     height,
   }

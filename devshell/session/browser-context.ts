@@ -2,8 +2,8 @@
 import fs from 'node:fs'
 import path from 'node:path'
 import { getPath } from '../app/app-paths.ts'
-import type { StoredCookie } from '../session/cookie-rules.ts'
-import { beforeClose, browser } from './browser.ts'
+import { beforeClose, browser } from '../chromium/browser.ts'
+import type { StoredCookie } from './cookie-rules.ts'
 
 /** The empty partition is Chromium's own profile, which stays on disk. `persist:` ones keep their cookies only. */
 export function createBrowserContext(partition: string) {
@@ -12,7 +12,7 @@ export function createBrowserContext(partition: string) {
   const cookieFile = kept && path.join(kept, 'cookies.json')
   let opened: Promise<string | undefined> | undefined
 
-  const id = () => {
+  function id(): Promise<string | undefined> {
     opened ??= partition ? open() : Promise.resolve(undefined)
     return opened
   }
@@ -22,7 +22,9 @@ export function createBrowserContext(partition: string) {
     const { browserContextId } = await chromium.send('Target.createBrowserContext')
     if (cookieFile) {
       beforeClose.push(saveCookies)
-      const cookies = readCookies(cookieFile)
+      const cookies = fs.existsSync(cookieFile)
+        ? JSON.parse(fs.readFileSync(cookieFile, 'utf8'))
+        : []
       await chromium.send('Storage.setCookies', { browserContextId, cookies })
     }
     return browserContextId
@@ -33,11 +35,12 @@ export function createBrowserContext(partition: string) {
     return (await browser()).send(method, { ...params, browserContextId })
   }
 
-  const read = async (): Promise<StoredCookie[]> => (await send('Storage.getCookies')).cookies
+  const readCookies = async (): Promise<StoredCookie[]> =>
+    (await send('Storage.getCookies')).cookies
 
   async function saveCookies() {
     if (!cookieFile) return // Chromium writes its own within half a minute, and when it ends
-    const lasting = (await read()).filter(({ expires }) => expires > 0)
+    const lasting = (await readCookies()).filter(({ expires }) => expires > 0)
     fs.mkdirSync(path.dirname(cookieFile), { recursive: true })
     fs.writeFileSync(cookieFile, JSON.stringify(lasting), { mode: 0o600 })
   }
@@ -45,24 +48,11 @@ export function createBrowserContext(partition: string) {
   return {
     id,
     /** Where the session's data lies, if it outlives the client. */
-    folder: partition ? (kept ?? null) : getPath('sessionData'),
+    folder: partition ? kept : getPath('sessionData'),
     cookieStore: {
-      read,
+      read: readCookies,
       write: (cookies: StoredCookie[]) => send('Storage.setCookies', { cookies }),
       flush: saveCookies,
     },
-
-    /** Some commands are for pages only; this gives them to one that nobody sees. */
-    async sendToPage(method: string, params: object = {}): Promise<void> {
-      const { targetId } = await send('Target.createTarget', { url: 'about:blank', hidden: true })
-      const chromium = await browser()
-      const target = await chromium.send('Target.attachToTarget', { targetId, flatten: true })
-      await chromium.send(method, params, target.sessionId)
-      await chromium.send('Target.closeTarget', { targetId })
-    },
   }
-}
-
-function readCookies(file: string): StoredCookie[] {
-  return fs.existsSync(file) ? JSON.parse(fs.readFileSync(file, 'utf8')) : []
 }
