@@ -122,7 +122,7 @@ test('an error that nobody caught ends the client, and the service hears of it',
       .filter(({ action }) => action === 'uncaught_exception')
       .map(({ attr, ext }) => `${attr} ${ext!.length}`)
   const expected = expect.arrayContaining(['bytestring 39', 'other 500'])
-  await expect.poll(errors, { timeout: 10_000 }).toEqual(expected)
+  await expect.poll(errors).toEqual(expected)
 })
 
 test('a command of the installer is answered before there is a client', async () => {

@@ -54,7 +54,7 @@ test('a blank page is loaded once more, then gives way to the recovery page, whi
   workspace.behaviour.pages = 'normal'
   await click(client, '#button_restart')
   const starts = () => client.output().split('stage=window-ready').length - 1
-  await expect.poll(starts, { timeout: 10_000 }).toBe(2)
+  await expect.poll(starts).toBe(2)
   await shown(client, WORKSPACE)
 })
 
