@@ -6,7 +6,7 @@ import os from 'node:os'
 import path from 'node:path'
 import type { BrowserWindow } from 'electron'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import type { StartupLoading } from '../app/src/offline-page/startup-loading/startup-loading-window.ts'
+import type { StartupLoading } from '../app/src/window/startup-loading/startup-loading-window.ts'
 import { type Client, startClient } from '../devshell/driver.ts'
 
 const APPLICATION = path.join(import.meta.dirname, '..', 'dist')
@@ -24,7 +24,7 @@ const { app, BrowserWindow, ipcMain } = require('electron')
 const { CHILD_PAGE_ALIVE } = require(application + '/src/bridge/channels')
 const { createMessageHandlers } = require(application + '/src/lib/message-handlers')
 const { answerFailurePages } = require(application + '/src/offline-page/recovery')
-const { createStartupLoading } = require(application + '/src/offline-page/startup-loading/startup-loading-window')
+const { createStartupLoading } = require(application + '/src/window/startup-loading/startup-loading-window')
 const { registerOfflineErrorPage } = require(application + '/src/window/policies/offline-error-page')
 
 app.on('window-all-closed', () => {})

@@ -10,7 +10,7 @@ import { withoutQuery } from '../src/lib/addresses'
 import { errorMessage, publicErrorCode } from '../src/lib/coded-error'
 import { createMessageHandlers } from '../src/lib/message-handlers'
 import { answerFailurePages } from '../src/offline-page/recovery'
-import { createAccountApi } from '../src/startup/first-page/account-api'
+import { type AccountApi, createAccountApi } from '../src/startup/first-page/account-api'
 import {
   resolveStartupUrl,
   shouldForceParentForLocalTest,
@@ -137,8 +137,6 @@ function answerPages(client: Client, windows: Windows, notices: Notices) {
     },
   )
 }
-
-type AccountApi = ReturnType<typeof createAccountApi>
 
 type Trace = Record<string, unknown>
 

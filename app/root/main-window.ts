@@ -62,7 +62,8 @@ export function createMainWindowKeeper(options: MainWindowKeeperOptions) {
       isWanted = true
     },
 
-    openBehind(card: BrowserWindow) {
+    /** The next main window stays hidden behind this card until it is ready. */
+    setStartupCard(card: BrowserWindow) {
       startupWindow = card
       isFirstPreparation = true
     },

@@ -9,10 +9,7 @@ import { createWindowFocuser } from '../src/window/focus-window'
 import { createMainWindowFactory } from '../src/window/main-window'
 import { attachDisplayWatcher } from '../src/window/movement/display-watcher'
 import { createWindowCommands } from '../src/window/movement/window-commands'
-import {
-  bringWindowsWindowForward,
-  restoreWindowsWindow,
-} from '../src/window/system/windows-window'
+import { bringWindowsWindowForward } from '../src/window/system/windows-window'
 import { createWindowStateKeeper } from '../src/window/window-state'
 import type { Client } from './bootstrap'
 import { createMainWindowKeeper, logWindow, type MainWindowKeeperOptions } from './main-window'
@@ -27,7 +24,7 @@ export interface WindowsOptions {
 export function createWindows({ client, firstPage, onFocus }: WindowsOptions) {
   const { sls, identity, quitGate, quit, releasable } = client
   const windowStates = createWindowStateKeeper()
-  const commands = createWindowCommands({ screen: electron.screen, restoreWindowsWindow })
+  const commands = createWindowCommands({ screen: electron.screen })
   const focusExistingWindow = createWindowFocuser({ ...windowStates, bringWindowsWindowForward })
   const { createWindow, buildLauncherUrl } = createMainWindowFactory({
     electron,

@@ -1,6 +1,6 @@
 /**
- * What the build wrote into the package data. The entry script reads this before anything else
- * of the client may be loaded, so this module imports nothing.
+ * What the build wrote into the package data. It decides whether scripts may be replaced, before the main script is
+ * loaded, so this module imports nothing that could itself be replaced.
  */
 
 export type PackagedBuildEnv = 'test' | 'prod'

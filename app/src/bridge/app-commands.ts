@@ -10,8 +10,7 @@ import type { NotifySettings } from '../notify/notify-settings'
 import type { TaskDoneNotifier } from '../notify/task-done-notifier'
 import type { RecentTasksStore } from '../notify/tray/recent-tasks'
 import type { StartOnBootStatus } from '../startup/start-on-boot'
-import { applyZoomCommand } from '../window/zoom/zoom'
-import { ZOOM_COMMANDS, type ZoomCommand } from '../window/zoom/zoom-messages'
+import { applyZoomCommand, isZoomCommand } from '../window/zoom/zoom'
 import { APP_COMMAND } from './channels'
 import { isAllowedUrl } from './trusted-hosts'
 
@@ -225,8 +224,4 @@ function readObject(text: string): Fields | undefined {
   } catch {
     return undefined
   }
-}
-
-function isZoomCommand(cmd: unknown): cmd is ZoomCommand {
-  return (ZOOM_COMMANDS as readonly unknown[]).includes(cmd)
 }

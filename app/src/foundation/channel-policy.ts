@@ -2,6 +2,7 @@
 import fs from 'node:fs'
 import path from 'node:path'
 import { APPLICATION_FOLDER } from './application'
+import { CHANNEL_PATTERN } from './install-channel/install-channel-names'
 
 export interface ChannelPolicy {
   readonly entry_visibility: 'normal' | 'hidden'
@@ -13,7 +14,7 @@ export interface ChannelPolicyTable {
   readonly channels: Readonly<Record<string, ChannelPolicy>>
 }
 
-export const CHANNEL_ID = /^[A-Za-z0-9][A-Za-z0-9._-]{0,63}$/
+export const CHANNEL_ID = CHANNEL_PATTERN
 
 const DEFAULT_POLICY: ChannelPolicy = Object.freeze({
   entry_visibility: 'normal',

@@ -44,9 +44,14 @@ export function retryWhileHeld<T>(operation: () => T): T {
       return operation()
     } catch (error) {
       if (attempt > MAX_RETRIES || !HELD.includes(publicErrorCode(error, ''))) throw error
-      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, attempt * 10)
+      pause(attempt * 10)
     }
   }
+}
+
+/** Sleeps without letting anything else run: callers may end the process right after this. */
+export function pause(ms: number) {
+  Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ms)
 }
 
 /** What is left behind harms nobody, and must not turn a finished write into a failure. */

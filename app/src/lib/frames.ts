@@ -1,6 +1,7 @@
 /** Frames go stale: after a navigation, reading or reaching one can throw. These take one guarded look. */
 import type { WebContents, WebFrameMain } from 'electron'
 import type { PushChannel } from './messages'
+import { withTimeLimit } from './time-limit'
 
 /** Taken once when a message arrives. Process id and routing id together are the frame's identity from then on. */
 export interface FrameSnapshot {
@@ -82,16 +83,10 @@ export async function runInFrame<Result>(
   code: string,
   { deadlineMs, userGesture = false }: { deadlineMs: number; userGesture?: boolean },
 ): Promise<Result | undefined> {
-  let deadline: NodeJS.Timeout | undefined
-  const missed = new Promise<undefined>(resolve => {
-    deadline = setTimeout(resolve, deadlineMs, undefined)
-  })
   try {
     const answer = frame.executeJavaScript(code, userGesture) as Promise<Result>
-    return await Promise.race([answer, missed])
+    return await withTimeLimit(answer, deadlineMs, () => undefined)
   } catch {
     return // the frame is gone, or the script failed there
-  } finally {
-    clearTimeout(deadline)
   }
 }

@@ -15,11 +15,11 @@ let faults: string[]
 
 beforeAll(async () => {
   const inFolder = (file: string) => path.join(folder, 'app', file)
-  for (const part of ['build', 'src/offline-page']) {
+  for (const part of ['build', 'src/offline-page', 'src/window/startup-loading']) {
     fs.cpSync(path.join(SOURCE, part), inFolder(part), { recursive: true })
   }
   await build({
-    entryPoints: [path.join(SOURCE, 'src/offline-page/**/*.page.ts')],
+    entryPoints: [path.join(SOURCE, 'src/**/*.page.ts')],
     outbase: SOURCE,
     outdir: inFolder(''),
     bundle: true,
@@ -190,7 +190,7 @@ test('the loading page asks for one repair at a time, and never closes itself', 
 declare let listener: (progress: object) => void
 
 const openLoadingPage = () =>
-  open('startup-loading/startup-loading.html', () => {
+  open('../window/startup-loading/startup-loading.html', () => {
     const startupLoading = {
       onProgress: (listener: unknown) => Object.assign(globalThis, { listener }),
       continueToApp: async () => calls.push('continue'),

@@ -5,6 +5,7 @@
  */
 import type { App, Dialog, Event } from 'electron'
 import { errorMessage } from '../lib/coded-error'
+import { withTimeLimit } from '../lib/time-limit'
 import type { QuitGate } from './quit-gate'
 
 const CLEANUP_LIMIT_MS = 10_000
@@ -147,15 +148,9 @@ export function createOrderedQuit({
     cleanup = 'running'
     for (const release of releases()) settled(release)
     const waiting = Promise.all(waitingReleases().map(settled))
-    let timer: NodeJS.Timeout | undefined
-    const limit = new Promise<void>(resolve => {
-      timer = setTimeout(() => {
-        console.error(`[main] quit cleanup timed out after ${CLEANUP_LIMIT_MS}ms; forcing quit`)
-        resolve()
-      }, CLEANUP_LIMIT_MS).unref()
-    })
-    await Promise.race([waiting, limit])
-    clearTimeout(timer)
+    await withTimeLimit(waiting, CLEANUP_LIMIT_MS, () =>
+      console.error(`[main] quit cleanup timed out after ${CLEANUP_LIMIT_MS}ms; forcing quit`),
+    )
     cleanup = 'done'
     if (restartPending) app.relaunch()
     afterRefusal(() => app.quit())

@@ -103,7 +103,7 @@ export function createStartOnBootManager({
   function getStatus(): StartOnBootStatus {
     const reason = unsupportedReason()
     if (reason) return { supported: false, enabled: false, platform, reason }
-    const settings = attempt(
+    const settings = withErrorCode(
       'START_ON_BOOT_QUERY_FAILED',
       'failed to query start on boot',
       (): LoginItemSettings =>
@@ -123,7 +123,7 @@ export function createStartOnBootManager({
     if (reason) throw codedError(reason)
     const settings: Settings = { openAtLogin: enabled, ...loginItem }
     if (isWindows && enabled) settings.enabled = true
-    attempt('START_ON_BOOT_UPDATE_FAILED', 'failed to update start on boot', () =>
+    withErrorCode('START_ON_BOOT_UPDATE_FAILED', 'failed to update start on boot', () =>
       app.setLoginItemSettings(settings),
     )
     const status = getStatus()
@@ -148,7 +148,7 @@ export function createStartOnBootManager({
   }
 
   function writePreference(choice: Omit<StartOnBootPreference, 'initialized'>) {
-    attempt(
+    withErrorCode(
       'START_ON_BOOT_PREFERENCE_WRITE_FAILED',
       'failed to persist start on boot preference',
       () =>
@@ -172,7 +172,7 @@ export function normalizePreference(content: unknown): StartOnBootPreference | n
   return { initialized, userConfigured, source: typeof source === 'string' ? source : 'unknown' }
 }
 
-function attempt<Result>(code: string, fallback: string, action: () => Result): Result {
+function withErrorCode<Result>(code: string, fallback: string, action: () => Result): Result {
   try {
     return action()
   } catch (error) {

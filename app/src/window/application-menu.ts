@@ -1,6 +1,6 @@
 /** The menu bar that macOS expects of a program, made of the system's own commands. */
 import type { App, Menu, MenuItemConstructorOptions } from 'electron'
-import { joinMenuGroups } from './policies/menu-groups'
+import { joinMenuGroups } from './menu-groups'
 
 export const APP_DISPLAY_NAME = '欧沃Desk'
 

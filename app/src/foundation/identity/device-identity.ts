@@ -193,9 +193,9 @@ export function createDeviceIdentity({
   }
 
   /**
-   * Processes that convert the same file at once must end with one identity. The first proposal
-   * beside the file wins, and everybody writes that one. It is removed only once the file is
-   * converted, so a proposal read while the file is still a legacy one is the only one there was.
+   * Processes that convert the same file at once must end with one identity. The first proposal beside the file wins,
+   * and everybody writes that one. It is removed only after the file is converted: whoever makes a new proposal later
+   * finds no legacy file any more, and changes nothing.
    */
   function convertLegacyFile(data: DeviceData) {
     const proposal = `${deviceFile}.proposal`

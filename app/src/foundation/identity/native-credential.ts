@@ -1,6 +1,6 @@
 /**
- * The C boundary of the credential library, and nothing else. The foreign-function module is loaded
- * only here, so that machines without the library never pay for it.
+ * The C boundary of the credential library, and nothing else. Both functions are bound at once, so that a library
+ * that lacks one counts as missing before any credential depends on it.
  */
 
 export interface NativeCredential {

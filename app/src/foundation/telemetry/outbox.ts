@@ -5,7 +5,7 @@
 import { randomUUID } from 'node:crypto'
 import nodeFs from 'node:fs'
 import path from 'node:path'
-import { retryWhileHeld } from '../../lib/atomic-file'
+import { pause, retryWhileHeld } from '../../lib/atomic-file'
 import { errorMessage } from '../../lib/coded-error'
 
 export const MAX_PENDING_RECORDS = 100
@@ -15,7 +15,7 @@ export const MAX_PENDING_BYTES = 5 * 1024 * 1024
 const ABANDONED_AFTER_MS = 500
 const GIVE_UP_AFTER_MS = 2000
 const MAX_PAUSE_MS = 8
-/** A full outbox and a service that never answers. Later the system has given the process id to another program. */
+/** Longer than a full outbox takes when every request times out. By then the process id may be another program's. */
 const LONGEST_TURN_MS = 60 * 60 * 1000
 
 export type SlsRecord = Record<string, string>
@@ -55,7 +55,7 @@ export function createSlsOutbox({
 }: SlsOutboxOptions) {
   if (!filePath) throw new Error('filePath is required')
   let flushing: Promise<FlushResult> | undefined
-  /** Also those still in the file because it could not be changed: they are not sent again. */
+  /** Taken by the service. They stay in the file when it can't be changed, and are not sent again. */
   const delivered = new Set<string>()
 
   return {
@@ -267,9 +267,4 @@ function isEntry(value: Partial<OutboxEntry> | null): value is OutboxEntry {
     typeof record === 'object' &&
     !Array.isArray(record)
   )
-}
-
-/** Sleeps without letting anything else run: callers may end the process right after this. */
-function pause(ms: number) {
-  Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ms)
 }

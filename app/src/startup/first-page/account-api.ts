@@ -3,6 +3,7 @@ import type { net, Session } from 'electron'
 import { deployment } from '../../foundation/deployment'
 import { buildSignHeaders } from '../../foundation/identity/sign-headers'
 import { codedError, errorMessage, publicErrorCode } from '../../lib/coded-error'
+import { withTimeLimit } from '../../lib/time-limit'
 import type { DeviceRecord } from './device-selection'
 
 const MY_RAW_CAP = 2000
@@ -99,11 +100,9 @@ export function createAccountApi({ fetch, getDeviceId, getUserAgent }: AccountAp
       status: answer.status,
       body: await answer.text().catch(() => ''),
     }))
-    let timer: NodeJS.Timeout | undefined
-    const late = new Promise<never>((_, reject) => {
-      timer = setTimeout(() => reject(codedError('TIMEOUT')), timeoutMs)
+    return withTimeLimit(response, timeoutMs, () => {
+      throw codedError('TIMEOUT')
     })
-    return Promise.race([response, late]).finally(() => clearTimeout(timer))
   }
 }
 

@@ -6,7 +6,7 @@ import type { WhitescreenProbe } from './whitescreen-probe'
 
 /** Most frames that are looked into. */
 export const FRAME_CAP = 20
-/** For all frames together. */
+/** How long the frames have to answer. All of them are asked at once. */
 export const DOM_PROBE_TIMEOUT_MS = 1500
 
 export interface FrameContent {
@@ -78,6 +78,7 @@ export async function probeWhiteScreen(
 /** Runs inside a page, which it reaches as text: it uses nothing from outside itself. */
 export function inspectDocumentContent(): FrameContent {
   const MOST_NODES = 5000
+  const ELEMENT_NODE = 1
   const ELEMENTS = 1
   const ELEMENTS_AND_TEXTS = 5
   const VISUALS =
@@ -113,7 +114,7 @@ export function inspectDocumentContent(): FrameContent {
     const walker = document.createTreeWalker(root, root === body ? ELEMENTS : ELEMENTS_AND_TEXTS)
     for (let node = walker.nextNode(); node; node = walker.nextNode()) {
       if (++visited > MOST_NODES) return { text, visual: false, complete: false }
-      if (node.nodeType === ELEMENTS) {
+      if (node.nodeType === ELEMENT_NODE) {
         const element = node as PageElement
         if (isVisual(element)) return { text, visual: true, complete: isLoaded }
         if (element.shadowRoot) roots.push(element.shadowRoot)

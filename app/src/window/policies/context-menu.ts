@@ -6,7 +6,7 @@ import type {
   Menu,
   MenuItemConstructorOptions,
 } from 'electron'
-import { joinMenuGroups } from './menu-groups'
+import { joinMenuGroups } from '../menu-groups'
 
 export interface ContextMenuOptions {
   Menu: Pick<typeof Menu, 'buildFromTemplate'>

@@ -65,6 +65,6 @@ export function resolveZoomShortcut(
   return ZOOM_COMMANDS.find(means) ?? null
 }
 
-function isZoomCommand(command: unknown): command is ZoomCommand {
+export function isZoomCommand(command: unknown): command is ZoomCommand {
   return ZOOM_COMMANDS.includes(command as ZoomCommand)
 }
