@@ -13,7 +13,7 @@ const CACHE = path.join(__dirname, '..', 'node_modules', '.cache', 'devshell')
 if (!process.chdir.disabled && !process.env.ELECTRON_RUN_AS_NODE) {
   process.type = 'browser'
   process.defaultApp = true
-  process.resourcesPath = process.env.DEVSHELL_RESOURCES || __dirname
+  process.resourcesPath = __dirname
   Object.defineProperties(process.versions, {
     electron: { get: () => require('electron/package.json').version, enumerable: true },
     chrome: { value: '156.0.0.0', enumerable: true },

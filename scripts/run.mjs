@@ -2,7 +2,7 @@
  * Runs one of the scripts beside it on any machine: `node scripts/run.mjs start`. Plain JavaScript, since it may
  * start on an old Node.js: it installs the packages first, and with them the Node.js that everything else runs on.
  */
-import { spawnSync } from 'node:child_process'
+import { spawn } from 'node:child_process'
 import { existsSync, statSync } from 'node:fs'
 import path from 'node:path'
 import { fileURLToPath } from 'node:url'
@@ -12,11 +12,11 @@ const [script, ...args] = process.argv.slice(2)
 
 if (!isInstalled()) {
   console.log('Installing the packages...')
-  run(process.execPath, [npmProgram(), 'ci', '--no-audit', '--no-fund', '--loglevel=error'])
+  await run(process.execPath, [npmProgram(), 'ci', '--no-audit', '--no-fund', '--loglevel=error'])
 }
 const binaries = path.join(root, 'node_modules', 'node', 'bin')
 const node = path.join(binaries, process.platform === 'win32' ? 'node.exe' : 'node')
-run(node, [path.join(root, 'scripts', `${script}.ts`), ...args], {
+await run(node, [path.join(root, 'scripts', `${script}.ts`), ...args], {
   PATH: [binaries, path.join(root, 'node_modules', '.bin'), process.env.PATH].join(path.delimiter),
 })
 
@@ -28,24 +28,32 @@ function isInstalled() {
 
 /** npm's own script, so that no shell or batch file stands between. */
 function npmProgram() {
-  const beside = path.join(
-    path.dirname(process.execPath),
-    'node_modules',
-    'npm',
-    'bin',
-    'npm-cli.js',
-  )
-  return process.env.npm_execpath ?? beside
+  const folder = path.dirname(process.execPath)
+  const places = [
+    process.env.npm_execpath,
+    path.join(folder, 'node_modules', 'npm', 'bin', 'npm-cli.js'),
+    path.join(folder, '..', 'lib', 'node_modules', 'npm', 'bin', 'npm-cli.js'),
+  ]
+  const found = places.find(place => place && existsSync(place))
+  if (found) return found
+  console.error(`Run it through npm: npm run ${script}`)
+  return process.exit(1)
 }
 
-function run(program, programArguments, env = {}) {
-  // Ctrl+C reaches the child as well, which ends in its own order; wait for it.
-  process.on('SIGINT', () => {})
-  const { status, error } = spawnSync(program, programArguments, {
+/** Ctrl+C reaches the program as well, which ends in its own order; other signals are handed on. */
+async function run(program, programArguments, env = {}) {
+  const child = spawn(program, programArguments, {
     cwd: root,
     stdio: 'inherit',
     env: { ...process.env, ...env },
   })
-  if (error) console.error(String(error))
+  const handOn = signal => void child.kill(signal)
+  process.on('SIGINT', () => {})
+  process.on('SIGTERM', handOn)
+  const status = await new Promise(resolve => {
+    child.once('error', error => resolve(console.error(String(error))))
+    child.once('exit', resolve)
+  })
+  process.off('SIGTERM', handOn)
   if (status !== 0) process.exit(status ?? 1)
 }

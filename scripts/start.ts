@@ -2,8 +2,9 @@
  * Builds the client and opens it on the sample workspace: in the real shell on Windows and macOS, elsewhere in the layer
  * that stands in for it. Profile and state lie in `.sandbox`, apart from an installed client's.
  */
-import { type ChildProcess, spawn, spawnSync } from 'node:child_process'
+import { type ChildProcess, fork, spawn, spawnSync } from 'node:child_process'
 import { randomBytes, randomUUID } from 'node:crypto'
+import { once } from 'node:events'
 import fs from 'node:fs'
 import { createRequire } from 'node:module'
 import path from 'node:path'
@@ -34,21 +35,33 @@ if (!hasShell && isHeadless())
   console.log(`There is no display here. A picture of the window is kept in ${PICTURE}`)
 console.log('Ctrl+C quits.')
 
-// The client gets Ctrl+C from the terminal itself, and quits in order.
-process.on('SIGINT', () => {})
-process.on('SIGTERM', () => client.kill('SIGTERM'))
-client.once('exit', async code => {
-  await service.close()
-  process.exit(code ?? 1)
-})
+const exited = once(client, 'exit')
+if (hasShell) {
+  process.on('SIGINT', () => {}) // the client gets it from the terminal itself
+  process.on('SIGTERM', () => client.kill('SIGTERM'))
+} else {
+  // When the client restarts itself, its channel goes on to the new program.
+  process.once('SIGINT', quit)
+  process.once('SIGTERM', quit)
+  await once(client, 'disconnect')
+}
+const [code] = await exited
+await service.close()
+process.exit(code ?? 1)
+
+/** In order; asked a second time, at once. */
+function quit() {
+  process.on('SIGINT', () => client.disconnect())
+  client.send({ id: 0, code: '({ app }) => app.quit()' })
+}
 
 function open(args: string[]): ChildProcess {
   const env = { ...process.env, ORVODESK_CREDENTIAL_KEY: credentialKey, DEVSHELL_PICTURE: PICTURE }
   const application = path.join(ROOT, 'dist', 'index.js')
-  const [program, ...first] = hasShell
-    ? [shellProgram(), path.dirname(application)]
-    : [process.execPath, '--require', path.join(ROOT, 'devshell', 'register.cjs'), application]
-  return spawn(program!, [...first, ...args], { stdio: 'inherit', env })
+  if (hasShell)
+    return spawn(shellProgram(), [path.dirname(application), ...args], { stdio: 'inherit', env })
+  const execArgv = ['--require', path.join(ROOT, 'devshell', 'register.cjs')]
+  return fork(application, args, { execArgv, env, detached: true, serialization: 'advanced' })
 }
 
 /** The shell's package brings its program on demand. */

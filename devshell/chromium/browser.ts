@@ -1,5 +1,5 @@
 /** The one Chromium program behind all windows of this client. */
-import { readFile, readlink } from 'node:fs/promises'
+import { mkdir, readFile, rm, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { setTimeout } from 'node:timers/promises'
 import { getPath } from '../app/app-paths.ts'
@@ -28,6 +28,8 @@ async function start(): Promise<Chromium> {
     headless: isHeadless(),
     switches: [...SHELL_SWITCHES, ...chromiumSwitches.map(keepRelayReachable)],
   })
+  await mkdir(profileFolder, { recursive: true })
+  await writeFile(ownerFile(profileFolder), String(chromium.process.pid))
   await chromium.send('Browser.getVersion').catch(cause => {
     throw new Error(`Chromium did not start, or another one uses ${profileFolder}`, { cause })
   })
@@ -36,11 +38,20 @@ async function start(): Promise<Chromium> {
 
 /** That of a killed client needs a moment to end, and two cannot share a profile. */
 export async function endOfEarlierBrowser(profileFolder: string): Promise<void> {
-  const owner = await readlink(path.join(profileFolder, 'SingletonLock')).catch(() => '')
-  const commandLine = `/proc/${owner.split('-').at(-1)}/cmdline` // the owner is "host-pid"
-  for (const deadline = Date.now() + 5000; owner && Date.now() < deadline; await setTimeout(20))
-    if (!(await readFile(commandLine, 'utf8').catch(() => ''))) return
+  const read = (file: string) => readFile(file, 'utf8').catch(() => '')
+  const commandLine = `/proc/${await read(ownerFile(profileFolder))}/cmdline`
+  const deadline = Date.now() + 5000
+  // Meanwhile the number may be another program's.
+  while ((await read(commandLine)).includes(profileFolder)) {
+    if (Date.now() > deadline) return
+    await setTimeout(20)
+  }
+  // After a power failure Chromium would believe its own lock, if the computer has another name now.
+  await rm(path.join(profileFolder, 'SingletonLock'), { force: true })
 }
+
+/** Has the number of the process that uses the profile. */
+const ownerFile = (profileFolder: string) => path.join(profileFolder, 'devshell.pid')
 
 /** A rule for all hosts must not catch the layer's own one. */
 function keepRelayReachable(text: string): string {

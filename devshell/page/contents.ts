@@ -133,6 +133,7 @@ export function createContents(preferences: WebPreferences = {}, popup?: Popup):
     title = text
   })
   contents.on('did-navigate', (_event, url) => {
+    title = url.replace(/^https?:\/\//, '') // until the page gives itself one
     life.repeatRequest()
     const factor = zoom.read(url)
     if (factor !== surface.getZoomFactor()) surface.setZoomFactor(factor)

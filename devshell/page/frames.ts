@@ -216,22 +216,31 @@ export function createFrames(page: Page) {
   /** Never ends when the frame navigates away meanwhile, as in the shell. */
   async function run(document: FrameDocument, expression: string, userGesture?: boolean) {
     const uniqueContextId = await document.pageWorld.promise
-    const how = {
-      userGesture,
-      awaitPromise: true,
-      returnByValue: true,
-      allowUnsafeEvalBlockedByCSP: false,
-    }
-    const { result, exceptionDetails } = await page
-      .send('Runtime.evaluate', { uniqueContextId, expression, ...how })
-      .catch(async () => {
+    const send = (method: string, params: object) =>
+      page.send(method, params).catch(async () => {
         await page.caughtUp()
         if (document.isGone) await new Promise(() => {})
         throw new Error(NOT_CLONED)
       })
+    const how = { userGesture, awaitPromise: true, allowUnsafeEvalBlockedByCSP: false }
+    const { result, exceptionDetails } = await send('Runtime.evaluate', {
+      uniqueContextId,
+      expression,
+      ...how,
+    })
     if (exceptionDetails) throw readException(exceptionDetails)
     if (result.type === 'function' || result.type === 'symbol') throw new Error(NOT_CLONED)
-    return result.unserializableValue ? Number(result.unserializableValue) : result.value
+    if (result.unserializableValue) return Number(result.unserializableValue)
+    if (!result.objectId) return result.value
+
+    const { objectId } = result
+    const copy = await send('Runtime.callFunctionOn', {
+      objectId,
+      functionDeclaration: 'function () { return structuredClone(this) }',
+      returnByValue: true,
+    })
+    if (copy.exceptionDetails) throw new Error(NOT_CLONED)
+    return copy.result.value
   }
 
   /** A function of preload-world.ts. A document that has gone meanwhile hears nothing. */

@@ -46,6 +46,7 @@ export function createNavigations({ page, frames, refreshHistory, events }: Navi
   let awaitedUrl = ''
   /** Until then, what ends is the load of the document before. */
   let isAwaitedUnderway = false
+  let isGone = false
 
   const isMain = (frame: Frame) => frame === frames.main
 
@@ -167,13 +168,16 @@ export function createNavigations({ page, frames, refreshHistory, events }: Navi
         .catch(error => refuse(url, error))
       await page.caughtUp()
       const navigation = navigations.get(answer.loaderId)
+      if (isGone) throw createLoadError('ERR_FAILED', url)
       if (navigation) return navigation.outcome.promise
+      if (awaitedUrl === url) awaitedUrl = ''
       // Without one the same document stays, unless the old one did not let the page go.
       if (answer.errorText) throw createLoadError('ERR_FAILED', url)
     },
 
     /** When the page has gone. */
     giveUp() {
+      isGone = true
       for (const navigation of navigations.values()) fail(navigation, 'ERR_FAILED')
     },
   }
