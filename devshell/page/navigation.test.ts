@@ -156,3 +156,22 @@ test('a page that carries the next one itself can be refused too', async () => {
   expect(told).not.toContain('did-navigate blob:')
   expect(at).toBe('/start')
 })
+
+test('going to a part of the same page is over at once, and a load ends with its window', async () => {
+  const client = startScript(SCRIPT)
+  const ends = await client.evaluate(async () => {
+    const document = 'data:text/html,<p>one</p>'
+    await page.loadURL(document)
+    await page.loadURL(`${document}#part`)
+    // Waits as long as the page loads.
+    const element = page.executeJavaScript('[document.querySelector("p")]')
+    const refusal = await element.catch((error: Error) => error.message)
+    const lost = page.loadURL('data:text/html,two').catch((error: Error) => error.message)
+    page.close()
+    return { refusal, lost: await lost }
+  })
+  expect(ends).toEqual({
+    refusal: 'An object could not be cloned.',
+    lost: expect.stringContaining('ERR_FAILED'),
+  })
+})
