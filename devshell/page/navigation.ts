@@ -170,8 +170,8 @@ export function createNavigations({ page, frames, refreshHistory, events }: Navi
       const navigation = navigations.get(answer.loaderId)
       if (isGone) throw createLoadError('ERR_FAILED', url)
       if (navigation) return navigation.outcome.promise
-      if (awaitedUrl === url) awaitedUrl = ''
       // Without one the same document stays, unless the old one did not let the page go.
+      if (awaitedUrl === url) awaitedUrl = ''
       if (answer.errorText) throw createLoadError('ERR_FAILED', url)
     },
 

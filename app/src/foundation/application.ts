@@ -8,6 +8,11 @@ export const APPLICATION_FOLDER = path.resolve(__dirname, '..', '..')
 /** The installer writes it into the shortcut on Windows, and the bundle carries it on macOS. */
 export const APPLICATION_ID = 'com.velk.orvodesk.desktop'
 
+/** The picture that windows have in the taskbar. */
+export function applicationIcon(platform: NodeJS.Platform): string {
+  return path.join(APPLICATION_FOLDER, 'build', platform === 'win32' ? 'icon.ico' : 'icon.png')
+}
+
 export interface PackageData {
   version?: unknown
   buildEnv?: unknown

@@ -1,7 +1,7 @@
 /**
  * The vocabulary between pages and the main process. Each set of messages is one table of these channels, imported
- * by both sides, so that a name, its payload and its answer are written once. `types` is never set: by it the compiler tells channels
- * of different payloads apart.
+ * by both sides, so that a name, its payload and its answer are written once. `types` is never set: by it the compiler
+ * tells channels of different payloads apart.
  */
 
 /** Page to main; the page waits for one answer. */

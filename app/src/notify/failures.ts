@@ -1,4 +1,5 @@
 /** What alerts the user must never disturb the client: these keep a failure where it happens. */
+import { errorMessage } from '../lib/coded-error'
 
 /** The action's result, or the fallback when it fails. */
 export function attempt<Result, Fallback = undefined>(
@@ -14,6 +15,6 @@ export function attempt<Result, Fallback = undefined>(
 
 /** The end of a log line about a failure. */
 export function errorSuffix(error: unknown): string {
-  const message = error instanceof Error ? error.message : error
+  const message = error ? errorMessage(error) : ''
   return message ? ` err=${message}` : ''
 }

@@ -1,7 +1,7 @@
 /** Makes the windows that show the web workspace, and fixes what the pages in them may do. */
 import path from 'node:path'
 import type { BrowserWindow, BrowserWindowConstructorOptions } from 'electron'
-import { APPLICATION_FOLDER } from '../foundation/application'
+import { applicationIcon } from '../foundation/application'
 import { attachRendererCrashRecovery } from '../startup/recovery/crash-recovery'
 import { buildLauncherUrl } from './launcher-url'
 import { registerContextMenu } from './policies/context-menu'
@@ -112,7 +112,7 @@ export function createMainWindowFactory(options: MainWindowOptions) {
       minHeight: MIN_HEIGHT,
       show,
       skipTaskbar: platform === 'win32' && !show,
-      icon: path.join(APPLICATION_FOLDER, 'build', platform === 'win32' ? 'icon.ico' : 'icon.png'),
+      icon: applicationIcon(platform),
       // Elsewhere the page draws the title bar and its buttons.
       ...(isMac
         ? { titleBarStyle: 'hidden', trafficLightPosition: { x: 9, y: 12 } }

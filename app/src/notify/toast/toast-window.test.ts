@@ -20,7 +20,7 @@ class FakeWindow extends EventEmitter {
   webContents = Object.assign(new EventEmitter(), {
     isDestroyed: () => this.isGone,
     isCrashed: () => this.isCrashed,
-    mainFrame: { framesInSubtree: [this.frame] },
+    mainFrame: this.frame,
   })
 
   constructor() {

@@ -4,7 +4,7 @@
  */
 import path from 'node:path'
 import type { BrowserWindow, BrowserWindowConstructorOptions, Rectangle } from 'electron'
-import { allFrames, sendToFrame } from '../../lib/frames'
+import { sendToFrame, topFrame } from '../../lib/frames'
 import type { MessageHandlers, SenderCheck } from '../../lib/message-handlers'
 import type { PushChannel } from '../../lib/messages'
 import { attempt } from '../failures'
@@ -192,7 +192,7 @@ export function createToastWindow({
   }
 
   function send<Payload>(channel: PushChannel<Payload>, payload: Payload): boolean {
-    return sendToFrame(allFrames(livingWindow()?.webContents)[0], channel, payload)
+    return sendToFrame(topFrame(livingWindow()?.webContents), channel, payload)
   }
 
   function fadeOut(reason: 'timeout' | 'manual') {

@@ -42,21 +42,18 @@ export function createAccountApi({ fetch, getDeviceId, getUserAgent }: AccountAp
   return {
     /** A timeout is final, since a second attempt would double the wait for the first page. */
     async fetchMyDevices(timeoutMs: number, log: Log): Promise<MyDevicesOutcome> {
-      const first = await askForDevices(timeoutMs)
-      if (isFinal(first, ['ok', 'timeout'])) return first
-      log(`my devices ${first.outcome} → retry once`)
-      const second = await askForDevices(timeoutMs)
-      log(`my devices retry outcome=${second.outcome}`)
-      return { ...second, attempts: 2 }
+      const ask = () => askForDevices(timeoutMs)
+      const first = await ask()
+      if (['ok', 'timeout'].includes(first.outcome)) return first
+      return { ...(await retry('my devices', first, ask, log)), attempts: 2 }
     },
 
     /** The same as proof of being online: never from a cache. */
     async fetchMyDevicesDirect(timeoutMs: number, log: Log): Promise<MyDevicesOutcome> {
-      const first = await askForDevices(timeoutMs, DIRECT_MY_DEVICES_FETCH_OPTIONS)
-      if (isFinal(first, ['ok', 'timeout', 'http_401', 'http_403'])) return first
-      log(`direct my devices ${first.outcome} → retry once`)
-      const second = await askForDevices(timeoutMs, DIRECT_MY_DEVICES_FETCH_OPTIONS)
-      log(`direct my devices retry outcome=${second.outcome}`)
+      const ask = () => askForDevices(timeoutMs, DIRECT_MY_DEVICES_FETCH_OPTIONS)
+      const first = await ask()
+      if (['ok', 'timeout', 'http_401', 'http_403'].includes(first.outcome)) return first
+      const second = await retry('direct my devices', first, ask, log)
       // An answer that came at all proves that the network was up.
       const isNowOffline = second.outcome === 'timeout' || second.outcome === 'neterr'
       return { ...(isNowOffline && first.outcome !== 'neterr' ? first : second), attempts: 2 }
@@ -123,8 +120,16 @@ export function pickUid(data: Record<string, unknown> | undefined): string {
   return ids.find(id => id !== '' && id !== '0') ?? ''
 }
 
-function isFinal({ outcome }: MyDevicesOutcome, outcomes: string[]): boolean {
-  return outcomes.includes(outcome)
+async function retry(
+  name: string,
+  { outcome }: MyDevicesOutcome,
+  ask: () => Promise<MyDevicesOutcome>,
+  log: Log,
+): Promise<MyDevicesOutcome> {
+  log(`${name} ${outcome} → retry once`)
+  const second = await ask()
+  log(`${name} retry outcome=${second.outcome}`)
+  return second
 }
 
 function dataOf(body: string): Record<string, unknown> | undefined {

@@ -1,7 +1,7 @@
 /** The small window that shows the progress while a first start prepares its resources. */
 import path from 'node:path'
 import type { BrowserWindow, BrowserWindowConstructorOptions } from 'electron'
-import { APPLICATION_FOLDER } from '../../foundation/application'
+import { applicationIcon } from '../../foundation/application'
 import { sendToAllFrames } from '../../lib/frames'
 import { attachRendererCrashRecovery } from '../../startup/recovery/crash-recovery'
 import {
@@ -105,7 +105,7 @@ function windowOptions(
     resizable: false,
     maximizable: false,
     fullscreenable: false,
-    icon: path.join(APPLICATION_FOLDER, 'build', platform === 'win32' ? 'icon.ico' : 'icon.png'),
+    icon: applicationIcon(platform),
     webPreferences: {
       preload,
       contextIsolation: true,
