@@ -48,7 +48,5 @@ export function endAfterReport({
 }) {
   const end = () => exit(1)
   setTimeout(end, LAST_WORDS_MS)
-  // Sending that is under way may have begun without the latest record.
-  const flush = () => sls.flushPendingWhenReady()
-  flush().then(flush).then(end, end)
+  sls.flushPendingWhenReady().then(end, end)
 }

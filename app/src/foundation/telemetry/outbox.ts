@@ -31,6 +31,9 @@ export interface FlushResult {
   remaining: number
 }
 
+/** True when the service has taken the record. */
+type Send = (record: SlsRecord) => Promise<boolean>
+
 export interface SlsOutboxOptions {
   filePath: string
   maxRecords?: number
@@ -55,6 +58,7 @@ export function createSlsOutbox({
 }: SlsOutboxOptions) {
   if (!filePath) throw new Error('filePath is required')
   let flushing: Promise<FlushResult> | undefined
+  let hasGrownSinceFlushBegan = false
   /** Taken by the service. They stay in the file when it can't be changed, and are not sent again. */
   const delivered = new Set<string>()
 
@@ -62,21 +66,26 @@ export function createSlsOutbox({
     /** The entry's id, or '' when the file could not take it. */
     enqueue(record: SlsRecord): string {
       const entry = { id: createId(), createdAt: now().toISOString(), record }
+      hasGrownSinceFlushBegan = true
       return update(entries => [...entries, entry])?.includes(entry) ? entry.id : ''
     },
 
-    /** Sends what is waiting, oldest first; what is not confirmed waits for the next flush. */
-    flush(send: (record: SlsRecord) => Promise<boolean>): Promise<FlushResult> {
-      flushing ??= sendAll(send).finally(() => {
-        flushing = undefined
-      })
-      return flushing
-    },
-
+    flush,
     readEntries,
   }
 
-  async function sendAll(send: (record: SlsRecord) => Promise<boolean>): Promise<FlushResult> {
+  /** Sends what is waiting, oldest first; what is not confirmed waits for the next flush. */
+  function flush(send: Send): Promise<FlushResult> {
+    // The one under way doesn't know of newer records, which would lie here until the next start.
+    if (flushing) return hasGrownSinceFlushBegan ? flushing.then(() => flush(send)) : flushing
+    hasGrownSinceFlushBegan = false
+    flushing = sendAll(send).finally(() => {
+      flushing = undefined
+    })
+    return flushing
+  }
+
+  async function sendAll(send: Send): Promise<FlushResult> {
     if (!readEntries().length) return { sent: 0, remaining: 0 }
     const turn = takeTurnToSend()
     if (!turn) return { sent: 0, remaining: readEntries().length }
@@ -87,7 +96,7 @@ export function createSlsOutbox({
     }
   }
 
-  async function sendWaiting(send: (record: SlsRecord) => Promise<boolean>): Promise<FlushResult> {
+  async function sendWaiting(send: Send): Promise<FlushResult> {
     const waiting = readEntries().filter(({ id }) => !delivered.has(id))
     let sent = 0
     for (const { id, record } of waiting) {

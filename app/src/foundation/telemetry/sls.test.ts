@@ -162,6 +162,18 @@ test('what is written before the application is ready is sent once it is', async
   expect(fs.readdirSync(path.join(stateDir, 'desktop'))).toEqual([])
 })
 
+test('what is written while an earlier record is on its way follows it, once', async () => {
+  const actions: string[] = []
+  const endpoint = await startService(async (request, response) => {
+    actions.push(JSON.parse(await text(request)).__logs__[0].action)
+    response.end()
+  })
+  const sls = connect(endpoint)
+  for (const action of ['first', 'second', 'third']) sls.logPending({ action })
+  await sls.flushPending()
+  expect(actions).toEqual(['first', 'second', 'third'])
+})
+
 test('what cannot be sent yet stays in the outbox', async () => {
   expect(createSls().logPending({ action: 'command' })).not.toBe('')
   expect(await createSls().flushPendingWhenReady()).toEqual({ sent: 0, remaining: 0 })
