@@ -158,7 +158,8 @@ test('a page that carries the next one itself can be refused too', async () => {
 })
 
 test('going to a part of the same page is over at once, and a load ends with its window', async () => {
-  const client = startScript(SCRIPT)
+  const { switches } = await startServer(() => {}) // never answers
+  const client = startScript(SCRIPT, { args: switches })
   const ends = await client.evaluate(async () => {
     const document = 'data:text/html,<p>one</p>'
     await page.loadURL(document)
@@ -166,7 +167,7 @@ test('going to a part of the same page is over at once, and a load ends with its
     // Waits as long as the page loads.
     const element = page.executeJavaScript('[document.querySelector("p")]')
     const refusal = await element.catch((error: Error) => error.message)
-    const lost = page.loadURL('data:text/html,two').catch((error: Error) => error.message)
+    const lost = page.loadURL('https://a.example/').catch((error: Error) => error.message)
     page.close()
     return { refusal, lost: await lost }
   })
