@@ -45,6 +45,16 @@ export async function openWorkspace(behaviour?: Parameters<typeof startSandboxSe
   }
 }
 
+/** From now on the client's waits of these lengths are over after a moment. */
+export function hurry(client: Client, ...lengthsMs: number[]): Promise<void> {
+  return client.evaluate((_shell, lengthsMs) => {
+    const wait = setTimeout
+    const hurried = (run: () => void, ms: number, ...values: []) =>
+      wait(run, lengthsMs.includes(ms) ? 100 : ms, ...values)
+    globalThis.setTimeout = hurried as typeof setTimeout
+  }, lengthsMs)
+}
+
 /** As a user's quit; answers how the client ended. */
 export async function quit(client: Client): Promise<number | string> {
   await client.evaluate(({ app }) => app.quit())

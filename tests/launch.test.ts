@@ -2,20 +2,23 @@ import fs from 'node:fs'
 import path from 'node:path'
 import { expect, test } from 'vitest'
 import { sampleDevice } from '../sandbox/samples.ts'
-import { openWorkspace } from './client.ts'
+import { hurry, openWorkspace } from './client.ts'
 
 test('from launch to quit: the launcher opens, and the service hears of it', async () => {
   const workspace = await openWorkspace()
   const client = workspace.open()
   await client.written('stage=window-ready')
-  const page = await client.evaluate(async ({ BrowserWindow }) => {
+  const page = await client.evaluate(async ({ BrowserWindow, session }) => {
     const [window] = BrowserWindow.getAllWindows()
     const heading = window!.webContents.executeJavaScript(
       'document.querySelector("h1").textContent',
     )
-    return { isVisible: window!.isVisible(), heading: await heading }
+    const agent = await window!.webContents.executeJavaScript('navigator.userAgent')
+    const agents = [agent, session.defaultSession.getUserAgent()]
+    return { isVisible: window!.isVisible(), heading: await heading, agents }
   })
-  expect(page).toEqual({ isVisible: true, heading: '登录欧沃Desk' })
+  const agent = expect.stringMatching(/\S VELK ORVOCLAW ORVODESK\/3\.35\.0$/)
+  expect(page).toEqual({ isVisible: true, heading: '登录欧沃Desk', agents: [agent, agent] })
 
   await client.evaluate(({ app }) => app.quit())
   expect(await client.ended).toBe(0)
@@ -88,12 +91,8 @@ test('a workspace whose inner page stays silent gives way to the recovery page',
   const workspace = await openWorkspace()
   const client = workspace.open()
   await client.written('stage=window-ready')
+  await hurry(client, 20_000)
   await client.evaluate(({ BrowserWindow }) => {
-    const wait = setTimeout
-    // Its twenty seconds pass at once.
-    const hurry = (run: () => void, ms: number, ...values: []) =>
-      wait(run, ms === 20_000 ? 0 : ms, ...values)
-    globalThis.setTimeout = hurry as typeof setTimeout
     const [window] = BrowserWindow.getAllWindows()
     window!.loadURL('https://work.orvodesk.test/vude?vm_id=1').catch(() => {})
   })

@@ -1,7 +1,7 @@
 /** Pages that don't load, stay blank or die: each trouble ends somewhere, and never in an endless reload. */
 import { expect, test } from 'vitest'
 import type { Client } from '../devshell/driver.ts'
-import { openWorkspace, quit } from './client.ts'
+import { hurry, openWorkspace, quit } from './client.ts'
 
 const WORKSPACE = '欧沃Desk 示例工作区'
 
@@ -29,16 +29,20 @@ test('a start without network waits on the network-error page until the network 
   await shown(client, WORKSPACE)
 })
 
+test('a first page that never arrives gives way to the recovery page', async () => {
+  const workspace = await openWorkspace({ answers: { '/': { hang: true } } })
+  const client = workspace.open()
+  await hurry(client, 20_000, 2500)
+  await client.written('showing recovery page')
+  await shown(client, '页面加载失败')
+})
+
 test('a blank page is loaded once more, then gives way to the recovery page, which can restart the client', async () => {
   const workspace = await openWorkspace({ pages: 'blank' })
   const client = workspace.open()
   await client.written('stage=window-ready')
+  await hurry(client, 20_000)
   const loads = client.evaluate(async ({ BrowserWindow }) => {
-    const wait = setTimeout
-    // Of each wait of twenty seconds only a moment is left.
-    const hurry = (run: () => void, ms: number, ...values: []) =>
-      wait(run, ms === 20_000 ? 100 : ms, ...values)
-    globalThis.setTimeout = hurry as typeof setTimeout
     const { webContents } = BrowserWindow.getAllWindows()[0]!
     const loads: string[] = []
     webContents.on('did-navigate', (_event, url) => loads.push(new URL(url).protocol))

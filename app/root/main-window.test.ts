@@ -1,5 +1,5 @@
 import { EventEmitter } from 'node:events'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { createMainWindowKeeper, type MainWindowKeeperOptions } from './main-window'
 
 /** Notes what is done to it, in order. */
@@ -8,15 +8,20 @@ function createFakeWindow(done: string[]) {
   return Object.assign(new EventEmitter(), {
     webContents: Object.assign(new EventEmitter(), { getURL: () => '' }),
     isDestroyed: () => false,
+    isVisible: () => false,
+    isFullScreen: () => false,
+    hide: note('hide'),
     setSkipTaskbar: (skip: boolean) => done.push(`skip taskbar ${skip}`),
     show: note('show'),
     destroy: note('card goes'),
   })
 }
 
-test('the window behind the start-up card comes complete: with its taskbar button, then its size, then itself', () => {
+/** On Windows, where there is most to do. */
+function openBehindCard() {
   const { platform } = process
   Object.defineProperty(process, 'platform', { value: 'win32' })
+  onTestFinished(() => void Object.defineProperty(process, 'platform', { value: platform }))
   const done: string[] = []
   const main = createFakeWindow(done)
   const keeper = createMainWindowKeeper({
@@ -24,18 +29,27 @@ test('the window behind the start-up card comes complete: with its taskbar butto
       done.push(`created, shown ${show}`)
       return main
     },
-    firstPage: () => ({}),
+    firstPage: () => ({ url: 'https://work.example/' }),
     isCleaningUp: () => false,
+    isQuitAllowed: () => false,
     restoreDeferredMaximize: () => done.push('maximize'),
-    loopMonitor: { setStage() {} },
-    whitescreenProbe: { onWindowCreated: () => false },
+    scheduleStartupTask() {},
+    loopMonitor: { setStage() {}, snapshot: () => ({}) },
+    whitescreenProbe: { onWindowCreated: () => false, onFinishLoad() {} },
+    coreReadyReloader: { onWindowLoaded() {} },
+    timeline: { mark() {}, setContext() {}, markUsable() {} },
+    statistic: { report() {} },
+    sls: { log() {} },
   } as unknown as MainWindowKeeperOptions)
-
   keeper.setStartupCard(createFakeWindow(done) as never)
   keeper.open()
+  return { main, done }
+}
+
+test('the window behind the start-up card comes complete and once: with its taskbar button, then its size, then itself', () => {
+  const { main, done } = openBehindCard()
   main.emit('ready-to-show')
-  main.emit('ready-to-show')
-  Object.defineProperty(process, 'platform', { value: platform })
+  main.webContents.emit('did-finish-load')
   expect(done).toEqual([
     'created, shown false',
     'skip taskbar false',
@@ -43,4 +57,12 @@ test('the window behind the start-up card comes complete: with its taskbar butto
     'show',
     'card goes',
   ])
+})
+
+test('a window that was sent to the tray stays there when its page has loaded, and the card goes all the same', () => {
+  const { main, done } = openBehindCard()
+  main.emit('close', { preventDefault() {} })
+  done.length = 0
+  main.webContents.emit('did-finish-load')
+  expect(done).toEqual(['card goes'])
 })

@@ -25,6 +25,7 @@ const SETTLED_MS = 180_000
 
 export interface MainWindowKeeperOptions {
   createWindow: ReturnType<typeof createMainWindowFactory>['createWindow']
+  buildLauncherUrl: () => string
   /** The start's choice, with the address of the device page if it is one; undefined until it is made. */
   firstPage: () => { url?: string } | undefined
   isQuitAllowed: () => boolean
@@ -76,14 +77,14 @@ export function createMainWindowKeeper(options: MainWindowKeeperOptions) {
     if (!firstPage || isOpening || options.isCleaningUp()) return null
     isOpening = true
     try {
-      mainWindow = openWindow(firstPage.url)
+      mainWindow = openWindow(firstPage.url ?? options.buildLauncherUrl())
       return mainWindow
     } finally {
       isOpening = false
     }
   }
 
-  function openWindow(firstUrl?: string): BrowserWindow {
+  function openWindow(firstUrl: string): BrowserWindow {
     loopMonitor.setStage('renderer-load')
     const openedAt = Date.now()
     const waitsBehindCard = living(startupWindow) !== null

@@ -60,6 +60,7 @@ export function createWindows({ client, firstPage, onFocus }: WindowsOptions) {
   const keeper = createMainWindowKeeper({
     ...client,
     createWindow,
+    buildLauncherUrl,
     firstPage,
     onFocus,
     whitescreenProbe,

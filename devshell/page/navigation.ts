@@ -149,7 +149,8 @@ export function createNavigations({ page, frames, refreshHistory, events }: Navi
   })
 
   return {
-    getUrl: () => awaitedUrl || shownUrl,
+    /** As in the shell: where the page has arrived, so nothing during its first load. */
+    getUrl: () => shownUrl,
     isLoading: () => loading.size > 0 || awaitedUrl !== '',
     isLoadingMainFrame: () => loading.has(frames.main.id) || awaitedUrl !== '',
 

@@ -13,8 +13,8 @@ const LOADING = { ...BLANK, complete: false }
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
 
-function openWindow(summary: StartupDomSummary | null = BLANK) {
-  const page = Object.assign(new EventEmitter(), { url: ENTRY, getURL: () => page.url })
+function openWindow(summary: StartupDomSummary | null = BLANK, url = ENTRY) {
+  const page = Object.assign(new EventEmitter(), { url, getURL: () => page.url })
   const emitter = Object.assign(new EventEmitter(), { webContents: page, isDestroyed: () => false })
   const window = emitter as unknown as BrowserWindow
   const start = (url: string, isSameDocument = false) =>
@@ -32,7 +32,7 @@ function openWindow(summary: StartupDomSummary | null = BLANK) {
   const recover = vi.fn(async () => {})
   const onBlank = vi.fn()
   const log = vi.fn()
-  const options = { inspect, retry, recover, onBlank, log }
+  const options = { initialUrl: ENTRY, inspect, retry, recover, onBlank, log }
   const { dispose } = attachDirectStartupRecovery(window, options)
   return { ...options, window, page, start, arrive, dispose }
 }
@@ -96,7 +96,7 @@ test.each([
 })
 
 test('a page that never arrives gives way to the recovery page', async () => {
-  const { window, recover } = openWindow(null)
+  const { window, recover } = openWindow(null, '')
   await pass(29_999)
   expect(recover).not.toHaveBeenCalled()
   await pass(1)

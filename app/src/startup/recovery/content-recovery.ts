@@ -56,6 +56,8 @@ export function attachDirectStartupRecovery(
   let timer: NodeJS.Timeout | undefined
   let hasRetried = false
   let hasArrived = false
+  /** A page has no address of its own before its first arrival. */
+  const currentUrl = () => page.getURL() || initialUrl || ''
 
   // A start voids the checks of the old page. The first navigation may have started before this, so
   // its arrival counts as well.
@@ -69,7 +71,7 @@ export function attachDirectStartupRecovery(
   function onStarted({ url, isMainFrame, isSameDocument }: StartedNavigation) {
     if (!isMainFrame || isSameDocument) return
     // A mail link, a download or a refused address leaves the page that was there.
-    arm(isDirectStartupUrl(url) ? url : page.getURL())
+    arm(isDirectStartupUrl(url) ? url : currentUrl())
   }
 
   function onArrived(_event: unknown, url: string) {
@@ -101,11 +103,11 @@ export function attachDirectStartupRecovery(
     const round = generation
     const isCurrent = () => round === generation && !window.isDestroyed()
     if (!isCurrent()) return
-    const url = page.getURL()
+    const url = currentUrl()
     if (!isDirectStartupUrl(url)) return
 
     const summary = await inspect(page)
-    if (!isCurrent() || page.getURL() !== url) return
+    if (!isCurrent() || currentUrl() !== url) return
     if (!summary || !isDomBlank(summary)) {
       if (summary?.complete) return
       if (rechecks < MAX_RECHECKS)
