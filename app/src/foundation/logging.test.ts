@@ -72,3 +72,16 @@ test('a full file is moved aside', () => {
   expect(fs.readFileSync(today, 'utf8')).toMatch(/^\[.*next\n$/)
   expect(fs.statSync(today.replace(/log$/, 'old.log')).size).toBe(FILE_SIZE_LIMIT + 1)
 })
+
+test('a full file that can not be moved aside loses nothing, and is moved later', () => {
+  const today = path.join(logRoot, buildDatedLogFileName())
+  const old = today.replace(/log$/, 'old.log')
+  fs.mkdirSync(old, { recursive: true })
+  fs.writeFileSync(today, Buffer.alloc(FILE_SIZE_LIMIT + 1, 'x'))
+  const { console } = takeOver(true)
+  console.info('meanwhile')
+  fs.rmdirSync(old)
+  console.info('next')
+  expect(fs.statSync(old).size).toBeGreaterThan(FILE_SIZE_LIMIT + 1)
+  expect(fs.readFileSync(today, 'utf8')).toMatch(/^\[.*next\n$/)
+})

@@ -37,9 +37,19 @@ export function configureLogging({
   }
   file.level = 'info'
   file.maxSize = FILE_SIZE_LIMIT
+  file.archiveLogFn = full => moveAside(full.path)
   printed.level = app.isPackaged ? false : 'silly'
   Object.assign(target, log.functions)
   return log
+}
+
+/** The library's own way cuts a file that can't be moved down to its last lines. */
+function moveAside(filePath: string) {
+  try {
+    fs.renameSync(filePath, filePath.replace(/\.log$/, '.old.log'))
+  } catch {
+    // Another program holds one of the two; the next line tries again.
+  }
 }
 
 /** The path below the log folder: YYYY/MM/DD/YYYY-MM-DD.log of the date's local day. */
