@@ -10,17 +10,35 @@ import { build } from 'esbuild'
 const SOURCE = path.join(import.meta.dirname, '..', 'app')
 const OUTPUT = path.join(import.meta.dirname, '..', 'dist')
 const NOT_SHIPPED = /\.test\.ts$|^tsconfig.*\.json$|^node_modules/
+const PAGE_SCRIPT = /\.page\.tsx?$/
 
 export async function buildApplication() {
+  const files = listShippedFiles()
+  removeStaleOutput(files)
+  compileMainProcess()
+  await Promise.all([bundlePreloads(files), bundlePages(files)])
+  for (const file of files) if (!/\.tsx?$/.test(file)) copyWhenChanged(file)
+}
+
+/** A page script that no page names is part of the bundles that import it, and has no output of its own. */
+function listShippedFiles(): string[] {
   const files = fs
     .readdirSync(SOURCE, { recursive: true, withFileTypes: true })
     .filter(entry => entry.isFile())
     .map(entry => path.relative(SOURCE, path.join(entry.parentPath, entry.name)))
     .filter(file => !NOT_SHIPPED.test(file))
-  removeStaleOutput(files)
-  compileMainProcess()
-  await Promise.all([bundlePreloads(files), bundlePages(files)])
-  for (const file of files) if (!/\.tsx?$/.test(file)) copyWhenChanged(file)
+  const named = files.filter(file => file.endsWith('.html')).flatMap(scriptsOf)
+  return files.filter(file => !PAGE_SCRIPT.test(file) || named.includes(outputOf(file)))
+}
+
+function scriptsOf(page: string): string[] {
+  const html = fs.readFileSync(path.join(SOURCE, page), 'utf8')
+  const tags = html.matchAll(/<script[^>]*\ssrc="([^"]+)"/g)
+  return Array.from(tags, ([, source]) => path.join(path.dirname(page), source!))
+}
+
+function outputOf(file: string): string {
+  return file.replace(/\.tsx?$/, '.js')
 }
 
 function compileMainProcess() {
@@ -35,7 +53,7 @@ function bundlePreloads(files: string[]) {
 }
 
 function bundlePages(files: string[]) {
-  return bundle(files, /\.page\.tsx?$/, { format: 'iife' })
+  return bundle(files, PAGE_SCRIPT, { format: 'iife' })
 }
 
 /** The target is the shell's own engine, so that no function needs a helper from outside itself. */
@@ -68,7 +86,7 @@ function copyWhenChanged(file: string) {
 function removeStaleOutput(files: string[]) {
   if (!fs.existsSync(OUTPUT)) return
   // The compiler's own record lies beside its output, so that neither outlives the other.
-  const expected = new Set(['.tsbuildinfo', ...files.map(file => file.replace(/\.tsx?$/, '.js'))])
+  const expected = new Set(['.tsbuildinfo', ...files.map(outputOf)])
   for (const entry of fs.readdirSync(OUTPUT, { recursive: true, withFileTypes: true })) {
     const file = path.join(entry.parentPath, entry.name)
     if (entry.isFile() && !expected.has(path.relative(OUTPUT, file))) fs.rmSync(file)

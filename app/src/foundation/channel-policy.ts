@@ -1,7 +1,5 @@
 /** What differs between install channels, from the policy table that ships with the client. */
-import fs from 'node:fs'
-import path from 'node:path'
-import { APPLICATION_FOLDER } from './application'
+import shippedTable from '../../channel-policies.json'
 import { CHANNEL_PATTERN } from './install-channel/install-channel-names'
 
 export interface ChannelPolicy {
@@ -21,9 +19,7 @@ const DEFAULT_POLICY: ChannelPolicy = Object.freeze({
   default_pet_enabled: false,
 })
 
-const POLICIES = validateChannelPolicies(
-  JSON.parse(fs.readFileSync(path.join(APPLICATION_FOLDER, 'channel-policies.json'), 'utf8')),
-)
+const POLICIES = validateChannelPolicies(shippedTable)
 
 export const CHANNEL_POLICY_VERSION = POLICIES.schema_version
 
