@@ -26,14 +26,15 @@ import { createWindows, type Windows } from './windows'
 export async function openDesktop(client: Client) {
   const { statistic, timeline, loopMonitor, bootstrapStartedAt } = client
   client.endReadyWait()
-  if (process.platform === 'darwin') settleIntoDock(client.dockIcon)
+  if (process.platform === 'darwin') refreshDockName()
   reportInstallChannel(client)
   setTimeout(timeline.onCapReached, TIMELINE_CAP_MS).unref()
-  const sinceStart = Date.now() - bootstrapStartedAt
-  console.log(`[startup] stage=app-ready duration_ms=${sinceStart} outcome=success`)
+  const sinceStart = () => Date.now() - bootstrapStartedAt
+  console.log(`[startup] stage=app-ready duration_ms=${sinceStart()} outcome=success`)
+  if (process.platform === 'darwin') settleIntoMac(client.dockIcon)
   initializeStartOnBoot(client)
   loopMonitor.setStage('shell-initialize')
-  statistic.report('app_start', { startup_ms: sinceStart })
+  statistic.report('app_start', { startup_ms: sinceStart() })
   nameClientInUserAgent()
 
   let firstPage: { url?: string } | undefined
@@ -66,11 +67,14 @@ export async function openDesktop(client: Client) {
   })
 }
 
-function settleIntoDock(dockIcon: DevDockIcon | null) {
+function refreshDockName() {
   refreshMacDockName({ isPackaged: app.isPackaged }).then(({ status }) => {
     const isUsual = ['skipped', 'unchanged', 'not-pinned'].includes(status)
     if (!isUsual) console.log(`[macos-dock-name] ${status}`)
   })
+}
+
+function settleIntoMac(dockIcon: DevDockIcon | null) {
   if (dockIcon) {
     app.dock?.setIcon(dockIcon.path)
     console.log(`[dev-dock-icon] slot=${dockIcon.slot}`)

@@ -91,7 +91,8 @@ export function createNotices(client: Client, windows: Windows) {
       taskDoneNotifier.clearActivationEffects(window)
       log(`result=ok ${describeWindowState(window)}`)
     } catch (error) {
-      log(`error err=${errorMessage(error)}`)
+      const message = errorMessage(error)
+      log(message ? `error err=${message}` : 'error')
     }
   }
 
