@@ -190,11 +190,14 @@ test('a log that can not be written changes nothing', () => {
 })
 
 function startClient(...args: string[]) {
+  // Deeper than the program, so that a relative folder names another place from each of the two.
+  const workingFolder = path.join(base, ...process.execPath.split(path.sep).map(() => 'deep'))
+  fs.mkdirSync(workingFolder, { recursive: true })
   const run = spawnSync(
     process.execPath,
     ['--require', path.join(appRoot, 'as-client.js'), appRoot, ...args],
     {
-      cwd: base,
+      cwd: workingFolder,
       encoding: 'utf8',
       env: { HOME: home, USERPROFILE: home, TMPDIR: temporary, TEMP: temporary },
     },

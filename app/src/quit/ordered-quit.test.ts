@@ -46,7 +46,9 @@ const answering = (response: number) => ({
 })
 
 test('releases everything in order, also after one that fails, and then ends', async () => {
+  const stopTimers = vi.fn()
   const quit = connect({
+    stopTimers,
     releases: () => [
       { name: 'tray', run: () => done.push('tray') },
       {
@@ -65,6 +67,7 @@ test('releases everything in order, also after one that fails, and then ends', a
   gate.requestQuit()
   gate.requestQuit()
   expect([app.ended, quit.isCleaningUp()]).toEqual([false, true])
+  expect(stopTimers).toHaveBeenCalled()
   await vi.waitFor(() => expect(app.ended).toBe(true))
   expect(done).toEqual(['tray', 'queue', 'host'])
 })
@@ -114,10 +117,14 @@ test.each<[string, () => Promise<boolean>, number, boolean]>([
   expect([app.ended, gate.isQuitAllowed(), done]).toEqual([ends, ends, ends ? ['tray quit'] : []])
 })
 
-test('a restart that is cancelled does not come back at the next quit', async () => {
+test.each([
+  ['restart', 'requestRestart'],
+  ['quit from the tray', 'markTrayQuit'],
+] as const)('a %s that is cancelled does not come back at the next quit', async (_, wish) => {
   const closeDocuments = vi.fn(async () => true).mockResolvedValueOnce(false)
   const quit = connect({ closeDocuments })
-  quit.requestRestart()
+  quit[wish]()
+  app.quit()
   await vi.waitFor(() => expect(closeDocuments).toHaveBeenCalled())
   await vi.waitFor(() => expect(gate.isQuitAllowed()).toBe(false))
   app.quit()
@@ -135,4 +142,34 @@ test('a document that refuses cancels the quit, and the next one saves and asks 
   app.quit()
   await vi.waitFor(() => expect(app.ended).toBe(true))
   expect([save.mock.calls.length, closeDocuments.mock.calls.length]).toEqual([2, 2])
+})
+
+test('quits that come while the edits are saved or the documents asked begin nothing anew', async () => {
+  let clicks = 10
+  const withImpatientUser = async () => {
+    if (clicks-- > 0) app.quit()
+    return true
+  }
+  const save = vi.fn(withImpatientUser)
+  const closeDocuments = vi.fn(withImpatientUser)
+  connect({ cloudEdits: { resourceIds: () => ['a'], save }, closeDocuments })
+  app.quit()
+  await vi.waitFor(() => expect(app.ended).toBe(true))
+  expect([save.mock.calls.length, closeDocuments.mock.calls.length]).toEqual([1, 1])
+})
+
+test('documents that have agreed are asked again after the user went back to editing', async () => {
+  const ids: string[] = []
+  const dialog = answering(0)
+  const save = vi.fn(async () => true).mockResolvedValueOnce(false)
+  const closeDocuments = vi.fn(async () => {
+    ids.push('edited meanwhile')
+    return true
+  })
+  connect({ dialog, cloudEdits: { resourceIds: () => ids, save }, closeDocuments })
+  app.quit()
+  await vi.waitFor(() => expect(dialog.showMessageBox).toHaveBeenCalled())
+  app.quit()
+  await vi.waitFor(() => expect(app.ended).toBe(true))
+  expect(closeDocuments).toHaveBeenCalledTimes(2)
 })

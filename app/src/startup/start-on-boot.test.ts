@@ -6,7 +6,12 @@ import { createStartOnBootManager, type StartOnBootOptions } from './start-on-bo
 
 let settingsPath: string
 /** The system's login item as last set; `stuck` keeps it as it is. */
-let item: { openAtLogin: boolean; path?: string; stuck?: boolean }
+let item: {
+  openAtLogin: boolean
+  path?: string
+  stuck?: boolean
+  executableWillLaunchAtLogin?: boolean
+}
 
 beforeEach(() => {
   const folder = fs.mkdtempSync(path.join(os.tmpdir(), 'boot-'))
@@ -37,8 +42,14 @@ test('the user switches it on and the choice is remembered', async () => {
     path: '"C:\\Program Files\\Orvodesk.exe"',
     name: 'Orvodesk',
     args: [],
+    enabled: true,
   })
   expect(preference()).toEqual({ initialized: true, userConfigured: true, source: 'user' })
+})
+
+test('an item that the user switched off in the Task Manager counts as off', () => {
+  item = { openAtLogin: true, executableWillLaunchAtLogin: false }
+  expect(manager({ platform: 'win32' }).getStatus().enabled).toBe(false)
 })
 
 test('a system that keeps its own mind is reported and nothing is remembered', async () => {

@@ -130,7 +130,7 @@ describe('the query in the worker thread', () => {
   test('a missing key and a worker that cannot start or breaks give the official channel', async () => {
     const failed = { channel: 'official', result: 'fallback', reason: 'registry_query_failed' }
     expect(await resolve(workerWith('exit 1'), 20_000)).toMatchObject(failed)
-    expect(await resolve(() => new Worker('throw 1', { eval: true }))).toMatchObject(failed)
+    expect(await resolve(() => new Worker('throw 1', { eval: true }), 20_000)).toMatchObject(failed)
     expect(await resolve(() => new Worker('relative.js'))).toMatchObject(failed)
   })
 

@@ -198,7 +198,8 @@ export function createSlsOutbox({
    * Keeps other processes out between the reading and the renaming, or their new entries would be
    * lost. The temporary file is the claim: each process first creates its own and then looks for
    * others, so that of two at least one sees the other and steps back. Taking away an abandoned
-   * claim is safe even if its owner wakes up, since there is nothing left for it to rename.
+   * claim leaves an owner that wakes up nothing to write or rename. Only one that stalled right
+   * before removing the emptied file can still take a newer entry with it.
    */
   function claimFile(): string {
     const giveUpAt = Date.now() + GIVE_UP_AFTER_MS

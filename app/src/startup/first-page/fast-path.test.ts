@@ -8,6 +8,8 @@ import { resolveStartupUrl, shouldForceParentForLocalTest } from './fast-path'
 const ID = '0123456789abcdef0123456789abcdef'
 const OWN = { type: 4, status: 'online', box_sn: 'mid_1', url: `https://n${ID}.work.orvodesk.test` }
 const DEVICES = { data: { list: [OWN] } }
+/** For answers that are to come in time, also on a busy machine. */
+const PATIENT_MS = 60_000
 
 /** What the service answers, one entry for each device list request; the last one repeats. */
 let answers: { status?: number; body?: unknown; hang?: boolean; drop?: boolean }[]
@@ -57,6 +59,7 @@ async function start(options: Partial<Parameters<typeof resolveStartupUrl>[0]> =
     api,
     deviceIdSource: 'mid_1',
     wsBase: 'wss://x',
+    timeoutMs: PATIENT_MS,
     trace,
     ...options,
   })
@@ -80,7 +83,7 @@ test.each([
   ['silence', [{ hang: true }], 'my_timeout', 1],
 ])('%s leads to the launcher', async (_, given, reason, attempts) => {
   answers = given
-  const { url, trace } = await start({ timeoutMs: 100 })
+  const { url, trace } = await start(reason === 'my_timeout' ? { timeoutMs: 100 } : {})
   expect(url).toBeUndefined()
   expect(trace).toMatchObject({ decision: 'parent', reason, myAttempts: attempts })
 })
@@ -107,7 +110,7 @@ test('nobody logged in: no request leaves', async () => {
 
 test('long answers are kept short', async () => {
   answers = [{ status: 500, body: 'x'.repeat(2500) }]
-  const { raw } = await api.fetchMyDevices(1000, () => {})
+  const { raw } = await api.fetchMyDevices(PATIENT_MS, () => {})
   expect(raw).toBe(`${'x'.repeat(2000)}…(truncated 2500)`)
 })
 
@@ -122,7 +125,7 @@ test.each([
   ['a refused login at once', [{ status: 403, body: 'x' }, { body: DEVICES }], 'http_403', 1],
 ])('the proof of being online takes %s', async (_, given, outcome, attempts) => {
   answers = given
-  expect(await api.fetchMyDevicesDirect(1000, () => {})).toMatchObject({ outcome, attempts })
+  expect(await api.fetchMyDevicesDirect(PATIENT_MS, () => {})).toMatchObject({ outcome, attempts })
 })
 
 test('a user id is never zero or blank', () => {

@@ -7,11 +7,15 @@ const right = rectangle(1000, 0, 1000, 800)
 
 test.each([
   ['the larger part', rectangle(900, 0, 400, 400), right],
-  ['the first of two equal parts, though its centre is further', rectangle(800, 0, 400, 400), left],
   ['the nearest centre when it lies outside', rectangle(2100, 900, 400, 400), right],
   ['the nearest centre when it only touches an edge', rectangle(-400, 0, 400, 400), left],
 ])('a rectangle belongs to the area with %s', (_, bounds, area) => {
   expect(pickNearestWorkArea(bounds, [left, right])).toBe(area)
+})
+
+test('of two areas with equal parts the first one counts, though its centre is further', () => {
+  const lower = { ...right, height: 600 }
+  expect(pickNearestWorkArea(rectangle(800, 0, 400, 400), [left, lower])).toBe(left)
 })
 
 test.each([
