@@ -38,7 +38,7 @@ test('requests carry the cookies of the session and leave theirs there', async (
   ])
 })
 
-test('an answer arrives piece by piece and can be given up', async () => {
+test('an answer arrives piece by piece and can be given up, however much later', async () => {
   let givenUp: () => void
   const closed = new Promise<void>(resolve => {
     givenUp = resolve
@@ -47,11 +47,14 @@ test('an answer arrives piece by piece and can be given up', async () => {
     response.write('first')
     response.on('close', givenUp)
   })
-  const seen = await startScript('', { args: switches }).evaluate(async ({ net }) => {
+  const client = startScript('', { args: switches, env: { NODE_OPTIONS: '--expose-gc' } })
+  const seen = await client.evaluate(async ({ net }) => {
     const controller = new AbortController()
     const { signal } = controller
     const reader = (await net.fetch('https://a.example/', { signal })).body!.getReader()
     const { value } = await reader.read()
+    await new Promise(setImmediate)
+    globalThis.gc!() // requests follow each other's signals only weakly
     controller.abort()
     const failures = [reader.read(), net.fetch('https://a.example/', { signal })]
     const names = failures.map(failure =>

@@ -54,18 +54,22 @@ export function createFetch({ cookies, handlerFor, askHooks, getUserAgent }: Fet
 
   const fetchInSession: Session['fetch'] = async (input, init) => {
     const request = new Request(input, init)
-    request.signal.throwIfAborted()
+    // The caller's own: that of a copied request stops following it once the copy is collected.
+    const signal = init?.signal ?? (input instanceof Request ? input.signal : request.signal)
+    signal.throwIfAborted()
     const handler = handlerFor(request.url)
     if (handler && !init?.bypassCustomProtocolHandlers) return handler(request)
     try {
-      return await (request.url.startsWith('file:') ? readFile(request.url) : follow(request))
+      return await (request.url.startsWith('file:')
+        ? readFile(request.url)
+        : follow(request, signal))
     } catch (error) {
-      throw request.signal.aborted ? request.signal.reason : inChromiumsWords(error as Error)
+      throw signal.aborted ? signal.reason : inChromiumsWords(error as Error)
     }
   }
 
-  async function follow(request: Request, redirects = 0): Promise<Response> {
-    const response = await send(request)
+  async function follow(request: Request, signal: AbortSignal, redirects = 0): Promise<Response> {
+    const response = await send(request, signal)
     const next = afterRedirect(request, response)
     if (!next || request.redirect === 'manual') {
       const body = WITHOUT_BODY.includes(response.status) ? null : response.body
@@ -74,10 +78,10 @@ export function createFetch({ cookies, handlerFor, askHooks, getUserAgent }: Fet
     if (request.redirect === 'error') throw new Error('net::ERR_FAILED')
     if (redirects === MOST_REDIRECTS) throw new Error('net::ERR_TOO_MANY_REDIRECTS')
     await response.body?.cancel()
-    return follow(next, redirects + 1)
+    return follow(next, signal, redirects + 1)
   }
 
-  async function send(request: Request): Promise<Response> {
+  async function send(request: Request, signal: AbortSignal): Promise<Response> {
     const url = new URL(request.url)
     const headers = new Headers(request.headers)
     if (!headers.has('user-agent')) headers.set('user-agent', getUserAgent())
@@ -93,6 +97,7 @@ export function createFetch({ cookies, handlerFor, askHooks, getUserAgent }: Fet
     const response = await fetch(request.clone(), {
       headers: decision.requestHeaders ?? headers,
       redirect: 'manual',
+      signal,
       dispatcher: agent,
     } as RequestInit)
     if (usesCookies(request, url)) await cookies.keep(url, response.headers.getSetCookie())
@@ -124,11 +129,11 @@ function afterRedirect(request: Request, { status, headers }: Response): Request
   if (!location || ![301, 302, 303, 307, 308].includes(status)) return undefined
   const becomesGet =
     (status === 303 && request.method !== 'HEAD') || (status < 303 && request.method === 'POST')
-  const { credentials, redirect, signal } = request
+  const { credentials, redirect } = request
   const target = new URL(location, request.url)
   const next = new Request(
     target,
-    becomesGet ? { headers: request.headers, credentials, redirect, signal } : request,
+    becomesGet ? { headers: request.headers, credentials, redirect } : request,
   )
   if (becomesGet) next.headers.delete('content-type')
   if (target.origin !== new URL(request.url).origin) next.headers.delete('authorization')
