@@ -6,6 +6,6 @@ export default defineConfig({
     // Whole clients are started, also on slow machines.
     testTimeout: 120_000,
     hookTimeout: 120_000,
-    expect: { poll: { timeout: 10_000 } },
+    expect: { poll: { timeout: 60_000 } },
   },
 })

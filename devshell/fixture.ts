@@ -6,16 +6,19 @@ import type { AddressInfo } from 'node:net'
 import os from 'node:os'
 import path from 'node:path'
 import { onTestFinished } from 'vitest'
-import { endOfEarlierBrowser } from './chromium/browser.ts'
+import { endOfBrowsersIn } from './chromium/browser.ts'
 import { type Client, type ClientOptions, startClient } from './driver.ts'
 
 export function createHome(): string {
   const home = fs.mkdtempSync(path.join(os.tmpdir(), 'devshell-'))
-  onTestFinished(async () => {
-    await endOfEarlierBrowser(path.join(home, '.config', 'fixture', 'Chromium'))
-    fs.rmSync(home, { recursive: true, force: true })
-  })
+  onTestFinished(() => removeHome(home))
   return home
+}
+
+/** Once no browser writes into it any more. Its crash reporter may be a little later still. */
+export async function removeHome(home: string) {
+  await endOfBrowsersIn(home)
+  await fs.promises.rm(home, { recursive: true, force: true, maxRetries: 10 })
 }
 
 /** The main script sees `app` and `electron`. */

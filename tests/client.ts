@@ -1,10 +1,8 @@
 /** The built client, opened on the sample workspace, with a home of its own that goes when the test ends. */
-import fs from 'node:fs'
-import os from 'node:os'
 import path from 'node:path'
 import { onTestFinished } from 'vitest'
-import { endOfEarlierBrowser } from '../devshell/chromium/browser.ts'
 import { type Client, startClient } from '../devshell/driver.ts'
+import { createHome } from '../devshell/fixture.ts'
 import { startSandboxService } from '../sandbox/service.ts'
 
 const APPLICATION = path.join(import.meta.dirname, '..', 'dist', 'index.js')
@@ -14,13 +12,9 @@ export type Workspace = Awaited<ReturnType<typeof openWorkspace>>
 /** The sample service, and clients that find it; each `open` is one start of the same installation. */
 export async function openWorkspace(behaviour?: Parameters<typeof startSandboxService>[0]) {
   const service = await startSandboxService(behaviour)
-  const home = fs.mkdtempSync(path.join(os.tmpdir(), 'orvodesk-'))
+  onTestFinished(service.close)
+  const home = createHome()
   const userData = path.join(home, 'user-data')
-  onTestFinished(async () => {
-    await endOfEarlierBrowser(path.join(userData, 'Chromium'))
-    await service.close()
-    fs.rmSync(home, { recursive: true, force: true })
-  })
 
   return {
     ...service,

@@ -8,6 +8,7 @@ import type { BrowserWindow } from 'electron'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { StartupLoading } from '../app/src/window/startup-loading/startup-loading-window.ts'
 import { type Client, startClient } from '../devshell/driver.ts'
+import { removeHome } from '../devshell/fixture.ts'
 
 const APPLICATION = path.join(import.meta.dirname, '..', 'dist')
 
@@ -71,7 +72,7 @@ beforeAll(async () => {
 })
 afterAll(async () => {
   await client.stop()
-  fs.rmSync(folder, { recursive: true, force: true })
+  await removeHome(folder)
 })
 
 test('a page that did not load is tried again from the network-error page', async () => {

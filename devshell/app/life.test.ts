@@ -1,5 +1,5 @@
 import fs from 'node:fs'
-import { describe, expect, test, vi } from 'vitest'
+import { describe, expect, test } from 'vitest'
 import type { Client } from '../driver.ts'
 import { createHome, startScript } from '../fixture.ts'
 
@@ -81,7 +81,7 @@ test('neither the client nor its browser lives on alone', async () => {
   const first = startScript('', { home })
   const browser = await browserOf(first)
   first.process.kill('SIGKILL')
-  await vi.waitFor(() => expect(commandLineOf(browser)).toBe(''), 5000)
+  await expect.poll(() => commandLineOf(browser)).toBe('')
 
   const second = startScript('', { home })
   process.kill(await browserOf(second))

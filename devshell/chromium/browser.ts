@@ -1,5 +1,5 @@
 /** The one Chromium program behind all windows of this client. */
-import { mkdir, readFile, rm, writeFile } from 'node:fs/promises'
+import { readdir, readFile, rm } from 'node:fs/promises'
 import path from 'node:path'
 import { setTimeout } from 'node:timers/promises'
 import { getPath } from '../app/app-paths.ts'
@@ -12,6 +12,8 @@ export const RELAY_DOMAIN = 'devshell.localhost'
 // The shell's own: pages that are files may load their modules and read their neighbours.
 const SHELL_SWITCHES = ['--allow-file-access-from-files']
 
+const BROWSER_END_MS = 20_000
+
 let running: Promise<Chromium> | undefined
 
 /** Started on first use, with the folder and the switches the client has chosen by then. */
@@ -22,36 +24,37 @@ export function browser(): Promise<Chromium> {
 
 async function start(): Promise<Chromium> {
   const profileFolder = path.join(getPath('sessionData'), 'Chromium')
-  await endOfEarlierBrowser(profileFolder)
+  // Two cannot share a profile. After a power failure Chromium would believe its own lock, if the computer has another
+  // name now.
+  if (await endOfBrowsersIn(profileFolder))
+    await rm(path.join(profileFolder, 'SingletonLock'), { force: true })
   const chromium = startChromium({
     profileFolder,
     headless: isHeadless(),
     switches: [...SHELL_SWITCHES, ...chromiumSwitches.map(keepRelayReachable)],
   })
-  await mkdir(profileFolder, { recursive: true })
-  await writeFile(ownerFile(profileFolder), String(chromium.process.pid))
   await chromium.send('Browser.getVersion').catch(cause => {
     throw new Error(`Chromium did not start, or another one uses ${profileFolder}`, { cause })
   })
   return chromium
 }
 
-/** That of a killed client needs a moment to end, and two cannot share a profile. */
-export async function endOfEarlierBrowser(profileFolder: string): Promise<void> {
-  const read = (file: string) => readFile(file, 'utf8').catch(() => '')
-  const commandLine = `/proc/${await read(ownerFile(profileFolder))}/cmdline`
-  const deadline = Date.now() + 5000
-  // Meanwhile the number may be another program's.
-  while ((await read(commandLine)).includes(profileFolder)) {
-    if (Date.now() > deadline) return
-    await setTimeout(20)
+/** That of a killed client needs a moment to end. False when one with its profile in this folder lives on. */
+export async function endOfBrowsersIn(folder: string): Promise<boolean> {
+  const deadline = Date.now() + BROWSER_END_MS
+  while ((await commandLines()).some(line => line.includes(`--user-data-dir=${folder}`))) {
+    if (Date.now() > deadline) return false
+    await setTimeout(50)
   }
-  // After a power failure Chromium would believe its own lock, if the computer has another name now.
-  await rm(path.join(profileFolder, 'SingletonLock'), { force: true })
+  return true
 }
 
-/** Has the number of the process that uses the profile. */
-const ownerFile = (profileFolder: string) => path.join(profileFolder, 'devshell.pid')
+/** Of all programs, as the system knows them: a client may be killed before it can note its browser anywhere. */
+async function commandLines(): Promise<string[]> {
+  const names = await readdir('/proc').catch(() => [])
+  const read = (pid: string) => readFile(`/proc/${pid}/cmdline`, 'utf8').catch(() => '') // has ended
+  return Promise.all(names.filter(name => /^\d+$/.test(name)).map(read))
+}
 
 /** A rule for all hosts must not catch the layer's own one. */
 function keepRelayReachable(text: string): string {

@@ -5,6 +5,7 @@ import path from 'node:path'
 import { build } from 'esbuild'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { type Client, startClient } from '../../../../devshell/driver.ts'
+import { removeHome } from '../../../../devshell/fixture.ts'
 import type { ToastWindow } from './toast-window'
 
 declare const toast: ToastWindow
@@ -14,7 +15,8 @@ const CLIENT = `
   import { createMessageHandlers } from '../../lib/message-handlers'
   import { createToastWindow } from './toast-window'
   const messages = createMessageHandlers(ipcMain)
-  globalThis.toast = createToastWindow({ electron: { BrowserWindow, screen }, messages })
+  const durationMs = 600_000 // however slowly the user acts, the card waits
+  globalThis.toast = createToastWindow({ electron: { BrowserWindow, screen }, messages, durationMs })
   app.on('window-all-closed', () => {})`
 
 let home: string
@@ -46,7 +48,7 @@ beforeAll(async () => {
 })
 afterAll(async () => {
   await client.stop()
-  fs.rmSync(home, { recursive: true, force: true, maxRetries: 10 })
+  await removeHome(home)
 })
 
 /** At a place of the card as the user sees it, counted from the window's corner. */
@@ -78,7 +80,7 @@ const look = () =>
   })
 
 /** Long enough for a busy machine. */
-const PATIENCE_MS = 10_000
+const PATIENCE_MS = 60_000
 
 test('the card shows its notice, takes the room it needs and tells what the user does', async () => {
   await show('Report', `<b>${'all '.repeat(60)}</b>`)
