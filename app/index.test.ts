@@ -17,7 +17,7 @@ beforeAll(() => {
   folder = path.join(base, 'override')
   compileEntry(appRoot)
   writeAll(appRoot, {
-    'main.js': "require('./src/report')('packaged main')",
+    'main.js': "exports.runRole = require('./src/report')('packaged main')",
     'src/second.js': "module.exports = 'packaged second'",
     'src/table.json': '"packaged table"',
     'src/shared.js': "module.exports = 'packaged shared'",
@@ -42,7 +42,7 @@ beforeEach(() => {
       for (const name of require('node:fs').readdirSync(${JSON.stringify(folder)})) {
         require('node:fs').writeFileSync(${JSON.stringify(folder)} + '/' + name, 'unchecked')
       }
-      require('./src/report')('replaced main')`,
+      exports.runRole = require('./src/report')('replaced main')`,
     'src/second.js': "module.exports = 'replaced second, ' + require('./shared')",
     'src/table.json': '"replaced table"',
     'src/job.worker.js':
@@ -59,7 +59,7 @@ const path = require('node:path')
 const { pathToFileURL } = require('node:url')
 const { Worker } = require('node:worker_threads')
 const { app } = require('electron')
-module.exports = async main => {
+module.exports = main => async resolvePath => {
   const loadedByEntry = Object.keys(require.cache).map(file => path.basename(file))
   let readPageFile = async request => fs.readFileSync(new URL(request.url ?? request), 'utf8')
   const session = {
@@ -67,7 +67,6 @@ module.exports = async main => {
     protocol: { handle: (scheme, handler) => { readPageFile = handler } },
   }
   app.emit('session-created', session)
-  const { resolvePath } = require('../index')
   const job = new Worker(path.join(__dirname, 'job.worker.js'))
   console.log(JSON.stringify({
     main,

@@ -3,9 +3,6 @@
  * nothing but the main script, unless scripts are to be replaced from a local folder.
  */
 
-/** For whoever opens a page-side script by its path; main-process scripts need no asking. */
-export let resolvePath = (filePath: string) => filePath
-
 if (isMainProcess()) start()
 
 export function isMainProcess(): boolean {
@@ -13,10 +10,12 @@ export function isMainProcess(): boolean {
 }
 
 export function start(): void {
+  let resolvePath = (filePath: string) => filePath
   if (process.argv.some(argument => argument.startsWith('--orvo-js-override'))) {
     const { applyOverrideOption } =
       require('./src/js-override/activation') as typeof import('./src/js-override/activation')
     resolvePath = applyOverrideOption(process.argv.slice(1))
   }
-  require('./main')
+  const { runRole }: typeof import('./main') = require('./main')
+  runRole(resolvePath)
 }

@@ -2,16 +2,19 @@
  * The main script. One executable serves several roles, chosen from the command line. Short commands for other programs
  * and the installer are answered here, before anything of the desktop is loaded.
  */
+import type { ResolvePath } from './src/foundation/application'
 
-/** In order of decision; each answers its exit code. */
+/** In order of decision; each returns its exit code. */
 const EARLY_ROLES = [{ option: '--init-device-identity', run: initDeviceIdentity }]
 
-// Sizes the pool for blocking file and network work, so it must come before any such work.
-process.env.UV_THREADPOOL_SIZE ||= '8'
+export function runRole(resolvePath: ResolvePath) {
+  // Sizes the pool for blocking file and network work, so it must come before any such work.
+  process.env.UV_THREADPOOL_SIZE ||= '8'
 
-const role = EARLY_ROLES.find(({ option }) => process.argv.includes(option))
-if (role) process.exit(role.run())
-else startClient()
+  const role = EARLY_ROLES.find(({ option }) => process.argv.includes(option))
+  if (role) process.exit(role.run())
+  else startClient(resolvePath)
+}
 
 /** A silent installation must never see an error dialog, so that every failure ends in a code. */
 function initDeviceIdentity(): number {
@@ -21,7 +24,7 @@ function initDeviceIdentity(): number {
     const module = require('./root/install-identity') as typeof import('./root/install-identity')
     code = module.initDeviceIdentity()
   } catch {
-    // The installer knows the code.
+    // Exit code 21 tells the installer.
   }
   const elapsed = Date.now() - entryAt
   console.log(
@@ -30,12 +33,12 @@ function initDeviceIdentity(): number {
   return code
 }
 
-function startClient() {
+function startClient(resolvePath: ResolvePath) {
   try {
     const client = require('./root/client') as typeof import('./root/client')
-    client.startClient()
+    client.startClient(resolvePath)
   } catch (error) {
-    // A damaged package: without this the shell would show its own error dialog and live on.
+    // A damaged package: without this Electron would show its own error dialog and live on.
     console.error(error instanceof Error ? error.message : error)
     process.exit(1)
   }

@@ -6,11 +6,12 @@ import { spawnSync } from 'node:child_process'
 import fs from 'node:fs'
 import path from 'node:path'
 import { build } from 'esbuild'
+import { BUILD_FOLDER as OUTPUT } from './build-folder.ts'
 
 const SOURCE = path.join(import.meta.dirname, '..', 'app')
-const OUTPUT = path.join(import.meta.dirname, '..', 'dist')
-const NOT_SHIPPED = /\.test\.ts$|^tsconfig.*\.json$|^node_modules/
+const NOT_SHIPPED = /\.(test|fixture)\.tsx?$|^tsconfig.*\.json$|^node_modules/
 const PAGE_SCRIPT = /\.page\.tsx?$/
+const PRELOAD = /\.preload\.ts$/
 
 export async function buildApplication() {
   const files = listShippedFiles()
@@ -20,7 +21,10 @@ export async function buildApplication() {
   for (const file of files) if (!/\.tsx?$/.test(file)) copyWhenChanged(file)
 }
 
-/** A page script that no page names is part of the bundles that import it, and has no output of its own. */
+/**
+ * A page script that no page names, or a preload that no main-process file names, is part of the bundles that import
+ * it and has no output of its own.
+ */
 function listShippedFiles(): string[] {
   const files = fs
     .readdirSync(SOURCE, { recursive: true, withFileTypes: true })
@@ -28,7 +32,15 @@ function listShippedFiles(): string[] {
     .map(entry => path.relative(SOURCE, path.join(entry.parentPath, entry.name)))
     .filter(file => !NOT_SHIPPED.test(file))
   const named = files.filter(file => file.endsWith('.html')).flatMap(scriptsOf)
-  return files.filter(file => !PAGE_SCRIPT.test(file) || named.includes(outputOf(file)))
+  const preloads = new Set(files.filter(file => file.endsWith('.ts')).flatMap(preloadsNamedIn))
+  return files.filter(file => {
+    if (PRELOAD.test(file)) return preloads.has(path.basename(outputOf(file)))
+    return !PAGE_SCRIPT.test(file) || named.includes(outputOf(file))
+  })
+}
+
+function preloadsNamedIn(file: string): string[] {
+  return fs.readFileSync(path.join(SOURCE, file), 'utf8').match(/[\w-]+\.preload\.js/g) ?? []
 }
 
 function scriptsOf(page: string): string[] {
@@ -41,22 +53,25 @@ function outputOf(file: string): string {
   return file.replace(/\.tsx?$/, '.js')
 }
 
+/** Only emits: `npm run check` checks the types. */
 function compileMainProcess() {
   const compiler = path.join(import.meta.dirname, '..', 'node_modules', 'typescript', 'bin', 'tsc')
-  const { status } = spawnSync(process.execPath, [compiler, '-p', SOURCE], { stdio: 'inherit' })
+  const output = ['--outDir', OUTPUT, '--tsBuildInfoFile', path.join(OUTPUT, '.tsbuildinfo')]
+  const args = [compiler, '-p', SOURCE, '--noCheck', ...output]
+  const { status } = spawnSync(process.execPath, args, { stdio: 'inherit' })
   if (status !== 0) process.exit(status ?? 1)
 }
 
-/** Run by the shell in its isolated world, where `require('electron')` works. */
+/** Run by Electron in its isolated world, where `require('electron')` works. */
 function bundlePreloads(files: string[]) {
-  return bundle(files, /\.preload\.ts$/, { format: 'cjs', external: ['electron', 'node:*'] })
+  return bundle(files, PRELOAD, { format: 'cjs', external: ['electron', 'node:*'] })
 }
 
 function bundlePages(files: string[]) {
   return bundle(files, PAGE_SCRIPT, { format: 'iife' })
 }
 
-/** The target is the shell's own engine, so that no function needs a helper from outside itself. */
+/** The target is Electron's own Chromium, so that no function needs a helper from outside itself. */
 function bundle(
   files: string[],
   kind: RegExp,

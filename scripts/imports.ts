@@ -1,99 +1,58 @@
 /**
- * Holds the rule that only the composition root knows everybody: a subsystem may take types and pure functions from
- * a neighbour, never what holds state, starts something or touches the system.
+ * Holds the rule that only the composition root knows everybody: a subsystem may take a neighbour's types, constants
+ * and plain functions, but what creates or starts something is handed to it.
  */
 import fs from 'node:fs'
 import path from 'node:path'
-import { build } from 'esbuild'
 
 const SOURCE = path.join(import.meta.dirname, '..', 'app')
-/** Modules of Node.js that only compute. Whoever imports another one, directly or not, isn't pure. */
-const PURE = new Set([
-  'node:buffer',
-  'node:crypto',
-  'node:path',
-  'node:url',
-  'node:util',
-  'node:querystring',
-])
-
-type Graph = Map<string, { files: string[]; outside: string[] }>
+const IMPORT = /^(?:import|export) (?!type )([^'=()]*?) from '([^']+)'|\brequire\('([^']+)'\)/gm
+const FACTORY = /^(create|start)[A-Z]/
 
 /** One line for each import that breaks the rule. */
-export function findForbiddenImports(graph: Graph): string[] {
-  const faults: string[] = []
-  for (const [file, imports] of graph) {
-    if (
-      imports.outside.includes('electron') &&
-      subsystemOf(file) !== 'root' &&
-      !/\.preload\.ts$/.test(file)
-    )
-      faults.push(`${file} imports electron: the composition root hands over what it needs`)
-    for (const target of imports.files) {
-      const reason = whyForbidden(graph, file, target)
-      if (reason) faults.push(`${file} imports ${target}: ${reason}`)
-    }
-  }
-  return faults
+export function findForbiddenImports(): string[] {
+  return fs
+    .readdirSync(SOURCE, { recursive: true, encoding: 'utf8' })
+    .map(file => file.replaceAll(path.sep, '/'))
+    .filter(file => /\.tsx?$/.test(file) && !/\.(test|fixture)\.tsx?$|^node_modules/.test(file))
+    .flatMap(file => forbiddenImportsOf(file, fs.readFileSync(path.join(SOURCE, file), 'utf8')))
 }
 
-function whyForbidden(graph: Graph, file: string, target: string): string | undefined {
+/** The file is named from the application's folder. */
+export function forbiddenImportsOf(file: string, source: string): string[] {
+  return Array.from(source.matchAll(IMPORT)).flatMap(([, clause = '', imported, required]) => {
+    const target = imported ?? required!
+    const names = clause.split(/[{},]/).map(name => name.trim())
+    const values = names.filter(name => name && !name.startsWith('type '))
+    const reason = whyForbidden(file, target, values)
+    return reason ? [`app/${file} imports ${target}: ${reason}`] : []
+  })
+}
+
+function whyForbidden(file: string, target: string, names: string[]): string | undefined {
   const from = subsystemOf(file)
-  const to = subsystemOf(target)
-  if (from === to || from === 'root' || target.endsWith('.json')) return
+  if (target === 'electron') return whyNotElectron(file, names)
+  if (!target.startsWith('.') || target.endsWith('.json')) return
+  const to = subsystemOf(path.posix.join(path.posix.dirname(file), target))
+  if (from === to || from === 'root' || to === 'lib') return
   if (to === 'root') return 'only the entry and the composition root may know the composition root'
   if (from === 'lib') return 'lib knows nothing of the client'
-  if (to === 'lib' || to === 'foundation') return
   if (from === 'foundation') return 'the foundation stands on lib alone'
-  const impure = impureImportOf(graph, target)
-  if (impure) return `hand it over from the composition root, since it reaches ${impure}`
+  if (from === 'preload' || to === 'foundation') return
+  const factory = names.find(name => FACTORY.test(name))
+  if (factory) return `${factory} is for the composition root, which hands over its result`
 }
 
-/**
- * `app/src/<subsystem>/...`; the few files directly in `src` belong to the foundation. The scripts' replacement is
- * a piece of the entry: it runs before there is anybody to hand it something.
- */
+function whyNotElectron(file: string, names: string[]): string | undefined {
+  if (subsystemOf(file) === 'root' || file === 'src/lib/messages.preload.ts') return
+  if (!file.endsWith('.preload.ts')) return 'the composition root hands over what it needs'
+  if (names.includes('ipcRenderer')) return 'messages go through lib/messages.preload'
+}
+
+/** The script override is a piece of the entry: it runs before there is anybody to hand it something. */
 function subsystemOf(file: string): string {
-  const [top, folder, ...rest] = file.split('/')
-  if (top !== 'src' || folder === 'js-override') return 'root'
-  return rest.length ? folder! : 'foundation'
+  const [top, folder] = file.split('/')
+  return top !== 'src' || folder === 'js-override' ? 'root' : folder!
 }
 
-function impureImportOf(graph: Graph, file: string, seen = new Set<string>()): string | undefined {
-  if (seen.has(file)) return
-  seen.add(file)
-  const imports = graph.get(file)
-  const outside = imports?.outside.find(name => !PURE.has(name))
-  if (outside) return outside
-  for (const next of imports?.files ?? []) {
-    const found = impureImportOf(graph, next, seen)
-    if (found) return found
-  }
-}
-
-/** What each file of the application imports at run time: imports of types alone are gone already. */
-export async function readImports(): Promise<Graph> {
-  const entryPoints = fs
-    .readdirSync(SOURCE, { recursive: true, encoding: 'utf8' })
-    .filter(file => /\.tsx?$/.test(file) && !/\.test\.ts$|^node_modules/.test(file))
-  const { metafile } = await build({
-    entryPoints: entryPoints.map(file => path.join(SOURCE, file)),
-    absWorkingDir: SOURCE,
-    outdir: SOURCE,
-    bundle: true,
-    write: false,
-    metafile: true,
-    platform: 'node',
-    packages: 'external',
-    logLevel: 'error',
-  })
-  return new Map(
-    Object.entries(metafile.inputs).map(([file, input]) => [
-      file,
-      {
-        files: input.imports.filter(item => !item.external).map(item => item.path),
-        outside: input.imports.filter(item => item.external).map(item => item.path),
-      },
-    ]),
-  )
-}
+if (import.meta.main) for (const fault of findForbiddenImports()) console.error(fault)

@@ -1,5 +1,5 @@
 /**
- * Builds the client and opens it on the sample workspace: in the real shell on Windows and macOS, elsewhere in the layer
+ * Builds the client and opens it on the sample workspace: in Electron on Windows and macOS, elsewhere in the layer
  * that stands in for it. Profile and state lie in `.sandbox`, apart from an installed client's.
  */
 import { type ChildProcess, fork, spawn, spawnSync } from 'node:child_process'
@@ -11,6 +11,7 @@ import path from 'node:path'
 import { isHeadless } from '../devshell/chromium/browser.ts'
 import { startSandboxService } from '../sandbox/service.ts'
 import { buildApplication } from './build.ts'
+import { BUILD_FOLDER } from './build-folder.ts'
 import { ensureChromium } from './chromium.ts'
 
 const ROOT = path.join(import.meta.dirname, '..')
@@ -49,7 +50,7 @@ const [code] = await exited
 await service.close()
 process.exit(code ?? 1)
 
-/** In order; asked a second time, at once. */
+/** The first signal quits in order, a second one ends the client at once. */
 function quit() {
   process.on('SIGINT', () => client.disconnect())
   client.send({ id: 0, code: '({ app }) => app.quit()' })
@@ -57,14 +58,14 @@ function quit() {
 
 function open(args: string[]): ChildProcess {
   const env = { ...process.env, ORVODESK_CREDENTIAL_KEY: credentialKey, DEVSHELL_PICTURE: PICTURE }
-  const application = path.join(ROOT, 'dist', 'index.js')
+  const application = path.join(BUILD_FOLDER, 'index.js')
   if (hasShell)
     return spawn(shellProgram(), [path.dirname(application), ...args], { stdio: 'inherit', env })
   const execArgv = ['--require', path.join(ROOT, 'devshell', 'register.cjs')]
   return fork(application, args, { execArgv, env, detached: true, serialization: 'advanced' })
 }
 
-/** The shell's package brings its program on demand. */
+/** Electron's package brings its program on demand. */
 function shellProgram(): string {
   const require = createRequire(import.meta.url)
   const packageFolder = path.dirname(require.resolve('electron/package.json'))

@@ -4,8 +4,9 @@ import { onTestFinished } from 'vitest'
 import { type Client, startClient } from '../devshell/driver.ts'
 import { createHome } from '../devshell/fixture.ts'
 import { startSandboxService } from '../sandbox/service.ts'
+import { BUILD_FOLDER } from '../scripts/build-folder.ts'
 
-const APPLICATION = path.join(import.meta.dirname, '..', 'dist', 'index.js')
+const APPLICATION = path.join(BUILD_FOLDER, 'index.js')
 
 export type Workspace = Awaited<ReturnType<typeof openWorkspace>>
 
@@ -49,7 +50,7 @@ export function hurry(client: Client, ...lengthsMs: number[]): Promise<void> {
   }, lengthsMs)
 }
 
-/** As a user's quit; answers how the client ended. */
+/** As a user's quit; returns how the client ended. */
 export async function quit(client: Client): Promise<number | string> {
   await client.evaluate(({ app }) => app.quit())
   return client.ended

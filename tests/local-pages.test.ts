@@ -9,8 +9,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { StartupLoading } from '../app/src/window/startup-loading/startup-loading-window.ts'
 import { type Client, startClient } from '../devshell/driver.ts'
 import { removeHome } from '../devshell/fixture.ts'
-
-const APPLICATION = path.join(import.meta.dirname, '..', 'dist')
+import { BUILD_FOLDER } from '../scripts/build-folder.ts'
 
 /** What the client's main script keeps for the functions that the tests run there. */
 declare const calls: unknown[]
@@ -20,7 +19,7 @@ declare function openWindow(): BrowserWindow
 declare function read(window: BrowserWindow, title: string, expression: string): Promise<unknown>
 
 const MAIN_SCRIPT = `
-const application = ${JSON.stringify(APPLICATION)}
+const application = ${JSON.stringify(BUILD_FOLDER)}
 const { app, BrowserWindow, ipcMain } = require('electron')
 const { CHILD_PAGE_ALIVE } = require(application + '/src/bridge/channels')
 const { createMessageHandlers } = require(application + '/src/lib/message-handlers')
@@ -41,9 +40,9 @@ app.whenReady().then(() => {
   })
   Object.assign(globalThis, {
     calls,
-    startupLoading: createStartupLoading({ BrowserWindow }),
+    startupLoading: createStartupLoading({ BrowserWindow, resolvePath: file => file }),
     openWindow() {
-      const preload = application + '/src/window/main-window.preload.js'
+      const preload = application + '/src/preload/main-window.preload.js'
       const window = new BrowserWindow({
         webPreferences: { preload, nodeIntegrationInSubFrames: true, sandbox: false },
       })
@@ -109,7 +108,7 @@ test('a page that did not load is tried again from the network-error page', asyn
 })
 
 test('each failure page is answered alone', async () => {
-  const own = path.join(APPLICATION, 'src', 'offline-page')
+  const own = path.join(BUILD_FOLDER, 'src', 'offline-page')
   const copy = path.join(folder, 'recovery.html')
   fs.cpSync(path.join(own, 'recovery.html'), copy)
   const preload = path.join(folder, 'ask.js')

@@ -61,7 +61,7 @@ test('pages and their cross-origin frames reach a server on this computer', asyn
   core.on('connection', (socket, { headers }) => socket.send(headers.origin!))
   await once(core, 'listening')
   const workspace = await openWorkspace()
-  // For the engine the workspace then lies in the internet, as the real one does.
+  // For Chromium the workspace then lies in the internet, as the real one does.
   const elsewhere = `--ip-address-space-overrides=127.0.0.1:${workspace.port}=public`
   const client = workspace.open({ args: [elsewhere] })
   await client.written('stage=window-ready')

@@ -1,7 +1,8 @@
 /** Builds everything that must exist before the application is ready, in this order. */
 import fs from 'node:fs'
 import path from 'node:path'
-import { app, Menu, net, screen } from 'electron'
+import { app, ipcMain, Menu, net, screen } from 'electron'
+import type { ResolvePath } from '../src/foundation/application'
 import { resolveOrvodeskStateDir } from '../src/foundation/core/core-paths'
 import type { DevDockIcon } from '../src/foundation/developer-options'
 import { createCredential } from '../src/foundation/identity/credential'
@@ -12,18 +13,20 @@ import type { Sls } from '../src/foundation/telemetry/sls'
 import { createStatisticClient } from '../src/foundation/telemetry/statistics'
 import { createUserConfigManager } from '../src/foundation/user-config'
 import { registerOrvodeskProtocolClient } from '../src/launch/protocol-client'
+import { createMessageHandlers } from '../src/lib/message-handlers'
 import { createAppQuitGate } from '../src/quit/quit-gate'
+import { createReleases } from '../src/quit/releases'
 import { createStartupEventLoopMonitor, reportLoopLag } from '../src/startup/loop-monitor'
 import { createGpuCrashPolicy, writeGpuDisabled } from '../src/startup/recovery/gpu-policy'
 import { createStartOnBootManager } from '../src/startup/start-on-boot'
 import { createStartupTimers } from '../src/startup/startup-timers'
 import { createStartupTimeline, reportTimeline } from '../src/startup/timeline'
 import { routeLaterLaunches } from './instance'
-import { connectQuit, type Releasable } from './quit'
+import { wireQuit } from './quit'
 
 /**
- * With these off, https pages may open a plain WebSocket to the core on this computer. A later list would replace
- * this one, so it stands in one place.
+ * With these Chromium features off, https pages may open a plain WebSocket to the core on this computer. A second
+ * `disable-features` switch would replace the first, so there is only this list.
  */
 const DISABLED_FEATURES = [
   'PrivateNetworkAccessSendPreflights',
@@ -37,20 +40,23 @@ export interface BootstrapOptions {
   dockIcon: DevDockIcon | null
   /** Remembers for the next start that the graphics processor fails. */
   gpuStateFile: string
+  resolvePath: ResolvePath
 }
 
-/** Its one wait is for the install channel. Without a device identity it fails, and with it the client. */
-export async function bootstrap({ sls, dockIcon, gpuStateFile }: BootstrapOptions) {
+/** Waits only for the install channel. Rejects without a usable device identity, which ends the client. */
+export async function bootstrap({ sls, dockIcon, gpuStateFile, resolvePath }: BootstrapOptions) {
   const startedAt = Date.now()
   const launches = collectLaterLaunches(sls)
   registerOrvodeskProtocolClient(app)
-  const diagnostics = startDiagnostics(sls, startedAt)
+  const { timeline, loopMonitor, timers } = startDiagnostics(sls, startedAt)
   app.commandLine.appendSwitch('disable-features', DISABLED_FEATURES.join())
   const quitGate = createAppQuitGate(app)
+  const releases = createReleases()
+  const handlers = createMessageHandlers(ipcMain)
 
-  const endIdentitySpan = diagnostics.timeline.markSpan('身份与升级链初始化')
+  const endIdentitySpan = timeline.markSpan('身份与升级链初始化')
   const settingsFolder = path.join(resolveOrvodeskStateDir(), 'desktop')
-  const settings = createSettings(settingsFolder)
+  const { startOnBoot, userConfig } = createSettings(settingsFolder)
   const identity = establishIdentity(sls)
   const installChannel = await resolveInstallChannelDetailsAsync({
     stateFile: path.join(app.getPath('userData'), 'install-channel.json'),
@@ -69,30 +75,41 @@ export async function bootstrap({ sls, dockIcon, gpuStateFile }: BootstrapOption
   if (process.platform !== 'darwin') Menu.setApplicationMenu(null)
   endIdentitySpan()
 
-  const endReadyWait = diagnostics.timeline.markSpan('等待就绪')
-  /** Filled while the desktop is built, and read by a quit at any moment. */
-  const releasable: Releasable = {}
-  const quit = connectQuit({ ...diagnostics, statistic, quitGate, releasable })
+  const endReadyWait = timeline.markSpan('等待就绪')
+  const stopTimers = () => {
+    loopMonitor.stop()
+    timers.clear()
+  }
+  const quit = wireQuit({ quitGate, releases, statistic, stopTimers })
   return {
-    ...diagnostics,
-    ...settings,
+    bootstrapStartedAt: startedAt,
     dockIcon,
     endReadyWait,
+    handlers,
     identity,
     installChannel,
     launches,
+    loopMonitor,
     quit,
     quitGate,
-    releasable,
+    releases,
+    resolvePath,
     settingsFolder,
     sls,
+    startOnBoot,
     statistic,
+    timeline,
+    timers,
+    userConfig,
   }
 }
 
 export type Client = Awaited<ReturnType<typeof bootstrap>>
 
-/** Launches may arrive before there is anything to show; the last wish is kept until then. */
+/** How a wiring function names what it needs of the services made here. */
+export type Needs<Names extends keyof Client> = Pick<Client, Names>
+
+/** Launches may arrive before there is anything to show; they are served once there is. */
 function collectLaterLaunches(sls: Sls) {
   let onLaunch: (() => void) | undefined
   let isWaiting = false
@@ -120,7 +137,7 @@ function startDiagnostics(sls: Sls, startedAt: number) {
   const loopMonitor = createStartupEventLoopMonitor({ onLag: lag => reportLoopLag(sls, lag) })
   loopMonitor.start()
   loopMonitor.setStage('app-ready')
-  return { bootstrapStartedAt: startedAt, timeline, loopMonitor, timers: createStartupTimers() }
+  return { timeline, loopMonitor, timers: createStartupTimers() }
 }
 
 function createSettings(folder: string) {
@@ -138,7 +155,7 @@ function createSettings(folder: string) {
   }
 }
 
-/** A development run on a computer with an installed client switches that one, not the bare shell. */
+/** A development run on a computer with an installed client switches the installed client's login item, not one for Electron itself. */
 function installedClientOnWindows() {
   const installed = path.join(app.getPath('appData'), 'orvodesk', 'Orvodesk.exe')
   const isInstalled = process.platform === 'win32' && !app.isPackaged && fs.existsSync(installed)

@@ -4,7 +4,7 @@
  */
 import path from 'node:path'
 import { app, net, protocol } from 'electron'
-import { APPLICATION_ID } from '../src/foundation/application'
+import { APPLICATION_ID, type ResolvePath } from '../src/foundation/application'
 import { resolveOrvodeskStateDir } from '../src/foundation/core/core-paths'
 import {
   configureDevRuntimeOptions,
@@ -21,7 +21,7 @@ import { openDesktop } from './desktop'
 import { endAfterReport, installExceptionPolicy } from './exceptions'
 import { takeInstanceLock } from './instance'
 
-/** The engine takes one such list, before it is ready. */
+/** Chromium accepts privileged schemes only once, before Electron is ready. */
 const PRIVILEGED_SCHEMES = [
   {
     scheme: 'orvo-video',
@@ -29,7 +29,7 @@ const PRIVILEGED_SCHEMES = [
   },
 ]
 
-export function startClient() {
+export function startClient(resolvePath: ResolvePath) {
   protocol.registerSchemesAsPrivileged(PRIVILEGED_SCHEMES)
   const dockIcon = applyDeveloperOptions()
   configureLogging({ app })
@@ -39,10 +39,10 @@ export function startClient() {
   const gpuStateFile = path.join(app.getPath('userData'), 'gpu-state.json')
   if (readGpuDisabled(gpuStateFile)) app.disableHardwareAcceleration()
 
-  if (takeInstanceLock(sls)) startDesktop({ sls, dockIcon, gpuStateFile })
+  if (takeInstanceLock(sls)) startDesktop({ sls, dockIcon, gpuStateFile, resolvePath })
 }
 
-/** They move the profile and the state folder, so they come before anything that reads either. */
+/** Developer options move the profile and the state folder, so they are applied before anything that reads either. */
 function applyDeveloperOptions() {
   try {
     configureDevUserData(app, process.argv)
@@ -65,7 +65,7 @@ function startTelemetry(): Sls {
   return sls
 }
 
-/** Windows shows notices only under the id of the installed shortcut. */
+/** Windows shows notifications only under the id of the installed shortcut. */
 function introduceToSystem() {
   if (process.platform === 'win32') {
     app.setAppUserModelId(APPLICATION_ID)
@@ -75,7 +75,7 @@ function introduceToSystem() {
     console.log(`[notify] mac bundleName=${app.getName()} packaged=${app.isPackaged}`)
 }
 
-/** Without a device identity there is no client; whatever else is missing here, no window would ever open. */
+/** A failure here ends the client: it would otherwise live on without ever opening a window. */
 function startDesktop(options: BootstrapOptions) {
   bootstrap(options)
     .then(client => app.whenReady().then(() => openDesktop(client)))

@@ -30,7 +30,7 @@ export function installExceptionPolicy({
         ext1: requests.slice(0, 2000),
       })
     } catch {
-      // The log file has it.
+      // The error is in the log file already.
     }
     // The network stack throws this past every handler when an answer's header holds characters outside Latin-1.
     if (!isByteString) endAfterReport({ sls, exit })
@@ -38,7 +38,7 @@ export function installExceptionPolicy({
   process.on('unhandledRejection', reason => console.error('[unhandledRejection]', reason))
 }
 
-/** What happened is safe on disk; the service gets a moment to take it now. */
+/** The error's record is in the outbox already; the log service gets a moment to receive it before the exit. */
 export function endAfterReport({
   sls,
   exit,

@@ -1,5 +1,5 @@
 /** The installer's command with its services, each loaded when it is needed: most of its time is loading. */
-import { runDeviceIdentityInit } from '../src/cli/device-identity-init'
+import { runDeviceIdentityInit } from '../src/launch/cli/device-identity-init'
 
 export function initDeviceIdentity(): number {
   return runDeviceIdentityInit({

@@ -15,7 +15,7 @@ export function takeInstanceLock(sls: Pick<Sls, 'logPending'>): boolean {
   return isFirst
 }
 
-/** What a later start without any special wish does to the running client. */
+/** Calls back for each later launch that has no intent of its own. */
 export function routeLaterLaunches(sls: Pick<Sls, 'logPending'>, onDefaultLaunch: () => void) {
   app.on('second-instance', (_event, delivered, _folder, data) => {
     recordLaunch(sls, launchArguments(delivered, data), 'second-instance')
@@ -23,7 +23,7 @@ export function routeLaterLaunches(sls: Pick<Sls, 'logPending'>, onDefaultLaunch
   })
 }
 
-/** Survives a process that ends at once. */
+/** Goes through the outbox, because this process may end at once. */
 function recordLaunch(
   sls: Pick<Sls, 'logPending'>,
   argv: string[],

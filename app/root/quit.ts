@@ -1,43 +1,27 @@
-/** What a quit releases, in this order. Any of it may not exist yet: a quit during the start works as well. */
-import { app, dialog, globalShortcut, type Tray } from 'electron'
+/** Connects the ordered quit to Electron. A quit during the start works as well: it releases what exists by then. */
+import { app, dialog, globalShortcut } from 'electron'
 import type { Statistic } from '../src/foundation/telemetry/statistics'
-import type { ToastWindow } from '../src/notify/toast/toast-window'
-import { createOrderedQuit, type Release } from '../src/quit/ordered-quit'
+import { createOrderedQuit } from '../src/quit/ordered-quit'
 import type { QuitGate } from '../src/quit/quit-gate'
-import type { createStartupEventLoopMonitor } from '../src/startup/loop-monitor'
-import type { createCoreReadyReloader } from '../src/startup/recovery/core-ready'
-import type { createStartupTimers } from '../src/startup/startup-timers'
-
-/** Filled step by step while the desktop is built. */
-export interface Releasable {
-  tray?: Tray
-  toastWindow?: ToastWindow
-  coreReadyReloader?: ReturnType<typeof createCoreReadyReloader>
-  reportTrayQuit?: () => void
-}
+import type { createReleases } from '../src/quit/releases'
 
 export interface QuitOptions {
-  statistic: Pick<Statistic, 'report'>
   quitGate: QuitGate
-  timers: ReturnType<typeof createStartupTimers>
-  loopMonitor: ReturnType<typeof createStartupEventLoopMonitor>
-  releasable: Releasable
+  releases: ReturnType<typeof createReleases>
+  statistic: Pick<Statistic, 'report'>
+  stopTimers: () => void
 }
 
-export function connectQuit(options: QuitOptions) {
-  const { quitGate, timers, loopMonitor, releasable } = options
+export function wireQuit({ quitGate, releases, statistic, stopTimers }: QuitOptions) {
   const quit = createOrderedQuit({
     app,
     dialog,
     gate: quitGate,
-    stopTimers() {
-      loopMonitor.stop()
-      timers.clear()
-    },
-    reportTrayQuit: () => releasable.reportTrayQuit?.(),
-    releases: () => releases(options),
-    waitingReleases: () => [],
+    stopTimers,
+    releaseAll: releases.releaseAll,
   })
+  releases.add('statistics', () => void statistic.report('app_close'))
+  releases.add('shortcuts', () => globalShortcut.unregisterAll())
   quitGate.onBeforeQuit(quit.onBeforeQuit)
   // A page that refused to go now would keep alive a client without tray and services.
   app.on('web-contents-created', (_event, contents) => {
@@ -45,17 +29,7 @@ export function connectQuit(options: QuitOptions) {
       if (quit.isCleaningUp()) event.preventDefault()
     })
   })
-  // Without this listener the shell quits by itself; closing windows is no wish to quit.
+  // Without this listener Electron quits by itself; closing the last window must not end the client.
   app.on('window-all-closed', () => {})
   return quit
-}
-
-function releases({ statistic, releasable }: QuitOptions): Release[] {
-  return [
-    { name: 'statistics', run: () => statistic.report('app_close') },
-    { name: 'tray', run: () => releasable.tray?.destroy() },
-    { name: 'toast', run: () => releasable.toastWindow?.destroy() },
-    { name: 'shortcuts', run: () => globalShortcut.unregisterAll() },
-    { name: 'core notice', run: () => releasable.coreReadyReloader?.dispose() },
-  ]
 }

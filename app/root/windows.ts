@@ -1,30 +1,39 @@
 /** The windows that show the workspace, with everything that serves them. */
-import electron, { app, type BrowserWindow } from 'electron'
-import { resolvePath } from '../index'
+import electron, { app } from 'electron'
 import { isAllowedUrl } from '../src/bridge/trusted-hosts'
 import { deployment } from '../src/foundation/deployment'
 import { announceCoreReady, createCoreReadyReloader } from '../src/startup/recovery/core-ready'
+import { listenForHeartbeat } from '../src/startup/recovery/heartbeat'
 import { createWhitescreenProbe } from '../src/startup/recovery/whitescreen-probe'
 import { createWindowFocuser } from '../src/window/focus-window'
 import { createMainWindowFactory } from '../src/window/main-window'
+import { createMainWindowKeeper } from '../src/window/main-window-keeper'
 import { attachDisplayWatcher } from '../src/window/movement/display-watcher'
 import { createWindowCommands } from '../src/window/movement/window-commands'
+import { windowCommands } from '../src/window/page-commands'
 import { bringWindowsWindowForward } from '../src/window/system/windows-window'
 import { createWindowStateKeeper } from '../src/window/window-state'
-import type { Client } from './bootstrap'
-import { createMainWindowKeeper, logWindow, type MainWindowKeeperOptions } from './main-window'
+import type { Needs } from './bootstrap'
 
-export interface WindowsOptions {
-  client: Client
-  firstPage: MainWindowKeeperOptions['firstPage']
-  /** The user looks at the client again. */
-  onFocus: (window: BrowserWindow) => void
-}
+export type WindowsOptions = Needs<
+  | 'bootstrapStartedAt'
+  | 'handlers'
+  | 'identity'
+  | 'loopMonitor'
+  | 'quit'
+  | 'quitGate'
+  | 'releases'
+  | 'resolvePath'
+  | 'sls'
+  | 'statistic'
+  | 'timeline'
+  | 'timers'
+>
 
-export function createWindows({ client, firstPage, onFocus }: WindowsOptions) {
-  const { sls, identity, quitGate, quit, releasable } = client
+export function wireWindows(options: WindowsOptions) {
+  const { handlers, identity, quit, quitGate, releases, resolvePath, sls } = options
   const windowStates = createWindowStateKeeper()
-  const commands = createWindowCommands({ screen: electron.screen })
+  const movement = createWindowCommands({ screen: electron.screen })
   const focusExistingWindow = createWindowFocuser({ ...windowStates, bringWindowsWindowForward })
   const { createWindow, buildLauncherUrl } = createMainWindowFactory({
     electron,
@@ -34,7 +43,7 @@ export function createWindows({ client, firstPage, onFocus }: WindowsOptions) {
     getDeviceId: identity.getDeviceId,
     launcherHosts: [deployment().workHost, deployment().parentPageHost],
     resolvePath,
-    stopWindowDrag: commands.stopWindowDrag,
+    stopWindowDrag: movement.stopWindowDrag,
   })
 
   const whitescreenProbe = createWhitescreenProbe({
@@ -55,48 +64,41 @@ export function createWindows({ client, firstPage, onFocus }: WindowsOptions) {
     ...slowPagesOfLocalProxy(),
     log: line => console.log(`[main] ${line}`),
   })
-  releasable.coreReadyReloader = coreReadyReloader
+  releases.add('core notice', coreReadyReloader.dispose)
 
   const keeper = createMainWindowKeeper({
-    ...client,
+    sls,
+    statistic: options.statistic,
+    timeline: options.timeline,
+    loopMonitor: options.loopMonitor,
+    bootstrapStartedAt: options.bootstrapStartedAt,
     createWindow,
     buildLauncherUrl,
-    firstPage,
-    onFocus,
+    focusExistingWindow,
     whitescreenProbe,
     coreReadyReloader,
     isQuitAllowed: quitGate.isQuitAllowed,
     isCleaningUp: quit.isCleaningUp,
     restoreDeferredMaximize: windowStates.restoreDeferredMaximize,
-    scheduleStartupTask: client.timers.scheduleStartupTask,
+    scheduleStartupTask: options.timers.scheduleStartupTask,
   })
   attachDisplayWatcher({
     screen: electron.screen,
     getWindows: () => electron.BrowserWindow.getAllWindows(),
-    isDragging: commands.isDragging,
+    isDragging: movement.isDragging,
     log: line => console.log(`[display] ${line}`),
   })
-
-  /** The window there is, else a new one, in front of everything. */
-  function bringForward(event: string): BrowserWindow | null {
-    keeper.requestVisibility()
-    const window = keeper.current() ?? keeper.open()
-    logWindow(event, window)
-    focusExistingWindow(window)
-    return window
-  }
+  listenForHeartbeat(handlers, keeper.main, whitescreenProbe)
 
   return {
     ...keeper,
-    ...commands,
     focusExistingWindow,
-    bringForward,
-    buildLauncherUrl,
-    whitescreenProbe,
+    coreReadyReloader,
+    commands: windowCommands({ applyWindowCommand: movement.applyWindowCommand, buildLauncherUrl }),
   }
 }
 
-export type Windows = ReturnType<typeof createWindows>
+export type Windows = ReturnType<typeof wireWindows>
 
 /** Pages that come through the local debugging proxy take long before they listen. */
 function slowPagesOfLocalProxy() {

@@ -1,6 +1,9 @@
 import { expect, test } from 'vitest'
 import { createMessageHandlers } from '../lib/message-handlers'
-import { type AppCommandServices, answerAppCommands } from './app-commands'
+import { notifyCommands } from '../notify/notify-commands'
+import { startOnBootCommands } from '../startup/start-on-boot-commands'
+import { answerAppCommands } from './app-commands'
+import { clientCommands } from './client-commands'
 
 const TRUSTED = 'https://work.orvodesk.test/'
 
@@ -12,14 +15,18 @@ function ask(eventName: string, p1?: unknown, url = TRUSTED, services = {}) {
       handle = handler
     },
   }
-  answerAppCommands(createMessageHandlers(ipcMain as never), {
-    BrowserWindow: { fromWebContents: () => null },
+  const all = {
     clientVersion: '3.35.0.0',
     startOnBoot: {
       getStatus: () => ({ supported: false, enabled: false, platform: 'linux', reason: 'X' }),
     },
     ...services,
-  } as never as AppCommandServices)
+  }
+  answerAppCommands(createMessageHandlers(ipcMain as never), { fromWebContents: () => null }, [
+    clientCommands(all as never),
+    notifyCommands(all as never),
+    startOnBootCommands(all.startOnBoot as never),
+  ])
   const senderFrame = { url, isDestroyed: () => false }
   const text = typeof p1 === 'string' ? p1 : JSON.stringify(p1)
   return handle({ senderFrame, sender: {} }, { eventName, p1: text })
@@ -71,4 +78,11 @@ test('a failure tells its code and the real state, a bare list of tasks counts a
     [[{ title: 'a' }], { loggedIn: true }],
     [[], { loggedIn: false }],
   ])
+})
+
+test('a command that two subsystems define is refused at the start', () => {
+  const commands = { GetVersion: () => '' }
+  expect(() => answerAppCommands({} as never, {} as never, [commands, commands])).toThrow(
+    'GetVersion',
+  )
 })

@@ -9,7 +9,7 @@ interface CallbackAnswer {
   error?: string
 }
 
-/** Answers as soon as every frame was asked; what the frames say is only logged. */
+/** Returns as soon as every frame was asked; what the frames say is only logged. */
 export function broadcastOpenUrlCallback(
   window: Pick<BrowserWindow, 'isDestroyed' | 'webContents'> | null | undefined,
   url: string,

@@ -1,5 +1,6 @@
 /** Which pages are the workspace's own: only they reach desktop powers. */
 import { deployment } from '../foundation/deployment'
+import type { Sender } from '../lib/message-handlers'
 
 const LOOPBACK_HOSTS = ['localhost', '127.0.0.1', '::1', '[::1]']
 
@@ -23,6 +24,11 @@ export function isAllowedHost(
 export function isAllowedUrl(text: string | null | undefined, env?: NodeJS.ProcessEnv): boolean {
   const url = text ? URL.parse(text) : null
   return isWebPage(url) && isAllowedHost(url.hostname, env)
+}
+
+/** The sender check of the general bridge messages. */
+export function trustedSender(sender: Sender): Sender | null {
+  return isAllowedUrl(sender.url) ? sender : null
 }
 
 /** A developer's workspace on this computer, named by the same setting that makes it the first page. */

@@ -6,9 +6,10 @@ import fs from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 import type { App } from 'electron'
-import { normalizePackagedBuildEnv } from '../build-metadata'
+import type { ResolvePath } from '../foundation/application'
+import { normalizePackagedBuildEnv } from '../foundation/build-metadata'
 import { readAndValidateManifest } from './manifest'
-import { installJsOverrideRuntime, type ResolvePath } from './runtime'
+import { installJsOverrideRuntime } from './runtime'
 
 const OPTION = '--orvo-js-override'
 

@@ -14,7 +14,7 @@ const MAX_FILE_BYTES = 8 * 1024 * 1024
 const MAX_TOTAL_BYTES = 32 * 1024 * 1024
 const KINDS = ['main', 'preload', 'renderer'] as const
 const ALLOWED_EXTENSION = /\.(js|cjs|mjs|json|map)$/i
-/** What decides about overrides can not be overridden. */
+/** The modules that decide about overrides cannot themselves be overridden. */
 const PROTECTED = /^(index\.js|package\.json|src\/build-metadata\.js|src\/js-override\/.*)$/s
 
 export interface OverrideFile {

@@ -5,11 +5,9 @@ import path from 'node:path'
 import { fileURLToPath, pathToFileURL } from 'node:url'
 import threads from 'node:worker_threads'
 import type { App } from 'electron'
+import type { ResolvePath } from '../foundation/application'
 import { type OverrideFile, pathKey } from './manifest'
 import { replaceModules } from './module-replacement'
-
-/** From the absolute path of an application file to the path from which it is to be loaded. */
-export type ResolvePath = (filePath: string) => string
 
 export function installJsOverrideRuntime(app: App, files: readonly OverrideFile[]): ResolvePath {
   const copies = copyToPrivateFolder(files.filter(file => !isMainScript(file)))

@@ -1,6 +1,6 @@
 /**
- * Hands a later launch's arguments to the running client as they were typed. The shell itself delivers them
- * re-sorted, with the engine's own switches between an option and its value.
+ * Hands a later launch's arguments to the running client as they were typed. Electron itself delivers them
+ * re-sorted, with Chromium's own switches between an option and its value.
  */
 
 const MAX_ARGUMENTS = 128
@@ -15,7 +15,7 @@ export function buildLaunchData(argv: readonly string[]): LaunchData | undefined
   return isPlainStart || argv.length > MAX_ARGUMENTS ? undefined : { launchArgv: [...argv] }
 }
 
-/** The arguments to read a later launch by: its own list when it sent a sound one, else the one the shell delivered. */
+/** The arguments to read a later launch by: its own list when it sent a sound one, else the one Electron delivered. */
 export function launchArguments(received: string[], data: unknown): string[] {
   const own = (data as LaunchData | null | undefined)?.launchArgv
   const isSound =

@@ -10,7 +10,7 @@ export function registerOrvodeskProtocolClient(
   { defaultApp = process.defaultApp, argv = process.argv, execPath = process.execPath } = {},
 ): boolean {
   try {
-    // In a development run the program is the bare shell, which needs the client's script.
+    // In a development run the program is Electron itself, which needs the client's script.
     const script = defaultApp && argv[1]
     return script
       ? app.setAsDefaultProtocolClient(SCHEME, execPath, [path.resolve(script)])

@@ -52,3 +52,20 @@ test('a failed write leaves the target and no temporary file', () => {
   expect(() => writeFileAtomic(path.join(folder, 'target'), 'text')).toThrow()
   expect(fs.readdirSync(folder)).toEqual(['target'])
 })
+
+test('temporary files that killed writers left of the same target are removed later', async () => {
+  const kept = ['other.json.7.1.tmp', 'settings.json.bak']
+  for (const name of [...kept, 'settings.json.7.1.tmp']) {
+    fs.writeFileSync(path.join(folder, name), '')
+    fs.utimesSync(path.join(folder, name), 1, 1)
+  }
+  vi.useFakeTimers({ toFake: ['setTimeout'] })
+  writeJsonAtomic(path.join(folder, 'settings.json'), {})
+  const inUse = path.join(folder, 'settings.json.8.2.tmp')
+  fs.writeFileSync(inUse, '')
+  fs.utimesSync(inUse, new Date(), new Date(Date.now() + 1000))
+  vi.runAllTimers()
+  vi.useRealTimers()
+  const left = [...kept, 'settings.json', path.basename(inUse)].sort()
+  await expect.poll(() => fs.readdirSync(folder).sort()).toEqual(left)
+})

@@ -6,6 +6,9 @@ import { publicErrorCode } from './coded-error'
 const HELD = ['EACCES', 'EBUSY', 'EPERM']
 /** Up to 150 ms in all. */
 const MAX_RETRIES = 5
+/** Well after the start, and longer than any living process keeps a temporary file. */
+const ABANDONED_AFTER_MS = 60_000
+const sweptTargets = new Set<string>()
 
 export interface AtomicWriteOptions {
   /** Permissions of the file; private by default, since most of these files hold settings or identities. */
@@ -31,6 +34,7 @@ export function writeFileAtomic(
     return true
   } finally {
     removeLeftover(temporary)
+    scheduleSweep(filePath)
   }
 }
 
@@ -66,6 +70,25 @@ export function removeLeftover(filePath: string) {
 /** Two-space indentation and a final line feed, the form of every settings file. */
 export function writeJsonAtomic(filePath: string, value: unknown, options?: AtomicWriteOptions) {
   return writeFileAtomic(filePath, `${JSON.stringify(value, null, 2)}\n`, options)
+}
+
+/** A process that is killed in the middle of a write leaves its temporary file behind. */
+function scheduleSweep(filePath: string) {
+  if (sweptTargets.has(filePath)) return
+  sweptTargets.add(filePath)
+  const writtenAt = Date.now()
+  const sweep = () => removeAbandoned(filePath, writtenAt).catch(() => {}) // the next run tries again
+  setTimeout(sweep, ABANDONED_AFTER_MS).unref()
+}
+
+async function removeAbandoned(filePath: string, olderThan: number) {
+  const folder = path.dirname(filePath)
+  const prefix = `${path.basename(filePath)}.`
+  for (const name of await fs.promises.readdir(folder)) {
+    if (!name.startsWith(prefix) || !/^\d+\.[^.]+\.tmp$/.test(name.slice(prefix.length))) continue
+    const leftover = path.join(folder, name)
+    if ((await fs.promises.stat(leftover)).mtimeMs < olderThan) await fs.promises.rm(leftover)
+  }
 }
 
 function writeAndFlush(filePath: string, content: string | Uint8Array, mode: number) {

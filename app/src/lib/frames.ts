@@ -9,28 +9,32 @@ export interface FrameSnapshot {
   url: string
   processId: number
   routingId: number
+  /** The frame's place in the page, which stays when its document changes. */
+  frameTreeNodeId: number
   detached: boolean
 }
 
-/** Nothing for a frame that is gone. */
+export type FrameIdentity = Pick<FrameSnapshot, 'processId' | 'routingId'>
+
+/** Undefined for a frame that is gone. */
 export function readFrameSnapshot(
   frame: WebFrameMain | null | undefined,
 ): FrameSnapshot | undefined {
   try {
     if (!frame || frame.isDestroyed()) return
-    const { url, processId, routingId, detached } = frame
-    return { frame, url, processId, routingId, detached }
+    const { url, processId, routingId, frameTreeNodeId, detached } = frame
+    return { frame, url, processId, routingId, frameTreeNodeId, detached }
   } catch {
     return // navigated away meanwhile
   }
 }
 
-export function isSameFrame(one: FrameSnapshot | undefined, other: FrameSnapshot | undefined) {
+export function isSameFrame(one: FrameIdentity | undefined, other: FrameIdentity | undefined) {
   if (!one || !other) return false
   return one.processId === other.processId && one.routingId === other.routingId
 }
 
-/** The page's own frame, which holds all others. Nothing when it is gone. */
+/** The page's own frame, which holds all others. Undefined when it is gone. */
 export function topFrame(contents: WebContents | null | undefined): FrameSnapshot | undefined {
   try {
     return readFrameSnapshot(contents?.mainFrame)
@@ -75,8 +79,8 @@ export function sendToAllFrames<Payload>(
 }
 
 /**
- * Runs a script in one frame and answers its result. A frame that navigates away or hangs never answers by itself,
- * so the deadline answers nothing in its place.
+ * Runs a script in one frame and returns its result. A frame that navigates away or hangs never answers by itself,
+ * so undefined is returned at the deadline.
  */
 export async function runInFrame<Result>(
   { frame }: FrameSnapshot,

@@ -1,8 +1,8 @@
 import { EventEmitter } from 'node:events'
 import type { IpcMain } from 'electron'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { createMessageHandlers } from './message-handlers'
-import { query } from './messages'
+import { createMessageHandlers, senderIf } from './message-handlers'
+import { query, request } from './messages'
 
 const TRUSTED = 'https://work.orvodesk.test/'
 const SECRET = query<string, string>('secret')
@@ -31,7 +31,7 @@ test.each<[string, object | null, string, string]>([
 ])('a page that stands still gets %s', (_case, senderFrame, payload, expected) => {
   const ipcMain = new EventEmitter()
   const handlers = createMessageHandlers(ipcMain as unknown as IpcMain)
-  const isTrusted = ({ url }: { url: string }) => url === TRUSTED
+  const isTrusted = senderIf(({ url }) => url === TRUSTED)
   const stop = handlers.answerNow(SECRET, isTrusted, 'refused', text => {
     if (text === 'fail') throw new Error('no')
     return `answer to ${text}`
@@ -42,3 +42,22 @@ test.each<[string, object | null, string, string]>([
   stop()
   expect(ipcMain.eventNames()).toEqual([])
 })
+
+test.each([
+  [TRUSTED, { id: 7 }, 'owner asks for 7'],
+  [TRUSTED, null, 'owner asks for undefined'],
+  ['https://other.test/', { id: 7 }, 'refused'],
+])(
+  'a check may wait, and hands over whom it found: %s sends %j',
+  async (url, payload, expected) => {
+    const handle = vi.fn()
+    createMessageHandlers({ handle } as never).answer(
+      request<{ id: number }, string>('open'),
+      async sender => (sender.url === TRUSTED ? { name: 'owner' } : null),
+      'refused',
+      ({ id }, owner) => `${owner.name} asks for ${id}`,
+    )
+    const [, handler] = handle.mock.calls[0]!
+    expect(await handler({ senderFrame: frameAt(url), sender: {} }, payload)).toBe(expected)
+  },
+)

@@ -2,47 +2,56 @@
 import type { IpcMain, IpcMainEvent, IpcMainInvokeEvent, WebContents } from 'electron'
 import { errorMessage } from './coded-error'
 import { type FrameSnapshot, readFrameSnapshot } from './frames'
-import type { NoticeChannel, QueryChannel, RequestChannel } from './messages'
+import type { NoticeChannel, QueryChannel, RequestChannel, Unchecked } from './messages'
 
 export interface Sender extends FrameSnapshot {
   contents: WebContents
 }
 
-/** Judges the frame that really sent the message, never what the message says. */
-export type SenderCheck = (sender: Sender) => boolean
+/** Judges the frame that really sent a message, never what the message says. Returns who is asking, or null. */
+export type Check<Who extends object> = (sender: Sender) => Who | null
+export type AsyncCheck<Who extends object> = (sender: Sender) => Who | null | Promise<Who | null>
 
+type Handler<Payload, Who, Answer> = (payload: Unchecked<Payload>, who: Who) => Answer
 type Stop = () => void
+
+/** The check for handlers that need to know no more than the sender itself. */
+export function senderIf(mayUse: (sender: Sender) => boolean): Check<Sender> {
+  return sender => (mayUse(sender) ? sender : null)
+}
 
 export function createMessageHandlers(
   ipcMain: Pick<IpcMain, 'handle' | 'removeHandler' | 'on' | 'off'>,
 ) {
   return {
     /** Answers a request. A refused sender gets `refused` and no handler runs. */
-    answer<Payload, Answer>(
+    answer<Payload, Answer, Who extends object>(
       channel: RequestChannel<Payload, Answer>,
-      mayUse: SenderCheck,
-      refused: Answer,
-      handler: (payload: Payload, sender: Sender) => Answer | Promise<Answer>,
+      check: AsyncCheck<Who>,
+      refused: NoInfer<Answer>,
+      handler: Handler<Payload, Who, NoInfer<Answer> | Promise<NoInfer<Answer>>>,
     ): Stop {
-      ipcMain.handle(channel.name, (event, payload: Payload) => {
-        const sender = allowedSender(event, mayUse)
-        return sender ? handler(payload, sender) : refused
+      ipcMain.handle(channel.name, (event, payload) => {
+        const serve = (who: Who | null) => (who ? handler(readable(payload), who) : refused)
+        const who = identify(event, check)
+        // After a synchronous check the handler runs in the same step, so the frame is still the one checked.
+        return who instanceof Promise ? who.then(serve) : serve(who)
       })
       return () => ipcMain.removeHandler(channel.name)
     },
 
-    /** Answers a page that stands still meanwhile: from memory, or from one small read. */
-    answerNow<Payload, Answer>(
+    /** Answers a page that is blocked meanwhile: from memory, or from one small read. */
+    answerNow<Payload, Answer, Who extends object>(
       channel: QueryChannel<Payload, Answer>,
-      mayUse: SenderCheck,
-      refused: Answer,
-      handler: (payload: Payload, sender: Sender) => Answer,
+      check: Check<Who>,
+      refused: NoInfer<Answer>,
+      handler: Handler<Payload, Who, NoInfer<Answer>>,
     ): Stop {
       return listenTo(channel.name, (event, payload) => {
         let answer = refused
         try {
-          const sender = allowedSender(event, mayUse)
-          if (sender) answer = handler(payload as Payload, sender)
+          const who = identify(event, check)
+          if (who) answer = handler(readable(payload), who)
         } finally {
           event.returnValue = answer // also when the handler fails: the page must never wait for ever
         }
@@ -50,14 +59,14 @@ export function createMessageHandlers(
     },
 
     /** Takes a notice; one from a refused sender is dropped. */
-    listen<Payload>(
+    listen<Payload, Who extends object>(
       channel: NoticeChannel<Payload>,
-      mayUse: SenderCheck,
-      handler: (payload: Payload, sender: Sender) => void,
+      check: Check<Who>,
+      handler: Handler<Payload, Who, void>,
     ): Stop {
       return listenTo(channel.name, (event, payload) => {
-        const sender = allowedSender(event, mayUse)
-        if (sender) handler(payload as Payload, sender)
+        const who = identify(event, check)
+        if (who) handler(readable(payload), who)
       })
     },
   }
@@ -78,8 +87,21 @@ export function createMessageHandlers(
 
 export type MessageHandlers = ReturnType<typeof createMessageHandlers>
 
-function allowedSender(event: IpcMainEvent | IpcMainInvokeEvent, mayUse: SenderCheck) {
-  const snapshot = readFrameSnapshot(event.senderFrame)
-  const sender = snapshot && { ...snapshot, contents: event.sender }
-  return sender && mayUse(sender) ? sender : undefined
+function identify<Who>(event: IpcMainEvent | IpcMainInvokeEvent, check: (sender: Sender) => Who) {
+  const sender = readSender(event)
+  return sender ? check(sender) : null
+}
+
+function readSender(event: IpcMainEvent | IpcMainInvokeEvent): Sender | undefined {
+  try {
+    const snapshot = readFrameSnapshot(event.senderFrame)
+    return snapshot && { ...snapshot, contents: event.sender }
+  } catch {
+    return // Electron can throw here for a frame that has navigated away
+  }
+}
+
+/** A missing payload reads as an empty record, so that a handler can always look at its fields. */
+function readable<Payload>(payload: unknown) {
+  return (payload ?? {}) as Unchecked<Payload>
 }

@@ -46,6 +46,12 @@ test.each([
   expect(await ended).toEqual([null, 'SIGTERM'])
 })
 
+test.each([killTree, killTreeSync])('%o ends the child itself when the tool fails', async kill => {
+  const ended = once(child, 'exit')
+  kill(child, { platform: 'win32', taskkill: tool('exit 1') })
+  expect(await ended).toEqual([null, 'SIGTERM'])
+})
+
 test('a hanging tool does not hold up the quit', async () => {
   const ended = once(child, 'exit')
   const taskkill = tool('exec sleep 60')

@@ -20,7 +20,9 @@ export function killTree(
   if (!isRunning(child)) return
   if (platform !== 'win32') return endChild(child)
   try {
-    spawn(taskkill, taskkillArguments(child), UNSEEN).on('error', () => endChild(child))
+    spawn(taskkill, taskkillArguments(child), UNSEEN)
+      .on('error', () => endChild(child))
+      .on('exit', code => code !== 0 && endChild(child))
   } catch {
     endChild(child) // some failures to start are thrown, not reported as an event
   }
@@ -28,7 +30,7 @@ export function killTree(
 
 /**
  * Returns once the tree is gone, for the quit: nobody could end it afterwards. The whole client
- * stands still meanwhile, so a hanging system tool is given up after the time limit.
+ * is blocked meanwhile, so a hanging system tool is given up after the time limit.
  */
 export function killTreeSync(
   child: ChildProcess | null | undefined,
@@ -40,11 +42,11 @@ export function killTreeSync(
 ) {
   if (!isRunning(child)) return
   if (platform !== 'win32') return endChild(child)
-  const { error } = spawnSync(taskkill, taskkillArguments(child), {
+  const { status } = spawnSync(taskkill, taskkillArguments(child), {
     ...UNSEEN,
     timeout: timeLimitMs,
   })
-  if (error) endChild(child)
+  if (status !== 0) endChild(child)
 }
 
 /** The system may have given an ended child's id to another program, which must not be hit. */

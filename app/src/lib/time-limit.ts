@@ -1,4 +1,4 @@
-/** Waits for the work no longer than the limit. Late work goes on by itself, and `onLate` answers in its place. */
+/** Waits for the work no longer than the limit. Late work goes on by itself, and the result of `onLate` is returned instead. */
 export async function withTimeLimit<Result, Late>(
   work: Promise<Result>,
   limitMs: number,

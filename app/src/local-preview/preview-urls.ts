@@ -2,7 +2,7 @@
 
 /** Lies under a top-level domain that never resolves. Each preview has its own host below this one. */
 export const LOCAL_PREVIEW_BASE_HOST = 'orvo-local-preview.invalid'
-/** The engine's own PDF viewer is an extension with this fixed id. */
+/** Chromium's own PDF viewer is an extension with this fixed id. */
 export const BUILTIN_PDF_VIEWER_ID = 'mhjfbmdgcfjbbpaeojofohoefgiehjai'
 
 /** Malformed and expired previews count as well: none of them may be treated like an address of the web. */

@@ -1,4 +1,4 @@
-/** What alerts the user must never disturb the client: these keep a failure where it happens. */
+/** Helpers that catch a notification's failure, so that it never disturbs the rest of the client. */
 import { errorMessage } from '../lib/coded-error'
 
 /** The action's result, or the fallback when it fails. */

@@ -1,4 +1,4 @@
-/** Turns what the workspace page says about a task into a notice that fits the screen. */
+/** Turns what the workspace page says about a task into a notification that fits the screen. */
 
 const TITLE_TOTAL_MAX = 35
 const BODY_PART_MAX = 80
@@ -15,7 +15,7 @@ export interface TaskNotice {
   projectId?: string
 }
 
-/** The same for every notice about one run. */
+/** The same for every notification about one run. */
 export function buildCid({ sessionKey, sessionId, runId }: TaskNotice): string {
   return [sessionKey, sessionId, runId].map(part => part || '').join(':')
 }

@@ -1,11 +1,11 @@
 /**
- * The operating system's own ways to call the user: its notification, the flashing taskbar button of Windows, the
- * bouncing Dock icon and its badge on macOS. A way that is missing or fails answers no, and the caller goes on.
+ * The operating system's own ways to alert the user: its notification, the flashing taskbar button of Windows, the
+ * bouncing Dock icon and its badge on macOS. A way that is missing or fails returns false, and the caller goes on.
  */
 import type { App, BrowserWindow, Notification } from 'electron'
 import { attempt, errorSuffix } from './failures'
 
-/** The shell takes a notification off the screen when its object is forgotten, and its click is lost. */
+/** Electron takes a notification off the screen when its object is forgotten, and its click is lost. */
 const KEPT_NOTIFICATIONS = 50
 
 export interface NotificationPresenterOptions {
@@ -37,7 +37,7 @@ export function createNotificationPresenter({
   const kept: Notification[] = []
 
   return {
-    /** Answers the shown notification, so that the caller can listen for its failure. */
+    /** Returns the shown notification, so that the caller can listen for its failure. */
     systemNotification({ title = '', body = '', onClick }: SystemNotification) {
       try {
         const unavailable = whyNoNotification()
@@ -111,7 +111,7 @@ export function createNotificationPresenter({
 
   /**
    * For a client that is active while its main window is out of sight: gives up being active, bounces once the system
-   * confirms that, and brings back what was visible without the focus. Answers how to call it off.
+   * confirms that, and brings back what was visible without the focus. Returns how to call it off.
    */
   function bounceDockAfterDeactivation(
     window: BrowserWindow | null | undefined,

@@ -1,4 +1,4 @@
-/** Keeps the user's one switch for notices about finished tasks. */
+/** Keeps the user's one switch for notifications about finished tasks. */
 import fs from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
@@ -49,7 +49,7 @@ export function createNotifySettings(
     return settings
   }
 
-  /** Answers what was written, and throws when nothing was. */
+  /** Returns what was written, and throws when nothing was. */
   function write(settings: Partial<NotifySettingsData>): NotifySettingsData {
     const next = normalizeSettings(settings)
     writeJsonAtomic(filePath, next)

@@ -168,3 +168,8 @@ test('at most one refused bounce waits for the client to step back', () => {
   expect(cancel).toHaveBeenCalledTimes(1)
   expect(presenter.cancelBounce.mock.calls).toEqual([[9]])
 })
+
+test('fields that cannot be turned into text do not cost the notification', () => {
+  const task = { sessionId: 's', title: { toString: 0 }, artifacts: { toString: 0 } }
+  expect(createNotifier().notifyTaskDone(task)).toHaveProperty('dispatched')
+})

@@ -1,5 +1,5 @@
 /**
- * Decides whether a finished task, or an agent's question, calls the user, and in which forms. Nobody else judges
+ * Decides whether a finished task, or an agent's question, alerts the user, and in which forms. Nobody else judges
  * whether the user is looking at the client already.
  */
 import type { BrowserWindow } from 'electron'
@@ -24,7 +24,7 @@ export interface TaskDoneNotifierOptions {
   /** Windows only. */
   toastWindow?: Pick<ToastWindow, 'isSupported' | 'show'>
   buildDeeplink?: (payload: TaskNotice) => string
-  /** What a click on a notice does. */
+  /** What a click on a notification does. */
   onDeeplink?: (click: {
     win: BrowserWindow | null
     deeplink: string
@@ -127,7 +127,7 @@ export function createTaskDoneNotifier({
     const hasToast = isWindows && toastWindow?.isSupported() === true
     if (hasToast) {
       outcomes.toast = tryForm('toast window', cid, () => showToast(notice))
-      // Also when the toast failed: one notice must never appear twice.
+      // Also when the toast failed: one notification must never appear twice.
       log(`[notify] system notification dispatch skipped cid=${cid} reason=toast-supported`)
     } else {
       if (isWindows) log(`[notify] toast window unavailable cid=${cid}`)
@@ -155,7 +155,7 @@ export function createTaskDoneNotifier({
     return forms
   }
 
-  /** A form that fails costs only itself. */
+  /** When one form of notification fails, the others are still shown. */
   function tryForm(name: string, cid: string, form: () => Outcome, detail = ''): Outcome {
     log(`[notify] ${name} dispatch start cid=${cid}${detail}`)
     try {
@@ -241,8 +241,11 @@ export function createTaskDoneNotifier({
     window: BrowserWindow | null,
   ) {
     const command = kind === 'ask' ? 'NotifyUserInputRequired' : 'NotifyTaskDone'
-    const title = truncateCJK(String(payload.title ?? ''), LOGGED_TITLE_MAX)
-    const hasArtifacts = String(payload.artifacts ?? '').trim() ? '1' : '0'
+    const title = truncateCJK(
+      attempt(() => String(payload.title ?? ''), ''),
+      LOGGED_TITLE_MAX,
+    )
+    const hasArtifacts = attempt(() => String(payload.artifacts ?? ''), '').trim() ? '1' : '0'
     const payloadLen = attempt(() => JSON.stringify(payload).length, 0)
     log(
       `[notify] ${command} received title=${title} cid=${cid} hasArtifacts=${hasArtifacts}` +

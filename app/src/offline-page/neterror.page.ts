@@ -1,5 +1,5 @@
 /** Loads the page that failed again, when the user asks for it or the network is back. */
-import type { NeterrorRecord } from '../bridge/channels'
+import type { NeterrorRecord } from './channels'
 import { find, succeeds, targetUrl } from './failure.page'
 import type { NeterrorPage, PageLogger } from './page-objects'
 

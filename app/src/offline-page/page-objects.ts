@@ -1,5 +1,6 @@
 /** What the failure pages find in their window, given by the main window's bridge script. */
-import type { NeterrorRecord, Outcome } from '../bridge/channels'
+import type { Outcome } from '../bridge/channels'
+import type { NeterrorRecord } from './channels'
 
 export interface NeterrorPage {
   retry(url: string): Promise<Outcome>

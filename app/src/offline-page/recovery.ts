@@ -1,16 +1,17 @@
 /** Gets a window out of a page that could not be shown, and answers what the two failure pages ask for. */
 import type { BrowserWindow, Session } from 'electron'
+import type { Outcome } from '../bridge/channels'
+import { DEFAULT_LAUNCHER_BASE_URL } from '../foundation/entry-addresses'
+import { type MessageHandlers, type Sender, senderIf } from '../lib/message-handlers'
+import { textOf } from '../lib/values'
 import {
   NETERROR_LOG,
   NETERROR_RETRY,
   type NeterrorRecord,
-  type Outcome,
   OWN_PAGE,
   RECOVERY_RECONNECT,
   RECOVERY_RESTART,
-} from '../bridge/channels'
-import { DEFAULT_LAUNCHER_BASE_URL } from '../foundation/entry-addresses'
-import type { MessageHandlers, Sender, SenderCheck } from '../lib/message-handlers'
+} from './channels'
 import {
   isNeterrorPageUrl,
   isRecoveryPageUrl,
@@ -73,29 +74,35 @@ export interface FailurePageOptions {
   log: (record: NeterrorRecord) => void
 }
 
-/** Each request is taken from its own page only. Answers how to stop. */
+/** Each request is taken from its own page only. Returns how to stop. */
 export function answerFailurePages({
   handlers,
   BrowserWindow,
   requestRestart,
   log,
 }: FailurePageOptions): () => void {
-  const isNeterrorPage: SenderCheck = ({ url }) => isNeterrorPageUrl(url)
-  const isRecoveryPage: SenderCheck = ({ url }) => isRecoveryPageUrl(url)
-  const reconnect = ({ url }: { url: string }, { contents }: Sender) =>
+  const isNeterrorPage = senderIf(({ url }) => isNeterrorPageUrl(url))
+  const isRecoveryPage = senderIf(({ url }) => isRecoveryPageUrl(url))
+  const reconnect = ({ url }: { url?: unknown }, { contents }: Sender) =>
     reconnectApplication(BrowserWindow.fromWebContents(contents), orLauncher(url))
 
   const stops = [
-    // Opens nothing: what the page is then offered asks again, by the sender.
-    handlers.answerNow(OWN_PAGE, () => true, null, ownPageAt),
+    // Anybody may ask: the answer grants nothing, since each request below checks its sender again.
+    handlers.answerNow(
+      OWN_PAGE,
+      sender => sender,
+      null,
+      address => ownPageAt(textOf(address)),
+    ),
     handlers.answer(NETERROR_RETRY, isNeterrorPage, REFUSED, reconnect),
     handlers.answer(RECOVERY_RECONNECT, isRecoveryPage, REFUSED, reconnect),
     handlers.answer(RECOVERY_RESTART, isRecoveryPage, REFUSED, () =>
       restartApplication(requestRestart),
     ),
-    handlers.listen(NETERROR_LOG, isNeterrorPage, record =>
-      log({ ...record, target_url: orLauncher(record.target_url) }),
-    ),
+    handlers.listen(NETERROR_LOG, isNeterrorPage, ({ action, target_url }) => {
+      if (action !== 'neterror_page_view' && action !== 'neterror_refresh_click') return
+      log({ action, page: 'neterror', target_url: orLauncher(target_url) })
+    }),
   ]
   return () => {
     for (const stop of stops) stop()
@@ -108,8 +115,8 @@ function ownPageAt(address: string) {
 }
 
 /** A failure page that was opened without an address leads back to the beginning. */
-function orLauncher(url: string): string {
-  return url || DEFAULT_LAUNCHER_BASE_URL
+function orLauncher(url: unknown): string {
+  return textOf(url) || DEFAULT_LAUNCHER_BASE_URL
 }
 
 function isLiving(window: RecoverableWindow | null | undefined): window is RecoverableWindow {

@@ -2,8 +2,9 @@ import { EventEmitter } from 'node:events'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { createOrderedQuit, type OrderedQuitOptions } from './ordered-quit'
 import { createAppQuitGate } from './quit-gate'
+import { createReleases } from './releases'
 
-/** As the shell does it: a quit asks first, and ends the client unless somebody holds it. */
+/** As Electron does it: a quit asks first, and ends the client unless somebody holds it. */
 class FakeApp extends EventEmitter {
   ended = false
   relaunch() {
@@ -18,11 +19,14 @@ class FakeApp extends EventEmitter {
 
 let app: FakeApp
 let gate: ReturnType<typeof createAppQuitGate>
+let releases: ReturnType<typeof createReleases>
 let done: string[]
+const reportTrayQuit = () => done.push('tray quit')
 
 beforeEach(() => {
   app = new FakeApp()
   gate = createAppQuitGate(app as never)
+  releases = createReleases()
   done = []
 })
 
@@ -32,9 +36,7 @@ function connect(options: Partial<OrderedQuitOptions> = {}) {
     gate,
     dialog: { showMessageBox: vi.fn(async () => ({ response: 0, checkboxChecked: false })) },
     stopTimers: () => {},
-    reportTrayQuit: () => done.push('tray quit'),
-    releases: () => [],
-    waitingReleases: () => [],
+    releaseAll: releases.releaseAll,
     ...options,
   })
   gate.onBeforeQuit(quit.onBeforeQuit)
@@ -47,23 +49,14 @@ const answering = (response: number) => ({
 
 test('releases everything in order, also after one that fails, and then ends', async () => {
   const stopTimers = vi.fn()
-  const quit = connect({
-    stopTimers,
-    releases: () => [
-      { name: 'tray', run: () => done.push('tray') },
-      {
-        name: 'broken',
-        run: () => {
-          throw new Error('no')
-        },
-      },
-      { name: 'queue', run: () => done.push('queue') },
-    ],
-    waitingReleases: () => [
-      { name: 'core', run: async () => Promise.reject(new Error('stuck')) },
-      { name: 'host', run: async () => done.push('host') },
-    ],
+  const quit = connect({ stopTimers })
+  releases.add('core lifecycle', async () => done.push('host'))
+  releases.add('computer use', async () => Promise.reject(new Error('stuck')))
+  releases.add('share open', () => done.push('queue'))
+  releases.add('toast', () => {
+    throw new Error('no')
   })
+  releases.add('tray', () => done.push('tray'))
   gate.requestQuit()
   gate.requestQuit()
   expect([app.ended, quit.isCleaningUp()]).toEqual([false, true])
@@ -75,7 +68,7 @@ test('releases everything in order, also after one that fails, and then ends', a
 test('a quit is asked for again only once the shell has seen that it was held', async () => {
   let isDeciding = false
   let isNested = false
-  // The shell lets the promises of its listeners go on before it looks at their answer.
+  // Electron lets the promises of its listeners go on before it looks at their answer.
   app.on('before-quit', () => {
     isNested ||= isDeciding
     isDeciding = true
@@ -90,7 +83,8 @@ test('a quit is asked for again only once the shell has seen that it was held', 
 
 test('a release that never ends holds the client for ten seconds at most', async () => {
   vi.useFakeTimers()
-  connect({ waitingReleases: () => [{ name: 'core', run: () => new Promise(() => {}) }] })
+  connect()
+  releases.add('core lifecycle', () => new Promise(() => {}))
   gate.requestQuit()
   await vi.advanceTimersByTimeAsync(9999)
   expect(app.ended).toBe(false)
@@ -106,9 +100,9 @@ test.each<[string, () => Promise<boolean>, number, boolean]>([
 ])('%s decide whether the client ends', async (_, save, response, ends) => {
   const dialog = answering(response)
   let ids = ['a']
-  const releases = () => [{ name: 'copies', run: () => (ids = []) }]
-  const quit = connect({ dialog, cloudEdits: { resourceIds: () => ids, save }, releases })
-  quit.markTrayQuit()
+  releases.add('cloud edits', () => (ids = []))
+  const quit = connect({ dialog, cloudEdits: { resourceIds: () => ids, save } })
+  quit.markTrayQuit(reportTrayQuit)
   app.quit()
   // Until the edits are safe, the window's close button must not destroy them.
   expect(gate.isQuitAllowed()).toBe(false)
@@ -123,7 +117,7 @@ test.each([
 ] as const)('a %s that is cancelled does not come back at the next quit', async (_, wish) => {
   const closeDocuments = vi.fn(async () => true).mockResolvedValueOnce(false)
   const quit = connect({ closeDocuments })
-  quit[wish]()
+  quit[wish](reportTrayQuit)
   app.quit()
   await vi.waitFor(() => expect(closeDocuments).toHaveBeenCalled())
   await vi.waitFor(() => expect(gate.isQuitAllowed()).toBe(false))
@@ -134,7 +128,11 @@ test.each([
 
 test('a document that refuses cancels the quit, and the next one saves and asks again', async () => {
   const save = vi.fn(async () => true)
-  const closeDocuments = vi.fn(async () => true).mockRejectedValueOnce(new Error('crashed'))
+  const closeDocuments = vi
+    .fn(async () => true)
+    .mockImplementationOnce(() => {
+      throw new Error('crashed')
+    })
   connect({ cloudEdits: { resourceIds: () => ['a'], save }, closeDocuments })
   app.quit()
   await vi.waitFor(() => expect(closeDocuments).toHaveBeenCalledTimes(1))
@@ -172,4 +170,18 @@ test('documents that have agreed are asked again after the user went back to edi
   app.quit()
   await vi.waitFor(() => expect(app.ended).toBe(true))
   expect(closeDocuments).toHaveBeenCalledTimes(2)
+})
+
+test('a service that is made after the quit has begun is released, and waited for', async () => {
+  const first = Promise.withResolvers<void>()
+  connect()
+  releases.add('tray', () => first.promise)
+  gate.requestQuit()
+  releases.add('core lifecycle', async () => {
+    await new Promise(resolve => setTimeout(resolve))
+    done.push(`core stopped, client ended: ${app.ended}`)
+  })
+  first.resolve()
+  await vi.waitFor(() => expect(app.ended).toBe(true))
+  expect(done).toEqual(['core stopped, client ended: false'])
 })

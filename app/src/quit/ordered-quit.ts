@@ -20,26 +20,18 @@ const UNSAVED_EDITS = {
   noLink: true,
 } as const
 
-export interface Release {
-  name: string
-  run: () => unknown
-}
-
 export interface OrderedQuitOptions {
   app: Pick<App, 'quit' | 'relaunch'>
   gate: Pick<QuitGate, 'cancelQuit' | 'requestQuit'>
   dialog: Pick<Dialog, 'showMessageBox'>
-  /** Local copies of cloud files that are open in editors; `save` answers whether all of them are safe. */
+  /** Local copies of cloud files that are open in editors; `save` returns whether all of them are safe. */
   cloudEdits?: { resourceIds: () => string[]; save: (ids: string[]) => Promise<boolean> }
-  /** Documents opened from the system; answers whether every one of them agreed to close. */
+  /** Documents opened from the system; returns whether every one of them agreed to close. */
   closeDocuments?: () => Promise<boolean>
   /** Ends what must not run during the release; called on every pass that gets there. */
   stopTimers: () => void
-  reportTrayQuit: () => void
-  /** Done in order and at once. */
-  releases: () => Release[]
-  /** Started together after those; the quit waits for them, but not for ever. */
-  waitingReleases: () => Release[]
+  /** The quit waits for it, but not for ever. */
+  releaseAll: () => Promise<void>
 }
 
 export function createOrderedQuit({
@@ -49,23 +41,21 @@ export function createOrderedQuit({
   cloudEdits,
   closeDocuments,
   stopTimers,
-  reportTrayQuit,
-  releases,
-  waitingReleases,
+  releaseAll,
 }: OrderedQuitOptions) {
   let edits: 'open' | 'saving' | 'settled' = 'open'
   let documents: 'open' | 'asking' | 'approved' = 'open'
   let cleanup: 'none' | 'running' | 'done' = 'none'
-  let trayQuitPending = false
+  let reportTrayQuit: (() => void) | undefined
   let restartPending = false
 
   return {
-    /** The quit that follows comes from the tray's menu, unless it is cancelled. */
-    markTrayQuit() {
-      trayQuitPending = true
+    /** The quit that follows comes from the tray's menu; it is reported unless it is cancelled. */
+    markTrayQuit(report: () => void) {
+      reportTrayQuit = report
     },
 
-    /** The shell can't take a relaunch back, so it is asked for only when nothing can cancel the quit any more. */
+    /** Electron can't take a relaunch back, so it is asked for only when nothing can cancel the quit any more. */
     requestRestart() {
       restartPending = true
       gate.requestQuit()
@@ -78,8 +68,8 @@ export function createOrderedQuit({
       if (edits !== 'settled' && cloudEdits?.resourceIds().length) return saveEdits(event)
       if (documents !== 'approved' && closeDocuments) return askDocuments(event)
 
-      if (trayQuitPending) reportTrayQuit()
-      trayQuitPending = false
+      reportTrayQuit?.()
+      reportTrayQuit = undefined
       stopTimers()
       if (cleanup === 'done') return
       event.preventDefault()
@@ -109,7 +99,7 @@ export function createOrderedQuit({
     }
   }
 
-  /** Belongs to no window: the tray's quit has just hidden them. */
+  /** The dialog has no parent window: the tray's quit has just hidden them. */
   async function quitsAnyway(): Promise<boolean> {
     const buttons = [...UNSAVED_EDITS.buttons]
     const staying = { response: 0 }
@@ -121,13 +111,20 @@ export function createOrderedQuit({
     hold(event)
     if (documents === 'asking') return
     documents = 'asking'
-    const agreed = await closeDocuments?.().catch(() => false)
-    if (agreed) {
+    if (await doDocumentsAgree()) {
       documents = 'approved'
       afterRefusal(gate.requestQuit)
     } else {
       edits = 'open' // the next quit saves again
       stay()
+    }
+  }
+
+  async function doDocumentsAgree(): Promise<boolean> {
+    try {
+      return (await closeDocuments?.()) === true
+    } catch {
+      return false // the documents stay open, and the next quit asks again
     }
   }
 
@@ -139,16 +136,14 @@ export function createOrderedQuit({
 
   function stay() {
     documents = 'open'
-    trayQuitPending = false
+    reportTrayQuit = undefined
     restartPending = false
     gate.cancelQuit()
   }
 
   async function releaseEverything() {
     cleanup = 'running'
-    for (const release of releases()) settled(release)
-    const waiting = Promise.all(waitingReleases().map(settled))
-    await withTimeLimit(waiting, CLEANUP_LIMIT_MS, () =>
+    await withTimeLimit(releaseAll(), CLEANUP_LIMIT_MS, () =>
       console.error(`[main] quit cleanup timed out after ${CLEANUP_LIMIT_MS}ms; forcing quit`),
     )
     cleanup = 'done'
@@ -157,19 +152,12 @@ export function createOrderedQuit({
   }
 }
 
+export type OrderedQuit = ReturnType<typeof createOrderedQuit>
+
 /**
- * When the quit comes from the system, promises go on before the shell sees that it was held. A new quit within the
+ * When the quit comes from the system, promises go on before Electron sees that it was held. A new quit within the
  * held one would end halfway, with all windows closed and the client still running.
  */
 function afterRefusal(quitAgain: () => void) {
   setImmediate(quitAgain)
-}
-
-/** A release that fails must not keep the others, or the quit, from their turn. */
-async function settled({ name, run }: Release): Promise<void> {
-  try {
-    await run()
-  } catch (error) {
-    console.error(`[main] ${name} stop failed: ${errorMessage(error)}`)
-  }
 }

@@ -1,4 +1,4 @@
-/** Closing a window only hides it, unless quitting has been allowed: this gate knows. */
+/** Closing a window only hides it, unless quitting has been allowed: this gate keeps that flag. */
 import type { App, Event } from 'electron'
 
 export function createAppQuitGate(app: Pick<App, 'on' | 'quit'>) {

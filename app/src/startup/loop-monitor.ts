@@ -1,4 +1,4 @@
-/** Notices when the main thread stands still during a start, and in which stage. */
+/** Notices when the main thread is blocked during a start, and in which stage. */
 import type { Sls } from '../foundation/telemetry/sls'
 
 export interface LoopLag {

@@ -4,7 +4,7 @@ import type { BrowserWindow } from 'electron'
 export interface FocusWindowOptions {
   /** A window that was created hidden is maximized only now. */
   restoreDeferredMaximize: (window: BrowserWindow) => unknown
-  /** Windows lets a program raise itself only with some persuasion. */
+  /** On Windows `focus` alone often leaves the window behind others. */
   bringWindowsWindowForward: (window: BrowserWindow) => unknown
   platform?: NodeJS.Platform
 }

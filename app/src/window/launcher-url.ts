@@ -1,4 +1,4 @@
-/** The first page of a main window when nobody knows a better one. */
+/** The launcher page, which a main window opens when no device page is known. */
 import { deployment } from '../foundation/deployment'
 import { resolveGatewayWsBase, resolveLauncherBaseUrl } from '../foundation/entry-addresses'
 

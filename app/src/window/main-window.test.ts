@@ -14,6 +14,7 @@ const MAIN_SCRIPT = `
   app.whenReady().then(() => {
     globalThis.factory = createMainWindowFactory({
       electron,
+      resolvePath: file => file,
       userDataFolder: app.getPath('userData'),
       windowStates: createWindowStateKeeper(),
       isAllowedUrl: url => URL.parse(url ?? '')?.host === 'work.example',
@@ -36,9 +37,9 @@ const PAGES: Record<string, string> = {
 async function openClient() {
   const home = createHome()
   await build({
-    entryPoints: ['main-window.ts', 'window-state.ts', 'main-window.preload.ts'],
+    entryPoints: ['main-window.ts', 'window-state.ts', '../preload/main-window.preload.ts'],
     absWorkingDir: __dirname,
-    outdir: path.join(home, 'src', 'window'),
+    outdir: path.join(home, 'src'),
     bundle: true,
     platform: 'node',
     external: ['electron', 'koffi'],
@@ -132,7 +133,7 @@ test('a page keeps its permissions when a later window has gone', async () => {
 test('only a callback that throws is called again, and a page may replace the client’s object', async () => {
   const client = await openClient()
   const seen = await client.evaluate(async ({ ipcMain }) => {
-    ipcMain.handle('bridge:app-command', (_event, { eventName }) => eventName)
+    ipcMain.handle('bridge:app-cmd', (_event, { eventName }) => eventName)
     const { webContents: page } = factory.createWindow('https://work.orvodesk.test/')
     await new Promise<void>(resolve => page.once('did-stop-loading', resolve))
     return page.executeJavaScript(`(async () => {

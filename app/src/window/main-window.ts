@@ -1,7 +1,7 @@
 /** Makes the windows that show the web workspace, and fixes what the pages in them may do. */
 import path from 'node:path'
 import type { BrowserWindow, BrowserWindowConstructorOptions } from 'electron'
-import { applicationIcon } from '../foundation/application'
+import { applicationIcon, type ResolvePath } from '../foundation/application'
 import { attachRendererCrashRecovery } from '../startup/recovery/crash-recovery'
 import { buildLauncherUrl } from './launcher-url'
 import { registerContextMenu } from './policies/context-menu'
@@ -24,7 +24,7 @@ import {
 } from './window-state'
 
 /** Runs before every frame's own scripts, in a world that the pages cannot reach. */
-const BRIDGE_SCRIPT_PATH = path.join(__dirname, 'main-window.preload.js')
+const BRIDGE_SCRIPT_PATH = path.join(__dirname, '..', 'preload', 'main-window.preload.js')
 
 export interface MainWindowOptions {
   electron: Pick<
@@ -36,8 +36,7 @@ export interface MainWindowOptions {
   isAllowedUrl: (url: string | undefined) => boolean
   getDeviceId: () => string
   launcherHosts: readonly string[]
-  /** Where a script is really to be loaded from; a test build may replace it. */
-  resolvePath?: (scriptPath: string) => string
+  resolvePath: ResolvePath
   globalOverlayWindowOpenResponse?: WindowOpenOptions['globalOverlayWindowOpenResponse']
   requestOpenInspector?: WindowShortcutOptions['requestOpenInspector']
   stopWindowDrag?: (window: BrowserWindow) => void
@@ -52,12 +51,7 @@ export interface CreateWindowOptions {
 }
 
 export function createMainWindowFactory(options: MainWindowOptions) {
-  const {
-    electron,
-    isAllowedUrl,
-    resolvePath = file => file,
-    platform = process.platform,
-  } = options
+  const { electron, isAllowedUrl, resolvePath, platform = process.platform } = options
   const { Menu, clipboard, shell } = electron
   const windowStateFile = path.join(options.userDataFolder, 'window-state.json')
   const isMac = platform === 'darwin'

@@ -4,7 +4,12 @@ import os from 'node:os'
 import path from 'node:path'
 import type { BrowserWindow } from 'electron'
 import { beforeEach, expect, test, vi } from 'vitest'
-import { createWindowStateKeeper, readWindowState, resolveInitialWindow } from './window-state'
+import {
+  createWindowStateKeeper,
+  readWindowState,
+  resolveInitialWindow,
+  writeWindowState,
+} from './window-state'
 
 const SCREEN = { x: 0, y: 0, width: 1366, height: 768 }
 const PLACE = { x: 10, y: 20, width: 900, height: 700 }
@@ -59,7 +64,9 @@ test('saves once after the last move, and at once when the window is asked to cl
   window.emit('move')
   window.emit('close')
   expect(readWindowState(filePath).bounds).toEqual(state.bounds)
-  expect(vi.getTimerCount()).toBe(0)
+  fs.rmSync(filePath)
+  vi.runAllTimers()
+  expect(fs.existsSync(filePath)).toBe(false)
 })
 
 test('a maximized window keeps its last normal place; a hidden or full one saves nothing', () => {
@@ -128,3 +135,15 @@ function openWindow() {
   keeper.attachBoundsPersistence(window, { filePath })
   return { window, state, keeper }
 }
+
+test('a write that breaks off leaves the saved place whole', () => {
+  writeWindowState(filePath, { bounds: PLACE, isMaximized: false })
+  const write = fs.writeFileSync
+  const breaking = vi.spyOn(fs, 'writeFileSync').mockImplementationOnce(file => {
+    write(file, '{"bou')
+    throw new Error('ENOSPC')
+  })
+  writeWindowState(filePath, { bounds: SCREEN, isMaximized: true })
+  breaking.mockRestore()
+  expect(readWindowState(filePath)?.bounds).toEqual(PLACE)
+})

@@ -1,7 +1,7 @@
 /** Reopens main windows where the user left them. All of them share one small file; the last write wins. */
 import fs from 'node:fs'
-import path from 'node:path'
 import type { BrowserWindow, Rectangle } from 'electron'
+import { writeFileAtomic } from '../lib/atomic-file'
 import {
   clampBoundsToWorkAreas,
   isVisibleOnWorkAreas,
@@ -52,14 +52,13 @@ export function readWindowState(filePath: string): SavedWindowState {
 
 export function writeWindowState(filePath: string, state: SavedWindowState) {
   try {
-    fs.mkdirSync(path.dirname(filePath), { recursive: true })
-    fs.writeFileSync(filePath, JSON.stringify(sanitizeState(state)))
+    writeFileAtomic(filePath, JSON.stringify(sanitizeState(state)))
   } catch {
     // The window works without it, and the next move or the closing tries again.
   }
 }
 
-/** Nothing for what is no rectangle, or too small for a main window. */
+/** Undefined for what is no rectangle, or too small for a main window. */
 export function sanitizeBounds(raw: unknown): Rectangle | null {
   const bounds = readRectangle(raw)
   if (!bounds || bounds.width < MIN_WIDTH || bounds.height < MIN_HEIGHT) return null

@@ -106,7 +106,7 @@ export function createDeviceIdentity({
       try {
         onObservation?.(Object.freeze({ ...observation }))
       } catch {
-        // An observer has no say in the identity.
+        // A failing observer must not fail the identity.
       }
     }
   }

@@ -193,7 +193,7 @@ export function readWindowsRegistryValue(name: string): string {
 
 export function readMountedDmgPaths(): string[] {
   try {
-    // The start stands still meanwhile, before any window: a hanging tool is given up.
+    // The start is blocked meanwhile, before any window: a hanging tool is given up.
     const listing = execFileSync(macTool('hdiutil'), ['info'], {
       encoding: 'utf8',
       timeout: INSTALL_CHANNEL_TIMEOUT_MS,

@@ -76,7 +76,7 @@ export function createSlsOutbox({
 
   /** Sends what is waiting, oldest first; what is not confirmed waits for the next flush. */
   function flush(send: Send): Promise<FlushResult> {
-    // The one under way doesn't know of newer records, which would lie here until the next start.
+    // The running flush doesn't know of newer records, which would lie here until the next start.
     if (flushing) return hasGrownSinceFlushBegan ? flushing.then(() => flush(send)) : flushing
     hasGrownSinceFlushBegan = false
     flushing = sendAll(send).finally(() => {
@@ -118,7 +118,7 @@ export function createSlsOutbox({
     return { sent, remaining }
   }
 
-  /** One process sends at a time, or the service would get a record twice. Nothing while another one does. */
+  /** One process sends at a time, or the service would get a record twice. Undefined while another one does. */
   function takeTurnToSend(): string | undefined {
     const turn = `${filePath}.sender`
     let claim: string | undefined

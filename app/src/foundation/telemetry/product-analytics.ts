@@ -72,7 +72,7 @@ export function createProductAnalytics({
     try {
       onFailure(failure)
     } catch {
-      // An observer that fails is no reason for the client to fail.
+      // A failing observer must not fail the report.
     }
   }
 

@@ -5,10 +5,10 @@
 import fs from 'node:fs'
 import path from 'node:path'
 import type { App } from 'electron'
-import { resolveBuildMetadata } from '../../build-metadata'
 import type { Fetch } from '../../lib/timed-request'
 import { type PackageData, readPackageData } from '../application'
 import { buildEnv } from '../build-env'
+import { resolveBuildMetadata } from '../build-metadata'
 import { resolveOrvodeskStateDir } from '../core/core-paths'
 import { deployment } from '../deployment'
 import { CLIENT_VERSION } from '../version'
@@ -129,7 +129,7 @@ export function createSls({
       const post = { method: 'POST', headers, body, timeoutMs, signal }
       return await telemetryRequest(fetch, endpoint, post, isDelivered)
     } catch {
-      return false // A log that cannot be sent is nobody's problem but the log's.
+      return false // Only this record is lost; the caller's work goes on.
     } finally {
       inFlight--
     }

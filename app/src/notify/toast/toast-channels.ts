@@ -29,7 +29,7 @@ export const TOAST_SHADOW_INSET = 12
 /** The time the page takes to fade out, after which the window is hidden. */
 export const TOAST_FADEOUT_MS = 220
 
-/** What the page finds as `toastBridge`. Each `on` answers how to stop listening. */
+/** What the page finds as `toastBridge`. Each `on` returns how to stop listening. */
 export interface ToastBridge {
   onContent(listener: (content: ToastContent) => void): () => void
   onFadeout(listener: (fadeout: ToastFadeout) => void): () => void

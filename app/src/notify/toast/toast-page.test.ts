@@ -1,4 +1,4 @@
-/** The card in a real window of its own, from the notice to the user's click. */
+/** The card in a real window of its own, from the notification to the user's click. */
 import fs from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
@@ -16,7 +16,7 @@ const CLIENT = `
   import { createToastWindow } from './toast-window'
   const messages = createMessageHandlers(ipcMain)
   const durationMs = 600_000 // however slowly the user acts, the card waits
-  globalThis.toast = createToastWindow({ electron: { BrowserWindow, screen }, messages, durationMs })
+  globalThis.toast = createToastWindow({ electron: { BrowserWindow, screen }, messages, durationMs, resolvePath: file => file })
   app.on('window-all-closed', () => {})`
 
 let home: string

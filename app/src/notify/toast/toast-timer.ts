@@ -1,4 +1,4 @@
-/** Counts down how long a notice stays. Paused while the pointer rests on it, and afresh once the pointer leaves. */
+/** Counts down how long a notification stays. Paused while the pointer rests on it, and afresh once the pointer leaves. */
 
 export interface ToastTimerOptions {
   durationMs?: number

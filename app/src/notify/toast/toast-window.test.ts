@@ -50,6 +50,7 @@ const ipcMain = new EventEmitter()
 
 function openToast() {
   const toast = createToastWindow({
+    resolvePath: file => file,
     electron: {
       BrowserWindow: FakeWindow as never,
       screen: { getPrimaryDisplay: () => ({ workArea: WORK_AREA }) } as never,
@@ -195,7 +196,7 @@ test('after a quit nothing is left, and without the shell nothing is offered', (
   toast.destroy()
   expect([FakeWindow.opened[0]!.isGone, vi.getTimerCount()]).toEqual([true, 0])
   expect(ipcMain.eventNames()).toEqual([])
-  const unsupported = createToastWindow({ log: () => {} })
+  const unsupported = createToastWindow({ resolvePath: file => file, log: () => {} })
   expect(unsupported.isSupported()).toBe(false)
   expect(() => unsupported.show({})).toThrow('not supported')
 })

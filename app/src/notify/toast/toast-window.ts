@@ -1,12 +1,14 @@
 /**
- * The client's own notice card, shown on Windows in place of the system's notification: one small window above
+ * The client's own notification card, shown on Windows in place of the system's notification: one small window above
  * everything at the bottom right of the primary display. It never takes the focus.
  */
 import path from 'node:path'
 import type { BrowserWindow, BrowserWindowConstructorOptions, Rectangle } from 'electron'
+import type { ResolvePath } from '../../foundation/application'
 import { sendToFrame, topFrame } from '../../lib/frames'
-import type { MessageHandlers, SenderCheck } from '../../lib/message-handlers'
-import type { PushChannel } from '../../lib/messages'
+import { type MessageHandlers, senderIf } from '../../lib/message-handlers'
+import type { PushChannel, Unchecked } from '../../lib/messages'
+import { watchNavigations } from '../../window/navigation-watcher'
 import { attempt } from '../failures'
 import {
   TOAST_ACTION,
@@ -57,14 +59,13 @@ export interface ToastWindowOptions {
   durationMs?: number
   log?: (line: string) => void
   htmlPath?: string
-  /** Where a script is really to be loaded from; a test build may replace it. */
-  resolvePath?: (scriptPath: string) => string
+  resolvePath: ResolvePath
 }
 
 export interface ToastNotice {
   title?: string
   body?: string
-  /** Names the notice in the log. */
+  /** Names the notification in the log. */
   cid?: string
   onView?: () => void
 }
@@ -77,8 +78,8 @@ export function createToastWindow({
   durationMs,
   log = console.log,
   htmlPath = path.join(__dirname, 'toast.html'),
-  resolvePath = file => file,
-}: ToastWindowOptions = {}) {
+  resolvePath,
+}: ToastWindowOptions) {
   let window: BrowserWindow | undefined
   let notice: ToastNotice | undefined
   let fadeOutTimer: NodeJS.Timeout | undefined
@@ -105,7 +106,7 @@ export function createToastWindow({
   return {
     isSupported: () => Boolean(BrowserWindow && screen && messages),
 
-    /** Replaces the notice that is up. */
+    /** Replaces the notification that is up. */
     show(next: ToastNotice): BrowserWindow {
       notice = next
       clearTimeout(fadeOutTimer)
@@ -150,7 +151,7 @@ export function createToastWindow({
     window = toast
 
     const { webContents } = toast
-    const isToast: SenderCheck = sender => sender.contents === webContents
+    const isToast = senderIf(sender => sender.contents === webContents)
     const stopListening = [
       messages.listen(TOAST_ACTION, isToast, act),
       messages.listen(TOAST_RESIZE, isToast, applySize),
@@ -159,7 +160,7 @@ export function createToastWindow({
       for (const stop of stopListening) stop()
     })
     // What was sent while the page was loading can be lost.
-    webContents.once('did-finish-load', sendNotice)
+    watchNavigations(webContents, { loaded: sendNotice })
     toast.loadFile(htmlPath).catch(() => {}) // without its page the window stays invisible
     return toast
   }
@@ -168,18 +169,19 @@ export function createToastWindow({
     return window?.isDestroyed() ? undefined : window
   }
 
-  function act(action: ToastAction) {
-    if (!Object.hasOwn(actions, action)) return
+  function act(action: unknown) {
+    if (typeof action !== 'string' || !Object.hasOwn(actions, action)) return
     log(`[notify] toast action=${action} cid=${cid()}`)
-    actions[action]()
+    actions[action as ToastAction]()
   }
 
-  function applySize(wanted: ToastSize) {
+  function applySize(wanted: Unchecked<ToastSize>) {
     const toast = livingWindow()
     if (!toast || typeof wanted !== 'object' || !wanted) return
+    const pixels = (value: unknown) => (typeof value === 'object' ? 0 : Math.round(Number(value)))
     const size = {
-      width: within(TOAST_MIN_WIDTH, Math.round(wanted.width) || TOAST_WIDTH, TOAST_MAX_WIDTH),
-      height: within(TOAST_MIN_HEIGHT, Math.round(wanted.height) || TOAST_HEIGHT, TOAST_MAX_HEIGHT),
+      width: within(TOAST_MIN_WIDTH, pixels(wanted.width) || TOAST_WIDTH, TOAST_MAX_WIDTH),
+      height: within(TOAST_MIN_HEIGHT, pixels(wanted.height) || TOAST_HEIGHT, TOAST_MAX_HEIGHT),
     }
     const { workArea } = screen!.getPrimaryDisplay()
     toast.setBounds({ ...computePosition(workArea, size), ...size })

@@ -1,4 +1,4 @@
-/** The card's own script: shows the notice, says how large the card became, and tells what the user does with it. */
+/** The card's own script: shows the notification, says how large the card became, and tells what the user does with it. */
 import { TOAST_FADEOUT_MS, TOAST_SHADOW_INSET, type ToastBridge } from './toast-channels'
 
 declare const toastBridge: ToastBridge
@@ -27,7 +27,7 @@ card.addEventListener('mouseenter', () => toastBridge.send('pause'))
 card.addEventListener('mouseleave', () => toastBridge.send('resume'))
 card.addEventListener('click', event => {
   toastBridge.send(closeButton.contains(event.target as Node) ? 'close' : 'view')
-  // The window is hidden now. Its next notice must not begin with a glimpse of this one.
+  // The window is hidden now. Its next notification must not begin with a glimpse of this one.
   stopAnimations()
 })
 

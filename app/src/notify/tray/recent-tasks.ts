@@ -35,7 +35,7 @@ export function createRecentTasksStore({
   let context = normalizeContext()
 
   return {
-    /** Takes what the page sends, drops what is no task and answers how many were kept. */
+    /** Takes what the page sends, drops what is no task and returns how many were kept. */
     set(
       list: unknown,
       update: { loggedIn?: unknown; personal?: unknown; userId?: unknown } = {},

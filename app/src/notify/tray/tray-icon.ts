@@ -44,7 +44,7 @@ function createWindowsTrayIcon(images: ImageService): NativeImage {
   return icon
 }
 
-/** The shell gives an empty picture for a file that it cannot read, and the icon would be invisible. */
+/** Electron gives an empty picture for a file that it cannot read, and the icon would be invisible. */
 function readImage(images: ImageService, file: string): NativeImage {
   const image = images.createFromPath(file)
   if (image.isEmpty()) throw new Error(`tray icon is missing or invalid: ${file}`)

@@ -84,7 +84,7 @@ export function createAppTray({
   }
   return { tray, refreshMenu }
 
-  /** An attached menu opens as it is, without a word to the client, so it must always be up to date. */
+  /** An attached menu opens without any event, so it must always be up to date. */
   function refreshMenu() {
     // On macOS an attached menu would take the click; there each opening builds its own.
     if (platform !== 'darwin' && !tray.isDestroyed()) tray.setContextMenu(buildMenu())
@@ -132,7 +132,7 @@ export interface TrayMenuOptions extends TrayEntries {
   quit: () => void
 }
 
-/** A menu of how things are now. What fails to answer is left out, never the whole menu. */
+/** A menu of how things are now. An entry whose source fails is left out, never the whole menu. */
 export function buildTrayMenu({
   Menu,
   showWindow,
@@ -188,7 +188,7 @@ export function buildTrayMenu({
     return tasks.map(task => {
       const title = truncateTitle(task.title)
       return {
-        label: title.replaceAll('&', '&&'), // a single one would mark the next letter as a shortcut
+        label: title.replaceAll('&', '&&'), // a single "&" would mark the next letter as a shortcut
         click() {
           report({ set: 'task_card', conversation_id: conversationId(task) })
           log(`[tray] action=open-task title=${title}`)

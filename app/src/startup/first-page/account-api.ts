@@ -48,7 +48,7 @@ export function createAccountApi({ fetch, getDeviceId, getUserAgent }: AccountAp
       return { ...(await retry('my devices', first, ask, log)), attempts: 2 }
     },
 
-    /** The same as proof of being online: never from a cache. */
+    /** Never answered from a cache, so an answer also proves that the client is online. */
     async fetchMyDevicesDirect(timeoutMs: number, log: Log): Promise<MyDevicesOutcome> {
       const ask = () => askForDevices(timeoutMs, DIRECT_MY_DEVICES_FETCH_OPTIONS)
       const first = await ask()

@@ -1,6 +1,6 @@
 /**
  * Decides which page the main window loads first: the account's own device page when the service names one in time,
- * so that the launcher page is skipped. Every doubt ends in no answer, and the launcher opens as ever.
+ * so that the launcher page is skipped. In any doubt it returns no address, and the launcher opens.
  */
 import type { Session } from 'electron'
 import { deployment } from '../../foundation/deployment'
@@ -8,7 +8,7 @@ import { errorMessage } from '../../lib/coded-error'
 import { type AccountApi, isLoggedIn } from './account-api'
 import { selectStartupVm } from './device-selection'
 
-/** Shorter sends slow networks to the launcher; longer keeps everybody waiting for the first page. */
+/** A shorter limit sends slow networks to the launcher; a longer one keeps everybody waiting for the first page. */
 const DEFAULT_TIMEOUT_MS = 2500
 /** The user id is wanted for diagnosis alone. */
 const UID_TIMEOUT_MS = 1500

@@ -3,9 +3,10 @@
  * their content. The page is loaded once more with fresh connections, then gives way to the local
  * recovery page.
  */
-import type { BrowserWindow, WebContents, WebContentsDidStartNavigationEventParams } from 'electron'
+import type { BrowserWindow, WebContents } from 'electron'
 import { deployment } from '../../foundation/deployment'
 import { errorMessage } from '../../lib/coded-error'
+import { type Navigation, watchNavigations } from '../../window/navigation-watcher'
 import { collectStartupDom, isDomBlank, type StartupDomSummary } from './content-probe'
 
 /** How often a page that is still loading is looked at again. */
@@ -23,11 +24,6 @@ export interface DirectStartupRecoveryOptions {
   confirmMs?: number
   retryMs?: number
 }
-
-type StartedNavigation = Pick<
-  WebContentsDidStartNavigationEventParams,
-  'url' | 'isMainFrame' | 'isSameDocument'
->
 
 interface Check {
   isConfirming: boolean
@@ -61,20 +57,20 @@ export function attachDirectStartupRecovery(
 
   // A start voids the checks of the old page. The first navigation may have started before this, so
   // its arrival counts as well.
-  page.on('did-start-navigation', onStarted)
-  page.on('did-navigate', onArrived)
+  const stopWatching = watchNavigations(page, { started: onStarted, replaced: onArrived })
   window.once('closed', dispose)
   arm(initialUrl || page.getURL())
 
   return { dispose }
 
-  function onStarted({ url, isMainFrame, isSameDocument }: StartedNavigation) {
-    if (!isMainFrame || isSameDocument) return
+  function onStarted({ url, isMainFrame }: Navigation) {
+    if (!isMainFrame) return
     // A mail link, a download or a refused address leaves the page that was there.
     arm(isDirectStartupUrl(url) ? url : currentUrl())
   }
 
-  function onArrived(_event: unknown, url: string) {
+  function onArrived({ url, isMainFrame, errorCode }: Navigation) {
+    if (!isMainFrame || errorCode) return
     hasArrived = isDirectStartupUrl(url)
     arm(url)
   }
@@ -83,8 +79,7 @@ export function attachDirectStartupRecovery(
     generation++
     clearTimeout(timer)
     window.off('closed', dispose)
-    page.off('did-start-navigation', onStarted)
-    page.off('did-navigate', onArrived)
+    stopWatching()
   }
 
   function arm(url: string) {

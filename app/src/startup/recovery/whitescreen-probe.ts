@@ -112,7 +112,7 @@ export function createWhitescreenProbe({
     verdict,
     buildRecord,
 
-    /** Without a symptom nothing is used up: a later judgement can still send the record. */
+    /** Without a symptom nothing is sent, and a later judgement can still send the record. */
     emit(live: LiveState): boolean {
       if (state.emitted || !shouldEmit(live)) return false
       state.emitted = true
@@ -131,7 +131,7 @@ export function createWhitescreenProbe({
     return state.winCreatedAt === null ? null : Math.max(0, t - state.winCreatedAt)
   }
 
-  /** Answers the generation to wait for, when the page has to send its first heartbeat now. */
+  /** Returns the generation to wait for, when the page has to send its first heartbeat now. */
   function onMainFrameNavigation(
     url: string,
     { inPage = false, t = now() }: { inPage?: boolean; t?: number } = {},
@@ -163,7 +163,7 @@ export function createWhitescreenProbe({
   }
 
   /**
-   * Nothing when the heartbeat came, the page is gone or a newer wait has begun. Whoever has waited by a timer gives
+   * Undefined when the heartbeat came, the page is gone or a newer wait has begun. Whoever has waited by a timer gives
    * no time: the clock may have been set back, or still show the last millisecond before.
    */
   function takeChildHandshakeTimeout(generation: number, t = Infinity): ChildHandshake | null {

@@ -19,7 +19,7 @@ export interface DisplayWatcherOptions<Window extends WatchedWindow> {
   log?: (line: string) => void
 }
 
-/** Answers how to stop watching. */
+/** Returns how to stop watching. */
 export function attachDisplayWatcher<Window extends WatchedWindow>({
   screen,
   getWindows,

@@ -60,7 +60,7 @@ export function roundRectangle({ x, y, width, height }: Rectangle): Rectangle {
   }
 }
 
-/** Never a negative zero: the shell throws at one in a window's bounds. */
+/** Never a negative zero: Electron throws at one in a window's bounds. */
 export function wholePixel(value: number): number {
   return Math.round(value) || 0
 }

@@ -40,7 +40,7 @@ function mayNavigate(
   return answer === 'allow' || isWebUrl || isOwnedBlobNavigation(navigation, isAllowedUrl)
 }
 
-/** A trusted page may show a file that it holds as a blob, and the engine's PDF viewer may work inside that blob. */
+/** A trusted page may show a file that it holds as a blob, and Chromium's PDF viewer may work inside that blob. */
 function isOwnedBlobNavigation(
   { url, frame, initiator }: FrameNavigation,
   isAllowedUrl: (url: string) => boolean,

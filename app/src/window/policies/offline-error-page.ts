@@ -2,6 +2,7 @@
 import { pathToFileURL } from 'node:url'
 import type { BrowserWindow } from 'electron'
 import { NETERROR_PAGE_PATH } from '../../offline-page/page-addresses'
+import { watchNavigations } from '../navigation-watcher'
 
 /** Without -3 (aborted), which a page's own change of route causes too. */
 export const OFFLINE_ERROR_CODES: ReadonlySet<number> = new Set([
@@ -23,14 +24,16 @@ export const OFFLINE_ERROR_CODES: ReadonlySet<number> = new Set([
 ])
 
 export function registerOfflineErrorPage(window: BrowserWindow) {
-  window.webContents.on('did-fail-load', (_event, code, _description, url, isMainFrame) => {
-    if (!isMainFrame || !OFFLINE_ERROR_CODES.has(code)) return
-    // A local page that fails, this one included, must not call itself for ever.
-    if (!url || url.startsWith('file://')) return
-    const page = pathToFileURL(NETERROR_PAGE_PATH)
-    page.searchParams.set('url', url)
-    window.loadURL(page.href).catch(() => {
-      // The window was closed or went elsewhere meanwhile.
-    })
+  watchNavigations(window.webContents, {
+    replaced({ url, isMainFrame, errorCode = 0 }) {
+      if (!isMainFrame || !OFFLINE_ERROR_CODES.has(errorCode)) return
+      // A local page that fails, this one included, must not call itself for ever.
+      if (!url || url.startsWith('file://')) return
+      const page = pathToFileURL(NETERROR_PAGE_PATH)
+      page.searchParams.set('url', url)
+      window.loadURL(page.href).catch(() => {
+        // The window was closed or went elsewhere meanwhile.
+      })
+    },
   })
 }

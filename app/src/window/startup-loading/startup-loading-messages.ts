@@ -24,7 +24,7 @@ export const STARTUP_CONTINUE_CHANNEL = request<void, { succ: boolean }>('startu
 
 /** What the page finds as `startupLoading`. */
 export interface StartupLoadingBridge {
-  /** The listener hears the last report at once. Answers how to stop listening. */
+  /** The listener hears the last report at once. Returns how to stop listening. */
   onProgress(listener: (progress: StartupProgress) => void): () => void
   retryRepair(): Promise<RepairAnswer>
   continueToApp(): Promise<{ succ: boolean }>

@@ -1,9 +1,11 @@
 /** The small window that shows the progress while a first start prepares its resources. */
 import path from 'node:path'
 import type { BrowserWindow, BrowserWindowConstructorOptions } from 'electron'
+import type { ResolvePath } from '../../foundation/application'
 import { applicationIcon } from '../../foundation/application'
 import { sendToAllFrames } from '../../lib/frames'
 import { attachRendererCrashRecovery } from '../../startup/recovery/crash-recovery'
+import { watchNavigations } from '../navigation-watcher'
 import {
   STARTUP_PROGRESS_CHANNEL,
   STARTUP_WINDOW_GEOMETRY,
@@ -13,8 +15,7 @@ import {
 export interface StartupLoadingOptions {
   BrowserWindow: typeof BrowserWindow
   platform?: NodeJS.Platform
-  /** Where a script is really to be loaded from; a test build may replace it. */
-  resolvePath?: (scriptPath: string) => string
+  resolvePath: ResolvePath
 }
 
 export type StartupLoading = ReturnType<typeof createStartupLoading>
@@ -22,7 +23,7 @@ export type StartupLoading = ReturnType<typeof createStartupLoading>
 export function createStartupLoading({
   BrowserWindow,
   platform = process.platform,
-  resolvePath = file => file,
+  resolvePath,
 }: StartupLoadingOptions) {
   /** For a page that loads after the report, or anew after a crash. */
   const latest = new WeakMap<BrowserWindow, StartupProgress>()
@@ -41,7 +42,7 @@ export function createStartupLoading({
         onGiveUp: details =>
           log(`renderer recovery exhausted reason=${details?.reason || 'unknown'}`),
       })
-      window.webContents.on('did-finish-load', () => sendLatest(window))
+      watchNavigations(window.webContents, { loaded: () => sendLatest(window) })
       window.on('unresponsive', () => log('window became unresponsive'))
       window.on('responsive', () => log('window became responsive'))
       window.once('ready-to-show', () => {
@@ -54,7 +55,7 @@ export function createStartupLoading({
       return window
     },
 
-    /** Takes a report as it comes. False when there is no window to show it. */
+    /** Shows a progress report. False when there is no window to show it. */
     sendStartupProgress(window: BrowserWindow | null | undefined, report: unknown): boolean {
       if (!window || window.isDestroyed()) return false
       latest.set(window, normaliseProgress(report))

@@ -1,5 +1,6 @@
 /** Lets the loading page hear the progress, ask for a repair or go on, and do nothing else. */
-import { contextBridge, ipcRenderer } from 'electron'
+import { contextBridge } from 'electron'
+import { ask, subscribe } from '../../lib/messages.preload'
 import {
   STARTUP_CONTINUE_CHANNEL,
   STARTUP_PROGRESS_CHANNEL,
@@ -14,7 +15,7 @@ type Listener = (progress: StartupProgress) => void
 const listeners = new Set<Listener>()
 let latest: StartupProgress | undefined
 
-ipcRenderer.on(STARTUP_PROGRESS_CHANNEL.name, (_event, progress: StartupProgress) => {
+subscribe(STARTUP_PROGRESS_CHANNEL, progress => {
   latest = progress
   for (const listener of listeners) listener(progress)
 })
@@ -28,8 +29,8 @@ const startupLoading: StartupLoadingBridge = {
       listeners.delete(listener)
     }
   },
-  retryRepair: () => ipcRenderer.invoke(STARTUP_REPAIR_CHANNEL.name),
-  continueToApp: () => ipcRenderer.invoke(STARTUP_CONTINUE_CHANNEL.name),
+  retryRepair: () => ask(STARTUP_REPAIR_CHANNEL),
+  continueToApp: () => ask(STARTUP_CONTINUE_CHANNEL),
 }
 
 contextBridge.exposeInMainWorld('startupLoading', startupLoading)

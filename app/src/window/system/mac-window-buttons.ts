@@ -6,6 +6,7 @@ import type { BrowserWindow, WebContents } from 'electron'
 import { resolveBundledNativeLib } from '../../foundation/core/native-library'
 import { errorMessage } from '../../lib/coded-error'
 import { nativeFunction } from '../../lib/native-function'
+import { watchNavigations } from '../navigation-watcher'
 
 export const LIBRARY_NAME = 'liborvo_window_controls.dylib'
 
@@ -28,30 +29,32 @@ export interface MacButtonLibrary {
 
 type MacWindow = Pick<BrowserWindow, 'isDestroyed' | 'getNativeWindowHandle'>
 type MacWindowWithEvents = MacWindow &
-  Pick<BrowserWindow, 'on' | 'once'> & { webContents: Pick<WebContents, 'on'> }
+  Pick<BrowserWindow, 'on' | 'once'> & { webContents: WebContents }
 
 const buttonLibrary: MacButtonLibrary = {
   prepare: nativeFunction<[], boolean>('bool orvo_prepare_window_buttons_small()'),
   apply: nativeFunction<[view: bigint], boolean>('bool orvo_set_window_buttons_small(intptr_t)'),
 }
 
-/** Due before each main window is created. */
+/** Call before each main window is created. */
 export function prepareCompactMacWindowButtons(options: MacButtonOptions = {}): boolean {
-  return callLibrary(options, '预安装', (native, libraryPath) => native.prepare(libraryPath))
+  return callLibrary(options, '[window] macOS 紧凑窗口按钮预安装失败: ', (native, libraryPath) =>
+    native.prepare(libraryPath),
+  )
 }
 
 export function applyCompactMacWindowButtons(
   window: MacWindow | null | undefined,
   options: MacButtonOptions = {},
 ): boolean {
-  return callLibrary(options, '应用', (native, libraryPath) => {
+  return callLibrary(options, '[window] macOS 紧凑窗口按钮应用失败: ', (native, libraryPath) => {
     if (!window || window.isDestroyed()) return false
     const view = nativeViewPointer(window.getNativeWindowHandle())
     return view !== null && native.apply(libraryPath, view)
   })
 }
 
-/** Answers for the first application; more follow whenever the system may have undone it. */
+/** Returns whether the first attempt worked; more follow whenever the system may have undone it. */
 export function attachCompactMacWindowButtons(
   window: MacWindowWithEvents,
   {
@@ -73,7 +76,7 @@ export function attachCompactMacWindowButtons(
   window.on('unmaximize', applyRepeatedly)
   window.on('leave-full-screen', applyRepeatedly)
   window.webContents.on('dom-ready', applyRepeatedly)
-  window.webContents.on('did-finish-load', applyRepeatedly)
+  watchNavigations(window.webContents, { loaded: applyRepeatedly })
   return applied
 }
 
@@ -90,7 +93,7 @@ function callLibrary(
     native = buttonLibrary,
     log = console.warn,
   }: MacButtonOptions,
-  step: string,
+  failureText: string,
   call: (native: MacButtonLibrary, libraryPath: string) => boolean,
 ): boolean {
   if (platform !== 'darwin') return false
@@ -98,7 +101,7 @@ function callLibrary(
     const libraryPath = findLibrary(LIBRARY_NAME, { platform, arch })
     return libraryPath !== null && call(native, libraryPath)
   } catch (error) {
-    log(`[window] macOS 紧凑窗口按钮${step}失败: ${errorMessage(error)}`)
+    log(failureText + errorMessage(error))
     return false
   }
 }

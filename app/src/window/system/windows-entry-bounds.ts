@@ -1,6 +1,6 @@
 /**
  * Keeps the entry window of the floating ball inside its display and its largest width. All of it
- * happens in physical pixels: a size that goes through the shell's device-independent pixels and
+ * happens in physical pixels: a size that goes through Electron's device-independent pixels and
  * back comes out larger, and the window would grow with each of its own notifications.
  */
 import { isDeepStrictEqual } from 'node:util'
@@ -47,7 +47,7 @@ export function createWindowsEntryBounds(
       if (isDeepStrictEqual(target, measurement.outer)) return
 
       moveWindow(native, hwnd, measurement.outer, target)
-      // The outcome and not the wish: a window that cannot get as small as its display asks would
+      // Remembers the resulting bounds, not the wanted ones: a window that cannot get as small as its display asks would
       // else be corrected again at each notification.
       settled = { measurement: measure(native, hwnd), maxWidth }
     },

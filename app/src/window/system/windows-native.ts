@@ -22,7 +22,7 @@ export interface WindowsNative {
   MonitorFromWindow(hwnd: bigint, flags: number): number | bigint
   GetMonitorInfoW(monitor: number | bigint, info: Buffer): number
   GetDpiForWindow(hwnd: bigint): number
-  /** Negative is a failure; so it is for the next one. */
+  /** This function and the next return a negative value on failure. */
   DwmGetWindowAttribute(hwnd: bigint, attribute: number, value: Buffer, size: number): number
   DwmSetWindowAttribute(hwnd: bigint, attribute: number, value: Buffer, size: number): number
 }
@@ -54,7 +54,7 @@ function bindWhenCalled<Arguments extends unknown[], Result>(library: string, de
   return (...args: Arguments) => call(library, ...args)
 }
 
-/** The HWND in the bytes that the shell hands out for a window. */
+/** The HWND in the bytes that Electron hands out for a window. */
 export function windowHandle(window: NativeWindow): bigint {
   const handle = window.getNativeWindowHandle()
   // Pointers are 8 bytes wide on every Windows that the client runs on.

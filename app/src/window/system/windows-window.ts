@@ -1,5 +1,5 @@
 /**
- * What the shell's own calls cannot do to a window on Windows. Every operation answers whether it
+ * What Electron's own calls cannot do to a window on Windows. Every operation returns whether it
  * was done, and false on other systems.
  */
 import os from 'node:os'
@@ -37,7 +37,7 @@ export function bringWindowsWindowForward(
     (native, hwnd) => {
       const place = (insertAfter: number) =>
         native.SetWindowPos(hwnd, insertAfter, 0, 0, 0, 0, SWP_NOMOVE_NOSIZE_NOACTIVATE) !== 0
-      // The second is due whatever became of the first, or the window could stay on top for good.
+      // The second call is made even when the first failed, or the window could stay on top for good.
       const raised = place(HWND_TOPMOST)
       return place(HWND_NOTOPMOST) && raised
     },
@@ -46,7 +46,7 @@ export function bringWindowsWindowForward(
 
 /**
  * Restores a maximized window the way the system's title bar does. While the mouse button is held,
- * Windows may ignore the shell's own call.
+ * Windows may ignore Electron's own call.
  */
 export function restoreWindowsWindow(
   window: NativeWindow,
@@ -57,7 +57,7 @@ export function restoreWindowsWindow(
     options,
     '[window-restore] native restore unavailable',
     (native, hwnd) => {
-      native.ShowWindow(hwnd, SW_RESTORE) // answers whether the window was visible before
+      native.ShowWindow(hwnd, SW_RESTORE) // returns whether the window was visible before
       return true
     },
   )

@@ -6,12 +6,12 @@ import { ZOOM_CHANGED, ZOOM_COMMANDS, type ZoomCommand, type ZoomState } from '.
 export const ZOOM_FACTORS = [0.5, 0.67, 0.75, 0.8, 0.9, 1, 1.1, 1.25, 1.5, 1.75, 2, 2.5, 3]
 const SMALLEST = ZOOM_FACTORS.at(0)!
 const LARGEST = ZOOM_FACTORS.at(-1)!
-/** The shell computes factors from logarithmic levels, so a step comes back slightly off. */
+/** Electron computes factors from logarithmic levels, so a step comes back slightly off. */
 const EPSILON = 0.001
 
 export type ZoomAnswer = { succ: false } | ({ succ: true } & ZoomState)
 
-/** Also answers when the zoom is at its limit already, so that the page can show that. */
+/** Also notifies the page when the zoom is at its limit already, so that the page can show that. */
 export function applyZoomCommand(
   window: Pick<BrowserWindow, 'isDestroyed' | 'webContents'> | null | undefined,
   command: unknown,

@@ -1,24 +1,25 @@
 /** Keeps the one main window: opens it on the best page known, and watches whether the workspace really comes up. */
 import type { BrowserWindow } from 'electron'
-import type { Sls } from '../src/foundation/telemetry/sls'
-import type { Statistic } from '../src/foundation/telemetry/statistics'
-import { withoutQuery } from '../src/lib/addresses'
-import { describeWindowState } from '../src/lib/window-description'
-import { attachCloseToTray } from '../src/notify/tray/close-to-tray'
-import { reconnectApplication, showRecoveryPage } from '../src/offline-page/recovery'
-import type { createStartupEventLoopMonitor } from '../src/startup/loop-monitor'
-import { collectNavigationTiming } from '../src/startup/navigation-timing'
-import { probeWhiteScreen } from '../src/startup/recovery/content-probe'
-import { attachDirectStartupRecovery } from '../src/startup/recovery/content-recovery'
-import type { createCoreReadyReloader } from '../src/startup/recovery/core-ready'
+import type { Sls } from '../foundation/telemetry/sls'
+import type { Statistic } from '../foundation/telemetry/statistics'
+import { withoutQuery } from '../lib/addresses'
+import { describeWindowState } from '../lib/window-description'
+import { attachCloseToTray } from '../notify/tray/close-to-tray'
+import { reconnectApplication, showRecoveryPage } from '../offline-page/recovery'
+import type { createStartupEventLoopMonitor } from '../startup/loop-monitor'
+import { collectNavigationTiming } from '../startup/navigation-timing'
+import { probeWhiteScreen } from '../startup/recovery/content-probe'
+import { attachDirectStartupRecovery } from '../startup/recovery/content-recovery'
+import type { createCoreReadyReloader } from '../startup/recovery/core-ready'
 import {
   CHILD_HANDSHAKE_TIMEOUT_MS,
   WATCHDOG_MS,
   type WhitescreenProbe,
-} from '../src/startup/recovery/whitescreen-probe'
-import type { StartupTimeline } from '../src/startup/timeline'
-import type { createMainWindowFactory } from '../src/window/main-window'
-import type { WindowStateKeeper } from '../src/window/window-state'
+} from '../startup/recovery/whitescreen-probe'
+import type { StartupTimeline } from '../startup/timeline'
+import type { createMainWindowFactory } from './main-window'
+import { watchNavigations } from './navigation-watcher'
+import type { WindowStateKeeper } from './window-state'
 
 /** After the first loaded page, the start counts as settled. */
 const SETTLED_MS = 180_000
@@ -26,13 +27,11 @@ const SETTLED_MS = 180_000
 export interface MainWindowKeeperOptions {
   createWindow: ReturnType<typeof createMainWindowFactory>['createWindow']
   buildLauncherUrl: () => string
-  /** The start's choice, with the address of the device page if it is one; undefined until it is made. */
-  firstPage: () => { url?: string } | undefined
+  focusExistingWindow: (window: BrowserWindow | null) => void
   isQuitAllowed: () => boolean
-  /** The client is being taken apart, and nothing opens any more. */
+  /** True once the quit releases services; no window opens from then on. */
   isCleaningUp: () => boolean
   restoreDeferredMaximize: WindowStateKeeper['restoreDeferredMaximize']
-  onFocus: (window: BrowserWindow) => void
   scheduleStartupTask: (task: () => void, delayMs: number) => void
   bootstrapStartedAt: number
   timeline: StartupTimeline
@@ -52,11 +51,34 @@ export function createMainWindowKeeper(options: MainWindowKeeperOptions) {
   let isOpening = false
   let isWanted = true
   let isReadyReported = false
+  /** Undefined until the start has chosen; without an address the launcher opens. */
+  let firstPage: { url?: string } | undefined
+  const openListeners: ((window: BrowserWindow) => void)[] = []
+  const current = () => living(mainWindow) ?? living(startupWindow)
 
   return {
     open,
-    current: () => living(mainWindow) ?? living(startupWindow),
+    current,
     main: () => living(mainWindow),
+
+    /** No main window opens before this. */
+    setFirstPage(url: string | undefined) {
+      firstPage = { url }
+    },
+
+    /** Calls back with every main window that opens from now on, before its page has arrived. */
+    onOpened(listener: (window: BrowserWindow) => void) {
+      openListeners.push(listener)
+    },
+
+    /** Puts the current window, else a new one, in front of everything; the event begins its log line. */
+    bringForward(event: string): BrowserWindow | null {
+      isWanted = true
+      const window = current() ?? open()
+      logWindow(event, window)
+      options.focusExistingWindow(window)
+      return window
+    },
 
     /** From now on the window may be shown: every way that brings it forward asks for this first. */
     requestVisibility() {
@@ -73,7 +95,6 @@ export function createMainWindowKeeper(options: MainWindowKeeperOptions) {
   /** The living main window, else a new one; null before its page is chosen, while it is being made, and in a quit. */
   function open(): BrowserWindow | null {
     if (living(mainWindow)) return mainWindow
-    const firstPage = options.firstPage()
     if (!firstPage || isOpening || options.isCleaningUp()) return null
     isOpening = true
     try {
@@ -106,7 +127,6 @@ export function createMainWindowKeeper(options: MainWindowKeeperOptions) {
       onBlank: domSummary => whitescreenProbe.emit({ ...liveState(window), domSummary }),
       log: line => console.log(`[startup-recovery] ${line}`),
     })
-    window.on('focus', () => options.onFocus(window))
 
     let firstPaintAt: number | undefined
     if (whitescreenProbe.onWindowCreated()) {
@@ -118,11 +138,12 @@ export function createMainWindowKeeper(options: MainWindowKeeperOptions) {
       watchForWhiteScreen(window)
     }
     watchChildPage(window)
-    window.webContents.on('did-finish-load', () => options.coreReadyReloader.onWindowLoaded())
-    window.webContents.once('did-finish-load', () => {
-      reportUsable(window, firstPaintAt ?? openedAt)
+    watchNavigations(window.webContents, {
+      loaded: () => options.coreReadyReloader.onWindowLoaded(),
     })
+    onFirstLoad(window, () => void reportUsable(window, firstPaintAt ?? openedAt))
     if (waitsBehindCard) revealWhenReady(window)
+    for (const listener of openListeners) listener(window)
     return window
   }
 
@@ -131,11 +152,13 @@ export function createMainWindowKeeper(options: MainWindowKeeperOptions) {
     page.on('render-process-gone', (_event, { reason }) =>
       whitescreenProbe.recordRenderGone(reason),
     )
-    page.on('did-fail-load', (_event, code, _text, url, isMainFrame) => {
-      if (!isMainFrame) return
-      whitescreenProbe.recordFailLoad(code, withoutQuery(url))
-      // The network-error page is shown now, which the recovery page must not replace.
-      whitescreenProbe.onMainFrameNavigation('', { inPage: true })
+    watchNavigations(page, {
+      replaced({ url, isMainFrame, errorCode }) {
+        if (!isMainFrame || !errorCode) return
+        whitescreenProbe.recordFailLoad(errorCode, withoutQuery(url))
+        // The network-error page is shown now, which the recovery page must not replace.
+        whitescreenProbe.onMainFrameNavigation('', { inPage: true })
+      },
     })
     scheduleStartupTask(() => {
       if (!window.isDestroyed()) void probeWhiteScreen(window, whitescreenProbe)
@@ -148,10 +171,13 @@ export function createMainWindowKeeper(options: MainWindowKeeperOptions) {
   }
 
   function watchChildPage(window: BrowserWindow) {
-    const page = window.webContents
-    page.on('did-navigate', (_event, url) => awaitHeartbeat(window, url, false))
-    page.on('did-navigate-in-page', (_event, url, isMainFrame) => {
-      if (isMainFrame) awaitHeartbeat(window, url, true)
+    watchNavigations(window.webContents, {
+      replaced({ url, isMainFrame, errorCode }) {
+        if (isMainFrame && !errorCode) awaitHeartbeat(window, url, false)
+      },
+      movedInPage({ url, isMainFrame }) {
+        if (isMainFrame) awaitHeartbeat(window, url, true)
+      },
     })
   }
 
@@ -222,11 +248,20 @@ export function createMainWindowKeeper(options: MainWindowKeeperOptions) {
       startupWindow = null
     }
     window.once('ready-to-show', reveal)
-    window.webContents.once('did-finish-load', reveal)
+    onFirstLoad(window, reveal)
   }
 }
 
 export type MainWindowKeeper = ReturnType<typeof createMainWindowKeeper>
+
+function onFirstLoad(window: BrowserWindow, listener: () => void) {
+  const stop = watchNavigations(window.webContents, {
+    loaded() {
+      stop()
+      listener()
+    },
+  })
+}
 
 function living(window: BrowserWindow | null): BrowserWindow | null {
   return window && !window.isDestroyed() ? window : null

@@ -1,6 +1,6 @@
 import { EventEmitter } from 'node:events'
 import { expect, onTestFinished, test } from 'vitest'
-import { createMainWindowKeeper, type MainWindowKeeperOptions } from './main-window'
+import { createMainWindowKeeper, type MainWindowKeeperOptions } from './main-window-keeper'
 
 /** Notes what is done to it, in order. */
 function createFakeWindow(done: string[]) {
@@ -29,7 +29,6 @@ function openBehindCard() {
       done.push(`created, shown ${show}`)
       return main
     },
-    firstPage: () => ({ url: 'https://work.example/' }),
     isCleaningUp: () => false,
     isQuitAllowed: () => false,
     restoreDeferredMaximize: () => done.push('maximize'),
@@ -42,6 +41,7 @@ function openBehindCard() {
     sls: { log() {} },
   } as unknown as MainWindowKeeperOptions)
   keeper.setStartupCard(createFakeWindow(done) as never)
+  keeper.setFirstPage('https://work.example/')
   keeper.open()
   return { main, done }
 }

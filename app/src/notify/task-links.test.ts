@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { buildHistoryDeeplink } from './notices'
+import { buildHistoryDeeplink } from './task-links'
 
 vi.mock('electron', () => ({ default: {} }))
 vi.mock('../index', () => ({}))

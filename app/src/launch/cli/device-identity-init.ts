@@ -1,5 +1,5 @@
-/** Lets the installer create the device identity before the client first runs. It shows nothing and always answers. */
-import { publicErrorCode } from '../lib/coded-error'
+/** Lets the installer create the device identity before the client first runs. It shows nothing and always ends with an exit code. */
+import { publicErrorCode } from '../../lib/coded-error'
 
 export const EXIT_UNSUPPORTED_PLATFORM = 20
 export const EXIT_FAILED = 21

@@ -1,0 +1,36 @@
+/** The commands with which a page learns about this installation and keeps the user's settings. */
+import type { UserConfig } from '../foundation/user-config'
+import { type AppCommands, failure, INVALID_ARGUMENT, readObject } from './app-commands'
+
+export interface ClientCommandsOptions {
+  clientVersion: string
+  installChannel: string
+  identity: { ensureDeviceId: () => string; getDeviceIdSource: () => string }
+  userConfig: { merge: (patch: unknown) => boolean; getAll: () => UserConfig }
+}
+
+export function clientCommands({
+  clientVersion,
+  installChannel,
+  identity,
+  userConfig,
+}: ClientCommandsOptions): AppCommands {
+  return {
+    onGetBrowserPid: () => installChannel,
+    GetVersion: () => clientVersion,
+
+    /** The sealed credential, and the text that it stands for. */
+    GetDeviceData: () => ({
+      ORVO_SN: identity.ensureDeviceId(),
+      ORVO_SN_SRC: identity.getDeviceIdSource(),
+    }),
+
+    SetUserConfig({ text }) {
+      const patch = readObject(text)
+      if (!patch) return INVALID_ARGUMENT
+      return userConfig.merge(patch) ? { succ: true } : failure('USER_CONFIG_WRITE_FAILED')
+    },
+
+    GetUserConfig: () => ({ succ: true, config: userConfig.getAll() }),
+  }
+}
