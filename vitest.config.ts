@@ -1,11 +1,61 @@
+/** The tests in four groups, which run one after the other, each with as many workers as it can use well. */
+import fs from 'node:fs'
+import os from 'node:os'
+import path from 'node:path'
 import { defineConfig } from 'vitest/config'
+
+const cores = os.availableParallelism()
+
+// The temporary folder lies behind a link on macOS and may have a shortened name on Windows.
+process.env.TMPDIR = process.env.TEMP = fs.realpathSync.native(os.tmpdir())
+
+/** A client with its Chromium keeps about two cores busy. */
+const GROUPS = {
+  unit: { workers: cores, has: () => true },
+  page: {
+    workers: cores / 2,
+    has: (file: string) => file.startsWith('devshell/') || usesChromium(file),
+  },
+  client: { workers: cores / 2, has: (file: string) => file.startsWith('tests/') },
+  windows: { workers: cores / 4, has: (file: string) => file.endsWith('.windows.test.ts') },
+}
+
+const files = fs
+  .globSync('{app,devshell,native,office-runtime,sandbox,scripts,tests}/**/*.test.{ts,tsx}', {
+    cwd: import.meta.dirname,
+    exclude: ['**/node_modules'],
+  })
+  .map(file => file.replaceAll('\\', '/'))
+/** A file belongs to the last group that has it. */
+const byGroup = Map.groupBy(
+  files,
+  file => Object.entries(GROUPS).findLast(([, { has }]) => has(file))![0],
+)
 
 export default defineConfig({
   test: {
-    include: ['{app,devshell,sandbox,scripts,tests}/**/*.test.ts'],
-    // Whole clients are started, also on slow machines.
-    testTimeout: 120_000,
-    hookTimeout: 120_000,
-    expect: { poll: { timeout: 60_000 } },
+    projects: Object.entries(GROUPS).map(([name, { workers }], groupOrder) => ({
+      test: {
+        name,
+        include: byGroup.get(name) ?? [],
+        maxWorkers: Math.ceil(Math.min(workers, 8)),
+        sequence: { groupOrder },
+        // Real programs are started, also on slow machines.
+        testTimeout: 120_000,
+        hookTimeout: 120_000,
+        expect: { poll: { timeout: 60_000 } },
+      },
+    })),
   },
 })
+
+/** By its own imports, or those of a fixture beside it. */
+function usesChromium(file: string): boolean {
+  const filePath = path.resolve(import.meta.dirname, file)
+  if (!fs.existsSync(filePath)) return false
+  const text = fs.readFileSync(filePath, 'utf8')
+  if (/from '[./]+(devshell\/(fixture|driver|chromium)|tests\/client)/.test(text)) return true
+  return [...text.matchAll(/from '(\.[^']*fixture)(?:\.ts)?'/g)].some(([, fixture]) =>
+    usesChromium(path.join(path.dirname(filePath), `${fixture}.ts`)),
+  )
+}

@@ -138,7 +138,7 @@ test('an override takes effect everywhere, with the bytes that were checked', ()
   expect(log).toMatch(/^\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d\.\d{3}Z level=/)
   expect(log?.slice(25)).toBe(`level=info ${message}\n`)
   expect(output).toContain(`[js-override] ${message}\n`)
-  expect(fs.statSync(logFile()).mode & 0o777).toBe(0o600)
+  if (process.platform !== 'win32') expect(fs.statSync(logFile()).mode & 0o777).toBe(0o600)
   expect(fs.readdirSync(temporary)).toEqual([])
 })
 

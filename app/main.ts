@@ -2,18 +2,28 @@
  * The main script. One executable serves several roles, chosen from the command line. Short commands for other programs
  * and the installer are answered here, before anything of the desktop is loaded.
  */
+import type { StrictHost } from './src/auth/strict-import/host'
 import type { ResolvePath } from './src/foundation/application'
 
-/** In order of decision; each returns its exit code. */
-const EARLY_ROLES = [{ option: '--init-device-identity', run: initDeviceIdentity }]
+const commands = (): typeof import('./root/commands') => require('./root/commands')
 
 export function runRole(resolvePath: ResolvePath) {
   // Sizes the pool for blocking file and network work, so it must come before any such work.
   process.env.UV_THREADPOOL_SIZE ||= '8'
 
-  const role = EARLY_ROLES.find(({ option }) => process.argv.includes(option))
-  if (role) process.exit(role.run())
+  if (hasOption('--import-qt-strict'))
+    void commands()
+      .importLogin()
+      .then(process.exit, () => process.exit(4))
+  else if (process.argv.includes('--import-qt-strict-host'))
+    startClient(resolvePath, commands().takeStrictSession())
+  else if (hasOption('--orvodesk-proxy')) process.exit(commands().answerProxy())
+  else if (process.argv.includes('--init-device-identity')) process.exit(initDeviceIdentity())
   else startClient(resolvePath)
+}
+
+function hasOption(name: string): boolean {
+  return process.argv.some(argument => argument === name || argument.startsWith(`${name}=`))
 }
 
 /** A silent installation must never see an error dialog, so that every failure ends in a code. */
@@ -21,8 +31,7 @@ function initDeviceIdentity(): number {
   const entryAt = Date.now()
   let code = 21
   try {
-    const module = require('./root/install-identity') as typeof import('./root/install-identity')
-    code = module.initDeviceIdentity()
+    code = commands().initDeviceIdentity()
   } catch {
     // Exit code 21 tells the installer.
   }
@@ -33,10 +42,10 @@ function initDeviceIdentity(): number {
   return code
 }
 
-function startClient(resolvePath: ResolvePath) {
+function startClient(resolvePath: ResolvePath, strictHost?: StrictHost) {
   try {
-    const client = require('./root/client') as typeof import('./root/client')
-    client.startClient(resolvePath)
+    const client: typeof import('./root/client') = require('./root/client')
+    client.startClient(resolvePath, strictHost)
   } catch (error) {
     // A damaged package: without this Electron would show its own error dialog and live on.
     console.error(error instanceof Error ? error.message : error)

@@ -2,7 +2,9 @@
 import { type ChildProcess, fork } from 'node:child_process'
 import { once } from 'node:events'
 import path from 'node:path'
-import type { pictureOf } from './window/picture.ts'
+import type { DrivenElectron } from './control.ts'
+import type { PlayedPlatform } from './platform/machine.ts'
+import type { Windows } from './wine/windows.ts'
 
 const REGISTER = path.join(import.meta.dirname, 'register.cjs')
 
@@ -11,6 +13,10 @@ export interface ClientOptions {
   /** The home folder, and with it all that the client keeps. */
   home: string
   env?: NodeJS.ProcessEnv
+  /** The system that the client believes it runs on; without one it is Linux. */
+  platform?: PlayedPlatform
+  /** The client runs in this Windows, and nothing is played. */
+  windows?: Windows
 }
 
 export interface Client {
@@ -25,22 +31,13 @@ export interface Client {
   stop(): Promise<void>
   /** The function goes over as text: it may use its two arguments and what is global, nothing else. */
   evaluate<Argument, Value>(
-    run: (electron: DrivenShell, argument: Argument) => Value,
+    run: string | ((electron: DrivenElectron, argument: Argument) => Value),
     argument?: Argument,
   ): Promise<Awaited<Value>>
 }
 
-type DrivenShell = typeof import('electron/main') & {
-  pictureOf: typeof pictureOf
-}
-
-export function startClient(script: string, { args = [], home, env }: ClientOptions): Client {
-  const child = fork(script, args, {
-    execArgv: ['--require', REGISTER],
-    env: { ...process.env, HOME: home, XDG_CONFIG_HOME: '', ...env },
-    serialization: 'advanced',
-    silent: true,
-  })
+export function startClient(script: string, options: ClientOptions): Client {
+  const child = forkClient(script, options)
   const answers = new Map<number, PromiseWithResolvers<never>>()
   let lastId = 0
   let output = ''
@@ -93,4 +90,19 @@ export function startClient(script: string, { args = [], home, env }: ClientOpti
     },
     evaluate,
   }
+}
+
+function forkClient(
+  script: string,
+  { args = [], home, platform, windows, ...options }: ClientOptions,
+) {
+  const execArgv = ['--require', REGISTER]
+  const env = { HOME: home, XDG_CONFIG_HOME: '', DEVSHELL_HEADLESS: '1', ...options.env }
+  if (windows) return windows.fork([...execArgv, script, ...args], { home, env })
+  return fork(script, args, {
+    execArgv,
+    env: { ...process.env, DEVSHELL_PLATFORM: platform, ...env },
+    serialization: 'advanced',
+    silent: true,
+  })
 }

@@ -1,6 +1,10 @@
 /**
- * Lets a built client run without the shell's program: `node --require ./devshell/register.cjs SCRIPT ARGS`.
+ * Lets a built client run without Electron: `node --require ./devshell/register.cjs SCRIPT ARGS`.
  * A client that ends before it asks for `electron` pays for nothing but this file.
+ *
+ * `DEVSHELL_PLATFORM` names the system to play (platform/play.cjs), `DEVSHELL_PACKAGED` the executable of a played
+ * installation (platform/package.ts), `DEVSHELL_CONSTANTS` the constants that a test has changed (constants.cjs),
+ * `DEVSHELL_RESOURCES` the resources folder of a client that is not packaged.
  */
 const { enableCompileCache, registerHooks } = require('node:module')
 const path = require('node:path')
@@ -9,29 +13,46 @@ const { pathToFileURL } = require('node:url')
 const LAYER = pathToFileURL(path.join(__dirname, 'electron.ts')).href
 const CACHE = path.join(__dirname, '..', 'node_modules', '.cache', 'devshell')
 
-// There is no shell in worker threads, which may not change the folder, nor where its program plays plain Node.js.
+const { DEVSHELL_PLATFORM, DEVSHELL_PACKAGED, DEVSHELL_CONSTANTS } = process.env
+
+stayForOwnProcesses()
+if (DEVSHELL_PLATFORM) require('./platform/play.cjs').play(DEVSHELL_PLATFORM)
+else if (DEVSHELL_PACKAGED) require('./platform/play.cjs').answerLibraries()
+if (DEVSHELL_CONSTANTS) require('./constants.cjs').changeConstants(JSON.parse(DEVSHELL_CONSTANTS))
+if (DEVSHELL_PACKAGED) runFromPackage(DEVSHELL_PACKAGED)
+
+// There is no Electron in worker threads, which may not change the folder, nor where its program plays plain Node.js.
 if (!process.chdir.disabled && !process.env.ELECTRON_RUN_AS_NODE) {
   process.type = 'browser'
-  process.defaultApp = true
-  process.resourcesPath = __dirname
+  if (DEVSHELL_PACKAGED) {
+    process.argv.splice(1, 1) // an installed client's arguments name no script
+  } else {
+    process.defaultApp = true
+    process.resourcesPath = process.env.DEVSHELL_RESOURCES ?? __dirname
+  }
   Object.defineProperties(process.versions, {
     electron: { get: () => require('electron/package.json').version, enumerable: true },
     chrome: { value: '156.0.0.0', enumerable: true },
   })
-  stayForOwnProcesses()
 
   registerHooks({
     resolve(specifier, context, next) {
       if (!/^electron(\/main|\/common)?$/.test(specifier)) return next(specifier, context)
-      enableCompileCache(CACHE) // the layer then loads in a fifth of the time
+      enableCompileCache(CACHE) // devshell then loads in a fifth of the time
       return { url: LAYER, shortCircuit: true }
     },
   })
 }
 
-/** A client that starts its own program again gets the shell again. */
+/** A client that starts its own program again gets devshell again. */
 function stayForOwnProcesses() {
   const option = `--require ${JSON.stringify(__filename)}`
   const given = process.env.NODE_OPTIONS ?? ''
   if (!given.includes(option)) process.env.NODE_OPTIONS = `${given} ${option}`.trim()
+}
+
+function runFromPackage(executable) {
+  process.argv[0] = process.execPath = executable
+  const resources = process.platform === 'darwin' ? '../Resources' : 'resources'
+  process.resourcesPath = path.join(path.dirname(executable), resources)
 }

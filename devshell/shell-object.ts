@@ -1,21 +1,21 @@
-/** What every part of the layer is made of: objects that name their gaps, and events as the shell sends them. */
+/** What devshell builds Electron's API from: objects that throw for a missing member, and events like Electron's. */
 import { EventEmitter } from 'node:events'
 
 interface ObjectOptions {
-  /** Given by who tells events before the object is made. */
+  /** For a caller that needs the emitter before the object exists. */
   events?: EventEmitter
   life?: Life
 }
 
-/** Windows, pages and frames go while the client still holds them; the shell then answers with an error. */
+/** Windows, pages and frames can be destroyed while the client holds them; Electron's objects throw from then on. */
 interface Life {
   isGone: () => boolean
-  /** What can still be asked afterwards. */
+  /** The members that still work afterwards. */
   outliving: string[]
   complaint?: string
 }
 
-/** One of the shell's objects, with the members that exist here. */
+/** One of Electron's objects, with the members that devshell implements. */
 export function shellObject<Shell extends object>(
   name: string,
   members: Partial<Shell>,
@@ -36,16 +36,16 @@ function endWith<T extends object>(life: Life, members: object, object: T): T {
   })
 }
 
-/** For the shell's classes. */
+/** The base of Electron's classes, such as `Tray`. */
 export class ShellClass extends EventEmitter {
   constructor() {
     super()
-    // biome-ignore lint/correctness/noConstructorReturn: the same object, which names its gaps
+    // biome-ignore lint/correctness/noConstructorReturn: the same object, which throws for a missing member
     return nameGaps(new.target.name, this)
   }
 }
 
-/** Stands for a whole export of the shell; it fits every type and throws as soon as it is used. */
+/** Stands in for a whole export of Electron: it fits every type and throws as soon as it is used. */
 export function unavailable(name: string): never {
   const fail = () => {
     throw gap(name)
@@ -63,21 +63,21 @@ export function gap(name: string): Error {
 }
 
 /**
- * The same object, but a member that it lacks throws instead of being undefined. Also sent into pages as text: it
- * uses nothing from outside.
+ * The same object, but a member that it lacks throws instead of being undefined. Also sent into pages as text, so
+ * it uses nothing from outside.
  */
 export function nameGaps<T extends object>(name: string, object: T): T {
   return new Proxy(object, {
     get(target, key, receiver) {
-      // JavaScript itself looks for some, for example when a value is awaited.
-      if (key in target || typeof key === 'symbol' || key === 'then' || key === 'toJSON')
+      // `await`, `JSON.stringify` and bundlers probe for these.
+      if (key in target || typeof key === 'symbol' || /^(then|toJSON|__esModule)$/.test(key))
         return Reflect.get(target, key, receiver)
       throw new Error(`not available in devshell: ${name}.${key}`)
     },
   })
 }
 
-/** The first argument of the shell's events: a listener may prevent what is about to happen. */
+/** The first argument of Electron's events. */
 export interface ShellEvent {
   preventDefault(): void
   readonly defaultPrevented: boolean
@@ -96,24 +96,26 @@ export function createEvent(details: object = {}): ShellEvent {
   return Object.defineProperties(event, Object.getOwnPropertyDescriptors(details))
 }
 
-/** Whether no listener prevents what is about to happen. */
+/** Emits an event; returns false when a listener has called `preventDefault`. */
 export function tell(events: EventEmitter, name: string, ...args: unknown[]): boolean {
   const event = createEvent()
   emit(events, name, event, ...args)
   return !event.defaultPrevented
 }
 
-/**
- * Whether there are listeners, and all of them got through. As in the shell, one that throws is an
- * uncaught exception but does not disturb what it was told about.
- */
+/** Returns whether there were listeners and none of them threw. */
 export function emit(events: EventEmitter, name: string, ...args: unknown[]): boolean {
+  return guarded(() => events.emit(name, ...args)) ?? false
+}
+
+/** Runs the client's code. As in Electron, what it throws is an uncaught exception and never reaches the caller. */
+export function guarded<T>(run: () => T): T | undefined {
   try {
-    return events.emit(name, ...args)
+    return run()
   } catch (error) {
     process.nextTick(() => {
       throw error
     })
-    return false
+    return undefined
   }
 }

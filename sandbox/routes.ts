@@ -1,8 +1,8 @@
-/** What the sample service answers, by host and path. */
-import { gunzipSync } from 'node:zlib'
+/** The sample service's routing table, and what the files in `services/` write their endpoints with. */
+import type { IncomingHttpHeaders, IncomingMessage, ServerResponse } from 'node:http'
+import type { Duplex } from 'node:stream'
 import deployment from '../app/deployment.json' with { type: 'json' }
-import { devicePage, launcherPage, loginPage } from './pages.ts'
-import { SAMPLE_USER, type SampleDevice } from './samples.ts'
+import type { SampleDevice } from './samples.ts'
 
 /** What a test may change at any time; the next request sees it. */
 export interface Behaviour {
@@ -16,109 +16,108 @@ export interface Behaviour {
   cloudConfig: Record<string, object>
   /** With `silent` the device page sends no heartbeat; with `blank` no page shows anything. */
   pages: 'normal' | 'silent' | 'blank'
+  /**
+   * From the start only. With it the entry site binds the computer, whose credential the key opens; without it that
+   * site shows the launcher, which needs no core. The bindings outlast the service in `stateFile`.
+   */
+  binding?: { credentialKey: string; stateFile?: string }
 }
 
-/** What the client reported, decoded. */
-export interface Records {
-  logs: Record<string, string>[]
-  statistics: {
-    header: Record<string, unknown>
-    event: { time: number; key: string; acc: number; seg: Record<string, unknown> }[]
-  }[]
-  beacons: Record<string, string>[]
-}
-
-interface Question {
+export interface Question {
   method: string
   url: URL
-  cookies: string
-  body: string
+  headers: IncomingHttpHeaders
+  /** Carries the login cookies, and they still count. */
+  isLoggedIn: boolean
+  /** The unread body: `text`, `json` or `buffer` of node:stream/consumers read it. */
+  request: IncomingMessage
 }
 
-interface Answer {
+export interface Answer {
   status?: number
-  headers?: Record<string, string | string[]>
-  body?: string
+  headers?: Record<string, string | string[] | number>
+  /** A stream or an async generator is sent piece by piece, and ended when the client leaves. */
+  body?: string | Uint8Array | AsyncIterable<string | Uint8Array>
 }
 
-const { webDomain, workHost, bootstrapEntryHost, statisticsHost, beaconHost } = deployment
-const LOG_URL = new URL(deployment.logEndpoint)
-const API_HOST = new URL(deployment.apiBase).hostname
+/** Returns nothing when it has answered on `response` itself. */
+export type Endpoint = (
+  question: Question,
+  response: ServerResponse,
+) => Answer | undefined | Promise<Answer | undefined>
 
-export function createRoutes(behaviour: Behaviour, records: Records) {
-  const services: Record<string, (question: Question) => Answer> = {
-    [`GET ${workHost}/api/vude/my`]: question => forUser(question, { list: behaviour.devices }),
-    [`GET ${workHost}/api/user/info`]: question => forUser(question, SAMPLE_USER),
-    [`GET ${API_HOST}/api/config/cloud`]({ url }) {
-      const key = url.searchParams.get('key') ?? ''
-      return json({ code: 0, msg: '', data: { [key]: behaviour.cloudConfig[key] } })
-    },
-    [`POST ${LOG_URL.hostname}${LOG_URL.pathname}`]({ body }) {
-      records.logs.push(...JSON.parse(body).__logs__)
-      return {}
-    },
-    [`POST ${statisticsHost}/pstat/plog.php`]({ body }) {
-      const content = body.replace('p=cssdk&content=', '')
-      records.statistics.push(JSON.parse(gunzipSync(Buffer.from(content, 'base64')).toString()))
-      return {}
-    },
-    [`GET ${beaconHost}/tessal/p.htm`]({ url }) {
-      records.beacons.push(Object.fromEntries(url.searchParams))
-      return {}
-    },
-    [`POST ${workHost}/login`]: logIn,
-    [`POST ${bootstrapEntryHost}/login`]: logIn,
-  }
+export type Upgrade = (question: Question, socket: Duplex, head: Buffer) => void
 
-  const isLoggedIn = ({ cookies }: Question) =>
-    !behaviour.loggedOut && /\bQ=[^;]/.test(cookies) && /\bT=[^;]/.test(cookies)
-
-  function forUser(question: Question, data: object): Answer {
-    return isLoggedIn(question)
-      ? json({ code: 0, msg: '', data })
-      : { ...json({ code: 401, msg: '请先登录' }), status: 401 }
-  }
-
-  function page(question: Question): string | undefined {
-    const { hostname, searchParams } = question.url
-    const isDevice = hostname.endsWith(`.${workHost}`)
-    if (!isDevice && hostname !== workHost && hostname !== bootstrapEntryHost) return undefined
-    if (behaviour.pages === 'blank') return '<!doctype html><title></title>'
-    if (isDevice) return devicePage(behaviour.pages === 'normal')
-    if (!isLoggedIn(question)) return loginPage()
-
-    const wanted = searchParams.get('vm_id')?.toLowerCase()
-    const { devices } = behaviour
-    const device = devices.find(({ id, url }) => wanted && (id === wanted || url.includes(wanted)))
-    return launcherPage(device ?? devices[0])
-  }
-
-  return function answer(question: Question): Answer {
-    const { hostname, pathname } = question.url
-    const isApi = /^\/(orvo|api)\//.test(pathname)
-    // A device page reaches the work site's services through its own host.
-    const place =
-      hostname.endsWith(`.${workHost}`) && isApi
-        ? `${workHost}${pathname.replace('/orvo/', '/')}`
-        : `${hostname}${pathname}`
-    const service = services[`${question.method} ${place}`]
-    if (service) return service(question)
-    const html = question.method === 'GET' && !isApi ? page(question) : undefined
-    if (html === undefined) return { status: 404 }
-    return { headers: { 'content-type': 'text/html; charset=utf-8' }, body: html }
-  }
+/** What the default export of each file in `services/` is called with, once for each started service. */
+export interface Sandbox {
+  behaviour: Behaviour
+  /** "GET host/path" for https, "GET http://host/path" for plain http; "*" stands for anything. */
+  route(pattern: string, endpoint: Endpoint): void
+  /** A WebSocket handshake at "host/path" or "http://host/path". */
+  upgrade(pattern: string, accept: Upgrade): void
 }
 
-function logIn(): Answer {
-  const cookie = (name: string) =>
-    `${name}=sample-${name}; Domain=${webDomain}; Path=/; Max-Age=31536000; Secure; HttpOnly`
-  return {
-    status: 303,
-    headers: { location: '/?vm_target=elec', 'set-cookie': [cookie('Q'), cookie('T')] },
+/** Of the patterns that fit a request the one with the most literal characters wins, and of equal ones the latest. */
+export function createRoutes<Target>() {
+  const routes: { expression: RegExp; weight: number; target: Target }[] = []
+  const hosts = new Set<string>()
+
+  function add(pattern: string, target: Target) {
+    const [, method = '*', scheme = 'https://', host, path] =
+      /^(?:(\S+) )?(https?:\/\/)?([^/ ]+)(\/.*)$/.exec(pattern) ?? []
+    if (!host || !path) throw new Error(`not a route: ${pattern}`)
+    const source = `${wildcard(method, '\\S+')} ${scheme}${wildcard(host, '[^/]+')}${wildcard(path, '.*')}`
+    const weight = `${host}${path}`.replaceAll('*', '').length
+    routes.unshift({ expression: RegExp(`^${source}$`), weight, target })
+    routes.sort((one, other) => other.weight - one.weight)
+    if (host !== '*') hosts.add(host)
   }
+
+  function find({ method, url }: Question): Target | undefined {
+    const place = `${method} ${url.protocol}//${placeOf(url)}`
+    return routes.find(({ expression }) => expression.test(place))?.target
+  }
+
+  return { add, find, hosts }
 }
 
-const json = (value: object): Answer => ({
+/** A device page reaches the work site's APIs through its own host, with or without "/orvo" in front. */
+function placeOf({ hostname, pathname }: URL): string {
+  const isDeviceApi =
+    hostname.endsWith(`.${deployment.workHost}`) && /^(\/orvo)?\/api\//.test(pathname)
+  return isDeviceApi ? deployment.workHost + pathname.replace(/^\/orvo/, '') : hostname + pathname
+}
+
+function wildcard(pattern: string, anything: string): string {
+  return pattern.replace(/[.+?^${}()|[\]\\]/g, '\\$&').replaceAll('*', anything)
+}
+
+export const json = (value: unknown, status = 200): Answer => ({
+  status,
   headers: { 'content-type': 'application/json' },
   body: JSON.stringify(value),
 })
+
+export const html = (body: string): Answer => ({
+  headers: { 'content-type': 'text/html; charset=utf-8' },
+  body,
+})
+
+/** The business APIs' envelope around `data`, or their refusal of a caller who is not logged in. */
+export function forUser({ isLoggedIn }: Question, data: unknown): Answer {
+  return isLoggedIn ? json({ code: 0, msg: '', data }) : json({ code: 401, msg: '请先登录' }, 401)
+}
+
+/** The whole file, or the one byte range of it that the request asks for. */
+export function ranged(question: Question, file: Uint8Array, more: Answer['headers'] = {}): Answer {
+  const headers = { 'accept-ranges': 'bytes', ...more }
+  const size = file.length
+  const [, from, to] = /^bytes=(\d*)-(\d*)$/.exec(question.headers.range ?? '') ?? []
+  if (!from && !to) return { headers: { 'content-length': size, ...headers }, body: file }
+  const start = from ? Number(from) : Math.max(0, size - Number(to))
+  const end = from && to ? Math.min(Number(to), size - 1) : size - 1
+  if (start > end) return { status: 416, headers: { 'content-range': `bytes */${size}` } }
+  const body = file.subarray(start, end + 1)
+  const range = { 'content-range': `bytes ${start}-${end}/${size}`, 'content-length': body.length }
+  return { status: 206, headers: { ...headers, ...range }, body }
+}

@@ -1,4 +1,4 @@
-/** What the sample service knows: one user, two devices, and every configuration the client asks for. */
+/** What the sample service knows: two users, two devices, and every configuration the client asks for. */
 import deployment from '../app/deployment.json' with { type: 'json' }
 
 export interface SampleDevice {
@@ -15,6 +15,14 @@ export interface SampleDevice {
 }
 
 export const SAMPLE_USER = { uid: '10001', nickname: '示例用户' }
+export const OTHER_USER = { uid: '10002', nickname: '另一位用户' }
+export const SAMPLE_USERS = [SAMPLE_USER, OTHER_USER] as const
+
+/** Like a real one, its `Q` names the account. */
+export const loginOf = ({ uid }: { uid: string }) => ({
+  Q: encodeURIComponent(`qid=${uid}&id=sample-Q`),
+  T: `sample-T-${uid}`,
+})
 
 export const SAMPLE_DEVICES = [
   sampleDevice({ id: '0123456789abcdef0123456789abcdef', name: '示例云端设备', type: 0 }),

@@ -1,17 +1,14 @@
-/** The tests and a start without a desktop need a Chromium; on Debian, root gets it installed with fonts for Chinese. */
-import { spawnSync } from 'node:child_process'
+/** devshell needs a Chromium; on Debian, root gets it installed with fonts for Chinese. */
 import fs from 'node:fs'
+import path from 'node:path'
 import { findChromium } from '../devshell/chromium/chromium.ts'
+import { installDebianPackages } from './debian.ts'
 
 const PACKAGES = ['chromium', 'fonts-noto-cjk']
 
 export function ensureChromium() {
-  if (hasChromium()) return
-  if (fs.existsSync('/etc/debian_version') && process.getuid?.() === 0) {
-    console.log(`Installing ${PACKAGES.join(' and ')}...`)
-    install('update')
-    install('install', '--yes', '--no-install-recommends', ...PACKAGES)
-  }
+  if (process.platform === 'win32') useEdge()
+  if (!hasChromium()) installDebianPackages(PACKAGES)
   if (hasChromium()) return
   console.error(
     'No Chromium was found. Install Chromium or Chrome so that it is on the PATH (on Debian:' +
@@ -20,17 +17,16 @@ export function ensureChromium() {
   process.exit(1)
 }
 
+/** The Chromium that every Windows has. */
+function useEdge() {
+  const programs = process.env['ProgramFiles(x86)'] ?? ''
+  process.env.ORVODESK_CHROMIUM ||= path.join(programs, 'Microsoft/Edge/Application/msedge.exe')
+}
+
 function hasChromium(): boolean {
   try {
     return fs.existsSync(findChromium())
   } catch {
     return false
   }
-}
-
-function install(...args: string[]) {
-  spawnSync('apt-get', ['-qq', ...args], {
-    stdio: ['ignore', 'ignore', 'inherit'],
-    env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
-  })
 }

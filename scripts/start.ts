@@ -1,72 +1,113 @@
 /**
- * Builds the client and opens it on the sample workspace: in Electron on Windows and macOS, elsewhere in the layer
- * that stands in for it. Profile and state lie in `.sandbox`, apart from an installed client's.
+ * Builds the client and opens it on the sample workspace: in Electron on Windows and macOS, on Linux in devshell, which
+ * plays macOS or the system that `DEVSHELL_PLATFORM` names. The client's home is in `.sandbox`, apart from an installed
+ * client's.
  */
-import { type ChildProcess, fork, spawn, spawnSync } from 'node:child_process'
+import { type ChildProcess, spawn, spawnSync } from 'node:child_process'
 import { randomBytes, randomUUID } from 'node:crypto'
-import { once } from 'node:events'
 import fs from 'node:fs'
 import { createRequire } from 'node:module'
+import os from 'node:os'
 import path from 'node:path'
 import { isHeadless } from '../devshell/chromium/browser.ts'
+import { installSampleCore } from '../sandbox/core/install.ts'
+import { buildLanLibrary, canBuildLanLibrary } from '../sandbox/lan-library.ts'
+import { installSampleRuntimes } from '../sandbox/runtimes/archives.ts'
+import { signedInEnvironment } from '../sandbox/sample-login.ts'
+import { loginOf, SAMPLE_USER } from '../sandbox/samples.ts'
 import { startSandboxService } from '../sandbox/service.ts'
+import { updateEnvironment } from '../sandbox/services/updates.ts'
 import { buildApplication } from './build.ts'
 import { BUILD_FOLDER } from './build-folder.ts'
 import { ensureChromium } from './chromium.ts'
+import { followClient } from './follow-client.ts'
 
 const ROOT = path.join(import.meta.dirname, '..')
 const FOLDER = path.join(ROOT, '.sandbox')
+const HOME = path.join(FOLDER, 'home')
 const PICTURE = path.join(FOLDER, 'window.png')
+/** Not the port of an installed client, whose core would be taken for a stale one and ended. */
+const CORE_ADDRESS = '127.0.0.1:19898'
 
-const hasShell = process.platform === 'win32' || process.platform === 'darwin'
-if (!hasShell) ensureChromium()
+const hasElectron = process.platform === 'win32' || process.platform === 'darwin'
+const platform = hasElectron ? process.platform : process.env.DEVSHELL_PLATFORM || 'darwin'
+if (!hasElectron) ensureChromium()
 await buildApplication()
+const core = installSampleCore(path.join(BUILD_FOLDER, 'resources'), { platform })
+await installSampleRuntimes(path.join(BUILD_FOLDER, 'resources'), { platform }).catch(error =>
+  console.log(`No sample runtimes (on Windows they and the core need MinGW-w64): ${error.message}`),
+)
+if (canBuildLanLibrary()) buildLanLibrary(path.dirname(core))
+if (process.platform !== 'win32')
+  process.env.ORVO_OVBOT_BIN ??= path.join(ROOT, 'sandbox', 'bot-helper.ts')
+process.env.OVCORE_CONFIG_DIR = path.join(FOLDER, 'state')
 
-const service = await startSandboxService()
 const { deviceNamespace, credentialKey } = readInstance()
+const service = await startSandboxService({
+  binding: { credentialKey, stateFile: path.join(FOLDER, 'bindings.json') },
+})
+process.env.SAMPLE_PACKAGE_INDEX = `http://127.0.0.1:${service.plainPort}`
+Object.assign(process.env, updateEnvironment(service, FOLDER))
 const client = open([
   `--host-resolver-rules=${service.hostRules}`,
+  // A system proxy would resolve the sample hosts itself. devshell sets its own proxy rules.
+  ...(hasElectron ? ['--no-proxy-server'] : []),
   `--ignore-certificate-errors-spki-list=${service.fingerprint}`,
   `--orvodesk-user-data-dir=${path.join(FOLDER, 'user-data')}`,
   `--orvodesk-state-dir=${path.join(FOLDER, 'state')}`,
   `--orvodesk-device-namespace=${deviceNamespace}`,
+  `--orvodesk-core-addr=${CORE_ADDRESS}`,
   ...process.argv.slice(2),
 ])
-if (!hasShell && isHeadless())
+if (!hasElectron && isHeadless())
   console.log(`There is no display here. A picture of the window is kept in ${PICTURE}`)
 console.log('Ctrl+C quits.')
 
-const exited = once(client, 'exit')
-if (hasShell) {
-  process.on('SIGINT', () => {}) // the client gets it from the terminal itself
-  process.on('SIGTERM', () => client.kill('SIGTERM'))
-} else {
-  // When the client restarts itself, its channel goes on to the new program.
-  process.once('SIGINT', quit)
-  process.once('SIGTERM', quit)
-  await once(client, 'disconnect')
-}
-const [code] = await exited
+const code = await followClient(client, path.join(HOME, '.orvodesk', 'logs'))
 await service.close()
-process.exit(code ?? 1)
-
-/** The first signal quits in order, a second one ends the client at once. */
-function quit() {
-  process.on('SIGINT', () => client.disconnect())
-  client.send({ id: 0, code: '({ app }) => app.quit()' })
-}
+process.exit(code)
 
 function open(args: string[]): ChildProcess {
-  const env = { ...process.env, ORVODESK_CREDENTIAL_KEY: credentialKey, DEVSHELL_PICTURE: PICTURE }
-  const application = path.join(BUILD_FOLDER, 'index.js')
-  if (hasShell)
-    return spawn(shellProgram(), [path.dirname(application), ...args], { stdio: 'inherit', env })
-  const execArgv = ['--require', path.join(ROOT, 'devshell', 'register.cjs')]
-  return fork(application, args, { execArgv, env, detached: true, serialization: 'advanced' })
+  const env = { ...process.env, ...ownHome(), ORVODESK_CREDENTIAL_KEY: credentialKey }
+  // Detached, it gets Ctrl+C once, from here. Windows would give it a console of its own instead.
+  const options = { stdio: 'inherit', detached: process.platform !== 'win32' } as const
+  if (hasElectron) {
+    const keychain = platform === 'darwin' ? ['--use-mock-keychain'] : [] // that home has none
+    return spawn(electronProgram(), [BUILD_FOLDER, ...keychain, ...args], { ...options, env })
+  }
+  const devshell = {
+    DEVSHELL_PLATFORM: platform,
+    DEVSHELL_PICTURE: PICTURE,
+    ...(isHeadless() && signedInEnvironment(loginOf(SAMPLE_USER))), // nobody could log in
+  }
+  const script = [
+    '--require',
+    path.join(ROOT, 'devshell', 'register.cjs'),
+    path.join(BUILD_FOLDER, 'index.js'),
+  ]
+  return spawn(process.execPath, [...script, ...args], { ...options, env: { ...env, ...devshell } })
+}
+
+function ownHome(): NodeJS.ProcessEnv {
+  fs.mkdirSync(HOME, { recursive: true })
+  if (process.platform === 'win32') {
+    // Windows derives these two from the profile, and fails when they are missing.
+    for (const name of ['Roaming', 'Local'])
+      fs.mkdirSync(path.join(HOME, 'AppData', name), { recursive: true })
+    return { HOME, USERPROFILE: HOME }
+  }
+  const XAUTHORITY = process.env.XAUTHORITY ?? path.join(os.homedir(), '.Xauthority') // the key to the display
+  return {
+    HOME,
+    XAUTHORITY,
+    XDG_CONFIG_HOME: undefined,
+    XDG_CACHE_HOME: undefined,
+    XDG_DATA_HOME: undefined,
+  }
 }
 
 /** Electron's package brings its program on demand. */
-function shellProgram(): string {
+function electronProgram(): string {
   const require = createRequire(import.meta.url)
   const packageFolder = path.dirname(require.resolve('electron/package.json'))
   if (!fs.existsSync(path.join(packageFolder, 'dist')))

@@ -1,57 +1,79 @@
-/** The built client, opened on the sample workspace, with a home of its own that goes when the test ends. */
-import path from 'node:path'
-import { onTestFinished } from 'vitest'
-import { type Client, startClient } from '../devshell/driver.ts'
-import { createHome } from '../devshell/fixture.ts'
-import { startSandboxService } from '../sandbox/service.ts'
-import { BUILD_FOLDER } from '../scripts/build-folder.ts'
+/** The built client, opened on the sample workspace, with a home and ports of its own that go when the test ends. */
+import { afterAll, afterEach, onTestFinished } from 'vitest'
+import { type Constants, locateConstants } from './harness/constants.ts'
+import type { Client } from './harness/running-client.ts'
+import {
+  createWorkspace,
+  type StartOptions,
+  type Workspace,
+  type WorkspaceOptions,
+} from './harness/workspace.ts'
 
-const APPLICATION = path.join(BUILD_FOLDER, 'index.js')
+export type { Page } from './harness/pages.ts'
+export { reservePort } from './harness/ports.ts'
+export { until } from './harness/until.ts'
+export type { Client, Workspace }
 
-export type Workspace = Awaited<ReturnType<typeof openWorkspace>>
+/** The sample service and one installation, for the running test. */
+export async function openWorkspace(options: WorkspaceOptions): Promise<Workspace> {
+  const workspace = await createWorkspace(options)
+  onTestFinished(async ({ task }) => {
+    if (task.result?.state === 'fail') workspace.showOutput()
+    await workspace.remove()
+  })
+  return workspace
+}
 
-/** The sample service, and clients that find it; each `open` is one start of the same installation. */
-export async function openWorkspace(behaviour?: Parameters<typeof startSandboxService>[0]) {
-  const service = await startSandboxService(behaviour)
-  onTestFinished(service.close)
-  const home = createHome()
-  const userData = path.join(home, 'user-data')
-
-  return {
-    ...service,
-    home,
-    userData,
-    stateFolder: path.join(home, '.orvodesk'),
-
-    open({ args = [], env = {} }: { args?: string[]; env?: NodeJS.ProcessEnv } = {}): Client {
-      const client = startClient(APPLICATION, {
-        home,
-        args: [
-          `--host-resolver-rules=${service.hostRules}`,
-          `--ignore-certificate-errors-spki-list=${service.fingerprint}`,
-          `--orvodesk-user-data-dir=${userData}`,
-          ...args,
-        ],
-        env: { ORVODESK_CREDENTIAL_KEY: '5a'.repeat(32), ...env },
-      })
-      onTestFinished(client.stop)
-      return client
-    },
+/** One running client for all tests of a file: `const { client } = await shareClient(...)` at its top. */
+export async function shareClient({
+  args,
+  env,
+  signedIn,
+  hurry,
+  prepare,
+  ...options
+}: WorkspaceOptions & StartOptions & { prepare?: (workspace: Workspace) => unknown }) {
+  const workspace = await createWorkspace(options)
+  try {
+    await prepare?.(workspace)
+    const client = await workspace.start({ args, env, signedIn, hurry })
+    afterEach(({ task }) => {
+      if (task.result?.state === 'fail') workspace.showOutput()
+    })
+    afterAll(workspace.remove)
+    return { workspace, client }
+  } catch (error) {
+    workspace.showOutput()
+    await workspace.remove()
+    throw error
   }
 }
 
-/** From now on the client's waits of these lengths are over after a moment. */
-export function hurry(client: Client, ...lengthsMs: number[]): Promise<void> {
-  return client.evaluate((_shell, lengthsMs) => {
-    const wait = setTimeout
-    const hurried = (run: () => void, ms: number, ...values: []) =>
-      wait(run, lengthsMs.includes(ms) ? 100 : ms, ...values)
-    globalThis.setTimeout = hurried as typeof setTimeout
-  }, lengthsMs)
+/**
+ * Gives exported constants of the running client these values until the test ends. It has an effect where the code reads
+ * the constant when a wait begins; one that was copied at the start needs the start's own `hurry`.
+ */
+export async function hurry(client: Client, constants: Constants): Promise<void> {
+  const swap = (changes: ReturnType<typeof locateConstants>) =>
+    client.evaluate((_electron, changes) => {
+      const { createRequire } = process.getBuiltinModule('node:module')
+      const { resolve } = process.getBuiltinModule('node:path')
+      return changes.map(({ file, name, value }) => {
+        const exported = createRequire(resolve(file))(resolve(file))
+        if (!(name in exported)) throw new Error(`${name} is not exported`)
+        const before = { file, name, value: exported[name] }
+        exported[name] = value
+        return before
+      })
+    }, changes)
+  const before = await swap(locateConstants(constants))
+  onTestFinished(async () => {
+    await swap(before).catch(() => {}) // the client has ended
+  })
 }
 
 /** As a user's quit; returns how the client ended. */
-export async function quit(client: Client): Promise<number | string> {
+export async function quit(client: Pick<Client, 'evaluate' | 'ended'>): Promise<number | string> {
   await client.evaluate(({ app }) => app.quit())
   return client.ended
 }

@@ -8,9 +8,9 @@ const identityOf = ({ stateFolder }: { stateFolder: string }) =>
   fs.readFileSync(path.join(stateFolder, 'identity', 'device.json'), 'utf8')
 
 test('ended at any moment of its start, the client starts again as the same device', async () => {
-  const workspace = await openWorkspace({ answers: { '/': { hang: true } } })
+  const workspace = await openWorkspace({ platform: 'darwin', answers: { '/': { hang: true } } })
   const identities = new Set<string>()
-  for (const moment of ['stage=single-instance', '[tray]', 'createWindow'])
+  for (const moment of ['stage=single-instance', 'stage=app-ready', 'createWindow'])
     for (const [signal, end] of [
       ['SIGKILL', 'SIGKILL'],
       ['SIGTERM', 0],
@@ -23,19 +23,19 @@ test('ended at any moment of its start, the client starts again as the same devi
     }
 
   workspace.behaviour.answers = {}
-  const client = workspace.open()
-  await client.written('stage=window-ready')
+  await workspace.start()
   expect([...identities]).toEqual([identityOf(workspace)])
 })
 
 test('of several starts at the same moment one becomes the client, and the others end well', async () => {
-  const workspace = await openWorkspace()
+  const workspace = await openWorkspace({ platform: 'win32' })
   const starts = [workspace.open(), workspace.open(), workspace.open()]
   await Promise.all(starts.map(start => start.written('stage=single-instance')))
   const [client, ...rivals] = starts.filter(start => start.output().includes('outcome=acquired'))
   expect(rivals).toEqual([])
   const others = starts.filter(start => start !== client)
   expect(await Promise.all(others.map(start => start.ended))).toEqual([0, 0])
-  await client!.written('[main] show-main-window')
+  const handedOver = () => workspace.records.logs.filter(({ ext1 }) => ext1 === 'second-instance')
+  await expect.poll(handedOver).toHaveLength(2)
   expect(await quit(client!)).toBe(0)
 })

@@ -2,67 +2,70 @@ import fs from 'node:fs'
 import path from 'node:path'
 import { expect, test } from 'vitest'
 import { sampleDevice } from '../sandbox/samples.ts'
-import { hurry, openWorkspace } from './client.ts'
+import { openWorkspace, quit } from './client.ts'
 
-test('from launch to quit: the launcher opens, and the service hears of it', async () => {
-  const workspace = await openWorkspace()
-  const client = workspace.open()
-  await client.written('stage=window-ready')
-  const page = await client.evaluate(async ({ BrowserWindow, session }) => {
-    const [window] = BrowserWindow.getAllWindows()
-    const heading = window!.webContents.executeJavaScript(
-      'document.querySelector("h1").textContent',
-    )
-    const agent = await window!.webContents.executeJavaScript('navigator.userAgent')
-    const agents = [agent, session.defaultSession.getUserAgent()]
-    return { isVisible: window!.isVisible(), heading: await heading, agents }
-  })
-  const agent = expect.stringMatching(/\S VELK ORVOCLAW ORVODESK\/3\.35\.0$/)
-  expect(page).toEqual({ isVisible: true, heading: '登录欧沃Desk', agents: [agent, agent] })
+test.for([
+  ['darwin', false],
+  ['darwin', true],
+  ['win32', false],
+  ['win32', true],
+] as const)(
+  'from launch to quit as %s, packaged %s: the launcher opens, and the service hears of it',
+  async ([platform, packaged]) => {
+    const workspace = await openWorkspace({ platform, packaged })
+    workspace.machine.write('registry', {
+      'HKCU\\Software\\Orvodesk': { InstallChannel: 'partner01' },
+    })
+    workspace.machine.write('disk-images', [
+      '/Users/a/Downloads/Orvodesk-3.35.0-arm64_partner01.dmg',
+    ])
+    const client = await workspace.start()
+    const page = await client.page()
+    expect(await page.text('h1')).toBe('登录欧沃Desk')
+    const agent = expect.stringMatching(/\S VELK ORVOCLAW ORVODESK\/3\.35\.0$/)
+    expect(await page.run(() => navigator.userAgent)).toEqual(agent)
+    const state = await client.evaluate(({ app, mainWindow, session }) => [
+      mainWindow().isVisible(),
+      session.defaultSession.getUserAgent(),
+      app.isPackaged,
+    ])
+    expect(state).toEqual([true, agent, packaged])
 
-  await client.evaluate(({ app }) => app.quit())
-  expect(await client.ended).toBe(0)
-  const actions = workspace.records.logs.map(record => record.action)
-  expect(actions).toContain('desktop_cli')
-  expect(actions).toContain('desktop_startup_obs')
-})
+    expect(await quit(client)).toBe(0)
+    expect(client.log()).toContain('[install-channel] result=ok channel=partner01')
+    expect(client.log()).not.toContain('not available in devshell')
+    const actions = workspace.records.logs.map(record => record.action)
+    expect(actions).toContain('desktop_cli')
+    expect(actions).toContain('desktop_startup_obs')
+  },
+)
 
 test('once released, the client ends: no page holds it, and nothing opens any more', async () => {
-  const workspace = await openWorkspace()
-  const client = workspace.open()
-  await client.written('stage=window-ready')
-  const windows = await client.evaluate(async ({ app, BrowserWindow }) => {
-    const [main] = BrowserWindow.getAllWindows()
+  const workspace = await openWorkspace({ platform: 'darwin' })
+  const client = await workspace.start()
+  const windows = await client.evaluate(async ({ app, BrowserWindow, mainWindow }) => {
+    const main = mainWindow()
     const draft = new BrowserWindow()
     await draft.loadURL('about:blank')
     const refuse = `addEventListener('beforeunload', event => event.preventDefault())`
     await draft.webContents.executeJavaScript(refuse, true)
     app.quit()
-    main!.destroy()
+    main.destroy()
     app.emit('activate')
-    return BrowserWindow.getAllWindows().length
+    return BrowserWindow.getAllWindows().filter(({ id }) => id >= draft.id).length
   })
   expect(windows).toBe(1)
   expect(await client.ended).toBe(0)
 })
 
 test('a signed-in user starts on the device page, and signing out leads back to the launcher', async () => {
-  const workspace = await openWorkspace()
-  const first = workspace.open()
-  await first.written('stage=window-ready')
-  const box_sn = await first.evaluate(async ({ BrowserWindow }) => {
-    const page = BrowserWindow.getAllWindows()[0]!.webContents
-    const device = await page.executeJavaScript(
-      `new Promise(resolve =>
-        external.AppCmd('', '', 'GetDeviceData', '', '', (_status, text) => resolve(text)))`,
-    )
-    const isLoggedIn = new Promise<void>(resolve => page.once('did-finish-load', () => resolve()))
-    void page.executeJavaScript('document.querySelector("form button").click()')
-    await isLoggedIn
-    return JSON.parse(device).ORVO_SN_SRC
-  })
-  await first.evaluate(({ app }) => app.quit())
-  await first.ended
+  const workspace = await openWorkspace({ platform: 'win32' })
+  const first = await workspace.start()
+  const page = await first.page()
+  const box_sn = (await page.command('GetDeviceData')).ORVO_SN_SRC
+  await page.click('form button')
+  await first.devicePage()
+  await quit(first)
 
   const device = sampleDevice({ id: 'ab'.repeat(16), type: 4, box_sn })
   workspace.behaviour.devices = [device]
@@ -70,41 +73,22 @@ test('a signed-in user starts on the device page, and signing out leads back to 
   const second = workspace.open()
   await second.written('stage=app-ready')
   // An impatient click on the tray icon must not open the launcher meanwhile.
-  await second.evaluate(async ({ Tray }) => {
-    const { all } = Tray as unknown as { all: Set<{ emit(name: 'double-click'): void }> }
+  await second.evaluate(async ({ Tray: { all } }) => {
     while (!all.size) await new Promise(setImmediate)
     for (const tray of all) tray.emit('double-click')
   })
   await second.written('stage=window-ready')
-  const places = await second.evaluate(async ({ BrowserWindow }) => {
-    const page = BrowserWindow.getAllWindows()[0]!.webContents
-    const start = page.getURL()
-    const isHome = new Promise<void>(resolve => page.once('did-finish-load', () => resolve()))
-    void page.executeJavaScript(`void external.AppCmd('', '', 'openHomePage')`)
-    await isHome
-    return [start, page.getURL()].map(url => new URL(url).origin)
-  })
-  expect(places).toEqual([device.url, 'https://desktop.orvodesk.test'])
-})
-
-test('a workspace whose inner page stays silent gives way to the recovery page', async () => {
-  const workspace = await openWorkspace()
-  const client = workspace.open()
-  await client.written('stage=window-ready')
-  await hurry(client, 20_000)
-  await client.evaluate(({ BrowserWindow }) => {
-    const [window] = BrowserWindow.getAllWindows()
-    window!.loadURL('https://work.orvodesk.test/vude?vm_id=1').catch(() => {})
-  })
-  await client.written('[main] recovery page shown succ=true')
+  const start = await second.page()
+  expect(await start.run(() => location.origin)).toBe(device.url)
+  await start.run(`void external.AppCmd('', '', 'openHomePage')`)
+  await start.waitFor(() => location.origin === 'https://desktop.orvodesk.test')
 })
 
 test('an error that nobody caught ends the client, and the service hears of it', async () => {
-  const workspace = await openWorkspace()
-  const client = workspace.open()
-  await client.written('stage=window-ready')
+  const workspace = await openWorkspace({ platform: 'darwin' })
+  const client = await workspace.start()
   const fail = (message: string) =>
-    client.evaluate((_shell, message) => {
+    client.evaluate((_electron, message) => {
       setImmediate(() => {
         throw new Error(message)
       })
@@ -125,34 +109,31 @@ test('an error that nobody caught ends the client, and the service hears of it',
 })
 
 test('a command of the installer is answered before there is a client', async () => {
-  const workspace = await openWorkspace()
-  const client = workspace.open({ args: ['--init-device-identity'] })
-  expect(await client.ended).toBe(process.platform === 'win32' ? 0 : 20)
-  expect(client.output()).toContain('phase=entry-to-exit')
-  expect(client.output()).not.toContain('stage=single-instance')
+  const workspace = await openWorkspace({ platform: 'win32' })
+  const { code, output } = await workspace.launch('--init-device-identity')
+  expect(code).toBe(0)
+  expect(fs.existsSync(path.join(workspace.stateFolder, 'identity', 'device.json'))).toBe(true)
+  expect(output).toContain('phase=entry-to-exit')
+  expect(output).not.toContain('stage=single-instance')
 })
 
 test('a later start hands its arguments over as they were typed and brings the window forward', async () => {
-  const workspace = await openWorkspace()
-  const client = workspace.open()
-  await client.written('stage=window-ready')
-  await client.evaluate(({ BrowserWindow }) => BrowserWindow.getAllWindows()[0]!.close())
-  const later = workspace.open({ args: ['--import-qt', 'c2VjcmV0'] })
-  expect(await later.ended).toBe(0)
+  const workspace = await openWorkspace({ platform: 'darwin' })
+  const client = await workspace.start()
+  await client.evaluate(({ mainWindow }) => mainWindow().close())
+  expect((await workspace.launch('--file-drop-path', 'secret')).code).toBe(0)
   await client.written('[main] show-main-window')
-  expect(
-    await client.evaluate(({ BrowserWindow }) => BrowserWindow.getAllWindows()[0]!.isVisible()),
-  ).toBe(true)
+  expect(await client.evaluate(({ mainWindow }) => mainWindow().isVisible())).toBe(true)
   await expect.poll(() => launchRecords(workspace.records.logs)).toHaveLength(2)
   const [, record] = launchRecords(workspace.records.logs)
-  expect(JSON.parse(record!.ext!).slice(-2)).toEqual(['--import-qt', '[redacted]'])
+  expect(JSON.parse(record!.ext!).slice(-2)).toEqual(['--file-drop-path', '[redacted]'])
 })
 
 const launchRecords = (logs: Record<string, string>[]) =>
   logs.filter(({ action }) => action === 'desktop_cli')
 
 test('without a usable identity the client ends with one clear line and replaces nothing', async () => {
-  const workspace = await openWorkspace()
+  const workspace = await openWorkspace({ platform: 'win32' })
   const file = path.join(workspace.stateFolder, 'identity', 'device.json')
   fs.mkdirSync(path.dirname(file), { recursive: true })
   fs.writeFileSync(file, '{}')
@@ -164,20 +145,19 @@ test('without a usable identity the client ends with one clear line and replaces
 })
 
 test('a refused developer option ends the start before there is a window', async () => {
-  const workspace = await openWorkspace()
+  const workspace = await openWorkspace({ platform: 'darwin' })
   const client = workspace.open({ args: ['--orvodesk-core-addr=example.com:80'] })
   expect(await client.ended).toBe(2)
   expect(client.output().trim()).toBe('--orvodesk-core-addr 必须为本机地址和有效端口')
 })
 
-test('a page calls the client, and closing the window it drew leaves the client in the tray', async () => {
-  const workspace = await openWorkspace()
-  const client = workspace.open()
-  await client.written('stage=window-ready')
-  const answers = await client.evaluate(async ({ BrowserWindow }) => {
-    const [window] = BrowserWindow.getAllWindows()
+test('a page calls the client, and closing the window it drew leaves the client in the tray, whose menu quits', async () => {
+  const workspace = await openWorkspace({ platform: 'win32' })
+  const client = await workspace.start()
+  const answers = await client.evaluate(async ({ mainWindow }) => {
+    const window = mainWindow()
     const ask = (name: string, argument = {}) =>
-      window!.webContents.executeJavaScript(
+      window.webContents.executeJavaScript(
         `new Promise(resolve => external.AppCmd('', '', ${JSON.stringify(name)},
           ${JSON.stringify(JSON.stringify(argument))}, '', (status, text) => resolve([status, text])))`,
       )
@@ -187,7 +167,7 @@ test('a page calls the client, and closing the window it drew leaves the client 
       settings: await ask('SetUserConfig', { locale: 'en', theme: 'dark' }),
       stored: await ask('GetUserConfig'),
       closed: await ask('NativeBrowserControl', { cmd: 'window_close' }),
-      isVisible: window!.isVisible(),
+      isVisible: window.isVisible(),
     }
   })
   expect(answers).toEqual({
@@ -198,4 +178,9 @@ test('a page calls the client, and closing the window it drew leaves the client 
     closed: [0, '{"succ":true}'],
     isVisible: false,
   })
+
+  await client.evaluate(({ Tray }) => {
+    for (const { menu } of Tray.all) menu!.items.at(-1)!.click()
+  })
+  expect(await client.ended).toBe(0)
 })

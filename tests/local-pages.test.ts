@@ -67,7 +67,7 @@ beforeAll(async () => {
   folder = fs.realpathSync(fs.mkdtempSync(path.join(os.tmpdir(), 'windows-')))
   const script = path.join(folder, 'main.js')
   fs.writeFileSync(script, MAIN_SCRIPT)
-  client = startClient(script, { home: folder })
+  client = startClient(script, { home: folder, platform: 'darwin' })
 })
 afterAll(async () => {
   await client.stop()
@@ -86,7 +86,7 @@ test('a page that did not load is tried again from the network-error page', asyn
   const port = await listen(0)
   await new Promise(resolve => server.close(resolve))
 
-  const offered = await client.evaluate(async (_shell, port) => {
+  const offered = await client.evaluate(async (_electron, port) => {
     const window = openWindow()
     window.loadURL(`http://127.0.0.1:${port}/`).catch(() => {})
     return read(window, '网络连接异常', '[typeof neterrorPage.retry, typeof recoveryPage]')
@@ -95,10 +95,10 @@ test('a page that did not load is tried again from the network-error page', asyn
 
   await listen(port)
   const left = await client.evaluate(async ({ BrowserWindow }) => {
-    const [window] = BrowserWindow.getAllWindows()
-    await window!.webContents.executeJavaScript('document.querySelector("button").click()')
+    const window = BrowserWindow.getAllWindows()[0]!
+    await window.webContents.executeJavaScript('document.querySelector("button").click()')
     const left = await read(window!, 'Workspace', 'typeof neterrorPage')
-    window!.destroy()
+    window.destroy()
     return left
   })
   expect(left).toBe('undefined')
@@ -198,7 +198,7 @@ test('the loading window shows the latest report, also after a reload', async ()
     return seen
   })
   const extracting = '正在准备运行环境，设备性能不同，等待时长会略有差异'
-  expect(seen).toEqual([extracting, process.platform, extracting, process.platform, false, false])
+  expect(seen).toEqual([extracting, 'darwin', extracting, 'darwin', false, false])
 })
 
 const takeCalls = () => client.evaluate(() => calls.splice(0))

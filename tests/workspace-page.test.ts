@@ -4,24 +4,17 @@ import type { AddressInfo } from 'node:net'
 import { expect, test } from 'vitest'
 import { WebSocketServer } from 'ws'
 import { sampleDevice } from '../sandbox/samples.ts'
-import { openWorkspace } from './client.ts'
+import { hurry, shareClient } from './client.ts'
 
-/** What stands for the user's desktop can be looked at and clicked. */
-interface Notice {
-  title: string
-  emit(name: 'click'): void
-}
-interface TrayIcon {
-  menu: { items: { click(): void }[] }
-}
+const { client } = await shareClient({
+  platform: 'darwin',
+  // For Chromium the workspace then lies in the internet, as the real one does.
+  prepare: ({ args, port }) => args.push(`--ip-address-space-overrides=127.0.0.1:${port}=public`),
+})
 
 test('a finished task calls the user once, unless the user is there, and a click opens it', async () => {
-  const workspace = await openWorkspace()
-  const client = workspace.open()
-  await client.written('stage=window-ready')
-  const seen = await client.evaluate(async electron => {
-    const window = electron.BrowserWindow.getAllWindows()[0]!
-    const { shown } = electron.Notification as unknown as { shown: Set<Notice> }
+  const seen = await client.evaluate(async ({ mainWindow, Notification: { shown } }) => {
+    const window = mainWindow()
     const page = window.webContents
     const finish = async (title: string) => {
       const task = JSON.stringify({ title, sessionId: title })
@@ -32,7 +25,7 @@ test('a finished task calls the user once, unless the user is there, and a click
     window.close()
     await finish('missed')
     await finish('missed')
-    const titles = [...shown].map(({ title }) => title)
+    const titles = [...shown].map(notification => Reflect.get(notification, 'title'))
     const link = page.executeJavaScript('new Promise(resolve => { openUrlCallback = resolve })')
     for (const notification of shown) notification.emit('click')
     return { titles, link: await link, isFocused: window.isFocused() }
@@ -44,31 +37,14 @@ test('a finished task calls the user once, unless the user is there, and a click
   })
 })
 
-test('the tray menu quits a client whose window is hidden', async () => {
-  const workspace = await openWorkspace()
-  const client = workspace.open()
-  await client.written('stage=window-ready')
-  await client.evaluate(electron => {
-    electron.BrowserWindow.getAllWindows()[0]!.close()
-    const { all } = electron.Tray as unknown as { all: Set<TrayIcon> }
-    for (const { menu } of all) menu.items.at(-1)!.click()
-  })
-  expect(await client.ended).toBe(0)
-})
-
 test('pages and their cross-origin frames reach a server on this computer', async () => {
   const core = new WebSocketServer({ host: '127.0.0.1', port: 0 })
   core.on('connection', (socket, { headers }) => socket.send(headers.origin!))
   await once(core, 'listening')
-  const workspace = await openWorkspace()
-  // For Chromium the workspace then lies in the internet, as the real one does.
-  const elsewhere = `--ip-address-space-overrides=127.0.0.1:${workspace.port}=public`
-  const client = workspace.open({ args: [elsewhere] })
-  await client.written('stage=window-ready')
   const device = sampleDevice({ id: 'ab'.repeat(16), type: 4 })
   const answers = await client.evaluate(
-    async ({ BrowserWindow }, { port, url }) => {
-      const page = BrowserWindow.getAllWindows()[0]!.webContents
+    async ({ mainWindow }, { port, url }) => {
+      const page = mainWindow().webContents
       await page.executeJavaScript(`new Promise(resolve => {
         const frame = Object.assign(document.createElement('iframe'), { src: '${url}', onload: resolve })
         document.body.append(frame)
@@ -89,15 +65,10 @@ test('pages and their cross-origin frames reach a server on this computer', asyn
 })
 
 test('the client reads the remote settings of the workspace', async () => {
-  const workspace = await openWorkspace()
-  const client = workspace.open()
-  await client.written('stage=window-ready')
-  const settings = await client.evaluate(async ({ app, net }) => {
-    const { createRequire } = process.getBuiltinModule('node:module')
-    const load = createRequire(`${app.getAppPath()}/index.js`)
-    const { createCloudConfig } = load(
-      './src/foundation/cloud-config',
-    ) as typeof import('../app/src/foundation/cloud-config.ts')
+  const settings = await client.evaluate(async ({ load, net }) => {
+    const { createCloudConfig } = load<typeof import('../app/src/foundation/cloud-config.ts')>(
+      'src/foundation/cloud-config',
+    )
     const cloud = createCloudConfig({
       fetch: (url, init) => net.fetch(url, init),
       shareEntries: [{ key: 'send' }],
@@ -117,4 +88,14 @@ test('the client reads the remote settings of the workspace', async () => {
     inspector: { restricted: false },
     prompts: { send: '请整理这些内容。' },
   })
+})
+
+test('a workspace whose inner page stays silent gives way to the recovery page', async () => {
+  await hurry(client, { CHILD_HANDSHAKE_TIMEOUT_MS: 100 })
+  await client.evaluate(({ mainWindow }) => {
+    mainWindow()
+      .loadURL('https://work.orvodesk.test/vude?vm_id=1')
+      .catch(() => {})
+  })
+  await client.written('[main] recovery page shown succ=true')
 })

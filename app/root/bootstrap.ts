@@ -2,11 +2,6 @@
 import fs from 'node:fs'
 import path from 'node:path'
 import { app, ipcMain, Menu, net, screen } from 'electron'
-import type { ResolvePath } from '../src/foundation/application'
-import { resolveOrvodeskStateDir } from '../src/foundation/core/core-paths'
-import type { DevDockIcon } from '../src/foundation/developer-options'
-import { createCredential } from '../src/foundation/identity/credential'
-import { createDeviceIdentity } from '../src/foundation/identity/device-identity'
 import { createDeviceIdentityObserver } from '../src/foundation/identity/identity-observer'
 import { resolveInstallChannelDetailsAsync } from '../src/foundation/install-channel/install-channel'
 import type { Sls } from '../src/foundation/telemetry/sls'
@@ -15,49 +10,26 @@ import { createUserConfigManager } from '../src/foundation/user-config'
 import { registerOrvodeskProtocolClient } from '../src/launch/protocol-client'
 import { createMessageHandlers } from '../src/lib/message-handlers'
 import { createAppQuitGate } from '../src/quit/quit-gate'
-import { createReleases } from '../src/quit/releases'
 import { createStartupEventLoopMonitor, reportLoopLag } from '../src/startup/loop-monitor'
 import { createGpuCrashPolicy, writeGpuDisabled } from '../src/startup/recovery/gpu-policy'
 import { createStartOnBootManager } from '../src/startup/start-on-boot'
 import { createStartupTimers } from '../src/startup/startup-timers'
 import { createStartupTimeline, reportTimeline } from '../src/startup/timeline'
-import { routeLaterLaunches } from './instance'
+import type { LoadTimeServices } from './client'
 import { wireQuit } from './quit'
 
-/**
- * With these Chromium features off, https pages may open a plain WebSocket to the core on this computer. A second
- * `disable-features` switch would replace the first, so there is only this list.
- */
-const DISABLED_FEATURES = [
-  'PrivateNetworkAccessSendPreflights',
-  'BlockInsecurePrivateNetworkRequests',
-  'LocalNetworkAccessChecks',
-  'LocalNetworkAccessChecksWebSockets',
-]
-
-export interface BootstrapOptions {
-  sls: Sls
-  dockIcon: DevDockIcon | null
-  /** Remembers for the next start that the graphics processor fails. */
-  gpuStateFile: string
-  resolvePath: ResolvePath
-}
-
 /** Waits only for the install channel. Rejects without a usable device identity, which ends the client. */
-export async function bootstrap({ sls, dockIcon, gpuStateFile, resolvePath }: BootstrapOptions) {
+export async function bootstrap(loaded: LoadTimeServices) {
+  const { gpuStateFile, releases, settingsFolder, sls } = loaded
   const startedAt = Date.now()
-  const launches = collectLaterLaunches(sls)
   registerOrvodeskProtocolClient(app)
   const { timeline, loopMonitor, timers } = startDiagnostics(sls, startedAt)
-  app.commandLine.appendSwitch('disable-features', DISABLED_FEATURES.join())
   const quitGate = createAppQuitGate(app)
-  const releases = createReleases()
   const handlers = createMessageHandlers(ipcMain)
 
   const endIdentitySpan = timeline.markSpan('身份与升级链初始化')
-  const settingsFolder = path.join(resolveOrvodeskStateDir(), 'desktop')
   const { startOnBoot, userConfig } = createSettings(settingsFolder)
-  const identity = establishIdentity(sls)
+  const identity = establishIdentity(loaded)
   const installChannel = await resolveInstallChannelDetailsAsync({
     stateFile: path.join(app.getPath('userData'), 'install-channel.json'),
   })
@@ -82,20 +54,15 @@ export async function bootstrap({ sls, dockIcon, gpuStateFile, resolvePath }: Bo
   }
   const quit = wireQuit({ quitGate, releases, statistic, stopTimers })
   return {
+    ...loaded,
     bootstrapStartedAt: startedAt,
-    dockIcon,
     endReadyWait,
     handlers,
     identity,
     installChannel,
-    launches,
     loopMonitor,
     quit,
     quitGate,
-    releases,
-    resolvePath,
-    settingsFolder,
-    sls,
     startOnBoot,
     statistic,
     timeline,
@@ -108,22 +75,6 @@ export type Client = Awaited<ReturnType<typeof bootstrap>>
 
 /** How a wiring function names what it needs of the services made here. */
 export type Needs<Names extends keyof Client> = Pick<Client, Names>
-
-/** Launches may arrive before there is anything to show; they are served once there is. */
-function collectLaterLaunches(sls: Sls) {
-  let onLaunch: (() => void) | undefined
-  let isWaiting = false
-  routeLaterLaunches(sls, () => {
-    if (onLaunch) onLaunch()
-    else isWaiting = true
-  })
-  return {
-    serve(handler: () => void) {
-      onLaunch = handler
-      if (isWaiting) handler()
-    },
-  }
-}
 
 function startDiagnostics(sls: Sls, startedAt: number) {
   const timeOrigin = Math.round(performance.timeOrigin)
@@ -165,9 +116,7 @@ function installedClientOnWindows() {
   return isInstalled ? { allowUnpackaged: true, execPath: installed } : {}
 }
 
-function establishIdentity(sls: Sls) {
-  const credential = createCredential({ packaged: app.isPackaged })
-  const identity = createDeviceIdentity({ credential })
+function establishIdentity({ identity, sls }: LoadTimeServices) {
   const identityObserver = createDeviceIdentityObserver({ sls })
   const hadExistingIdentity = fs.existsSync(identity.deviceFile)
   try {

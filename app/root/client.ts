@@ -4,6 +4,8 @@
  */
 import path from 'node:path'
 import { app, net, protocol } from 'electron'
+import type { StrictHost } from '../src/auth/strict-import/host'
+import { createLocalFileGrantStore } from '../src/bridge/files/grant-store'
 import { APPLICATION_ID, type ResolvePath } from '../src/foundation/application'
 import { resolveOrvodeskStateDir } from '../src/foundation/core/core-paths'
 import {
@@ -11,15 +13,27 @@ import {
   configureDevUserData,
   resolveDevDockIcon,
 } from '../src/foundation/developer-options'
+import { createCredential } from '../src/foundation/identity/credential'
+import { createDeviceIdentity } from '../src/foundation/identity/device-identity'
 import { configureLogging } from '../src/foundation/logging'
 import { startInstallerSlsReplay } from '../src/foundation/telemetry/installer-replay'
 import { createSls, type Sls } from '../src/foundation/telemetry/sls'
+import { describeRequestsInFlight } from '../src/interception/in-flight'
+import { isPrewarmMode } from '../src/launch/cli/prewarm-intent'
+import {
+  isRefusedLaunch,
+  needsRunningClient,
+  readLaunch,
+  wantsMainWindow,
+} from '../src/launch/launch'
 import { errorMessage } from '../src/lib/coded-error'
+import { createReleases } from '../src/quit/releases'
 import { readGpuDisabled } from '../src/startup/recovery/gpu-policy'
-import { type BootstrapOptions, bootstrap } from './bootstrap'
-import { openDesktop } from './desktop'
+import { createVisibilityWish, type VisibilityWish } from '../src/window/visibility-wish'
 import { endAfterReport, installExceptionPolicy } from './exceptions'
-import { takeInstanceLock } from './instance'
+import { wireExternalOpen } from './external-open'
+import { logDesktopCliInvocation, takeInstanceLock } from './instance'
+import { type Launches, wireLaunches } from './launches'
 
 /** Chromium accepts privileged schemes only once, before Electron is ready. */
 const PRIVILEGED_SCHEMES = [
@@ -29,17 +43,106 @@ const PRIVILEGED_SCHEMES = [
   },
 ]
 
-export function startClient(resolvePath: ResolvePath) {
+/**
+ * With these Chromium features off, https pages may open a plain WebSocket to the core on this computer. A second
+ * `disable-features` switch would replace the first, so there is only this list.
+ */
+const DISABLED_FEATURES = [
+  'PrivateNetworkAccessSendPreflights',
+  'BlockInsecurePrivateNetworkRequests',
+  'LocalNetworkAccessChecks',
+  'LocalNetworkAccessChecksWebSockets',
+]
+
+export function startClient(resolvePath: ResolvePath, strictHost?: StrictHost) {
   protocol.registerSchemesAsPrivileged(PRIVILEGED_SCHEMES)
   const dockIcon = applyDeveloperOptions()
+  const launch = readLaunch(strictHost ? [] : process.argv)
   configureLogging({ app })
+  strictHost?.onLoggingReady()
   const sls = startTelemetry()
   introduceToSystem()
-  installExceptionPolicy({ sls, exit: code => app.exit(code) })
+  installExceptionPolicy({
+    sls,
+    exit: code => app.exit(code),
+    getRequestsInFlight: describeRequestsInFlight,
+  })
   const gpuStateFile = path.join(app.getPath('userData'), 'gpu-state.json')
   if (readGpuDisabled(gpuStateFile)) app.disableHardwareAcceleration()
+  // Here and not with the desktop: a process that only grants files may become the desktop after Electron is ready.
+  app.commandLine.appendSwitch('disable-features', DISABLED_FEATURES.join())
 
-  if (takeInstanceLock(sls)) startDesktop({ sls, dockIcon, gpuStateFile, resolvePath })
+  const settingsFolder = path.join(resolveOrvodeskStateDir(), 'desktop')
+  const releases = createReleases()
+  const identity = createIdentity()
+  const grants = createGrants(settingsFolder)
+  const externalOpen = wireExternalOpen({ releases })
+  const visibility = createVisibilityWish(!strictHost && wantsMainWindow(launch))
+  const launches: Launches = wireLaunches({
+    getDeviceSn: identity.ensureDeviceId,
+    grants,
+    isQuitting: releases.hasBegun,
+    releases,
+    sls,
+    visibility,
+    startDesktop: () =>
+      startDesktop({
+        dockIcon,
+        externalOpen,
+        gpuStateFile,
+        grants,
+        identity,
+        launches,
+        releases,
+        resolvePath,
+        settingsFolder,
+        sls,
+        visibility,
+      }),
+  })
+
+  if (isRefusedLaunch(launch)) {
+    logDesktopCliInvocation(sls, launch.argv, 'initial')
+    return app.quit()
+  }
+  // Without the lock: a user who opens the client during the installation must get a window.
+  if (!launch.grant && isPrewarmMode(launch.argv)) {
+    logDesktopCliInvocation(sls, launch.argv, 'initial')
+    const { startPrewarm }: typeof import('./prewarm') = require('./prewarm')
+    return void startPrewarm({ identity, sls })
+  }
+  if (!takeInstanceLock(strictHost)) return app.quit()
+  if (!strictHost) logDesktopCliInvocation(sls, launch.argv, 'initial')
+  if (needsRunningClient(launch)) return app.quit()
+  launches.serve(launch, strictHost?.session)
+}
+
+function createIdentity() {
+  const credential = createCredential({ packaged: app.isPackaged })
+  return { ...createDeviceIdentity({ credential }), sealCredential: credential.sealCredential }
+}
+
+function createGrants(settingsFolder: string) {
+  return createLocalFileGrantStore({
+    settingsPath: path.join(settingsFolder, 'local-file-grants.json'),
+    log: line => console.log(`[local-file-grants] ${line}`),
+  })
+}
+
+/** What exists from the load of the main script on, before the desktop and even without one. */
+export interface LoadTimeServices {
+  dockIcon: ReturnType<typeof applyDeveloperOptions>
+  externalOpen: ReturnType<typeof wireExternalOpen>
+  /** Remembers for the next start that the graphics processor fails. */
+  gpuStateFile: string
+  grants: ReturnType<typeof createGrants>
+  identity: ReturnType<typeof createIdentity>
+  launches: Launches
+  releases: ReturnType<typeof createReleases>
+  resolvePath: ResolvePath
+  settingsFolder: string
+  sls: Sls
+  visibility: VisibilityWish
 }
 
 /** Developer options move the profile and the state folder, so they are applied before anything that reads either. */
@@ -76,7 +179,9 @@ function introduceToSystem() {
 }
 
 /** A failure here ends the client: it would otherwise live on without ever opening a window. */
-function startDesktop(options: BootstrapOptions) {
+function startDesktop(options: LoadTimeServices) {
+  const { bootstrap }: typeof import('./bootstrap') = require('./bootstrap')
+  const { openDesktop }: typeof import('./desktop') = require('./desktop')
   bootstrap(options)
     .then(client => app.whenReady().then(() => openDesktop(client)))
     .catch((error: unknown) => {

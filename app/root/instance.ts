@@ -1,32 +1,29 @@
 /** One client for each user-data folder: the first start keeps the lock, later ones hand their arguments over and end. */
 import { app } from 'electron'
+import type { StrictHost } from '../src/auth/strict-import/host'
 import type { Sls } from '../src/foundation/telemetry/sls'
-import { buildLaunchData, launchArguments } from '../src/launch/launch-data'
+import { buildLaunchData } from '../src/launch/launch-data'
 import { redactLaunchArguments } from '../src/launch/redaction'
 
-/** False in a start that has nothing more to do: the running client takes care of it. */
-export function takeInstanceLock(sls: Pick<Sls, 'logPending'>): boolean {
-  const isFirst = app.requestSingleInstanceLock(buildLaunchData(process.argv))
-  const outcome = isFirst ? 'acquired' : 'denied'
+/** False when a client is running already, which then takes care of this launch. */
+export function takeInstanceLock(strictHost?: StrictHost): boolean {
+  strictHost?.diagnostics('single_instance_lock_start')
+  const data = strictHost
+    ? { strictImportSession: strictHost.session }
+    : buildLaunchData(process.argv)
+  const acquired = app.requestSingleInstanceLock(data)
+  strictHost?.diagnostics('single_instance_lock_result', { acquired })
+  const outcome = acquired ? 'acquired' : 'denied'
   const place = `execPath=${process.execPath} userData=${app.getPath('userData')}`
   console.log(`[startup] stage=single-instance outcome=${outcome} pid=${process.pid} ${place}`)
-  if (isFirst) recordLaunch(sls, process.argv, 'initial')
-  else app.quit()
-  return isFirst
-}
-
-/** Calls back for each later launch that has no intent of its own. */
-export function routeLaterLaunches(sls: Pick<Sls, 'logPending'>, onDefaultLaunch: () => void) {
-  app.on('second-instance', (_event, delivered, _folder, data) => {
-    recordLaunch(sls, launchArguments(delivered, data), 'second-instance')
-    onDefaultLaunch()
-  })
+  if (!acquired) strictHost?.diagnostics('relay_quit_requested')
+  return acquired
 }
 
 /** Goes through the outbox, because this process may end at once. */
-function recordLaunch(
+export function logDesktopCliInvocation(
   sls: Pick<Sls, 'logPending'>,
-  argv: string[],
+  argv: readonly string[],
   source: 'initial' | 'second-instance',
 ) {
   const ext = JSON.stringify(redactLaunchArguments(argv))

@@ -117,6 +117,7 @@ export function wireNotices(options: NoticesOptions) {
   return {
     commands: notifyCommands({ recentTasks, notifySettings, taskDoneNotifier }),
     clearAttention,
+    recentTasks,
   }
 
   /** The user is back, so the blinking, flashing and bouncing stop. */

@@ -1,7 +1,10 @@
 /** The windows that show the workspace, with everything that serves them. */
 import electron, { app } from 'electron'
+import { createGlobalOverlayManager } from '../src/bridge/global-overlay/manager'
+import { createExternalOpener } from '../src/bridge/open-external'
 import { isAllowedUrl } from '../src/bridge/trusted-hosts'
 import { deployment } from '../src/foundation/deployment'
+import { getInFlightUrls } from '../src/interception/in-flight'
 import { announceCoreReady, createCoreReadyReloader } from '../src/startup/recovery/core-ready'
 import { listenForHeartbeat } from '../src/startup/recovery/heartbeat'
 import { createWhitescreenProbe } from '../src/startup/recovery/whitescreen-probe'
@@ -28,13 +31,21 @@ export type WindowsOptions = Needs<
   | 'statistic'
   | 'timeline'
   | 'timers'
->
+  | 'visibility'
+> & {
+  requestOpenInspector: () => unknown
+  /** No reload for the core's sake can follow any more. */
+  onReloaderSettled: () => void
+}
 
 export function wireWindows(options: WindowsOptions) {
   const { handlers, identity, quit, quitGate, releases, resolvePath, sls } = options
   const windowStates = createWindowStateKeeper()
   const movement = createWindowCommands({ screen: electron.screen })
   const focusExistingWindow = createWindowFocuser({ ...windowStates, bringWindowsWindowForward })
+  const overlays = createGlobalOverlayManager({ electron, handlers, resolvePath })
+  releases.add('overlays', overlays.beginShutdown)
+  app.once('will-quit', overlays.dispose)
   const { createWindow, buildLauncherUrl } = createMainWindowFactory({
     electron,
     windowStates,
@@ -43,10 +54,13 @@ export function wireWindows(options: WindowsOptions) {
     getDeviceId: identity.getDeviceId,
     launcherHosts: [deployment().workHost, deployment().parentPageHost],
     resolvePath,
+    globalOverlayWindowOpenResponse: overlays.windowOpenResponse,
     stopWindowDrag: movement.stopWindowDrag,
+    requestOpenInspector: options.requestOpenInspector,
   })
 
   const whitescreenProbe = createWhitescreenProbe({
+    getInFlightUrls,
     sls,
     log: line => console.log(`[main] ${line}`),
   })
@@ -61,6 +75,7 @@ export function wireWindows(options: WindowsOptions) {
       whitescreenProbe.recordColdStartReload()
       window.webContents.reload()
     },
+    onSettled: options.onReloaderSettled,
     ...slowPagesOfLocalProxy(),
     log: line => console.log(`[main] ${line}`),
   })
@@ -68,6 +83,7 @@ export function wireWindows(options: WindowsOptions) {
 
   const keeper = createMainWindowKeeper({
     sls,
+    visibility: options.visibility,
     statistic: options.statistic,
     timeline: options.timeline,
     loopMonitor: options.loopMonitor,
@@ -94,7 +110,13 @@ export function wireWindows(options: WindowsOptions) {
     ...keeper,
     focusExistingWindow,
     coreReadyReloader,
-    commands: windowCommands({ applyWindowCommand: movement.applyWindowCommand, buildLauncherUrl }),
+    resurfaceGlobalOverlay: overlays.resurfaceGlobalOverlay,
+    commands: windowCommands({
+      applyWindowCommand: movement.applyWindowCommand,
+      openExternal: createExternalOpener({ shell: electron.shell, sls }),
+      createWindow,
+      buildLauncherUrl,
+    }),
   }
 }
 

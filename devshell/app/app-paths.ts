@@ -1,10 +1,12 @@
-/** The application's folder and data, and the well-known folders of the system as the shell names them. */
+/** The application's folder and data, and the well-known folders of the system under Electron's names. */
 import fs from 'node:fs'
+import { createRequire } from 'node:module'
 import os from 'node:os'
 import path from 'node:path'
 import { gap } from '../shell-object.ts'
 
-export const applicationFolder = path.dirname(path.resolve(process.argv[1] ?? '.'))
+const mainScript = createRequire(import.meta.url).main?.filename ?? process.argv[1] ?? '.'
+export const applicationFolder = path.dirname(path.resolve(mainScript))
 
 const packageData = readPackageData()
 export const applicationName = packageData.productName ?? packageData.name ?? 'Electron'
@@ -15,7 +17,7 @@ const inHome = (name: string) => () => path.join(os.homedir(), name)
 
 const FOLDERS: Record<string, () => string> = {
   home: os.homedir,
-  appData: () => process.env.XDG_CONFIG_HOME || path.join(os.homedir(), '.config'),
+  appData: () => appDataFolder(process.platform, os.homedir(), process.env),
   userData: () => path.join(getPath('appData'), applicationName),
   sessionData: () => getPath('userData'),
   logs: () => path.join(getPath('userData'), 'logs'),
@@ -36,6 +38,12 @@ export function setPath(name: string, folder: string): void {
   if (!path.isAbsolute(folder)) throw new Error('Path must be absolute')
   if (!FOLDERS[name]) throw gap(`app.setPath('${name}')`)
   chosen.set(name, folder)
+}
+
+export function appDataFolder(platform: string, home: string, env: NodeJS.ProcessEnv = {}): string {
+  if (platform === 'win32') return env.APPDATA || path.join(home, 'AppData', 'Roaming')
+  if (platform === 'darwin') return path.join(home, 'Library', 'Application Support')
+  return env.XDG_CONFIG_HOME || path.join(home, '.config')
 }
 
 function readPackageData(): { name?: string; productName?: string; version?: string } {

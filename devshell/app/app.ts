@@ -1,6 +1,6 @@
 /** The application as the client sees it: its life, paths, switches, and what it told the system about itself. */
 import { EventEmitter } from 'node:events'
-import type { App, LoginItemSettings, Settings } from 'electron'
+import type { App, Dock, LoginItemSettings, Settings } from 'electron'
 import { shellObject } from '../shell-object.ts'
 import {
   applicationFolder,
@@ -12,6 +12,12 @@ import {
 import { commandLine } from './command-line.ts'
 import { createInstanceLock } from './instance-lock.ts'
 import { createLife } from './life.ts'
+
+const SYSTEMS_IN_USER_AGENT: Record<string, string> = {
+  darwin: 'Macintosh; Intel Mac OS X 10_15_7',
+  win32: 'Windows NT 10.0; Win64; x64',
+  linux: 'X11; Linux x86_64',
+}
 
 let loginItem: Settings = {}
 let badgeCount = 0
@@ -27,8 +33,8 @@ export const app = shellObject<App>(
     ...life,
     ...createInstanceLock(events, life.whenReady),
 
-    isPackaged: false,
-    dock: undefined, // macOS only
+    isPackaged: !!process.env.DEVSHELL_PACKAGED,
+    dock: process.platform === 'darwin' ? createDock() : undefined,
     commandLine,
     /** Every page and request is sent with it, unless its session has another. */
     userAgentFallback: defaultUserAgent(),
@@ -66,11 +72,34 @@ export const app = shellObject<App>(
   { events },
 )
 
-/** Chromium's own text with the application and the shell in it. */
+/** Chromium's user agent with the application's and Electron's names in it. */
 function defaultUserAgent(): string {
   return [
-    'Mozilla/5.0 (X11; Linux x86_64) AppleWebKit/537.36 (KHTML, like Gecko)',
+    `Mozilla/5.0 (${SYSTEMS_IN_USER_AGENT[process.platform]}) AppleWebKit/537.36 (KHTML, like Gecko)`,
     `${applicationName.replaceAll(' ', '')}/${applicationVersion}`,
     `Chrome/${process.versions.chrome} Electron/${process.versions.electron} Safari/537.36`,
   ].join(' ')
+}
+
+function createDock(): Dock {
+  let badge = ''
+  let isVisible = true
+  let lastBounce = 0
+  return shellObject<Dock>('app.dock', {
+    setIcon() {},
+    setMenu() {},
+    bounce: () => ++lastBounce,
+    cancelBounce() {},
+    setBadge(text) {
+      badge = text
+    },
+    getBadge: () => badge,
+    async show() {
+      isVisible = true
+    },
+    hide() {
+      isVisible = false
+    },
+    isVisible: () => isVisible,
+  })
 }

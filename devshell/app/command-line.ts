@@ -2,7 +2,7 @@
 import type { CommandLine } from 'electron'
 import { shellObject } from '../shell-object.ts'
 
-/** The program itself left out; what follows a lone "--" is never a switch. */
+/** Skips the program itself. What follows a lone "--" is never a switch. */
 export function splitArguments(argv: readonly string[]): { switches: string[]; plain: string[] } {
   const [, ...rest] = argv
   const terminator = rest.indexOf('--')
@@ -14,7 +14,11 @@ export function splitArguments(argv: readonly string[]): { switches: string[]; p
   }
 }
 
-const switches = splitArguments(process.argv).switches.filter(text => text.startsWith('--'))
+/** `DEVSHELL_SWITCHES`, a JSON list, also reaches a client that another client starts with arguments of its own. */
+const switches: string[] = [
+  ...JSON.parse(process.env.DEVSHELL_SWITCHES ?? '[]'),
+  ...splitArguments(process.argv).switches.filter(text => text.startsWith('--')),
+]
 
 const nameOf = (text: string) => text.slice(2).split('=', 1)[0]
 

@@ -9,11 +9,12 @@ import fs from 'node:fs'
 import { Server } from 'node:net'
 import path from 'node:path'
 import { deserialize, serialize } from 'node:v8'
+import { hostPlatform } from '../platform/machine.ts'
 import { gap, tell } from '../shell-object.ts'
 import { getPath } from './app-paths.ts'
 import { splitArguments } from './command-line.ts'
 
-// A holder that is just starting or ending has no inbox; the shell gives up on a holder after as long.
+// A holder that is just starting or ending has no inbox; Electron waits as long for it.
 const PATIENCE = 20_000
 
 interface Launch {
@@ -58,7 +59,7 @@ export function createInstanceLock(events: EventEmitter, whenReady: () => Promis
   }
 }
 
-/** The running client gets the list sorted: switches first, then the engine's own ones, then the plain arguments. */
+/** The running client gets the list sorted: switches first, then those that Chromium adds, then the plain arguments. */
 function asReceived(argv: readonly string[]): string[] {
   const { switches, plain } = splitArguments(argv)
   const microsecondsSince1601 = (Date.now() + 11_644_473_600_000) * 1000
@@ -73,11 +74,24 @@ function asReceived(argv: readonly string[]): string[] {
 
 /** Kept until this process ends. */
 function takeLock(folder: string): boolean {
-  if (process.platform !== 'linux') throw gap('app.requestSingleInstanceLock outside Linux')
+  if (hostPlatform === 'win32') return holdLockFile(folder)
+  if (hostPlatform !== 'linux') throw gap('app.requestSingleInstanceLock on a real Mac')
   const server = new Server().unref()
   server.on('error', () => {}) // taken: `listening` says so at once
   server.listen(`\0devshell-${createHash('sha256').update(folder).digest('hex')}`)
   return server.listening
+}
+
+/** Windows lets one process alone hold a file open. */
+function holdLockFile(folder: string): boolean {
+  const UNSHARED = 0x10000000
+  fs.mkdirSync(folder, { recursive: true })
+  try {
+    fs.openSync(path.join(folder, 'lockfile'), fs.constants.O_CREAT | UNSHARED)
+    return true
+  } catch {
+    return false // another client holds it
+  }
 }
 
 function handOver(inbox: string, launch: Launch): boolean {

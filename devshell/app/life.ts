@@ -1,4 +1,4 @@
-/** The application's life as the shell leads it: ready, the way through a quit, and starting anew. */
+/** The application's life cycle as in Electron: ready, the steps of a quit, and relaunch. */
 import { spawn } from 'node:child_process'
 import type { EventEmitter } from 'node:events'
 import fs from 'node:fs'
@@ -12,6 +12,9 @@ import { getPath } from './app-paths.ts'
 
 const LONGEST_TIMER = 2 ** 31 - 1
 
+/** Steps that `ready` waits for. A client that quits in its main script skips them. */
+export const beforeReady: (() => Promise<void>)[] = []
+
 export function createLife(events: EventEmitter) {
   const readiness = Promise.withResolvers<void>()
   const browserEnded = Promise.withResolvers<boolean>()
@@ -19,11 +22,11 @@ export function createLife(events: EventEmitter) {
   let quitting = false
   let leaving = false
 
-  // Without this the process would end as soon as it has nothing to do; the shell waits for a quit.
+  // Without this the process would end as soon as it has nothing to do; Electron waits for a quit.
   setInterval(() => {}, LONGEST_TIMER)
   startUp()
   quitOnSignals()
-  // The shell only reports a rejection that nobody handles.
+  // Electron only reports a rejection that nobody handles.
   process.on('unhandledRejection', reason => {
     if (process.listenerCount('unhandledRejection') === 1) console.error('Unhandled:', reason)
   })
@@ -34,7 +37,7 @@ export function createLife(events: EventEmitter) {
 
     quit: () => void quit(),
 
-    /** Ends at once before ready, as the shell does; later in order, but without asking anybody. */
+    /** Before ready this ends the process at once, as in Electron; later it closes Chromium first, but asks no window. */
     exit(exitCode = 0) {
       if (!ready) process.exit(exitCode)
       quitting = true
@@ -57,19 +60,20 @@ export function createLife(events: EventEmitter) {
     },
 
     windowAllClosed() {
-      if (quitting) return // the quit goes its own way
+      if (quitting) return // Electron does not emit the event during a quit
       if (!events.emit('window-all-closed')) void quit()
     },
   }
 
-  /** Never during the main script. Who loads the layer later than that finds the start-up done, as in the shell. */
+  /** As in Electron, ready comes after the main script; a client that loads `electron` later finds it ready already. */
   function startUp() {
     const mainScriptRuns = performance.nodeTiming.loopStart === -1
     if (mainScriptRuns) setImmediate(becomeReady)
-    else becomeReady()
+    else void becomeReady()
   }
 
-  function becomeReady() {
+  async function becomeReady() {
+    for (const step of leaving ? [] : beforeReady) await step().catch(endWithoutBrowser)
     fs.mkdirSync(getPath('userData'), { recursive: true })
     ready = true
     readiness.resolve()
@@ -77,7 +81,7 @@ export function createLife(events: EventEmitter) {
     tell(events, 'ready', {})
   }
 
-  /** The shell and its browser are one program: neither can go on alone. */
+  /** In Electron, Node.js and Chromium are one program, so the client ends when Chromium does. */
   async function liveWithBrowser() {
     const chromium = await browser()
     chromium.process.once('exit', () => {

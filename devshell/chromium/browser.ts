@@ -1,15 +1,18 @@
 /** The one Chromium program behind all windows of this client. */
-import { readdir, readFile, rm } from 'node:fs/promises'
+import { readdirSync, readFileSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
 import path from 'node:path'
 import { setTimeout } from 'node:timers/promises'
 import { getPath } from '../app/app-paths.ts'
 import { chromiumSwitches } from '../app/command-line.ts'
+import { hostPlatform } from '../platform/machine.ts'
+import { startSocketProxy } from '../session/socket-proxy.ts'
 import { type Chromium, startChromium } from './chromium.ts'
 
-/** Under it the layer answers pages itself, see relay.ts. */
+/** devshell's own servers have their host names under this domain, see session/relay.ts. */
 export const RELAY_DOMAIN = 'devshell.localhost'
 
-// The shell's own: pages that are files may load their modules and read their neighbours.
+// As in Electron, a file page may load its modules and read the files beside it.
 const SHELL_SWITCHES = ['--allow-file-access-from-files']
 
 const BROWSER_END_MS = 20_000
@@ -24,53 +27,70 @@ export function browser(): Promise<Chromium> {
 
 async function start(): Promise<Chromium> {
   const profileFolder = path.join(getPath('sessionData'), 'Chromium')
-  // Two cannot share a profile. After a power failure Chromium would believe its own lock, if the computer has another
-  // name now.
-  if (await endOfBrowsersIn(profileFolder))
-    await rm(path.join(profileFolder, 'SingletonLock'), { force: true })
+  await freeProfile(profileFolder)
+  const proxySwitches = await startSocketProxy(`sockets.${RELAY_DOMAIN}`)
   const chromium = startChromium({
     profileFolder,
-    headless: isHeadless(),
-    switches: [...SHELL_SWITCHES, ...chromiumSwitches.map(keepRelayReachable)],
+    headless: true, // on a display, viewer/ shows what it draws
+    switches: [...SHELL_SWITCHES, ...proxySwitches, ...chromiumSwitches.map(keepRelayReachable)],
   })
   await chromium.send('Browser.getVersion').catch(cause => {
     throw new Error(`Chromium did not start, or another one uses ${profileFolder}`, { cause })
   })
+  await plantCookies(chromium)
   return chromium
 }
 
-/** That of a killed client needs a moment to end. False when one with its profile in this folder lives on. */
+/** `DEVSHELL_COOKIES` holds cookies as JSON, which this start finds in its default session: a user who is signed in. */
+async function plantCookies(chromium: Chromium) {
+  const text = process.env.DEVSHELL_COOKIES
+  delete process.env.DEVSHELL_COOKIES // a restart after a sign-out must not sign in again
+  if (text) await chromium.send('Storage.setCookies', { cookies: JSON.parse(text) })
+}
+
+/** Waits until no Chromium uses the profile, and removes a stale lock, which Chromium obeys if the host name differs. */
+export async function freeProfile(folder: string): Promise<void> {
+  if (await endOfBrowsersIn(folder)) await rm(path.join(folder, 'SingletonLock'), { force: true })
+}
+
+/** A killed client's Chromium needs a moment to end. Returns false when one with its profile in this folder lives on. */
 export async function endOfBrowsersIn(folder: string): Promise<boolean> {
   const deadline = Date.now() + BROWSER_END_MS
-  while ((await commandLines()).some(line => line.includes(`--user-data-dir=${folder}`))) {
+  while (commandLines().some(line => line.includes(`--user-data-dir=${folder}`))) {
     if (Date.now() > deadline) return false
     await setTimeout(50)
   }
   return true
 }
 
-/** Of all programs, as the system knows them: a client may be killed before it can note its browser anywhere. */
-async function commandLines(): Promise<string[]> {
-  const names = await readdir('/proc').catch(() => [])
-  const read = (pid: string) => readFile(`/proc/${pid}/cmdline`, 'utf8').catch(() => '') // has ended
-  return Promise.all(names.filter(name => /^\d+$/.test(name)).map(read))
+/** The command lines of all processes. A file with Chromium's id would not do: a client may be killed before writing it. */
+function commandLines(): string[] {
+  const pids =
+    hostPlatform === 'linux' ? readdirSync('/proc').filter(name => /^\d+$/.test(name)) : []
+  return pids.flatMap(pid => {
+    try {
+      return readFileSync(`/proc/${pid}/cmdline`, 'utf8')
+    } catch {
+      return [] // it has ended
+    }
+  })
 }
 
-/** A rule for all hosts must not catch the layer's own one. */
+/** A host rule for "*" must not catch devshell's own servers. */
 function keepRelayReachable(text: string): string {
   return text.startsWith('--host-resolver-rules=') ? `${text},EXCLUDE *.${RELAY_DOMAIN}` : text
 }
 
-/** Without a screen there is nothing to show the windows on; `DEVSHELL_HEADLESS` decides against the guess. */
+/** Whether there is no display to show the client on. `DEVSHELL_HEADLESS` overrides the guess. */
 export function isHeadless(env: NodeJS.ProcessEnv = process.env): boolean {
   if (env.DEVSHELL_HEADLESS) return env.DEVSHELL_HEADLESS !== '0'
-  return process.platform === 'linux' && !env.DISPLAY && !env.WAYLAND_DISPLAY
+  return hostPlatform === 'linux' && !env.DISPLAY && !env.WAYLAND_DISPLAY
 }
 
-/** What is still to be asked of Chromium when the client ends. */
+/** Steps that run when the client ends, while Chromium is still there. */
 export const beforeClose: (() => Promise<void>)[] = []
 
-/** What pages have stored is on disk afterwards. */
+/** Ends Chromium in order, so that what pages have stored is on disk afterwards. */
 export async function closeBrowser(): Promise<void> {
   const chromium = await running
   await Promise.allSettled(beforeClose.map(ask => ask())) // after a crash of Chromium there is nothing to ask

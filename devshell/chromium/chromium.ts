@@ -14,7 +14,7 @@ export interface ProtocolEvent {
 export interface Chromium {
   // biome-ignore lint/suspicious/noExplicitAny: see above
   send(method: string, params?: object, sessionId?: string): Promise<any>
-  /** Every event of every page; answers how to stop listening. */
+  /** Receives every event of every page. Returns how to stop listening. */
   listen(listener: (event: ProtocolEvent) => void): () => void
   /** Ends the program in order, so that cookies and storage reach the disk. */
   close(): Promise<void>
@@ -42,15 +42,19 @@ const SWITCHES = [
   '--use-mock-keychain',
   // All frames of a page in one process: one connection then reaches cross-origin frames too.
   '--disable-site-isolation-trials',
-  '--no-startup-window',
-  '--disable-auto-reload', // of error pages, which the shell leaves alone
+  '--disable-auto-reload', // Electron never reloads an error page by itself
 ]
 const DISABLED_FEATURES = [
   'IsolateOrigins,site-per-process,OriginKeyedProcessesByDefault,IsolateSandboxedIframes',
-  'BackForwardCache', // a page that comes back is loaded anew, as in the shell
+  'BackForwardCache', // a page that comes back is loaded anew, as in Electron
+  'RenderDocument', // or a synchronous message sent just before a commit would never be answered
+  'IgnoreDuplicateNavs', // or a repeated `loadURL` would fail instead of replacing the first
+  // Chromium's own interface loads pages in advance, which doubles the CPU time of a start.
+  'WebUIOmniboxPopup,WebUIOmniboxAimPopup,WebUIOmniboxFullPopup,PreloadTopChromeWebUI,InitialWebUI',
+  'SpareRendererForSitePerProcess,OptimizationHints,MediaRouter,Translate',
 ].join()
 
-/** `switches` are those of the client's own command line, such as host rules; the program takes them as they are. */
+/** `switches` are passed on to Chromium, such as the host rules from the client's own command line. */
 export function startChromium(options: {
   profileFolder: string
   headless: boolean
@@ -61,7 +65,7 @@ export function startChromium(options: {
     [
       ...SWITCHES,
       `--user-data-dir=${options.profileFolder}`,
-      ...(options.headless ? ['--headless'] : []),
+      ...(options.headless ? ['--headless', '--no-startup-window'] : []),
       // Chromium refuses to run as root with its sandbox.
       ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
       ...mergeDisabledFeatures(options.switches),
@@ -76,13 +80,15 @@ export function startChromium(options: {
   let lastId = 0
   let hasEnded = false
 
-  let buffered = ''
+  let unfinished = ''
   output.setEncoding('utf8').on('data', (text: string) => {
-    const messages = (buffered + text).split('\0')
-    buffered = messages.pop() ?? ''
+    // Only the new chunk is searched: a message may be many megabytes long.
+    const messages = text.split('\0')
+    messages[0] = unfinished + messages[0]
+    unfinished = messages.pop()!
     for (const message of messages) receive(JSON.parse(message))
   })
-  input.on('error', () => {}) // the exit below answers whoever waits
+  input.on('error', () => {}) // the exit below rejects the pending requests
   const exited = new Promise<void>(resolve => {
     const end = () => {
       hasEnded = true
@@ -118,7 +124,7 @@ export function startChromium(options: {
   function receive(message: ProtocolEvent & { id?: number; result?: unknown; error?: object }) {
     if (message.id === undefined) {
       for (const listener of [...listeners]) listener(message)
-      // Chromium answers nothing any more to a page that has gone.
+      // Chromium never replies to the pending requests of a page that has gone.
       if (message.method === 'Target.detachedFromTarget')
         giveUp('the page has gone', message.params.sessionId)
       return
@@ -130,7 +136,7 @@ export function startChromium(options: {
     else request?.resolve(message.result)
   }
 
-  /** All requests, or those to one session. */
+  /** Rejects all pending requests, or those of one session. */
   function giveUp(reason: string, sessionId?: string) {
     for (const [id, request] of waiting) {
       if (sessionId && request.sessionId !== sessionId) continue

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { dialog, dialogAnswers, shownDialogs } from './dialog.ts'
 import { Menu } from './menus.ts'
 import { nativeImage } from './native-image.ts'
 import { screen } from './screen.ts'
@@ -48,4 +49,14 @@ test('a picture tells its size, also in another one', () => {
   expect(image.getSize(2)).toEqual({ width: 32, height: 16 })
   expect(image.resize({ height: 8 }).getSize()).toEqual({ width: 16, height: 8 })
   expect(nativeImage.createFromPath('/missing.png').isEmpty()).toBe(true)
+})
+
+test('dialogs take the queued answers in order, and are cancelled without one', async () => {
+  const question = { message: 'Quit?', buttons: ['Quit', 'Stay'], cancelId: 1 }
+  dialogAnswers.push({ button: 'Quit' }, { paths: ['/chosen'] })
+  expect(await dialog.showMessageBox(question)).toMatchObject({ response: 0 })
+  expect(await dialog.showSaveDialog({})).toEqual({ canceled: false, filePath: '/chosen' })
+  expect(await dialog.showOpenDialog({})).toEqual({ canceled: true, filePaths: [] })
+  expect(await dialog.showMessageBox(question)).toMatchObject({ response: 1 })
+  expect(shownDialogs.map(({ kind }) => kind)).toEqual(['message', 'save', 'open', 'message'])
 })

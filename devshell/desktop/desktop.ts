@@ -1,12 +1,11 @@
 /**
- * What the shell does on the desktop around the windows. Nothing on the machine changes: each part remembers what the
- * client asked for, and a test plays the user by emitting events or replacing a function.
+ * Electron's small desktop modules. Nothing on the machine changes: each remembers what the client asked for, and a
+ * test plays the system by emitting events or replacing a function.
  */
+import fs from 'node:fs'
 import type {
   Clipboard,
-  Dialog,
   GlobalShortcut,
-  MessageBoxOptions,
   NotificationConstructorOptions,
   PowerMonitor,
   Shell,
@@ -14,32 +13,34 @@ import type {
 } from 'electron'
 import { ShellClass, shellObject, tell } from '../shell-object.ts'
 
-/** Without a user every box is dismissed; its text goes to the console. */
-export const dialog = shellObject<Dialog>('dialog', {
-  showErrorBox(title, content) {
-    console.error(`[dialog] ${title}\n${content}`)
-  },
-  async showMessageBox(...given: unknown[]) {
-    const { buttons = [], cancelId, defaultId, ...texts } = given.at(-1) as MessageBoxOptions
-    const response = cancelId ?? defaultId ?? 0
-    console.log(`[dialog] ${texts.message}\n${texts.detail ?? ''} -> ${buttons[response]}`)
-    return { response, checkboxChecked: texts.checkboxChecked ?? false }
-  },
-  showOpenDialog: async () => ({ canceled: true, filePaths: [] }),
-})
+interface RecordingShell extends Shell {
+  /** For tests: the addresses and paths handed to the system, in order. */
+  opened: string[]
+  /** For tests: the paths shown in the file manager. */
+  revealed: string[]
+}
 
-/** In the order they were opened, for tests. */
-const opened: string[] = []
-
-export const shell = shellObject<Shell & { opened: string[] }>('shell', {
+export const shell: RecordingShell = shellObject<RecordingShell>('shell', {
+  opened: [],
+  revealed: [],
   async openExternal(url) {
-    opened.push(url)
+    if (!URL.canParse(url)) throw new Error('Invalid URL')
+    shell.opened.push(url)
   },
+  /** As in Electron, a failure is the result and no rejection. */
   async openPath(path) {
-    opened.push(path)
+    if (!fs.existsSync(path)) return 'Failed to open path'
+    shell.opened.push(path)
     return ''
   },
-  opened,
+  /** A played shortcut is a JSON file. */
+  readShortcutLink: path => JSON.parse(fs.readFileSync(path, 'utf8')),
+  writeShortcutLink(path, operation, details?: object) {
+    const kept = operation === 'update' ? shell.readShortcutLink(path) : {}
+    fs.writeFileSync(path, JSON.stringify({ ...kept, ...details }))
+    return true
+  },
+  showItemInFolder: path => void shell.revealed.push(path),
 })
 
 let copied = ''
@@ -51,7 +52,7 @@ export const clipboard = shellObject<Clipboard>('clipboard', {
   },
 })
 
-const shortcuts = new Map<string, () => void>()
+export const shortcuts = new Map<string, () => void>()
 
 export const globalShortcut = shellObject<GlobalShortcut>('globalShortcut', {
   register(accelerator, callback) {
@@ -71,7 +72,7 @@ export const systemPreferences = shellObject<SystemPreferences>('systemPreferenc
 })
 
 export class Notification extends ShellClass {
-  /** Those on the screen now, for tests. */
+  /** For tests: the notifications on the screen now. */
   static readonly shown = new Set<Notification>()
   static isSupported = () => true
 

@@ -50,7 +50,7 @@ export class Menu extends ShellClass {
 }
 
 export class Tray extends ShellClass {
-  /** Those in the notification area now, for tests. */
+  /** For tests: the icons in the notification area now. */
   static readonly all = new Set<Tray>()
 
   image: NativeImage | string

@@ -1,9 +1,9 @@
-/** Pictures as the client hands them around: never decoded, except for the size that a PNG file tells. */
+/** Electron's `nativeImage`. Images are never decoded; only the size is read from a PNG file's header. */
 import fs from 'node:fs'
 import type { NativeImage, Size } from 'electron'
 import { gap, shellObject } from '../shell-object.ts'
 
-/** A picture in another size keeps its file and only says the new one: whoever draws it has to scale it. */
+/** A resized image keeps its original bytes and only reports the new size. */
 function createImage(file: Buffer = Buffer.alloc(0), scaleFactor = 1, resized?: Size): NativeImage {
   const files = new Map(file.length ? [[scaleFactor, file]] : [])
   const fileFor = (factor = 1) =>

@@ -1,4 +1,4 @@
-/** One display, until a test plugs in others with `screen.setDisplays`. */
+/** Electron's `screen`: one display, until a test plugs in others with `screen.setDisplays`. */
 import { isDeepStrictEqual } from 'node:util'
 import type { Display, Point, Rectangle, Screen } from 'electron'
 import { shellObject, tell } from '../shell-object.ts'
@@ -10,8 +10,11 @@ type WantedDisplay = Pick<Display, 'id' | 'bounds'> & Partial<Display>
 
 let displays = [createDisplay({ id: 1, bounds: { x: 0, y: 0, width: 1920, height: 1080 } })]
 
+/** Moved by the played user (user.ts). */
+export const cursor: Point = { x: 0, y: 0 }
+
 interface ControlledScreen extends Screen {
-  /** The events follow from the difference. */
+  /** Emits the events for the displays that were added, changed or removed. */
   setDisplays(wanted: WantedDisplay[]): void
 }
 
@@ -20,7 +23,7 @@ export const screen: ControlledScreen = shellObject<ControlledScreen>('screen', 
   getPrimaryDisplay: () => displays[0]!,
   getDisplayNearestPoint: ({ x, y }) => nearestTo({ x, y, width: 0, height: 0 }),
   getDisplayMatching: nearestTo,
-  getCursorScreenPoint: () => ({ x: 0, y: 0 }),
+  getCursorScreenPoint: () => ({ ...cursor }),
   dipToScreenPoint: point => scaled(point, screen.getDisplayNearestPoint(point).scaleFactor),
   screenToDipPoint: point => scaled(point, 1 / displays[0]!.scaleFactor),
 
@@ -65,7 +68,7 @@ function createDisplay({ id, bounds, ...rest }: WantedDisplay): Display {
   }
 }
 
-/** The display that shows most of the area; for one that shows nothing, its distance counts. */
+/** The display that shows most of the area, or else the closest one. */
 function nearestTo(area: Rectangle): Display {
   return displays.toSorted(
     (one, other) =>

@@ -22,7 +22,7 @@ export const ipcMain = shellObject<IpcMain>('ipcMain', {
   removeHandler: channel => void handlers.delete(channel),
 })
 
-/** Fails with what the page's `invoke` is to fail with. */
+/** Rejects with the error that the page's `invoke` rejects with. */
 export async function invokeHandler({ channel, args, ...from }: Message): Promise<string> {
   try {
     const handler = handlers.get(channel)
@@ -38,7 +38,7 @@ export function tellListeners({ channel, args, ...from }: Message): void {
   emit(ipcMain, channel, createMessageEvent(from), ...args)
 }
 
-/** The page waits until a listener has set the event's `returnValue`, at once or later. */
+/** The page stays blocked until a listener sets the event's `returnValue`, at once or later. */
 export function askListeners({ channel, args, ...from }: Message): Promise<string> {
   return new Promise(resolve => {
     const answer = (value: unknown) => resolve(toText(value))

@@ -1,4 +1,4 @@
-/** What the scripts of preload-world.ts tell and ask the layer. */
+/** Receives what preload-world.ts sends to the main process. */
 import type { EventEmitter } from 'node:events'
 import { Script } from 'node:vm'
 import type { ContextMenuParams, WebContents } from 'electron'
@@ -7,6 +7,7 @@ import type { Page } from '../page/page.ts'
 import type { createPopups } from '../page/popups.ts'
 import { tell } from '../shell-object.ts'
 import { askListeners, invokeHandler, tellListeners } from './ipc.ts'
+import { callNode, largeFileOf } from './node-calls.ts'
 import { createAnswering } from './page-scripts.ts'
 import { fromText } from './wire.ts'
 
@@ -27,7 +28,7 @@ export function receivePageMessages({ page, frames, popups, contents, events }: 
     args: fromText(args) as unknown[],
   })
 
-  /** A question begins with the id under which the page waits for the answer. */
+  /** The first argument of a question is the id under which the page waits for the reply. */
   // biome-ignore lint/suspicious/noExplicitAny: each kind of message has its own arguments
   const receivers: Record<string, (document: FrameDocument, ...args: any[]) => unknown> = {
     send: (document, channel, args) => tellListeners(read(document, channel, args)),
@@ -42,12 +43,21 @@ export function receivePageMessages({ page, frames, popups, contents, events }: 
       )
     },
 
+    nodeSync: async (_document, id, name, args) =>
+      answer(id, JSON.stringify(await callNode(name, args))),
+    async node(document, call, name, args) {
+      const file = await largeFileOf(name, args)
+      if (file)
+        await handOverFile(document, call, file).catch(() => {}) // the document has gone
+      else await frames.callPreload(document, 'settle', call, await callNode(name, args))
+    },
+
     mayOpen: (document, id, url, name, features) =>
-      answer(id, String(popups.mayOpen(url, name, features, document))),
+      answer(id, JSON.stringify(popups.mayOpen(url, name, features, document))),
     compile(_document, id, text) {
       try {
-        new Script(`(${text})`)
-        answer(id, `(${text})`)
+        new Script(`(${text}\n)`)
+        answer(id, `(${text}\n)`)
       } catch (error) {
         answer(id, `() => { throw new SyntaxError(${JSON.stringify(String(error))}) }`)
       }
@@ -67,6 +77,14 @@ export function receivePageMessages({ page, frames, popups, contents, events }: 
     },
   }
 
+  async function handOverFile(document: FrameDocument, call: number, file: string) {
+    const { result } = await page.send('Runtime.evaluate', {
+      uniqueContextId: await document.preloadWorld.promise,
+      expression: `devshell.createFileInput(${call})`,
+    })
+    await page.send('DOM.setFileInputFiles', { objectId: result.objectId, files: [file] })
+  }
+
   page.handle({
     'Runtime.bindingCalled'({ payload, executionContextId }) {
       const [kind, ...args] = JSON.parse(payload)
@@ -74,13 +92,15 @@ export function receivePageMessages({ page, frames, popups, contents, events }: 
       if (document) void receivers[kind]!(document, ...args)
     },
 
-    /** In `getPathForFile` of preload-world.ts, where the page cannot go on without the answer. */
+    /** `getPathForFile` of preload-world.ts pauses the page until it has the path. */
     async 'Debugger.paused'({ callFrames: [{ functionName, callFrameId }] }) {
-      if (functionName !== 'getPathForFile') return // the client's debugger
+      if (functionName !== 'getPathForFile') return // a pause of the client's own debugger
       const evaluate = (expression: string) =>
         page.send('Debugger.evaluateOnCallFrame', { callFrameId, expression })
       const { result } = await evaluate('question.file')
-      const { path } = await page.send('DOM.getFileInfo', { objectId: result.objectId })
+      const { path } = await page
+        .send('DOM.getFileInfo', { objectId: result.objectId })
+        .catch(() => ({ path: '' })) // a Blob that is no File
       await evaluate(`question.path = ${JSON.stringify(path)}`)
       page.order('Debugger.resume')
     },

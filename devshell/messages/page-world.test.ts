@@ -4,7 +4,7 @@ import { expect, test } from 'vitest'
 import { createHome, startScript, startServer } from '../fixture.ts'
 
 const PRELOAD = `
-  const { contextBridge, ipcRenderer, webUtils } = require('electron')
+  const { contextBridge, ipcRenderer } = require('electron')
   globalThis.secret = 'for preload scripts only'
   contextBridge.exposeInMainWorld('shell', {
     nested: { list: [1] },
@@ -15,7 +15,6 @@ const PRELOAD = `
     each: (items, callback) => items.map(item => callback(item)),
     later: promise => promise.then(value => value * 2),
     fail: () => { throw new Error('on purpose') },
-    pathOf: file => webUtils.getPathForFile(file),
   })
   const made = contextBridge.executeInMainWorld({
     func: (name, greet) => {
@@ -38,7 +37,7 @@ async function startClient() {
   const { switches } = await startServer((request, response) => {
     response.setHeader('content-security-policy', POLICY).setHeader('content-type', 'text/html')
     const child = request.url === '/' ? '<iframe src="https://child.example/inner"></iframe>' : ''
-    response.end(`<title>Fixture</title><input type="file">${child}
+    response.end(`<title>Fixture</title>${child}
       <script nonce="ours">var first = [typeof shell, early, typeof secret, typeof require]</script>`)
   })
   const home = createHome()

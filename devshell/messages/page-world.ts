@@ -1,6 +1,6 @@
 /**
- * What the layer puts into the page's own world, before the page's scripts. All of it is sent there
- * as text: each function uses nothing from outside but its arguments.
+ * What devshell runs in the page's own world before the page's scripts: the far end of `contextBridge`, `window.open`
+ * and `window.close`. Sent there as text, so each function uses nothing from outside but its arguments.
  */
 
 type Bridge = (...args: unknown[]) => unknown
@@ -9,11 +9,11 @@ interface PageWorldOptions {
   createBridge: typeof createBridge
   /** The event with which the preload world makes itself known; no page can guess its name. */
   greeting: string
-  /** Blocks until the layer gives the answer to the question with this id. */
+  /** Blocks until the main process replies to the question with this id. */
   waitFor: (id: string) => unknown
 }
 
-/** Serves the preload world, and passes on what the shell's pages do differently from Chromium's. */
+/** Serves calls from the preload world, and replaces what Electron's pages do differently from Chromium's. */
 export function pageWorld({ createBridge, greeting, waitFor }: PageWorldOptions): void {
   let toPreload: Bridge
   addEventListener(greeting, greet, { once: true })
@@ -46,11 +46,17 @@ export function pageWorld({ createBridge, greeting, waitFor }: PageWorldOptions)
   window.open = (url = '', name = '', features = '') => {
     const opensWindow = !/^_(self|parent|top)$/i.test(name)
     const address = url && new URL(url, document.baseURI).href
-    if (opensWindow && !toPreload('mayOpen', address, name, features)) return null
-    return open.call(window, url || 'about:blank', name, features)
+    const verdict = opensWindow ? toPreload('mayOpen', address, name, features) : 'connected'
+    if (verdict === 'denied') return null
+    return open.call(
+      window,
+      url || 'about:blank',
+      name,
+      verdict === 'apart' ? 'noopener' : features,
+    )
   }
 
-  // Every page may close its window, not only one that another page has opened.
+  // Electron lets every page close its window; Chromium only a page that a script has opened.
   if (window === top) window.close = () => void toPreload('close')
 }
 
@@ -66,9 +72,9 @@ interface BridgeOptions {
 type Packed = [kind: string, data: unknown]
 
 /**
- * A way for calls between the two worlds of a frame, which share events and nothing else. An event
- * is handled at once, and what it carries is cloned. Functions and promises are made callable from
- * the other side; of errors, the text arrives.
+ * Calls between the two worlds of a frame, which share DOM events and nothing else: an event is handled
+ * synchronously and its detail is cloned. As with Electron's `contextBridge`, functions and promises are proxied,
+ * objects lose their prototype, and an error keeps only its message.
  */
 export function createBridge({ node, from, to, serve }: BridgeOptions): Bridge {
   const { CustomEvent } = window
@@ -93,17 +99,18 @@ export function createBridge({ node, from, to, serve }: BridgeOptions): Bridge {
   function call(id: number, args: unknown[]): unknown {
     answer = undefined
     dispatch(new CustomEvent(to, { detail: { id, args: pack(args) } }))
-    if (!answer) throw new Error('An object could not be cloned.')
-    const [kind, data] = answer as Packed
-    if (kind === 'thrown') throw unpack(data as Packed)
-    return unpack(answer)
+    const result = answer as Packed | undefined
+    answer = undefined // or a call that surrounds this one would take it for its own
+    if (!result) throw new Error('An object could not be cloned.')
+    if (result[0] === 'thrown') throw unpack(result[1] as Packed)
+    return unpack(result)
   }
 
   function pack(value: unknown): Packed {
     if (typeof value === 'function') return ['function', functions.push(value as Bridge) - 1]
     if (value instanceof Error) return ['error', value.message]
     if (Array.isArray(value)) return ['array', value.map(pack)]
-    if (isPromise(value)) return ['promise', pack((...how: []) => void value.then(...how))]
+    if (value instanceof Promise) return ['promise', pack((...how: []) => void value.then(...how))]
     if (Object.prototype.toString.call(value) !== '[object Object]') return ['cloned', value]
     return ['object', Object.entries(value as object).map(([name, part]) => [name, pack(part)])]
   }
@@ -117,7 +124,7 @@ export function createBridge({ node, from, to, serve }: BridgeOptions): Bridge {
       case 'array':
         return (data as Packed[]).map(unpack)
       case 'promise':
-        return new Promise(unpack(data as Packed) as ConstructorParameters<typeof Promise>[0])
+        return new Promise(unpack(data as Packed) as ConstructorParameters<PromiseConstructor>[0])
       case 'object':
         return Object.fromEntries(
           (data as [string, Packed][]).map(([name, part]) => [name, unpack(part)]),
@@ -125,10 +132,6 @@ export function createBridge({ node, from, to, serve }: BridgeOptions): Bridge {
       default:
         return data
     }
-  }
-
-  function isPromise(value: unknown): value is Promise<unknown> {
-    return typeof (value as PromiseLike<unknown>)?.then === 'function'
   }
 
   return (...args) => call(0, args)

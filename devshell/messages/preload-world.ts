@@ -1,9 +1,10 @@
 /**
- * The renderer half of the shell, in the world of the preload scripts: what they get for `electron`, and the page's end
- * of all messages. Sent into every frame as text: it uses nothing from outside but its argument.
+ * Electron's renderer half, in the isolated world of the preload script: what the script gets for `electron`, and the
+ * page's end of all messages. Sent into every frame as text, so it uses nothing from outside but its argument.
  */
 import type { IpcRendererEvent } from 'electron'
 import type { nameGaps } from '../shell-object.ts'
+import type { createNodeModules } from './node-modules.ts'
 import type { createBridge } from './page-world.ts'
 import type { createWire } from './wire.ts'
 
@@ -12,9 +13,11 @@ interface PreloadWorldOptions {
   createWire: typeof createWire
   nameGaps: typeof nameGaps
   greeting: string
-  /** Blocks until the layer gives the answer to the question with this id. */
+  /** Blocks until the main process replies to the question with this id. */
   waitFor: (id: string) => unknown
-  process: object
+  process: { workingFolder: string }
+  /** Missing in a sandboxed page. */
+  createNode?: (main: object, process: object) => ReturnType<typeof createNodeModules>
   /** Whether the preload scripts run in child frames too. */
   inSubFrames: boolean
 }
@@ -22,11 +25,10 @@ interface PreloadWorldOptions {
 type Listener = (event: IpcRendererEvent, ...args: unknown[]) => void
 type PreloadScript = (...scope: unknown[]) => void
 
-/** What it returns is `devshell` in that world, for the main process and for the wrappers of the preload scripts. */
+/** The result becomes the global `devshell` of that world, which the main process and the script's wrapper call. */
 export function preloadWorld(options: PreloadWorldOptions) {
   const isTop = window === window.top
-  // The blank page of a new window would share its worlds with the page to come, and keep this from
-  // running there.
+  // A popup's first document would inherit the worlds of its blank page, and this function would not run for it.
   if (opener && isTop && document.URL === 'about:blank') {
     document.open()
     document.close()
@@ -36,14 +38,21 @@ export function preloadWorld(options: PreloadWorldOptions) {
   const { toText, fromText } = options.createWire()
   const { devshellTell } = window as unknown as { devshellTell(text: string): void }
 
-  /** Each kind of message has its place in page-messages.ts. */
+  /** page-messages.ts has a receiver for each kind of message. */
   const tell = (kind: string, ...args: unknown[]) => devshellTell(JSON.stringify([kind, ...args]))
 
-  /** Blocks the page meanwhile, as in the shell. */
+  /** Blocks the page until the reply is there, like Electron's synchronous messages. */
   function ask(kind: string, ...args: unknown[]): unknown {
     const id = String(Math.random())
     tell(kind, id, ...args)
     return options.waitFor(id)
+  }
+
+  function request(kind: string, ...args: unknown[]): Promise<unknown> {
+    const reply = Promise.withResolvers<unknown>()
+    replies.set(++lastCall, reply)
+    tell(kind, lastCall, ...args)
+    return reply.promise
   }
 
   const node = new EventTarget()
@@ -70,19 +79,22 @@ export function preloadWorld(options: PreloadWorldOptions) {
     return ipcRenderer
   }
 
+  function once(channel: string, listener: Listener) {
+    return on(channel, function first(...args) {
+      off(channel, first)
+      listener(...args)
+    })
+  }
+
   const ipcRenderer: object = nameGaps('ipcRenderer', {
     on,
+    once,
     off,
     removeListener: off,
     send: (channel: string, ...args: unknown[]) => tell('send', channel, toText(args)),
     sendSync: (channel: string, ...args: unknown[]) =>
       fromText(ask('sendSync', channel, toText(args)) as string),
-    invoke(channel: string, ...args: unknown[]) {
-      const reply = Promise.withResolvers<unknown>()
-      replies.set(++lastCall, reply)
-      tell('invoke', lastCall, channel, toText(args))
-      return reply.promise
-    },
+    invoke: async (channel: string, ...args: unknown[]) => request('invoke', channel, toText(args)),
   })
 
   const electron = nameGaps('electron', {
@@ -91,19 +103,41 @@ export function preloadWorld(options: PreloadWorldOptions) {
       exposeInMainWorld: (name: string, api: unknown) => void toPage('expose', name, api),
       executeInMainWorld({ func, args = [] }: { func: unknown; args?: unknown[] }) {
         const id = String(Math.random())
-        tell('compile', id, String(func)) // the page's security policy may forbid to do that here
+        tell('compile', id, String(func)) // the content security policy may forbid `eval` here
         return toPage('run', id, args)
       },
     }),
     webUtils: nameGaps('webUtils', { getPathForFile }),
   })
 
-  /** Only the layer knows the path. It looks at the variables here while the page is paused. */
+  /** Only the main process can learn the path. It reads and sets `question` while the page is paused. */
   function getPathForFile(file: File): string {
+    if (!(file instanceof Blob))
+      throw new TypeError('getPathForFile expected to receive a File object')
     const question = { file, path: '' }
     // biome-ignore lint/suspicious/noDebugger: the pause is the point
     debugger
     return question.path
+  }
+
+  /** What a preload script finds in its scope: Node.js only where the page is not sandboxed. */
+  function createScope() {
+    const { workingFolder, ...described } = options.process
+    const unsandboxed = options.createNode && { cwd: () => workingFolder }
+    const process = nameGaps('process', { ...described, ...unsandboxed, isMainFrame: isTop })
+    const main = {
+      callNow: (name: string, args: unknown[]) =>
+        fromText(ask('nodeSync', name, toText(args)) as string),
+      call: (name: string, args: unknown[]) => request('node', name, toText(args)),
+      evaluate: (expression: string) => ask('compile', expression),
+    }
+    const modules = options.createNode?.(main, process)
+    function require(name: string) {
+      if (/^electron(\/renderer)?$/.test(name)) return electron
+      if (!modules) throw new Error(`module not found: ${name}`)
+      return modules.require(name)
+    }
+    return { require, process, Buffer: modules?.Buffer }
   }
 
   function watchTitle() {
@@ -142,7 +176,7 @@ export function preloadWorld(options: PreloadWorldOptions) {
     })
   }
 
-  // Added while the event is under way, it is the last listener: after every one of the page.
+  // A listener added during the capture phase runs after all of the page's own.
   const waitForMenu = () => addEventListener('contextmenu', tellContextMenu, { once: true })
   addEventListener('contextmenu', waitForMenu, { capture: true })
   if (isTop) watchTitle()
@@ -151,13 +185,9 @@ export function preloadWorld(options: PreloadWorldOptions) {
     run(file: string, script: PreloadScript) {
       if (!isTop && !options.inSubFrames) return
       const module = { exports: {} }
-      const process = nameGaps('process', { ...options.process, isMainFrame: isTop })
-      const require = (name: string) => {
-        if (/^electron(\/renderer)?$/.test(name)) return electron
-        throw new Error(`not available in devshell: require('${name}') in a preload script`)
-      }
+      const { require, process, Buffer } = createScope()
       try {
-        script(require, module, module.exports, process, window)
+        script(require, module, module.exports, process, Buffer, window)
       } catch (error) {
         tell('preloadError', file, toText(error))
       }
@@ -177,11 +207,20 @@ export function preloadWorld(options: PreloadWorldOptions) {
       const style = new CSSStyleSheet()
       style.replaceSync(text)
       styles.set(key, style)
-      document.adoptedStyleSheets.push(style) // which no security policy forbids
+      document.adoptedStyleSheets.push(style) // no content security policy forbids these
     },
     removeStyle(key: string) {
       const kept = document.adoptedStyleSheets.filter(style => style !== styles.get(key))
       document.adoptedStyleSheets = kept
+    },
+
+    /** Settles a `readFile` call with the content of the file that the main process puts into the input. */
+    createFileInput(call: number) {
+      const { resolve } = replies.get(call)!
+      replies.delete(call)
+      const input = Object.assign(document.createElement('input'), { type: 'file' })
+      input.onchange = () => resolve(input.files![0]!.bytes().then(value => ({ value })))
+      return input
     },
 
     settle(call: number, value: string | null, error: string) {

@@ -1,12 +1,12 @@
-/** How values cross between the main process and a page: as text, cloned as by the shell, but for cycles. */
+/** How values cross between the main process and a page: as text. Like Electron's cloning, except for cycles. */
 
 type Kind = [pack: (value: never) => unknown, unpack: (data: never) => unknown]
 
-/** Also sent into pages as text: it uses nothing from outside. */
+/** Also sent into pages as text, so it uses nothing from outside. */
 export function createWire() {
   const kinds: Record<string, Kind> = {
     Undefined: [() => null, () => undefined],
-    Number: [String, Number], // those that JSON does not know
+    Number: [String, Number], // NaN and the infinities, which JSON lacks
     BigInt: [String, BigInt],
     Date: [(date: Date) => date.getTime(), (time: number) => new Date(time)],
     RegExp: [
@@ -49,7 +49,7 @@ export function createWire() {
     return new View(fromBase64(packed).buffer)
   }
 
-  // Pages have these as methods of the array, which Node.js does not know yet.
+  // Chromium has `Uint8Array.toBase64`; Node.js 24 does not.
   function toBase64(bytes: Uint8Array): string {
     const { buffer, byteOffset, byteLength } = bytes
     if (!globalThis.Buffer) return (bytes as unknown as { toBase64(): string }).toBase64()

@@ -5,8 +5,8 @@ import { createHome, startScript, startServer } from '../fixture.ts'
 
 declare const page: Electron.WebContents
 
-/** With a page that holds another one from elsewhere. */
-async function startClient({ preload = '' } = {}) {
+/** A client whose page has a cross-origin child frame. */
+async function startClient({ preload = '', sandbox = true } = {}) {
   const asked: string[] = []
   const { switches } = await startServer((request, response) => {
     asked.push(request.url!)
@@ -19,13 +19,13 @@ async function startClient({ preload = '' } = {}) {
   fs.writeFileSync(file, preload)
   const client = startScript(
     `app.whenReady().then(() => {
-      const webPreferences = { preload: ${JSON.stringify(file)} }
+      const webPreferences = { preload: ${JSON.stringify(file)}, sandbox: ${sandbox} }
       globalThis.page = new electron.BrowserWindow({ show: false, webPreferences }).webContents
     })`,
     { home, args: switches },
   )
   await client.evaluate(() => page.loadURL('https://top.example/'))
-  return { client, asked, home }
+  return { client, asked }
 }
 
 test('the client decides over the windows that pages open', async () => {
@@ -56,13 +56,13 @@ test('the client decides over the windows that pages open', async () => {
     await page.executeJavaScript('open("/opened", "", "width=333").name', true)
     const popup = await created
     const size = popup.getSize()
-    const seen = await popup.webContents.executeJavaScript('[place, opener !== null]')
+    const seen = await popup.webContents.executeJavaScript('[typeof place, opener !== null]')
     const closed = new Promise<void>(resolve => popup.once('closed', () => resolve()))
     void popup.webContents.executeJavaScript('close()')
     await closed
     return [size, seen, BrowserWindow.getAllWindows().length]
   })
-  expect(opened).toEqual([[333, 222], ['/opened', true], 1])
+  expect(opened).toEqual([[333, 222], ['undefined', true], 1])
   expect(asked).toEqual(['/', '/inner', '/opened'])
 })
 
@@ -89,18 +89,21 @@ test('keys reach the page unless the client keeps them', async () => {
   expect(typed).toEqual(['a', pressed])
 })
 
-test('a frame goes stale with its document, and a crashed page can come back', async () => {
+test('a frame gets new ids with each document, its children go stale, and a crashed page can come back', async () => {
   const { client } = await startClient()
   const seen = await client.evaluate(async () => {
     const old = page.mainFrame
     const child = old.frames[0]!
-    const { frameTreeNodeId } = old
+    const { frameTreeNodeId, processId, routingId } = old
     const gone = new Promise<string>(resolve =>
       page.once('render-process-gone', (_event, { reason }) => resolve(reason)),
     )
     page.forcefullyCrashRenderer()
     const reason = await gone
     const loaded = new Promise<void>(resolve => page.once('did-finish-load', resolve))
+    const committed = new Promise(resolve =>
+      page.once('did-frame-navigate', (...args) => resolve(args.slice(-2))),
+    )
     page.reload()
     await loaded
     let complaint = ''
@@ -113,35 +116,62 @@ test('a frame goes stale with its document, and a crashed page can come back', a
       reason,
       complaint,
       destroyed: [old.isDestroyed(), child.isDestroyed()],
-      samePlace: page.mainFrame.frameTreeNodeId === frameTreeNodeId,
+      sameIds: [
+        old.frameTreeNodeId === frameTreeNodeId,
+        old.processId === processId,
+        old.routingId === routingId,
+      ],
+      commitHasNewIds: String(await committed) === `${old.processId},${old.routingId}`,
       children: page.mainFrame.frames.map(({ origin }) => origin),
     }
   })
   expect(seen).toEqual({
     reason: 'crashed',
     complaint: expect.stringContaining('Render frame was disposed'),
-    destroyed: [true, true],
-    samePlace: true,
+    destroyed: [false, true],
+    sameIds: [true, false, false],
+    commitHasNewIds: true,
     children: ['https://child.example'],
   })
 })
 
-test('a preload script learns where a file of the page lies', async () => {
-  const { client, home } = await startClient({
-    preload: `const { contextBridge, webUtils } = require('electron')
-      contextBridge.exposeInMainWorld('pathOf', file => webUtils.getPathForFile(file))`,
+test('a view adopts the page of a popup, which stays connected to its opener', async () => {
+  const { client } = await startClient({ sandbox: false })
+  const seen = await client.evaluate(async ({ WebContentsView, BrowserWindow }) => {
+    const open = async (webPreferences: Electron.WebPreferences) => {
+      const adopted = Promise.withResolvers<Electron.WebContents>()
+      page.setWindowOpenHandler(() => ({
+        action: 'allow',
+        overrideBrowserWindowOptions: { webPreferences },
+        createWindow(options) {
+          const { webContents } = new WebContentsView(options)
+          webContents.once('did-finish-load', () => adopted.resolve(webContents))
+          return webContents
+        },
+      }))
+      await page.executeJavaScript('void (self.popup = open("/view", ""))')
+      const contents = await adopted.promise
+      return { contents, link: await page.executeJavaScript('popup?.document.links[0].text') }
+    }
+    const connected = await open({ sandbox: false })
+    const apart = await open({})
+    const windows = BrowserWindow.getAllWindows()
+    windows[0]!.once('closed', () => new BrowserWindow()) // keeps the client alive
+    windows[0]!.destroy()
+    return [connected.link, apart.link, windows.length, connected.contents.isDestroyed()]
   })
-  const file = path.join(home, 'package.json')
-  const paths = await client.evaluate(async (_electron, file) => {
-    await page.executeJavaScript(`document.querySelector('input').type = 'file'`)
+  expect(seen).toEqual(['link', undefined, 1, true])
+})
+
+test('a debugger can be attached again right after it was detached', async () => {
+  const { client } = await startClient()
+  const values = await client.evaluate(async () => {
+    const ask = () => page.debugger.sendCommand('Runtime.evaluate', { expression: '1 + 1' })
     page.debugger.attach()
-    const send = (method: string, params: object) => page.debugger.sendCommand(method, params)
-    const { root } = await send('DOM.getDocument', {})
-    const { nodeId } = await send('DOM.querySelector', { nodeId: root.nodeId, selector: 'input' })
-    await send('DOM.setFileInputFiles', { nodeId, files: [file] })
-    return page.executeJavaScript(
-      `[document.querySelector('input').files[0], new File([], 'made up')].map(pathOf)`,
-    )
-  }, file)
-  expect(paths).toEqual([file, ''])
+    await ask()
+    page.debugger.detach()
+    page.debugger.attach()
+    return [(await ask()).result.value, (await ask()).result.value]
+  })
+  expect(values).toEqual([2, 2])
 })

@@ -1,6 +1,7 @@
-/** The shell's `webContents`: one page of Chromium as the client sees it. */
+/** Electron's `WebContents`: one Chromium page as the client sees it. */
 import { randomUUID } from 'node:crypto'
 import { EventEmitter } from 'node:events'
+import path from 'node:path'
 import { pathToFileURL } from 'node:url'
 import type { WebContents, WebPreferences } from 'electron'
 import { app } from '../app/app.ts'
@@ -10,6 +11,7 @@ import { installPageScripts } from '../messages/page-scripts.ts'
 import { partsOf, session as sessions } from '../session/session.ts'
 import { gap, shellObject, tell } from '../shell-object.ts'
 import { createDebugger } from './debugger.ts'
+import { createElements } from './elements.ts'
 import { createFrames } from './frames.ts'
 import { createInput } from './input.ts'
 import { createNavigations } from './navigation.ts'
@@ -17,6 +19,7 @@ import { createHistory } from './navigation-history.ts'
 import { openPage, type Page, type Popup } from './page.ts'
 import { createPageLife } from './page-life.ts'
 import { decidePageRequests } from './page-requests.ts'
+import { decidePageSockets } from './page-sockets.ts'
 import { createPageSurface } from './page-surface.ts'
 import { createPopups } from './popups.ts'
 import { addContents, focusContents, removeContents, webContents } from './web-contents.ts'
@@ -37,16 +40,15 @@ export function createContents(preferences: WebPreferences = {}, popup?: Popup):
   const navigations = createNavigations({ page, frames, refreshHistory: refresh, events })
   const popups = createPopups({ page, frames, preferences, events })
   const life = createPageLife({ page, events, onEnd: end })
-  const mainFrame = () => frames.main.document.webFrame
+  const input = createInput({ page, events, getZoomFactor: surface.getZoomFactor })
+  const mainFrame = frames.main.webFrame
 
   const members: Partial<WebContents> = {
     id: ++lastId,
     session,
     navigationHistory: history,
     debugger: createDebugger(page),
-    get mainFrame() {
-      return mainFrame()
-    },
+    mainFrame,
     isDestroyed: life.isGone,
     isCrashed: life.isCrashed,
 
@@ -58,16 +60,21 @@ export function createContents(preferences: WebPreferences = {}, popup?: Popup):
       for (const name of Object.keys(options)) throw gap(`loadURL with ${name}`)
       return navigations.load(url)
     },
-    loadFile: (file, options) => members.loadURL!(pathToFileURL(file).href, options as object),
+    loadFile(file, { query, search = '', hash = '' } = {}) {
+      const url = pathToFileURL(path.resolve(app.getAppPath(), file))
+      Object.assign(url, { search: search || String(new URLSearchParams(query)), hash })
+      return navigations.load(url.href)
+    },
+    stop: () => page.order('Page.stopLoading'),
     reload: () => page.order('Page.reload'),
     setWindowOpenHandler: popups.setHandler,
 
-    send: (channel, ...args) => mainFrame().send(channel, ...args),
-    /** As in the shell, not while the page loads. */
+    send: (channel, ...args) => mainFrame.send(channel, ...args),
+    /** As in Electron, the script waits while the page loads. */
     async executeJavaScript(code, userGesture) {
       if (!navigations.getUrl() || navigations.isLoadingMainFrame())
         await new Promise<void>(resolve => contents.once('did-stop-loading', resolve))
-      return mainFrame().executeJavaScript(code, userGesture)
+      return mainFrame.executeJavaScript(code, userGesture)
     },
     async insertCSS(css) {
       const key = randomUUID()
@@ -83,7 +90,8 @@ export function createContents(preferences: WebPreferences = {}, popup?: Popup):
     },
     capturePage: async area => nativeImage.createFromBuffer(await surface.capture(area)),
 
-    sendInputEvent: createInput({ page, events, getZoomFactor: surface.getZoomFactor }),
+    sendInputEvent: event => void input.send(event),
+    insertText: text => page.send('Input.insertText', { text }),
     cut: () => edit('cut'),
     copy: () => edit('copy'),
     paste: () => edit('paste'),
@@ -106,13 +114,14 @@ export function createContents(preferences: WebPreferences = {}, popup?: Popup):
     life: { isGone: life.isGone, outliving: ['id', 'isDestroyed'] },
   })
   decidePageRequests({ page, frames, navigations, session, contents })
+  decidePageSockets({ page, frames, session, contents })
   receivePageMessages({ page, frames, popups, contents, events })
 
   function prepare(order: Page['order']) {
-    for (const domain of ['Page', 'Runtime', 'Debugger', 'Network', 'Fetch'])
-      order(`${domain}.enable`)
+    for (const domain of ['Page', 'Runtime', 'Debugger', 'Fetch']) order(`${domain}.enable`)
+    order('Network.enable', { maxPostDataSize: 1 }) // or each upload would be copied into an event
     order('Page.setLifecycleEventsEnabled', { enabled: true })
-    // The client is to see every request, and what such a worker asks for would pass it by.
+    // The client must see every request, and those of a service worker would bypass the page's connection.
     order('Network.setBypassServiceWorker', { bypass: true })
     order('Emulation.setUserAgentOverride', { userAgent: session.getUserAgent() })
     installPageScripts(order, preferences)
@@ -128,12 +137,12 @@ export function createContents(preferences: WebPreferences = {}, popup?: Popup):
     removeContents(contents)
   }
 
-  addContents(contents, { surface, ...life })
+  addContents(contents, { surface, input, elements: createElements(page, frames), ...life })
   contents.on('page-title-updated', (_event, text) => {
     title = text
   })
   contents.on('did-navigate', (_event, url) => {
-    title = url.replace(/^https?:\/\//, '') // until the page gives itself one
+    title = url.replace(/^https?:\/\//, '') // until the page sets a title
     life.repeatRequest()
     const factor = zoom.read(url)
     if (factor !== surface.getZoomFactor()) surface.setZoomFactor(factor)
@@ -145,8 +154,7 @@ export function createContents(preferences: WebPreferences = {}, popup?: Popup):
   return contents
 }
 
-function refuseUnavailable({ contextIsolation, ...others }: WebPreferences) {
+function refuseUnavailable({ contextIsolation, nodeIntegration }: WebPreferences) {
   if (contextIsolation === false) throw gap('contextIsolation: false')
-  for (const name of ['nodeIntegration', 'additionalArguments'] as const)
-    if (others[name]) throw gap(`webPreferences.${name}`)
+  if (nodeIntegration) throw gap('nodeIntegration: true')
 }

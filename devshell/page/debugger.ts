@@ -1,4 +1,4 @@
-/** The client's own connection to a page's DevTools protocol, next to the layer's. */
+/** `webContents.debugger`: the client's own DevTools connection to a page, beside the one that devshell uses. */
 import type { Debugger } from 'electron'
 import { gap, shellObject, tell } from '../shell-object.ts'
 import type { Page } from './page.ts'
@@ -16,10 +16,13 @@ export function createDebugger(page: Page): Debugger {
     isAttached: () => connection !== undefined,
     attach() {
       if (connection) throw new Error('Debugger is already attached to the target')
-      connection = page.connect(({ method, params }) => {
+      const own = page.connect(({ method, params }) => {
+        if (connection !== own) return // the last events of a connection that was detached
         if (method === 'gone') leave('target closed')
         else tell(inspector, 'message', method, params, '')
       })
+      own.catch(() => connection === own && leave('target closed'))
+      connection = own
     },
     detach() {
       connection?.then(({ close }) => close()).catch(() => {}) // it has gone with the page

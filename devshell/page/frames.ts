@@ -1,4 +1,7 @@
-/** The frames of a page. Each document gets an object of its own, which goes stale when the next one replaces it. */
+/**
+ * The frames of a page. As in Electron, a frame keeps its `WebFrameMain` and tree-node id for life, while each document
+ * in it has new process and routing ids: what is sent to the object after a navigation reaches the new document.
+ */
 import type { WebFrameMain } from 'electron'
 import { PRELOAD_WORLD } from '../messages/page-scripts.ts'
 import { toText } from '../messages/wire.ts'
@@ -9,7 +12,7 @@ import type { Page } from './page.ts'
 /** A place in the page that shows one document after the other. */
 export interface Frame {
   id: string
-  treeNodeId: number
+  webFrame: WebFrameMain
   parent?: Frame
   children: Set<Frame>
   document: FrameDocument
@@ -23,7 +26,7 @@ export interface FrameDocument {
   processId: number
   routingId: number
   webFrame: WebFrameMain
-  /** Chromium's names for the world of the page's own scripts and for that of the preload scripts. */
+  /** Chromium's ids for the world of the page's own scripts and for the preload script's isolated world. */
   pageWorld: PromiseWithResolvers<string>
   preloadWorld: PromiseWithResolvers<string>
 }
@@ -54,14 +57,13 @@ const NOT_CLONED = 'An object could not be cloned.'
 
 let lastTreeNodeId = 0
 let lastRoutingId = 0
-let lastProcessId = 0
+let lastProcessId = 1000 // far from the routing ids, so that a mix-up of the two shows
 
 export function createFrames(page: Page) {
-  const processId = ++lastProcessId
   const frames = new Map<string, Frame>() // by Chromium's id
   const contexts = new Map<number, ContextInfo>()
   const scripts = new Map<string, Frame>()
-  const main = createFrame('') // can be talked about before Chromium has made it
+  const main = createFrame('') // the client may use it before Chromium has created the page
 
   page.handle({
     attached({ targetId }) {
@@ -89,6 +91,8 @@ export function createFrames(page: Page) {
     main,
     byId: (id: string) => frames.get(id),
     byContext,
+    byWebFrame: (wanted: WebFrameMain) =>
+      subtreeOf(main).find(({ webFrame }) => webFrame === wanted),
     callPreload,
 
     attach(id: string, parentId: string) {
@@ -110,13 +114,13 @@ export function createFrames(page: Page) {
       if (!frame) return undefined
       retire(frame)
       const document = show(frame, info)
-      // The first one after a blank document may inherit its worlds.
+      // A frame's first document may inherit the worlds of the blank one.
       for (const context of contexts.values())
         if (context.auxData.frameId === frame.id) enterWorld(document, context)
       return document
     },
 
-    /** Which frame sends this one elsewhere: its script is on the stack, or the request refers to it. */
+    /** The frame that started a navigation: its script is on the stack, or it is the request's referrer. */
     findInitiator(frame: Frame, { stack }: Initiator, { Referer = '' }: { Referer?: string }) {
       const referrer = fromPageUrl(Referer)
       const documents = [frame, ...subtreeOf(main)].map(({ document }) => document)
@@ -133,33 +137,28 @@ export function createFrames(page: Page) {
   }
 
   function createFrame(id: string, parent?: Frame): Frame {
-    const frame = {
-      id,
-      treeNodeId: ++lastTreeNodeId,
-      parent,
-      children: new Set(),
-    } as object as Frame
+    const frame = { id, parent, children: new Set() } as object as Frame
+    frame.webFrame = createWebFrame(frame)
     show(frame, { id, url: '', securityOrigin: '' })
     return frame
   }
 
   function show(frame: Frame, { url, urlFragment = '', securityOrigin }: FrameInfo): FrameDocument {
-    const document = {
+    frame.document = {
       frame,
+      webFrame: frame.webFrame,
       url: fromPageUrl(url + urlFragment),
       origin: readOrigin(securityOrigin),
       isGone: false,
-      processId,
+      processId: ++lastProcessId,
       routingId: ++lastRoutingId,
       pageWorld: Promise.withResolvers<string>(),
       preloadWorld: Promise.withResolvers<string>(),
-    } as FrameDocument
-    document.webFrame = createWebFrame(document)
-    frame.document = document
-    return document
+    }
+    return frame.document
   }
 
-  /** With everything in it. */
+  /** Ends the frame's document and removes its child frames. */
   function retire(frame: Frame) {
     for (const child of frame.children) remove(child)
     frame.document.isGone = true
@@ -171,49 +170,50 @@ export function createFrames(page: Page) {
     frame.parent?.children.delete(frame)
   }
 
-  function createWebFrame(document: FrameDocument): WebFrameMain {
-    const { frame } = document
+  function createWebFrame(frame: Frame): WebFrameMain {
+    const isGone = () => frame.document.isGone
     const members: Partial<WebFrameMain> = {
-      frameTreeNodeId: frame.treeNodeId,
-      processId,
-      routingId: document.routingId,
+      frameTreeNodeId: ++lastTreeNodeId,
+      get processId() {
+        return frame.document.processId
+      },
+      get routingId() {
+        return frame.document.routingId
+      },
       get url() {
-        return document.url
+        return frame.document.url
       },
       get origin() {
-        return document.origin
+        return frame.document.origin
       },
       get parent() {
-        return frame.parent?.document.webFrame ?? null
+        return frame.parent?.webFrame ?? null
       },
       get top() {
-        return main.document.webFrame
+        return main.webFrame
       },
       get frames() {
-        return [...frame.children].map(child => child.document.webFrame)
+        return [...frame.children].map(child => child.webFrame)
       },
       get framesInSubtree() {
-        return subtreeOf(frame).map(({ document }) => document.webFrame)
+        return subtreeOf(frame).map(({ webFrame }) => webFrame)
       },
       get detached() {
-        return document.isGone
+        return isGone()
       },
-      isDestroyed: () => document.isGone,
-      send: (channel, ...args) => void callPreload(document, 'receive', channel, toText(args)),
+      isDestroyed: isGone,
+      send: (channel, ...args) =>
+        void callPreload(frame.document, 'receive', channel, toText(args)),
       async executeJavaScript(code, userGesture) {
-        if (document.isGone) throw new Error(STALE)
-        return run(document, code, userGesture)
+        if (isGone()) throw new Error(STALE)
+        return run(frame.document, code, userGesture)
       },
     }
-    const life = {
-      isGone: () => document.isGone,
-      complaint: STALE,
-      outliving: ['frameTreeNodeId', 'detached', 'isDestroyed', 'executeJavaScript'],
-    }
-    return shellObject('WebFrameMain', members, { life })
+    const outliving = ['frameTreeNodeId', 'detached', 'isDestroyed', 'executeJavaScript']
+    return shellObject('WebFrameMain', members, { life: { isGone, complaint: STALE, outliving } })
   }
 
-  /** Never ends when the frame navigates away meanwhile, as in the shell. */
+  /** As in Electron, this never settles when the frame navigates away meanwhile. */
   async function run(document: FrameDocument, expression: string, userGesture?: boolean) {
     const uniqueContextId = await document.pageWorld.promise
     const send = (method: string, params: object) =>
@@ -243,18 +243,23 @@ export function createFrames(page: Page) {
     return copy.result.value
   }
 
-  /** A function of preload-world.ts. A document that has gone meanwhile hears nothing. */
+  /** Calls a function of preload-world.ts, unless the document has gone. */
   async function callPreload(document: FrameDocument, name: string, ...args: unknown[]) {
     const uniqueContextId = await document.preloadWorld.promise
-    const expression = `devshell.${name}(...${JSON.stringify(args)})`
-    if (!document.isGone) page.order('Runtime.evaluate', { uniqueContextId, expression })
+    if (document.isGone) return
+    // Arguments, not an expression: Chromium takes seconds to compile a file's content as source text.
+    page.order('Runtime.callFunctionOn', {
+      uniqueContextId,
+      functionDeclaration: `(...args) => devshell.${name}(...args)`,
+      arguments: args.map(value => ({ value })),
+    })
   }
 
   function enterWorld(document: FrameDocument, { name, uniqueId, origin, auxData }: ContextInfo) {
     if (name === PRELOAD_WORLD) document.preloadWorld.resolve(uniqueId)
     if (!auxData.isDefault) return
     document.pageWorld.resolve(uniqueId)
-    document.origin = readOrigin(origin) // also where it is inherited
+    document.origin = readOrigin(origin) // right also for a blank frame, which inherits it
   }
 
   function byContext(id: number): FrameDocument | undefined {
@@ -266,7 +271,7 @@ function subtreeOf(frame: Frame): Frame[] {
   return [frame, ...[...frame.children].flatMap(subtreeOf)]
 }
 
-/** One that belongs to nobody else is "null", as pages write it. */
+/** An opaque origin is "null", as in a page's `location.origin`. */
 function readOrigin(origin: string): string {
   if (origin.startsWith('file:')) return 'file://'
   return /^[^:]+:\/\/./.test(origin) ? fromPageUrl(`${origin}/`).replace(/\/$/, '') : 'null'
@@ -277,7 +282,7 @@ interface ExceptionDetails {
   exception?: { subtype?: string; className?: string; description?: string; value?: unknown }
 }
 
-/** What a script throws arrives here as it is, an error with its name and text. */
+/** Rebuilds what a script has thrown: an error with its name and message, any other value as it is. */
 function readException({ text, exception }: ExceptionDetails): unknown {
   if (exception?.subtype !== 'error') return exception?.value ?? new Error(text)
   const [, name = 'Error', message = ''] =

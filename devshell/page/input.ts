@@ -1,6 +1,12 @@
-/** A test plays the user's keyboard and mouse: the client hears of each key first and may keep it from the page. */
+/** Keyboard, mouse and drops for a page. As in Electron, the client hears of each key first and may keep it back. */
 import type { EventEmitter } from 'node:events'
-import type { Input, KeyboardInputEvent, MouseInputEvent, MouseWheelInputEvent } from 'electron'
+import type {
+  Input,
+  KeyboardInputEvent,
+  MouseInputEvent,
+  MouseWheelInputEvent,
+  Point,
+} from 'electron'
 import { gap, tell } from '../shell-object.ts'
 import type { Page } from './page.ts'
 
@@ -16,24 +22,63 @@ const MOUSE_TYPES: Record<string, string> = {
   mouseDown: 'mousePressed',
   mouseUp: 'mouseReleased',
   mouseMove: 'mouseMoved',
+  mouseWheel: 'mouseWheel',
 }
 
-const MODIFIERS: Record<string, number> = { alt: 1, control: 2, ctrl: 2, meta: 4, shift: 8 }
+const MODIFIERS: Record<string, number> = {
+  alt: 1,
+  control: 2,
+  ctrl: 2,
+  meta: 4,
+  command: 4,
+  cmd: 4,
+  shift: 8,
+}
 
+const DRAG_COPY = 1
+
+/** The number is Windows' virtual key code, which Chromium uses on every system. */
 type Key = [key: string, code: string, number: number]
 
-/** What the page gets for the client's names. The number is Windows' own, which Chromium uses. */
+/** By Electron's names. Letters, digits and function keys are computed. */
 const KEYS: Record<string, Key> = {
+  backspace: ['Backspace', 'Backspace', 8],
   tab: ['Tab', 'Tab', 9],
   enter: ['Enter', 'Enter', 13],
   escape: ['Escape', 'Escape', 27],
   space: [' ', 'Space', 32],
+  pageup: ['PageUp', 'PageUp', 33],
+  pagedown: ['PageDown', 'PageDown', 34],
+  end: ['End', 'End', 35],
+  home: ['Home', 'Home', 36],
+  left: ['ArrowLeft', 'ArrowLeft', 37],
+  up: ['ArrowUp', 'ArrowUp', 38],
+  right: ['ArrowRight', 'ArrowRight', 39],
+  down: ['ArrowDown', 'ArrowDown', 40],
+  delete: ['Delete', 'Delete', 46],
   '=': ['=', 'Equal', 187],
   '+': ['+', 'Equal', 187],
   '-': ['-', 'Minus', 189],
 }
 
 export function createInput({ page, events, getZoomFactor }: InputOptions) {
+  const inPage = ({ x, y }: Point) => ({ x: x / getZoomFactor(), y: y / getZoomFactor() })
+
+  return {
+    /** For a mouse event this resolves when the page has handled it. */
+    send: (event: KeyboardInputEvent | AnyMouseEvent) =>
+      'keyCode' in event ? sendKey(event) : sendMouse(event),
+
+    async dropFiles(point: Point, files: string[]) {
+      const data = { items: [], files, dragOperationsMask: DRAG_COPY }
+      for (const type of ['dragEnter', 'dragOver', 'drop'])
+        await page.send('Input.dispatchDragEvent', { type, ...inPage(point), data })
+      // Chromium replies while the page's drop listener may still be paused in `getPathForFile`; timers wait for it.
+      const expression = 'new Promise(resolve => setTimeout(resolve))'
+      await page.send('Runtime.evaluate', { expression, awaitPromise: true })
+    },
+  }
+
   function sendKey(event: KeyboardInputEvent) {
     const { type, keyCode } = event
     const modifiers = maskOf(event)
@@ -56,7 +101,7 @@ export function createInput({ page, events, getZoomFactor }: InputOptions) {
     }
     if (!tell(events, 'before-input-event', input)) return
     tell(events, 'input-event', event)
-    page.order('Input.dispatchKeyEvent', {
+    return page.order('Input.dispatchKeyEvent', {
       type: type === 'keyUp' ? 'keyUp' : 'rawKeyDown',
       key,
       code,
@@ -66,20 +111,22 @@ export function createInput({ page, events, getZoomFactor }: InputOptions) {
   }
 
   function sendMouse(event: AnyMouseEvent) {
-    const { type, x, y, button = 'left', clickCount = 1 } = event
+    const { type, button, clickCount = 1, deltaX = 0, deltaY = 0 } = event as MouseWheelInputEvent
     if (!MOUSE_TYPES[type]) throw gap(`sendInputEvent ${type}`)
+    if (!tell(events, 'before-mouse-event', event)) return
     tell(events, 'input-event', event)
-    page.order('Input.dispatchMouseEvent', {
-      type: MOUSE_TYPES[type],
-      x: x / getZoomFactor(),
-      y: y / getZoomFactor(),
-      modifiers: maskOf(event),
-      ...(type !== 'mouseMove' && { button, clickCount }),
-    })
+    const isClick = /Down|Up/.test(type)
+    return page
+      .send('Input.dispatchMouseEvent', {
+        type: MOUSE_TYPES[type],
+        ...inPage(event),
+        modifiers: maskOf(event),
+        ...(isClick ? { button: button ?? 'left', clickCount } : { button }),
+        // Electron's deltas point the other way than those of a page's wheel event.
+        ...(type === 'mouseWheel' && { deltaX: -deltaX, deltaY: -deltaY }),
+      })
+      .catch(() => {}) // the click may have closed the page
   }
-
-  return (event: KeyboardInputEvent | AnyMouseEvent) =>
-    'keyCode' in event ? sendKey(event) : sendMouse(event)
 }
 
 function maskOf({ modifiers = [] }: { modifiers?: string[] }): number {
@@ -89,8 +136,9 @@ function maskOf({ modifiers = [] }: { modifiers?: string[] }): number {
 function readKey(name: string, isShifted: boolean): Key {
   const known = KEYS[name.toLowerCase()]
   if (known) return known
-  if (!/^[a-z\d]$/i.test(name)) throw gap(`sendInputEvent with the key ${name}`)
   const upper = name.toUpperCase()
+  if (/^F\d\d?$/.test(upper)) return [upper, upper, 111 + Number(upper.slice(1))]
+  if (!/^[A-Z\d]$/.test(upper)) throw gap(`sendInputEvent with the key ${name}`)
   const code = /\d/.test(name) ? `Digit${name}` : `Key${upper}`
   return [isShifted ? upper : name.toLowerCase(), code, upper.charCodeAt(0)]
 }

@@ -1,4 +1,4 @@
-/** Where the page has been, mirrored from Chromium after each step, and the ways back and forth. */
+/** `webContents.navigationHistory`. Its getters are synchronous, so Chromium's history is copied after each commit. */
 import type { NavigationHistory } from 'electron'
 import { shellObject } from '../shell-object.ts'
 import type { Page } from './page.ts'
@@ -27,13 +27,13 @@ export function createHistory(page: Page) {
       goForward: () => go(1),
     }),
 
-    /** Ends when Chromium itself has arrived: it tells of the new address a little earlier, and then refuses to answer. */
+    /** Asks until the history shows the address: Chromium reports a commit a little before its history has it. */
     async refresh(url: string) {
       for (let attempt = 0; attempt < MOST_ATTEMPTS; attempt++) {
         const known = await page.send('Page.getNavigationHistory').catch(() => undefined)
         const entry: Entry | undefined = known?.entries[known.currentIndex]
         if (entry?.url !== url) continue
-        // The blank page that Chromium begins with is no step of the client's.
+        // Chromium's initial blank page is not part of Electron's history.
         const isFirst = current < 0
         if (isFirst) page.order('Page.resetNavigationHistory')
         entries = isFirst ? [entry] : known.entries

@@ -1,5 +1,7 @@
+import fs from 'node:fs'
+import path from 'node:path'
 import { expect, test } from 'vitest'
-import { startScript, startServer } from '../fixture.ts'
+import { createHome, startScript, startServer } from '../fixture.ts'
 
 declare const page: import('electron').WebContents
 declare const told: string[]
@@ -20,6 +22,7 @@ const SCRIPT = `
 
 const LOADED = ['dom-ready', 'did-frame-finish-load', 'did-finish-load', 'did-stop-loading']
 const arrived = (path: string) => [`did-frame-navigate ${path}`, `did-navigate ${path}`, ...LOADED]
+const asked = (path: string) => [`did-start-navigation ${path}`, `will-frame-navigate ${path}`]
 
 interface Way {
   /** What the client loads, or else the script with which the page leaves. */
@@ -90,6 +93,38 @@ const WAYS: Record<string, Way> = {
     outcome: 'ERR_FAILED -2',
     at: '/start',
   },
+  'that turns into a download': {
+    run: 'location.href = "/file"',
+    told: [...asked('/file'), 'will-navigate /file', 'did-stop-loading'],
+    at: '/start',
+  },
+  'to a mail address': {
+    run: 'location.href = "mailto:a@a.example"',
+    refused: 'will-navigate',
+    told: [...asked('mailto:a@a.example'), 'will-navigate mailto:a@a.example', 'did-stop-loading'],
+    at: '/start',
+  },
+  'of a child frame': {
+    run: 'frames[0].location.href = "/page"',
+    told: [
+      ...asked('/page'),
+      'did-frame-navigate /page',
+      'did-frame-finish-load',
+      'did-stop-loading',
+    ],
+    at: '/start',
+  },
+  'of a child frame that a listener refuses': {
+    run: 'frames[0].location.href = "/page"',
+    refused: 'will-frame-navigate',
+    told: [...asked('/page'), 'did-stop-loading'],
+    at: '/start',
+  },
+  'of a child frame that turns into a download': {
+    run: 'frames[0].location.href = "/file"',
+    told: [...asked('/file'), 'did-stop-loading'],
+    at: '/start',
+  },
   'that fails': {
     load: 'https://a.example/broken',
     told: [
@@ -108,13 +143,18 @@ const WAYS: Record<string, Way> = {
   },
 }
 
+const PAGES: Record<string, string> = {
+  '/start': '<iframe src="/child"></iframe>',
+  '/hasty': '<script>location.href = "/page"</script>',
+}
+
 async function startClient() {
   const { switches } = await startServer((request, response) => {
     if (request.url === '/old') return response.writeHead(302, { location: '/page' }).end()
     if (request.url === '/nothing') return response.writeHead(204).end()
     if (request.url === '/broken') return response.destroy()
-    response.setHeader('content-type', 'text/html')
-    response.end(request.url === '/hasty' ? '<script>location.href = "/page"</script>' : '<p>')
+    if (request.url === '/file') response.setHeader('content-disposition', 'attachment')
+    response.setHeader('content-type', 'text/html').end(PAGES[request.url!] ?? '<p>')
   })
   const client = startScript(SCRIPT, { args: switches })
   return (way: Pick<Way, 'load' | 'run' | 'refused'>) =>
@@ -136,7 +176,7 @@ async function startClient() {
     }, way)
 }
 
-test('tells the way of each navigation as the shell does', async () => {
+test('tells the way of each navigation as Electron does', async () => {
   const go = await startClient()
   const seen: Record<string, unknown> = {}
   for (const [name, { load, run, refused }] of Object.entries(WAYS))
@@ -155,6 +195,27 @@ test('a page that carries the next one itself can be refused too', async () => {
   expect(told).toContain('will-frame-navigate blob:')
   expect(told).not.toContain('did-navigate blob:')
   expect(at).toBe('/start')
+})
+
+test('a load replaces the one before it, also that of the same address, and waits for a blocked page', async () => {
+  const { switches } = await startServer((_request, response) => response.end())
+  const home = createHome()
+  const preload = path.join(home, 'preload.js')
+  fs.writeFileSync(
+    preload,
+    `onpagehide = () => require('electron').ipcRenderer.sendSync('leaving')`,
+  )
+  const client = startScript('', { home, args: switches })
+  const ends = await client.evaluate(async ({ BrowserWindow, ipcMain }, preload) => {
+    ipcMain.on('leaving', event => {
+      event.returnValue = true
+    })
+    const { webContents } = new BrowserWindow({ webPreferences: { preload } })
+    const load = () => webContents.loadURL('https://a.example/').catch(error => error.code)
+    await load()
+    return Promise.all(Array.from({ length: 40 }, load))
+  }, preload)
+  expect(ends).toEqual([...Array(39).fill('ERR_ABORTED'), undefined])
 })
 
 test('going to a part of the same page is over at once, and a load ends with its window', async () => {

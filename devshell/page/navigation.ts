@@ -1,4 +1,4 @@
-/** Tells the way of every navigation in the events of the shell, and lets the client stop it. */
+/** Turns Chromium's reports of a navigation into Electron's events, and lets the client cancel it. */
 import type { EventEmitter } from 'node:events'
 import type { WebFrameMain } from 'electron'
 import { fromPageUrl, toPageUrl } from '../session/protocols.ts'
@@ -16,14 +16,14 @@ interface NavigationOptions {
 
 interface CommitInfo {
   loaderId: string
-  /** What an error page stands for. */
+  /** On an error page: the address that failed to load. */
   unreachableUrl?: string
 }
 
 interface Navigation {
   frame: Frame
   url: string
-  /** Whether a page started it, and not the main process. */
+  /** Whether a page started the navigation, and not the main process. */
   byPage: boolean
   initiator: WebFrameMain | null
   isAnnounced: boolean
@@ -31,11 +31,11 @@ interface Navigation {
   status?: number
   statusText?: string
   error?: string
-  /** For whoever waits for the load. */
+  /** Settles the promise of `loadURL`. */
   outcome: PromiseWithResolvers<void>
 }
 
-/** Of these Chromium lets nobody decide before they load. */
+/** Addresses that load without a request which could be held back for the client's decision. */
 const NOT_REQUESTED = /^(?!https?:|file:)/
 
 export function createNavigations({ page, frames, refreshHistory, events }: NavigationOptions) {
@@ -44,7 +44,7 @@ export function createNavigations({ page, frames, refreshHistory, events }: Navi
   const loading = new Set<string>() // frames
   let shownUrl = ''
   let awaitedUrl = ''
-  /** Until then, what ends is the load of the document before. */
+  /** Until the awaited navigation has started, a stop belongs to the previous document's load. */
   let isAwaitedUnderway = false
   let isGone = false
 
@@ -66,7 +66,7 @@ export function createNavigations({ page, frames, refreshHistory, events }: Navi
       wanted.delete(frameId)
       if (!frame || /sameDocument/i.test(navigationType)) return
       if (isMain(frame)) isAwaitedUnderway = true
-      started(frameId) // the first load of a new window is not told otherwise
+      started(frameId) // Chromium sends no frameStartedLoading for a new window's first load
       const outcome = Promise.withResolvers<void>()
       outcome.promise.catch(() => {}) // often nobody waits
       const start = { frame, url: fromPageUrl(url), byPage, initiator: null, isAnnounced: false }
@@ -103,7 +103,7 @@ export function createNavigations({ page, frames, refreshHistory, events }: Navi
       if (!document || !navigation) return // the blank document that every frame begins with
       forgetBefore(navigation)
       if (navigation.isRefused) {
-        // It was quicker than the refusal.
+        // The document committed before the refusal reached Chromium: go back.
         const url = toPageUrl(before || 'about:blank')
         return page.order('Page.navigate', { frameId: info.id, url })
       }
@@ -142,19 +142,19 @@ export function createNavigations({ page, frames, refreshHistory, events }: Navi
         if (error) outcome.reject(createLoadError(error, url))
         else outcome.resolve()
       }
-      // For the window, which cares for the first one only. An empty page is never painted.
+      // The window passes on only the first of these. An empty page is never painted, so its load counts too.
       if (isMain(frame) && (name === 'firstPaint' || name === 'load')) tell(events, 'ready-to-show')
     },
     'Page.frameStoppedLoading': ({ frameId }) => stopped(frameId),
   })
 
   return {
-    /** As in the shell: where the page has arrived, so nothing during its first load. */
+    /** As in Electron, the last committed address: empty during the first load. */
     getUrl: () => shownUrl,
     isLoading: () => loading.size > 0 || awaitedUrl !== '',
     isLoadingMainFrame: () => loading.has(frames.main.id) || awaitedUrl !== '',
 
-    /** Whether the request for a document may leave. */
+    /** Asks the client's listeners whether the request for a document may go out. */
     mayRequest(loaderId: string, url: string, isRedirected: boolean): boolean {
       const navigation = navigations.get(loaderId)
       if (!navigation) return true
@@ -171,19 +171,19 @@ export function createNavigations({ page, frames, refreshHistory, events }: Navi
       const navigation = navigations.get(answer.loaderId)
       if (isGone) throw createLoadError('ERR_FAILED', url)
       if (navigation) return navigation.outcome.promise
-      // Without one the same document stays, unless the old one did not let the page go.
+      // No navigation: the address lies within the same document, or `beforeunload` has refused.
       if (awaitedUrl === url) awaitedUrl = ''
       if (answer.errorText) throw createLoadError('ERR_FAILED', url)
     },
 
-    /** When the page has gone. */
+    /** Fails the pending loads of a page that has gone. */
     giveUp() {
       isGone = true
       for (const navigation of navigations.values()) fail(navigation, 'ERR_FAILED')
     },
   }
 
-  /** Once, and before the first event that could stop it. */
+  /** Emits `did-start-navigation`: once, and before any event that could cancel the navigation. */
   function announce(navigation: Navigation) {
     if (navigation.isAnnounced) return
     navigation.isAnnounced = true
@@ -210,7 +210,7 @@ export function createNavigations({ page, frames, refreshHistory, events }: Navi
     return true
   }
 
-  /** Whether no listener refuses it. */
+  /** Emits a navigation event; returns false when a listener cancels it. */
   function ask(
     name: string,
     { frame, url, initiator }: Pick<Navigation, 'frame' | 'url' | 'initiator'>,
@@ -244,11 +244,11 @@ export function createNavigations({ page, frames, refreshHistory, events }: Navi
   function stopped(frameId: string) {
     if (frameId === frames.main.id && isAwaitedUnderway) awaitedUrl = ''
     for (const navigation of navigations.values())
-      if (navigation.frame.id === frameId) fail(navigation, 'ERR_FAILED') // unless it has arrived
+      if (navigation.frame.id === frameId) fail(navigation, 'ERR_FAILED') // no effect on one that has loaded
     if (loading.delete(frameId) && loading.size === 0) tell(events, 'did-stop-loading')
   }
 
-  /** Those of the same frame that did not get this far, and the one whose document has gone. */
+  /** Drops the frame's earlier navigations: those that never committed, and that of the replaced document. */
   function forgetBefore(arrived: Navigation) {
     for (const [loaderId, navigation] of navigations) {
       if (navigation === arrived) return

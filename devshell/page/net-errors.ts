@@ -32,7 +32,7 @@ const NUMBERS: Record<string, number> = {
   ERR_EMPTY_RESPONSE: -324,
 }
 
-/** One that is not listed counts as a plain failure. */
+/** An error that is not listed gets the number of ERR_FAILED. */
 export const numberOf = (name: string) => NUMBERS[name] ?? NUMBERS.ERR_FAILED!
 
 /** What `loadURL` rejects with. */

@@ -1,13 +1,12 @@
-/** How a page ends: asked or not, by itself or by a crash. It may have a say before it is left. */
+/** How a page ends: closed with or without `beforeunload`, by its own script, or by a crash. */
 import type { EventEmitter } from 'node:events'
-import { isHeadless } from '../chromium/browser.ts'
 import { tell } from '../shell-object.ts'
 import type { Page } from './page.ts'
 
 interface LifeOptions {
   page: Page
   events: EventEmitter
-  /** When the page has gone for good, before that is told. */
+  /** Called when the page has gone for good, before the `destroyed` event. */
   onEnd: () => void
 }
 
@@ -19,8 +18,7 @@ export function createPageLife({ page, events, onEnd }: LifeOptions) {
   page.handle({
     gone: end,
     'Page.javascriptDialogOpening'({ type }) {
-      // Without a screen nobody else could answer.
-      if (type !== 'beforeunload' && !isHeadless()) return
+      // Nobody sees a page's own dialogs: an alert is closed, a question cancelled.
       const accept = type === 'beforeunload' ? mayLeave() : type === 'alert'
       page.order('Page.handleJavaScriptDialog', { accept })
     },
@@ -42,7 +40,7 @@ export function createPageLife({ page, events, onEnd }: LifeOptions) {
     closing?.resolve(true)
   }
 
-  /** The page wants to stay, and does unless a listener prevents that. */
+  /** The page's `beforeunload` objects. It stays unless a listener of `will-prevent-unload` overrules it. */
   function mayLeave(): boolean {
     const stays = tell(events, 'will-prevent-unload')
     if (stays) closing?.resolve(false)
@@ -53,7 +51,7 @@ export function createPageLife({ page, events, onEnd }: LifeOptions) {
     isGone: () => isGone,
     isCrashed: () => isCrashed,
 
-    /** Whether the page let itself be closed. */
+    /** Resolves with whether the page let itself be closed. */
     async requestClose(): Promise<boolean> {
       closing ??= Promise.withResolvers()
       const { promise } = closing
@@ -63,7 +61,7 @@ export function createPageLife({ page, events, onEnd }: LifeOptions) {
       closing = undefined
       return isClosed
     },
-    /** Chromium forgets that it was asked when another document arrives just then. */
+    /** Chromium drops a close request when another document commits at that moment. */
     repeatRequest() {
       if (closing) page.order('Page.close')
     },

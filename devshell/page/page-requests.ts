@@ -1,7 +1,7 @@
-/** Decides every request that a page is about to make: a protocol handler answers it, or the hooks may change it. */
+/** Decides every request that a page is about to make: the hooks may change it, and a protocol handler answer it. */
 import type { Session, WebContents } from 'electron'
 import { fromPageUrl, type ProtocolHandler, toPageUrl } from '../session/protocols.ts'
-import { offer } from '../session/relay.ts'
+import { type Answer, offer } from '../session/relay.ts'
 import { partsOf } from '../session/session.ts'
 import type { Frames } from './frames.ts'
 import type { createNavigations } from './navigation.ts'
@@ -47,14 +47,13 @@ const RESOURCE_TYPES: Record<string, string> = {
 export function decidePageRequests(options: RequestsOptions): void {
   const { page, frames, navigations, session, contents } = options
   const { handlerFor, askHooks } = partsOf(session)
+  /** By the request that a handler has redirected: Chromium drops the Referer on the way through the plain-http relay. */
+  const referrers = new Map<string, string>()
 
   page.handle({
     'Fetch.requestPaused'(paused: PausedRequest) {
       if (isForTabStrip(paused) || !mayNavigate(paused)) return fail(paused, 'Aborted')
-      const url = fromPageUrl(paused.request.url)
-      const handler = handlerFor(url)
-      // As in the shell, the hooks see what a handler fetches and not what it is asked for.
-      void (handler ? answerByHandler(handler, url, paused) : passHooks(url, paused))
+      void route(paused)
     },
   })
 
@@ -69,25 +68,102 @@ export function decidePageRequests(options: RequestsOptions): void {
     return navigations.mayRequest(networkId, request.url, redirectedRequestId !== undefined)
   }
 
-  async function answerByHandler(handler: ProtocolHandler, url: string, paused: PausedRequest) {
-    const { method, headers, hasPostData } = paused.request
-    const isPreflight = method === 'OPTIONS' && 'Access-Control-Request-Method' in headers
-    const ask = async (body: ReadableStream | null) =>
-      isPreflight // the shell asks nobody whether another origin may reach a handler
-        ? new Response(null, { status: 204 })
-        : handler(new Request(url, { method, headers, body, duplex: 'half' } as RequestInit))
+  async function route(paused: PausedRequest) {
+    restoreReferrer(paused)
+    const { method, headers } = paused.request
+    const details = describe(paused)
+    const handler = handlerFor(details.url)
+    // Electron asks nobody whether another origin may reach a handler.
+    if (handler && method === 'OPTIONS' && 'Access-Control-Request-Method' in headers)
+      return relay(paused, () => new Response(null, { status: 204 }))
 
+    // Of a request that a handler takes, only the first hook is sure to hear.
+    const { cancel, redirectURL, requestHeaders } = await askHooks(
+      details,
+      handler ? undefined : headers,
+    )
+    if (cancel) return fail(paused, 'BlockedByClient')
+    if (redirectURL) {
+      const responseHeaders = toEntries({ Location: toPageUrl(redirectURL) })
+      return decide(paused, 'fulfillRequest', { responseCode: 307, responseHeaders })
+    }
+    if (handler) return answerByHandler(handler, details, paused)
+    decide(paused, 'continueRequest', { headers: requestHeaders && toEntries(requestHeaders) })
+  }
+
+  function restoreReferrer({ request, redirectedRequestId = '' }: PausedRequest) {
+    const referrer = URL.parse(referrers.get(redirectedRequestId) ?? '')
+    referrers.delete(redirectedRequestId)
+    if (!referrer) return
+    const isSameOrigin = referrer.origin === new URL(request.url).origin
+    request.headers.Referer = isSameOrigin ? referrer.href : `${referrer.origin}/`
+  }
+
+  function describe({ request, resourceType, frameId }: PausedRequest) {
+    const { url, method, headers } = request
+    const known = frames.byId(frameId)
+    const frame = known?.document.webFrame
+    const isDocument = resourceType === 'Document'
+    const documentType = known?.parent ? 'subFrame' : 'mainFrame'
+    // A navigation is taken to come from its Referer, or else from the frame's parent.
+    const origin = isDocument
+      ? (URL.parse(headers.Referer ?? '')?.origin ?? known?.parent?.document.origin)
+      : known?.document.origin
+    return {
+      url: fromPageUrl(url),
+      method,
+      resourceType: isDocument ? documentType : (RESOURCE_TYPES[resourceType] ?? 'other'),
+      referrer: headers.Referer ?? '',
+      initiatorOrigin: origin,
+      webContentsId: contents.id,
+      webContents: contents,
+      frame,
+    }
+  }
+
+  async function answerByHandler(
+    handler: ProtocolHandler,
+    { url, referrer, initiatorOrigin }: ReturnType<typeof describe>,
+    paused: PausedRequest,
+  ) {
+    const { method, hasPostData } = paused.request
+    const headers = headersForHandler(paused.request)
+    const ask = async (body: ReadableStream | null) => {
+      const request = new Request(url, {
+        method,
+        headers,
+        referrer,
+        body,
+        duplex: 'half',
+      } as RequestInit)
+      const response = await handler(
+        Object.assign(request, initiatorOrigin ? { initiatorOrigin } : {}),
+      )
+      if (response?.headers.has('location')) referrers.set(paused.requestId, referrer)
+      return response
+    }
     // A body comes only when the page fetches the answer. Without one the handler is asked first, because its
     // failure can then be told to the page as such.
-    let answer = ask
-    if (!hasPostData) {
-      const response = await ask(null).catch(error => console.error(error))
-      if (!response?.status) return fail(paused, 'Failed')
-      // What belongs to no host, such as a file, cannot be fetched from one either.
-      if (!paused.request.url.startsWith('http')) return answerAtOnce(paused, response)
-      answer = async () => response
-    }
-    decide(paused, 'continueRequest', { url: await offer({ url, headers, answer }) })
+    if (hasPostData) return relay(paused, ask)
+    const response = await ask(null).catch(error => console.error(error))
+    if (!response?.status) return fail(paused, 'Failed')
+    // What belongs to no host, such as a file, cannot be fetched from one either.
+    if (!paused.request.url.startsWith('http')) return answerAtOnce(paused, response)
+    return relay(
+      paused,
+      () => response,
+      () => void response.body?.cancel().catch(() => {}),
+    )
+  }
+
+  async function relay(
+    { requestId, request }: PausedRequest,
+    answer: Answer,
+    onAbandoned?: () => void,
+  ) {
+    const asked = { url: fromPageUrl(request.url), headers: request.headers }
+    const { url, withdraw } = await offer({ ...asked, answer, onAbandoned })
+    await page.send('Fetch.continueRequest', { requestId, url }).catch(withdraw)
   }
 
   async function answerAtOnce(paused: PausedRequest, response: Response) {
@@ -97,34 +173,16 @@ export function decidePageRequests(options: RequestsOptions): void {
       body: Buffer.from(await response.arrayBuffer()).toString('base64'),
     })
   }
+}
 
-  async function passHooks(url: string, paused: PausedRequest) {
-    const { method, headers } = paused.request
-    const frame = frames.byId(paused.frameId)?.document.webFrame
-    const documentType = frame?.parent ? 'subFrame' : 'mainFrame'
-    const details = {
-      url,
-      method,
-      resourceType:
-        paused.resourceType === 'Document'
-          ? documentType
-          : (RESOURCE_TYPES[paused.resourceType] ?? 'other'),
-      referrer: headers.Referer ?? '',
-      webContentsId: contents.id,
-      webContents: contents,
-      frame,
-    }
-    const { cancel, redirectURL, requestHeaders } = await askHooks(details, headers)
-    if (cancel) return fail(paused, 'BlockedByClient')
-    if (!redirectURL)
-      return decide(paused, 'continueRequest', {
-        headers: requestHeaders && toEntries(requestHeaders),
-      })
-    decide(paused, 'fulfillRequest', {
-      responseCode: 307,
-      responseHeaders: toEntries({ Location: toPageUrl(redirectURL) }),
-    })
-  }
+/** Without those that Chromium's network service adds, which comes after a handler. */
+function headersForHandler({ method, headers }: PausedRequest['request']) {
+  const added = ['GET', 'HEAD'].includes(method)
+    ? /^(cookie|referer|sec-fetch-.*|origin)$/i
+    : /^(cookie|referer|sec-fetch-.*)$/i
+  return Object.entries(headers).filter(
+    ([name, value]) => !added.test(name) && !(name === 'Origin' && value === 'null'),
+  )
 }
 
 /** Chromium fetches an icon for a tab that the shell does not have. */

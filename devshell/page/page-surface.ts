@@ -1,91 +1,101 @@
-/** How large a page is, how near and where; and a picture of it. */
+/** A page's size, zoom and place on the screen, and pictures of it. */
 import { setTimeout } from 'node:timers/promises'
-import type { Rectangle } from 'electron'
-import { isHeadless } from '../chromium/browser.ts'
+import type { Point, Rectangle } from 'electron'
 import { screen } from '../desktop/screen.ts'
 import type { Page } from './page.ts'
-
-export interface Place extends Rectangle {
-  /** Only on a screen does a page learn of it. */
-  isShown: boolean
-}
 
 export type PageSurface = ReturnType<typeof createPageSurface>
 
 /**
- * One at a time: in the background Chromium sometimes never finishes a picture, nor one of a page that goes elsewhere
- * meanwhile. Such a one holds up the next only for a while.
+ * Pictures are taken one at a time, because a page must be Chromium's front tab for it. Chromium never finishes the
+ * picture of a page that navigates meanwhile, so the next one waits only this long.
  */
-let lastPicture: Promise<unknown> = Promise.resolve()
 const LONGEST_PICTURE_MS = 5000
+let lastPicture: Promise<unknown> = Promise.resolve()
 
 export function createPageSurface(page: Page) {
-  let place: Place = { x: 0, y: 0, width: 800, height: 600, isShown: true }
+  let place: Rectangle = { x: 0, y: 0, width: 800, height: 600 }
   let zoomFactor = 1
 
-  function draw() {
-    const { x, y, width, height } = place
-    const { width: screenWidth, height: screenHeight } = screen.getPrimaryDisplay().size
-    if (!isHeadless()) moveWindow().catch(() => {}) // the page has gone
-    if (isHeadless() || zoomFactor !== 1)
-      page.order('Emulation.setDeviceMetricsOverride', {
-        // What has no size keeps a point of it: zero would mean that of the screen.
-        width: Math.ceil(width / zoomFactor) || 1,
-        height: Math.ceil(height / zoomFactor) || 1,
-        deviceScaleFactor: isHeadless() ? zoomFactor : 0,
-        mobile: false,
-        ...{ screenWidth, screenHeight, positionX: Math.round(x), positionY: Math.round(y) },
-      })
-    else page.order('Emulation.clearDeviceMetricsOverride')
-  }
-
-  /** On a screen each page is a window of Chromium, with its own frame around it. */
-  async function moveWindow() {
-    const { x: left, y: top, width, height, isShown } = place
-    const { windowId } = await page.send('Browser.getWindowForTarget')
-    const move = (bounds: object) => page.order('Browser.setWindowBounds', { windowId, bounds })
-    move({ windowState: isShown ? 'normal' : 'minimized' })
-    if (!isShown) return
-    move({ left, top })
-    page.order('Browser.setContentsSize', { windowId, width, height })
+  function layOut() {
+    page.order('Emulation.setDeviceMetricsOverride', {
+      // Zero would mean the size of Chromium's own window.
+      width: Math.ceil(place.width / zoomFactor) || 1,
+      height: Math.ceil(place.height / zoomFactor) || 1,
+      deviceScaleFactor: zoomFactor,
+      mobile: false,
+      ...placeOnDisplay(place),
+    })
   }
 
   return {
     getZoomFactor: () => zoomFactor,
     setZoomFactor(factor: number) {
       zoomFactor = factor
-      draw()
+      layOut()
     },
-    setPlace(next: Partial<Place>) {
-      place = { ...place, ...next }
-      draw()
+    setPlace(next: Rectangle) {
+      place = next
+      layOut()
     },
-    /** Behind what the page itself draws. */
+    /** From CSS pixels in the page's viewport. */
+    toScreen: ({ x, y }: Point): Point => ({
+      x: Math.round(place.x + x * zoomFactor),
+      y: Math.round(place.y + y * zoomFactor),
+    }),
+    /** To the coordinates of Electron's input events, which ignore the zoom. */
+    fromScreen: ({ x, y }: Point): Point => ({ x: x - place.x, y: y - place.y }),
+    /** The colour behind what the page itself draws. */
     setBackground(color: string) {
       page.order('Emulation.setDefaultBackgroundColorOverride', { color: readColor(color) })
     },
-    /** A PNG file; the scale says how many of its points one of the page's gets. */
+
+    /** A PNG file with `scale` pixels for each point of the screen. */
     async capture(area: Partial<Rectangle> = {}, scale = 1): Promise<Buffer> {
       const { x = 0, y = 0, width = place.width, height = place.height } = area
-      const clip = {
-        x: x / zoomFactor,
-        y: y / zoomFactor,
-        width: width / zoomFactor,
-        height: height / zoomFactor,
-        scale,
-      }
       const take = async () => {
-        if (isHeadless()) await page.send('Page.bringToFront')
+        await page.send('Page.bringToFront')
+        // Chromium measures the area from the top of the document, not of the scrolled viewport.
+        const { pageX, pageY } = (await page.send('Page.getLayoutMetrics')).cssVisualViewport
+        const clip = {
+          x: pageX + x / zoomFactor,
+          y: pageY + y / zoomFactor,
+          width: width / zoomFactor,
+          height: height / zoomFactor,
+          scale,
+        }
         return page.send('Page.captureScreenshot', { format: 'png', clip })
       }
       const picture = lastPicture.then(take)
       lastPicture = Promise.race([picture, setTimeout(LONGEST_PICTURE_MS)]).catch(() => {})
       return Buffer.from((await picture).data, 'base64')
     },
+
+    /** Hands over each new frame as a base64 PNG, as fast as `show` takes them. Returns how to stop. */
+    stream(show: (png: string) => Promise<unknown>): () => void {
+      page.handle({
+        'Page.screencastFrame': ({ data, sessionId }) =>
+          void show(data).then(() => page.order('Page.screencastFrameAck', { sessionId })),
+      })
+      page.order('Page.startScreencast', { format: 'png' })
+      return () => page.order('Page.stopScreencast')
+    },
   }
 }
 
-/** In the shell's notation the opacity comes first: #AARRGGBB. Names other than "transparent" are white here. */
+/** Chromium refuses the whole emulation, with the page's size, when the position lies outside the screen. */
+function placeOnDisplay(place: Rectangle) {
+  const { x, y, width, height } = screen.getDisplayMatching(place).bounds
+  const clamp = (value: number, most: number) => Math.min(Math.max(Math.round(value), 0), most)
+  return {
+    screenWidth: width,
+    screenHeight: height,
+    positionX: clamp(place.x - x, width),
+    positionY: clamp(place.y - y, height),
+  }
+}
+
+/** In Electron's notation the opacity comes first: #AARRGGBB. Colour names other than "transparent" are white here. */
 function readColor(text: string) {
   if (text === 'transparent') return { r: 0, g: 0, b: 0, a: 0 }
   const digits = /^#(?:[0-9a-f]{3}|[0-9a-f]{6}|[0-9a-f]{8})$/i.test(text) ? text.slice(1) : 'fff'

@@ -1,24 +1,24 @@
-/** One page of Chromium: takes commands from the first moment on, and tells what happens one event after the other. */
-import { browser, isHeadless } from '../chromium/browser.ts'
+/** One Chromium page: it accepts commands before it exists, and hands out its events one after the other. */
+import { browser } from '../chromium/browser.ts'
 import type { Chromium, ProtocolEvent } from '../chromium/chromium.ts'
 
 export interface Page {
-  /** Each event is told to one handler. One that takes time holds back the events that follow. */
+  /** Each event has one handler. An asynchronous handler holds back the events that follow. */
   handle(handlers: PageHandlers): void
-  /** In the order of the calls, also before the page is there. Fails when the page has gone. */
+  /** Commands go out in the order of the calls. Rejects when the page has gone. */
   // biome-ignore lint/suspicious/noExplicitAny: each reader names what it takes
   send(method: string, params?: object): Promise<any>
-  /** The same for who does not care for the answer, nor whether the page is still there. */
+  /** Like `send`, for a caller that needs no result and does not care whether the page is still there. */
   order(method: string, params?: object): void
-  /** Ends when everything has been told that happened so far. */
+  /** Resolves when all events so far have been handled. */
   caughtUp(): Promise<void>
-  /** A second connection to it, with events of its own. */
+  /** A second connection to the page, with events of its own. */
   connect(listener: Listener): Promise<{ send: Page['send']; close(): Promise<void> }>
-  /** Without asking the page. */
+  /** Closes the page without running `beforeunload`. */
   close(): void
 }
 
-/** By the name of the event. Besides those of the protocol there are "attached", "popup" and "gone". */
+/** By event name. Besides the DevTools protocol's events there are "attached", "popup" and "gone". */
 type PageHandlers = Record<
   string,
   // biome-ignore lint/suspicious/noExplicitAny: see above
@@ -27,17 +27,17 @@ type PageHandlers = Record<
 
 type Listener = (event: ProtocolEvent) => void
 
-/** A page that another one has opened. It waits until its new owner has set it up. */
+/** A page that another page has opened. Chromium holds it until `openPage` has set it up. */
 export interface Popup {
   targetId: string
   openerFrameId: string
 }
 
 interface PageOptions {
-  /** Where its cookies and storage are; undefined for Chromium's own profile. */
+  /** The browser context with the page's cookies and storage; undefined for Chromium's own profile. */
   contextId?: () => Promise<string | undefined>
   popup?: Popup
-  /** Gives the orders that have to be in place before anything runs in the page. */
+  /** Sends the commands that have to be in place before anything runs in the page. */
   prepare?: (order: Page['order']) => void
 }
 
@@ -60,7 +60,7 @@ export function openPage({ contextId, popup, prepare }: PageOptions = {}): Page 
   }
 
   const attached = attach()
-  attached.catch(() => {}) // each command fails with it
+  attached.catch(() => {}) // every command rejects with this error
 
   async function attach() {
     const chromium = await connect()
@@ -73,15 +73,17 @@ export function openPage({ contextId, popup, prepare }: PageOptions = {}): Page 
     // Chromium then draws a page in the background as if it were in front.
     order('Emulation.setFocusEmulationEnabled', { enabled: true })
     prepare?.(order)
-    // Chromium loses track of a page that navigates before it runs.
-    await chromium.send('Runtime.runIfWaitingForDebugger', {}, sessionId)
+    // Chromium loses track of a page that is navigated before it runs, so commands wait for this. Not for a popup:
+    // one in a new process replies only after its first request has been let through.
+    if (popup) order('Runtime.runIfWaitingForDebugger')
+    else await chromium.send('Runtime.runIfWaitingForDebugger', {}, sessionId)
     return { chromium, targetId, sessionId }
   }
 
   async function send(method: string, params?: object) {
     const { chromium, sessionId } = await attached
     // Chromium itself would let a script overtake a key or a click.
-    if (method === 'Runtime.evaluate') await input
+    if (method.startsWith('Runtime.')) await input
     const answer = chromium.send(method, params, sessionId)
     if (method.startsWith('Input.')) input = answer.catch(() => {})
     return answer
@@ -110,7 +112,7 @@ export function openPage({ contextId, popup, prepare }: PageOptions = {}): Page 
   }
 }
 
-/** An order that comes too late has no effect, as in the shell; one that Chromium does not understand is our fault. */
+/** A command for a page that has gone has no effect, as in Electron. One that Chromium rejects as malformed is a bug. */
 function report(error: Error) {
   if (/-32601|Invalid parameters/.test(error.message)) console.error(error)
 }
@@ -119,8 +121,7 @@ async function createTarget(chromium: Chromium, browserContextId?: string): Prom
   const { targetId } = await chromium.send('Target.createTarget', {
     url: 'about:blank',
     browserContextId,
-    // Without a screen all pages share one window: that is faster, and each is drawn all the same.
-    ...(isHeadless() ? { background: true } : { newWindow: true }),
+    background: true, // all pages are tabs of one window, which is cheaper than a window each
   })
   return targetId
 }

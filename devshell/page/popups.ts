@@ -1,4 +1,4 @@
-/** Windows that pages open: the client decides, and has the new one before it loads anything. */
+/** Windows that pages open: the client's handler decides, and gets the new page before it loads anything. */
 import type { EventEmitter } from 'node:events'
 import type {
   BrowserWindowConstructorOptions,
@@ -7,11 +7,14 @@ import type {
   WebPreferences,
   WindowOpenHandlerResponse,
 } from 'electron'
+import { isSandboxed } from '../messages/page-scripts.ts'
 import { fromPageUrl } from '../session/protocols.ts'
-import { emit, gap } from '../shell-object.ts'
+import { emit, guarded } from '../shell-object.ts'
 import { createWindow } from '../window/window.ts'
+import { createContents } from './contents.ts'
 import type { FrameDocument, Frames } from './frames.ts'
 import { openPage, type Page, type Popup } from './page.ts'
+import { controlOf } from './web-contents.ts'
 
 interface PopupOptions {
   page: Page
@@ -27,13 +30,16 @@ interface Decision {
   response: WindowOpenHandlerResponse
 }
 
+const NOT_ADOPTED =
+  'Invalid webContents. Created window should be connected to webContents passed with options object.'
+
 export function createPopups({ page, frames, preferences, events }: PopupOptions) {
   let handler: OpenHandler = () => ({ action: 'allow' })
   let wanted = { url: '', windowName: '' }
   let decided: Decision | undefined
 
   page.handle({
-    // A script, a link or a form opens one now.
+    // Comes just before the new page, whether a script, a link or a form opens it.
     'Page.windowOpen'(details) {
       wanted = details
     },
@@ -53,10 +59,16 @@ export function createPopups({ page, frames, preferences, events }: PopupOptions
     setHandler(next: OpenHandler) {
       handler = next
     },
-    /** A script is about to open one, and gets null when it may not. */
-    mayOpen(url: string, name: string, features: string, opener: FrameDocument): boolean {
+    /**
+     * Asked by `window.open` before the page exists. Electron puts a sandboxed popup of an unsandboxed page, or the
+     * reverse, into another process: it opens "apart", and its opener gets null.
+     */
+    mayOpen(url: string, name: string, features: string, opener: FrameDocument) {
       decided = decide(fromPageUrl(url), name, features, opener)
-      return decided.response.action === 'allow'
+      if (decided.response.action !== 'allow') return 'denied'
+      const sharesProcess =
+        isSandboxed(preferencesFor(decided.response)) === isSandboxed(preferences)
+      return sharesProcess ? 'connected' : 'apart'
     },
   }
 
@@ -84,23 +96,43 @@ export function createPopups({ page, frames, preferences, events }: PopupOptions
     try {
       return handler(details)
     } catch (error) {
-      console.error(error) // as the shell does; the page waits for an answer
+      console.error(error) // as Electron does; the blocked page still needs its reply
       return { action: 'deny' }
     }
   }
 
   function openWindow(popup: Popup, { details, response }: Decision) {
-    if (response.createWindow) throw gap('createWindow of a window open handler')
-    const options: BrowserWindowConstructorOptions = {
+    const webPreferences = preferencesFor(response)
+    const webContents = createContents(webPreferences, popup)
+    const options = {
       ...readSize(details.features),
       ...response.overrideBrowserWindowOptions,
-      webPreferences: { ...preferences, ...response.overrideBrowserWindowOptions?.webPreferences },
+      webPreferences,
+      webContents,
     }
-    emit(events, 'did-create-window', createWindow(options, popup), { ...details, options })
+    if (!response.outlivesOpener) closeWithOpener(webContents)
+    if (!response.createWindow)
+      emit(events, 'did-create-window', createWindow(options), { ...details, options })
+    else
+      guarded(() => {
+        if (response.createWindow!(options) !== webContents) throw new Error(NOT_ADOPTED)
+      })
+  }
+
+  /** A popup shares its opener's session, but inherits neither its preload script nor `sandbox: false`. */
+  function preferencesFor(response: WindowOpenHandlerResponse): WebPreferences {
+    const { session, partition } = preferences
+    return { ...response.overrideBrowserWindowOptions?.webPreferences, session, partition }
+  }
+
+  function closeWithOpener(contents: WebContents) {
+    const { destroy } = controlOf(contents)
+    events.once('destroyed', destroy)
+    contents.once('destroyed', () => events.off('destroyed', destroy))
   }
 }
 
-/** The page that has opened it hangs until it runs; what it asks for then never gets an answer. */
+/** The opener hangs until the popup runs, so it is started, with its requests held back, and closed. */
 function refuse(popup: Popup) {
   openPage({ popup, prepare: order => order('Fetch.enable') }).close()
 }

@@ -1,11 +1,15 @@
-/** All pages of the client, and what only the window or view that holds one may do with it. */
-import type { WebContents } from 'electron'
+/** Electron's `webContents` module, and the operations on a page that only devshell itself may use. */
+import type { WebContents, WebFrameMain } from 'electron'
 import { shellObject } from '../shell-object.ts'
+import type { createElements } from './elements.ts'
+import type { createInput } from './input.ts'
 import type { PageSurface } from './page-surface.ts'
 
 interface ContentsControl {
   surface: PageSurface
-  /** Whether the page let itself be closed. */
+  input: ReturnType<typeof createInput>
+  elements: ReturnType<typeof createElements>
+  /** Resolves with whether the page let itself be closed. */
   requestClose(): Promise<boolean>
   destroy(): void
 }
@@ -17,6 +21,15 @@ let focused: WebContents | undefined
 export const webContents = shellObject<typeof import('electron').webContents>('webContents', {
   getAllWebContents: () => [...all],
   getFocusedWebContents: () => focused ?? null,
+  fromId: (wanted: number) => [...all].find(({ id }) => id === wanted),
+  fromFrame: (frame: WebFrameMain) => [...all].find(({ mainFrame }) => mainFrame === frame.top),
+})
+
+export const webFrameMain = shellObject<typeof import('electron').webFrameMain>('webFrameMain', {
+  fromId: (processId: number, routingId: number) =>
+    [...all]
+      .flatMap(({ mainFrame }) => mainFrame.framesInSubtree)
+      .find(frame => frame.processId === processId && frame.routingId === routingId),
 })
 
 export const controlOf = (contents: WebContents): ContentsControl => controls.get(contents)!

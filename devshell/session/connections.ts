@@ -2,6 +2,7 @@
 import { createHash } from 'node:crypto'
 import net from 'node:net'
 import tls from 'node:tls'
+import type { Session, Request as Verification } from 'electron'
 import { commandLine } from '../app/command-line.ts'
 import { wildcard } from './wildcard.ts'
 
@@ -10,47 +11,49 @@ interface Target {
   port: number
 }
 
-interface ConnectOptions {
-  hostname: string
-  port: string
-  protocol: string
-  servername: string | null
+export type VerifyProcedure = Parameters<Session['setCertificateVerifyProc']>[0] | undefined
+
+const CERTIFICATE_ERRORS: Record<string, string> = {
+  CERT_HAS_EXPIRED: 'net::ERR_CERT_DATE_INVALID',
+  ERR_TLS_CERT_ALTNAME_INVALID: 'net::ERR_CERT_COMMON_NAME_INVALID',
 }
 
-interface Agent {
-  destroy(): Promise<void>
+/** The agents of one session's requests, by scheme. An answer may stay silent as long as it likes, as in Chromium. */
+export function createAgents(getProcedure: () => VerifyProcedure) {
+  const agentOf = (scheme: 'http' | 'https') => {
+    const agent = new (process.getBuiltinModule(scheme).Agent)({ keepAlive: true })
+    agent.createConnection = ({ host, port }, done) => {
+      const asked = { host: host!, port: Number(port) }
+      connect(asked, scheme === 'https', getProcedure()).then(
+        socket => done!(null, socket),
+        error => done!(error, undefined as never),
+      )
+      return undefined
+    }
+    return agent
+  }
+  return { http: agentOf('http'), https: agentOf('https') }
 }
 
-type Connected = (error: Error | null, socket: net.Socket | null) => void
-
-/** The `dispatcher` for one session's requests. An answer may stay silent as long as it likes, as in Chromium. */
-export function createAgent(): Agent {
-  // Node.js has no public name for the class that makes the connections of its `fetch`, but takes instances of it.
-  const key = Symbol.for('undici.globalDispatcher.1') as unknown as keyof typeof globalThis
-  const AgentClass = globalThis[key].constructor as new (options: object) => Agent
-  return new AgentClass({ connect, headersTimeout: 0, bodyTimeout: 0 })
-}
-
-function connect({ hostname, port, protocol, servername }: ConnectOptions, done: Connected) {
-  const secure = protocol === 'https:'
-  const asked = { host: hostname, port: Number(port) || (secure ? 443 : 80) }
+function connect(asked: Target, secure: boolean, procedure: VerifyProcedure) {
   const target = mapHost(asked, commandLine.getSwitchValue('host-resolver-rules'))
+  const servername = net.isIP(asked.host) ? undefined : asked.host
   const socket = secure
-    ? tls.connect({ ...target, servername: servername ?? undefined, rejectUnauthorized: false })
+    ? tls.connect({ ...target, servername, rejectUnauthorized: false })
     : net.connect(target)
-  const fail = (error: Error) => done(error, null)
-  socket.once('error', fail)
-  socket.once(secure ? 'secureConnect' : 'connect', () => {
-    if (socket instanceof tls.TLSSocket && !isTrusted(socket))
-      return socket.destroy(distrust(socket))
-    socket.off('error', fail)
-    socket.setNoDelay()
-    done(null, socket)
+  return new Promise<net.Socket>((resolve, reject) => {
+    socket.setNoDelay().on('error', reject)
+    socket.once(secure ? 'secureConnect' : 'connect', async () => {
+      const result =
+        socket instanceof tls.TLSSocket && (await verify(socket, asked.host, procedure))
+      if (result && result !== 'net::OK') socket.destroy(new Error(result))
+      else resolve(socket)
+    })
   })
 }
 
 /** Chromium's `--host-resolver-rules`: the first rule that fits counts, an exclusion before all. */
-function mapHost(asked: Target, rules: string): Target {
+export function mapHost(asked: Target, rules: string): Target {
   const names = [asked.host, `${asked.host}:${asked.port}`]
   const fits = (pattern: string) =>
     names.some(name => RegExp(`^${wildcard(pattern)}$`, 'i').test(name))
@@ -62,14 +65,22 @@ function mapHost(asked: Target, rules: string): Target {
   return { host: host!, port: port ? Number(port) : asked.port }
 }
 
+/** The session's procedure hears Chromium's result, and says 0 to trust, -3 to leave it at that, or else refuses. */
+async function verify(socket: tls.TLSSocket, hostname: string, procedure: VerifyProcedure) {
+  const verificationResult = isTrusted(socket)
+    ? 'net::OK'
+    : (CERTIFICATE_ERRORS[String(socket.authorizationError)] ?? 'net::ERR_CERT_AUTHORITY_INVALID')
+  if (!procedure) return verificationResult
+  const request = { hostname, verificationResult } as Verification
+  const verdict = await new Promise<number>(resolve => procedure(request, resolve))
+  if (verdict === -3) return verificationResult
+  return verdict === 0 ? 'net::OK' : 'net::ERR_FAILED'
+}
+
 function isTrusted(socket: tls.TLSSocket): boolean {
   if (socket.authorized || commandLine.hasSwitch('ignore-certificate-errors')) return true
   const key = socket.getPeerX509Certificate()?.publicKey.export({ type: 'spki', format: 'der' })
   const hash = key && createHash('sha256').update(key).digest('base64')
   const trusted = commandLine.getSwitchValue('ignore-certificate-errors-spki-list').split(',')
   return hash !== undefined && trusted.includes(hash)
-}
-
-function distrust(socket: tls.TLSSocket): Error {
-  return Object.assign(new Error('certificate refused'), { code: socket.authorizationError })
 }

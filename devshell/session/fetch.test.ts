@@ -80,3 +80,36 @@ test('fails in the words of Chromium', async () => {
   for (const [url, failure] of Object.entries(failures))
     await expect(client.evaluate(({ net }, url) => net.fetch(url), url)).rejects.toThrow(failure)
 })
+
+test("a manual redirect fails `net.fetch`, and shows its cookies only to the session's hook", async () => {
+  const { switches } = await startServer((_request, response) =>
+    response.writeHead(302, { location: '/next', 'set-cookie': ['a=1', 'b=2'] }).end(),
+  )
+  const seen = await startScript('', { args: switches }).evaluate(async ({ net, session }) => {
+    const { webRequest, cookies } = session.defaultSession
+    const url = 'https://a.example/'
+    const seen: unknown[] = []
+    webRequest.onHeadersReceived(({ responseHeaders }, done) => {
+      seen.push(responseHeaders?.['set-cookie'])
+      done({})
+    })
+    const request = net.request({ url, redirect: 'manual' })
+    request.on('redirect', (status, _method, next, headers) =>
+      seen.push([status, next, 'set-cookie' in headers]),
+    )
+    seen.push(
+      await new Promise(resolve => request.on('error', error => resolve(error.message)).end()),
+    )
+    seen.push(await cookies.get({}))
+    webRequest.onHeadersReceived(null)
+    return [...seen, await net.fetch(url, { redirect: 'manual' }).catch(error => error.message)]
+  })
+  const cancelled = 'Redirect was cancelled'
+  expect(seen).toEqual([
+    ['a=1', 'b=2'],
+    [302, 'https://a.example/next', false],
+    cancelled,
+    [],
+    cancelled,
+  ])
+})

@@ -18,7 +18,11 @@ interface Offer {
   url: string
   headers: Record<string, string>
   answer: Answer
+  /** The page has left before it fetched the answer. */
+  onAbandoned?: () => void
 }
+
+const ABANDONED_AFTER_MS = 30_000
 
 const offers = new Map<string, Offer>()
 let port: Promise<number> | undefined
@@ -27,11 +31,13 @@ let port: Promise<number> | undefined
  * The address at which Chromium gets the answer, once. Each has a host of its own, as only six requests at a time go
  * to the same one; all names under "localhost" are this machine.
  */
-export async function offer(offer: Offer): Promise<string> {
+export async function offer(offer: Offer) {
   port ??= listen()
   const host = `${randomUUID()}.${RELAY_DOMAIN}:${await port}`
   offers.set(host, offer)
-  return `http://${host}/`
+  const withdraw = () => offers.delete(host) && offer.onAbandoned?.()
+  setTimeout(withdraw, ABANDONED_AFTER_MS).unref()
+  return { url: `http://${host}/`, withdraw }
 }
 
 async function listen(): Promise<number> {
@@ -67,6 +73,10 @@ function passedOn(headers: Headers, { url, headers: asked }: Offer): Record<stri
   if (passed['content-encoding']) delete passed['content-length']
   for (const name of NOT_PASSED_ON) delete passed[name]
   if (passed.location) passed.location = toPageUrl(new URL(passed.location, url).href)
+  // Chromium would take 'self' for this server, and not for the address that the page asked for.
+  const policy = passed['content-security-policy']
+  if (policy)
+    passed['content-security-policy'] = policy.replaceAll("'self'", new URL(toPageUrl(url)).origin)
   if (!asked.Origin) return passed
   // The shell does not ask whether another origin may read what the client itself answers.
   return {

@@ -97,6 +97,37 @@ describe('requests of a page', () => {
     expect(seen).toEqual(['GET /page', 'POST /more login=1sent', 'own GET', 'own PUT', 'first'])
   })
 
+  test('pass the first hook before a handler, which learns their initiator but not their cookies', async () => {
+    const seen = await startScript('').evaluate(async ({ protocol, session, BrowserWindow }) => {
+      const seen: unknown[] = []
+      session.defaultSession.webRequest.onBeforeRequest(({ url, resourceType, frame }, answer) => {
+        seen.push(`hook ${resourceType} ${Boolean(frame)}`)
+        answer({ cancel: url.endsWith('/banned') })
+      })
+      protocol.handle('https', (request: Request & { initiatorOrigin?: string }) => {
+        const hidden = [...request.headers.keys()].filter(name =>
+          /^(cookie|origin|sec-fetch)/.test(name),
+        )
+        seen.push(`handler ${request.initiatorOrigin} [${hidden}]`)
+        return new Response('<p>', { headers: { 'content-type': 'text/html' } })
+      })
+      await session.defaultSession.cookies.set({ url: 'https://a.example', name: 'a', value: '1' })
+      const window = new BrowserWindow({ show: false })
+      await window.loadURL('https://a.example/')
+      await window.webContents.executeJavaScript(
+        `fetch('https://b.example/').then(() => fetch('/banned')).catch(() => {})`,
+      )
+      return seen
+    })
+    expect(seen).toEqual([
+      'hook mainFrame true',
+      'handler undefined []',
+      'hook xhr true',
+      'handler https://a.example []',
+      'hook xhr true',
+    ])
+  })
+
   test('reach handlers of own schemes too', async () => {
     const client = startScript(`
       electron.protocol.registerSchemesAsPrivileged([{ scheme: 'own', privileges: { standard: true } }])

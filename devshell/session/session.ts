@@ -3,14 +3,16 @@ import type { Net, Protocol, Session } from 'electron'
 import { app } from '../app/app.ts'
 import { shellObject } from '../shell-object.ts'
 import { createBrowserContext } from './browser-context.ts'
+import { ClientRequest } from './client-request.ts'
 import { createCookies } from './cookies.ts'
-import { createFetch } from './fetch.ts'
+import { fetchThrough } from './fetch.ts'
+import { createNetwork, type Network } from './network.ts'
 import { createProtocols, registerSchemesAsPrivileged } from './protocols.ts'
 import { createWebRequest } from './web-request.ts'
 import { createZoomMemory } from './zoom-memory.ts'
 
 export interface DevshellSession extends Session {
-  /** Recorded only: Chromium asks none of them and decides by its own defaults. A test can ask them. */
+  /** Chromium asks none of them and decides by its own defaults; `net` asks the last. A test can ask them. */
   deciders: {
     permissionRequest?: Parameters<Session['setPermissionRequestHandler']>[0]
     permissionCheck?: Parameters<Session['setPermissionCheckHandler']>[0]
@@ -25,6 +27,7 @@ interface SessionParts {
   handlerFor: ReturnType<typeof createProtocols>['handlerFor']
   askHooks: ReturnType<typeof createWebRequest>['askHooks']
   zoom: ReturnType<typeof createZoomMemory>
+  network: Network
 }
 
 const sessions = new Map<string, DevshellSession>()
@@ -49,6 +52,11 @@ export const protocol = shellObject<Protocol>('protocol', {
 /** Requests in the default session. */
 export const net = shellObject<Net>('net', {
   fetch: async (input, init) => session.defaultSession.fetch(input, init),
+  request(given) {
+    const options = typeof given === 'string' ? { url: given } : given
+    const { network } = partsOf(options.session ?? fromPartition(options.partition ?? ''))
+    return new ClientRequest(network, options) as never
+  },
 })
 
 /** The empty name is the default session. */
@@ -65,17 +73,27 @@ function fromPartition(partition: string): Session {
 function createSession(partition: string): DevshellSession {
   const { id: contextId, folder, cookieStore } = createBrowserContext(partition)
   const { protocol, handlerFor } = createProtocols()
-  const { webRequest, askHooks } = createWebRequest()
+  const { webRequest, askHooks, tellOfAnswer } = createWebRequest()
   const cookies = createCookies(cookieStore)
   const deciders: DevshellSession['deciders'] = {}
   let userAgent: string | undefined
   const getUserAgent = () => userAgent ?? app.userAgentFallback
+  const network = createNetwork({
+    cookies,
+    handlerFor,
+    askHooks,
+    tellOfAnswer,
+    getUserAgent,
+    getVerifyProcedure: () => deciders.certificate,
+  })
 
   const created = shellObject<DevshellSession>('session', {
     cookies: cookies.cookies,
     protocol,
     webRequest,
-    ...createFetch({ cookies, handlerFor, askHooks, getUserAgent }),
+    fetch: (input, init) => fetchThrough(network, input, init),
+    closeAllConnections: async () => network.closeAllConnections(),
+    resolveProxy: async () => 'DIRECT', // `net` uses no proxy here
     clearHostResolverCache: async () => {}, // the system's own cache is the only one
 
     getUserAgent,
@@ -94,6 +112,6 @@ function createSession(partition: string): DevshellSession {
       deciders.certificate = procedure
     },
   })
-  parts.set(created, { contextId, handlerFor, askHooks, zoom: createZoomMemory(folder) })
+  parts.set(created, { contextId, handlerFor, askHooks, network, zoom: createZoomMemory(folder) })
   return created
 }

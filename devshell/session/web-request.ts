@@ -17,7 +17,8 @@ interface HookAnswer {
 }
 
 type Listener = (details: object, answer: (answer: HookAnswer) => void) => void
-type HookName = 'onBeforeRequest' | 'onBeforeSendHeaders'
+type HookName =
+  'onBeforeRequest' | 'onBeforeSendHeaders' | 'onHeadersReceived' | 'onResponseStarted'
 
 let lastId = 0
 
@@ -41,14 +42,17 @@ export function createWebRequest() {
   }
 
   return {
-    /** WebSocket handshakes never come here: Chromium shows them to nobody. */
+    /** Of WebSocket handshakes only plain `ws:` ones come here, see socket-proxy.ts. */
     webRequest: shellObject<WebRequest>('session.webRequest', {
       onBeforeRequest: setter('onBeforeRequest'),
       onBeforeSendHeaders: setter('onBeforeSendHeaders'),
+      // These two hear only of the requests of `net`, and cannot change them.
+      onHeadersReceived: setter('onHeadersReceived'),
+      onResponseStarted: setter('onResponseStarted'),
     }),
 
-    /** The second hook is not asked about a request that the first ends. */
-    async askHooks(known: RequestDetails, requestHeaders: Record<string, string>) {
+    /** The second hook is not asked about a request that the first ends, nor without headers to send. */
+    async askHooks(known: RequestDetails, requestHeaders?: Record<string, string>) {
       const details = {
         id: ++lastId,
         referrer: '',
@@ -57,8 +61,15 @@ export function createWebRequest() {
         ...known,
       }
       const answer = await ask('onBeforeRequest', details)
-      if (answer.cancel || answer.redirectURL) return answer
+      if (answer.cancel || answer.redirectURL || !requestHeaders) return answer
       return ask('onBeforeSendHeaders', { ...details, requestHeaders })
+    },
+
+    /** A redirect has headers, but starts no response. */
+    async tellOfAnswer(details: RequestDetails, isRedirect: boolean) {
+      const changes = await ask('onHeadersReceived', details)
+      if (Object.keys(changes).length) throw gap('changing an answer in onHeadersReceived')
+      if (!isRedirect) void ask('onResponseStarted', details)
     },
   }
 }

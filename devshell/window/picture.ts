@@ -1,45 +1,69 @@
-/** What somebody in front of the screen would see of a window. */
-import type { BrowserWindow } from 'electron'
+/** Pictures of what somebody in front of the screen would see, as PNG files. */
+import type { BrowserWindow, Rectangle } from 'electron'
+import { screen } from '../desktop/screen.ts'
 import { openPage } from '../page/page.ts'
 import { createPageSurface } from '../page/page-surface.ts'
 import { controlOf } from '../page/web-contents.ts'
-import { areaOf, placeOf, type ViewArea } from './view.ts'
+import { areaOf, visiblePages } from './view.ts'
+import { stackedWindows } from './window-list.ts'
 
-/** A PNG file of the window with its visible views, also when the window itself is hidden. */
+export const WALLPAPER = '#5b7083'
+
+/** A window with its visible views, also when the window itself is hidden. */
 export async function pictureOf(window: BrowserWindow, { scaleFactor = 1 } = {}): Promise<Buffer> {
-  const content = areaOf(window.contentView)
-  const areas = [content, ...content.children.flatMap(withChildren)].filter(
-    ({ contents }) => contents,
-  )
-  const layers = await Promise.all(areas.map(area => drawLayer(area, content, scaleFactor)))
-  return drawTogether(layers.join(''), content, scaleFactor)
+  const bounds = window.getBounds()
+  const html = await drawWindow(window, bounds, scaleFactor)
+  return render(html, bounds, 'transparent', scaleFactor)
 }
 
-/** From the lowest to the topmost. */
-function withChildren(area: ViewArea): ViewArea[] {
-  return area.isVisible ? [area, ...area.children.flatMap(withChildren)] : []
+/** All displays, with every visible window at its bounds, in stacking order. */
+export async function pictureOfDesktop(): Promise<Buffer> {
+  const desktop = screen
+    .getAllDisplays()
+    .map(({ bounds }) => bounds)
+    .reduce(enclose)
+  const layers = await Promise.all(stackedWindows().map(window => drawWindow(window, desktop, 1)))
+  return render(layers.join(''), desktop, WALLPAPER, 1)
 }
 
-async function drawLayer(area: ViewArea, { origin }: ViewArea, scaleFactor: number) {
-  const { x, y, width, height } = placeOf(area)
-  const file = await controlOf(area.contents!).surface.capture({}, scaleFactor)
-  const place = `left:${x - origin!.x}px;top:${y - origin!.y}px;width:${width}px;height:${height}px`
-  const style = `position:absolute;${place}`
-  return `<img style="${style}" src="data:image/png;base64,${file.toString('base64')}">`
+/** HTML that shows the window's pages as images, placed relative to the canvas. */
+async function drawWindow(window: BrowserWindow, canvas: Rectangle, scaleFactor: number) {
+  const bounds = window.getBounds()
+  const style = `${placed(bounds, canvas)};overflow:hidden;opacity:${window.getOpacity()}`
+  const images = visiblePages(areaOf(window.contentView)).map(async ({ contents, place }) => {
+    const file = await controlOf(contents).surface.capture({}, scaleFactor)
+    const source = `data:image/png;base64,${file.toString('base64')}`
+    return `<img style="${placed(place, bounds)}" src="${source}">`
+  })
+  return `<div style="${style}">${(await Promise.all(images)).join('')}</div>`
 }
 
-/** By a page that nobody else sees. */
-async function drawTogether(layers: string, { bounds }: ViewArea, scaleFactor: number) {
+function placed({ x, y, width, height }: Rectangle, outer: Rectangle): string {
+  return `position:fixed;contain:paint;left:${x - outer.x}px;top:${y - outer.y}px;width:${width}px;height:${height}px`
+}
+
+/** Draws the HTML in a page that the client does not know of. */
+async function render(html: string, size: Rectangle, background: string, scaleFactor: number) {
   const page = openPage()
   const surface = createPageSurface(page)
-  surface.setPlace(bounds)
-  surface.setBackground('transparent')
-  await page.send('Runtime.evaluate', {
-    awaitPromise: true,
-    expression: `document.body.innerHTML = ${JSON.stringify(layers)}
-      Promise.all([...document.images].map(image => image.decode()))`,
-  })
-  const picture = await surface.capture({}, scaleFactor)
-  page.close()
-  return picture
+  surface.setPlace(size)
+  surface.setBackground(background)
+  try {
+    await page.send('Runtime.evaluate', {
+      awaitPromise: true,
+      expression: `document.body.innerHTML = ${JSON.stringify(html)}
+        Promise.all([...document.images].map(image => image.decode()))`,
+    })
+    return await surface.capture({}, scaleFactor)
+  } finally {
+    page.close()
+  }
+}
+
+function enclose(one: Rectangle, other: Rectangle): Rectangle {
+  const x = Math.min(one.x, other.x)
+  const y = Math.min(one.y, other.y)
+  const width = Math.max(one.x + one.width, other.x + other.width) - x
+  const height = Math.max(one.y + one.height, other.y + other.height) - y
+  return { x, y, width, height }
 }

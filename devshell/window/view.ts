@@ -1,4 +1,4 @@
-/** The shell's views: areas of a window, each above its parent, the later ones above the earlier ones. */
+/** Electron's views: areas of a window, each above its parent, the later ones above the earlier ones. */
 import type {
   Rectangle,
   View as ShellView,
@@ -7,11 +7,10 @@ import type {
   WebContentsViewConstructorOptions,
 } from 'electron'
 import { createContents } from '../page/contents.ts'
-import type { Place } from '../page/page-surface.ts'
 import { controlOf } from '../page/web-contents.ts'
 import { shellObject } from '../shell-object.ts'
 
-/** What the layer knows of a view. */
+/** What devshell knows of a view. */
 export interface ViewArea {
   view: ShellView
   bounds: Rectangle
@@ -19,7 +18,7 @@ export interface ViewArea {
   children: ViewArea[]
   parent?: ViewArea
   contents?: WebContents
-  /** Of a window's whole content: where the window is. */
+  /** Only on a window's content view: the window's position on the screen. */
   origin?: { x: number; y: number }
 }
 
@@ -39,7 +38,10 @@ export const WebContentsView = function WebContentsView(
 
 export function createView(contents?: WebContents): ShellView {
   const view = shellObject<ShellWebContentsView>('View', {
-    webContents: contents,
+    /** As in Electron, a view loses its page when that is destroyed. */
+    get webContents() {
+      return contents?.isDestroyed() ? undefined : contents
+    },
     get children() {
       return area.children.map(({ view }) => view)
     },
@@ -61,8 +63,8 @@ export function createView(contents?: WebContents): ShellView {
     getVisible: () => area.isVisible,
     setVisible(isVisible) {
       area.isVisible = isVisible
-      arrange(area)
     },
+    setBorderRadius() {}, // pictures show square corners
     setBackgroundColor(color) {
       if (contents) controlOf(contents).surface.setBackground(color)
     },
@@ -73,20 +75,24 @@ export function createView(contents?: WebContents): ShellView {
   return view
 }
 
-/** Tells the pages in it where they are now, and whether anybody sees them. */
+/** Tells the pages of a view and of its descendants where they are now. */
 export function arrange(area: ViewArea): void {
   if (area.contents) controlOf(area.contents).surface.setPlace(placeOf(area))
   for (const child of area.children) arrange(child)
 }
 
-export function placeOf({ parent, origin, bounds, isVisible }: ViewArea): Place {
-  const outer = parent ? placeOf(parent) : { x: 0, y: 0, isShown: true, ...origin }
-  return {
-    ...bounds,
-    x: outer.x + bounds.x,
-    y: outer.y + bounds.y,
-    isShown: outer.isShown && isVisible,
-  }
+/** The pages of a view and of its visible descendants, from the lowest to the topmost. */
+export function visiblePages(area: ViewArea): { contents: WebContents; place: Rectangle }[] {
+  const { contents, children } = area
+  const place = placeOf(area)
+  const isDrawn = contents && !contents.isDestroyed() && place.width > 0 && place.height > 0
+  const above = children.filter(({ isVisible }) => isVisible).flatMap(visiblePages)
+  return isDrawn ? [{ contents, place }, ...above] : above
+}
+
+function placeOf({ parent, origin, bounds }: ViewArea): Rectangle {
+  const outer = parent ? placeOf(parent) : (origin ?? { x: 0, y: 0 })
+  return { ...bounds, x: outer.x + bounds.x, y: outer.y + bounds.y }
 }
 
 function detach(area: ViewArea) {

@@ -1,13 +1,35 @@
-/** All windows of the client, from the lowest id on. */
+/** All windows of the client, and how they are stacked on the desktop. */
 import type { BrowserWindow } from 'electron'
 
-/** Asks the window; whether it has closed. */
-type RequestClose = () => Promise<boolean>
+interface WindowControl {
+  /** Resolves with whether the window has closed. */
+  requestClose(): Promise<boolean>
+  /** Counts up whenever a window is brought to the front. */
+  raisedAt: number
+  ignoresMouse: boolean
+}
 
-export const windows = new Map<BrowserWindow, RequestClose>()
+/** In the order of their ids. */
+export const windows = new Map<BrowserWindow, WindowControl>()
 
-/** As a quit does: the others close even when one refuses. */
+/** The windows that the user sees, from the lowest to the topmost. */
+export function stackedWindows(): BrowserWindow[] {
+  const seen = [...windows.keys()].filter(window => window.isVisible() && !window.isMinimized())
+  const sorted = seen.toSorted(
+    (one, other) =>
+      Number(one.isAlwaysOnTop()) - Number(other.isAlwaysOnTop()) ||
+      windows.get(one)!.raisedAt - windows.get(other)!.raisedAt,
+  )
+  // A child window lies directly above its parent, unless it is always on top.
+  const ownerOf = (window: BrowserWindow) =>
+    window.isAlwaysOnTop() ? undefined : seen.find(other => other === window.getParentWindow())
+  const above = (owner?: BrowserWindow): BrowserWindow[] =>
+    sorted.filter(window => ownerOf(window) === owner).flatMap(window => [window, ...above(window)])
+  return above()
+}
+
+/** As in a quit: the other windows close even when one refuses. */
 export async function closeAllWindows(): Promise<boolean> {
-  const answers = await Promise.all([...windows.values()].map(requestClose => requestClose()))
-  return answers.every(Boolean)
+  const results = await Promise.all([...windows.values()].map(({ requestClose }) => requestClose()))
+  return results.every(Boolean)
 }

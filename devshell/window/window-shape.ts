@@ -9,7 +9,7 @@ import { tell } from '../shell-object.ts'
 interface ShapeOptions {
   options: BrowserWindowConstructorOptions
   events: EventEmitter
-  /** Before the events that tell of it. */
+  /** Called before the change's events are emitted. */
   onChange: () => void
 }
 
@@ -20,7 +20,7 @@ interface ShapeState {
   isFullScreen: boolean
 }
 
-/** What is told when a part of the state begins, and when it ends. */
+/** The events for a flag turning on and off. */
 const EVENTS: Record<keyof ShapeState, [begins: string, ends: string]> = {
   isVisible: ['show', 'hide'],
   isMinimized: ['minimize', 'restore'],
@@ -30,6 +30,7 @@ const EVENTS: Record<keyof ShapeState, [begins: string, ends: string]> = {
 
 export function createShape({ options, events, onChange }: ShapeOptions) {
   let normalBounds = initialBounds(options)
+  let minimumSize: [number, number] = [options.minWidth ?? 0, options.minHeight ?? 0]
   const state: ShapeState = {
     isVisible: false,
     isMinimized: false,
@@ -57,7 +58,8 @@ export function createShape({ options, events, onChange }: ShapeOptions) {
   }
 
   function withinLimits({ width, height, ...position }: Rectangle): Rectangle {
-    const { minWidth = 0, minHeight = 0, maxWidth = width, maxHeight = height } = options
+    const [minWidth, minHeight] = minimumSize
+    const { maxWidth = width, maxHeight = height } = options
     return {
       ...position,
       width: Math.max(minWidth, Math.min(width, maxWidth)),
@@ -65,7 +67,13 @@ export function createShape({ options, events, onChange }: ShapeOptions) {
     }
   }
 
-  const setBounds = (bounds: Partial<Rectangle>) => change({}, { ...normalBounds, ...bounds })
+  function setBounds(bounds: Partial<Rectangle>) {
+    const next = { ...normalBounds, ...bounds }
+    if (![next.x, next.y, next.width, next.height].every(Number.isFinite))
+      throw new TypeError('Error processing argument at index 0, conversion failure')
+    change({}, next)
+  }
+
   const setSize = (width: number, height: number) => setBounds({ width, height })
   const getSize = () => [getBounds().width, getBounds().height]
 
@@ -77,14 +85,22 @@ export function createShape({ options, events, onChange }: ShapeOptions) {
     setSize,
     getContentSize: getSize,
     setContentSize: setSize,
+    getContentBounds: getBounds,
+    setContentBounds: setBounds,
+    getPosition: () => [getBounds().x, getBounds().y],
     setPosition: (x, y) => setBounds({ x, y }),
+    center: () => setBounds(initialBounds({ ...normalBounds, x: undefined, y: undefined })),
+    getMinimumSize: () => [...minimumSize],
+    setMinimumSize(width, height) {
+      minimumSize = [width, height]
+    },
 
     isVisible: () => state.isVisible,
     showInactive: () => change({ isVisible: true }),
     hide: () => change({ isVisible: false }),
     isMinimized: () => state.isMinimized,
     minimize: () => change({ isMinimized: true }),
-    /** Only from the taskbar; what was maximized is so again. */
+    /** Only undoes `minimize`: a maximized window comes back maximized. */
     restore: () => change({ isMinimized: false }),
     isMaximized: () => state.isMaximized,
     maximize: () => change({ isVisible: true, isMinimized: false, isMaximized: true }),

@@ -59,7 +59,7 @@ test('a window closes unless the client or its page refuses', async () => {
     window.once('close', event => event.preventDefault())
     window.close()
 
-    // As in the shell, a page that nobody has touched cannot refuse.
+    // As in Electron, a page that nobody has touched cannot refuse.
     await page.executeJavaScript('onbeforeunload = () => false; 0', true)
     const refusal = new Promise(resolve => page.once('will-prevent-unload', resolve))
     window.close()

@@ -7,19 +7,23 @@ import type {
 } from 'electron'
 import { app, windowAllClosed } from '../app/app.ts'
 import { createContents } from '../page/contents.ts'
-import type { Popup } from '../page/page.ts'
 import { controlOf, focusContents } from '../page/web-contents.ts'
+import { nativeHandleOf } from '../platform/native-handle.ts'
 import { nameGaps, shellObject, tell } from '../shell-object.ts'
 import { areaOf, arrange, createView, type ViewArea } from './view.ts'
 import { windows } from './window-list.ts'
 import { createShape } from './window-shape.ts'
+import { createTraits } from './window-traits.ts'
 
 let focused: ShellWindow | null = null
 let lastId = 0
+let lastRaise = 0
 
 const statics = {
   getAllWindows: () => [...windows.keys()],
-  /** Also of a view in the window. */
+  getFocusedWindow: () => focused,
+  fromId: (wanted: number) => statics.getAllWindows().find(({ id }) => id === wanted) ?? null,
+  /** Finds the window also for the page of one of its views. */
   fromWebContents: (contents: WebContents) =>
     statics.getAllWindows().find(window => holds(areaOf(window.contentView), contents)) ?? null,
 }
@@ -31,15 +35,17 @@ export const BrowserWindow = nameGaps(
   }, statics),
 ) as unknown as typeof import('electron').BrowserWindow
 
+/** The options of a popup's window carry the page that Chromium has made for it. */
 export function createWindow(
-  options: BrowserWindowConstructorOptions = {},
-  popup?: Popup,
+  options: BrowserWindowConstructorOptions & { webContents?: WebContents } = {},
 ): ShellWindow {
   if (!app.isReady()) throw new Error('Cannot create BrowserWindow before app is ready')
   const events = new EventEmitter()
-  const contents = createContents(options.webPreferences, popup)
+  const contents = options.webContents ?? createContents(options.webPreferences)
   const contentView = createView(contents)
   const shape = createShape({ options, events, onChange: followShape })
+  const control = { requestClose, raisedAt: 0, ignoresMouse: false }
+  let parent = (options.parent as ShellWindow | undefined) ?? null
   let isClosed = false
 
   const members = {
@@ -47,26 +53,40 @@ export function createWindow(
     contentView,
     webContents: contents,
     ...shape,
+    ...createTraits(options),
 
     show() {
-      shape.showInactive()
+      members.showInactive()
       members.focus()
     },
+    showInactive() {
+      members.moveTop()
+      shape.showInactive()
+    },
+    moveTop() {
+      control.raisedAt = ++lastRaise
+    },
     focus() {
-      if (isSeen() && members.isFocusable()) moveFocus(window)
+      if (!isSeen() || !members.isFocusable()) return
+      members.moveTop()
+      moveFocus(window)
     },
     blur() {
       if (focused === window) moveFocus(null)
     },
     isFocused: () => focused === window,
-    isFocusable: () => options.focusable ?? true,
+    setIgnoreMouseEvents(ignore: boolean) {
+      control.ignoresMouse = ignore
+    },
 
-    getParentWindow: () => (options.parent as ShellWindow) ?? null,
+    getParentWindow: () => parent,
+    setParentWindow(next: ShellWindow | null) {
+      parent = next
+    },
+    getChildWindows: (): ShellWindow[] =>
+      statics.getAllWindows().filter(other => other.getParentWindow() === window),
     setBackgroundColor: contentView.setBackgroundColor,
-    // Nothing of these can be seen here.
-    setAlwaysOnTop() {},
-    setSkipTaskbar() {},
-    flashFrame() {},
+    getNativeWindowHandle: (): Buffer => nativeHandleOf(window),
 
     loadURL: contents.loadURL,
     loadFile: contents.loadFile,
@@ -92,7 +112,6 @@ export function createWindow(
     const area = areaOf(contentView)
     area.origin = { x, y }
     area.bounds = { x: 0, y: 0, width, height }
-    area.isVisible = isSeen()
     arrange(area)
     if (!isSeen()) members.blur()
   }
@@ -102,9 +121,9 @@ export function createWindow(
     return isClosed || controlOf(contents).requestClose()
   }
 
-  /** However the page went: the window cannot be without it. */
+  /** A window closes whenever its page is destroyed. */
   function leave() {
-    const children = statics.getAllWindows().filter(other => other.getParentWindow() === window)
+    const children = members.getChildWindows()
     members.blur()
     isClosed = true
     windows.delete(window)
@@ -116,8 +135,11 @@ export function createWindow(
   const background = options.transparent ? 'transparent' : (options.backgroundColor ?? '#FFFFFF')
   contentView.setBackgroundColor(background)
   contents.once('destroyed', leave)
+  contents.on('page-title-updated', (_event, title) => {
+    if (tell(events, 'page-title-updated', title, true)) members.setTitle(title)
+  })
   contents.once('ready-to-show' as 'did-finish-load', () => tell(events, 'ready-to-show'))
-  windows.set(window, requestClose)
+  windows.set(window, control)
   followShape()
   tell(app, 'browser-window-created', window)
   if (options.show ?? true) members.show()

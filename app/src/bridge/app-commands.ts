@@ -3,7 +3,7 @@
  * commands. An unknown name returns the empty text, so that a page written for a newer client takes its older way.
  */
 import type { BrowserWindow } from 'electron'
-import { errorMessage } from '../lib/coded-error'
+import { errorMessage, publicErrorCode } from '../lib/coded-error'
 import type { MessageHandlers, Sender } from '../lib/message-handlers'
 import { type Fields, parseJson, textOf } from '../lib/values'
 import { APP_COMMAND } from './channels'
@@ -60,6 +60,27 @@ export function attempt(code: string, action: () => object): object {
   } catch (error) {
     console.error(`[bridge] ${code}: ${errorMessage(error)}`)
     return failure(code)
+  }
+}
+
+interface SwitchStatus {
+  supported: boolean
+  reason?: string
+}
+
+/** For a switch of the system. A failure tells the page the real state as well, when it is known. */
+export async function withStatus(
+  fallbackCode: string,
+  ask: () => SwitchStatus | Promise<SwitchStatus>,
+): Promise<object> {
+  try {
+    const status = await ask()
+    if (status.supported) return { succ: true, ...status }
+    const code = status.reason ?? 'UNSUPPORTED_PLATFORM'
+    return { succ: false, ...status, error: { code } }
+  } catch (error) {
+    const { status } = error as { status?: object }
+    return { succ: false, ...status, error: { code: publicErrorCode(error, fallbackCode) } }
   }
 }
 

@@ -1,5 +1,5 @@
 /** What the pages of the main window and the main process tell each other, apart from the features' own tables. */
-import { notice, request } from '../lib/messages'
+import { notice, query, request } from '../lib/messages'
 
 export interface Outcome {
   succ: boolean
@@ -14,5 +14,37 @@ export interface AppCmdRequest {
 
 export const APP_COMMAND = request<AppCmdRequest, string | object>('bridge:app-cmd')
 
+/** What the bridge script keeps for the page's synchronous getters. */
+export interface ShellIdentity {
+  version: string
+  mid: string
+  isTarn: boolean
+  pid: number
+}
+
+/** Empty for an untrusted frame, and for a child frame whose address the main process doesn't know yet. */
+export const IDENTITY = query<void, Partial<ShellIdentity>>('bridge:identity')
+
+/** A page's `window.open`: the address goes to the `openUrlCallback` of every frame of the window. */
+export const WINDOW_OPEN = request<{ url: string }, Outcome>('bridge:window-open')
+
 /** From the top frame: its child frame, the workspace itself, came up. */
 export const CHILD_PAGE_ALIVE = notice<{ origin: string }>('whitescreen:child-page-alive')
+
+/** A device as the account's device list names it. */
+export interface VmEntry {
+  id: string
+  box_sn: string
+}
+
+/** The remembered box serial of a VM id. */
+export const BOX_SERIAL = request<string, string | null>('bridge:box-serial')
+export const BOX_SERIAL_NOW = query<string, string | null>('bridge:box-serial-now')
+export const VM_MAP_UPDATE = notice<VmEntry[]>('bridge:vm-map-update')
+
+/** The user gave the page this file. True when the grant was saved. */
+export const GRANT_FILE = query<string, boolean>('bridge:grant-file')
+/** The granted files, oldest first. */
+export const GRANT_LIST = query<void, string[]>('bridge:grant-list')
+/** True when the system opened the granted file. */
+export const OPEN_GRANTED_FILE = request<{ path: string }, boolean>('bridge:open-granted-file')

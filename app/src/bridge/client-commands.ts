@@ -1,6 +1,7 @@
 /** The commands with which a page learns about this installation and keeps the user's settings. */
 import type { UserConfig } from '../foundation/user-config'
 import { type AppCommands, failure, INVALID_ARGUMENT, readObject } from './app-commands'
+import { collectFeedbackLogs } from './feedback-logs'
 
 export interface ClientCommandsOptions {
   clientVersion: string
@@ -24,6 +25,8 @@ export function clientCommands({
       ORVO_SN: identity.ensureDeviceId(),
       ORVO_SN_SRC: identity.getDeviceIdSource(),
     }),
+
+    CollectFeedbackLogs: () => collectFeedbackLogs(),
 
     SetUserConfig({ text }) {
       const patch = readObject(text)

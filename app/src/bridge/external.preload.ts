@@ -1,17 +1,29 @@
-/** The page's `external` object, through which it calls the client's commands. */
-import { contextBridge } from 'electron'
+/** The operations of the page's `external` object: the client's identity, its commands, and the user's files. */
 import { ask } from '../lib/messages.preload'
+import { randomUuid } from '../lib/random-uuid.preload'
 import { APP_COMMAND } from './channels'
+import type { connectLocalFileAccess } from './files/local-files.preload'
+import type { ClientIdentity } from './page/identity.preload'
+import { supportsAppCmd } from './supported-commands'
 
-/** The page's own `external` object gives way to the client's. Pages may replace this one too, as in any browser. */
-export function offerCommands() {
-  contextBridge.exposeInMainWorld('orvoDesktopBridge', { external: { AppCmd } })
-  contextBridge.executeInMainWorld({
-    func: () => {
-      const page = window as never as { external: object; orvoDesktopBridge: { external: object } }
-      page.external = { ...page.orvoDesktopBridge.external }
-    },
-  })
+export function createExternal(
+  identity: ClientIdentity,
+  files: ReturnType<typeof connectLocalFileAccess>,
+) {
+  const sid = randomUuid()
+  return {
+    GetSID: () => sid,
+    GetVersion: identity.ensureVersion,
+    GetMID: identity.ensureLocalMid,
+    IsTarn: () => identity.isTarn,
+    AppCmd,
+    SupportsAppCmd: supportsAppCmd,
+    GetLocalFilePath: files.getLocalFilePath,
+    ReadLocalFileDataUrl: files.readLocalFileDataUrl,
+    ReadLocalFileBlob: files.readLocalFileBlob,
+    GetLocalFileSize: files.readLocalFileSize,
+    OpenLocalFile: files.openLocalFile,
+  }
 }
 
 type CommandCallback = (status: 0 | -1, answer: string) => void

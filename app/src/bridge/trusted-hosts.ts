@@ -5,10 +5,7 @@ import type { Sender } from '../lib/message-handlers'
 const LOOPBACK_HOSTS = ['localhost', '127.0.0.1', '::1', '[::1]']
 
 /** A listed domain and every subdomain of it are trusted. */
-export function trustedDomains(): string[] {
-  const { webDomain, makerDomains } = deployment()
-  return [webDomain, ...makerDomains]
-}
+export const BRIDGE_ALLOWED_HOSTS = [deployment().webDomain, ...deployment().makerDomains]
 
 /** Takes the host as a parsed URL gives it. */
 export function isAllowedHost(
@@ -16,7 +13,9 @@ export function isAllowedHost(
   env: NodeJS.ProcessEnv = process.env,
 ): boolean {
   if (!host) return false
-  const isListed = trustedDomains().some(domain => host === domain || host.endsWith(`.${domain}`))
+  const isListed = BRIDGE_ALLOWED_HOSTS.some(
+    domain => host === domain || host.endsWith(`.${domain}`),
+  )
   return isListed || host === locallyServedHost(env)
 }
 

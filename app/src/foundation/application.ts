@@ -20,6 +20,7 @@ export interface PackageData {
   version?: unknown
   buildEnv?: unknown
   kilnBuildId?: unknown
+  computerUseDriverVersion?: unknown
 }
 
 export function readPackageData(): PackageData {

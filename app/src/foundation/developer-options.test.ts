@@ -28,7 +28,7 @@ test('gives an instance its own private profile', () => {
   }
   expect(configureDevUserData(app, ['client', '--orvodesk-user-data-dir', profile])).toBe(profile)
   expect(paths).toEqual({ userData: profile })
-  expect(fs.statSync(profile).mode & 0o777).toBe(0o700)
+  if (process.platform !== 'win32') expect(fs.statSync(profile).mode & 0o777).toBe(0o700)
 })
 
 test('points an instance at its own core and state', () => {
@@ -41,14 +41,14 @@ test('points an instance at its own core and state', () => {
   ]
   expect(configureDevRuntimeOptions(argv, false, env)).toEqual({
     coreAddr: 'localhost:19798',
-    stateDir: '/tmp/one',
+    stateDir: path.resolve('/tmp/one'),
     deviceNamespace: NAMESPACE,
   })
   expect(env).toEqual({
     ORVODESK_CORE_ADDR: 'localhost:19798',
     OVCORE_COMPAT_URL: 'ws://localhost:19798/',
-    ORVODESK_STATE_DIR: '/tmp/one',
-    DIZEVOZO_STATE_DIR: '/tmp/one',
+    ORVODESK_STATE_DIR: path.resolve('/tmp/one'),
+    DIZEVOZO_STATE_DIR: path.resolve('/tmp/one'),
     ORVODESK_DEVICE_NAMESPACE: NAMESPACE,
   })
 })

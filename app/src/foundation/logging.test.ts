@@ -1,8 +1,7 @@
 import fs from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
-import logger from 'electron-log/node'
-import { beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { buildDatedLogFileName, configureLogging, FILE_SIZE_LIMIT } from './logging'
 
 let logRoot: string
@@ -10,17 +9,18 @@ let printed: string[]
 beforeEach(() => {
   logRoot = fs.mkdtempSync(path.join(os.tmpdir(), 'logging-'))
   printed = []
-  logger.transports.console.writeFn = ({ message }) => void printed.push(message.data.join(' '))
   return () => fs.rmSync(logRoot, { recursive: true })
 })
 
 function takeOver(isPackaged: boolean) {
-  const console = {} as Console
-  const log = configureLogging({ app: { isPackaged }, console, logRoot })
-  return { console, log }
+  const print = (...values: unknown[]) => void printed.push(values.join(' '))
+  const console = { error: print, warn: print, info: print, log: print, debug: print }
+  configureLogging({ app: { isPackaged }, console, logRoot })
+  return { console }
 }
 
-const read = (name: string) => fs.readFileSync(path.join(logRoot, name), 'utf8')
+const read = (name: string) =>
+  fs.readFileSync(path.resolve(logRoot, name), 'utf8').replaceAll(os.EOL, '\n')
 
 test('an installed build writes console lines to the file of the day only', () => {
   const { console } = takeOver(true)
@@ -43,15 +43,14 @@ test('a development run prints every line as well', () => {
 })
 
 test('a message lands in the file of its own local day', () => {
-  const { log } = takeOver(true)
-  const write = (text: string, date: Date) =>
-    log.processMessage({ data: [text], level: 'info', date })
-  write('old year', new Date(2025, 11, 31, 23, 59, 59))
-  write('new year', new Date(2026, 0, 1))
-  write('undated', new Date(Number.NaN))
-  expect(read('2025/12/31/2025-12-31.log')).toMatch(/old year\n$/)
-  expect(read('2026/01/01/2026-01-01.log')).toMatch(/new year\n$/)
-  expect(read(buildDatedLogFileName())).toContain('undated')
+  const { console } = takeOver(true)
+  onTestFinished(() => void vi.useRealTimers())
+  vi.setSystemTime(new Date(2025, 11, 31, 23, 59, 59, 7))
+  console.error('old year')
+  vi.setSystemTime(new Date(2026, 0, 1))
+  console.log('new year')
+  expect(read('2025/12/31/2025-12-31.log')).toBe('[2025-12-31 23:59:59.007] [error] old year\n')
+  expect(read('2026/01/01/2026-01-01.log')).toBe('[2026-01-01 00:00:00.000] [info]  new year\n')
 })
 
 test('a file that can not be opened costs only the lines of that time', () => {
@@ -69,7 +68,7 @@ test('a full file is moved aside', () => {
   fs.mkdirSync(path.dirname(today), { recursive: true })
   fs.writeFileSync(today, Buffer.alloc(FILE_SIZE_LIMIT + 1, 'x'))
   takeOver(true).console.info('next')
-  expect(fs.readFileSync(today, 'utf8')).toMatch(/^\[.*next\n$/)
+  expect(read(today)).toMatch(/^\[.*next\n$/)
   expect(fs.statSync(today.replace(/log$/, 'old.log')).size).toBe(FILE_SIZE_LIMIT + 1)
 })
 
@@ -83,5 +82,5 @@ test('a full file that can not be moved aside loses nothing, and is moved later'
   fs.rmdirSync(old)
   console.info('next')
   expect(fs.statSync(old).size).toBeGreaterThan(FILE_SIZE_LIMIT + 1)
-  expect(fs.readFileSync(today, 'utf8')).toMatch(/^\[.*next\n$/)
+  expect(read(today)).toMatch(/^\[.*next\n$/)
 })

@@ -1,49 +1,63 @@
-/** Sends every console line of the client into one log file per local day. */
+/** Sends every console line of the client into one log file per local day. Every start loads it, the shortest included. */
 import fs from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
-// The library's variant for Electron would add a script of its own to every page.
-import log from 'electron-log/node'
+import { formatWithOptions } from 'node:util'
 
 /** A fuller file is moved aside as YYYY-MM-DD.old.log, and a new one begun. */
 export const FILE_SIZE_LIMIT = 10 * 1024 * 1024
 
+const LEVELS = { error: 'error', warn: 'warn', info: 'info', log: 'info', debug: 'debug' } as const
+
+/** Always under the user's own home, wherever the state directory is. */
+export const defaultLogRoot = () => path.join(os.homedir(), '.orvodesk', 'logs')
+
 export interface LoggingOptions {
   app: { isPackaged: boolean }
   /** The console to take over. */
-  console?: Partial<Console>
+  console?: Pick<Console, keyof typeof LEVELS>
   logRoot?: string
 }
 
-/** Call once, early: console lines written before are not in the file. */
+/** Call once, early: console lines written before are not in the file. Only a development run prints them as well. */
 export function configureLogging({
   app,
   console: target = console,
-  logRoot = path.join(os.homedir(), '.orvodesk', 'logs'),
-}: LoggingOptions): typeof log {
+  logRoot = defaultLogRoot(),
+}: LoggingOptions) {
   const root = path.resolve(logRoot)
-  const { file, console: printed } = log.transports
-  // Otherwise the library searches the disk for a name, and drops every line when it finds none.
-  file.setAppName('orvodesk')
-  file.fileName = buildDatedLogFileName()
-  let openedFile = ''
-  file.resolvePathFn = (_variables, message) => {
-    const filePath = path.join(root, buildDatedLogFileName(validDate(message?.date)))
-    fs.mkdirSync(path.dirname(filePath), { recursive: true })
-    // A file that fails once is given up by the library until the client ends; an error here costs one line.
-    if (filePath !== openedFile) fs.appendFileSync(filePath, '')
-    openedFile = filePath
-    return filePath
+  for (const method of Object.keys(LEVELS) as (keyof typeof LEVELS)[]) {
+    const level = LEVELS[method]
+    const print = target[method].bind(target)
+    target[method] = (...values: unknown[]) => {
+      const now = new Date()
+      const text = formatWithOptions({ depth: 5 }, ...values)
+      if (!app.isPackaged) print(`${timeOf(now)} > ${text}`)
+      if (level === 'debug') return
+      const line = `[${dayOf(now).join('-')} ${timeOf(now)}] ${`[${level}]`.padEnd(7)} ${text}`
+      append(path.join(root, buildDatedLogFileName(now)), line + os.EOL)
+    }
   }
-  file.level = 'info'
-  file.maxSize = FILE_SIZE_LIMIT
-  file.archiveLogFn = full => moveAside(full.path)
-  printed.level = app.isPackaged ? false : 'silly'
-  Object.assign(target, log.functions)
-  return log
 }
 
-/** The library's own way cuts a file that can't be moved down to its last lines. */
+/** The path below the log folder: YYYY/MM/DD/YYYY-MM-DD.log of the date's local day. */
+export function buildDatedLogFileName(date: Date = new Date()): string {
+  const day = dayOf(date)
+  return `${day.join('/')}/${day.join('-')}.log`
+}
+
+/** The file is opened for each line, so that other processes can write to it, move it and remove it. */
+function append(filePath: string, line: string) {
+  try {
+    const size = fs.statSync(filePath, { throwIfNoEntry: false })?.size
+    if (size === undefined) fs.mkdirSync(path.dirname(filePath), { recursive: true })
+    else if (size > FILE_SIZE_LIMIT) moveAside(filePath)
+    fs.appendFileSync(filePath, line)
+  } catch {
+    // A log that cannot be written costs this line, never the work that wanted to log it.
+  }
+}
+
 function moveAside(filePath: string) {
   try {
     fs.renameSync(filePath, filePath.replace(/\.log$/, '.old.log'))
@@ -52,15 +66,13 @@ function moveAside(filePath: string) {
   }
 }
 
-/** The path below the log folder: YYYY/MM/DD/YYYY-MM-DD.log of the date's local day. */
-export function buildDatedLogFileName(date: Date = new Date()): string {
-  const year = String(date.getFullYear()).padStart(4, '0')
-  const month = String(date.getMonth() + 1).padStart(2, '0')
-  const day = String(date.getDate()).padStart(2, '0')
-  return `${year}/${month}/${day}/${year}-${month}-${day}.log`
+const padded = (value: number, length = 2) => String(value).padStart(length, '0')
+
+function dayOf(date: Date): string[] {
+  return [padded(date.getFullYear(), 4), padded(date.getMonth() + 1), padded(date.getDate())]
 }
 
-function validDate(value: Date | string | number | undefined): Date {
-  const date = new Date(value ?? Date.now())
-  return Number.isNaN(date.getTime()) ? new Date() : date
+function timeOf(date: Date): string {
+  const clock = [date.getHours(), date.getMinutes(), date.getSeconds()].map(part => padded(part))
+  return `${clock.join(':')}.${padded(date.getMilliseconds(), 3)}`
 }

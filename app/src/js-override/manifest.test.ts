@@ -8,6 +8,9 @@ import { readAndValidateManifest, validateOverrideDirectory } from './manifest'
 const MIB = 1024 * 1024
 const SCRIPT = 'exports.replaced = true'
 
+/** Windows lets only administrators make symbolic links. */
+const withLinks = test.skipIf(process.platform === 'win32')
+
 let appRoot: string
 let folder: string
 beforeEach(() => {
@@ -24,7 +27,7 @@ beforeEach(() => {
   }
 })
 
-test('accepts a manifest and gives back its normalised form with the checked bytes', () => {
+withLinks('accepts a manifest and gives back its normalised form with the checked bytes', () => {
   fs.symlinkSync(path.dirname(folder), path.join(appRoot, 'linked'))
   const override = check(
     {
@@ -99,7 +102,7 @@ test.each<[message: string, change: object]>([
   expect(() => check(change)).toThrow(message)
 })
 
-test('refuses links, folders and oversized files in the place of sources and targets', () => {
+withLinks('refuses links, folders and oversized files in the place of sources and targets', () => {
   fs.symlinkSync(path.join(folder, 'js/new.js'), path.join(folder, 'link.js'))
   fs.symlinkSync(path.join(folder, 'js'), path.join(folder, 'linked'))
   fs.mkdirSync(path.join(folder, 'folder.js'))
@@ -117,19 +120,19 @@ test('refuses files of more than 32 MiB together, at the entry that crosses the 
   const large = Buffer.alloc(8 * MIB)
   write(path.join(folder, 'large.js'), large)
   write(path.join(folder, 'one.js'), ' ')
-  const four = ['main.js', 'Main.js', 'src/page/page.js', 'fourth.js'].map(target => ({
+  const four = ['main.js', 'second.js', 'src/page/page.js', 'fourth.js'].map(target => ({
     target,
     source: 'large.js',
     sha256: sha256(large),
   }))
-  write(path.join(appRoot, 'fourth.js'), '')
+  for (const name of ['second.js', 'fourth.js']) write(path.join(appRoot, name), '')
   expect(check(files(...four)).files).toHaveLength(4)
   expect(() => check(files(...four, { target: 'fifth.js', source: 'one.js' }))).toThrow(
     '覆盖文件总大小超过限制',
   )
 })
 
-test('refuses a manifest that is a link, too large or no JSON', () => {
+withLinks('refuses a manifest that is a link, too large or no JSON', () => {
   const manifest = path.join(folder, 'orvodesk.override.json')
   const readAgain = () => readAndValidateManifest(options())
   expect(readAgain).toThrow('ENOENT')
@@ -153,7 +156,7 @@ test('on Windows the case of a target makes no difference', () => {
   )
 })
 
-test('accepts only an ordinary local folder', () => {
+withLinks('accepts only an ordinary local folder', () => {
   const link = path.join(appRoot, 'link')
   fs.symlinkSync(folder, link)
   for (const [directory, message] of [

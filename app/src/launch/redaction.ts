@@ -1,5 +1,6 @@
 /** Makes a command line fit for the diagnostic log: what it carries of the user's files, texts and logins is blanked. */
 import { optionValues } from '../lib/command-line'
+import { isSystemShareLink } from './system-share/system-share-intent'
 
 const REDACTED = '[redacted]'
 const SYSTEM_SHARE_LINK = 'orvodesk://router/system-share'
@@ -62,8 +63,4 @@ function redactValue(argv: string[], option: string): string[] {
 function redactAfter(argv: string[], separator: number, replacement: string): string[] {
   if (separator < 0) return argv
   return argv.map((argument, index) => (index > separator ? replacement : argument))
-}
-
-function isSystemShareLink(argument: string): boolean {
-  return /^orvodesk:\/\/router\/system-share(?![^?#])/i.test(argument)
 }

@@ -15,7 +15,7 @@ test('replaces a file whole, privately and without leftovers', () => {
   writeJsonAtomic(file, { a: 1 })
   writeJsonAtomic(file, { a: 2 })
   expect(fs.readFileSync(file, 'utf8')).toBe('{\n  "a": 2\n}\n')
-  expect(fs.statSync(file).mode & 0o777).toBe(0o600)
+  if (process.platform !== 'win32') expect(fs.statSync(file).mode & 0o777).toBe(0o600)
   expect(fs.readdirSync(path.dirname(file))).toEqual(['settings.json'])
 })
 

@@ -15,3 +15,8 @@ export function optionOccurrences(argv: readonly string[], name: string): string
   }
   return values
 }
+
+/** Whether the argument is the option, alone or joined to a value. */
+export function isOption(argument: string, name: string): boolean {
+  return argument === name || argument.startsWith(`${name}=`)
+}

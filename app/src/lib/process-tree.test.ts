@@ -6,6 +6,9 @@ import path from 'node:path'
 import { beforeEach, expect, test } from 'vitest'
 import { killTree, killTreeSync } from './process-tree'
 
+/** On Windows, which has neither shell scripts nor signals, tests/system-calls.windows.test.ts runs the real tool. */
+const posixTest = test.skipIf(process.platform === 'win32')
+
 let folder: string
 let child: ChildProcess
 beforeEach(async () => {
@@ -28,14 +31,14 @@ function tool(script: string): string {
 const calls = () => fs.readFileSync(path.join(folder, 'calls'), 'utf8')
 const RECORD_AND_KILL = 'echo "$@" >> "$(dirname "$0")/calls"; kill -9 "$2"'
 
-test.each([killTree, killTreeSync])('%o ends the whole tree on Windows', async kill => {
+posixTest.each([killTree, killTreeSync])('%o ends the whole tree on Windows', async kill => {
   const ended = once(child, 'exit')
   kill(child, { platform: 'win32', taskkill: tool(RECORD_AND_KILL) })
   expect(await ended).toEqual([null, 'SIGKILL'])
   expect(calls()).toBe(`/pid ${child.pid} /T /F\n`)
 })
 
-test.each([
+posixTest.each([
   ['without the tool', killTree, { platform: 'win32', taskkill: '/missing/taskkill' }],
   ['without the tool, waiting', killTreeSync, { platform: 'win32', taskkill: '/missing/taskkill' }],
   ['elsewhere', killTree, { platform: 'darwin' }],
@@ -46,20 +49,23 @@ test.each([
   expect(await ended).toEqual([null, 'SIGTERM'])
 })
 
-test.each([killTree, killTreeSync])('%o ends the child itself when the tool fails', async kill => {
-  const ended = once(child, 'exit')
-  kill(child, { platform: 'win32', taskkill: tool('exit 1') })
-  expect(await ended).toEqual([null, 'SIGTERM'])
-})
+posixTest.each([killTree, killTreeSync])(
+  '%o ends the child itself when the tool fails',
+  async kill => {
+    const ended = once(child, 'exit')
+    kill(child, { platform: 'win32', taskkill: tool('exit 1') })
+    expect(await ended).toEqual([null, 'SIGTERM'])
+  },
+)
 
-test('a hanging tool does not hold up the quit', async () => {
+posixTest('a hanging tool does not hold up the quit', async () => {
   const ended = once(child, 'exit')
   const taskkill = tool('exec sleep 60')
   killTreeSync(child, { platform: 'win32', taskkill, timeLimitMs: 100 })
   expect(await ended).toEqual([null, 'SIGTERM'])
 })
 
-test('a child that has ended, was killed or never started is left alone', async () => {
+posixTest('a child that has ended, was killed or never started is left alone', async () => {
   const taskkill = tool(RECORD_AND_KILL)
   const ended = spawn('true')
   await once(ended, 'exit')

@@ -8,11 +8,17 @@ const MACOS_TOOLS = {
   hdiutil: '/usr/bin/hdiutil',
   ioreg: '/usr/sbin/ioreg',
   killall: '/usr/bin/killall',
+  lsregister:
+    '/System/Library/Frameworks/CoreServices.framework/Frameworks/LaunchServices.framework/Support/lsregister',
+  pluginkit: '/usr/bin/pluginkit',
+  plutil: '/usr/bin/plutil',
+  open: '/usr/bin/open',
   osascript: '/usr/bin/osascript',
+  ps: '/bin/ps',
 }
 
 export function windowsTool(
-  name: 'reg.exe' | 'taskkill.exe',
+  name: 'netstat.exe' | 'reg.exe' | 'taskkill.exe',
   env: NodeJS.ProcessEnv = process.env,
 ) {
   return path.win32.join(env.SystemRoot || 'C:\\Windows', 'System32', name)

@@ -11,6 +11,8 @@ import {
 import { type NeterrorPage, PAGE_LOG_EVENT, type RecoveryPage } from './page-objects'
 
 export function offerToFailurePage() {
+  // Only the main process knows where the client lies, but no other local file has cause to ask it.
+  if (!/\/(neterror|recovery)\.html$/i.test(location.pathname)) return
   const page = askNow(OWN_PAGE, location.href)
   if (page === 'neterror') offerToNeterrorPage()
   if (page === 'recovery') offerToRecoveryPage()

@@ -1,5 +1,6 @@
 /** Gets a window out of a page that could not be shown, and answers what the two failure pages ask for. */
 import type { BrowserWindow, Session } from 'electron'
+import { type AppCommands, readObject } from '../bridge/app-commands'
 import type { Outcome } from '../bridge/channels'
 import { DEFAULT_LAUNCHER_BASE_URL } from '../foundation/entry-addresses'
 import { type MessageHandlers, type Sender, senderIf } from '../lib/message-handlers'
@@ -63,6 +64,16 @@ export function restartApplication(restart?: () => void): Outcome {
 export async function cleanupSessionConnections(session: Session) {
   const cleanups = [() => session.closeAllConnections(), () => session.clearHostResolverCache()]
   await Promise.allSettled(cleanups.map(async cleanUp => cleanUp()))
+}
+
+/** A workspace page that shows a network error of its own retries like the client's failure pages. */
+export function retryCommands(): AppCommands {
+  return {
+    RetryNetworkError({ window, text }) {
+      const request = readObject(text)
+      return request ? reconnectApplication(window, orLauncher(request.url)) : REFUSED
+    },
+  }
 }
 
 export interface FailurePageOptions {

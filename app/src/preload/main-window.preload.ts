@@ -1,7 +1,38 @@
 /**
  * The bridge script: it runs in every frame of a main window, before the frame's own scripts and out of their reach.
- * It only decides what a frame is offered; the main process checks each message again by its sender.
+ * It only decides what a frame is offered; the main process checks each message again by its sender. Each stage is
+ * loaded only in the frames that get that far.
  */
-import { offerToFrame } from './offers.preload'
+import { contextBridge } from 'electron'
+import {
+  BLOCKED_NETWORK_GLOBALS,
+  installLocalPreviewNetworkGuard,
+} from '../local-preview/network-guard.page'
+import { isLocalPreviewRequestUrl } from '../local-preview/preview-urls'
 
-offerToFrame()
+type FailurePages = typeof import('../offline-page/failure-pages.preload')
+type TrustedHosts = typeof import('../bridge/trusted-hosts')
+type Offers = typeof import('./offers.preload')
+
+// First, so that a previewed file stays shut out whatever the list of trusted hosts says. A blank frame inside a
+// preview has only the origin to show for it.
+if ([location.href, window.origin].some(isLocalPreviewRequestUrl)) guardNetwork()
+else offerToFrame()
+
+function guardNetwork() {
+  contextBridge.executeInMainWorld({
+    func: installLocalPreviewNetworkGuard,
+    args: [BLOCKED_NETWORK_GLOBALS],
+  })
+}
+
+function offerToFrame() {
+  if (location.protocol === 'file:') {
+    const { offerToFailurePage }: FailurePages = require('../offline-page/failure-pages.preload')
+    offerToFailurePage()
+  }
+  const { isAllowedHost }: TrustedHosts = require('../bridge/trusted-hosts')
+  if (!isAllowedHost(location.hostname)) return
+  const { offerToTrustedFrame }: Offers = require('./offers.preload')
+  offerToTrustedFrame()
+}

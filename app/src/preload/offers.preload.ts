@@ -1,15 +1,92 @@
-/** Collects what the subsystems offer to a frame. */
-import { offerCommands } from '../bridge/external.preload'
-import { isAllowedHost } from '../bridge/trusted-hosts'
-import { offerToFailurePage } from '../offline-page/failure-pages.preload'
+/**
+ * Collects what the subsystems offer to a trusted frame. A feature adds one line here; where it is not for every
+ * trusted frame, it tests the frame itself (bridge/workspace-pages.ts).
+ */
+import { contextBridge } from 'electron'
+import { WINDOW_OPEN } from '../bridge/channels'
+import { createExternal } from '../bridge/external.preload'
+import { connectLocalFileAccess } from '../bridge/files/local-files.preload'
+import {
+  OVERLAY_LAYOUT_ACTION,
+  OVERLAY_NAME_PREFIX,
+  OVERLAY_PATH,
+} from '../bridge/global-overlay/channels'
+import {
+  offerOverlayControls,
+  relayOverlayLayout,
+} from '../bridge/global-overlay/overlay-controls.preload'
+import type { DesktopBridge, PageWorldParts } from '../bridge/page/compatibility.page'
+import { installMainWorldCompatibility } from '../bridge/page/compatibility.preload'
+import type { FileIntake } from '../bridge/page/file-delivery'
+import { type FrameRelays, relayChildMessages } from '../bridge/page/frame-relay.preload'
+import { seedOwnGateway } from '../bridge/page/gateway-seed.preload'
+import { type ClientIdentity, queryIdentity } from '../bridge/page/identity.preload'
+import { vmDomains } from '../bridge/workspace-pages'
+import { createVudeWsShimModule } from '../core/page-socket/fallback-socket.page'
+import { createLocalFirst } from '../core/page-socket/local-first.preload'
+import { createPageLocalCoreWsClient } from '../core/page-socket/local-socket.page'
+import { createLocalCoreWsTransport } from '../core/page-socket/transport.preload'
+import { parseCoreAddr } from '../foundation/core/core-address'
+import { receiveLaunchContent } from '../launch/delivery/receivers.preload'
+import { ask } from '../lib/messages.preload'
 import { relayHeartbeat } from '../startup/recovery/heartbeat.preload'
 import { showZoomIndicator } from '../window/zoom/zoom.preload'
 
-export function offerToFrame() {
-  if (location.protocol === 'file:') offerToFailurePage()
-  if (!isAllowedHost(location.hostname)) return
-  offerCommands()
-  if (window !== window.top) return
-  relayHeartbeat()
-  showZoomIndicator()
+type LocalFileAccess = ReturnType<typeof connectLocalFileAccess>
+
+/** Each gives the page a global object of its own. */
+const PAGE_OBJECTS: ((files: LocalFileAccess) => void)[] = [offerOverlayControls]
+
+/** What only the top frame does. */
+const TOP_FRAME_DUTIES = [relayHeartbeat, showZoomIndicator]
+
+/** What the top frame passes on for its child frames. */
+const FRAME_RELAYS: FrameRelays = {
+  [OVERLAY_LAYOUT_ACTION]: relayOverlayLayout,
+}
+
+/** Self-contained functions that the installer takes along into the page's own world. */
+const PAGE_WORLD_PARTS: PageWorldParts = {
+  createShim: createVudeWsShimModule,
+  createLocalClient: createPageLocalCoreWsClient,
+}
+
+/** Each takes what the desktop sends to the page; they start once the page's world is set up. */
+const RECEIVERS: ((intake: FileIntake) => void)[] = [receiveLaunchContent]
+
+export function offerToTrustedFrame() {
+  const deliveredPaths = new WeakMap<object, string>()
+  const files = connectLocalFileAccess(deliveredPaths)
+
+  for (const offer of PAGE_OBJECTS) offer(files)
+  if (window === window.top) {
+    for (const start of TOP_FRAME_DUTIES) start()
+    relayChildMessages(FRAME_RELAYS)
+  }
+  seedOwnGateway()
+  contextBridge.exposeInMainWorld('orvoDesktopBridge', createDesktopBridge(queryIdentity(), files))
+
+  // The installer reads the objects above from the page's window.
+  const delivery = installMainWorldCompatibility(PAGE_WORLD_PARTS, {
+    localWsUrl: `ws://${parseCoreAddr().addr}`,
+    vmDomains: vmDomains(),
+    overlay: { path: OVERLAY_PATH, namePrefix: OVERLAY_NAME_PREFIX },
+  })
+  const intake: FileIntake = {
+    delivery,
+    onFileCreated(record, filePath) {
+      deliveredPaths.set(record, filePath)
+      record.localPath = files.getLocalFilePath(record)
+    },
+  }
+  for (const receive of RECEIVERS) receive(intake)
+}
+
+function createDesktopBridge(identity: ClientIdentity, files: LocalFileAccess): DesktopBridge {
+  return {
+    external: createExternal(identity, files),
+    openWindow: url => ask(WINDOW_OPEN, { url }),
+    localWs: createLocalCoreWsTransport(),
+    ...createLocalFirst(identity.ensureLocalMid),
+  }
 }

@@ -40,6 +40,8 @@ export function createReleases() {
   let hasBegun = false
 
   return {
+    hasBegun: () => hasBegun,
+
     /** A service that is made after the quit has begun is released at once. */
     add(name: ReleaseName, release: () => unknown) {
       if (hasBegun) running.push(run(name, release))

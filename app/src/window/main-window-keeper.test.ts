@@ -1,6 +1,7 @@
 import { EventEmitter } from 'node:events'
 import { expect, onTestFinished, test } from 'vitest'
 import { createMainWindowKeeper, type MainWindowKeeperOptions } from './main-window-keeper'
+import { createVisibilityWish } from './visibility-wish'
 
 /** Notes what is done to it, in order. */
 function createFakeWindow(done: string[]) {
@@ -29,6 +30,7 @@ function openBehindCard() {
       done.push(`created, shown ${show}`)
       return main
     },
+    visibility: createVisibilityWish(true),
     isCleaningUp: () => false,
     isQuitAllowed: () => false,
     restoreDeferredMaximize: () => done.push('maximize'),

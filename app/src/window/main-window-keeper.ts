@@ -19,6 +19,7 @@ import {
 import type { StartupTimeline } from '../startup/timeline'
 import type { createMainWindowFactory } from './main-window'
 import { watchNavigations } from './navigation-watcher'
+import type { VisibilityRequest, VisibilityWish } from './visibility-wish'
 import type { WindowStateKeeper } from './window-state'
 
 /** After the first loaded page, the start counts as settled. */
@@ -28,6 +29,7 @@ export interface MainWindowKeeperOptions {
   createWindow: ReturnType<typeof createMainWindowFactory>['createWindow']
   buildLauncherUrl: () => string
   focusExistingWindow: (window: BrowserWindow | null) => void
+  visibility: VisibilityWish
   isQuitAllowed: () => boolean
   /** True once the quit releases services; no window opens from then on. */
   isCleaningUp: () => boolean
@@ -43,13 +45,12 @@ export interface MainWindowKeeperOptions {
 }
 
 export function createMainWindowKeeper(options: MainWindowKeeperOptions) {
-  const { timeline, loopMonitor, whitescreenProbe, scheduleStartupTask } = options
+  const { timeline, loopMonitor, whitescreenProbe, scheduleStartupTask, visibility } = options
   let mainWindow: BrowserWindow | null = null
   /** The card that is shown while the first preparation runs; it gives way to the main window. */
   let startupWindow: BrowserWindow | null = null
   let isFirstPreparation = false
   let isOpening = false
-  let isWanted = true
   let isReadyReported = false
   /** Undefined until the start has chosen; without an address the launcher opens. */
   let firstPage: { url?: string } | undefined
@@ -73,7 +74,7 @@ export function createMainWindowKeeper(options: MainWindowKeeperOptions) {
 
     /** Puts the current window, else a new one, in front of everything; the event begins its log line. */
     bringForward(event: string): BrowserWindow | null {
-      isWanted = true
+      visibility.request()
       const window = current() ?? open()
       logWindow(event, window)
       options.focusExistingWindow(window)
@@ -81,12 +82,17 @@ export function createMainWindowKeeper(options: MainWindowKeeperOptions) {
     },
 
     /** From now on the window may be shown: every way that brings it forward asks for this first. */
-    requestVisibility() {
-      isWanted = true
+    requestVisibility: () => visibility.request(),
+
+    /** For a prompt in the main window: opens it, and brings it forward unless the loading card still covers it. */
+    prepareMainWindow(request?: VisibilityRequest) {
+      visibility.request(request)
+      const window = open()
+      if (!living(startupWindow)) options.focusExistingWindow(window)
     },
 
-    /** The next main window stays hidden behind this card until it is ready. */
-    setStartupCard(card: BrowserWindow) {
+    /** This start prepares the runtimes. The next main window stays hidden behind the card, if any, until it is ready. */
+    setStartupCard(card: BrowserWindow | null) {
       startupWindow = card
       isFirstPreparation = true
     },
@@ -110,15 +116,13 @@ export function createMainWindowKeeper(options: MainWindowKeeperOptions) {
     const openedAt = Date.now()
     const waitsBehindCard = living(startupWindow) !== null
     const window = options.createWindow(firstUrl, {
-      show: isWanted && !waitsBehindCard,
+      show: visibility.isWanted() && !waitsBehindCard,
       onPageLost: offerRecovery,
     })
     attachCloseToTray(window, {
       isQuitAllowed: options.isQuitAllowed,
-      onCloseToTray: () => {
-        isWanted = false
-      },
-      isWanted: () => isWanted,
+      onCloseToTray: visibility.withdraw,
+      isWanted: visibility.isWanted,
     })
     attachDirectStartupRecovery(window, {
       initialUrl: firstUrl,
@@ -239,7 +243,7 @@ export function createMainWindowKeeper(options: MainWindowKeeperOptions) {
     const reveal = () => {
       if (isRevealed || window.isDestroyed()) return
       isRevealed = true
-      if (isWanted) {
+      if (visibility.isWanted()) {
         if (process.platform === 'win32') window.setSkipTaskbar(false)
         options.restoreDeferredMaximize(window)
         window.show()

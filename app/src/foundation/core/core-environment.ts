@@ -73,20 +73,7 @@ export function buildCoreProcessEnv(
     ORVODESKPC_VERSION: CLIENT_VERSION,
     ORVODESKPC_VERSION_CODE: PACKAGE_VERSION,
   }
-
-  const managedPathDirs = gitBash.filterManagedGitRuntimePathDirs(
-    resolveManagedRuntimePathDirs(managedDir, platform),
-    managedDir,
-    gitBashState,
-  )
-  const namesCoder = record.codexDir || record.bundledCodexDir
-  const pathDirs = [
-    record.sharedPythonBinDir,
-    record.nodeGlobalBinDir,
-    ...managedPathDirs,
-    resolveCodexBinDir(namesCoder ? record : managedDir),
-  ]
-  prependToPath(env, pathDirs, platform)
+  prependToPath(env, resolveCorePathDirs(record, platform, gitBash, gitBashState), platform)
 
   if (platform === 'win32') {
     gitBash.projectManagedGitBashEnvironment(env, gitBashState)
@@ -99,15 +86,39 @@ export function buildCoreProcessEnv(
   return tools ? { ...env, ...toolEntries(tools, record) } : env
 }
 
-function toolEntries(tools: PortableRuntime, record: CoreRuntimeRecord): NodeJS.ProcessEnv {
-  const entries = {
-    CLAUDE_BIN: tools.claudeBinary,
+/** The folders that go in front of the core's PATH, in order; the absent ones are empty entries. */
+export function resolveCorePathDirs(
+  record: CoreRuntimeRecord,
+  platform: NodeJS.Platform,
+  { filterManagedGitRuntimePathDirs }: GitBashOperations,
+  gitBashState: GitBashState,
+): (string | null | undefined)[] {
+  const managedDir = record.portableDir || record.runtimeDir
+  const managedPathDirs = resolveManagedRuntimePathDirs(managedDir, platform)
+  const namesCoder = record.codexDir || record.bundledCodexDir
+  return [
+    record.sharedPythonBinDir,
+    record.nodeGlobalBinDir,
+    ...filterManagedGitRuntimePathDirs(managedPathDirs, managedDir, gitBashState),
+    resolveCodexBinDir(namesCoder ? record : managedDir),
+  ]
+}
+
+export function sharedRuntimeEntries(record: CoreRuntimeRecord): NodeJS.ProcessEnv {
+  return {
     [RUNTIME_HOME_ENV]: record.runtimeHome,
     VIRTUAL_ENV: record.sharedPythonDir,
     NPM_CONFIG_PREFIX: record.nodePrefixDir,
     NPM_CONFIG_CACHE: record.npmCacheDir,
     NODE_PATH: record.nodeGlobalModulesDir,
     PIP_CACHE_DIR: record.pipCacheDir,
+  }
+}
+
+function toolEntries(tools: PortableRuntime, record: CoreRuntimeRecord): NodeJS.ProcessEnv {
+  const entries = {
+    CLAUDE_BIN: tools.claudeBinary,
+    ...sharedRuntimeEntries(record),
     [BUNDLED_PYTHON_ENV]: tools.pythonBinary,
   }
   // An entry without a source must not hide an inherited one.

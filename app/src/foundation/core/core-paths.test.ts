@@ -24,14 +24,16 @@ test.each([
   [{ HOME: '/home/ada', ORVODESK_STATE_DIR: '~x' }, `${here}/~x`],
   [{ HOME: '/home/ada', ORVODESK_STATE_DIR: 'state' }, `${here}/state`],
 ])('the state directory of %j', (env, expected) => {
-  expect(resolveOrvodeskStateDir({ env })).toBe(expected)
+  expect(resolveOrvodeskStateDir({ env })).toBe(path.resolve(expected))
 })
 
 test('the state directory in the form of Windows, and a given one', () => {
   const env = { USERPROFILE: 'C:\\Users\\ada', ORVODESK_STATE_DIR: '~/state' }
   expect(resolveOrvodeskStateDir({ env, pathModule: path.win32 })).toBe('C:\\Users\\ada\\state')
-  expect(resolveOrvodeskStateDir({ env, homeDir: '/home/ada' })).toBe('/home/ada/state')
-  expect(resolveOrvodeskStateDir({ env, stateRoot: 'given' })).toBe(`${here}/given`)
+  expect(resolveOrvodeskStateDir({ env, homeDir: '/home/ada' })).toBe(
+    path.resolve('/home/ada/state'),
+  )
+  expect(resolveOrvodeskStateDir({ env, stateRoot: 'given' })).toBe(path.resolve('given'))
 })
 
 test.each([

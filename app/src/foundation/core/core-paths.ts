@@ -14,8 +14,7 @@ export const CORE_ARGS: readonly string[] = ['daemon']
 /** The folder of the coder runtime, in the managed runtimes and in the installation. */
 export const CODER_RUNTIME_DIR = 'orvo-harness'
 
-const DEFAULT_HOST = '127.0.0.1'
-const DEFAULT_PORT = 19798
+export { type CoreAddress, parseCoreAddr } from './core-address'
 
 export interface StateDirOptions {
   homeDir?: string
@@ -43,22 +42,6 @@ export function resolveOrvodeskStateDir({
 
 function homeOf(env: NodeJS.ProcessEnv): string {
   return env.ORVODESK_HOME?.trim() || env.HOME?.trim() || env.USERPROFILE?.trim() || '.'
-}
-
-export interface CoreAddress {
-  host: string
-  port: number
-  /** Always host:port, the authority of the core's URLs. */
-  addr: string
-}
-
-export function parseCoreAddr(env: NodeJS.ProcessEnv = process.env): CoreAddress {
-  const text = env.ORVODESK_CORE_ADDR?.trim() ?? ''
-  const colon = text.lastIndexOf(':')
-  const host = colon > 0 ? text.slice(0, colon) : DEFAULT_HOST
-  const given = colon > 0 ? Number.parseInt(text.slice(colon + 1), 10) : DEFAULT_PORT
-  const port = Number.isNaN(given) ? DEFAULT_PORT : given
-  return { host, port, addr: `${host}:${port}` }
 }
 
 export interface CoreBinaries {

@@ -85,7 +85,7 @@ int orvo_open_credential(const char *token, int is_prod, char *mid, int mcap, ch
   return 0;
 }
 `
-const hasCompiler = spawnSync('gcc', ['--version']).status === 0
+const hasCompiler = process.platform !== 'win32' && spawnSync('gcc', ['--version']).status === 0
 
 /** A client on Windows whose installation holds the file that `write` leaves at the library's path. */
 function openInstalled(context: TestContext, write: (library: string) => void) {

@@ -102,6 +102,8 @@ describe('the query in the worker thread', () => {
   const resolve = (createWorker: (query: RegistryQuery) => Worker, timeoutMs?: number) =>
     resolveInstallChannelDetailsAsync({ stateFile: '', platform: 'win32', timeoutMs, createWorker })
 
+  const withShell = test.skipIf(process.platform === 'win32')
+
   /** The real worker with a shell script in place of the system's registry tool. */
   function workerWith(script: string) {
     const registryTool = path.join(folder, 'registry-tool')
@@ -112,7 +114,7 @@ describe('the query in the worker thread', () => {
     return (query: RegistryQuery) => new Worker(outfile, { workerData: { ...query, registryTool } })
   }
 
-  test('reads the whole key in the code page of the system', async () => {
+  withShell('reads the whole key in the code page of the system', async () => {
     const head = 'HKEY_CURRENT_USER\\Software\\Orvodesk\r\n    InstallChannel    REG_SZ    \r\n'
     const installer =
       '    InstallSource    REG_SZ    D:\\\xcf\xc2\xd4\xd8\\Orvodesk_setup_3.35.0_partner01'
@@ -127,12 +129,17 @@ describe('the query in the worker thread', () => {
     })
   })
 
-  test('a missing key and a worker that cannot start or breaks give the official channel', async () => {
-    const failed = { channel: 'official', result: 'fallback', reason: 'registry_query_failed' }
-    expect(await resolve(workerWith('exit 1'), 20_000)).toMatchObject(failed)
-    expect(await resolve(() => new Worker('throw 1', { eval: true }), 20_000)).toMatchObject(failed)
-    expect(await resolve(() => new Worker('relative.js'))).toMatchObject(failed)
-  })
+  withShell(
+    'a missing key and a worker that cannot start or breaks give the official channel',
+    async () => {
+      const failed = { channel: 'official', result: 'fallback', reason: 'registry_query_failed' }
+      expect(await resolve(workerWith('exit 1'), 20_000)).toMatchObject(failed)
+      expect(await resolve(() => new Worker('throw 1', { eval: true }), 20_000)).toMatchObject(
+        failed,
+      )
+      expect(await resolve(() => new Worker('relative.js'))).toMatchObject(failed)
+    },
+  )
 
   test('nobody waits longer than the time limit, and the worker is told through shared memory', async () => {
     let exited: Promise<unknown[]> | undefined
@@ -147,7 +154,7 @@ describe('the query in the worker thread', () => {
     expect(await exited).toEqual([0])
   })
 
-  test('a cancelled query ends its process and the worker', async () => {
+  withShell('a cancelled query ends its process and the worker', async () => {
     const worker = workerWith('echo $$ > started; exec sleep 60')({
       registryTool: '',
       timeoutMs: 60_000,

@@ -37,7 +37,7 @@ test('keeps the newest hundred records, one private line each', () => {
     '{"id":"id-1","createdAt":"2026-01-02T00:00:00.000Z","record":{"n":"1\\n"}}',
   )
   expect(lines.at(-1)).toBe('')
-  expect(fs.statSync(filePath).mode & 0o777).toBe(0o600)
+  if (process.platform !== 'win32') expect(fs.statSync(filePath).mode & 0o777).toBe(0o600)
   expect(fs.readdirSync(path.dirname(filePath))).toEqual(['pending.jsonl'])
 })
 

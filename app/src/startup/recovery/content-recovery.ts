@@ -12,6 +12,11 @@ import { collectStartupDom, isDomBlank, type StartupDomSummary } from './content
 /** How often a page that is still loading is looked at again. */
 const MAX_RECHECKS = 4
 
+export const CONTENT_FIRST_CHECK_MS = 20_000
+export const CONTENT_RECHECK_MS = 2500
+/** A blank page is looked at once more before anything is done about it. */
+const CONTENT_CONFIRM_MS = 1500
+
 export interface DirectStartupRecoveryOptions {
   /** The address the window was created with; it may not have arrived there yet. */
   initialUrl?: string | null
@@ -20,9 +25,6 @@ export interface DirectStartupRecoveryOptions {
   onBlank?: (summary: StartupDomSummary) => void
   log?: (message: string) => void
   inspect?: (page: WebContents) => Promise<StartupDomSummary | null>
-  timeoutMs?: number
-  confirmMs?: number
-  retryMs?: number
 }
 
 interface Check {
@@ -41,9 +43,6 @@ export function attachDirectStartupRecovery(
     onBlank = () => {},
     log = () => {},
     inspect = collectStartupDom,
-    timeoutMs = 20_000,
-    confirmMs = 1500,
-    retryMs = 2500,
   }: DirectStartupRecoveryOptions,
 ) {
   const page = window.webContents
@@ -85,7 +84,7 @@ export function attachDirectStartupRecovery(
   function arm(url: string) {
     generation++
     clearTimeout(timer)
-    if (isDirectStartupUrl(url)) schedule(FIRST_CHECK, timeoutMs)
+    if (isDirectStartupUrl(url)) schedule(FIRST_CHECK, CONTENT_FIRST_CHECK_MS)
   }
 
   function schedule(next: Check, delayMs: number) {
@@ -106,13 +105,13 @@ export function attachDirectStartupRecovery(
     if (!summary || !isDomBlank(summary)) {
       if (summary?.complete) return
       if (rechecks < MAX_RECHECKS)
-        return schedule({ isConfirming: false, rechecks: rechecks + 1 }, retryMs)
+        return schedule({ isConfirming: false, rechecks: rechecks + 1 }, CONTENT_RECHECK_MS)
       if (hasArrived) return
       log('startup page never arrived; showing recovery page')
       await recover(window, url, 'startup-content-blank')
       return
     }
-    if (!isConfirming) return schedule({ isConfirming: true, rechecks }, confirmMs)
+    if (!isConfirming) return schedule({ isConfirming: true, rechecks }, CONTENT_CONFIRM_MS)
 
     onBlank(summary)
     if (await retryOnce(url)) return

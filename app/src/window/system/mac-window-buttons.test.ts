@@ -80,7 +80,7 @@ static bool prepared;
 bool orvo_prepare_window_buttons_small(void) { return prepared = true; }
 bool orvo_set_window_buttons_small(void *view) { return prepared && view == (void *)0x1234; }
 `
-const hasCompiler = spawnSync('gcc', ['--version']).status === 0
+const hasCompiler = process.platform !== 'win32' && spawnSync('gcc', ['--version']).status === 0
 
 test.skipIf(!hasCompiler)('calls the native library (needs gcc to build one)', context => {
   const folder = fs.mkdtempSync(path.join(os.tmpdir(), 'mac-window-buttons-'))

@@ -100,6 +100,7 @@ test('its buttons send commands, and the page notices nothing', async () => {
 })
 
 test('hides two seconds after the last change, but never under the pointer', async () => {
+  await movePointer(0, 0) // Chromium would hover the new panel where the last test left the pointer
   await install()
   await push({ factor: 1 })
   await push({ factor: 1.1 })
@@ -108,7 +109,7 @@ test('hides two seconds after the last change, but never under the pointer', asy
   await push({ factor: 1 })
   expect(await pendingDelays()).toEqual([])
   await movePointer(0, 0)
-  expect(await pendingDelays()).toEqual([2000])
+  await expect.poll(pendingDelays).toEqual([2000])
   await inPage(() => {
     for (const { run } of probe.timers.values()) run()
   })

@@ -1,0 +1,65 @@
+/** The user's login as the browser's cookie store holds it: reading it, waiting for it and removing it. */
+import { setTimeout as delay } from 'node:timers/promises'
+import type { Cookie, Cookies } from 'electron'
+import { failure } from '../../bridge/app-commands'
+import {
+  normalizeCookieDomain,
+  primaryScopes,
+  type QtPair,
+} from '../../core/cookies/cookie-domains'
+import { deployment } from '../../foundation/deployment'
+import { errorMessage } from '../../lib/coded-error'
+
+const ORVO_AUTH_COOKIE_NAMES = ['Q', 'T', 'Auth-Token', '__NS_Q', '__NS_T', 'sdt']
+const WORK_SITE = { url: `https://${deployment().workHost}/` }
+export const COOKIE_PAIR_WAIT_MS = 5000
+const COOKIE_POLL_MS = 100
+
+/** Null when signed out, as with half a pair. Rejects when the store holds two different logins. */
+export async function readClientQt(store: Pick<Cookies, 'get'>): Promise<QtPair | null> {
+  const cookies = await store.get(WORK_SITE)
+  if (!Array.isArray(cookies)) throw new Error('client cookie response invalid')
+  const [Q, T] = ['Q', 'T'].map(name => {
+    const values = primaryScopes(cookies, name).flatMap(({ value }) => value || [])
+    if (new Set(values).size > 1) throw new Error('ambiguous client auth cookies')
+    return values[0]
+  })
+  return Q && T ? { Q, T } : null
+}
+
+/** The web login's callback can come a little before both cookies are stored. False when the time runs out. */
+export async function waitForOrvoAuthCookiePair(
+  store: Pick<Cookies, 'get'>,
+  timeoutMs = COOKIE_PAIR_WAIT_MS,
+): Promise<boolean> {
+  const deadline = performance.now() + timeoutMs
+  for (;;) {
+    const filled = (await store.get(WORK_SITE)).filter(each => isOrvoAuthCookie(each) && each.value)
+    if (['Q', 'T'].every(name => filled.some(each => each.name === name))) return true
+    if (performance.now() >= deadline) return false
+    await delay(COOKIE_POLL_MS)
+  }
+}
+
+/** A page cannot remove the HttpOnly cookies, by which it would still count as signed in. Never rejects. */
+export async function clearOrvoAuthCookies(store: Pick<Cookies, 'get' | 'remove'>) {
+  const readLoginSet = async () => (await store.get({})).filter(isOrvoAuthCookie)
+  try {
+    const targets = await readLoginSet()
+    await Promise.all(targets.map(cookie => store.remove(removalUrl(cookie), cookie.name)))
+    const remainingCount = (await readLoginSet()).length
+    if (remainingCount) return { ...failure('COOKIE_CLEAR_INCOMPLETE'), remainingCount }
+    return { succ: true, removedCount: targets.length }
+  } catch (error) {
+    return failure('COOKIE_CLEAR_FAILED', errorMessage(error ?? '') || 'unknown error')
+  }
+}
+
+function isOrvoAuthCookie({ name, domain }: Cookie): boolean {
+  const isOurs = `.${normalizeCookieDomain(domain)}`.endsWith(`.${deployment().webDomain}`)
+  return isOurs && ORVO_AUTH_COOKIE_NAMES.includes(name)
+}
+
+function removalUrl({ domain, path = '/' }: Cookie): string {
+  return `https://${normalizeCookieDomain(domain)}/${path.replace(/^\//, '')}`
+}

@@ -1,0 +1,130 @@
+/** The first steps of a binding: whose login is bound, and whether the client's own login allows that. */
+import type { QtPair } from '../../core/cookies/cookie-domains'
+import { isFilled } from '../../core/cookies/header-notifier'
+import { quietly } from '../../lib/quietly'
+import { checkAbort } from '../abort'
+import type { Account, DeviceIdentity } from '../account/account-client'
+import { ACCOUNT_CONFLICT, clientFailure, type Failure } from '../bind-result'
+import type { BindingRun, Subject } from './binding-run'
+import { BindingStop, mask } from './binding-trace'
+
+const EXPIRED_CODES = [100, 401, 4001]
+const EXPIRED_MESSAGES = /登录失效|登录过期|登录超时|请先登录|未登录/
+
+const ALREADY_SIGNED_IN = {
+  code: 0,
+  msg: '客户端已登录，无需导入 Cookie',
+  data: { outcome: 'client_already_logged_in' },
+}
+const OTHER_ACCOUNT = {
+  code: ACCOUNT_CONFLICT,
+  msg: '该设备已被绑定',
+  data: { outcome: 'account_conflict', conflictSource: 'desktop_account_mismatch' },
+}
+
+/** Throws a `BindingStop` when nothing is to be bound. */
+export async function chooseLogin(run: BindingRun, input: QtPair | undefined): Promise<Subject> {
+  const { account, runtime, trace } = run
+  const isStrict = runtime.accountPolicy === 'require_same_account'
+  let knownIdentity: DeviceIdentity | undefined
+
+  if (isStrict) await identifyImport()
+  const client = await readClientSession()
+  const qt = validate((client && judgeClientSession(client.qt, client.user)) ?? input)
+  const identity = requireIdentity(failure => trace.setAccountFailure(failure, qt))
+  if (isStrict) trace.passed('user_info_success')
+  else await describeAccount(qt, identity)
+  return { qt, identity }
+
+  async function identifyImport() {
+    const qt = validate(input)
+    const identity = requireIdentity()
+    trace.begin('imported_account_start')
+    const user = await account.requestUserInfo(qt, identity)
+    if (!user.ok)
+      throw trace.fail('imported_account', user.result, { error_msg: mask(user.result.msg, qt) })
+    trace.setAccount(user, qt)
+    trace.passed('imported_account_success')
+  }
+
+  /** Nothing when the client is signed out or its login has expired. */
+  async function readClientSession() {
+    trace.begin('client_auth_start')
+    const qt = await run.getClientQt().catch(() => {
+      throw trace.fail('client_auth_read', clientFailure('CLIENT_AUTH_CHECK_FAILED'))
+    })
+    checkAbort(runtime.signal)
+    if (!qt) return void trace.passed('client_auth_signed_out')
+    quietly(() => runtime.onAuthContextLocked?.())
+
+    const user = await account.requestUserInfo(qt, requireIdentity())
+    if (user.ok) return { qt, user }
+    const { code, msg } = user.result
+    if (!EXPIRED_CODES.includes(Number(code)) && !EXPIRED_MESSAGES.test(msg))
+      throw trace.fail('client_auth_request', user.result, { error_msg: mask(msg, qt) })
+    trace.raise('progress', 'client_auth_expired', code)
+  }
+
+  /** Returns the client's login when that is the one to bind. */
+  function judgeClientSession(qt: QtPair, user: Account): QtPair | undefined {
+    const who = { client_uid: user.uid, client_nickname: mask(user.nickname, qt) }
+    if (isStrict) {
+      if (user.uid !== trace.account()?.uid)
+        throw trace.fail('account_conflict', OTHER_ACCOUNT, who)
+      return void trace.passed('account_match', who)
+    }
+    if (!run.bindCurrentClientSession) {
+      const { outcome } = ALREADY_SIGNED_IN.data
+      trace.raise('success', outcome, 0, { skip_reason: outcome, ...who })
+      throw new BindingStop(ALREADY_SIGNED_IN)
+    }
+    trace.setAccount(user, qt)
+    trace.passed('client_session_authorized')
+    return qt
+  }
+
+  /** For the records and the later read-back; a failure does not end the binding. */
+  async function describeAccount(qt: QtPair, identity: DeviceIdentity) {
+    trace.begin('user_info_start')
+    const user = await account
+      .requestUserInfo(qt, identity)
+      .catch(() => ({ ok: false as const, result: clientFailure('INTERNAL_ERROR') }))
+    if (user.ok) {
+      trace.setAccount(user, qt)
+      trace.passed('user_info_success')
+    } else {
+      trace.setAccountFailure(user.result, qt)
+      trace.raise('user_info_fail', 'user_info', user.result.code)
+    }
+  }
+
+  function validate(pair: QtPair | undefined): QtPair {
+    trace.begin('validate_import_cookie')
+    const qt = normalizeQt(pair)
+    if (!qt) throw trace.fail('validate', clientFailure('INVALID_ARGUMENT'))
+    return qt
+  }
+
+  function requireIdentity(onMissing?: (failure: Failure) => void): DeviceIdentity {
+    knownIdentity ??= readIdentity(run)
+    if (knownIdentity) return knownIdentity
+    const failure = clientFailure('DEVICE_ID_UNAVAILABLE')
+    onMissing?.(failure)
+    throw trace.fail('identity', failure)
+  }
+}
+
+/** The values go into a header line. */
+function normalizeQt({ Q, T }: Partial<QtPair> = {}): QtPair | undefined {
+  return isFilled(Q) && isFilled(T) && !/[\r\n\0]/.test(Q + T) ? { Q, T } : undefined
+}
+
+function readIdentity({ getIdentity }: BindingRun): DeviceIdentity | undefined {
+  try {
+    const identity = getIdentity()
+    const { orvoSn, orvoSnSource, mid } = identity
+    return [orvoSn, orvoSnSource, mid].every(isFilled) ? identity : undefined
+  } catch {
+    // The caller reports DEVICE_ID_UNAVAILABLE.
+  }
+}

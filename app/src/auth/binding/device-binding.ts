@@ -1,0 +1,47 @@
+/** The two ways to a binding, an imported login and the entry page, and what follows each in the rest of the client. */
+import type { BrowserWindow, WebContents } from 'electron'
+import type { QtPair } from '../../core/cookies/cookie-domains'
+import type { DeviceBindResult } from '../bind-result'
+import { createEnsureCurrentDeviceBound } from './binder'
+import type { BinderOptions, BindingRuntime } from './binding-run'
+import { type BindingRunnerOptions, createCurrentDeviceBindingRunner } from './binding-runner'
+import { followBinding, refreshMainPage } from './main-page'
+
+export interface DeviceBindingOptions
+  extends Omit<BinderOptions, 'refreshPage' | 'bindCurrentClientSession'>,
+    Omit<BindingRunnerOptions, 'bindCurrentSession'> {
+  getMainWindow: () => BrowserWindow | null
+  handleConfirmedLogin: (result: DeviceBindResult) => void
+}
+
+export function createDeviceBinding(options: DeviceBindingOptions) {
+  const { getMainWindow, handleConfirmedLogin } = options
+  const bindImport = createEnsureCurrentDeviceBound({
+    ...options,
+    refreshPage: () => refreshMainPage(getMainWindow()),
+  })
+  const runBinding = createCurrentDeviceBindingRunner({
+    ...options,
+    bindCurrentSession: createEnsureCurrentDeviceBound({
+      ...options,
+      bindCurrentClientSession: true,
+    }),
+  })
+
+  return {
+    async ensureBound(qt: QtPair, runtime: BindingRuntime = {}) {
+      const result = await bindImport(qt, runtime)
+      if (!runtime.signal?.aborted) handleConfirmedLogin(result)
+      return result
+    },
+
+    /** `owner` is the page whose task this is. */
+    async runCurrentDeviceBinding(runtime: BindingRuntime = {}, owner?: WebContents) {
+      const result = await runBinding(runtime)
+      if (runtime.signal?.aborted) return result
+      handleConfirmedLogin(result)
+      followBinding(getMainWindow(), result, owner)
+      return result
+    },
+  }
+}

@@ -1,0 +1,72 @@
+/** Renews the device's credentials with the user's login, binding the device again when its refresh token has expired. */
+import type { QtPair } from '../../core/cookies/cookie-domains'
+import { deployment } from '../../foundation/deployment'
+import { buildSignHeaders } from '../../foundation/identity/sign-headers'
+import { codedError } from '../../lib/coded-error'
+import { type Fields, fieldsOf, textOf } from '../../lib/values'
+import {
+  BOX_TYPE,
+  loginHeaders,
+  readCode,
+  TOKEN_VERSION_HEADER,
+  WORK_ORIGIN,
+} from '../account/account-client'
+import type { IsolatedRequest } from '../account/isolated-request'
+
+const REFRESH_URL = `https://${deployment().mainWebHost}/api/pylon/refresh_token?appsource=kx`
+const BIND_URL = `${WORK_ORIGIN}/api/pylon/bind?appsource=kx`
+const USER_AGENT = 'Orvodesk Desktop'
+const UPSTREAM_TIMEOUT_MS = 15_000
+const REFRESH_TOKEN_EXPIRED = 332004
+
+export interface RecoveryOptions {
+  getQt: () => Promise<QtPair | null>
+  getSn: () => string
+  request: IsolatedRequest
+}
+
+/** Returns the service's answer, which holds the new credentials. */
+export async function recover(asked: Fields, options: RecoveryOptions): Promise<Fields> {
+  const sn = options.getSn()
+  const isOurs = asked.sn === sn && asked.box_type === BOX_TYPE
+  if (!isOurs || !textOf(asked.refresh_token) || !textOf(asked.qid))
+    throw codedError('QT_RECOVERY_INVALID_REQUEST')
+  const qt = await options.getQt()
+  // A device that is bound for one account is never refreshed with the login of another.
+  if (!qt || accountOf(qt) !== asked.qid) throw codedError('QT_RECOVERY_LOGIN_REQUIRED')
+
+  const headers = {
+    ...buildSignHeaders({ mid: sn, userAgent: USER_AGENT }),
+    ...loginHeaders(qt, USER_AGENT),
+    ...TOKEN_VERSION_HEADER,
+  }
+  let answer = await call(REFRESH_URL, { refresh_token: asked.refresh_token })
+  if (answer.code === REFRESH_TOKEN_EXPIRED) answer = await bindAgain()
+  if (answer.code !== 0) throw codedError('QT_RECOVERY_AUTH_FAILED')
+  return answer.body
+
+  /** A binding may return a cached login, so its token is renewed at once. If that fails, the core still needs the token. */
+  async function bindAgain() {
+    const bound = await call(BIND_URL, { secret: '' })
+    const token = textOf(fieldsOf(bound.body.data).refresh_token)
+    if (bound.code !== 0 || !token) return bound
+    const renewed = await call(REFRESH_URL, { refresh_token: token }).catch(() => undefined)
+    return renewed?.code === 0 ? renewed : bound
+  }
+
+  /** An answer with an HTTP error has no code. */
+  async function call(url: string, fields: Fields) {
+    const { ok, text } = await options.request(url, {
+      method: 'POST',
+      headers,
+      body: JSON.stringify({ sn, box_type: BOX_TYPE, ...fields }),
+      signal: AbortSignal.timeout(UPSTREAM_TIMEOUT_MS),
+    })
+    const body = fieldsOf(JSON.parse(text))
+    return { body, code: ok ? readCode(body.code) : undefined }
+  }
+}
+
+function accountOf({ Q }: QtPair): string | null {
+  return new URLSearchParams(decodeURIComponent(Q)).get('qid')
+}

@@ -1,0 +1,4 @@
+/** All that the overlay's page gets: a sign that the client shows it. Its opener does everything else. */
+import { contextBridge } from 'electron'
+
+contextBridge.exposeInMainWorld('orvoGlobalOverlayHost', { apiVersion: 1 })

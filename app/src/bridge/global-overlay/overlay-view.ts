@@ -1,0 +1,133 @@
+/** One window's overlay: a transparent native view that lies above the window's page and above its other views. */
+import type { BrowserWindow, WebContents, WebContentsView } from 'electron'
+import { runInFrame, topFrame } from '../../lib/frames'
+import type { OverlayAnswer, OverlayMode } from './channels'
+import { createDragRegions } from './drag-regions'
+import { type Layout, viewBounds } from './overlay-requests'
+
+const TRANSPARENT = '#00000000'
+const PAINT_WAIT_MS = 150
+const AFTER_PAINT = 'new Promise(done => requestAnimationFrame(() => requestAnimationFrame(done)))'
+
+export interface OverlayViewOptions {
+  window: BrowserWindow
+  view: WebContentsView
+  getFocusedPage: () => WebContents | null
+}
+
+export function createOverlayView({ window, view, getFocusedPage }: OverlayViewOptions) {
+  const page = view.webContents
+  const dragRegions = createDragRegions()
+  let isVisible = false
+  let mode: OverlayMode | undefined
+  let pendingHide: { ended: Promise<OverlayAnswer>; end: () => void } | undefined
+  /** Gets the keyboard back when the overlay no longer needs it. */
+  let focused: WebContents | undefined
+
+  view.setBackgroundColor(TRANSPARENT)
+  view.setVisible(false)
+  window.contentView.addChildView(view)
+
+  return {
+    isVisible: () => isVisible,
+    resurface,
+
+    /** A hiding is answered once the view is really hidden. */
+    layOut(layout: Layout): OverlayAnswer | Promise<OverlayAnswer> {
+      const zoom = window.webContents.getZoomFactor()
+      view.setBounds(viewBounds(layout.bounds, zoom, window.getContentBounds()))
+      page.setZoomFactor(zoom)
+      if (layout.visible) show(layout.mode)
+      else hide()
+      if (!takesInput()) release()
+      return pendingHide?.ended ?? { active: isVisible }
+    },
+
+    dispose() {
+      isVisible = false
+      pendingHide?.end()
+      dragRegions.restore()
+      try {
+        window.contentView.removeChildView(view)
+      } catch {
+        // The window is closing, and takes its views along.
+      }
+      if (!page.isDestroyed()) page.close()
+    },
+  }
+
+  /** Never waits for a paint: a hidden page may get no animation frames. */
+  function show(newMode: OverlayMode) {
+    pendingHide?.end()
+    if (newMode !== 'notification' && !takesInput()) focused = pageInUse()
+    mode = newMode
+    isVisible = true
+    view.setVisible(true)
+    resurface()
+  }
+
+  function hide() {
+    if (isVisible) hideAfterPaint()
+    else if (!pendingHide) view.setVisible(false)
+    isVisible = false
+  }
+
+  /** The page has just emptied itself. Hidden before that is painted, the old dialog can stay frozen on the screen. */
+  function hideAfterPaint() {
+    const { promise: ended, resolve } = Promise.withResolvers<OverlayAnswer>()
+    const wait = {
+      ended,
+      end() {
+        pendingHide = undefined
+        resolve({ active: false })
+      },
+    }
+    pendingHide = wait
+    void painted().then(() => {
+      if (pendingHide !== wait) return
+      wait.end()
+      if (isAlive()) view.setVisible(false)
+    })
+  }
+
+  async function painted() {
+    const frame = topFrame(page)
+    if (frame) await runInFrame(frame, AFTER_PAINT, { deadlineMs: PAINT_WAIT_MS })
+  }
+
+  function resurface() {
+    if (!isVisible || !isAlive()) return
+    if (takesInput()) dragRegions.suppress([window.webContents, ...coveredViewPages()])
+    window.contentView.addChildView(view) // moves a view that is there already to the top
+    if (takesInput()) page.focus()
+  }
+
+  /** Gives the covered pages their drag regions and the keyboard back. */
+  function release() {
+    dragRegions.restore()
+    if (focused && !focused.isDestroyed()) focused.focus()
+    focused = undefined
+  }
+
+  /** A notification only shows something; the user goes on working below it. */
+  function takesInput() {
+    return isVisible && mode !== 'notification'
+  }
+
+  function isAlive() {
+    return !window.isDestroyed() && !page.isDestroyed()
+  }
+
+  function pageInUse(): WebContents {
+    const inUse = coveredViewPages().at(-1) ?? getFocusedPage()
+    return inUse && inUse !== page ? inUse : window.webContents
+  }
+
+  /** From the lowest view to the topmost. */
+  function coveredViewPages(): WebContents[] {
+    return window.contentView.children
+      .filter(other => other !== view && other.getVisible())
+      .flatMap(other => (other as Partial<WebContentsView>).webContents ?? [])
+      .filter(other => !other.isDestroyed())
+  }
+}

@@ -1,0 +1,148 @@
+/**
+ * The login cookie bridge: watches the default session's cookies, has them delivered to the local core, and tells
+ * the rest of the client when the login changes or ends. No cookie is ever written to a file for the core.
+ */
+import type { Cookie, Cookies } from 'electron'
+import { errorMessage } from '../../lib/coded-error'
+import { syncPrimaryAuthCookiesToAdditionalDomains } from './account-domain-repair'
+import {
+  COOKIE_DOMAINS,
+  type CookieStore,
+  isPrimaryAuthCookie,
+  type QtPair,
+} from './cookie-domains'
+import { type CookieHeader, isLogout, readCookieHeader } from './cookie-header'
+import { type ImportReport, writeImportedPair } from './cookie-import'
+import { createHeaderNotifier, type HeaderNotifierOptions, isFilled, log } from './header-notifier'
+import { createLoginDelivery, type RetryOptions } from './login-delivery'
+
+/** A login writes several cookies on several domains; they become one delivery. */
+const DEBOUNCE_MS = 300
+
+export interface AuthCookieChange {
+  name: string
+  /** Empty for a removal. */
+  value: string
+  removed: boolean
+}
+
+export interface CookieBridgeOptions extends HeaderNotifierOptions, RetryOptions {
+  cookies: CookieStore & Pick<Cookies, 'on'>
+  /** Awaited before the core hears of the logout. */
+  onLogout?: () => unknown
+  /** Called at once for a change of the login that the bridge did not write itself. */
+  onAuthCookieChanged?: (change: AuthCookieChange) => unknown
+}
+
+export type CookieBridge = ReturnType<typeof createCookieBridge>
+
+export function createCookieBridge(options: CookieBridgeOptions) {
+  const { cookies, sls, onLogout } = options
+  let { onAuthCookieChanged } = options
+  const delivery = createLoginDelivery(createHeaderNotifier(options), options)
+  let observed: CookieHeader | undefined
+  /** The pair that the last import wrote, by which the watch knows the bridge's own writes. */
+  let importedBrowserQt: QtPair | undefined
+  let debounceTimer: NodeJS.Timeout | undefined
+
+  return {
+    /** Starts the watch. Credentials may be bound and imported before that. */
+    startCookieBridge() {
+      void repairAndFlush()
+      cookies.on('changed', (_event, cookie, cause, removed) => noteChange(cookie, cause, removed))
+      log(`started (watching ${COOKIE_DOMAINS.join(' / ')} cookies)`)
+    },
+
+    /** A core that has just started holds no login. True when it acknowledged. */
+    onCoreReady: (): Promise<boolean> => delivery.redeliverBound() ?? flushCookies({ force: true }),
+
+    flushCookies,
+    syncBoundCredentials: delivery.syncBoundCredentials,
+    discardBoundCredentials: delivery.discardBoundCredentials,
+
+    /** `browserOnly` keeps the pair from the core, for an account other than the one the device is bound to. */
+    async syncImportedBrowserCookies(
+      { Q, T }: QtPair,
+      report?: ImportReport | null,
+      { browserOnly = false } = {},
+    ): Promise<boolean> {
+      if (!isFilled(Q) || !isFilled(T)) return false
+      // Both outlive a failed import, so that a half-written pair cannot displace credentials that work.
+      importedBrowserQt = { Q, T }
+      delivery.setBrowserOnlyPair(browserOnly ? importedBrowserQt : undefined)
+      return writeImportedPair(cookies, importedBrowserQt, report)
+    },
+
+    /** Nothing reaches the core from now on; a logout is still noticed. */
+    dispose() {
+      delivery.stop()
+      forgetImportedPair()
+      onAuthCookieChanged = undefined
+      clearTimeout(debounceTimer)
+    },
+  }
+
+  /** False when the delivery failed or the store cannot be read. */
+  async function flushCookies({ force = false } = {}): Promise<boolean> {
+    try {
+      const header = await readCookieHeader(cookies)
+      const hasLoggedOut = isLogout(observed, header)
+      observed = header
+      delivery.setDesired(header, force)
+      if (hasLoggedOut) await announceLogout()
+      return await delivery.deliverIfChanged()
+    } catch (error) {
+      log(`flush failed: ${errorMessage(error)}`)
+      sls.log({ action: 'cookie_flush_failed', ext: errorMessage(error) })
+      return false
+    }
+  }
+
+  async function repairAndFlush() {
+    await syncPrimaryAuthCookiesToAdditionalDomains(cookies, sls).catch(() =>
+      log('auth domain sync failed'),
+    )
+    await flushCookies()
+  }
+
+  function noteChange(cookie: Cookie, cause: string, removed: boolean) {
+    if (!COOKIE_DOMAINS.some(domain => cookie.domain?.endsWith(domain.slice(1)))) return
+    if (isPrimaryAuthCookie(cookie) && !isOwnWrite(cookie, cause, removed)) {
+      // The browser's identity counts again.
+      forgetImportedPair()
+      delivery.discardBoundCredentials()
+      void announceLoginChange({ name: cookie.name, value: removed ? '' : cookie.value, removed })
+    }
+    clearTimeout(debounceTimer)
+    debounceTimer = setTimeout(repairAndFlush, DEBOUNCE_MS)
+  }
+
+  /** A sign-out by the server arrives as `expired-overwrite`, which is nobody's own write. */
+  function isOwnWrite({ name, value }: Cookie, cause: string, removed: boolean): boolean {
+    if (!importedBrowserQt) return false
+    return removed ? cause === 'overwrite' : value === importedBrowserQt[name as keyof QtPair]
+  }
+
+  function forgetImportedPair() {
+    importedBrowserQt = undefined
+    delivery.setBrowserOnlyPair(undefined)
+  }
+
+  async function announceLoginChange(change: AuthCookieChange) {
+    try {
+      await onAuthCookieChanged?.(change)
+    } catch (error) {
+      log(`onAuthCookieChanged failed: ${errorMessage(error)}`)
+    }
+  }
+
+  async function announceLogout() {
+    if (!onLogout) return
+    try {
+      await onLogout()
+      log('onLogout triggered')
+    } catch (error) {
+      log(`onLogout failed: ${errorMessage(error)}`)
+    }
+  }
+}

@@ -1,0 +1,161 @@
+/** Writes an imported login into every scope that the browser's store has for it, and persists the store. */
+import type { Cookie } from 'electron'
+import { codedError } from '../../lib/coded-error'
+import { type Fields, textOf } from '../../lib/values'
+import {
+  type AccountDomain,
+  type CookieStore,
+  IMPORTED_BROWSER_COOKIE_DOMAINS,
+  isCanonical,
+  leadingScope,
+  normalizeCookieDomain,
+  primaryScopes,
+  type QtPair,
+  remainingExpiry,
+  WRITE_ORDER,
+  writeToAccountDomain,
+} from './cookie-domains'
+
+export type ImportReport = (
+  kind: 'progress' | 'partial' | 'additional_fail',
+  phase: string,
+  detail: Fields,
+) => void
+
+type Scope = Partial<Cookie>
+
+const { primary, additional } = IMPORTED_BROWSER_COOKIE_DOMAINS
+const SAME_SITE_VALUES = ['unspecified', 'no_restriction', 'lax', 'strict'] as const
+const FLUSH_FAILED = 'BROWSER_COOKIE_FLUSH_FAILED'
+
+/** False when the store did not take the pair. Rejects when a read, a primary write or the persisting fails. */
+export async function writeImportedPair(
+  store: CookieStore,
+  pair: QtPair,
+  listener?: ImportReport | null,
+): Promise<boolean> {
+  const found = await store.get({ url: primary.writeUrl })
+  if (!Array.isArray(found)) return false
+  const scopes = { Q: primaryScopes(found, 'Q'), T: primaryScopes(found, 'T') }
+  report('progress', 'browser_cookie_scope_scan', describeScan(scopes))
+
+  for (const name of WRITE_ORDER) {
+    for (const scope of scopes[name]) await writeScope(name, scope, false)
+    if (!scopes[name].some(isCanonical)) {
+      await writeScope(name, addedCanonicalScope(name, scopes[name][0]), true)
+    }
+  }
+  if (!(await verify())) return false
+  for (const account of additional) await mirror(account)
+  await persist()
+  return true
+
+  async function writeScope(name: keyof QtPair, scope: Scope, isAdded: boolean) {
+    const detail = {
+      cookie_name: name,
+      target_scope: describeCookieScope(scope),
+      canonical_target: isCanonical(scope),
+      canonical_added: isAdded,
+    }
+    report('progress', 'browser_cookie_scope_write_start', detail)
+    try {
+      await store.set({
+        url: primary.writeUrl,
+        name,
+        value: pair[name],
+        ...(scope.hostOnly ? {} : { domain: scope.domain || primary.domain }),
+        path: '/',
+        secure: true,
+        httpOnly: !!scope.httpOnly,
+        sameSite: normalizeSameSite(scope.sameSite),
+        ...remainingExpiry(scope),
+      })
+    } catch (error) {
+      report('partial', 'browser_cookie_scope_write_failed', { ...detail, ...nameOf(error) })
+      throw error
+    }
+    report('progress', 'browser_cookie_scope_write_success', detail)
+  }
+
+  async function verify() {
+    const stored = await store.get({ url: primary.verifyUrl })
+    const isReady = (name: keyof QtPair) =>
+      primaryScopes(stored, name).some(each => isCanonical(each) && each.value === pair[name])
+    const detail = { canonical_q_ready: isReady('Q'), canonical_t_ready: isReady('T') }
+    const isVerified = detail.canonical_q_ready && detail.canonical_t_ready
+    if (isVerified) report('progress', 'browser_cookie_scope_normalized', detail)
+    else report('partial', 'browser_cookie_scope_verify_failed', detail)
+    return isVerified
+  }
+
+  /** A domain that fails is skipped: the login works without it, and the repair tries again. */
+  async function mirror(account: AccountDomain) {
+    const scope = { domain: normalizeCookieDomain(account.domain), path: '/', host_only: false }
+    for (const name of WRITE_ORDER) {
+      const expiry = remainingExpiry(leadingScope(scopes[name]))
+      try {
+        await writeToAccountDomain(store, account, { name, value: pair[name], ...expiry })
+      } catch (error) {
+        const detail = { cookie_name: name, target_scope: scope, ...nameOf(error) }
+        return report('additional_fail', 'browser_cookie_additional_write_failed', detail)
+      }
+    }
+    report('progress', 'browser_cookie_additional_write_success', { target_scope: scope })
+  }
+
+  async function persist() {
+    report('progress', 'browser_cookie_flush_start', {})
+    try {
+      await store.flushStore()
+    } catch (error) {
+      const detail = { error_code: FLUSH_FAILED, ...nameOf(error) }
+      report('partial', 'browser_cookie_flush_failed', detail)
+      throw codedError(FLUSH_FAILED, '浏览器 Cookie 持久化失败')
+    }
+    report('progress', 'browser_cookie_flush_success', {})
+  }
+
+  function report(...entry: Parameters<ImportReport>) {
+    try {
+      listener?.(...entry)
+    } catch {
+      // Diagnostics never change the outcome.
+    }
+  }
+}
+
+function addedCanonicalScope(name: keyof QtPair, model: Scope = {}): Scope {
+  const { sameSite, expirationDate } = model
+  const httpOnly = name === 'T' || model.httpOnly
+  return { domain: primary.domain, path: '/', httpOnly, sameSite, expirationDate }
+}
+
+function normalizeSameSite(value: unknown) {
+  return SAME_SITE_VALUES.find(known => known === value) ?? 'no_restriction'
+}
+
+function describeScan({ Q, T }: Record<keyof QtPair, Scope[]>) {
+  return {
+    q_scopes: Q.map(describeCookieScope),
+    t_scopes: T.map(describeCookieScope),
+    has_host_only_q: Q.some(scope => scope.hostOnly),
+    has_host_only_t: T.some(scope => scope.hostOnly),
+    has_canonical_q: Q.some(isCanonical),
+    has_canonical_t: T.some(isCanonical),
+  }
+}
+
+function describeCookieScope(scope: Scope) {
+  return {
+    domain: normalizeCookieDomain(scope.domain),
+    path: scope.path || '/',
+    host_only: !!scope.hostOnly,
+    http_only: !!scope.httpOnly,
+    same_site: scope.sameSite || 'unspecified',
+  }
+}
+
+/** Never the message: the store's messages can echo cookie values. */
+function nameOf(error: unknown) {
+  return { error_name: textOf((error as Error | undefined)?.name) || 'Error' }
+}

@@ -1,0 +1,123 @@
+/** The core's start with the client, and what follows from its readiness. Nothing here holds up the main window. */
+import { errorMessage } from '../../lib/coded-error'
+import type { StartupTimeline } from '../../startup/timeline'
+import type { CoreLifecycleSnapshot } from './lifecycle-manager'
+
+/** A core that became reachable without a ready event gets the login after this time. */
+const LATE_ACTIVATION_MS = 60_000
+
+type StartResult = Pick<CoreLifecycleSnapshot, 'status' | 'actualMode'>
+
+export interface CoreStartOptions {
+  startLifecycle: () => Promise<CoreLifecycleSnapshot>
+  /** Its `onCoreReady` delivers the login cookies again, and resolves to whether the core took them. */
+  ensureCookieBridge: () => { onCoreReady(): Promise<boolean> }
+  /** The first step of every readiness. */
+  notifyPage: () => void
+  /** False on a system for which no complete package is built. */
+  isSupportedTarget: () => boolean
+  isQuitting: () => boolean
+  scheduleStartupTask: (task: () => void, delayMs: number) => void
+  timeline: Pick<StartupTimeline, 'mark' | 'markCoreDone' | 'setContext'>
+}
+
+export type RepairAfterStartup = (
+  result: CoreLifecycleSnapshot,
+) => Promise<{ state: string; lifecycle?: StartResult | null }>
+
+export function createCoreStart(options: CoreStartOptions) {
+  const { ensureCookieBridge, isQuitting, timeline } = options
+  const listeners = {
+    ready: [options.notifyPage],
+    loginRuntime: [] as (() => void)[],
+    settled: [] as ((outcome: { repairAwaitingUser: boolean }) => void)[],
+  }
+  let externalLoginRuntimeActivated = false
+
+  return {
+    start,
+    activateExternalLoginRuntime,
+
+    /** Each time a child core has become healthy. A service gives no such event. */
+    onReady: (listener: () => void) => void listeners.ready.push(listener),
+    /** Once, when a login can be handed to the core. The listener must not wait for anything. */
+    onLoginRuntime: (install: () => void) => void listeners.loginRuntime.push(install),
+    /** Once, when the start is over, however it went; not during a quit. */
+    onSettled: (listener: (typeof listeners.settled)[number]) =>
+      void listeners.settled.push(listener),
+
+    handleCoreReady() {
+      if (isQuitting()) return
+      for (const listener of listeners.ready) guarded(listener)
+      activateInBackground(true)
+    },
+  }
+
+  /** Never rejects. */
+  async function start(repairAfterStartup?: RepairAfterStartup) {
+    const startedAt = Date.now()
+    let repairAwaitingUser = false
+    try {
+      const result = await options.startLifecycle()
+      if (isQuitting()) return
+      if (result.status === 'running' || result.status === 'degraded') ensureCookieBridge()
+      greetService(result)
+      report(startedAt, result)
+      const repair = await repairAfterStartup?.(result)
+      repairAwaitingUser = repair?.state === 'repair-failed'
+      if (repair?.state === 'repaired') greetService(repair.lifecycle)
+    } catch (error) {
+      report(startedAt)
+      console.error(`[main] core lifecycle start failed: ${errorMessage(error)}`)
+    }
+    if (isQuitting()) return
+
+    guarded(ensureCookieBridge) // a sign-out must be noticed without a core too
+    for (const listener of listeners.settled) guarded(() => listener({ repairAwaitingUser }))
+    if (options.isSupportedTarget())
+      options.scheduleStartupTask(() => activateInBackground(false), LATE_ACTIVATION_MS)
+  }
+
+  /** Without a ready event, this is a service's one reliable delivery of the login. */
+  function greetService(result?: StartResult | null) {
+    if (result?.actualMode === 'service' && !isQuitting()) activateInBackground(true)
+  }
+
+  function report(startedAt: number, result?: StartResult) {
+    const durationMs = Date.now() - startedAt
+    const outcome = result ? `${result.status} mode=${result.actualMode}` : 'error'
+    console.log(`[startup] stage=core-lifecycle duration_ms=${durationMs} outcome=${outcome}`)
+    timeline.mark('core总计', startedAt, durationMs, result ? undefined : 'error')
+    if (result) timeline.setContext({ 运行模式: result.actualMode })
+    timeline.markCoreDone(result?.status ?? 'error')
+  }
+
+  /** A forced call knows that the core is up, so a failed delivery of empty cookies must not keep a login out. */
+  async function activateExternalLoginRuntime({ forceCoreSync = false } = {}): Promise<boolean> {
+    if (externalLoginRuntimeActivated && !forceCoreSync) return true
+    if (!(await ensureCookieBridge().onCoreReady())) {
+      console.log('[external-login] core sync unavailable')
+      if (!forceCoreSync) return false
+    }
+    if (!externalLoginRuntimeActivated) {
+      for (const install of listeners.loginRuntime) install()
+      externalLoginRuntimeActivated = true
+    }
+    return true
+  }
+
+  function activateInBackground(forceCoreSync: boolean) {
+    activateExternalLoginRuntime({ forceCoreSync }).catch(error =>
+      console.error(`[external-login] activation failed: ${errorMessage(error)}`),
+    )
+  }
+}
+
+/** One step that fails must not cost the later ones their turn. */
+function guarded(step: () => unknown) {
+  try {
+    step()
+  } catch (error) {
+    console.error(`[main] a step after the core start failed: ${errorMessage(error)}`)
+  }
+}

@@ -1,0 +1,208 @@
+/** What both run modes share: the lifecycle's collaborators and state, the prepared runtime, and the waits for the port. */
+import { setTimeout as wait } from 'node:timers/promises'
+import {
+  type CoreAddress,
+  type CoreBinaries,
+  parseCoreAddr,
+  resolveCoreBinaries,
+} from '../../foundation/core/core-paths'
+import { errorMessage } from '../../lib/coded-error'
+import { type Fields, fieldsOf } from '../../lib/values'
+import { codeOf, type Diagnostics, sendRecord } from '../diagnostics'
+import type { CoreRuntimeStager } from '../service/runtime-stager'
+import { type CoreServiceManager, createCoreServiceManager } from '../service/service-manager'
+import { probeCoreHealth, probePort } from '../supervisor/probes'
+import type { RunnableCore, SupervisorOptions } from '../supervisor/supervision'
+import { type CoreSupervisor, createCoreSupervisor } from '../supervisor/supervisor'
+import { CoreLifecycleError, type LifecycleErrorRecord } from './lifecycle-error'
+import { describePortOccupier } from './port-occupier'
+import type { CoreLifecycleSettings, CoreMode } from './settings'
+
+const WAIT_ATTEMPTS = 60
+const WAIT_INTERVAL_MS = 500
+
+export type ServiceCommands = Omit<CoreServiceManager, 'corePath' | 'ensureRuntimeEnvironment'>
+
+export interface RuntimePreparer {
+  ensureReady(source: CoreBinaries): Promise<RunnableCore>
+  cancel?(): unknown
+}
+
+export interface UpdateCoordinator {
+  activatePendingBinaries?(
+    source: CoreBinaries,
+  ): Promise<{ artifact?: string; state: string; error?: unknown }[]>
+  hasPendingUpdates?(): boolean | Promise<boolean>
+}
+
+export interface LifecycleOptions extends Pick<SupervisorOptions, 'onReady' | 'onStageTiming'> {
+  settings: CoreLifecycleSettings
+  stager: Pick<CoreRuntimeStager, 'isCurrent' | 'stage'>
+  runtimePreparer?: RuntimePreparer
+  updateCoordinator?: UpdateCoordinator
+  sls?: Diagnostics
+  log?: (message: string) => void
+  addr?: CoreAddress
+  resolveBinaries?: () => CoreBinaries | null
+  serviceManagerFactory?: (binaries: RunnableCore | null) => ServiceCommands
+  supervisorFactory?: (options: SupervisorOptions) => CoreSupervisor
+  healthProbe?: typeof probeCoreHealth
+  portProbe?: typeof probePort
+  portOccupierProbe?: typeof describePortOccupier
+  delay?: (ms: number) => Promise<unknown>
+}
+
+export type LifecycleContext = ReturnType<typeof createLifecycleContext>
+
+export function createLifecycleContext({
+  settings,
+  stager,
+  runtimePreparer,
+  updateCoordinator,
+  sls,
+  onReady,
+  onStageTiming,
+  log = message => console.log(`[core-lifecycle] ${message}`),
+  addr = parseCoreAddr(),
+  resolveBinaries = resolveCoreBinaries,
+  serviceManagerFactory = binaries => createCoreServiceManager({ resolveBinaries: () => binaries }),
+  supervisorFactory = createCoreSupervisor,
+  healthProbe = probeCoreHealth,
+  portProbe = probePort,
+  portOccupierProbe = describePortOccupier,
+  delay = wait,
+}: LifecycleOptions) {
+  const state = {
+    actualMode: 'none' as CoreMode | 'none',
+    status: 'stopped' as
+      | 'stopped'
+      | 'starting'
+      | 'running'
+      | 'degraded'
+      | 'error'
+      | 'transitioning',
+    lastError: null as LifecycleErrorRecord | null,
+    /** From `stop` to the next start: no child is started, and no preparation request is repeated. */
+    isStopped: false,
+  }
+  const supervisor = supervisorFactory({
+    addr,
+    log,
+    sls,
+    onStageTiming,
+    onReady: handleSupervisorReady,
+    probe: healthProbe,
+  })
+  let prepared: RunnableCore | undefined
+  let commandManager = serviceManagerFactory(resolveBinaries())
+  let stableManager: ServiceCommands | undefined
+
+  return {
+    addr,
+    delay,
+    log,
+    portOccupierProbe,
+    settings,
+    sls,
+    stager,
+    state,
+    supervisor,
+    activatePendingBinaries,
+    emitStartupStage,
+    isPortOpen,
+    markRunning,
+    prepareRuntimeBinaries,
+    probeHealth,
+    waitForHealth,
+    waitForPortDown,
+    hasPendingUpdates: async () => (await updateCoordinator?.hasPendingUpdates?.()) ?? false,
+    commandManager: () => commandManager,
+    /** The staged core's commands once there is one, else the installed core's. */
+    serviceManager: () => stableManager ?? commandManager,
+
+    async prepareStableManager() {
+      stableManager = serviceManagerFactory(await stager.stage(await prepareRuntimeBinaries()))
+      return stableManager
+    },
+  }
+
+  /** The supervisor logs what the callback throws. */
+  function handleSupervisorReady(reason: string) {
+    markRunning('child')
+    onReady?.(reason)
+  }
+
+  function markRunning(mode: CoreMode) {
+    Object.assign(state, { actualMode: mode, status: 'running', lastError: null })
+  }
+
+  async function prepareRuntimeBinaries(): Promise<RunnableCore> {
+    if (prepared) return prepared
+    const source = resolveBinaries()
+    if (!source) throw new CoreLifecycleError('BINARY_MISSING', 'ovcore binary not found')
+    const startedAt = Date.now()
+    try {
+      prepared = runtimePreparer ? await runtimePreparer.ensureReady(source) : source
+    } catch (error) {
+      const { name = '', detail } = fieldsOf(error)
+      const [code, message] = [codeOf(error, 'PORTABLE_PREPARE_FAILED'), errorMessage(error)]
+      const fields = { errorCode: code, errorName: name, errorMessage: message }
+      emitStartupStage('runtime-prepare', startedAt, 'fail', fields)
+      throw new CoreLifecycleError(code, message, detail)
+    }
+    commandManager = serviceManagerFactory(prepared)
+    return prepared
+  }
+
+  async function activatePendingBinaries() {
+    const source = resolveBinaries()
+    const results = (source && (await updateCoordinator?.activatePendingBinaries?.(source))) ?? []
+    for (const { artifact, state, error } of results) {
+      const reason = error ? ` — ${fieldsOf(error).message ?? error}` : ''
+      log(`binary update ${artifact}: ${state}${reason}`)
+    }
+    if (!results.some(result => result.state === 'activated')) return
+    prepared = undefined
+    stableManager = undefined
+    commandManager = serviceManagerFactory(resolveBinaries())
+  }
+
+  function probeHealth(expectedMode: CoreMode) {
+    return healthProbe(addr.host, addr.port, { expectedMode })
+  }
+
+  function isPortOpen() {
+    return portProbe(addr.host, addr.port, WAIT_INTERVAL_MS)
+  }
+
+  async function waitForHealth(mode: CoreMode) {
+    for (let attempt = 0; attempt < WAIT_ATTEMPTS; attempt++) {
+      if ((await probeHealth(mode)).ok) return
+      await delay(WAIT_INTERVAL_MS)
+    }
+    throw new CoreLifecycleError('HEALTH_TIMEOUT', `ovcore ${mode} health timed out`)
+  }
+
+  async function waitForPortDown(attempts = WAIT_ATTEMPTS) {
+    for (let attempt = 0; attempt < attempts; attempt++) {
+      if (!(await isPortOpen())) return
+      await delay(WAIT_INTERVAL_MS)
+    }
+    throw new CoreLifecycleError(
+      'PORT_RELEASE_TIMEOUT',
+      `ovcore port ${addr.addr} was not released`,
+    )
+  }
+
+  function emitStartupStage(stage: string, startedAt: number, outcome: string, fields: Fields) {
+    const record = {
+      action: 'core_lifecycle_obs',
+      event: 'core.startup_stage',
+      feature: 'core-startup-chain',
+      stage,
+      terminalOutcome: outcome,
+      addr: addr.addr,
+    }
+    sendRecord(sls, { ...record, ...fields }, startedAt)
+  }
+}

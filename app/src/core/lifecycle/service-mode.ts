@@ -1,0 +1,236 @@
+/**
+ * The core as a service of the operating system: its start with the client, and the switches into and out of that
+ * mode. A failed switch leaves the core running the way it ran before. Only the user's own switch asks for elevation.
+ */
+import { errorMessage } from '../../lib/coded-error'
+import type { Fields } from '../../lib/values'
+import { codeOf, type FailureCode, sendRecord } from '../diagnostics'
+import type { ServiceStatus } from '../service/service-manager'
+import { startChild } from './child-mode'
+import type { LifecycleContext, ServiceCommands } from './lifecycle-context'
+import { CoreLifecycleError, errorRecord, insistOnSuccess } from './lifecycle-error'
+
+const ELEVATED = { allowElevation: true }
+const STOP_EXISTING_FAILED = 'failed to stop existing ovcore service'
+
+/** Why an installed and healthy service is provisioned again. */
+interface RefreshNote {
+  reason: 'stale' | 'check_failed' | 'stable_runtime_stale'
+  errorCode?: FailureCode
+  errorMessage?: string
+}
+
+/** A failure falls back to the child and leaves the user's choice alone: the next start tries again. */
+export async function bootService(core: LifecycleContext, isInterruptedSwitch: boolean) {
+  const startedAt = Date.now()
+  const status = await core.commandManager().status()
+  const health = await core.probeHealth('service')
+  const isUsable = !(await core.hasPendingUpdates()) && status.installed && health.ok
+  const note = isUsable ? await whyRefresh(core, status) : undefined
+
+  try {
+    if (!isUsable || note) await provision(core, status)
+    core.markRunning('service')
+    if (note) emitServiceEnvSummary(core, note, startedAt, { terminalOutcome: 'success' })
+    if (isInterruptedSwitch) core.settings.completeTransition('service')
+  } catch (error) {
+    if (note) emitServiceEnvSummary(core, note, startedAt, describeFailedRefresh(error, note))
+    core.log(`service boot failed, falling back to child: ${errorMessage(error)}`)
+    if (isInterruptedSwitch) abandonTransition(core)
+    await rollbackToChild(core, core.serviceManager(), error)
+    Object.assign(core.state, { status: 'degraded', lastError: errorRecord(error) })
+  }
+}
+
+async function whyRefresh(
+  core: LifecycleContext,
+  status: ServiceStatus,
+): Promise<RefreshNote | undefined> {
+  const isCurrent = await core.stager.isCurrent(await core.prepareRuntimeBinaries())
+  if (!isCurrent) return { reason: 'stable_runtime_stale' }
+  const check = core.commandManager().serviceEnvironmentCurrent(status)
+  if (check.ok) return check.current ? undefined : { reason: 'stale' }
+  return {
+    reason: 'check_failed',
+    errorCode: codeOf(check, 'SERVICE_ENV_CHECK_FAILED'),
+    errorMessage: check.stderr || 'service environment check failed',
+  }
+}
+
+async function provision(core: LifecycleContext, status: ServiceStatus) {
+  if (status.installed) {
+    await stopService(core, core.commandManager(), STOP_EXISTING_FAILED)
+    await core.waitForPortDown()
+  }
+  await core.activatePendingBinaries()
+  await installAndStart(core, await core.prepareStableManager())
+}
+
+/** True when the core runs as a service afterwards. Rejects only when the child cannot be brought back. */
+export async function enableService(core: LifecycleContext): Promise<boolean> {
+  let staged: ServiceCommands | undefined
+  try {
+    await core.prepareRuntimeBinaries()
+    await core.supervisor.stop()
+    if (!(await stopExistingService(core))) return false
+    await core.waitForPortDown()
+    await core.activatePendingBinaries()
+    staged = await core.prepareStableManager()
+    await installAndStart(core, staged, ELEVATED)
+    core.settings.completeTransition('service')
+    core.markRunning('service')
+    return true
+  } catch (error) {
+    abandonTransition(core)
+    await rollbackToChild(core, staged, error)
+    core.state.lastError = errorRecord(error)
+    return false
+  }
+}
+
+/** A service that holds the port gives way to the new one. If it won't but is healthy, it stays, and there is nothing to roll back. */
+async function stopExistingService(core: LifecycleContext): Promise<boolean> {
+  if (!(await core.isPortOpen())) return true
+  const manager = core.serviceManager()
+  if (core.state.actualMode !== 'service' && !(await manager.status()).installed) return true
+  try {
+    await stopService(core, manager, STOP_EXISTING_FAILED, ELEVATED)
+    return true
+  } catch (error) {
+    abandonTransition(core)
+    core.markRunning('service')
+    core.state.lastError = errorRecord(error)
+    return false
+  }
+}
+
+/** True when the core runs as a child afterwards, and no service is installed. */
+export async function disableService(core: LifecycleContext): Promise<boolean> {
+  const { state } = core
+  const manager = core.serviceManager()
+  let mustRestore = false
+  try {
+    // After a fall-back the client's own child holds the port, and is left alone.
+    if (state.actualMode === 'child') {
+      if ((await manager.status()).installed) await uninstall(manager)
+    } else {
+      mustRestore = await stopService(core, manager, 'failed to stop ovcore service', ELEVATED)
+      state.actualMode = 'none'
+      await core.waitForPortDown()
+      await core.activatePendingBinaries()
+      await startChild(core, 'service-disabled')
+      await uninstall(manager)
+      mustRestore = false
+    }
+    core.settings.completeTransition('child')
+    core.markRunning('child')
+    return true
+  } catch (error) {
+    abandonTransition(core)
+    if (mustRestore) await restoreService(core, manager)
+    state.status = state.actualMode === 'none' ? 'error' : 'running'
+    state.lastError = errorRecord(error)
+    return false
+  }
+}
+
+async function restoreService(core: LifecycleContext, manager: ServiceCommands) {
+  try {
+    await core.supervisor.stop()
+    const started = await manager.start()
+    insistOnSuccess(started, 'SERVICE_RESTART_FAILED', 'failed to restore ovcore service')
+    await core.waitForHealth('service')
+    core.state.actualMode = 'service'
+  } catch (error) {
+    core.state.actualMode = 'none'
+    core.log(
+      `failed to restore ovcore service after child transition failure: ${errorMessage(error)}`,
+    )
+  }
+}
+
+async function rollbackToChild(
+  core: LifecycleContext,
+  manager: ServiceCommands | undefined,
+  cause: unknown,
+) {
+  await manager?.stop()
+  await core.waitForPortDown().catch(() => {}) // the child's start reports the conflict
+  await manager?.uninstall()
+  try {
+    await core.activatePendingBinaries()
+    await startChild(core, 'service-rollback')
+  } catch (error) {
+    Object.assign(core.state, {
+      actualMode: 'none',
+      status: 'error',
+      lastError: errorRecord(error),
+    })
+    const message = `${errorMessage(cause)}; child rollback failed: ${errorMessage(error)}`
+    throw new CoreLifecycleError('ROLLBACK_FAILED', message)
+  }
+}
+
+/** Stopping a service that has crashed fails too; that is no obstacle, and the result is false. */
+async function stopService(
+  core: LifecycleContext,
+  manager: ServiceCommands,
+  complaint: string,
+  options?: typeof ELEVATED,
+): Promise<boolean> {
+  const result = await manager.stop(options)
+  if (!result.ok && (await core.probeHealth('service')).ok)
+    insistOnSuccess(result, 'SERVICE_STOP_FAILED', complaint)
+  return result.ok
+}
+
+async function installAndStart(
+  core: LifecycleContext,
+  manager: ServiceCommands,
+  options?: typeof ELEVATED,
+) {
+  const installed = await manager.install(options)
+  insistOnSuccess(installed, 'SERVICE_INSTALL_FAILED', 'failed to install ovcore service')
+  const started = await manager.start(options)
+  insistOnSuccess(started, 'SERVICE_START_FAILED', 'failed to start ovcore service')
+  await core.waitForHealth('service')
+}
+
+async function uninstall(manager: ServiceCommands) {
+  const result = await manager.uninstall(ELEVATED)
+  insistOnSuccess(result, 'SERVICE_UNINSTALL_FAILED', 'failed to uninstall ovcore service')
+}
+
+/** A full disk must not keep the core from being brought back; the next start meets the transition again. */
+function abandonTransition(core: LifecycleContext) {
+  try {
+    core.settings.clearTransition()
+  } catch (error) {
+    core.log(`failed to clear the transition: ${errorMessage(error)}`)
+  }
+}
+
+function describeFailedRefresh(error: unknown, note: RefreshNote): Fields {
+  return {
+    terminalOutcome: 'error',
+    errorCode: codeOf(error, note.errorCode ?? 'SERVICE_ENV_REFRESH_FAILED'),
+    errorStage: 'service_env_refresh',
+    errorMessage: errorMessage(error) || note.errorMessage,
+  }
+}
+
+function emitServiceEnvSummary(
+  core: LifecycleContext,
+  note: RefreshNote,
+  startedAt: number,
+  outcome: Fields,
+) {
+  const record = {
+    action: 'core_service_obs',
+    event: 'core.service_env.summary',
+    feature: 'browser-use-service-env',
+    provisioningMode: 'refresh',
+    refreshReason: note.reason,
+  }
+  sendRecord(core.sls, { ...record, ...outcome }, startedAt)
+}

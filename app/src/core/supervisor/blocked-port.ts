@@ -1,0 +1,53 @@
+/** The wait for a port that somebody else holds. It never gives up, and never touches the owner. */
+import { PORT_BLOCKED_RECORD, sendRecord } from '../diagnostics'
+import type { Supervision, SupervisorError } from './supervision'
+
+export type BlockedPort = ReturnType<typeof createBlockedPort>
+
+export function createBlockedPort({ options, state, event }: Supervision, poll: () => void) {
+  let blocked: { since: number; alerted: boolean; timer: NodeJS.Timeout } | undefined
+
+  return {
+    isBlocked: () => !!blocked,
+
+    enter(error: SupervisorError) {
+      state.status = 'blocked'
+      state.lastError = error
+      blocked ??= {
+        since: Date.now(),
+        alerted: false,
+        timer: setInterval(poll, options.blockedPollIntervalMs).unref(),
+      }
+    },
+
+    leave,
+
+    noteStillHeld() {
+      if (!blocked || blocked.alerted || blockedMs() < options.blockedAlertAfterMs) return
+      blocked.alerted = true
+      report('port-blocked-persistent', 'core.port_blocked.persistent')
+    },
+
+    noteReleased() {
+      report('port-released', 'core.port_blocked.recovered')
+      leave()
+      state.lastError = null
+      state.status = 'starting'
+    },
+  }
+
+  function leave() {
+    clearInterval(blocked?.timer)
+    blocked = undefined
+  }
+
+  function blockedMs(): number {
+    return blocked ? Date.now() - blocked.since : 0
+  }
+
+  function report(line: string, record: string) {
+    const [{ addr }, ms] = [options.addr, blockedMs()]
+    event(line, { addr, blocked_ms: ms })
+    sendRecord(options.sls, { ...PORT_BLOCKED_RECORD, event: record, addr, blockedMs: String(ms) })
+  }
+}

@@ -1,0 +1,48 @@
+/** When a process started. The system reuses pids; together with this, a pid names one process only. */
+import { execFile } from 'node:child_process'
+import { promisify } from 'node:util'
+import { nativeFunction } from '../../lib/native-function'
+import { macTool } from '../../lib/system-tools'
+
+const KERNEL = 'kernel32.dll'
+const PROCESS_QUERY_LIMITED_INFORMATION = 0x1000
+
+const openProcess = nativeFunction<[number, number, number], unknown>(
+  'void* __stdcall OpenProcess(uint32_t, int, uint32_t)',
+)
+const getProcessTimes = nativeFunction<[unknown, Buffer, Buffer, Buffer, Buffer], number>(
+  'int __stdcall GetProcessTimes(void*, void*, void*, void*, void*)',
+)
+const closeHandle = nativeFunction<[unknown], number>('int __stdcall CloseHandle(void*)')
+
+/** A text that is good for comparing only, or null where it can't be read. */
+export async function readProcessStartTime(
+  pid: number,
+  platform: NodeJS.Platform,
+): Promise<string | null> {
+  try {
+    return platform === 'win32' ? askWindows(pid) : await askPs(pid)
+  } catch {
+    return null // the process has gone, or the system won't tell
+  }
+}
+
+function askWindows(pid: number): string | null {
+  const handle = openProcess(KERNEL, PROCESS_QUERY_LIMITED_INFORMATION, 0, pid)
+  if (!handle) return null
+  try {
+    const [created, unused] = [Buffer.alloc(8), Buffer.alloc(8)]
+    const isRead = getProcessTimes(KERNEL, handle, created, unused, unused, unused)
+    return isRead ? created.toString('hex') : null
+  } finally {
+    closeHandle(KERNEL, handle)
+  }
+}
+
+/** With a fixed zone and language, the text stays the same when the user travels. */
+async function askPs(pid: number): Promise<string | null> {
+  const options = { env: { TZ: 'UTC', LC_ALL: 'C' }, timeout: 1000 }
+  const args = ['-o', 'lstart=', '-p', String(pid)]
+  const { stdout } = await promisify(execFile)(macTool('ps'), args, options)
+  return stdout.trim() || null
+}

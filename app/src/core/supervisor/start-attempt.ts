@@ -1,0 +1,267 @@
+/** One attempt to get a core running: look at the port, then adopt, wait or spawn. */
+import path from 'node:path'
+import { buildCoreProcessEnv } from '../../foundation/core/core-environment'
+import { errorMessage } from '../../lib/coded-error'
+import { fieldsOf } from '../../lib/values'
+import { codeOf } from '../diagnostics'
+import * as gitBash from '../git-bash'
+import type { BlockedPort } from './blocked-port'
+import type { ChildKeeper } from './managed-child'
+import type { CoreHealthResponse, HealthProbeResult } from './probes'
+import { mayControl } from './process-stop'
+import type { ManagedChild, RunnableCore, Supervision, SupervisorError } from './supervision'
+
+const PREFLIGHT_TIMEOUT_MS = 500
+const RELEASE_WAIT = { totalMs: 5000, probeMs: 300, pauseMs: 100 }
+
+export const STOPPING: StartResult = { running: false, reason: 'stopping' }
+
+export interface StartResult {
+  running: boolean
+  reason: string
+  health?: CoreHealthResponse | null
+  error?: SupervisorError
+}
+
+export interface AttemptContext extends Supervision {
+  children: ChildKeeper
+  blockedPort: BlockedPort
+  markRunning: (reason: string) => void
+  reason: string
+  /** True once `stop` has been called, also when it has long returned. */
+  isVoid: () => boolean
+}
+
+/** Rejects only when the spawn throws or a termination fails. */
+export async function spawnAndWait(attempt: AttemptContext): Promise<StartResult> {
+  const { options, event, reason, isVoid } = attempt
+  event('spawn-attempt', { reason, addr: options.addr.addr })
+  const startedAt = Date.now()
+
+  const preflight = await attempt.probeHealth({ timeoutMs: PREFLIGHT_TIMEOUT_MS })
+  if (isVoid()) return STOPPING
+  const outcome = preflight.ok && (await meetOwner(attempt, preflight.payload))
+  if (outcome) return outcome
+  const isTaken = await attempt.isPortOpen(PREFLIGHT_TIMEOUT_MS)
+  if (isVoid()) return STOPPING
+  if (isTaken) return waitForStranger(attempt)
+
+  const binaries = binariesOf(attempt)
+  if (!binaries) {
+    attempt.setError({ code: 'BINARY_MISSING', message: 'ovcore binary not found' })
+    event('spawn-failed', { reason, error_code: 'BINARY_MISSING' })
+    return { running: false, reason: 'binary-missing' }
+  }
+  reportStage(attempt, '端口预检', startedAt)
+  const { env, failure } = resolveProcessEnvironment(attempt, binaries)
+  return failure ?? waitForHealth(attempt, await spawnChild(attempt, binaries, env))
+}
+
+/** A core holds the port. Returns nothing when it was one of another version and has gone. */
+async function meetOwner(attempt: AttemptContext, owner: CoreHealthResponse) {
+  const { options, event } = attempt
+  const binaries = binariesOf(attempt)
+  const environment = binaries && resolveProcessEnvironment(attempt, binaries)
+  if (environment?.failure) return environment.failure
+  const expected = binaries && (await probeBinaryVersion(attempt, binaries, environment?.env))
+  if (attempt.isVoid()) return STOPPING
+
+  // Loopback ports are shared by all users of the computer, and anybody can name any pid.
+  if (owner.runMode === 'child' && expected && mayControl(owner.pid))
+    return owner.version === expected ? adopt(attempt, owner) : endStale(attempt, owner, expected)
+
+  const message = `ovcore port is already owned by pid=${owner.pid || 'unknown'}`
+  attempt.blockedPort.enter({ code: 'PORT_IN_USE', message })
+  event('port-blocked', {
+    addr: options.addr.addr,
+    identity: 'desktop-health',
+    owner_pid: owner.pid,
+    run_mode: owner.runMode,
+    owner_version: owner.version,
+    expected_version: expected,
+  })
+  return { running: false, reason: 'port-in-use', health: owner }
+}
+
+function probeBinaryVersion(attempt: AttemptContext, core: RunnableCore, env?: NodeJS.ProcessEnv) {
+  return attempt.options.processHost.probeVersion(core.corePath, { env }).catch(error => {
+    attempt.event('version-probe-failed', {
+      error_code: codeOf(error, 'VERSION_PROBE_FAILED'),
+      error_message: errorMessage(error),
+    })
+    return null
+  })
+}
+
+function adopt(attempt: AttemptContext, owner: CoreHealthResponse): StartResult {
+  attempt.children.adopt(owner.pid)
+  attempt.event('child-adopted', {
+    reason: attempt.reason,
+    owner_pid: owner.pid,
+    version: owner.version,
+    parent_pid: owner.parentPid,
+  })
+  attempt.markRunning('adopted-external')
+  return { running: true, reason: 'adopted-external', health: owner }
+}
+
+async function endStale(attempt: AttemptContext, owner: CoreHealthResponse, expected: string) {
+  const { options, state } = attempt
+  attempt.event('stale-child-terminate', {
+    owner_pid: owner.pid,
+    owner_version: owner.version,
+    expected_version: expected,
+    parent_pid: owner.parentPid,
+  })
+  const target = state.child?.pid === owner.pid ? state.child : { pid: owner.pid, adopted: true }
+  await attempt.children.terminate(target, 'stale-child')
+
+  const deadline = Date.now() + RELEASE_WAIT.totalMs
+  while (Date.now() < deadline && !attempt.isVoid()) {
+    if (!(await attempt.isPortOpen(RELEASE_WAIT.probeMs))) return
+    await options.delay(RELEASE_WAIT.pauseMs)
+  }
+  if (attempt.isVoid()) return STOPPING
+  const message = `stale ovcore pid=${owner.pid} did not release ${options.addr.addr}`
+  attempt.blockedPort.enter({ code: 'PORT_RELEASE_TIMEOUT', message })
+  return { running: false, reason: 'port-release-timeout', health: owner }
+}
+
+function waitForStranger({ options, event, blockedPort }: AttemptContext): StartResult {
+  const { addr } = options.addr
+  const message = `ovcore port ${addr} is occupied but does not expose a valid desktop health identity`
+  blockedPort.enter({ code: 'PORT_IN_USE_UNKNOWN', message })
+  event('port-blocked', { addr, identity: 'unknown', owner_pid: null, run_mode: null })
+  return { running: false, reason: 'port-in-use-unknown', health: null }
+}
+
+function binariesOf({ state, options }: AttemptContext): RunnableCore | null {
+  return state.activeBinaries ?? options.resolveBinaries()
+}
+
+function resolveProcessEnvironment(attempt: AttemptContext, binaries: RunnableCore) {
+  try {
+    return { env: buildCoreProcessEnv(process.env, binaries, attempt.options.platform, gitBash) }
+  } catch (cause) {
+    const error = { code: codeOf(cause, 'CORE_ENVIRONMENT_INVALID'), message: errorMessage(cause) }
+    attempt.setError(error)
+    attempt.event('spawn-failed', {
+      reason: attempt.reason,
+      error_code: error.code,
+      error_stage: 'runtime_environment',
+    })
+    const reason = 'runtime-environment-invalid'
+    return { env: {}, failure: { running: false, reason, error: { ...error } } }
+  }
+}
+
+async function spawnChild(attempt: AttemptContext, core: RunnableCore, env: NodeJS.ProcessEnv) {
+  const { state, event, reason } = attempt
+  attempt.blockedPort.leave()
+  Object.assign(state, { status: 'starting', lastError: null, consecutiveHealthFailures: 0 })
+  const startedAt = Date.now()
+  try {
+    const child = await attempt.children.spawn(core, env)
+    reportStage(attempt, '进程启动', startedAt)
+    event('child-spawned', { reason, child_pid: child.pid })
+    return child
+  } catch (error) {
+    if (!attempt.isVoid()) attempt.setError({ code: 'SPAWN_ERROR', message: errorMessage(error) })
+    event('spawn-failed', {
+      reason,
+      ...describeSpawnFailure(error, core, attempt.options.platform),
+    })
+    throw error
+  }
+}
+
+function describeSpawnFailure(error: unknown, { corePath }: RunnableCore, platform: string) {
+  const memory = process.memoryUsage()
+  return {
+    error_code: codeOf(error, 'SPAWN_ERROR'),
+    error_message: errorMessage(error),
+    platform,
+    arch: process.arch,
+    desktop_pid: process.pid,
+    supervisor_pid: process.pid,
+    core_path: corePath,
+    core_cwd: path.dirname(corePath),
+    resources_path: fieldsOf(process).resourcesPath,
+    memory_rss: memory.rss,
+    memory_heap_used: memory.heapUsed,
+    memory_external: memory.external,
+    electron_version: process.versions.electron,
+    node_version: process.versions.node,
+  }
+}
+
+async function waitForHealth(attempt: AttemptContext, child: ManagedChild): Promise<StartResult> {
+  const { options, state, reason, isVoid } = attempt
+  const spawnedAt = Date.now()
+  const isAwaited = () => !isVoid() && state.child === child
+  let last: HealthProbeResult | undefined
+
+  for (let probes = 0; probes < options.bindWaitAttempts && isAwaited(); probes++) {
+    last = await attempt.probeHealth({
+      timeoutMs: options.startupHealthTimeoutMs,
+      expectedMode: 'child',
+      expectedPid: child.pid,
+    })
+    if (!isAwaited()) break
+    if (last.ok) {
+      reportStage(attempt, '健康等待', spawnedAt)
+      const ready = { ready_ms: Date.now() - spawnedAt, version: last.payload.version }
+      attempt.event('child-ready', { reason, child_pid: child.pid, ...ready })
+      attempt.markRunning(reason)
+      return { running: true, reason: 'spawned', health: last.payload }
+    }
+    await options.delay(options.bindWaitIntervalMs)
+  }
+
+  if (state.child === child) await giveUp(attempt, child, Date.now() - spawnedAt)
+  if (isVoid()) {
+    Object.assign(state, { status: 'stopped', lastError: null })
+    return STOPPING
+  }
+  return reportHealthTimeout(attempt, child, last, Date.now() - spawnedAt)
+}
+
+function giveUp({ children, isVoid }: AttemptContext, child: ManagedChild, uptimeMs: number) {
+  if (isVoid()) return child.termination ?? children.end(child, 'app-stop')
+  return children.end(child, 'health-timeout', { uptime_ms: uptimeMs })
+}
+
+function reportHealthTimeout(
+  { event, reason, setError }: AttemptContext,
+  child: ManagedChild,
+  last: HealthProbeResult | undefined,
+  elapsedMs: number,
+): StartResult {
+  const healthErrorCode =
+    last?.error?.code ?? (last?.payload ? 'HEALTH_IDENTITY_MISMATCH' : 'HEALTH_REQUEST_FAILED')
+  const [code, stage] = ['HEALTH_TIMEOUT', 'health_probe']
+  const actual = fieldsOf(last?.payload)
+  setError({ code, message: 'ovcore health check timed out', stage, healthErrorCode })
+  event('spawn-failed', {
+    reason,
+    child_pid: child.pid,
+    error_code: code,
+    error_stage: stage,
+    last_health_error_code: healthErrorCode,
+    expected_pid: child.pid,
+    expected_run_mode: 'child',
+    actual_pid: actual.pid,
+    actual_run_mode: actual.runMode,
+    actual_version: actual.version,
+    elapsed_ms: elapsedMs,
+  })
+  return { running: false, reason: 'health-timeout' }
+}
+
+function reportStage({ options }: AttemptContext, key: string, startedAt: number) {
+  try {
+    options.onStageTiming?.(key, startedAt, Date.now() - startedAt)
+  } catch (error) {
+    options.log(`stage timing report failed: ${errorMessage(error)}`)
+  }
+}

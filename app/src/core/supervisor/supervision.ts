@@ -1,0 +1,108 @@
+/** What the parts of one supervisor share: its settings, its state, and the smallest changes of that state. */
+import { randomUUID } from 'node:crypto'
+import { setTimeout as delay } from 'node:timers/promises'
+import type { CoreRuntimeRecord } from '../../foundation/core/core-environment'
+import { parseCoreAddr, resolveCoreBinaries } from '../../foundation/core/core-paths'
+import type { Diagnostics, FailureCode } from '../diagnostics'
+import { type HealthProbeOptions, probeCoreHealth, probePort } from './probes'
+import { type ChildProxy, type CoreProcessHost, createCoreProcessHost } from './process-host'
+import { STOP_GRACE_MS } from './process-stop'
+import { formatEvent } from './supervisor-log'
+
+const HEALTH_INTERVAL_MS = 10_000
+/** A core with several long tasks answers late, and must not be ended for it. */
+const RUNTIME_HEALTH_TIMEOUT_MS = 5000
+
+const LIMITS = {
+  healthIntervalMs: HEALTH_INTERVAL_MS,
+  blockedPollIntervalMs: 2000,
+  blockedAlertAfterMs: 600_000,
+  bindWaitAttempts: 60,
+  bindWaitIntervalMs: 500,
+  /** On a first start the main thread can stall for seconds, which would fail a core that is ready. */
+  startupHealthTimeoutMs: 30_000,
+  runtimeHealthTimeoutMs: RUNTIME_HEALTH_TIMEOUT_MS,
+  restartWindowMs: 60_000,
+  maxRestarts: 3,
+  restartBaseDelayMs: 1000,
+  stopGraceMs: STOP_GRACE_MS,
+  healthFailureThreshold: 3,
+}
+
+/** The core's executable with its runtimes: as found, as prepared, or as staged for the service. */
+export type RunnableCore = CoreRuntimeRecord & { corePath: string }
+
+export type SupervisorOptions = Partial<ReturnType<typeof defaultOptions>> & {
+  sls?: Diagnostics
+  onReady?: (reason: string) => void
+  onStageTiming?: (key: string, startedAtMs: number, durationMs: number) => void
+}
+
+export interface SupervisorError {
+  code: FailureCode
+  message: string
+  stage?: string
+  healthErrorCode?: string
+}
+
+export interface ManagedChild {
+  pid: number
+  /** Absent for a core that this thread of the process host did not start: no exit event comes of it. */
+  proxy?: ChildProxy
+  adopted: boolean
+  /** Noted for a core without a proxy, whose pid may go to another program unnoticed. */
+  startTime?: Promise<string | null>
+  terminationReason?: string
+  termination?: Promise<void>
+}
+
+export type Supervision = ReturnType<typeof createSupervision>
+
+export function createSupervision(given: SupervisorOptions) {
+  const options = { ...defaultOptions(), ...given }
+  const { addr, log, probe, portProbe, sessionId } = options
+  const state = {
+    child: null as ManagedChild | null,
+    status: 'stopped' as 'stopped' | 'starting' | 'running' | 'blocked' | 'error',
+    lastError: null as SupervisorError | null,
+    /** Stands for the owner's wish for a running core. `stop` drops it, which voids all work begun under it. */
+    desiredRunning: null as symbol | null,
+    stopping: false,
+    activeBinaries: null as RunnableCore | null,
+    consecutiveHealthFailures: 0,
+    /** A core that survived its termination: nothing is started or adopted while it lives. */
+    pendingTermination: null as { target: ManagedChild; reason: string } | null,
+  }
+
+  return {
+    options,
+    state,
+
+    event(name: string, fields: Record<string, unknown> = {}) {
+      log(formatEvent({ event: name, session_id: sessionId, ...fields }))
+    },
+
+    setError(error: SupervisorError) {
+      state.status = 'error'
+      state.lastError = error
+    },
+
+    probeHealth: (expectations: HealthProbeOptions) => probe(addr.host, addr.port, expectations),
+    isPortOpen: (timeoutMs: number) => portProbe(addr.host, addr.port, timeoutMs),
+  }
+}
+
+function defaultOptions() {
+  return {
+    ...LIMITS,
+    log: (line: string) => console.log(`[core-supervisor] ${line}`),
+    addr: parseCoreAddr(),
+    resolveBinaries: (): RunnableCore | null => resolveCoreBinaries(),
+    processHost: createCoreProcessHost() as Omit<CoreProcessHost, 'close'>,
+    probe: probeCoreHealth,
+    portProbe: probePort,
+    delay: (ms: number): Promise<unknown> => delay(ms),
+    platform: process.platform,
+    sessionId: randomUUID() as string,
+  }
+}

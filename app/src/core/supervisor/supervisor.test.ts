@@ -1,0 +1,272 @@
+import { beforeEach, describe, expect, test, vi } from 'vitest'
+import { codedError } from '../../lib/coded-error'
+import {
+  ADDRESS,
+  BINARIES,
+  core,
+  createComputer,
+  delay,
+  FIRST_PID,
+  settle,
+} from './computer.fixture'
+import { createCoreSupervisor } from './supervisor'
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  return () => vi.useRealTimers()
+})
+
+const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms)
+
+function setUp() {
+  const computer = createComputer()
+  const lines: string[] = []
+  const onReady = vi.fn()
+  const onStageTiming = vi.fn()
+  const sls = { log: vi.fn(), baseData: () => ({}) }
+  const { processHost, probe, portProbe } = computer
+  const supervisor = createCoreSupervisor({
+    ...{ processHost, probe, portProbe, delay, onReady, onStageTiming, sls },
+    addr: ADDRESS,
+    platform: 'darwin',
+    sessionId: 's',
+    resolveBinaries: () => null,
+    log: line => lines.push(line),
+  })
+  return {
+    ...processHost,
+    ...{ computer, supervisor, lines, onReady, onStageTiming, sls },
+    start: () => settle(supervisor.start(BINARIES)),
+    /** The fields of every line of that event. */
+    events: (name: string) =>
+      lines.flatMap(line => line.split(`event=${name} session_id=s `).slice(1)),
+  }
+}
+
+test('starts the core, logs its output, and ends it', async () => {
+  const { computer, supervisor, start, spawn, lines, onReady, onStageTiming } = setUp()
+  onReady.mockImplementation(() => {
+    throw new Error('no window')
+  })
+  const results = await Promise.all([start(), supervisor.ensureRunning('retry')])
+  expect(results).toMatchObject([{ running: true, reason: 'spawned' }, { reason: 'spawned' }])
+  expect(spawn).toHaveBeenCalledExactlyOnceWith(
+    BINARIES.corePath,
+    `daemon --host 127.0.0.1 --port 19798 --parent-pid ${process.pid} --run-mode child`.split(' '),
+    expect.objectContaining({ cwd: '/bundle', detached: true }),
+  )
+  expect(onStageTiming.mock.calls.map(([key]) => key)).toEqual(['端口预检', '进程启动', '健康等待'])
+  expect((await supervisor.ensureRunning()).reason).toBe('already-managed')
+  expect(onReady.mock.calls).toEqual([['app-start']])
+  expect(lines.at(-1)).toBe('onReady failed: no window')
+
+  lines.length = 0
+  computer.child!.stdout.write(`${'early\n'.repeat(30)}${'late\r\n'.repeat(19)}\nun`)
+  computer.child!.stdout.write('finished\n')
+  await pass(0)
+  expect(lines).toEqual([...Array(19).fill('stdout: late'), 'stdout: unfinished'])
+
+  await supervisor.stop()
+  expect(lines.slice(-2)).toEqual([
+    `event=child-exit session_id=s child_pid=${FIRST_PID} exit_code=1 signal=null uptime_ms=0 expected=true termination_reason=app-stop`,
+    'event=session-stop session_id=s',
+  ])
+  expect(supervisor.getStatus()).toMatchObject({ status: 'stopped', managed: false, error: null })
+  expect(vi.getTimerCount()).toBe(0)
+})
+
+describe('whoever holds the port', () => {
+  test.for([
+    ['a stranger', 'stranger', 'port-in-use-unknown', 'PORT_IN_USE_UNKNOWN'],
+    ['a service', core('service'), 'port-in-use', 'PORT_IN_USE'],
+    ['a standalone core', core('standalone', FIRST_PID - 1, '0.1'), 'port-in-use', 'PORT_IN_USE'],
+    ['pid 1', core('child', 1, '0.1'), 'port-in-use', 'PORT_IN_USE'],
+  ] as const)('%s is waited for', async ([, owner, reason, code]) => {
+    const { computer, supervisor, start, terminate, sls } = setUp()
+    computer.owner = owner
+    expect(await start()).toMatchObject({ running: false, reason })
+    await pass(700_000)
+    expect(supervisor.getStatus()).toMatchObject({ status: 'blocked', error: { code } })
+
+    computer.owner = null
+    await pass(3000)
+    expect(supervisor.getStatus()).toMatchObject({ status: 'running', error: null })
+    expect(terminate).not.toHaveBeenCalled()
+    expect(sls.log.mock.calls.flat()).toMatchObject([
+      { event: 'core.port_blocked.persistent', blockedMs: '600000', uid: 'unknown' },
+      { event: 'core.port_blocked.recovered', blockedMs: '702000' },
+    ])
+  })
+
+  test('the core of an earlier run is adopted, watched, and replaced when it goes', async () => {
+    const { computer, supervisor, start, spawn, terminate, onReady } = setUp()
+    computer.owner = core('child')
+    expect((await start()).reason).toBe('adopted-external')
+    expect(supervisor.getStatus()).toMatchObject({ pid: FIRST_PID - 1, adoptedExternal: true })
+    expect(spawn).not.toHaveBeenCalled()
+
+    computer.owner = null
+    await pass(31_000)
+    expect(terminate).toHaveBeenCalledWith(
+      FIRST_PID - 1,
+      expect.objectContaining({ startTime: 'noon' }),
+    )
+    expect(onReady.mock.calls).toEqual([['adopted-external'], ['restart:health']])
+  })
+
+  test.for([
+    [true, 'spawned'],
+    [false, 'port-release-timeout'],
+  ] as const)('a core of another version is ended (port freed: %s)', async ([frees, reason]) => {
+    const { computer, start, terminate } = setUp()
+    computer.owner = core('child', FIRST_PID - 1, '0.9.0')
+    if (!frees) terminate.mockResolvedValue()
+    expect((await start()).reason).toBe(reason)
+    expect(terminate.mock.calls.map(([pid]) => pid)).toEqual([FIRST_PID - 1])
+  })
+
+  test('without its own version the supervisor ends nobody', async () => {
+    const { computer, start, probeVersion, terminate, events } = setUp()
+    computer.owner = core('child', FIRST_PID - 1, '1\nevent=forged')
+    probeVersion.mockRejectedValue(new Error(''))
+    expect((await start()).reason).toBe('port-in-use')
+    expect(terminate).not.toHaveBeenCalled()
+    expect(events('version-probe-failed')).toEqual([
+      'error_code=VERSION_PROBE_FAILED error_message=""',
+    ])
+    expect(events('port-blocked')[0]).toContain(
+      'owner_version="1\\nevent=forged" expected_version=null',
+    )
+  })
+})
+
+describe('a core that fails', () => {
+  test('is restarted three times a minute, and then again when the minute is over', async () => {
+    const { computer, supervisor, start, events } = setUp()
+    await start()
+    for (const delayMs of [1000, 2000, 4000]) {
+      computer.exit()
+      await pass(delayMs - 1)
+      expect(supervisor.getStatus().status).toBe('starting')
+      await pass(1)
+    }
+    computer.exit()
+    expect(supervisor.getStatus().error?.code).toBe('RESTART_LIMIT')
+    await pass(57_000)
+    expect(events('restart-limit')).toHaveLength(6)
+    expect(events('restart-scheduled').at(-1)).toContain(
+      'reason=missing-child attempt=3 delay_ms=4000',
+    )
+    expect(supervisor.getStatus().status).toBe('running')
+  })
+
+  test('to show the right identity is ended after sixty probes', async () => {
+    const { computer, supervisor, start } = setUp()
+    computer.onSpawn = child => {
+      computer.owner = core('standalone', child.pid)
+    }
+    expect((await start()).reason).toBe('health-timeout')
+    expect(computer.child).toBeNull()
+    const error = { code: 'HEALTH_TIMEOUT', healthErrorCode: 'HEALTH_IDENTITY_MISMATCH' }
+    expect(supervisor.getStatus().error).toMatchObject(error)
+  })
+
+  test('to spawn is tried again by the periodic check, also after a mere retry', async () => {
+    const { supervisor, spawn } = setUp()
+    expect((await supervisor.ensureRunning()).reason).toBe('binary-missing')
+    spawn.mockRejectedValueOnce(codedError('EACCES'))
+    await expect(supervisor.ensureRunning('retry', BINARIES)).rejects.toThrow('EACCES')
+    expect(supervisor.getStatus().error?.code).toBe('SPAWN_ERROR')
+    await pass(11_000)
+    expect(supervisor.getStatus().status).toBe('running')
+  })
+
+  test('twice, or only for the client’s lack of sockets, is kept', async () => {
+    const { computer, start, terminate, events } = setUp()
+    await start()
+    for (const failure of ['ETIMEDOUT', 'EMFILE', 'WSAENOBUFS', 'EMFILE', 'ETIMEDOUT', '']) {
+      computer.probeFailure = failure
+      await pass(10_000)
+    }
+    expect(terminate).not.toHaveBeenCalled()
+    expect(events('health-recovered')).toEqual([`child_pid=${FIRST_PID} previous_failures=2`])
+  })
+
+  test('and survives its termination keeps every other core out until it has gone', async () => {
+    const { computer, supervisor, start, spawn, terminate } = setUp()
+    await start()
+    computer.probeFailure = 'ETIMEDOUT'
+    terminate.mockRejectedValue(codedError('PROCESS_STOP_TIMEOUT'))
+    await pass(40_000)
+    await expect(supervisor.ensureRunning()).rejects.toThrow('PROCESS_STOP_TIMEOUT')
+    expect(supervisor.getStatus()).toMatchObject({ status: 'error', pid: FIRST_PID })
+    expect(spawn).toHaveBeenCalledOnce()
+
+    computer.probeFailure = ''
+    terminate.mockReset()
+    await pass(11_000)
+    expect(supervisor.getStatus()).toMatchObject({ status: 'running', pid: FIRST_PID + 1 })
+  })
+
+  test('during a retry, and then recovers, is running again', async () => {
+    const { computer, supervisor, start, onReady } = setUp()
+    await start()
+    computer.probeFailure = 'ETIMEDOUT'
+    expect((await supervisor.ensureRunning('retry')).reason).toBe('port-in-use-unknown')
+    computer.probeFailure = ''
+    await pass(2000)
+    expect(supervisor.getStatus()).toMatchObject({ status: 'running', pid: FIRST_PID, error: null })
+    expect(onReady).toHaveBeenCalledTimes(2)
+  })
+
+  test('after the host’s thread has died is ended by its pid, and replaced', async () => {
+    const { computer, supervisor, start, terminate } = setUp()
+    await start()
+    computer.child!.emit('error', codedError('PROCESS_HOST_EXITED'))
+    computer.child = null
+    await pass(20_000)
+    expect(supervisor.getStatus()).toMatchObject({ healthOk: true, pid: FIRST_PID })
+    computer.owner = null
+    await pass(31_000)
+    expect(terminate).toHaveBeenCalledWith(
+      FIRST_PID,
+      expect.objectContaining({ startTime: 'noon' }),
+    )
+    expect(supervisor.getStatus()).toMatchObject({ healthOk: true, pid: FIRST_PID + 1 })
+  })
+})
+
+describe('a stop during the start', () => {
+  test.for([
+    { moment: 'the preflight', spawnMs: 0, stopAfterMs: -1, isGoneAtOnce: true },
+    { moment: 'the spawn', spawnMs: 1000, stopAfterMs: 500, isGoneAtOnce: true },
+    {
+      moment: 'a spawn that takes very long',
+      spawnMs: 20_000,
+      stopAfterMs: 500,
+      isGoneAtOnce: false,
+    },
+    { moment: 'the wait for health', spawnMs: 0, stopAfterMs: 700, isGoneAtOnce: true },
+  ])('leaves no child: in $moment', async ({ spawnMs, stopAfterMs, isGoneAtOnce }) => {
+    const { computer, supervisor, onReady } = setUp()
+    Object.assign(computer, { spawnMs, onSpawn() {} })
+    const started = supervisor.start(BINARIES)
+    if (stopAfterMs >= 0) await pass(stopAfterMs)
+    await settle(supervisor.stop())
+    expect(!computer.child).toBe(isGoneAtOnce)
+    expect((await settle(started)).reason).toBe('stopping')
+    expect([computer.child, vi.getTimerCount(), onReady.mock.calls]).toEqual([null, 0, []])
+    expect(supervisor.getStatus()).toMatchObject({ status: 'stopped', error: null })
+  })
+
+  test('does not cost the next start its core', async () => {
+    const { computer, supervisor } = setUp()
+    computer.probeFailure = 'ECONNREFUSED'
+    const first = supervisor.start(BINARIES)
+    await pass(700)
+    await supervisor.stop()
+    computer.probeFailure = ''
+    const results = await settle(Promise.all([first, supervisor.ensureRunning()]))
+    expect(results.map(result => result.reason)).toEqual(['stopping', 'spawned'])
+  })
+})

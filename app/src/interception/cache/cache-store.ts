@@ -1,0 +1,157 @@
+/** The offline cache's folder. An entry is a body file and a meta file; the meta file is written last and makes it count. */
+import { randomBytes } from 'node:crypto'
+import fs from 'node:fs'
+import path from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
+import { errorMessage, publicErrorCode } from '../../lib/coded-error'
+import { fieldsOf, isRecord } from '../../lib/values'
+import { type Log, offlineCacheLog } from '../forwarder'
+import { cacheKeyFor } from './cache-rules'
+
+export const MAX_ENTRIES = 2000
+/** Listing the folder grows slow with its size. */
+export const EVICT_CHECK_EVERY = 50
+const BUSY_WAITS_MS = [25, 50]
+
+export interface OfflineCacheEntry {
+  url: string
+  status: number
+  headers: Record<string, string>
+  body: Buffer
+}
+
+export interface CacheStoreOptions {
+  cacheDir: string
+  log: Log
+  fsPromises?: typeof fs.promises
+}
+
+let generation = 0
+
+/** Rises with every clearing. An answer that was asked for under an older number belongs to the previous user. */
+export const cacheGeneration = () => generation
+
+export const getOfflineCacheDir = (userDataFolder: string) =>
+  path.join(userDataFolder, 'offline-cache')
+
+/** For a logout: what was stored about one user is never replayed to the next. A failure is only logged. */
+export function clearOfflineCache(cacheDir: string): void {
+  generation++
+  try {
+    clearCacheDir(cacheDir)
+    offlineCacheLog(`cleared: ${cacheDir}`)
+  } catch (error) {
+    offlineCacheLog(`clear failed: ${errorMessage(error)}`)
+  }
+}
+
+function clearCacheDir(cacheDir: string) {
+  fs.rmSync(cacheDir, { recursive: true, force: true, maxRetries: 2, retryDelay: 25 })
+  makeCacheDir(cacheDir)
+}
+
+export function makeCacheDir(cacheDir: string): void {
+  fs.mkdirSync(cacheDir, { recursive: true, mode: 0o700 })
+}
+
+export function createCacheStore({ cacheDir, log, fsPromises = fs.promises }: CacheStoreOptions) {
+  const pendingPersists = new Map<string, Promise<void>>()
+  let persistSinceEvictCheck = 0
+  const bodyFile = (key: string) => path.join(cacheDir, `${key}.bin`)
+  const metaFile = (key: string) => path.join(cacheDir, `${key}.json`)
+  const remove = (file: string) => fsPromises.unlink(file).catch(() => {}) // gone, or left for the next eviction
+
+  return {
+    /** Writes of one key run one after the other, so that its two files end up as a pair. */
+    persist(entry: OfflineCacheEntry, askedIn: number): Promise<void> {
+      const key = cacheKeyFor(entry.url)
+      const written = Promise.resolve(pendingPersists.get(key)).then(() =>
+        write(key, entry, askedIn),
+      )
+      const forget = () => {
+        if (pendingPersists.get(key) === settled) pendingPersists.delete(key)
+      }
+      const settled = written.then(forget, forget)
+      pendingPersists.set(key, settled)
+      return written
+    },
+
+    /** Rejects when there is no entry, or a damaged one. */
+    async read(url: string): Promise<Omit<OfflineCacheEntry, 'url'>> {
+      const key = cacheKeyFor(url)
+      await pendingPersists.get(key)
+      const meta = fieldsOf(JSON.parse(await fsPromises.readFile(metaFile(key), 'utf8')))
+      const { status, headers } = meta
+      if (status !== 200 || !isHeaderMap(headers)) throw new Error('cache entry is damaged')
+      return { status, headers, body: await fsPromises.readFile(bodyFile(key)) }
+    },
+
+    async drain(): Promise<void> {
+      await Promise.all(pendingPersists.values())
+    },
+  }
+
+  async function write(key: string, { body, ...meta }: OfflineCacheEntry, askedIn: number) {
+    const isWanted = () => askedIn === generation
+    await atomicWrite(bodyFile(key), body, isWanted)
+    await atomicWrite(metaFile(key), JSON.stringify(meta), isWanted)
+    if (++persistSinceEvictCheck < EVICT_CHECK_EVERY) return
+    persistSinceEvictCheck = 0
+    evictIfOverLimit().catch(error => log(`evict check failed: ${errorMessage(error)}`))
+  }
+
+  async function atomicWrite(target: string, contents: Buffer | string, isWanted: () => boolean) {
+    if (!isWanted()) return
+    const temporary = `${target}.${process.pid}.${Date.now()}.${randomBytes(4).toString('hex')}.tmp`
+    const rename = () =>
+      retryBusy(async () => {
+        if (isWanted()) await fsPromises.rename(temporary, target)
+      })
+    try {
+      // Flushed, or a power failure could leave a short script that is then served without asking the network.
+      await retryBusy(() => fsPromises.writeFile(temporary, contents, { mode: 0o600, flush: true }))
+      await rename().catch(error => {
+        if (!hasCode(error, 'EEXIST', 'EPERM')) throw error
+        return remove(target).then(rename)
+      })
+    } finally {
+      await remove(temporary)
+    }
+  }
+
+  async function evictIfOverLimit() {
+    const names = await fsPromises.readdir(cacheDir).catch(() => [])
+    const keys = names.filter(name => name.endsWith('.json')).map(name => name.slice(0, -5))
+    if (keys.length < MAX_ENTRIES) return
+    const entries = await Promise.all(
+      keys.map(async key => ({ key, time: (await fsPromises.stat(metaFile(key))).mtimeMs })),
+    )
+    const oldest = entries.sort((a, b) => a.time - b.time).slice(0, keys.length - MAX_ENTRIES + 1)
+    for (const { key } of oldest) {
+      await remove(metaFile(key))
+      await remove(bodyFile(key))
+    }
+    log(`evicted ${oldest.length} oldest cache entries (limit ${MAX_ENTRIES})`)
+  }
+}
+
+/** Windows refuses to write or rename a file while a virus scanner or another reader has it open. */
+async function retryBusy(step: () => Promise<void>): Promise<void> {
+  for (const waitMs of BUSY_WAITS_MS) {
+    try {
+      return await step()
+    } catch (error) {
+      if (!hasCode(error, 'EBUSY', 'EPERM')) throw error
+      await pause(waitMs)
+    }
+  }
+  return step()
+}
+
+function hasCode(error: unknown, ...codes: string[]): boolean {
+  return codes.includes(publicErrorCode(error, ''))
+}
+
+function isHeaderMap(value: unknown): value is Record<string, string> {
+  return isRecord(value) && Object.values(value).every(text => typeof text === 'string')
+}

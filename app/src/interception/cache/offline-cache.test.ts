@@ -1,0 +1,222 @@
+import fs from 'node:fs'
+import path from 'node:path'
+import { describe, expect, test, vi } from 'vitest'
+import { deployment } from '../../foundation/deployment'
+import { codedError } from '../../lib/coded-error'
+import type { InterceptedResponse } from '../forwarder'
+import { setUpRouter, vmPage, WORK } from '../router.fixture'
+import { cacheKeyFor } from './cache-rules'
+import { clearOfflineCache, EVICT_CHECK_EVERY, MAX_ENTRIES } from './cache-store'
+import { MAX_ENTRY_BYTES } from './offline-cache'
+
+const GONE = 'net::ERR_INTERNET_DISCONNECTED'
+const [HTML, JS, JSON_TYPE] = ['text/html', 'text/javascript', 'application/json']
+const ASSET = `${WORK}/assets/index-AbCd1234.js`
+const USER_URL = `${WORK}/api/user/info`
+const USER = { uid: 123, displayname: '', username: 'u' }
+const USER_ANSWER = JSON.stringify({ code: 0, data: USER })
+
+test.each([
+  [
+    `${WORK}/a.js?app_version=1&pid=7&sid=2`,
+    JS,
+    `${WORK}/a.js?pid=7&_oc_reload=3&fe_version=4&session=5&target_url=6`,
+    true,
+  ],
+  [`${WORK}/a.js?pid=7`, JS, `${WORK}/a.js?pid=8`, false],
+  [`${WORK}/`, HTML, `${WORK}/chat/1?pid=2`, true],
+  [`${WORK}/`, HTML, `${WORK}/api`, true],
+  [`${WORK}/`, HTML, `${WORK}/index.html`, false],
+  [`${WORK}/`, HTML, `https://${deployment().bootstrapEntryHost}/`, false],
+  [`${WORK}/`, HTML, vmPage('a'), false],
+  [vmPage('a'), HTML, `${vmPage('b')}/chat`, true],
+  [`${WORK}/theme`, 'text/css', `${WORK}/`, false],
+  ['https://a.test/', HTML, 'https://a.test/chat', false],
+  [`${USER_URL}/more`, JSON_TYPE, '', true],
+  [`${USER_URL}x`, JSON_TYPE, '', false],
+  [`${USER_URL}x`, HTML, '', true],
+  [`${WORK}/a.woff2`, 'FONT/woff2', '', true],
+  [`${WORK}/a.png`, 'image/png', '', false],
+  [`${WORK}/a.mp4`, 'video/mp4', '', false],
+  [`HEAD ${WORK}/a.js`, JS, `${WORK}/a.js`, false],
+  [`https://${deployment().loginHosts[0]}/a.js`, JS, '', false],
+])('after %s as %s, is "%s" replayed: %s', async (visited, type, asked, isReplayed) => {
+  const { visit, text } = setUpRouter({ persistAsync: true })
+  await visit(visited, type)
+  expect(await text(asked || visited)).toBe(isReplayed ? 'stored' : GONE)
+})
+
+test('stores two files, reports a replay without the query, and never masks an error status', async () => {
+  const url = `${WORK}/a.js?token=1`
+  const { visit, ask, cacheDir, slsLogger } = setUpRouter({ ipMap: new Map([[url, '10.0.0.1']]) })
+  expect((await visit(url, JS)).headers).toEqual({
+    'Content-Type': JS,
+    'X-Remote-Address': '10.0.0.1',
+  })
+  const key = cacheKeyFor(url)
+  expect(fs.readdirSync(cacheDir).sort()).toEqual([`${key}.bin`, `${key}.json`])
+  expect(fs.readFileSync(path.join(cacheDir, `${key}.json`), 'utf8')).toBe(
+    `{"url":"${url}","status":200,"headers":{"content-type":"${JS}"}}`,
+  )
+
+  expect((await visit(url, JS, 'broken', 500)).status).toBe(500)
+  expect(await ask(url)).toEqual({
+    status: 200,
+    headers: { 'content-type': JS },
+    body: Buffer.from('stored'),
+  })
+  expect(slsLogger.log.mock.calls.flat()).toEqual([
+    {
+      action: 'offline_replay',
+      attr: `${WORK}/a.js`,
+      ext: GONE,
+      ext1: 'Error',
+      ext2: 'ERR_INTERNET_DISCONNECTED',
+      ext3: 'fetch',
+    },
+  ])
+})
+
+test.each([
+  [JS, true, 'stored'],
+  [HTML, true, 'fresh'],
+  [JS, false, 'fresh'],
+])(
+  'a hashed asset stored as %s, with the cache on: %s, comes %s',
+  async (type, cacheEnabled, expected) => {
+    const { visit, cacheDir } = setUpRouter({ cacheEnabled })
+    await visit(ASSET, type)
+    expect(String((await visit(ASSET, JS, 'fresh')).body)).toBe(expected)
+    expect(fs.readdirSync(cacheDir)).toHaveLength(cacheEnabled ? 2 : 0)
+  },
+)
+
+test('an image is passed on while it still arrives', async () => {
+  const { ask, network } = setUpRouter()
+  const body = new ReadableStream()
+  network.mockResolvedValueOnce({ status: 200, headers: { 'content-type': 'image/png' }, body })
+  expect((await ask(`${WORK}/a.png`)).body).toBe(body)
+})
+
+test.each([
+  [0, 2],
+  [1, 0],
+])('a body %d bytes over the limit is answered, and leaves %d files', async (excess, files) => {
+  const { visit, cacheDir } = setUpRouter()
+  const { body } = await visit(ASSET, JS, Buffer.alloc(MAX_ENTRY_BYTES + excess))
+  expect((body as Buffer).length).toBe(MAX_ENTRY_BYTES + excess)
+  expect(fs.readdirSync(cacheDir)).toHaveLength(files)
+})
+
+test('the ticket reaches the page, and only its shape the disk', async () => {
+  const { visit, text } = setUpRouter()
+  const line = `POST ${WORK}/api/vude/v2/ticket`
+  expect(await text(line)).toBe(GONE)
+  const answer = '{"msg":"ok","data":{"ticket":"secret","more":["secret",5]}}'
+  expect(String((await visit(line, JSON_TYPE, answer)).body)).toBe(answer)
+  expect(await text(line)).toBe(answer.replaceAll('secret', 'offline'))
+})
+
+test('evicts the oldest entries when it is full', async () => {
+  const { visit, cacheDir, log } = setUpRouter()
+  const file = (name: string) => path.join(cacheDir, name)
+  for (let count = 0; count < MAX_ENTRIES - EVICT_CHECK_EVERY; count++)
+    fs.writeFileSync(file(`${count}.json`), '')
+  fs.writeFileSync(file('7.bin'), '')
+  fs.utimesSync(file('7.json'), 1, 1)
+  for (let count = 0; count < EVICT_CHECK_EVERY; count++) await visit(`${WORK}/${count}.js`, JS)
+  await vi.waitFor(
+    () => expect(log).toHaveBeenCalledWith('evicted 1 oldest cache entries (limit 2000)'),
+    20_000,
+  )
+  expect(fs.globSync('7.*', { cwd: cacheDir })).toEqual([])
+}, 60_000)
+
+describe('trouble on disk', () => {
+  test.each(['{"url":', 'null', '{"status":200,"headers":{"a":5}}', '{"status":"x","headers":{}}'])(
+    'the entry %s is a miss',
+    async meta => {
+      const { visit, text, cacheDir } = setUpRouter()
+      await visit(ASSET, JS)
+      fs.writeFileSync(path.join(cacheDir, `${cacheKeyFor(ASSET)}.json`), meta)
+      expect(await text(ASSET)).toBe(GONE)
+    },
+  )
+
+  test('a write that stops half-way neither delays the answer nor is ever replayed', async () => {
+    const fsPromises = { ...fs.promises }
+    const { visit, text, router, cacheDir, slsLogger } = setUpRouter({
+      fsPromises,
+      persistAsync: true,
+    })
+    await visit(`${WORK}/a.js`, JS, 'old')
+    await router.drain()
+    const [started, stopped] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
+    fsPromises.writeFile = async file => {
+      started.resolve(fs.promises.writeFile(file, 'ne'))
+      await stopped.promise
+    }
+    expect(String((await visit(`${WORK}/a.js`, JS, 'new')).body)).toBe('new')
+    await started.promise
+    // What the next start finds when the client is killed now.
+    expect(await setUpRouter({ cacheDir }).text(`${WORK}/a.js`)).toBe('old')
+
+    stopped.reject(codedError('ENOSPC'))
+    expect(await text(`${WORK}/a.js`)).toBe('old')
+    expect(fs.readdirSync(cacheDir)).toHaveLength(2)
+    expect(slsLogger.log).toHaveBeenCalledWith({
+      action: 'persist_failed',
+      attr: `${WORK}/a.js`,
+      ext: 'ENOSPC',
+    })
+  })
+
+  test('a file that is held for a while is replaced all the same', async () => {
+    const rename = vi.fn(fs.promises.rename)
+    for (const code of ['EBUSY', 'EPERM', 'EPERM']) rename.mockRejectedValueOnce(codedError(code))
+    const { visit, text } = setUpRouter({ fsPromises: { ...fs.promises, rename } })
+    await visit(ASSET, JS)
+    expect(await text(ASSET)).toBe('stored')
+  })
+})
+
+describe('the user', () => {
+  test('is learnt online, and again from a replay', async () => {
+    const { visit, ask, slsLogger, statisticClient, notifyUserInfoSet } = setUpRouter()
+    await visit(USER_URL, JSON_TYPE, USER_ANSWER)
+    expect(slsLogger.setBaseData.mock.calls.flat()).toEqual([{ uid: '123' }, { username: 'u' }])
+    expect(statisticClient.setBaseData).toHaveBeenCalledWith({ user_id: '123' })
+    await ask(USER_URL)
+    expect(notifyUserInfoSet.mock.calls).toEqual([[USER], [USER]])
+  })
+
+  test.each([
+    ['https://a.test/api/user/info', USER_ANSWER],
+    [USER_URL.replace('https', 'http'), USER_ANSWER],
+    [`${WORK}/orvo/api/user/info`, USER_ANSWER],
+    [USER_URL, USER_ANSWER.replace('0', '"0"')],
+    [USER_URL, '{"code":0'],
+  ])('is not learnt from %s answering %s', async (url, body) => {
+    const { visit, text, slsLogger, notifyUserInfoSet } = setUpRouter()
+    await visit(url, JSON_TYPE, body)
+    expect(await text(url)).toBe(body)
+    expect([...slsLogger.setBaseData.mock.calls, ...notifyUserInfoSet.mock.calls]).toEqual([])
+  })
+
+  test('is forgotten at a logout, also when the answer was still under way', async () => {
+    const { visit, ask, text, network, cacheDir, notifyUserInfoSet } = setUpRouter()
+    await visit(ASSET, JS)
+    fs.writeFileSync(path.join(cacheDir, 'left.1.2.ab.tmp'), '')
+    const { promise, resolve } = Promise.withResolvers<InterceptedResponse>()
+    network.mockReturnValueOnce(promise)
+    const underWay = ask(USER_URL)
+    clearOfflineCache(cacheDir)
+    resolve({ status: 200, headers: { 'content-type': JSON_TYPE }, body: Buffer.from(USER_ANSWER) })
+    await underWay
+    expect(fs.readdirSync(cacheDir)).toEqual([])
+    expect(notifyUserInfoSet).not.toHaveBeenCalled()
+
+    await visit(ASSET, JS)
+    expect(await text(ASSET)).toBe('stored')
+  })
+})

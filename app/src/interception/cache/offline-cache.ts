@@ -1,0 +1,129 @@
+/** Keeps the answers that the workspace needs to open without a network, and gives them back when it is gone. */
+import type { Sls } from '../../foundation/telemetry/sls'
+import { errorMessage } from '../../lib/coded-error'
+import { isRecord, parseJson } from '../../lib/values'
+import { isHashedAssetUrl } from '../classification'
+import {
+  headerOf,
+  type InterceptedRequest,
+  type InterceptedResponse,
+  type ResponseHeaders,
+  readWhole,
+  safeUrl,
+} from '../forwarder'
+import {
+  isCacheableContentType,
+  isCacheablePostRequest,
+  isConfigWhitelisted,
+  isHtmlContentType,
+  isImageContentType,
+  isJsonContentType,
+  isMatchingHashedAssetContentType,
+  isShellUrl,
+  sanitizeHeaders,
+} from './cache-rules'
+import { type CacheStoreOptions, cacheGeneration, createCacheStore } from './cache-store'
+import { type SeedOptions, trySeedUserIdentity } from './user-identity'
+
+export const MAX_ENTRY_BYTES = 20 * 1024 * 1024
+const IN_PLACE_OF_TICKET = 'offline'
+
+export interface OfflineCacheOptions extends CacheStoreOptions, SeedOptions {
+  slsLogger: Pick<Sls, 'log' | 'setBaseData'>
+  /** The server's IP address by request URL. */
+  ipMap?: ReadonlyMap<string, string>
+  /** With false nothing is stored, replayed or served from disk. */
+  cacheEnabled?: boolean
+  /** The page gets its answer before the write has ended. */
+  persistAsync?: boolean
+}
+
+export function createOfflineCache(options: OfflineCacheOptions) {
+  const { log, slsLogger, ipMap, cacheEnabled = true, persistAsync = false } = options
+  const store = createCacheStore(options)
+
+  return { finalizeCacheable, replay, tryCacheFirst, drain: store.drain }
+
+  /** Returns the page's answer and stores it if it qualifies. `askedIn` is the cache's generation when the request came. */
+  async function finalizeCacheable(
+    { url }: InterceptedRequest,
+    response: InterceptedResponse,
+    askedIn: number,
+  ): Promise<InterceptedResponse> {
+    const type = headerOf(response.headers, 'content-type')
+    if (response.status !== 200 || !cacheEnabled || !isCacheable(url, type)) return response
+    const headers = sanitizeHeaders(response.headers)
+    const address = ipMap?.get(url)
+    const forPage = address ? { ...headers, 'X-Remote-Address': address } : headers
+    // Buffering an image would keep it from being drawn as it arrives.
+    if (isImageContentType(type)) return { ...response, headers: forPage }
+
+    const body = await readWhole(response.body)
+    seedUnlessLoggedOut(url, body, askedIn)
+    const written = persist(url, headers, body, askedIn)
+    if (!persistAsync) await written
+    return { ...response, headers: forPage, body }
+  }
+
+  async function persist(url: string, given: ResponseHeaders, answer: Buffer, askedIn: number) {
+    if (answer.length > MAX_ENTRY_BYTES) return
+    // A script or style sheet at a path without a dot would take the place of the workspace's page.
+    if (isShellUrl(url) && !isHtmlContentType(headerOf(given, 'content-type'))) return
+    try {
+      const body = isCacheablePostRequest(url) ? withoutTicket(answer) : answer
+      const headers = Object.fromEntries(
+        Object.entries(given).map(([name, value]) => [
+          name.toLowerCase(),
+          [value].flat().join(', '),
+        ]),
+      )
+      if (body) await store.persist({ url, status: 200, headers, body }, askedIn)
+    } catch (error) {
+      log(`persist failed (${safeUrl(url)}): ${errorMessage(error)}`)
+      slsLogger.log({ action: 'persist_failed', attr: safeUrl(url), ext: errorMessage(error) })
+    }
+  }
+
+  /** Rejects when nothing is stored for the address. */
+  async function replay(url: string, { seedIdentity = true } = {}): Promise<InterceptedResponse> {
+    if (!cacheEnabled) throw new Error('the offline cache is off')
+    const askedIn = cacheGeneration()
+    const entry = await store.read(url)
+    if (seedIdentity) seedUnlessLoggedOut(url, entry.body, askedIn)
+    return entry
+  }
+
+  /** Only a hashed asset never changes its content, and so may skip the network. */
+  async function tryCacheFirst({ url }: InterceptedRequest, route: 'workspace' | 'fetch') {
+    if (!cacheEnabled || !isHashedAssetUrl(url)) return undefined
+    const stored = await replayHashedAsset(url).catch(() => undefined) // the network answers instead
+    if (stored) log(`cache-first replay (${route}): ${safeUrl(url)}`)
+    return stored
+  }
+
+  async function replayHashedAsset(url: string) {
+    const stored = await replay(url, { seedIdentity: false })
+    if (isMatchingHashedAssetContentType(url, headerOf(stored.headers, 'content-type')))
+      return stored
+    throw new Error('cache entry is not a matching hashed asset')
+  }
+
+  function seedUnlessLoggedOut(url: string, body: Buffer, askedIn: number) {
+    if (askedIn === cacheGeneration()) trySeedUserIdentity(url, body, options)
+  }
+}
+
+function isCacheable(url: string, type: string): boolean {
+  if (isCacheableContentType(type)) return true
+  return isJsonContentType(type) && (isConfigWhitelisted(url) || isCacheablePostRequest(url))
+}
+
+/** A ticket opens the cloud gateway, so only the shape of its answer goes to disk; nothing, if it is not JSON. */
+function withoutTicket(body: Buffer): Buffer | undefined {
+  const answer = parseJson(body.toString())
+  if (!isRecord(answer)) return undefined
+  const masked = JSON.stringify({ data: answer.data }, (_name, value) =>
+    typeof value === 'string' ? IN_PLACE_OF_TICKET : value,
+  )
+  return Buffer.from(JSON.stringify({ ...answer, ...JSON.parse(masked) }))
+}

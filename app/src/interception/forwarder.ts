@@ -1,0 +1,64 @@
+/** The request and the answer as all parts of the interception pass them to each other. */
+
+/** Names are in lower case. */
+export type RequestHeaders = Record<string, string>
+export type ResponseHeaders = Record<string, string | string[]>
+
+export interface InterceptedRequest {
+  url: string
+  method: string
+  headers: RequestHeaders
+  body?: ReadableStream<Uint8Array> | null
+  signal?: AbortSignal
+}
+
+export interface InterceptedResponse {
+  status: number
+  statusText?: string
+  headers: ResponseHeaders
+  body: Uint8Array | ReadableStream<Uint8Array> | null
+}
+
+/** A rejection reaches the page as a network error. */
+export type Forwarder = (request: InterceptedRequest) => Promise<InterceptedResponse>
+
+export type Log = (message: string) => void
+
+export const offlineCacheLog: Log = message => console.log(`[offline-cache] ${message}`)
+
+/** The only form in which an address is logged or reported: queries hold signatures and login parameters. */
+export function safeUrl(text: string): string {
+  const url = URL.parse(text)
+  return url ? url.origin + url.pathname : '(invalid-url)'
+}
+
+export const isReadOnly = (method: string) => method === 'GET' || method === 'HEAD'
+
+export const isBodyless = (status: number) => status < 200 || status === 204 || status === 304
+
+/** The header's value, whatever the case of its name; empty when it is absent. */
+export function headerOf(headers: ResponseHeaders, name: string): string {
+  const value = Object.entries(headers).find(([key]) => key.toLowerCase() === name)?.[1]
+  return [value ?? []].flat().join(', ')
+}
+
+export function withoutHeaders<Value>(
+  headers: Record<string, Value>,
+  lowerCaseNames: readonly string[],
+): Record<string, Value> {
+  return Object.fromEntries(
+    Object.entries(headers).filter(([name]) => !lowerCaseNames.includes(name.toLowerCase())),
+  )
+}
+
+export async function readWhole(body: InterceptedResponse['body'] | undefined): Promise<Buffer> {
+  if (body instanceof Uint8Array) return Buffer.from(body.buffer, body.byteOffset, body.length)
+  const chunks: Uint8Array[] = []
+  for await (const chunk of body ?? []) chunks.push(chunk)
+  return Buffer.concat(chunks)
+}
+
+/** Ends the upstream request of a body that nobody will read. */
+export function discard(body: InterceptedResponse['body']): void {
+  if (body instanceof ReadableStream) body.cancel().catch(() => {}) // it has failed already
+}

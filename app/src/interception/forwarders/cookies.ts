@@ -1,0 +1,66 @@
+/** Carries the workspace session's cookies by hand, for requests that are made outside it. */
+import type { Cookie, Cookies, CookiesSetDetails } from 'electron'
+import { errorMessage } from '../../lib/coded-error'
+import type { RequestHeaders, ResponseHeaders } from '../forwarder'
+
+export interface CookieSession {
+  cookies: Pick<Cookies, 'get' | 'set'>
+}
+
+const SAME_SITE = new Map<string, CookiesSetDetails['sameSite']>([
+  ['lax', 'lax'],
+  ['strict', 'strict'],
+  ['none', 'no_restriction'],
+])
+
+const ATTRIBUTES = new Map<string, (value: string) => Partial<CookiesSetDetails>>([
+  ['domain', domain => ({ domain })],
+  ['path', path => ({ path })],
+  ['secure', () => ({ secure: true })],
+  ['httponly', () => ({ httpOnly: true })],
+  ['expires', date => ({ expirationDate: Date.parse(date) / 1000 })],
+  ['max-age', age => ({ expirationDate: Date.now() / 1000 + Number.parseInt(age, 10) })],
+  ['samesite', value => ({ sameSite: SAME_SITE.get(value.toLowerCase()) ?? 'unspecified' })],
+])
+
+/** No header at all for no cookies. */
+export function cookieHeader(cookies: Cookie[]): RequestHeaders {
+  const cookie = cookies.map(({ name, value }) => `${name}=${value}`).join('; ')
+  return cookie ? { cookie } : {}
+}
+
+export const setCookieLines = (headers: ResponseHeaders) => [headers['set-cookie'] ?? []].flat()
+
+/** Stores them in order and returns a note on each. As in a browser, a cookie that is refused stops nothing. */
+export async function storeCookies({ cookies }: CookieSession, url: string, lines: string[]) {
+  const results: string[] = []
+  for (const line of lines) {
+    const details = parseSetCookieHeader(url, line)
+    try {
+      if (details) await cookies.set(details)
+      results.push(
+        details
+          ? `${details.name}@${details.domain || '(host)'}=ok`
+          : `(parse-null:${line.slice(0, 40)})`,
+      )
+    } catch (error) {
+      results.push(`(set-err:${errorMessage(error)})`)
+    }
+  }
+  return results
+}
+
+export function parseSetCookieHeader(url: string, line: string): CookiesSetDetails | undefined {
+  const [pair = '', ...attributes] = line.split(/;\s*/)
+  if (!pair.includes('=')) return undefined
+  const [name, value] = splitAtEquals(pair)
+  const details = { url, name, value }
+  for (const [attribute, text] of attributes.map(splitAtEquals))
+    Object.assign(details, ATTRIBUTES.get(attribute.toLowerCase())?.(text))
+  return details
+}
+
+function splitAtEquals(text: string): [string, string] {
+  const [name = '', ...value] = text.split('=')
+  return [name.trim(), value.join('=').trim()]
+}

@@ -1,0 +1,88 @@
+import type { Cookie, CookiesSetDetails } from 'electron'
+import { expect, test, vi } from 'vitest'
+import { WORK_SITE_HEADERS } from '../classification'
+import { parseSetCookieHeader } from './cookies'
+import { createFaithfulForwarder } from './faithful'
+import { type PlayedAnswer, playUpstream } from './upstream.fixture'
+
+const URL = 'https://a.test/login'
+
+function setUp(...answers: PlayedAnswer[]) {
+  const upstream = playUpstream(...answers)
+  const cookies = {
+    get: vi.fn(
+      async () =>
+        [
+          { name: 'Q', value: '1' },
+          { name: 'T', value: '2' },
+        ] as Cookie[],
+    ),
+    async set({ name }: CookiesSetDetails) {
+      if (name === 'refused') throw new Error('no')
+    },
+  }
+  const forward = createFaithfulForwarder(
+    upstream.send,
+    { cookies },
+    { ...upstream.reporting, redirect: 'follow' },
+  )
+  return {
+    ...upstream,
+    cookies,
+    ask: (headers = {}) => forward({ url: `${URL}?ticket=1`, method: 'GET', headers }),
+  }
+}
+
+test("sends the session's cookies and the page's headers, without one that is refused", async () => {
+  const { ask, sent, lines, records } = setUp({ status: 304 })
+  const answer = await ask({
+    origin: 'https://own.test',
+    cookie: 'forged=1',
+    host: 'x',
+    token: 'a\nb',
+  })
+  expect(sent[0]!.headers).toEqual({
+    origin: 'https://own.test',
+    referer: WORK_SITE_HEADERS.referer,
+    cookie: 'Q=1; T=2',
+  })
+  expect(lines()[0]).toBe(`faithful setHeader skipped: token(Invalid value: …) <- ${URL}`)
+  expect(answer.body).toBeNull()
+  expect(records()).toEqual([])
+})
+
+test('a failing cookie store costs only the cookies', async () => {
+  const lines = ['flag; Path=/', 'refused=1', 'a=1; Domain=.a.test', 'b=2']
+  const { ask, cookies, records } = setUp({
+    headers: { 'set-cookie': lines, 'content-length': '2' },
+    body: 'ok',
+  })
+  cookies.get.mockRejectedValue(new Error('locked'))
+  expect(await ask()).toEqual({ status: 200, headers: {}, body: Buffer.from('ok') })
+  const ext3 = '(parse-null:flag; Path=/)|(set-err:no)|a@.a.test=ok|b@(host)=ok'
+  expect(records()).toEqual([
+    { action: 'faithful_forward', attr: 'GET', ext: URL, ext1: 200, ext2: 4, ext3 },
+  ])
+})
+
+test.each([
+  [[{ event: 'error' as const }], 'net::ERR_FAILED'],
+  [Array(21).fill({ redirectTo: URL }), 'net::ERR_TOO_MANY_REDIRECTS'],
+])('reports a request that gets no answer', async (answers, message) => {
+  const { ask, records } = setUp(...answers)
+  await expect(ask()).rejects.toThrow(message)
+  expect(records()).toEqual([{ action: 'faithful_forward_error', attr: URL, ext: ` ${message}` }])
+})
+
+test.each([
+  [
+    ' a = b=c ;Secure; HTTPONLY; path=/x; other=1',
+    { name: 'a', value: 'b=c', secure: true, httpOnly: true, path: '/x' },
+  ],
+  ['a=; SameSite=NONE', { sameSite: 'no_restriction' }],
+  ['a=; SameSite=constructor', { sameSite: 'unspecified' }],
+  ['a=; Max-Age=5; Expires=Thu, 01 Jan 1970 00:00:09 GMT', { expirationDate: 9 }],
+  ['a=; Expires=never; Max-Age=0', { expirationDate: expect.closeTo(Date.now() / 1000, -3) }],
+])('reads the cookie "%s"', (line, details) => {
+  expect(parseSetCookieHeader(URL, line)).toMatchObject({ url: URL, ...details })
+})

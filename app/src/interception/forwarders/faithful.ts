@@ -1,0 +1,111 @@
+/**
+ * Replays a page's request outside its session, with that session's cookies carried by hand in both directions. The
+ * cookies of an answer are stored before the page sees it, so the next step of a login finds them.
+ */
+import type { Cookie } from 'electron'
+import type { Sls } from '../../foundation/telemetry/sls'
+import { errorMessage } from '../../lib/coded-error'
+import { WORK_SITE_HEADERS } from '../classification'
+import {
+  type Forwarder,
+  headerOf,
+  type InterceptedRequest,
+  isBodyless,
+  isReadOnly,
+  type Log,
+  type RequestHeaders,
+  readWhole,
+  safeUrl,
+  withoutHeaders,
+} from '../forwarder'
+import { type CookieSession, cookieHeader, setCookieLines, storeCookies } from './cookies'
+import { describeError, type RequestClient, sendFollowing } from './request-client'
+import { filterResponseHeaders } from './response-headers'
+
+/** What a forwarder never copies from the page's request. */
+export const NOT_COPIED = ['content-length', 'host', 'connection', 'cookie']
+
+export interface FaithfulOptions {
+  log: Log
+  slsLogger: Pick<Sls, 'log'>
+  /** With "manual" a redirect goes back to the page, after its cookies are stored. */
+  redirect?: 'manual' | 'follow'
+  /** Added where the page's request lacks them. */
+  injectHeaders?: RequestHeaders
+  /** Lets an attachment be shown inline. */
+  stripContentDisposition?: boolean
+}
+
+export function createFaithfulForwarder(
+  send: RequestClient,
+  session: CookieSession,
+  options: FaithfulOptions,
+): Forwarder {
+  const { log, slsLogger, stripContentDisposition } = options
+  const { redirect = 'manual', injectHeaders = WORK_SITE_HEADERS } = options
+
+  return async request => {
+    const answer = await ask(request)
+    const { status, statusText, headers } = answer
+    const body = await readWhole(answer.body)
+    // Against the address that answered: the target of a redirect must not set cookies for the workspace.
+    const results = await storeCookies(session, answer.url, setCookieLines(headers))
+
+    const [method, url] = [request.method, safeUrl(request.url)]
+    const encoding = headerOf(headers, 'content-encoding') || '(none)'
+    log(
+      `faithful forward ${method} ${url} → ${status} enc=${encoding} body=${body.length} set-cookie=${results.length} [${results.join(', ')}]`,
+    )
+    if (shouldLogFaithfulForward(status, results.length)) {
+      const outcome = { ext1: status, ext2: results.length, ext3: results.join('|') || '(none)' }
+      slsLogger.log({ action: 'faithful_forward', attr: method, ext: url, ...outcome })
+    }
+    return {
+      status,
+      statusText,
+      headers: filterResponseHeaders(headers, { stripContentDisposition }),
+      body: isBodyless(status) || answer.next ? null : body,
+    }
+  }
+
+  async function ask({ url, method, headers, body }: InterceptedRequest) {
+    const outgoing = {
+      url,
+      method,
+      body: isReadOnly(method) ? null : await readWhole(body),
+      headers: { ...injectHeaders, ...withoutHeaders(headers, NOT_COPIED) },
+      onSkippedHeaders: (entries: string[]) =>
+        log(`faithful setHeader skipped: ${entries.join(', ')} <- ${safeUrl(url)}`),
+    }
+    const own = await readCookies(url)
+    // A redirect's target gets only those of the request's cookies that are meant for it too.
+    const cookiesFor = async (target: string) =>
+      cookieHeader(target === url ? own : (await readCookies(target)).filter(isAmong(own)))
+    try {
+      if (redirect === 'follow') return await sendFollowing(send, outgoing, cookiesFor)
+      return await send({ ...outgoing, headers: { ...outgoing.headers, ...cookieHeader(own) } })
+    } catch (error) {
+      const cause = describeError(error)
+      log(`faithful forward error ${safeUrl(url)}: ${cause}`)
+      slsLogger.log({ action: 'faithful_forward_error', attr: safeUrl(url), ext: cause })
+      throw error
+    }
+  }
+
+  function readCookies(url: string): Promise<Cookie[]> {
+    return session.cookies.get({ url }).catch(error => {
+      log(`faithful cookie read failed: ${errorMessage(error)}`)
+      return []
+    })
+  }
+}
+
+/** Plain successes without cookies are the great majority, and tell nothing. */
+function shouldLogFaithfulForward(status: number, setCookieCount: number): boolean {
+  return setCookieCount > 0 || !(status >= 200 && status < 400)
+}
+
+function isAmong(cookies: Cookie[]) {
+  return ({ name, domain, path }: Cookie) =>
+    cookies.some(other => other.name === name && other.domain === domain && other.path === path)
+}

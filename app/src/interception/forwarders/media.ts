@@ -1,0 +1,100 @@
+/** Answers a media element's range requests one segment at a time, labelled so that Chromium plays them inline. */
+import type { Sls } from '../../foundation/telemetry/sls'
+import {
+  type Forwarder,
+  headerOf,
+  type InterceptedRequest,
+  isBodyless,
+  type Log,
+  type ResponseHeaders,
+  readWhole,
+  safeUrl,
+  withoutHeaders,
+} from '../forwarder'
+import { NOT_COPIED } from './faithful'
+import { describeError, type RequestClient, sendFollowing } from './request-client'
+import { filterResponseHeaders } from './response-headers'
+
+/** About 16 s of video at 1 Mbit/s: a balance between the time to the first frame and the number of requests. */
+const MEDIA_SEGMENT_SIZE = 2n * 1024n * 1024n
+
+const MEDIA_TYPES = new Map([
+  ['mov', 'video/quicktime'],
+  ['webm', 'video/webm'],
+  ['mkv', 'video/x-matroska'],
+  ['avi', 'video/x-msvideo'],
+  ['ogv', 'video/ogg'],
+  ['mp3', 'audio/mpeg'],
+  ['m4a', 'audio/mp4'],
+  ['aac', 'audio/aac'],
+  ['wav', 'audio/wav'],
+  ['ogg', 'audio/ogg'],
+  ['oga', 'audio/ogg'],
+  ['flac', 'audio/flac'],
+  ['opus', 'audio/opus'],
+])
+/** For mp4, m4v and every extension that is not listed. */
+const DEFAULT_MEDIA_TYPE = 'video/mp4'
+
+export function createStreamingMediaForwarder(
+  send: RequestClient,
+  { log, slsLogger }: { log: Log; slsLogger: Pick<Sls, 'log'> },
+): Forwarder {
+  return async request => {
+    const url = safeUrl(request.url)
+    const { status, headers, body: stream } = await ask(request, url)
+    const encoding = headerOf(headers, 'content-encoding').toLowerCase()
+    const shown = (name: string) => headerOf(headers, name) || '?'
+    log(
+      `media fwd response ${url} → ${status} enc=${encoding || '(none)'} cl=${shown('content-length')} cr=${shown('content-range')} ar=${shown('accept-ranges')} ct=${shown('content-type')}`,
+    )
+
+    const bytes = await readWhole(stream).catch(error => {
+      const what = encoding ? '(compressed) res' : 'segment'
+      log(`media fwd ${what} error ${url}: ${describeError(error)}`)
+      throw error
+    })
+    const body = isBodyless(status) ? null : bytes
+    if (encoding) {
+      log(`media fwd buffered+decompressed ${url}: ${bytes.length} bytes`)
+      return { status, headers: filterResponseHeaders(headers), body }
+    }
+    log(`media fwd segment ${url}: ${bytes.length} bytes → ${status}`)
+    return { status, headers: fixMediaResponseHeaders(headers, request.url), body }
+  }
+
+  /** Without cookies: storage addresses carry their authorisation in the query. */
+  async function ask({ url, method, headers: given }: InterceptedRequest, shownUrl: string) {
+    log(`media fwd start ${method} ${shownUrl} range=${given.range || '(none)'}`)
+    const headers = withoutHeaders(given, NOT_COPIED)
+    if (given.range) headers.range = clampMediaRange(given.range)
+    if (headers.range !== given.range)
+      log(`media fwd clamp-range ${shownUrl}: ${given.range} → ${headers.range}`)
+    const onSkippedHeaders = (entries: string[]) =>
+      log(`media fwd setHeader skipped: ${entries.join(', ')} <- ${shownUrl}`)
+    try {
+      return await sendFollowing(send, { url, method, headers, onSkippedHeaders })
+    } catch (error) {
+      log(`media fwd error ${shownUrl}: ${describeError(error)}`)
+      slsLogger.log({ action: 'media_forward_error', attr: shownUrl, ext: describeError(error) })
+      throw error
+    }
+  }
+}
+
+/** An open range would bring the whole file before the first frame. A bounded range is never changed. */
+export function clampMediaRange(range: string): string {
+  const [, start] = /^bytes=(\d+)-$/i.exec(range.trim()) ?? []
+  return start ? `bytes=${BigInt(start)}-${BigInt(start) + MEDIA_SEGMENT_SIZE - 1n}` : range
+}
+
+/** Storage labels media as attachments of no particular type, which Chromium would download instead of playing. */
+export function fixMediaResponseHeaders(given: ResponseHeaders, url: string): ResponseHeaders {
+  const flags = { keepContentLength: true, stripContentDisposition: true }
+  const headers = filterResponseHeaders(given, flags)
+  if (/^(video|audio)\//i.test(headerOf(headers, 'content-type'))) return headers
+  const [, extension = ''] = /\.([a-z\d]+)$/i.exec(URL.parse(url)?.pathname ?? '') ?? []
+  const name = Object.keys(headers).find(key => key.toLowerCase() === 'content-type')
+  const type = MEDIA_TYPES.get(extension.toLowerCase()) ?? DEFAULT_MEDIA_TYPE
+  return { ...headers, [name ?? 'content-type']: type }
+}

@@ -1,0 +1,214 @@
+/**
+ * One request through Electron's `net.request`, as a promise. `net.fetch` will not do: it rejects on a manual redirect,
+ * buffers whole uploads, and throws past every handler on a header outside Latin-1.
+ */
+import type { Readable, Writable } from 'node:stream'
+import type { ClientRequest, ClientRequestConstructorOptions, IncomingMessage, Net } from 'electron'
+import { codedError, errorMessage } from '../../lib/coded-error'
+import {
+  type Forwarder,
+  type InterceptedRequest,
+  type InterceptedResponse,
+  type RequestHeaders,
+  withoutHeaders,
+} from '../forwarder'
+import { type RequestHooks, WEB_URLS } from '../request-hooks'
+
+/** A body up to this size goes out with its length, as the page sent it; gateways limit chunked bodies tightly. */
+const MAX_BUFFERED_BODY_BYTES = 32 * 1024 * 1024
+const MAX_REDIRECTS = 20
+const REDIRECT_STATUSES = [301, 302, 303, 307, 308]
+/** Chromium fails a whole request that sets one of these. */
+const CHROMIUMS_OWN =
+  'content-length host trailer te upgrade cookie2 keep-alive transfer-encoding connection'.split(
+    ' ',
+  )
+const BODY_HEADERS = ['content-type', 'content-encoding', 'content-language', 'content-location']
+
+export interface OutgoingRequest extends Omit<InterceptedRequest, 'body'> {
+  body?: InterceptedResponse['body']
+  /** Gets each refused header as its name and the reason in parentheses; the request goes without them. */
+  onSkippedHeaders?: (entries: string[]) => void
+}
+
+/** The body arrives decoded, whatever Content-Encoding says. Cancelling it ends the request. */
+export interface UpstreamAnswer extends InterceptedResponse {
+  body: ReadableStream<Uint8Array> | null
+  /** The address that answered. */
+  url: string
+  /** What a redirect asks for; its `location` header holds the same absolute address. */
+  next?: { method: string; url: string }
+}
+
+/** Throws at once when the request cannot be made. It never follows a redirect. */
+export type RequestClient = (request: OutgoingRequest) => Promise<UpstreamAnswer>
+
+/** The code of the error when Electron ends a request or its answer without naming a cause. */
+export const TRANSPORT_ABORTED = 'ERR_ABORTED'
+
+/** With the session's `hooks`, a redirect keeps its Set-Cookie lines, which Electron's event leaves out. */
+export function createRequestClient(
+  net: Pick<Net, 'request'>,
+  options: Pick<ClientRequestConstructorOptions, 'session' | 'credentials'>,
+  hooks?: RequestHooks,
+): RequestClient {
+  const takeRedirectCookies = hooks && watchRedirectCookies(hooks)
+
+  return ({ url, method, headers, body, signal, onSkippedHeaders }) => {
+    signal?.throwIfAborted()
+    const request = net.request({
+      ...options,
+      url,
+      method,
+      redirect: 'manual',
+      bypassCustomProtocolHandlers: true,
+      referrerPolicy: 'unsafe-url', // the page's own policy has been applied to the Referer
+    })
+    const skipped = setHeaders(request, headers)
+    if (skipped.length) onSkippedHeaders?.(skipped)
+
+    return new Promise((resolve, reject) => {
+      let response: Readable | undefined
+      const release = () => signal?.removeEventListener('abort', onAbort)
+      const onAbort = () => fail(signal?.reason)
+      function fail(error: Error) {
+        release()
+        reject(error)
+        response?.destroy(error)
+        request.abort()
+      }
+      signal?.addEventListener('abort', onAbort)
+      request.on('error', fail)
+      request.on('abort', () => fail(codedError(TRANSPORT_ABORTED, 'request was aborted')))
+
+      request.on('redirect', (status, nextMethod, location, given) => {
+        const cookies = takeRedirectCookies?.(method, url) ?? []
+        const headers = { ...withoutHeaders(given, ['location']), location, 'set-cookie': cookies }
+        resolve({ url, status, headers, body: null, next: { method: nextMethod, url: location } })
+        request.abort() // without it Electron raises an error for the redirect that was not followed
+      })
+      request.on('response', (message: IncomingMessage) => {
+        const { statusCode: status, statusMessage: statusText, headers } = message
+        response = message as unknown as Readable // it is one; Electron's types do not say so
+        message.on('aborted', () => fail(codedError(TRANSPORT_ABORTED, 'response was aborted')))
+        response.on('close', () => {
+          release()
+          if (!response?.readableEnded) request.abort()
+        })
+        resolve({ url, status, statusText, headers, body: toWebStream(response) })
+      })
+      sendBody(request, body).catch(fail)
+    })
+  }
+}
+
+/** The page's request as it is, in a session that sends and stores its cookies itself. */
+export function createPlainFetch(send: RequestClient): Forwarder {
+  return async request => {
+    const { status, statusText, headers, body } = await send(request)
+    return { status, statusText, headers: withoutHeaders(headers, ['set-cookie']), body }
+  }
+}
+
+/** Follows redirects as a browser does. `headersFor` adds what depends on each address, such as its cookies. */
+export async function sendFollowing(
+  send: RequestClient,
+  first: OutgoingRequest & { body?: Uint8Array | null },
+  headersFor?: (url: string) => Promise<RequestHeaders>,
+): Promise<UpstreamAnswer> {
+  let request = first
+  for (let redirects = 0; redirects <= MAX_REDIRECTS; redirects++) {
+    const headers = { ...request.headers, ...(await headersFor?.(request.url)) }
+    const answer = await send({ ...request, headers })
+    if (!answer.next) return answer
+    const keepsBody = answer.next.method === request.method
+    const keepsOrigin = new URL(answer.next.url).origin === new URL(request.url).origin
+    const dropped = [...(keepsBody ? [] : BODY_HEADERS), ...(keepsOrigin ? [] : ['authorization'])]
+    const body = keepsBody ? request.body : null
+    request = {
+      ...request,
+      ...answer.next,
+      headers: withoutHeaders(request.headers, dropped),
+      body,
+    }
+  }
+  throw new Error('net::ERR_TOO_MANY_REDIRECTS')
+}
+
+/** An error's code, which may be empty, and its message. */
+export function describeError(error: unknown): string {
+  return `${(error as { code?: unknown } | null)?.code ?? ''} ${errorMessage(error)}`
+}
+
+function setHeaders(request: ClientRequest, headers: RequestHeaders): string[] {
+  // Electron throws on the destination of a document unless the request is a navigation, which none of these is.
+  const isDocument = ['document', 'iframe'].includes(headers['sec-fetch-dest'] ?? '')
+  const dropped = isDocument
+    ? [...CHROMIUMS_OWN, 'sec-fetch-dest', 'sec-fetch-mode']
+    : CHROMIUMS_OWN
+  const skipped: string[] = []
+  for (const [name, value] of Object.entries(withoutHeaders(headers, dropped))) {
+    try {
+      request.setHeader(name, value)
+    } catch (error) {
+      // Electron's message quotes the value, which may be a cookie or a token.
+      skipped.push(`${name}(${errorMessage(error).replaceAll(value, '…')})`)
+    }
+  }
+  return skipped
+}
+
+async function sendBody(request: ClientRequest, body: OutgoingRequest['body']) {
+  const held: Buffer[] = []
+  let size = 0
+  for await (const chunk of body instanceof Uint8Array ? [body] : (body ?? [])) {
+    held.push(Buffer.from(chunk.buffer, chunk.byteOffset, chunk.length))
+    size += chunk.length
+    if (size <= MAX_BUFFERED_BODY_BYTES || body instanceof Uint8Array) continue
+    if (!request.chunkedEncoding) request.chunkedEncoding = true
+    for (const piece of held.splice(0)) await write(request as unknown as Writable, piece)
+  }
+  for (const piece of held) request.write(piece)
+  request.end()
+}
+
+function write(request: Writable, piece: Uint8Array): Promise<void> {
+  return new Promise((resolve, reject) =>
+    request.write(piece, error => (error ? reject(error) : resolve())),
+  )
+}
+
+/** Reads only as fast as the page does. `Readable.toWeb` can throw past every handler when it is cancelled. */
+function toWebStream(response: Readable): ReadableStream<Uint8Array> {
+  const chunks = response.on('error', () => {})[Symbol.asyncIterator]() // the next read gets the error
+  return new ReadableStream({
+    async pull(controller) {
+      const { done, value } = await chunks.next()
+      if (done) controller.close()
+      else controller.enqueue(value)
+    },
+    cancel: () => void response.destroy(),
+  })
+}
+
+function watchRedirectCookies(hooks: RequestHooks) {
+  const waiting = new Map<string, string[]>()
+  const keyOf = (method: string, url: string) => `${method} ${url.split('#')[0]}`
+
+  hooks.onHeadersReceived(WEB_URLS, ({ method, url, statusCode, responseHeaders = {} }) => {
+    const valuesOf = (wanted: string) =>
+      Object.entries(responseHeaders).flatMap(([name, values]) =>
+        name.toLowerCase() === wanted ? values : [],
+      )
+    if (!REDIRECT_STATUSES.includes(statusCode) || !valuesOf('location').length) return
+    const key = keyOf(method, url)
+    waiting.set(key, [...(waiting.get(key) ?? []), ...valuesOf('set-cookie')])
+  })
+
+  return (method: string, url: string): string[] => {
+    const key = keyOf(method, url)
+    const lines = waiting.get(key) ?? []
+    waiting.delete(key)
+    return lines
+  }
+}

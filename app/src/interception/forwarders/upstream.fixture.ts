@@ -1,0 +1,63 @@
+/** Electron's `net.request`, answering as a test says, behind the real request client. */
+import { EventEmitter } from 'node:events'
+import { PassThrough } from 'node:stream'
+import type { Net } from 'electron'
+import { vi } from 'vitest'
+import type { RequestHeaders, ResponseHeaders } from '../forwarder'
+import { createRequestClient } from './request-client'
+
+export interface PlayedAnswer {
+  status?: number
+  headers?: ResponseHeaders
+  body?: string | Buffer
+  /** The body never ends. */
+  staysOpen?: boolean
+  redirectTo?: string
+  /** The request's event that comes in place of an answer. */
+  event?: 'error' | 'abort' | 'none'
+}
+
+/** One answer for each request, in order. */
+export function playUpstream(...answers: PlayedAnswer[]) {
+  const sent: { url: string; headers: RequestHeaders; isAborted: boolean }[] = []
+
+  function request({ url, method }: { url: string; method: string }) {
+    const record = { url, headers: {} as RequestHeaders, isAborted: false }
+    const {
+      status = 200,
+      headers = {},
+      body = '',
+      staysOpen,
+      redirectTo,
+      event,
+    } = answers[sent.push(record) - 1]!
+    const events = new EventEmitter()
+    function answer() {
+      if (event) return events.emit(event, new Error('net::ERR_FAILED'))
+      if (redirectTo) return events.emit('redirect', 302, method, redirectTo, {})
+      const response = Object.assign(new PassThrough(), { statusCode: status, headers })
+      events.emit('response', response)
+      response[staysOpen ? 'write' : 'end'](body)
+    }
+    return Object.assign(events, {
+      setHeader(name: string, value: string) {
+        if (value.includes('\n')) throw new Error(`Invalid value: ${value}`)
+        record.headers[name] = value
+      },
+      write() {},
+      end: () => setImmediate(answer),
+      abort() {
+        record.isAborted = true
+      },
+    })
+  }
+
+  const reporting = { log: vi.fn(), slsLogger: { log: vi.fn() } }
+  return {
+    send: createRequestClient({ request } as unknown as Net, {}),
+    sent,
+    reporting,
+    records: () => reporting.slsLogger.log.mock.calls.flat(),
+    lines: () => reporting.log.mock.calls.flat(),
+  }
+}

@@ -1,0 +1,147 @@
+/** Puts the whole interception in place on the workspace's session, before its first page loads. */
+import type { Net, Session } from 'electron'
+import type { OpenCoreSocket } from '../core/socket/local-core-socket'
+import { deployment } from '../foundation/deployment'
+import type { Sls } from '../foundation/telemetry/sls'
+import { lazy } from '../lib/lazy'
+import { makeCacheDir } from './cache/cache-store'
+import { notifyLocalUserInfoSet } from './cache/user-identity'
+import { FAQ_INJECT_HEADERS } from './classification'
+import { applyDevCertBypass, extraCertificateHosts, isDevCertificateHost } from './dev-certificates'
+import { type Forwarder, offlineCacheLog as log } from './forwarder'
+import { createFaithfulForwarder, type FaithfulOptions } from './forwarders/faithful'
+import { createPlainFetch, createRequestClient } from './forwarders/request-client'
+import { parseProxyConfig } from './local-proxy'
+import { createRequestHooks, type RequestHooks, WEB_URLS } from './request-hooks'
+import { createOfflineCacheHandler, type RouterOptions } from './router'
+import { createSchemeHandler } from './scheme-handler'
+import { createServerAddresses } from './server-addresses'
+
+/** In memory only, and without a scheme handler: what is sent there never comes back to the router. */
+const FORWARDING_PARTITION = 'faithful-proxy'
+export const REMOTE_IP_REPORT_DELAY_MS = 30_000
+
+export interface RegistrationOptions
+  extends Pick<
+    RouterOptions,
+    'cacheDir' | 'cacheEnabled' | 'requestHeaders' | 'localPreviewHandler' | 'statisticClient'
+  > {
+  net: Pick<Net, 'request'>
+  fromPartition: (name: string) => Session
+  /** Those of the session. */
+  requestHooks: RequestHooks
+  isPackaged: boolean
+  sls: Pick<Sls, 'log' | 'setBaseData'>
+  openCoreSocket: OpenCoreSocket
+}
+
+export function registerOfflineCache(session: Session, options: RegistrationOptions): void {
+  const { cacheDir, cacheEnabled = true, requestHooks, isPackaged, sls, openCoreSocket } = options
+  makeCacheDir(cacheDir)
+  const addresses = createServerAddresses(sls)
+  requestHooks.onResponseStarted(WEB_URLS, addresses.capture)
+
+  const staticLocalProxy = parseProxyConfig()
+  const partition = options.fromPartition(FORWARDING_PARTITION)
+  const partitionHooks = createRequestHooks(partition.webRequest)
+  const extraHosts = extraCertificateHosts(staticLocalProxy)
+  applyDevCertBypass(partition, { isPackaged, sls, extraHosts })
+  partitionHooks.onResponseStarted(WEB_URLS, addresses.capture)
+  setTimeout(() => addresses.report(deployment().cloudHost), REMOTE_IP_REPORT_DELAY_MS).unref()
+
+  const router = createOfflineCacheHandler({
+    ...buildForwarders(
+      { session, partition, partitionHooks, isDebugging: staticLocalProxy.enabled },
+      options,
+    ),
+    cacheDir,
+    cacheEnabled,
+    requestHeaders: options.requestHeaders,
+    localPreviewHandler: options.localPreviewHandler,
+    statisticClient: options.statisticClient,
+    notifyUserInfoSet: user => notifyLocalUserInfoSet(user, { openCoreSocket, slsLogger: sls }),
+    ipMap: addresses.ipMap,
+    staticLocalProxy,
+    persistAsync: true,
+    slsLogger: sls,
+    log,
+  })
+  const handler = createSchemeHandler(router, requestHooks, log)
+  session.protocol.handle('http', handler)
+  session.protocol.handle('https', handler)
+  log(`enabled, dir=${cacheDir}, cache=${cacheEnabled ? 'on' : 'off(debug)'}`)
+}
+
+interface Sessions {
+  session: Session
+  partition: Session
+  partitionHooks: RequestHooks
+  isDebugging: boolean
+}
+
+function buildForwarders(
+  { session, partition, partitionHooks, isDebugging }: Sessions,
+  { net, isPackaged, sls: slsLogger }: RegistrationOptions,
+) {
+  const inSession = createRequestClient(net, { session, credentials: 'include' })
+  const fetchImpl = createPlainFetch(inSession)
+  const anonymous = createRequestClient(net, { session, credentials: 'omit' })
+  const forwarding = createRequestClient(net, { session: partition }, partitionHooks)
+  const reporting = { log, slsLogger }
+  const faithful = (variant: Partial<FaithfulOptions>) =>
+    createFaithfulForwarder(forwarding, session, { ...reporting, ...variant })
+  const manual = faithful({ redirect: 'manual' })
+  const following = faithful({ redirect: 'follow' })
+  const allowDevCertificate = (host: string) => !isPackaged && isDevCertificateHost(host)
+
+  const workspaceForwarder: Forwarder = request =>
+    // A document must follow its redirects itself, or a foreign page would run under the workspace's address.
+    request.headers.accept?.startsWith('text/html') ? manual(request) : following(request)
+  const localVmApiForwarder = onFirstUse(() =>
+    load('local-vm-api').createLocalVmApiForwarder(session, { log, allowDevCertificate }),
+  )
+
+  return {
+    fetchImpl,
+    workspaceForwarder,
+    faithfulForwarder: manual,
+    downloadForwarder: following,
+    imageForwarder: faithful({ redirect: 'follow', stripContentDisposition: true }),
+    faqForwarder: faithful({ redirect: 'follow', injectHeaders: FAQ_INJECT_HEADERS }),
+    localVmApiForwarder: isDebugging ? localVmApiForwarder : undefined,
+    uploadForwarder: onFirstUse(() =>
+      load('upload').createDiskUploadForwarder(session, { allowDevCertificate }),
+    ),
+    mediaForwarder: onFirstUse(() =>
+      load('media').createStreamingMediaForwarder(forwarding, reporting),
+    ),
+    webOfficeForwarder: onFirstUse(() =>
+      load('web-office').createWebOfficeForwarder(anonymous, reporting),
+    ),
+    vkpassPspJumpForwarder: onFirstUse(() =>
+      load('login-jump').createVkpassPspJumpForwarder(fetchImpl, reporting),
+    ),
+    pushPlatformForwarder: onFirstUse(() =>
+      load('push-platform').createPushPlatformForwarder(inSession, { log }),
+    ),
+  }
+}
+
+/** The first page needs none of these, so the start does not load them. */
+interface LateForwarders {
+  'local-vm-api': typeof import('./forwarders/local-vm-api')
+  'login-jump': typeof import('./forwarders/login-jump')
+  media: typeof import('./forwarders/media')
+  'push-platform': typeof import('./forwarders/push-platform')
+  upload: typeof import('./forwarders/upload')
+  'web-office': typeof import('./forwarders/web-office')
+}
+
+function load<Name extends keyof LateForwarders>(name: Name): LateForwarders[Name] {
+  return require(`./forwarders/${name}`)
+}
+
+function onFirstUse(build: () => Forwarder): Forwarder {
+  const forwarder = lazy(build)
+  return async request => forwarder()(request)
+}

@@ -1,0 +1,214 @@
+/**
+ * Every http and https request of the workspace's session passes here. The first rule that holds decides whether it is
+ * answered locally, by a dedicated forwarder, or by the network with the offline cache behind it.
+ */
+import { errorMessage } from '../lib/coded-error'
+import { isLocalPreviewRequestUrl } from '../local-preview/preview-urls'
+import { isCacheablePostRequest } from './cache/cache-rules'
+import { cacheGeneration } from './cache/cache-store'
+import { createOfflineCache, type OfflineCacheOptions } from './cache/offline-cache'
+import {
+  isDownloadRequest,
+  isFaqApiRequest,
+  isImageAttachmentUrl,
+  isMediaUrl,
+  isNoCacheHost,
+  isPushPlatformRequest,
+  isUploadRequest,
+  isVkpassPspJumpRequest,
+  isWebOfficeRequest,
+  isWorkspaceSubdomain,
+  shouldAttachInstallChannelHeader,
+} from './classification'
+import {
+  type Forwarder,
+  type InterceptedRequest,
+  type InterceptedResponse,
+  isReadOnly,
+  safeUrl,
+} from './forwarder'
+import { trackInFlight } from './in-flight'
+import { isLocalVmApiRequest, type ProxyConfig, resolveLocalProxyTarget } from './local-proxy'
+
+const MAX_BUFFERED_UPLOAD_BYTES = 4 * 1024 ** 3
+const PREVIEW_FAILURE_HEADERS = { 'Cache-Control': 'no-store', 'Referrer-Policy': 'no-referrer' }
+const REPLAY_LINES = {
+  post: 'offline replay (post): ',
+  workspace: 'offline replay (workspace): ',
+  fetch: 'offline replay: ',
+}
+
+/** A forwarder that is absent switches its rule off. */
+export interface RouterOptions extends OfflineCacheOptions {
+  /** Must not come back into the router. */
+  fetchImpl: Forwarder
+  faithfulForwarder?: Forwarder
+  uploadForwarder?: Forwarder
+  workspaceForwarder?: Forwarder
+  localVmApiForwarder?: Forwarder
+  downloadForwarder?: Forwarder
+  faqForwarder?: Forwarder
+  webOfficeForwarder?: Forwarder
+  vkpassPspJumpForwarder?: Forwarder
+  mediaForwarder?: Forwarder
+  imageForwarder?: Forwarder
+  pushPlatformForwarder?: Forwarder
+  localPreviewHandler?: Forwarder
+  staticLocalProxy?: ProxyConfig
+  /** Set on requests to the business APIs. */
+  requestHeaders?: Record<string, string>
+}
+
+/** False or nothing when the rule does not hold. */
+type Rule = (request: InterceptedRequest) => Promise<InterceptedResponse> | false | undefined
+
+export function createOfflineCacheHandler(options: RouterOptions) {
+  const { log, slsLogger, staticLocalProxy, localPreviewHandler } = options
+  // These two stay out of the register of requests in flight: their addresses carry signatures or login parameters.
+  const { webOfficeForwarder, vkpassPspJumpForwarder } = options
+  const tracked = (forward?: Forwarder) => forward && trackInFlight(forward, log)
+  const fetchImpl = trackInFlight(options.fetchImpl, log)
+  const faithfulForwarder = tracked(options.faithfulForwarder)
+  const uploadForwarder = tracked(options.uploadForwarder)
+  const workspaceForwarder = tracked(options.workspaceForwarder)
+  const downloadForwarder = tracked(options.downloadForwarder)
+  const mediaForwarder = tracked(options.mediaForwarder)
+  const imageForwarder = tracked(options.imageForwarder)
+  const cache = createOfflineCache(options)
+  const channelHeaders = Object.fromEntries(new Headers(options.requestHeaders))
+
+  const rules: Rule[] = [
+    when(
+      ({ url }) => isLocalVmApiRequest(url, staticLocalProxy),
+      tracked(options.localVmApiForwarder),
+    ),
+    // Before the cache, which would wait for the end of a body that the login system may never close.
+    when(({ url, method }) => isVkpassPspJumpRequest(url, method), vkpassPspJumpForwarder),
+    proxyLocally,
+    when(({ url }) => isPushPlatformRequest(url), tracked(options.pushPlatformForwarder)),
+    when(({ url }) => isNoCacheHost(url), faithfulForwarder),
+    when(({ url, method }) => isReadOnly(method) && isWebOfficeRequest(url), webOfficeForwarder),
+    // Before the downloads, whose forwarder buffers whole files and drops their length.
+    forwardMediaRange,
+    when(({ url }) => isDownloadRequest(url), downloadForwarder),
+    forwardImageAttachment,
+    when(({ url }) => isFaqApiRequest(url), tracked(options.faqForwarder)),
+    forwardUpload,
+    when(
+      ({ url, method }) => method === 'POST' && isCacheablePostRequest(url),
+      cached('post', fetchImpl),
+    ),
+    when(({ method, headers }) => method !== 'GET' || Boolean(headers.range), fetchImpl),
+    when(
+      ({ url }) => isWorkspaceSubdomain(url),
+      workspaceForwarder && cached('workspace', workspaceForwarder),
+    ),
+  ]
+  const fetchWithCache = cached('fetch', fetchImpl)
+
+  const handler: Forwarder = async given => {
+    if (isLocalPreviewRequestUrl(given.url)) return answerLocalPreview(given)
+    const request = shouldAttachInstallChannelHeader(given.url)
+      ? { ...given, headers: { ...given.headers, ...channelHeaders } }
+      : given
+    for (const rule of rules) {
+      const answer = rule(request)
+      if (answer) return answer
+    }
+    return fetchWithCache(request)
+  }
+
+  return Object.assign(handler, { drain: cache.drain })
+
+  async function answerLocalPreview(request: InterceptedRequest): Promise<InterceptedResponse> {
+    const failure = (status: number) => ({ status, headers: PREVIEW_FAILURE_HEADERS, body: null })
+    try {
+      return localPreviewHandler ? await localPreviewHandler(request) : failure(404)
+    } catch {
+      return failure(500)
+    }
+  }
+
+  function proxyLocally(request: InterceptedRequest) {
+    const target = resolveLocalProxyTarget(request.url, request.method, staticLocalProxy)
+    if (!target) return false
+    log(`${target.kind}-local-proxy: ${safeUrl(request.url)} -> ${safeUrl(target.url)}`)
+    return fetchImpl({ ...request, url: target.url })
+  }
+
+  function forwardMediaRange(request: InterceptedRequest) {
+    const { url, method, headers } = request
+    const isDownload = isDownloadRequest(url)
+    if (!isDownload && !isMediaUrl(url)) return false
+    const isRange = method === 'GET' && Boolean(headers.range)
+    const target = isRange ? 'mediaForwarder' : isDownload ? 'downloadForwarder' : 'fetchImpl'
+    log(`media routing ${method} ${safeUrl(url)} range=${headers.range || '(none)'} → ${target}`)
+    return isRange && mediaForwarder?.(request)
+  }
+
+  function forwardImageAttachment(request: InterceptedRequest) {
+    const { url, method, headers } = request
+    if (method !== 'GET' || !isImageAttachmentUrl(url)) return false
+    const [forward, target] =
+      imageForwarder && headers['sec-fetch-dest'] === 'image'
+        ? [imageForwarder, 'imageForwarder (inline)']
+        : [downloadForwarder, 'downloadForwarder (attachment/download)']
+    if (forward) log(`image routing GET ${safeUrl(url)} → ${target}`)
+    return forward?.(request)
+  }
+
+  function forwardUpload(request: InterceptedRequest) {
+    if (request.method !== 'POST' || !isUploadRequest(request.url)) return false
+    if (uploadForwarder || !faithfulForwarder) return uploadForwarder?.(request)
+    const length = Number(request.headers['content-length'] ?? 0)
+    const details = `${safeUrl(request.url)} content-length=${length}`
+    if (length <= MAX_BUFFERED_UPLOAD_BYTES) {
+      log(`upload route=faithfulForwarder ${details}`)
+      return faithfulForwarder(request)
+    }
+    log(`upload route=fallback(fetchImpl) ${details} reason=over-4GB`)
+    return false
+  }
+
+  /** An error status is an answer like any other: only a call that got none is replayed. */
+  function cached(route: keyof typeof REPLAY_LINES, forward: Forwarder): Forwarder {
+    return async request => {
+      const generation = cacheGeneration()
+      const stored = route !== 'post' && (await cache.tryCacheFirst(request, route))
+      if (stored) return stored
+      return forward(request).then(
+        response =>
+          route === 'fetch' && isNoCacheHost(request.url)
+            ? response
+            : cache.finalizeCacheable(request, response, generation),
+        async error => {
+          const replayed = await cache.replay(request.url).catch(() => Promise.reject(error))
+          log(REPLAY_LINES[route] + safeUrl(request.url))
+          logOfflineReplay(request.url, error, route)
+          return replayed
+        },
+      )
+    }
+  }
+
+  function logOfflineReplay(url: string, error: Error | undefined, route: string) {
+    slsLogger.log({
+      action: 'offline_replay',
+      attr: safeUrl(url),
+      ext: errorMessage(error),
+      ext1: error?.name ?? '',
+      ext2: networkErrorCode(error),
+      ext3: route,
+    })
+  }
+}
+
+function when(holds: (request: InterceptedRequest) => boolean, forward?: Forwarder): Rule {
+  return request => forward && holds(request) && forward(request)
+}
+
+function networkErrorCode(error: NodeJS.ErrnoException | undefined): string {
+  const cause = error?.cause as NodeJS.ErrnoException | undefined
+  const code = error?.code ?? error?.errno ?? cause?.code ?? cause?.errno
+  return String(code ?? /ERR_[A-Z\d_]+/.exec(errorMessage(error))?.[0] ?? '')
+}

@@ -1,0 +1,201 @@
+/** Takes the content that launches bring, keeps it for the page, and hears what the page has made of it. */
+import type { BrowserWindow, MessageBoxOptions } from 'electron'
+import { isAllowedUrl } from '../../bridge/trusted-hosts'
+import { codedError } from '../../lib/coded-error'
+import { logToken } from '../../lib/log-token'
+import type { MessageHandlers, Sender } from '../../lib/message-handlers'
+import {
+  DIRECT_FILE_ATTACH_ACTION_KEY,
+  type FileAttachPayload,
+  MAX_FILE_ATTACH_PATHS,
+} from '../file-attach/payload'
+import type { Intent } from '../intent'
+import type { ShareOpenIntent } from '../share-open/share-link'
+import type { SystemShareResult } from '../system-share/system-share-intent'
+import {
+  type DeliveryChannels,
+  FILE_ATTACH,
+  FILE_UNAVAILABLE,
+  type FileAttachContent,
+  SHARE_OPEN,
+} from './channels'
+import { createFileAttachDeliveryQueue, createShareOpenDeliveryQueue } from './queues'
+import type { Target } from './window-queue'
+
+const ERROR_BOX = { type: 'error', buttons: ['知道了'] } satisfies Partial<MessageBoxOptions>
+const SHARE_FAILURE = { ...ERROR_BOX, title: '转发失败', message: '转发失败，请重新转发。' }
+const FILE_FAILURE = {
+  ...ERROR_BOX,
+  title: '附件接收失败',
+  message: '无法读取分享的附件，请重新分享。',
+}
+
+export interface DeliveriesOptions {
+  /** Asks for the main window, and brings it forward if there is one yet. */
+  showMainWindow: () => void
+  /** Takes the focus from other applications. */
+  activate: () => void
+  /** Not waited for. */
+  showMessageBox: (parent: BrowserWindow | undefined, box: MessageBoxOptions) => void
+}
+
+export function createDeliveries({ showMainWindow, activate, showMessageBox }: DeliveriesOptions) {
+  const fileAttach = createFileAttachDeliveryQueue()
+  const shareOpen = createShareOpenDeliveryQueue()
+  let lastMainWindow: BrowserWindow | undefined
+  let isShareFailureOwed = false
+  const mainWindow = () => (lastMainWindow?.isDestroyed() ? undefined : lastMainWindow)
+
+  return {
+    fileAttach,
+    shareOpen,
+    acceptFileAttachIntent,
+
+    /** Returns whether the card was queued. */
+    acceptShareOpenIntent(intent: ShareOpenIntent | undefined, source: string): boolean {
+      if (!intent) return false
+      if (!intent.ok) return reject('share-open', source, intent.error)
+      const id = shareOpen.enqueue(intent.payload)
+      log('[share-open] queued', { source, id })
+      return id !== null
+    },
+
+    /** A share that failed counts as handled too: the user is told. */
+    acceptSystemShareResult(result: SystemShareResult, source: string): boolean {
+      if (result.ok && !result.failed) return acceptFileAttachIntent(result, source)
+      if (!result.ok) reject('file-attach', source, result.error)
+      isShareFailureOwed = true
+      showMainWindow()
+      showSystemShareFailure()
+      return true
+    },
+
+    /** Documents that the system opened with the client, and that no viewer takes, become attachments. */
+    onAttachmentsOpened(paths: string[], contexts: { fileOpenId: string }[]) {
+      for (let start = 0; start < paths.length; start += MAX_FILE_ATTACH_PATHS) {
+        const end = start + MAX_FILE_ATTACH_PATHS
+        const payload: FileAttachContent = {
+          paths: paths.slice(start, end),
+          source: 'system-file-open',
+          systemFileOpen: contexts.slice(start, end),
+          actionKey: DIRECT_FILE_ATTACH_ACTION_KEY,
+          query: '',
+          autoSend: false,
+        }
+        if (!acceptFileAttachIntent({ ok: true, payload }, 'document-open'))
+          throw codedError(FILE_UNAVAILABLE)
+      }
+    },
+
+    attachMainWindow(window: BrowserWindow) {
+      lastMainWindow = window
+      showSystemShareFailure()
+      shareOpen.attachWindow(window)
+      fileAttach.attachWindow(window)
+    },
+
+    /** Once no reload of the start can follow any more. */
+    settleProvisionalAcknowledgements() {
+      shareOpen.settleProvisionalAcknowledgements()
+      fileAttach.settleProvisionalAcknowledgements()
+    },
+
+    /** Returns how to stop, as does the next. */
+    listenForShareOpen: (handlers: MessageHandlers) =>
+      listenToReceiver(handlers, 'share-open', SHARE_OPEN, {
+        isReceiver: ({ contents }) => contents === mainWindow()?.webContents,
+        onAcknowledged(id) {
+          if (shareOpen.acknowledge(id)) log('[share-open] completed', { id })
+        },
+      }),
+
+    listenForFileAttach: (handlers: MessageHandlers) =>
+      listenToReceiver(handlers, 'file-attach', FILE_ATTACH, {
+        isReceiver: ({ contents, url }) =>
+          fileAttach.isDeliverySender(contents) && isAllowedUrl(url),
+        onAcknowledged(id, error) {
+          const failed = error === FILE_UNAVAILABLE
+          if (!fileAttach.acknowledge(id, { failed })) return
+          log(`[file-attach] ${failed ? 'failed' : 'completed'}`, { id })
+          if (failed) showMessageBox(mainWindow(), FILE_FAILURE)
+        },
+      }),
+  }
+
+  /** Returns whether the launch was taken. */
+  function acceptFileAttachIntent(
+    intent: Intent<{ payload: FileAttachContent }> | undefined,
+    source: string,
+    target: Target = 'main',
+  ): boolean {
+    if (!intent) return false
+    if (!intent.ok) return reject('file-attach', source, intent.error)
+    const { payload } = intent
+    if (isActivationOnly(payload)) {
+      log('[file-attach] activation-only', { source })
+      return true
+    }
+    const id = fileAttach.enqueue(payload, target)
+    const { paths, actionKey } = payload
+    log('[file-attach] queued', { source, id, files: paths.length, actionKey })
+    return id !== null
+  }
+
+  /** A box on a window that is still hidden would not be seen. */
+  function showSystemShareFailure() {
+    const window = mainWindow()
+    if (!isShareFailureOwed || !window) return
+    if (!window.isVisible()) return void window.once('show', showSystemShareFailure)
+    isShareFailureOwed = false
+    activate()
+    showMessageBox(window, SHARE_FAILURE)
+  }
+}
+
+interface ReceiverRules {
+  isReceiver: (sender: Sender) => boolean
+  onAcknowledged: (id: unknown, error: unknown) => void
+}
+
+function listenToReceiver(
+  handlers: MessageHandlers,
+  name: string,
+  { completed, diagnostic }: Omit<DeliveryChannels<unknown>, 'deliver'>,
+  { isReceiver, onAcknowledged }: ReceiverRules,
+) {
+  const stops = [
+    handlers.listen(
+      completed,
+      sender => ({ isAccepted: isReceiver(sender) }), // a refusal is logged with its id
+      ({ deliveryId: id, error }, { isAccepted }) => {
+        if (isAccepted) onAcknowledged(id, error)
+        else log(`[${name}] ACK rejected`, { id, error: 'INVALID_SENDER' })
+      },
+    ),
+    handlers.listen(
+      diagnostic,
+      sender => (isReceiver(sender) ? sender : null),
+      ({ stage, deliveryId: id, error }) =>
+        log(`[${name}]`, { stage: stage || 'unknown', id, error }),
+    ),
+  ]
+  return () => {
+    for (const stop of stops) stop()
+  }
+}
+
+/** Such a launch only brings the client forward. */
+function isActivationOnly({ actionKey, query, paths, skills }: FileAttachPayload): boolean {
+  const isEmpty = !query?.trim() && !paths.length && !skills?.length
+  return actionKey === DIRECT_FILE_ATTACH_ACTION_KEY && isEmpty
+}
+
+function reject(name: string, source: string, error: string): false {
+  log(`[${name}] rejected`, { source, error })
+  return false
+}
+
+function log(event: string, fields: Record<string, unknown>) {
+  const pairs = Object.entries(fields).map(([name, value]) => `${name}=${logToken(value)}`)
+  console.log([event, ...pairs].join(' '))
+}

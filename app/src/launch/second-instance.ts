@@ -1,0 +1,160 @@
+/**
+ * Routes a later launch to the service that takes it. The first route that recognises the launch wins; an intent that
+ * is named but invalid goes to its own route too, never to another one.
+ */
+import type { App } from 'electron'
+import type { LoginImportReceipt } from '../auth/login-import/login-controller'
+import { contentNeedsLogin, type ExternalLoginIntent } from '../auth/login-import/login-intent'
+import { HOST_OPTION, type StrictImportSession, validSession } from '../auth/strict-import/protocol'
+import { fieldsOf } from '../lib/values'
+import type { GrantFilesIntent } from './cli/grant-files-intent'
+import type { FileAttachIntent } from './file-attach/file-attach-intent'
+import { type Launch, readLaunch } from './launch'
+import { launchArguments } from './launch-data'
+import type { ShareOpenIntent } from './share-open/share-link'
+import type { SystemShareIntent } from './system-share/system-share-intent'
+
+export interface SecondInstanceHandlerOptions {
+  platform?: NodeJS.Platform
+  /** Brings the main window, else the loading window, to the front. */
+  focus: () => void
+  /** Returns whether the launch is left to the next process. */
+  deferLaunchWhileQuitting: (launch: Launch) => boolean
+  onStrictImportSession: (session: StrictImportSession) => void
+  onCliInvocation: (argv: readonly string[]) => void
+  onGrantFilesIntent: (intent: GrantFilesIntent) => void
+  onExternalLoginIntent: (
+    intent: ExternalLoginIntent,
+    options?: { returnCompletion: true },
+  ) => LoginImportReceipt | undefined
+  onFileAttachIntent?: (
+    intent: FileAttachIntent,
+    target: 'main' | 'small',
+    content: { loginResult?: LoginImportReceipt },
+  ) => void
+  onSystemShareIntent: (intent: SystemShareIntent) => void
+  onSystemShareWindowFocused: () => void
+  onShareOpenIntent: (intent: ShareOpenIntent) => void
+  onSmallWindowLaunch?: (options?: { forFileAttach: true }) => void
+  onBigWindowLaunch?: () => void
+  onDefaultLaunch: () => void
+}
+
+/** Returns whether it has taken the launch. */
+type Route = (launch: Launch, options: SecondInstanceHandlerOptions) => boolean
+
+const ROUTES: Route[] = [
+  grantRoute,
+  loginRoute,
+  fileAttachRoute,
+  systemShareRoute,
+  shareOpenRoute,
+  smallWindowRoute,
+  defaultRoute,
+]
+
+export function createSecondInstanceHandler(options: SecondInstanceHandlerOptions) {
+  return (_event: unknown, received: string[], _folder: string, data: unknown) => {
+    if (received.includes(HOST_OPTION)) {
+      const session = fieldsOf(data).strictImportSession
+      if (validSession(session)) options.onStrictImportSession(session)
+      return
+    }
+    const launch = readLaunch(launchArguments(received, data), options.platform)
+    if (options.deferLaunchWhileQuitting(launch)) return
+    options.onCliInvocation(launch.argv)
+    ROUTES.some(route => route(launch, options))
+  }
+}
+
+/**
+ * The services of a quitting client are gone. Electron starts the relaunch only after this process has ended, so the
+ * new client cannot adopt a core that the old one is still stopping.
+ */
+export function createQuitLaunchRecovery({
+  app,
+  isQuitting,
+}: {
+  app: Pick<App, 'relaunch'>
+  isQuitting: () => boolean
+}) {
+  return ({ argv, platform, window, fileAttach: content }: Launch): boolean => {
+    if (platform !== 'win32' || !isQuitting() || window === 'small') return false
+    if (content ? !content.ok : window !== 'big') return false
+    app.relaunch({ args: argv.slice(1) })
+    console.log('[startup] browser-launch deferred-until-exit')
+    return true
+  }
+}
+
+function grantRoute({ grant, login, platform }: Launch, options: SecondInstanceHandlerOptions) {
+  if (!grant) return false
+  options.onGrantFilesIntent(grant)
+  if (login && platform === 'win32') options.onExternalLoginIntent(login)
+  return true
+}
+
+/** A login that files wait for is handed over by their route. Any other lets files and the small window go on. */
+function loginRoute({ login, fileAttach, window }: Launch, options: SecondInstanceHandlerOptions) {
+  if (!login || (fileAttach?.ok && contentNeedsLogin(login))) return false
+  options.onExternalLoginIntent(login)
+  return !login.ok || (!fileAttach && window !== 'small')
+}
+
+function fileAttachRoute(launch: Launch, options: SecondInstanceHandlerOptions) {
+  const { fileAttach, window } = launch
+  if (!fileAttach) return false
+  const loginResult = fileAttach.ok ? importForContent(launch, options) : undefined
+  options.onFileAttachIntent?.(fileAttach, window === 'small' ? 'small' : 'main', { loginResult })
+  if (window !== 'small') showMainWindow(options)
+  else if (fileAttach.ok) options.onSmallWindowLaunch?.({ forFileAttach: true })
+  return true
+}
+
+function systemShareRoute({ systemShare }: Launch, options: SecondInstanceHandlerOptions) {
+  if (!systemShare) return false
+  options.onSystemShareIntent(systemShare)
+  if (systemShare.ok) {
+    options.focus()
+    options.onSystemShareWindowFocused()
+  }
+  return true
+}
+
+function shareOpenRoute({ shareOpen }: Launch, options: SecondInstanceHandlerOptions) {
+  if (!shareOpen) return false
+  options.onShareOpenIntent(shareOpen)
+  options.focus()
+  return true
+}
+
+function smallWindowRoute({ window }: Launch, options: SecondInstanceHandlerOptions) {
+  if (window !== 'small') return false
+  options.onSmallWindowLaunch?.()
+  return true
+}
+
+function defaultRoute({ window }: Launch, options: SecondInstanceHandlerOptions) {
+  options.onDefaultLaunch()
+  if (window === 'big') options.onBigWindowLaunch?.()
+  options.focus()
+  return true
+}
+
+function showMainWindow(options: SecondInstanceHandlerOptions) {
+  options.onDefaultLaunch()
+  options.focus()
+}
+
+function importForContent(
+  { login }: Launch,
+  options: SecondInstanceHandlerOptions,
+): LoginImportReceipt | undefined {
+  if (!contentNeedsLogin(login)) return
+  return (
+    options.onExternalLoginIntent(login, { returnCompletion: true }) ?? {
+      ok: false,
+      error: 'LOGIN_IMPORT_INCOMPLETE',
+    }
+  )
+}

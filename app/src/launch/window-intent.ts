@@ -1,0 +1,38 @@
+/** Reads which window a launch asks for, and the options of an image handoff that come with the small one. */
+import { optionValues } from '../lib/command-line'
+
+const WINDOWS = new Map<unknown, ClientWindow>([
+  ['invoke_client_big', 'big'],
+  ['invoke_client_small', 'small'],
+])
+const SOURCE_ID = /^[\da-f]{8}-[\da-f]{4}-[1-5][\da-f]{3}-[89ab][\da-f]{3}-[\da-f]{12}$/i
+
+export type ClientWindow = 'big' | 'small'
+
+/** A viewer raises the sequence with each launch, so that an overtaken request can be recognised. */
+export interface ImageHandoffOrder {
+  sourceId: string
+  sequence: number
+}
+
+/** "file-attach" describes content, and never overrides the window that was asked for. */
+export function parseClientLaunchIntent(argv: readonly string[]): ClientWindow | undefined {
+  return WINDOWS.get(
+    optionValues(argv, '--launch-intent').findLast(value => value !== 'file-attach'),
+  )
+}
+
+export function parseImageHandoffRequest(argv: readonly string[]): string | undefined {
+  return optionValues(argv, '--image-handoff-request').at(-1)
+}
+
+export function parseImageHandoffCancel(argv: readonly string[]): string | undefined {
+  return optionValues(argv, '--image-handoff-cancel').at(-1)
+}
+
+export function parseImageHandoffOrder(argv: readonly string[]): ImageHandoffOrder | undefined {
+  const sourceId = optionValues(argv, '--image-handoff-source').at(-1) ?? ''
+  const sequence = Number(optionValues(argv, '--image-handoff-sequence').at(-1))
+  if (SOURCE_ID.test(sourceId) && Number.isSafeInteger(sequence) && sequence >= 1)
+    return { sourceId, sequence }
+}

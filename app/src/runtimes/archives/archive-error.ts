@@ -1,0 +1,39 @@
+/** The error of everything that reads or deploys an archive, and how a cancellation becomes one. */
+import { errorMessage } from '../../lib/coded-error'
+
+export interface ErrorExtras {
+  detail?: Record<string, unknown> | null
+  cause?: unknown
+}
+
+export class ArchiveDeployError extends Error {
+  override name = 'ArchiveDeployError'
+  code: string
+  detail: Record<string, unknown> | null
+
+  constructor(code: string, message: string, { detail = null, cause }: ErrorExtras = {}) {
+    super(message, cause === undefined ? undefined : { cause })
+    this.code = code
+    this.detail = detail
+  }
+}
+
+/** An `ArchiveDeployError` as it is; any other failure under the code, with its message after the prefix. */
+export function asArchiveError(error: unknown, code: string, prefix: string): ArchiveDeployError {
+  if (error instanceof ArchiveDeployError) return error
+  return new ArchiveDeployError(code, `${prefix}: ${errorMessage(error)}`, { cause: error })
+}
+
+/** The signal's own reason, unless that says no more than "aborted". */
+export function abortReason({ reason }: AbortSignal): Error {
+  if (reason instanceof Error && !isBareCancellation(reason)) return reason
+  return new ArchiveDeployError('ARCHIVE_EXTRACT_ABORTED', 'archive operation was aborted')
+}
+
+export function throwIfAborted(signal: AbortSignal | undefined): void {
+  if (signal?.aborted) throw abortReason(signal)
+}
+
+export function isBareCancellation(error: unknown): boolean {
+  return error instanceof Error && error.name === 'AbortError'
+}

@@ -1,0 +1,117 @@
+/**
+ * Puts one archive into one folder so that the folder is, at every instant, either without a marker
+ * or complete for the identity that its marker names.
+ */
+import fs from 'node:fs'
+import path from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
+import { errorMessage, publicErrorCode } from '../../lib/coded-error'
+import { isFile } from '../../lib/file-kind'
+import { ArchiveDeployError } from '../archives/archive-error'
+import { md5File } from '../archives/file-hasher'
+import { deployAtomically } from './atomic-mode'
+import {
+  type ArchiveDeploySpec,
+  type CheckedSpec,
+  type DeployTools,
+  deploymentIsCurrent,
+  MD5_PATTERN,
+  normalizeSpec,
+} from './deploy-spec'
+import { deployDirectly } from './direct-mode'
+import type { ResourceIdentity } from './identity'
+
+/** Up to a minute: security software scans every program of a new tree before it lets go. */
+const WINDOWS_RENAME_RETRY_COUNT = 120
+const WINDOWS_RENAME_RETRY_DELAY_MS = 500
+const RETRYABLE_RENAME_CODES = ['EACCES', 'EBUSY', 'ENOTEMPTY', 'EPERM']
+
+export interface ArchiveDeployerOptions extends Partial<Omit<DeployTools, 'rename'>> {
+  platform?: string
+  hashFile?: (file: string, options: { signal?: AbortSignal }) => Promise<string>
+  renameRetryDelayMs?: number
+}
+
+export interface ArchiveDeployResult {
+  /** Whether this call wrote the tree. */
+  changed: boolean
+  destinationDir: string
+  identity: ResourceIdentity | null
+}
+
+export type ArchiveDeployer = ReturnType<typeof createArchiveDeployer>
+
+export function createArchiveDeployer({
+  platform = process.platform,
+  hashFile = md5File,
+  now = Date.now,
+  pid = process.pid,
+  log = message => console.log(`[archive-deployer] ${message}`),
+  report,
+  renameRetryDelayMs = WINDOWS_RENAME_RETRY_DELAY_MS,
+}: ArchiveDeployerOptions = {}) {
+  const windows = platform === 'win32'
+  const running = new Map<string, Promise<ArchiveDeployResult>>()
+  const tools: DeployTools = { now, pid, log, report: reportSafely, rename: renamePath }
+
+  /** A second call for a folder that is being deployed gets the outcome of the first. */
+  async function deploy(given: ArchiveDeploySpec): Promise<ArchiveDeployResult> {
+    const spec = normalizeSpec(given)
+    const { destinationDir, expectedIdentity: identity } = spec
+    const key = windows ? destinationDir.toLowerCase() : destinationDir
+    const operation =
+      running.get(key) ??
+      prepare(spec)
+        .then(changed => ({ changed, destinationDir, identity }))
+        .finally(() => running.delete(key))
+    running.set(key, operation)
+    return operation
+  }
+
+  async function prepare(spec: CheckedSpec): Promise<boolean> {
+    await fs.promises.mkdir(path.dirname(spec.destinationDir), { recursive: true })
+    // Before any look at the archive, which an older release may have deleted after deploying it.
+    if (!spec.forceReplace && (await deploymentIsCurrent(spec))) return false
+    if (!isFile(spec.archivePath)) {
+      throw new ArchiveDeployError('ARCHIVE_MISSING', `archive is missing: ${spec.archivePath}`)
+    }
+    if (spec.expectedMd5) await verifyDigest(spec)
+    if (spec.deploymentMode === 'atomic') return deployAtomically(spec, tools)
+    await deployDirectly(spec, tools)
+    return true
+  }
+
+  async function verifyDigest({ archivePath, expectedMd5, signal }: CheckedSpec) {
+    const digest = (await hashFile(archivePath, { signal })).toLowerCase()
+    if (!MD5_PATTERN.test(digest)) {
+      const message = `archive hash provider returned an invalid MD5: ${digest}`
+      throw new ArchiveDeployError('ARCHIVE_HASH_INVALID', message)
+    }
+    if (digest !== expectedMd5) {
+      const message = `archive hash mismatch: expected ${expectedMd5}, got ${digest}`
+      throw new ArchiveDeployError('ARCHIVE_HASH_MISMATCH', message)
+    }
+  }
+
+  async function renamePath(from: string, to: string) {
+    for (let retries = windows ? WINDOWS_RENAME_RETRY_COUNT : 0; ; retries--) {
+      try {
+        return await fs.promises.rename(from, to)
+      } catch (error) {
+        const isHeld = RETRYABLE_RENAME_CODES.includes(publicErrorCode(error, ''))
+        if (!isHeld || retries === 0) throw error
+        await delay(renameRetryDelayMs)
+      }
+    }
+  }
+
+  function reportSafely(event: string, fields: Record<string, unknown>) {
+    try {
+      report?.(event, fields)
+    } catch (error) {
+      log(`report listener failed: ${errorMessage(error)}`)
+    }
+  }
+
+  return { deploy }
+}

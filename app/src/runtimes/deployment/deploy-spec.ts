@@ -1,0 +1,119 @@
+/** What the archive deployer is asked to do, and the tests and the marker that both of its modes share. */
+import fs from 'node:fs'
+import path from 'node:path'
+import { ArchiveDeployError } from '../archives/archive-error'
+import { DEFAULT_MARKER_FILE, deploymentIsReady, requiredFilesExist } from './deployed-tree'
+import { normalizeIdentity, type ResourceIdentity } from './identity'
+
+export const MD5_PATTERN = /^[a-f0-9]{32}$/
+
+export type Extract = (job: {
+  archivePath: string
+  destination: string
+  stripRoot?: string | null
+  signal?: AbortSignal
+}) => Promise<unknown>
+
+export interface ArchiveDeploySpec {
+  archivePath: string
+  destinationDir: string
+  extract: Extract
+  /** Only from the update server: a digest that the client made of a shipped archive proves nothing. */
+  expectedMd5?: string | null
+  expectedIdentity?: ResourceIdentity | null
+  requiredFiles?: readonly string[]
+  /** The folder inside the archive that holds the tree. */
+  archiveRoot?: string | null
+  markerFile?: string
+  deploymentMode?: 'atomic' | 'direct'
+  /** The present tree is not trusted and must be cleared, whatever it says it is. Direct mode only. */
+  forceReplace?: boolean
+  validate?: (folder: string) => boolean | Promise<boolean>
+  signal?: AbortSignal
+  source?: string
+  id?: string
+}
+
+export type CheckedSpec = ReturnType<typeof normalizeSpec>
+
+/** What the two modes need of their deployer. */
+export interface DeployTools {
+  now: () => number
+  pid: number
+  log: (message: string) => void
+  report: (event: string, fields: Record<string, unknown>) => void
+  rename: (from: string, to: string) => Promise<void>
+}
+
+export function normalizeSpec(spec: ArchiveDeploySpec) {
+  const { deploymentMode = 'atomic', requiredFiles = [], markerFile = DEFAULT_MARKER_FILE } = spec
+  const forceReplace = spec.forceReplace === true
+  const expectedMd5 = spec.expectedMd5?.toLowerCase() || null
+  const isValid =
+    spec.archivePath &&
+    spec.destinationDir &&
+    typeof spec.extract === 'function' &&
+    (deploymentMode === 'direct' || (deploymentMode === 'atomic' && !forceReplace)) &&
+    (!expectedMd5 || MD5_PATTERN.test(expectedMd5))
+  if (!isValid) {
+    throw new ArchiveDeployError('ARCHIVE_SPEC_INVALID', 'archive deployment spec is invalid')
+  }
+  const destinationDir = path.resolve(spec.destinationDir)
+  return {
+    ...spec,
+    archivePath: path.resolve(spec.archivePath),
+    destinationDir,
+    deploymentMode,
+    forceReplace,
+    expectedMd5,
+    expectedIdentity: normalizeIdentity(spec.expectedIdentity),
+    requiredFiles: requiredFiles.map(file => normalizeRelativePath(file, 'requiredFiles entry')),
+    archiveRoot: spec.archiveRoot ? normalizeRelativePath(spec.archiveRoot, 'archiveRoot') : null,
+    markerFile: normalizeRelativePath(markerFile, 'markerFile'),
+    source: spec.source || 'bundled',
+    id: spec.id || path.basename(destinationDir),
+  }
+}
+
+export async function deploymentIsCurrent(spec: CheckedSpec): Promise<boolean> {
+  const { destinationDir, validate } = spec
+  return deploymentIsReady(destinationDir, spec) && (!validate || (await validate(destinationDir)))
+}
+
+export async function assertTreeIsComplete(folder: string, spec: CheckedSpec): Promise<void> {
+  if (!requiredFilesExist(folder, spec.requiredFiles)) {
+    throw invalidContent('archive content validation failed', folder)
+  }
+  if (spec.validate && !(await spec.validate(folder))) {
+    throw invalidContent('archive custom validation failed', folder)
+  }
+}
+
+export function invalidContent(problem: string, folder: string) {
+  return new ArchiveDeployError('ARCHIVE_CONTENT_INVALID', `${problem}: ${folder}`)
+}
+
+/** Written in place: a torn marker reads as none, and a rename could meet a file that is held open. */
+export function writeMarker(folder: string, spec: CheckedSpec, time: number): void {
+  const marker = {
+    artifact: spec.expectedIdentity?.artifact ?? spec.id,
+    version: spec.expectedIdentity?.version ?? null,
+    revision: spec.expectedIdentity?.revision ?? 0,
+    source: spec.source,
+    deploymentId: spec.id,
+    preparedAt: new Date(time).toISOString(),
+  }
+  fs.writeFileSync(path.join(folder, spec.markerFile), JSON.stringify(marker, null, 2))
+}
+
+export function removePath(target: string): Promise<void> {
+  return fs.promises.rm(target, { recursive: true, force: true })
+}
+
+/** A path that normalising would change is refused, not repaired. */
+function normalizeRelativePath(given: string, label: string): string {
+  const value = given.replaceAll('\\', '/')
+  const leaves = /^(\.\.?$|\.\.\/)/.test(value) || path.win32.isAbsolute(value)
+  if (!leaves && path.posix.normalize(value) === value) return value
+  throw new ArchiveDeployError('ARCHIVE_SPEC_INVALID', `${label} is invalid: ${given}`)
+}

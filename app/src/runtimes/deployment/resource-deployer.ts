@@ -1,0 +1,221 @@
+/** Brings one runtime's folder to the best content there is: keeps it, or extracts an archive into it. */
+import path from 'node:path'
+import { errorMessage } from '../../lib/coded-error'
+import { fieldsOf } from '../../lib/values'
+import {
+  type CatalogLookup,
+  type CatalogReading,
+  lookupCatalogIdentity,
+  readCatalog,
+} from '../archives/catalog'
+import { type ResourceProgressRange, type ResourceSpec, resourceDirName } from '../registry'
+import type { ArchiveDeployer } from './archive-deployer'
+import {
+  type ActiveCandidate,
+  type ArchiveCandidate,
+  type PendingRecord,
+  readActiveCandidate,
+  type Selection,
+} from './candidates'
+import type { Extract } from './deploy-spec'
+import { MANIFEST_FILE, pathExists, readJson, requiredFilesSummary } from './deployed-tree'
+import { describeIdentity, sameIdentity } from './identity'
+import { type ChoiceServices, chooseCandidate } from './resource-choice'
+import {
+  activeDeployment,
+  type IdentityTrace,
+  type ResourceDeployment,
+} from './resource-deployment'
+import { BundledResourceError } from './resource-error'
+import type { RuntimeProbe } from './runtime-probe'
+
+type Phase = keyof ResourceProgressRange
+
+export interface ResourceDeployerOptions extends Omit<ChoiceServices, 'catalogIdentityFor'> {
+  arch: string
+  archiveDeployer: ArchiveDeployer
+  runtimeProbe: RuntimeProbe
+  extract: Extract
+  finalizePending(record: PendingRecord, canonicalArchivePath: string): unknown
+  progressRanges: Record<string, ResourceProgressRange>
+  emitProgress(record: { phase: Phase; artifact: string; progress: number }): void
+}
+
+/** One runtime in work. */
+interface Job {
+  spec: ResourceSpec
+  platformDir: string
+  destinationDir: string
+  active: ActiveCandidate | null
+  trace: IdentityTrace
+  signal?: AbortSignal
+  startedAt: number
+}
+
+export type ResourceDeployer = ReturnType<typeof createResourceDeployer>
+
+export function createResourceDeployer(options: ResourceDeployerOptions) {
+  const { platform, arch, log, emitSls } = options
+  let reading: CatalogReading = { catalog: null, reason: 'catalog-missing' }
+
+  /** Once for each preparation; all of its runtimes share the result. */
+  function loadCatalog(platformDir: string): void {
+    reading = readCatalog(platformDir, { platform, arch })
+  }
+
+  function catalogIdentityFor(artifact: string, archivePath: string): CatalogLookup {
+    if (!reading.catalog) return { identity: null, reason: reading.reason }
+    return lookupCatalogIdentity(reading.catalog, artifact, archivePath)
+  }
+
+  async function deployResource(
+    platformDir: string,
+    runtimeDir: string,
+    spec: ResourceSpec,
+    signal?: AbortSignal,
+    indexedRecord: unknown = null,
+  ): Promise<ResourceDeployment> {
+    const startedAt = Date.now()
+    emitPhase(spec, 'checking')
+    const destinationDir = path.join(runtimeDir, resourceDirName(spec))
+    const active = readActiveCandidate(destinationDir, spec)
+    const request = { spec, platformDir, active, indexedRecord, signal }
+    const { selection, trace } = await chooseCandidate(request, { ...options, catalogIdentityFor })
+    const deployment = await actOn(selection, { ...request, destinationDir, trace, startedAt })
+    log(
+      `[startup] stage=resource-${spec.artifact} duration_ms=${Date.now() - startedAt} ` +
+        `outcome=success mode=${deployment.changed ? 'deployed' : 'reused'}`,
+    )
+    return deployment
+  }
+
+  function actOn(selection: Selection, job: Job) {
+    switch (selection.outcome) {
+      case 'local-invalid':
+        return failAsInvalid(selection.active, job)
+      case 'missing':
+        return failAsMissing(job)
+      case 'keep': {
+        const waiting = selection.pending && activationOf(selection.pending, job)
+        return activeDeployment(selection.active, { ...job.trace, ...waiting })
+      }
+      case 'extract':
+        if (selection.conflict) reportConflict(selection.conflict, selection.selected)
+        return extractSelected(selection.selected, job).catch(error =>
+          keepActiveOrFail(error, selection.selected, job),
+        )
+    }
+  }
+
+  async function extractSelected(selected: ArchiveCandidate, job: Job) {
+    const { spec, destinationDir, active, signal } = job
+    const { artifact, version, source, identity, archivePath } = selected
+    emitPhase(spec, 'extracting')
+    log(
+      `[startup] stage=resource-${artifact} deploy start ` +
+        `archive=${path.basename(archivePath)} version=${version} source=${source}`,
+    )
+    const { changed } = await options.archiveDeployer.deploy({
+      id: artifact,
+      archivePath,
+      destinationDir,
+      archiveRoot: spec.archiveRoot,
+      deploymentMode: 'direct',
+      expectedIdentity: identity,
+      expectedMd5: selected.md5,
+      source,
+      // No file of an online package may stay behind, even one of the same identity.
+      forceReplace: spec.bundledOnly && pathExists(destinationDir) && !active?.installSourceAllowed,
+      signal,
+      requiredFiles: spec.requiredFiles,
+      validate: folder => {
+        const manifest = fieldsOf(readJson(path.join(folder, MANIFEST_FILE)))
+        return manifest.schemaVersion === 1 && sameIdentity(manifest, identity)
+      },
+      extract: options.extract,
+    })
+    if (spec.versionProbe && spec.probeOnDeploy) await probe(selected, job)
+    emitPhase(spec, 'ready')
+    const manifest = selected.manifest! // an archive is never selected on a claim alone
+    const deployed = { artifact, version, manifest, changed, source, destinationDir, identity }
+    return { ...deployed, ...job.trace, ...activationOf(selected.pending, job) }
+  }
+
+  function activationOf(pending: PendingRecord | null, { platformDir, spec }: Job) {
+    const canonicalArchivePath = path.join(platformDir, spec.archive)
+    const finalize = pending && (() => options.finalizePending(pending, canonicalArchivePath))
+    return { pending, canonicalArchivePath, finalize }
+  }
+
+  async function probe({ artifact, version }: ArchiveCandidate, job: Job) {
+    const { destinationDir, spec, signal } = job
+    const result = await options.runtimeProbe.probe(destinationDir, spec.versionProbe, { signal })
+    if (result.ok) return
+    log(
+      `[startup] runtime probe failed artifact=${artifact} reason=${result.reason} ` +
+        '(not blocking deployment)',
+    )
+    emitSls('resource_probe', {
+      ext: artifact,
+      ext1: version,
+      ext2: 'fail',
+      ext3: result.reason,
+      ext4: result.version ?? '',
+    })
+  }
+
+  /** A download that was refused before the folder was touched leaves what was deployed. */
+  function keepActiveOrFail(error: unknown, selected: ArchiveCandidate, job: Job) {
+    const message = errorMessage(error)
+    emitFailure('resource_failed', job, {
+      ext1: path.basename(selected.archivePath),
+      ext2: fieldsOf(error).code || 'RESOURCE_DEPLOY_FAILED',
+      ext3: message,
+    })
+    const active = selected.pending && readActiveCandidate(job.destinationDir, job.spec)
+    if (!active?.complete) throw error
+    log(`pending activation failed, preserving active ${active.artifact}: ${message}`)
+    return activeDeployment(active, { ...job.trace, pendingError: error })
+  }
+
+  function failAsInvalid({ artifact, version }: ActiveCandidate, job: Job): never {
+    const { missing } = requiredFilesSummary(job.destinationDir, job.spec.requiredFiles)
+    emitFailure('resource_local_invalid', job, { ext1: version, ext2: JSON.stringify(missing) })
+    const message = `${artifact} local version ${version} is incomplete`
+    throw new BundledResourceError('RESOURCE_LOCAL_INVALID', message)
+  }
+
+  function failAsMissing(job: Job): never {
+    const { artifact, archive } = job.spec
+    emitFailure('resource_missing', job, { ext1: archive, ext2: path.basename(job.platformDir) })
+    const message = `${artifact} has no usable active directory, pending archive, or bundled archive`
+    throw new BundledResourceError('RESOURCE_ARCHIVE_MISSING', message)
+  }
+
+  function reportConflict(active: ActiveCandidate, selected: ArchiveCandidate) {
+    const { artifact, version, source } = selected
+    const deployed = describeIdentity(active.identity)
+    const incoming = describeIdentity(selected.identity)
+    log(
+      `resource content conflict artifact=${artifact} version=${version} ` +
+        `active=${deployed} incoming=${incoming}`,
+    )
+    emitSls('resource_content_conflict', {
+      ext: artifact,
+      ext1: version,
+      ext2: deployed,
+      ext3: incoming,
+      ext4: source,
+    })
+  }
+
+  function emitFailure(attr: string, { spec, startedAt }: Job, fields: Record<string, unknown>) {
+    emitSls(attr, { ext: spec.artifact, ...fields, durationMs: String(Date.now() - startedAt) })
+  }
+
+  function emitPhase({ artifact }: ResourceSpec, phase: Phase) {
+    options.emitProgress({ phase, artifact, progress: options.progressRanges[artifact]![phase] })
+  }
+
+  return { loadCatalog, catalogIdentityFor, deployResource }
+}

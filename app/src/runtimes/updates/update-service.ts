@@ -1,0 +1,132 @@
+/**
+ * Keeps the core's components current: asks the update service, downloads and verifies its offers,
+ * and leaves them as pendings. A builtin package is put in place at once, a runtime by the next
+ * preparation, the core's executable just before the core starts. Creating it does nothing yet.
+ */
+import { resolveOrvodeskStateDir } from '../../foundation/core/core-paths'
+import { errorMessage } from '../../lib/coded-error'
+import type { CoreFolders } from '../deployment/resource-paths'
+import { activatePendingBinaries } from './binary/activation'
+import { createBinaryUpdateManager } from './binary/binary-manager'
+import { DEFAULT_DOWNLOAD_PROTOCOLS, parseUpgradeResponse, type RemoteResource } from './offers'
+import { createPendingStore, logUpdate, type PendingStoreOptions } from './pending-store'
+import type { DownloadProgress } from './protocol/download'
+import { errorCode, httpStatusOf } from './protocol/update-error'
+import { createUpdateReports, logPairs } from './protocol/update-reports'
+import {
+  APP_NAMES,
+  buildUpgradeCheckUrl,
+  describeEntry,
+  type EndpointOptions,
+  readEnvelope,
+  requestJson,
+  resolveUpgradeEndpoint,
+} from './protocol/upgrade-check'
+import { createResourceDownloader } from './resource-download'
+import { type RunOptions, runUpdate } from './update-run'
+
+export interface ResourceUpdateOptions extends PendingStoreOptions, EndpointOptions {
+  clientVersion: string
+  /** The device id. */
+  mid?: string | null
+  requestHeaders?: Record<string, string>
+  allowedDownloadProtocols?: readonly string[]
+  verbose?: boolean
+  onProgress?: (progress: DownloadProgress & { artifact: string; version: string }) => void
+}
+
+export type ResourceUpdateService = ReturnType<typeof createResourceUpdateService>
+/** What the steps of an update share. */
+export type UpdateContext = ReturnType<typeof createContext>
+
+export function createResourceUpdateService(options: ResourceUpdateOptions) {
+  const context = createContext(options)
+  const { getPendingRecord: _, ...store } = context.store
+  const steps = {
+    check: (appName: string, currentVersion: string) => check(context, appName, currentVersion),
+    downloadResource: createResourceDownloader(context),
+  }
+
+  return {
+    ...store,
+    ...steps,
+    binaryManager: context.binaryManager,
+
+    checkAll: (versions: Record<string, string> = {}) =>
+      Promise.all(
+        APP_NAMES.map(appName =>
+          steps.check(appName, versions[appName] || '0.0.0').then(
+            resources => ({ appName, resources }),
+            (error: unknown) => ({ appName, error }),
+          ),
+        ),
+      ),
+    checkAndDownload: (binaries: CoreFolders, run?: RunOptions) =>
+      runUpdate({ ...context, ...steps }, binaries, run),
+    activatePendingBinaries: (binaries: CoreFolders) => activatePendingBinaries(context, binaries),
+  }
+}
+
+function createContext(options: ResourceUpdateOptions) {
+  const { platform = process.platform, arch = process.arch, log = logUpdate } = options
+  const { stateDir = resolveOrvodeskStateDir(), onProgress } = options
+  const { verbose = process.env.ORVODESK_UPDATE_VERBOSE === '1' } = options
+  const { clientVersion, mid, requestHeaders } = options
+  const store = createPendingStore(options)
+  return {
+    ...createUpdateReports(options),
+    host: { platform, arch, stateDir },
+    client: { clientVersion, mid, requestHeaders },
+    endpoint: resolveUpgradeEndpoint(options),
+    allowedDownloadProtocols: options.allowedDownloadProtocols ?? DEFAULT_DOWNLOAD_PROTOCOLS,
+    store,
+    binaryManager: createBinaryUpdateManager({ updateRoot: store.updateRoot, platform, arch, log }),
+    onProgress,
+    log,
+    logVerbose: (message: string) => void (verbose && log(message)),
+  }
+}
+
+async function check(
+  context: UpdateContext,
+  appName: string,
+  currentVersion: string,
+): Promise<RemoteResource[]> {
+  const { allowedDownloadProtocols, client, count, endpoint, log } = context
+  const { platform, arch } = context.host
+  const url = buildUpgradeCheckUrl(endpoint, { ...client, currentVersion, platform, arch, appName })
+  log(`checking app_name=${appName} ${logPairs({ currentVersion, platform, arch, url })}`)
+  context.logVerbose(`request start app_name=${appName} url=${url}`)
+
+  const fields = { app_name: appName, current_version: currentVersion }
+  try {
+    const payload = await ask(context, appName, url)
+    for (const entry of readEnvelope(payload).entries) {
+      const described = logPairs({ exists: entry.exists, ...describeEntry(entry) })
+      log(`response app_name=${appName} ${described}`)
+    }
+    const offers = parseUpgradeResponse(payload, {
+      appName,
+      platform,
+      arch,
+      allowedDownloadProtocols,
+    })
+    if (offers.length === 0) count('res_update_check', 'none', fields)
+    return offers
+  } catch (error) {
+    count('res_update_check', 'fail', { ...fields, error_code: errorCode(error) })
+    throw error
+  }
+}
+
+async function ask({ client, log, slsUpdate }: UpdateContext, appName: string, url: string) {
+  try {
+    return await requestJson(url, { headers: client.requestHeaders })
+  } catch (error) {
+    const [code, httpStatus, message] = [errorCode(error), httpStatusOf(error), errorMessage(error)]
+    log(`check request failed app_name=${appName} ${logPairs({ url, code, httpStatus, message })}`)
+    const extObj = { url, stage: 'check', statusCode: httpStatus, message }
+    slsUpdate('res_update_check', 'fail', { ext1: appName, ext3: code, extObj })
+    throw error
+  }
+}

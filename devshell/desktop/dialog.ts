@@ -1,0 +1,56 @@
+/** Electron's `dialog`. Nothing appears: a test reads what was shown and queues the user's answers. */
+import type { Dialog, MessageBoxOptions, OpenDialogOptions, SaveDialogOptions } from 'electron'
+import { shellObject } from '../shell-object.ts'
+
+export interface DialogAnswer {
+  /** The label of a message box's button. */
+  button?: string
+  checkboxChecked?: boolean
+  /** Chosen in an open dialog; a save dialog takes the first. */
+  paths?: string[]
+}
+
+type DialogOptions = Partial<MessageBoxOptions & OpenDialogOptions & SaveDialogOptions>
+
+export interface ShownDialog extends DialogOptions {
+  kind: 'message' | 'error' | 'open' | 'save'
+  /** The id of the window that the dialog is attached to. */
+  windowId?: number
+}
+
+export const shownDialogs: ShownDialog[] = []
+
+/** Each dialog takes the first one; with none left it is cancelled. A promise keeps its dialog open. */
+export const dialogAnswers: (DialogAnswer | Promise<DialogAnswer>)[] = []
+
+export const dialog = shellObject<Dialog>('dialog', {
+  showErrorBox(title, detail) {
+    shownDialogs.push({ kind: 'error', title, detail })
+    console.error(`[dialog] ${title}\n${detail}`)
+  },
+  async showMessageBox(...args: unknown[]) {
+    const options = args.at(-1) as MessageBoxOptions
+    const { buttons = [], cancelId, defaultId, message, detail = '' } = options
+    const { button, checkboxChecked = options.checkboxChecked } = await show('message', args)
+    const response = button === undefined ? (cancelId ?? defaultId ?? 0) : buttons.indexOf(button)
+    if (response < 0) throw new Error(`The message box has no button "${button}": ${buttons}`)
+    console.log(`[dialog] ${message}\n${detail} -> ${buttons[response]}`)
+    return { response, checkboxChecked: checkboxChecked ?? false }
+  },
+  async showOpenDialog(...args: unknown[]) {
+    const { paths } = await show('open', args)
+    return { canceled: !paths, filePaths: paths ?? [] }
+  },
+  async showSaveDialog(...args: unknown[]) {
+    const { paths } = await show('save', args)
+    return { canceled: !paths, filePath: paths?.[0] ?? '' }
+  },
+})
+
+/** The arguments are the options, with or without a window before them. */
+function show(kind: ShownDialog['kind'], args: unknown[]) {
+  const [options, window] = args.toReversed() as [DialogOptions, { id: number } | undefined]
+  const { icon: _icon, signal: _signal, ...plain } = options // a test could not receive these two
+  shownDialogs.push({ kind, ...plain, ...(window && { windowId: window.id }) })
+  return dialogAnswers.shift() ?? {}
+}

@@ -1,0 +1,180 @@
+/** One step of a request that the client makes itself, with the cookies, hooks and handlers of a session. */
+import { once } from 'node:events'
+import fs from 'node:fs'
+import type { IncomingMessage } from 'node:http'
+import path from 'node:path'
+import { pipeline, Readable } from 'node:stream'
+import { fileURLToPath } from 'node:url'
+import { createAgents, type VerifyProcedure } from './connections.ts'
+import type { createCookies } from './cookies.ts'
+import type { createProtocols, ProtocolHandler } from './protocols.ts'
+import type { createWebRequest } from './web-request.ts'
+
+interface NetworkOptions extends Omit<ReturnType<typeof createWebRequest>, 'webRequest'> {
+  cookies: ReturnType<typeof createCookies>
+  handlerFor: ReturnType<typeof createProtocols>['handlerFor']
+  getUserAgent: () => string
+  getVerifyProcedure: () => VerifyProcedure
+}
+
+export interface Step {
+  url: string
+  method: string
+  /** Names in lower case. */
+  headers: Record<string, string>
+  /** A stream goes out in chunks, a buffer with its length. */
+  body?: Buffer | Readable
+  usesCookies: boolean
+  bypassesHandlers: boolean
+  signal: AbortSignal
+}
+
+export interface StepAnswer {
+  status: number
+  statusText: string
+  /** Names in lower case. */
+  headers: Record<string, string[]>
+  /** Decoded. */
+  body: Readable
+}
+
+export type Network = ReturnType<typeof createNetwork>
+
+const CONTENT_TYPES: Record<string, string> = {
+  '.html': 'text/html',
+  '.js': 'text/javascript',
+  '.mjs': 'text/javascript',
+  '.css': 'text/css',
+  '.json': 'application/json',
+  '.svg': 'image/svg+xml',
+  '.png': 'image/png',
+  '.jpg': 'image/jpeg',
+  '.ico': 'image/x-icon',
+  '.woff2': 'font/woff2',
+  '.mp4': 'video/mp4',
+}
+
+const DECODERS = new Map([
+  ['gzip', 'createGunzip'],
+  ['deflate', 'createInflate'],
+  ['br', 'createBrotliDecompress'],
+] as const)
+
+export function createNetwork(options: NetworkOptions) {
+  const { cookies, handlerFor, askHooks, tellOfAnswer, getUserAgent } = options
+  let agents: ReturnType<typeof createAgents> | undefined
+
+  async function take(step: Step): Promise<StepAnswer> {
+    const url = new URL(step.url)
+    const handler = step.bypassesHandlers ? undefined : handlerFor(step.url)
+    const headers: Step['headers'] = {
+      'user-agent': getUserAgent(),
+      'accept-encoding': 'gzip, deflate, br',
+      ...step.headers,
+    }
+    const isWeb = /^https?:$/.test(url.protocol)
+    const cookie = isWeb && !handler && step.usesCookies && (await cookies.headerFor(url))
+    if (cookie) headers.cookie = cookie
+
+    const details = { url: url.href, method: step.method, resourceType: 'other' }
+    const decision = await askHooks(details, handler ? undefined : inUsualSpelling(headers))
+    if (decision.cancel) throw new Error('net::ERR_BLOCKED_BY_CLIENT')
+    if (decision.redirectURL) return fromResponse(Response.redirect(decision.redirectURL, 307))
+    if (handler) return askHandler(handler, step)
+    if (url.protocol === 'file:') return readFile(url)
+    if (!isWeb) throw new Error('net::ERR_UNKNOWN_URL_SCHEME')
+
+    const message = await send({ ...step, headers: decision.requestHeaders ?? headers })
+    const ip = message.socket?.remoteAddress
+    const answer = fromMessage(message, step.method)
+    if (step.usesCookies) await cookies.keep(url, answer.headers['set-cookie'] ?? [])
+    const seen = { ...details, ip, statusCode: answer.status, responseHeaders: answer.headers }
+    await tellOfAnswer(seen, isRedirect(answer))
+    return answer
+  }
+
+  async function send(step: Step): Promise<IncomingMessage> {
+    const { url, method, headers, body, signal } = step
+    const scheme = url.startsWith('https:') ? 'https' : 'http'
+    agents ??= createAgents(options.getVerifyProcedure)
+    const client = process.getBuiltinModule(scheme)
+    const request = client.request(url, { method, headers, signal, agent: agents[scheme] })
+    request.on('error', () => {}) // after the headers, the answer's body tells of it
+    let isConnected = false
+    request.once('socket', () => {
+      isConnected = true
+      if (body instanceof Readable) body.pipe(request)
+    })
+    if (body instanceof Readable) request.setHeader('transfer-encoding', 'chunked')
+    else if (body) request.setHeader('content-length', body.length).end(body)
+    else request.end()
+    try {
+      return (await once(request, 'response'))[0]
+    } catch (error) {
+      // Node.js refuses a new connection on which bytes wait, such as the server's TLS session tickets.
+      const wasRefused = !isConnected && (error as Error).message === 'socket hang up'
+      // Chromium too asks again when a connection that it had kept open turns out to be closed.
+      const wasStale = request.reusedSocket && !(body instanceof Readable)
+      if (!signal.aborted && (wasRefused || wasStale)) return send(step)
+      throw error
+    }
+  }
+
+  return {
+    take,
+    closeAllConnections() {
+      for (const agent of Object.values(agents ?? {})) agent.destroy()
+      agents = undefined
+    },
+  }
+}
+
+export function isRedirect({ status, headers }: StepAnswer): boolean {
+  return [301, 302, 303, 307, 308].includes(status) && 'location' in headers
+}
+
+async function askHandler(handler: ProtocolHandler, { url, method, headers, body }: Step) {
+  const stream = body instanceof Readable ? Readable.toWeb(body) : body
+  const request = new Request(url, { method, headers, body: stream, duplex: 'half' } as RequestInit)
+  const response = await Promise.resolve(request).then(handler).catch(console.error)
+  if (!response) throw new Error('net::ERR_UNEXPECTED')
+  if (response.type === 'error') throw new Error('net::ERR_FAILED')
+  return fromResponse(response)
+}
+
+async function readFile(url: URL): Promise<StepAnswer> {
+  const file = fileURLToPath(url)
+  const type = CONTENT_TYPES[path.extname(file).toLowerCase()]
+  const body = (await fs.promises.open(file)).createReadStream()
+  return { status: 200, statusText: 'OK', headers: type ? { 'content-type': [type] } : {}, body }
+}
+
+function fromResponse({ status, statusText, headers, body }: Response): StepAnswer {
+  const lists = Object.fromEntries([...headers].map(([name, value]) => [name, [value]]))
+  const stream = body ? Readable.fromWeb(body as never) : Readable.from([])
+  return { status, statusText, headers: lists, body: stream }
+}
+
+/** Electron reads header values as UTF-8, and Chromium decodes the body but leaves Content-Encoding in place. */
+function fromMessage(message: IncomingMessage, method: string): StepAnswer {
+  const { statusCode: status = 0, statusMessage: statusText = '', headersDistinct } = message
+  const asUtf8 = (value: string) => Buffer.from(value, 'latin1').toString()
+  const headers = Object.fromEntries(
+    Object.entries(headersDistinct).map(([name, values = []]) => [name, values.map(asUtf8)]),
+  )
+  const decoder = DECODERS.get(message.headers['content-encoding']?.toLowerCase() as 'br')
+  const hasBody = method !== 'HEAD' && status !== 204 && status !== 304
+  const body =
+    decoder && hasBody
+      ? pipeline(message, process.getBuiltinModule('zlib')[decoder](), () => {})
+      : message
+  return { status, statusText, headers, body: body.on('error', () => {}) } // its reader gets the error
+}
+
+/** For the hooks, such as "User-Agent". */
+function inUsualSpelling(headers: Step['headers']): Record<string, string> {
+  const capitalised = (name: string) => name.replace(/\b[a-z]/g, letter => letter.toUpperCase())
+  return Object.fromEntries(
+    Object.entries(headers).map(([name, value]) => [capitalised(name), value]),
+  )
+}

@@ -1,0 +1,38 @@
+/** What the sample core answers to an admitted client. Like the real core, it forgets the login when it ends. */
+import { createDeviceLogin } from './device-login.ts'
+
+export type Params = Record<string, unknown>
+
+export function createMethods(stateDir: string) {
+  const login = createDeviceLogin(stateDir)
+  let userInfo: unknown
+
+  const methods: Record<string, (params: Params) => object> = {
+    'system.mcporter.headers.set'(params) {
+      login.set(params)
+      return {}
+    },
+    'system.user.info.set'(params) {
+      userInfo = params.userInfo
+      return {}
+    },
+    // The sample runs no tasks, so none is ever busy and every named folder is its task's own.
+    'workDirectory.canEdit': params => ({ protocolVersion: 1, idle: namesTask(params) }),
+    'workDirectory.matchesTask': params => ({ protocolVersion: 1, matches: namesTask(params) }),
+
+    /** For pages: the text back, and whether the core holds a login. */
+    'sample.echo': ({ text }) => ({ text, pid: process.pid, signedIn: isSignedIn() }),
+    /** For tests: the last `headers`, `refresh_token`, `vm_id` and `userInfo` that were set. */
+    'sample.received': () => ({ ...login.get(), userInfo }),
+  }
+  return new Map(Object.entries(methods))
+
+  function isSignedIn() {
+    const { Cookie } = (login.get().headers ?? {}) as Params
+    return /(^|; )Q=[^;]/.test(String(Cookie))
+  }
+}
+
+function namesTask({ sessionId, workspaceRoot }: Params): boolean {
+  return Boolean(sessionId && workspaceRoot)
+}

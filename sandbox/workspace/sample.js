@@ -1,0 +1,61 @@
+/** What the scripts of the sample pages share, as the global `sample`. */
+
+window.sample = {
+  isInClient: 'AppCmd' in window.external,
+
+  /** Runs one of the client's commands. Returns its answer, parsed when it is JSON. */
+  command(name, input = '') {
+    const text = typeof input === 'string' ? input : JSON.stringify(input)
+    return new Promise((resolve, reject) => {
+      external.AppCmd('', '', name, text, '', (status, answer) =>
+        status === 0 ? resolve(parse(answer)) : reject(new Error(`${name} 失败`)),
+      )
+    })
+  },
+
+  /** Adds a section to the device page, when that runs in the client. What fails in it is shown in it. */
+  section(id, title, build) {
+    if (sample.isInClient) sample.card(id, title, build)
+  },
+
+  card(id, title, build) {
+    const element = add(document.querySelector('#sections'), 'section', { id })
+    add(element, 'h2', { textContent: title })
+    const [rows, buttons, failure] = ['dl', 'footer', 'output'].map(tag => add(element, tag))
+
+    async function attempt(work) {
+      failure.textContent = ''
+      try {
+        await work()
+      } catch (error) {
+        failure.textContent = error.message
+      }
+    }
+
+    /** Returns the function that shows a value in the row. */
+    function row(name, label) {
+      add(rows, 'dt', { textContent: label })
+      const cell = add(rows, 'dd', { id: `${id}-${name}` })
+      return value => {
+        cell.textContent = value
+      }
+    }
+
+    const button = (name, textContent, work) =>
+      add(buttons, 'button', { id: `${id}-${name}`, textContent, onclick: () => attempt(work) })
+
+    attempt(() => build({ element, row, button }))
+  },
+}
+
+function add(parent, tag, properties) {
+  return parent.appendChild(Object.assign(document.createElement(tag), properties))
+}
+
+function parse(text) {
+  try {
+    return JSON.parse(text)
+  } catch {
+    return text
+  }
+}

@@ -1,0 +1,6 @@
+/** In the client a link opens no window: it comes back to the page, which decides where it goes. */
+
+sample.section('links', '链接', ({ row, button }) => {
+  window.openUrlCallback = row('received', '收到的链接')
+  button('open', '打开一个链接', () => window.open('/help', '_blank'))
+})

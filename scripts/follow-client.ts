@@ -1,0 +1,60 @@
+/**
+ * Stays with a started client through its restarts. A restarted client is nobody's child, so it is found by the line that
+ * every client logs when it takes the instance lock.
+ */
+import type { ChildProcess } from 'node:child_process'
+import { once } from 'node:events'
+import fs from 'node:fs'
+import path from 'node:path'
+import { setTimeout } from 'node:timers/promises'
+
+const RESTART_MS = 8000
+const LOOK_EVERY_MS = 200
+
+/** Resolves with the first client's exit code once the last one has ended. A first signal quits it, a second kills it. */
+export async function followClient(first: ChildProcess, logFolder: string): Promise<number> {
+  const known = new Set([...lockHolders(logFolder), first.pid])
+  let current = first.pid
+  let signals = 0
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, endCurrent)
+
+  const [code] = await once(first, 'exit')
+  for (current = await successor(); current; current = await successor()) {
+    known.add(current)
+    if (signals) send(current, 'SIGTERM')
+    while (send(current, 0)) await setTimeout(LOOK_EVERY_MS)
+  }
+  return code ?? 1
+
+  function endCurrent() {
+    // On Windows every signal kills, and the first client has Ctrl+C from the console.
+    const hasIt = ++signals === 1 && process.platform === 'win32' && current === first.pid
+    if (current && !hasIt) send(current, signals === 1 ? 'SIGTERM' : 'SIGKILL')
+  }
+
+  async function successor(): Promise<number | undefined> {
+    current = undefined
+    for (let waited = 0; ; waited += LOOK_EVERY_MS) {
+      const pid = lockHolders(logFolder).findLast(pid => !known.has(pid))
+      if (pid || signals || waited >= RESTART_MS) return pid
+      await setTimeout(LOOK_EVERY_MS)
+    }
+  }
+}
+
+function lockHolders(logFolder: string): number[] {
+  const newest = fs.globSync('*/*/*/*[0-9].log', { cwd: logFolder }).sort().at(-1)
+  const log = newest ? fs.readFileSync(path.join(logFolder, newest), 'utf8') : ''
+  return Array.from(log.matchAll(/stage=single-instance outcome=acquired pid=(\d+)/g), ([, pid]) =>
+    Number(pid),
+  )
+}
+
+/** False when there is no such process any more. */
+function send(pid: number, signal: NodeJS.Signals | 0): boolean {
+  try {
+    return process.kill(pid, signal)
+  } catch {
+    return false
+  }
+}

@@ -1,0 +1,29 @@
+/** The sample core for a test's installation. Without it the client finds none, and starts none. */
+import path from 'node:path'
+import { type Behaviour, setBehaviour } from '../sandbox/core/behaviour.ts'
+import { installSampleCore } from '../sandbox/core/install.ts'
+import { stopService } from '../sandbox/core/service.ts'
+import { placeDeployedRuntimes } from '../sandbox/runtimes/deployed.ts'
+import type { Workspace } from './client.ts'
+
+/** Call it before the client starts. A child core ends with its client; a service needs `stopService`. */
+export function withSampleCore(workspace: Workspace, behaviour: Behaviour = {}) {
+  const { installation, home, platform, ports, stateFolder } = workspace
+  const resources = installation?.resources ?? path.join(home, 'resources')
+  workspace.env.DEVSHELL_RESOURCES = resources
+  setBehaviour(stateFolder, behaviour)
+  if (platform === 'win32') placeDeployedRuntimes(stateFolder) // Windows starts no core without them
+
+  return {
+    resources,
+    executable: installSampleCore(resources, { platform }),
+    behave: (next: Behaviour) => setBehaviour(stateFolder, next),
+    stopService: () => void stopService(stateFolder),
+
+    /** What the core on the port says of itself; nothing when none answers. */
+    async health(): Promise<{ pid: number; runMode: string; version: string } | undefined> {
+      const answer = fetch(`http://127.0.0.1:${ports.core}/desktop/health`)
+      return answer.then(response => response.json() as never).catch(() => undefined)
+    },
+  }
+}

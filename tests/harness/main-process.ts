@@ -1,0 +1,43 @@
+/** What a test's function finds in the running client, besides Electron's module and devshell's tools. */
+import type { BrowserWindow, WebFrameMain } from 'electron'
+import type { DrivenElectron } from '../../devshell/control.ts'
+
+export type MainProcess = DrivenElectron & ReturnType<typeof clientTools>
+
+/** Goes over as text, like the test's function. */
+export function clientTools(electron: DrivenElectron, devshellFolder: string) {
+  const { createRequire } = process.getBuiltinModule('node:module')
+  const require = createRequire(`${electron.app.getAppPath()}/index.js`)
+
+  function findMainWindow(): BrowserWindow | undefined {
+    const { MIN_WIDTH, MIN_HEIGHT } = require('./src/window/window-state')
+    const isMain = (window: BrowserWindow) =>
+      `${window.getMinimumSize()}` === `${MIN_WIDTH},${MIN_HEIGHT}`
+    return electron.BrowserWindow.getAllWindows().find(isMain)
+  }
+
+  return {
+    /** Throws while there is none. */
+    mainWindow(): BrowserWindow {
+      const window = findMainWindow()
+      if (!window) throw new Error('There is no main window')
+      return window
+    },
+
+    /** The first frame of any window or view whose address matches; without a pattern, the main window's top frame. */
+    findFrame(address?: RegExp): WebFrameMain | undefined {
+      if (!address) return findMainWindow()?.webContents.mainFrame
+      return electron.webContents
+        .getAllWebContents()
+        .flatMap(({ mainFrame }) => mainFrame.framesInSubtree)
+        .find(({ url }) => address.test(url))
+    },
+
+    /** A module of the built client, such as "src/lib/values". */
+    load: <Module>(file: string): Module => require(`./${file}`),
+
+    /** The stand-in of a native library as the client has it, such as "user32.windows". */
+    standIn: <Module>(name: string): Module =>
+      require(`${devshellFolder}/platform/${process.platform}/libraries/${name}.ts`),
+  }
+}

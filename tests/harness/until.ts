@@ -1,0 +1,25 @@
+/** Waiting for something that sends no event. */
+import { setTimeout } from 'node:timers/promises'
+
+const PATIENCE_MS = 90_000
+
+/**
+ * Looks until the result is truthy. An error counts as "not yet", and the last one is told when time runs out or `end`
+ * has come.
+ */
+export async function until<Value>(description: string, look: () => Value, end?: Promise<unknown>) {
+  let deadline = Date.now() + PATIENCE_MS
+  void end?.then(() => {
+    deadline = 0
+  })
+  let cause: unknown
+  for (let isLast = false; !isLast; await setTimeout(50))
+    try {
+      isLast = Date.now() > deadline
+      const value = await look()
+      if (value) return value
+    } catch (error) {
+      cause = error
+    }
+  throw new Error(`Waited in vain for ${description}`, { cause })
+}

@@ -1,0 +1,362 @@
+/** Requests of real pages through the interception, against the sample service. */
+import { createHash } from 'node:crypto'
+import { once } from 'node:events'
+import { buffer } from 'node:stream/consumers'
+import { brotliCompressSync, gzipSync } from 'node:zlib'
+import { describe, expect, onTestFinished, test } from 'vitest'
+import deployment from '../app/deployment.json' with { type: 'json' }
+import { startConnectProxy } from '../sandbox/connect-proxy.ts'
+import { html, json, ranged } from '../sandbox/routes.ts'
+import { SAMPLE_DEVICES } from '../sandbox/samples.ts'
+import storage from '../sandbox/services/storage.ts'
+import { shareClient } from './client.ts'
+
+const WORK = `https://${deployment.workHost}`
+const DEVICE = SAMPLE_DEVICES[0]!.url
+/** Long, so that these routes win over the workspace's own pages. */
+const PROBES = '/interception/tests/probe'
+const FOREIGN = 'https://elsewhere.velk.test'
+
+const { workspace, client } = await shareClient({
+  platform: 'darwin',
+  signedIn: true,
+  hurry: { VKPASS_PSP_JUMP_TIMEOUT_MS: 2000, MAX_BUFFERED_BODY_BYTES: 1e6 },
+})
+const { files } = workspace.stateOf(storage)
+const lastRequest = (path: string) =>
+  workspace.requests.findLast(({ url }) => url.pathname === path)
+const loginCookies = () =>
+  client.evaluate(
+    async ({ session }, url) =>
+      (await session.defaultSession.cookies.get({ url })).map(({ name }) => name),
+    WORK,
+  )
+
+/** Resolves when the client has let go of the latest event stream. */
+let streamEnded: Promise<unknown>
+const probe = (path: string, endpoint: Parameters<typeof workspace.route>[1]) =>
+  workspace.route(`* *${PROBES}/${path}`, endpoint)
+probe('page.html', () => html('<!doctype html><body>'))
+probe('echo', async ({ method, headers, request }) => {
+  const body = (await buffer(request)).toString().replace(/-+WebKit\w+/g, '')
+  const { referer, 'x-own': own, 'transfer-encoding': chunked } = headers
+  return json({
+    method,
+    body,
+    own,
+    chunked,
+    referer,
+    cookie: /\bnote=\w+/.exec(headers.cookie ?? '')?.[0],
+  })
+})
+probe('status', ({ url }) => ({
+  status: Number(url.search.slice(1)),
+  headers: { 'x-note': 'a' },
+  body: 'why',
+}))
+probe('redirect', ({ url }) => ({
+  status: Number(url.searchParams.get('status')),
+  headers: { location: url.searchParams.get('to') ?? 'echo' },
+}))
+probe('cookie', ({ url }) => ({
+  headers: { 'set-cookie': `note=${url.search.slice(1)}; Path=/; Secure` },
+}))
+probe('gzip', () => ({
+  headers: { 'content-encoding': 'gzip', 'content-type': 'text/css' },
+  body: gzipSync('a{}'.repeat(500)),
+}))
+probe('brotli', () => ({ headers: { 'content-encoding': 'br' }, body: brotliCompressSync('3') }))
+probe('range', question => ranged(question, Buffer.from('0123456789')))
+probe('name', () => ({
+  headers: { 'x-name': Buffer.from('名').toString('latin1') },
+  body: 'named',
+}))
+probe('refused.json', (_question, response) => void response.destroy())
+probe(
+  'cut.json',
+  (_question, response) =>
+    void response.writeHead(200, { 'content-length': 99 }).write('a', () => response.destroy()),
+)
+probe('events', (_question, response) => {
+  streamEnded = once(response, 'close')
+  response.writeHead(200, { 'content-type': 'text/event-stream' }).write('data: first\n\n')
+  return undefined
+})
+
+let opened = 0
+
+/** A page in a window of its own; with a partition it lies outside the interception. */
+async function openPage(origin: string, partition?: string) {
+  const address = `${origin}${PROBES}/page.html?n=${++opened}`
+  const id = await client.evaluate(
+    async ({ BrowserWindow }, { address, partition }) => {
+      const window = new BrowserWindow({ show: false, webPreferences: { partition } })
+      await window.loadURL(address)
+      return window.id
+    },
+    { address, partition },
+  )
+  const close = () =>
+    client.evaluate(({ BrowserWindow }, id) => BrowserWindow.fromId(id)?.destroy(), id)
+  onTestFinished(close)
+  return { ...(await client.page(RegExp(`\\?n=${opened}$`))), close }
+}
+
+/** Runs in a page. */
+async function askEverything() {
+  const form = new FormData()
+  form.append('file', new File(['内容'], 'a.txt'))
+  const requests: [string, RequestInit?][] = [
+    ['echo', { headers: { 'x-own': '1' } }],
+    ['echo', { method: 'HEAD' }],
+    ['echo', { method: 'DELETE' }],
+    ['echo', { method: 'PUT', body: 'text' }],
+    ['echo', { method: 'POST', body: form }],
+    ['echo', { method: 'POST' }],
+    ['redirect?status=302'],
+    ['redirect?status=303', { method: 'POST', body: 'dropped' }],
+    ['redirect?status=307', { method: 'POST', body: 'kept' }],
+    ['cookie?one'],
+    ['echo'],
+    ['cookie?two', { method: 'POST' }],
+    ['echo'],
+    ['gzip'],
+    ['brotli'],
+    ['range', { headers: { range: 'bytes=2-4' } }],
+    ['name'],
+    ['status?204'],
+    ['status?404'],
+    ['status?500'],
+    ['refused.json'],
+    ['cut.json'],
+  ]
+  const seen = []
+  for (const [path, init] of requests) {
+    const result = fetch(path, init).then(async answer => {
+      const headers = ['content-type', 'content-range', 'x-note'].map(name =>
+        answer.headers.get(name),
+      )
+      return [
+        answer.status,
+        answer.statusText,
+        ...headers,
+        (await answer.text()).replace(/n=\d+/, ''),
+      ]
+    })
+    seen.push([path, init?.method, await result.catch(error => error.name)])
+  }
+  return seen
+}
+
+describe('a page behaves as it does without the interception', () => {
+  test.each([
+    ['on the plain route', WORK],
+    ['on a device host', DEVICE],
+  ])('%s', async (_route, origin) => {
+    const direct = await (await openPage(origin, 'direct')).run(askEverything)
+    expect(direct.filter(([, , result]) => result === 'TypeError')).toHaveLength(2)
+    expect(await (await openPage(origin)).run(askEverything)).toEqual(direct)
+  })
+
+  test.each(['is cancelled', 'leaves'])(
+    'an event stream arrives at once, and ends when the page %s',
+    async how => {
+      const page = await openPage(WORK)
+      const first = await page.run(`new Promise(resolve => {
+      window.events = new EventSource('events')
+      events.onmessage = event => resolve(event.data)
+    })`)
+      expect(first).toBe('first')
+      await (how === 'leaves' ? page.close() : page.run('events.close()'))
+      await streamEnded
+    },
+  )
+})
+
+test('another origin reads an answer only when its CORS header allows it, but may embed it', async () => {
+  probe('cors', ({ url, headers }) => ({
+    headers: { 'access-control-allow-origin': url.searchParams.get('for') ?? headers.origin ?? '' },
+    body: 'open',
+  }))
+  probe('script.js', () => ({
+    headers: { 'content-type': 'text/javascript' },
+    body: 'window.ran = true',
+  }))
+  const page = await openPage(FOREIGN)
+  const read = (url: string) =>
+    page.run(
+      url =>
+        fetch(url).then(
+          answer => answer.text(),
+          error => error.name,
+        ),
+      url,
+    )
+
+  for (const site of [WORK, DEVICE]) {
+    expect(await read(`${site}/api/user/info`)).toBe('TypeError')
+    expect(await read(`${site}${PROBES}/cors?for=${WORK}`)).toBe('TypeError')
+    expect(await read(`${site}${PROBES}/cors?for=*`)).toBe('open')
+    expect(await read(`${site}${PROBES}/cors`)).toBe('open')
+  }
+  expect(await read(`redirect?status=302&to=${WORK}/api/user/info`)).toBe('TypeError')
+  await expect(
+    page.run(`import('${WORK}/api/user/info', { with: { type: 'json' } })`),
+  ).rejects.toThrow()
+  await page.run(
+    `document.body.appendChild(document.createElement('script')).src = '${WORK}${PROBES}/script.js'; 0`,
+  )
+  await page.waitFor('window.ran')
+})
+
+test('a redirected document of a device host runs under the address it was sent to', async () => {
+  const page = await openPage(WORK)
+  const target = `${FOREIGN}${PROBES}/page.html?landed`
+  await page.run(address => {
+    document.body.appendChild(document.createElement('iframe')).src = address
+  }, `${DEVICE}${PROBES}/redirect?status=302&to=${target}`)
+  const landed = await client.page(/^https:\/\/elsewhere[^?]*\?landed$/)
+  expect(await landed.run('origin')).toBe(FOREIGN)
+})
+
+test("a redirect's target neither gets nor sets the workspace's cookies", async () => {
+  const page = await openPage(DEVICE)
+  await page.run(
+    to => fetch(`redirect?status=302&to=${to}`).then(() => {}),
+    `${FOREIGN}${PROBES}/cookie?planted`,
+  )
+  expect(lastRequest(`${PROBES}/redirect`)?.headers.cookie).toContain('Q=')
+  expect(lastRequest(`${PROBES}/cookie`)?.headers.cookie).toBeUndefined()
+  expect(await page.run('document.cookie')).not.toContain('planted')
+  expect(await (await openPage(FOREIGN)).run('document.cookie')).toContain('note=planted')
+})
+
+describe('the login', () => {
+  const logIn = `new Promise(resolve => {
+    window.VkUserJsonp7 = resolve
+    document.body.innerHTML = '<iframe name="login"></iframe><form method="post" target="login"></form>'
+    document.forms[0].action = 'https://login.${deployment.webDomain}/login?fun=parent.VkUserJsonp7&secret=<s>&constructor=c'
+    document.forms[0].submit()
+  })`
+
+  test('has both cookies stored before the page follows its redirect', async () => {
+    const page = await openPage(WORK)
+    await client.evaluate(async ({ session }, url) => {
+      for (const name of ['Q', 'T']) await session.defaultSession.cookies.remove(url, name)
+    }, WORK)
+    expect(await page.run(logIn)).toMatchObject({ errno: '0', secret: '<s>' })
+    expect(lastRequest('/psp_jump.html')?.headers.cookie).toMatch(/Q=sample-Q.*T=sample-T/)
+    expect(await loginCookies()).toEqual(expect.arrayContaining(['Q', 'T']))
+  })
+
+  test('ends on the fallback page when the jump page stalls, and its parameters are never reported', async () => {
+    workspace.route(`GET ${deployment.workHost}/psp_jump.html`, (_question, response) => {
+      response.writeHead(200, { 'content-type': 'text/html' }).write('<html>')
+      return undefined
+    })
+    const result = await (await openPage(WORK)).run(logIn)
+    expect(result).toEqual({ fun: 'parent.VkUserJsonp7', secret: 's', errno: '0' })
+    await expect
+      .poll(() => workspace.records.logs.map(({ attr }) => attr))
+      .toContain('fallback_success')
+    expect(JSON.stringify(workspace.records.logs) + client.output()).not.toContain('secret')
+  })
+})
+
+test('an upload goes through a CONNECT proxy with TLS, with its length', async () => {
+  const proxy = await startConnectProxy(workspace.port)
+  onTestFinished(proxy.close)
+  await client.evaluate(({ session }, rule) => {
+    session.defaultSession.resolveProxy = async () => rule
+  }, proxy.rule)
+  const size = 3_000_000
+  const answer = await (await openPage(WORK)).run(
+    size =>
+      fetch('/api/s3/upload', {
+        method: 'POST',
+        body: new Blob([new Uint8Array(size).fill(7)]),
+      }).then(answer => answer.json()),
+    size,
+  )
+  const sha256 = createHash('sha256').update(Buffer.alloc(size, 7)).digest('hex')
+  expect(answer).toMatchObject({ data: { size, sha256 } })
+  expect(proxy.tunnels).toEqual([`${deployment.workHost}:443`])
+})
+
+test('media from the storage plays inline and seeks by segments', async () => {
+  files.set('录音.wav', silence(600))
+  const page = await openPage(DEVICE)
+  const position = await page.run(`new Promise((resolve, reject) => {
+    const audio = window.audio = new Audio('/typ/录音.wav')
+    audio.onloadedmetadata = () => { audio.currentTime = 590 }
+    audio.onseeked = () => resolve([audio.duration, audio.currentTime])
+    audio.onerror = () => reject(new Error(audio.error.message))
+  })`)
+  expect(position).toEqual([600, 590])
+  const ranges = workspace.requests
+    .filter(({ url }) => url.pathname.startsWith('/files/'))
+    .map(({ headers }) => headers.range!.match(/\d+/g)!.map(Number))
+  expect(ranges.every(([from, to]) => to! - from! < 2 * 1024 ** 2)).toBe(true)
+  expect(ranges.some(([, to]) => to! > 590 * 16_000)).toBe(true)
+  expect(client.output()).not.toContain('signature')
+})
+
+test('an attachment is an image where it is shown, and keeps its name where it is fetched', async () => {
+  const picture = '<svg xmlns="http://www.w3.org/2000/svg" width="7" height="7"/>'
+  const disposition = Buffer.from('attachment; filename=名.svg').toString('latin1')
+  probe('picture', () => ({
+    headers: { 'content-type': 'image/svg+xml', 'content-disposition': disposition },
+    body: picture,
+  }))
+  const seen = await (await openPage(WORK)).run(`(async () => {
+    const image = Object.assign(new Image(), { src: 'picture?attname=shown.svg' })
+    await image.decode()
+    return [image.width, (await fetch('picture?attname=saved.svg')).headers.get('content-disposition')]
+  })()`)
+  expect(seen).toEqual([7, 'attachment; filename=%E5%90%8D.svg'])
+  await client.written('imageForwarder (inline)')
+})
+
+test('the help centre, the preview CDN and the push platform answer through their forwarders', async () => {
+  const help = await openPage(deployment.faqPageOrigin)
+  const askJson = (url: string) => fetch(url).then(answer => answer.json())
+  expect(await help.run(askJson, `https://${deployment.faqApiHost}/list`)).toMatchObject({
+    errno: 0,
+  })
+
+  const page = await openPage(DEVICE)
+  expect(await page.run(askJson, `https://${deployment.pushPlatformHosts[0]}/a?text=好`)).toEqual({
+    summary: '摘要：好',
+  })
+  const script = `https://${deployment.webOfficeHost}/weboffice/weboffice-static/a.js`
+  await page.run(`document.body.appendChild(document.createElement('script')).src = '${script}'; 0`)
+  await page.waitFor('window.sampleViewerLoaded')
+  await client.written(`web-office forward GET ${script} -> 200`)
+})
+
+test("the business APIs get the install channel, and the page learns the server's address", async () => {
+  const address = await (await openPage(DEVICE)).run(
+    `fetch('/orvo/api/vude/my').then(answer => answer.headers.get('x-remote-address'))`,
+  )
+  expect(address).toBe('127.0.0.1')
+  expect(lastRequest('/orvo/api/vude/my')?.headers['x-orvodesk-channel']).toBeTruthy()
+})
+
+test('a body too large to hold goes out in chunks, whole', async () => {
+  probe('count', async ({ request, headers }) =>
+    json([(await buffer(request)).length, headers['transfer-encoding']]),
+  )
+  const seen = await (await openPage(WORK)).run(
+    `fetch('count', { method: 'PUT', body: new Blob([new Uint8Array(2e6)]) }).then(answer => answer.json())`,
+  )
+  expect(seen).toEqual([2e6, 'chunked'])
+})
+
+/** A WAV file of 16 000 one-byte samples a second. */
+function silence(seconds: number): Buffer {
+  const file = Buffer.alloc(44 + seconds * 16_000, 128)
+  file.write('RIFF----WAVEfmt \x10\0\0\0\x01\0\x01\0--------\x01\0\x08\0data', 'latin1')
+  const sizes = { 4: file.length - 8, 24: 16_000, 28: 16_000, 40: file.length - 44 }
+  for (const [offset, size] of Object.entries(sizes)) file.writeUInt32LE(size, Number(offset))
+  return file
+}

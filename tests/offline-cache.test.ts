@@ -1,0 +1,56 @@
+/** The workspace without a network, across restarts, and what the interception tells the core and whom it trusts. */
+import fs from 'node:fs'
+import path from 'node:path'
+import { expect, test } from 'vitest'
+import deployment from '../app/deployment.json' with { type: 'json' }
+import { askGateway } from '../sandbox/core/gateway-fixture.ts'
+import { SAMPLE_USER } from '../sandbox/samples.ts'
+import { openWorkspace, quit, until } from './client.ts'
+import { withSampleCore } from './core.ts'
+
+const ASK_USER = `fetch('/api/user/info').then(answer => answer.json(), error => error.name)`
+
+test('after one visit the workspace opens without a network and the core learns its user, until the logout', async () => {
+  const workspace = await openWorkspace({ platform: 'win32' })
+  const cacheDir = path.join(workspace.userData, 'offline-cache')
+  const stored = () =>
+    fs
+      .globSync('*.json', { cwd: cacheDir })
+      .map(name => JSON.parse(fs.readFileSync(path.join(cacheDir, name), 'utf8')).url)
+
+  const first = await workspace.start({ signedIn: true })
+  expect(await (await first.devicePage()).run(ASK_USER)).toMatchObject({ data: SAMPLE_USER })
+  await until('the stored user', () => stored().some(url => url.endsWith('/api/user/info')))
+  await quit(first)
+
+  workspace.behaviour.offline = true
+  withSampleCore(workspace)
+  const second = await workspace.start({ signedIn: true })
+  await second.written('event=child-ready')
+  const page = await second.devicePage()
+  expect(await page.waitFor(`document.querySelector('h1')?.textContent`)).toBe('示例工作区')
+  expect(await page.waitFor(ASK_USER)).toMatchObject({ data: SAMPLE_USER })
+  await second.written('user.info.set notify ok')
+  const core = { port: workspace.ports.core, stateDir: workspace.stateFolder }
+  expect(await askGateway(core, 'sample.received')).toMatchObject({ userInfo: SAMPLE_USER })
+
+  await until('the login in the core', async () => (await askGateway(core, 'sample.echo')).signedIn)
+  await second.evaluate(async ({ session }, url) => {
+    for (const name of ['Q', 'T']) await session.defaultSession.cookies.remove(url, name)
+  }, `https://${deployment.workHost}`)
+  await second.written('[offline-cache] cleared')
+  expect(stored()).toEqual([])
+  expect(await page.waitFor(ASK_USER)).toBe('TypeError')
+})
+
+test.each([
+  { packaged: false, shown: `https://${deployment.bootstrapEntryHost}/` },
+  { packaged: true, shown: 'neterror.html' },
+])('a failing certificate of the entry site, packaged=$packaged', async ({ packaged, shown }) => {
+  const workspace = await openWorkspace({ platform: 'darwin', packaged })
+  const client = await workspace.start({ args: ['--ignore-certificate-errors-spki-list='] })
+  const page = await client.page()
+  await page.waitFor(shown => location.href.split('?')[0]!.endsWith(shown), shown)
+  expect(client.output().includes('[dev-cert] bypass: ')).toBe(!packaged)
+  expect(workspace.requests.length > 0).toBe(!packaged)
+})

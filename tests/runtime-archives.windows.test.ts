@@ -1,0 +1,50 @@
+/** The sample runtimes on a real Windows: its paths, its 7-Zip and programs that it starts. */
+import fs from 'node:fs'
+import path from 'node:path'
+import { expect, test } from 'vitest'
+import { hasWindowsCompiler, shareWindows } from '../devshell/wine/fixture.ts'
+import { installSampleRuntimes } from '../sandbox/runtimes/archives.ts'
+
+type Extractor = typeof import('../app/src/runtimes/archives/extractor.ts')
+type Probe = typeof import('../app/src/runtimes/deployment/runtime-probe.ts')
+type Registry = typeof import('../app/src/runtimes/registry.ts')
+
+const windows = await shareWindows()
+
+test.skipIf(!hasWindowsCompiler)('7z and ZIP runtimes are deployed, and start', async () => {
+  const target = { platform: 'win32', arch: 'x64', windowsNode: windows.path(windows.node) }
+  const { platformDir } = await installSampleRuntimes(
+    path.join(windows.folder, '安装 目录'),
+    target,
+  )
+  const managed = path.join(windows.folder, '用户 目录')
+
+  const results = await windows.run(
+    async ({ load }, [platformDir, managed]) => {
+      const { readArchiveJson, runArchiveExtract } = load<Extractor>(
+        'src/runtimes/archives/extractor',
+      )
+      const { probe } = load<Probe>('src/runtimes/deployment/runtime-probe').createRuntimeProbe({
+        timeoutMs: 60_000,
+      })
+      const results = []
+      for (const spec of load<Registry>('src/runtimes/registry').RUNTIME_RESOURCES.slice(1, 3)) {
+        const archivePath = `${platformDir}\\${spec.archiveCandidates[0]}`
+        const destination = `${managed}\\${spec.archiveRoot}`
+        const manifest = await readArchiveJson({ archivePath, memberPath: spec.manifestPath })
+        await runArchiveExtract({ archivePath, destination, stripRoot: spec.archiveRoot })
+        results.push([manifest, (await probe(destination, spec.versionProbe)).reason])
+      }
+      return results
+    },
+    [windows.path(platformDir), windows.path(managed)],
+  )
+  expect(results).toMatchObject([
+    [{ artifact: 'codex' }, 'ok'],
+    [{ artifact: 'python' }, 'ok'],
+  ])
+
+  const environment = path.join(managed, 'shared')
+  await windows.exec(path.join(managed, 'python', 'python.exe'), ['-m', 'venv', environment])
+  expect(fs.readdirSync(path.join(environment, 'Scripts'))).toEqual(['pip.exe', 'python.exe'])
+})
