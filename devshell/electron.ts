@@ -14,14 +14,16 @@ import * as shellModule from './electron.ts'
 import { unavailable } from './shell-object.ts'
 
 export { app } from './app/app.ts'
+export { ClipboardItem, clipboard } from './desktop/clipboard.ts'
 export {
-  clipboard,
   globalShortcut,
   Notification,
+  nativeTheme,
   powerMonitor,
   shell,
   systemPreferences,
 } from './desktop/desktop.ts'
+export { desktopCapturer } from './desktop/desktop-capturer.ts'
 export { dialog } from './desktop/dialog.ts'
 export { Menu, MenuItem, Tray } from './desktop/menus.ts'
 export { nativeImage } from './desktop/native-image.ts'
@@ -35,15 +37,12 @@ export { BrowserWindow } from './window/window.ts'
 export const autoUpdater = unavailable('autoUpdater')
 export const BaseWindow = unavailable('BaseWindow')
 export const BrowserView = unavailable('BrowserView')
-export const ClipboardItem = unavailable('ClipboardItem')
 export const contentTracing = unavailable('contentTracing')
 export const crashReporter = unavailable('crashReporter')
-export const desktopCapturer = unavailable('desktopCapturer')
 export const ImageView = unavailable('ImageView')
 export const inAppPurchase = unavailable('inAppPurchase')
 export const IpcMainServiceWorker = unavailable('IpcMainServiceWorker')
 export const MessageChannelMain = unavailable('MessageChannelMain')
-export const nativeTheme = unavailable('nativeTheme')
 export const netLog = unavailable('netLog')
 export const powerSaveBlocker = unavailable('powerSaveBlocker')
 export const pushNotifications = unavailable('pushNotifications')

@@ -15,14 +15,18 @@ const CACHE = path.join(__dirname, '..', 'node_modules', '.cache', 'devshell')
 
 const { DEVSHELL_PLATFORM, DEVSHELL_PACKAGED, DEVSHELL_CONSTANTS } = process.env
 
+// Another Node.js that the client starts, such as a managed runtime's, inherits this file but is no Electron.
+process.env.DEVSHELL_PROGRAM ??= process.execPath
+const isOwnProgram = process.env.DEVSHELL_PROGRAM === process.execPath
+
 stayForOwnProcesses()
 if (DEVSHELL_PLATFORM) require('./platform/play.cjs').play(DEVSHELL_PLATFORM)
 else if (DEVSHELL_PACKAGED) require('./platform/play.cjs').answerLibraries()
 if (DEVSHELL_CONSTANTS) require('./constants.cjs').changeConstants(JSON.parse(DEVSHELL_CONSTANTS))
-if (DEVSHELL_PACKAGED) runFromPackage(DEVSHELL_PACKAGED)
+if (DEVSHELL_PACKAGED && isOwnProgram) runFromPackage(DEVSHELL_PACKAGED)
 
 // There is no Electron in worker threads, which may not change the folder, nor where its program plays plain Node.js.
-if (!process.chdir.disabled && !process.env.ELECTRON_RUN_AS_NODE) {
+if (isOwnProgram && !process.chdir.disabled && !process.env.ELECTRON_RUN_AS_NODE) {
   process.type = 'browser'
   if (DEVSHELL_PACKAGED) {
     process.argv.splice(1, 1) // an installed client's arguments name no script

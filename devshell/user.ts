@@ -101,7 +101,7 @@ function requireTarget(point: Point): Target {
 
 function targetAt({ x, y }: Point): Target | undefined {
   for (const window of stackedWindows().toReversed()) {
-    if (windows.get(window)!.ignoresMouse) continue
+    if (!takesMouseAt(window, { x, y })) continue
     const pages = visiblePages(areaOf(window.contentView)).map(({ contents, place }) => {
       const holds = x >= place.x && x < place.x + place.width
       return holds && y >= place.y && y < place.y + place.height ? contents : undefined
@@ -110,4 +110,13 @@ function targetAt({ x, y }: Point): Target | undefined {
     if (pages[0]) return { window, contents: pages.findLast(Boolean)! }
   }
   return undefined
+}
+
+function takesMouseAt(window: Target['window'], point: Point): boolean {
+  const { ignoresMouse, outline } = windows.get(window)!
+  const x = point.x - window.getBounds().x
+  const y = point.y - window.getBounds().y
+  const holds = (part: Electron.Rectangle) =>
+    x >= part.x && x < part.x + part.width && y >= part.y && y < part.y + part.height
+  return !ignoresMouse && (outline.length === 0 || outline.some(holds))
 }

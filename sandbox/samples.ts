@@ -61,7 +61,4 @@ export const SAMPLE_CLOUD_CONFIG: Record<string, object> = {
   assistant_orvodesk_wechat_share: {
     map: { send: '请整理这些内容。', organize: '请提炼这些内容。', image: '请说明这些图片。' },
   },
-  assistant_orvodesk_pet_config: {
-    map: { default_pet_config: {}, pet_config: { preset_pets: [] } },
-  },
 }

@@ -7,6 +7,7 @@ import fs from 'node:fs'
 import path from 'node:path'
 import { build } from 'esbuild'
 import { BUILD_FOLDER as OUTPUT } from './build-folder.ts'
+import { buildNativePrograms } from './native.ts'
 
 const SOURCE = path.join(import.meta.dirname, '..', 'app')
 const NOT_SHIPPED = /\.(test|fixture)\.tsx?$|^tsconfig.*\.json$|^node_modules/
@@ -22,8 +23,8 @@ export async function buildApplication() {
 }
 
 /**
- * A page script that no page names, or a preload that no main-process file names, is part of the bundles that import
- * it and has no output of its own.
+ * A page-side script that neither a page nor a main-process file names is part of the bundles that import it and has
+ * no output of its own.
  */
 function listShippedFiles(): string[] {
   const files = fs
@@ -32,15 +33,15 @@ function listShippedFiles(): string[] {
     .map(entry => path.relative(SOURCE, path.join(entry.parentPath, entry.name)))
     .filter(file => !NOT_SHIPPED.test(file))
   const named = files.filter(file => file.endsWith('.html')).flatMap(scriptsOf)
-  const preloads = new Set(files.filter(file => file.endsWith('.ts')).flatMap(preloadsNamedIn))
+  const namedInCode = new Set(files.filter(file => file.endsWith('.ts')).flatMap(bundlesNamedIn))
   return files.filter(file => {
-    if (PRELOAD.test(file)) return preloads.has(path.basename(outputOf(file)))
-    return !PAGE_SCRIPT.test(file) || named.includes(outputOf(file))
+    if (!PRELOAD.test(file) && !PAGE_SCRIPT.test(file)) return true
+    return namedInCode.has(path.basename(outputOf(file))) || named.includes(outputOf(file))
   })
 }
 
-function preloadsNamedIn(file: string): string[] {
-  return fs.readFileSync(path.join(SOURCE, file), 'utf8').match(/[\w-]+\.preload\.js/g) ?? []
+function bundlesNamedIn(file: string): string[] {
+  return fs.readFileSync(path.join(SOURCE, file), 'utf8').match(/[\w-]+\.(preload|page)\.js/g) ?? []
 }
 
 function scriptsOf(page: string): string[] {
@@ -108,4 +109,7 @@ function removeStaleOutput(files: string[]) {
   }
 }
 
-if (import.meta.main) await buildApplication()
+if (import.meta.main) {
+  await buildApplication()
+  buildNativePrograms(path.join(OUTPUT, 'resources'))
+}

@@ -11,6 +11,7 @@ import os from 'node:os'
 import path from 'node:path'
 import { isHeadless } from '../devshell/chromium/browser.ts'
 import { installSampleCore } from '../sandbox/core/install.ts'
+import { installSampleDriver } from '../sandbox/driver/install.ts'
 import { buildLanLibrary, canBuildLanLibrary } from '../sandbox/lan-library.ts'
 import { installSampleRuntimes } from '../sandbox/runtimes/archives.ts'
 import { signedInEnvironment } from '../sandbox/sample-login.ts'
@@ -21,6 +22,7 @@ import { buildApplication } from './build.ts'
 import { BUILD_FOLDER } from './build-folder.ts'
 import { ensureChromium } from './chromium.ts'
 import { followClient } from './follow-client.ts'
+import { buildNativePrograms } from './native.ts'
 
 const ROOT = path.join(import.meta.dirname, '..')
 const FOLDER = path.join(ROOT, '.sandbox')
@@ -33,10 +35,13 @@ const hasElectron = process.platform === 'win32' || process.platform === 'darwin
 const platform = hasElectron ? process.platform : process.env.DEVSHELL_PLATFORM || 'darwin'
 if (!hasElectron) ensureChromium()
 await buildApplication()
+if (process.platform === 'win32') buildNativePrograms(path.join(BUILD_FOLDER, 'resources'))
 const core = installSampleCore(path.join(BUILD_FOLDER, 'resources'), { platform })
 await installSampleRuntimes(path.join(BUILD_FOLDER, 'resources'), { platform }).catch(error =>
   console.log(`No sample runtimes (on Windows they and the core need MinGW-w64): ${error.message}`),
 )
+if (process.platform === 'linux')
+  installSampleDriver(path.join(BUILD_FOLDER, 'resources'), platform)
 if (canBuildLanLibrary()) buildLanLibrary(path.dirname(core))
 if (process.platform !== 'win32')
   process.env.ORVO_OVBOT_BIN ??= path.join(ROOT, 'sandbox', 'bot-helper.ts')

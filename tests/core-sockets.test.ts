@@ -34,10 +34,12 @@ const echo = (text: string) => ({ method: 'sample.echo', params: { text } })
 
 test("the login reaches the core and the maker's account domains", async () => {
   await expect.poll(cookieAtCore).toBe('Q=sample-Q; T=sample-T')
-  const copies = await client.evaluate(({ session }) =>
-    session.defaultSession.cookies.get({ domain: 'velk-account.test' }),
-  )
-  expect(copies.map(({ value }) => value).sort()).toEqual(['sample-Q', 'sample-T'])
+  const copies = () =>
+    client.evaluate(async ({ session }) => {
+      const cookies = await session.defaultSession.cookies.get({ domain: 'velk-account.test' })
+      return cookies.map(({ value }) => value).sort()
+    })
+  await expect.poll(copies).toEqual(['sample-Q', 'sample-T'])
 })
 
 test("a page's messages for this computer's core come back to its callback as plain text", async () => {

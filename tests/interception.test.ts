@@ -209,6 +209,19 @@ test('another origin reads an answer only when its CORS header allows it, but ma
   await page.waitFor('window.ran')
 })
 
+test('an untrusted site cannot read another server through a redirect that the client follows', async () => {
+  probe('private', () => ({ body: 'private' }))
+  // A file name in the query takes the download route, and with a range the media route.
+  const read = `Promise.all([['a.png', {}], ['a.mp4', { range: 'bytes=0-' }]].map(([name, headers]) =>
+    fetch('redirect?status=302&to=${DEVICE}${PROBES}/private&attname=' + name, { headers })
+      .then(answer => answer.text(), error => error.name)))`
+  expect(await (await openPage(`https://${deployment.webOfficeHost}`)).run(read)).toEqual([
+    'TypeError',
+    'TypeError',
+  ])
+  expect(await (await openPage(WORK)).run(read)).toEqual(['private', 'private'])
+})
+
 test('a redirected document of a device host runs under the address it was sent to', async () => {
   const page = await openPage(WORK)
   const target = `${FOREIGN}${PROBES}/page.html?landed`

@@ -49,10 +49,14 @@ test('once released, the client ends: no page holds it, and nothing opens any mo
     await draft.loadURL('about:blank')
     const refuse = `addEventListener('beforeunload', event => event.preventDefault())`
     await draft.webContents.executeJavaScript(refuse, true)
-    app.quit()
-    main.destroy()
-    app.emit('activate')
-    return BrowserWindow.getAllWindows().filter(({ id }) => id >= draft.id).length
+    app.quit() // held while the documents are asked; the next pass begins the release
+    return new Promise(resolve =>
+      app.once('before-quit', () => {
+        main.destroy()
+        app.emit('activate')
+        resolve(BrowserWindow.getAllWindows().filter(({ id }) => id >= draft.id).length)
+      }),
+    )
   })
   expect(windows).toBe(1)
   expect(await client.ended).toBe(0)

@@ -6,13 +6,21 @@ import { askGateway } from '../sandbox/core/gateway-fixture.ts'
 import { encryptLogin } from '../sandbox/login-caller.ts'
 import account from '../sandbox/services/account.ts'
 import { BUILD_FOLDER } from '../scripts/build-folder.ts'
-import type { Client, Workspace } from './client.ts'
+import { type Client, until, type Workspace } from './client.ts'
 
 export const ENTRY = 'https://desktop.orvodesk.test'
 /** A workspace's `binding`, with the key that every test's client seals its credential with. */
 export const BINDING = { credentialKey: '5a'.repeat(32) }
 
 export const accountOf = (workspace: Workspace) => workspace.stateOf(account)
+
+/** A core that comes up after the page is announced to it some seconds later, with a reload unless it is the entry page. */
+export async function pageAfterCoreStart(client: Client) {
+  await client.written('stage=core-lifecycle')
+  if (client.output().includes('standalone race detected'))
+    await client.written('renderer handled core-ready')
+  return client.page()
+}
 
 export async function loginAtCore({ ports, stateFolder }: Workspace) {
   const held = await askGateway({ port: ports.core, stateDir: stateFolder }, 'sample.received')
@@ -32,12 +40,10 @@ export function loginInBrowser(client: Client) {
   })
 }
 
-/** Returns once the client has noticed, and shows the login. */
-export async function signOut(client: Client) {
-  const logouts = client.output().split('onLogout triggered').length
-  const page = await client.page()
-  const { removedCount } = await page.command('ClearOrvoDeskAuthCookies')
-  if (removedCount) await client.written('onLogout triggered', logouts)
+/** Returns once the core has heard of it, and the client shows the login. */
+export async function signOut(workspace: Workspace, client: Client) {
+  await (await client.page()).command('ClearOrvoDeskAuthCookies')
+  await until('a core without a login', async () => !(await loginAtCore(workspace)).cookie)
   await client.evaluate(({ mainWindow }, url) => mainWindow().loadURL(url), ENTRY)
 }
 
@@ -53,10 +59,18 @@ export const strictEnvironment = ({ env, args }: Workspace) => ({
   DEVSHELL_SWITCHES: JSON.stringify(args),
 })
 
-export async function runStrictImport(workspace: Workspace, input: object | string) {
+export const runStrictImport = (workspace: Workspace, input: object | string) =>
+  runCommand(workspace, ['--import-qt-strict'], input)
+
+/** As another program does before it encrypts a login. That creates the identity. */
+export function askForDeviceData(workspace: Workspace) {
+  const request = JSON.stringify({ method: 'GetDeviceData', param1: '', params2: '' })
+  return runCommand(workspace, [`--orvodesk-proxy=${request}`], '')
+}
+
+async function runCommand(workspace: Workspace, args: string[], input: object | string) {
   const { home, platform } = workspace
   const env = strictEnvironment(workspace)
-  const args = ['--import-qt-strict']
   const command = startClient(path.join(BUILD_FOLDER, 'index.js'), { home, platform, env, args })
   let stdout = ''
   command.process.stdout!.on('data', text => {
@@ -70,12 +84,17 @@ export const resultLine = (code: number | string, data: object) =>
   `${JSON.stringify({ code, data: JSON.stringify(data) })}\n`
 
 /** The strict commands' sessions so far, each with the process that it started. */
-export function strictSessions({ stateFolder }: Workspace) {
-  const logs = fs.globSync(path.join(stateFolder, 'logs', '*/*/*/*-cli-timing.log'))
-  return logs
-    .flatMap(file => fs.readFileSync(file, 'utf8').split('\n'))
+export function strictSessions(workspace: Workspace) {
+  return readLogs(workspace)
+    .split('\n')
     .filter(line => line.includes('host_spawned'))
     .map(line => JSON.parse(line) as { sessionId: string; childPid: number })
+}
+
+/** A client that a command has started prints nothing. */
+export function readLogs({ stateFolder }: Workspace): string {
+  const files = fs.globSync(path.join(stateFolder, 'logs', '*/*/*/*.log'))
+  return files.map(file => fs.readFileSync(file, 'utf8')).join('')
 }
 
 /** The files, records, outputs and command lines that hold a login or one of these texts. The cookie store may. */

@@ -19,6 +19,7 @@ const EVERYTHING = {
   external: expect.arrayContaining([
     ...['GetSID', 'GetVersion', 'GetMID', 'IsTarn', 'AppCmd', 'SupportsAppCmd', 'GetLocalFilePath'],
     ...['ReadLocalFileDataUrl', 'ReadLocalFileBlob', 'GetLocalFileSize', 'OpenLocalFile'],
+    'onAppUpdateStatus',
   ]),
   hasOwnSocket: false,
   version: VERSION,

@@ -85,11 +85,13 @@ describe.each(['win32', 'darwin'] as const)('as %s', async platform => {
       const grip = await user.find(window.webContents.mainFrame, 'header b')
       await user.click(grip)
       const afterClick = window.getBounds()
-      await user.press(grip)
-      // A cursor that rests ends the drag, so it moves until the window has followed.
-      for (let step = 1; window.getBounds().x === 100; step++)
-        await user.moveTo({ x: grip.x + 10 + (step % 50), y: grip.y + 10 + (step % 50) })
-      await user.release()
+      // A cursor that rests ends the drag, which a busy machine can cause: then it is tried again.
+      for (let attempt = 0; attempt < 10 && window.getBounds().x === 100; attempt++) {
+        await user.press(grip)
+        for (let step = 10; step < 60 && window.getBounds().x === 100; step++)
+          await user.moveTo({ x: grip.x + step, y: grip.y + step })
+        await user.release()
+      }
       return [afterClick, window.getBounds()] as const
     })
     expect(moves[0]).toEqual({ x: 100, y: 100, width: 900, height: 700 })

@@ -15,8 +15,9 @@ const load = name => require(path.join(runtimes, name))
 const { readArchiveJson, runArchiveExtract } = load('archives/extractor')
 const specs = load('registry').createRuntimeResources(platform, 'x64')
 const nothing = () => {}
+const catalog = load('archives/catalog').createCatalogReader({ platform, arch: 'x64' })
 const deployer = load('deployment/resource-deployer').createResourceDeployer({
-  platform, arch: 'x64', log: nothing, getPending: nothing, emitFallback: nothing,
+  ...catalog, platform, log: nothing, getPending: nothing, emitFallback: nothing,
   emitSls: attr => console.log(attr),
   emitProgress: ({ artifact, phase }) => console.log(artifact, phase),
   progressRanges: load('registry').resourceProgressRanges(specs),
@@ -25,7 +26,7 @@ const deployer = load('deployment/resource-deployer').createResourceDeployer({
   readArchiveManifest: member => readArchiveJson({ ...member, platform }),
   extract: job => runArchiveExtract({ ...job, platform }),
 })
-deployer.loadCatalog(platformDir)
+catalog.loadCatalog(platformDir)
 ;(async () => {
   for (const spec of specs.filter(spec => !only || spec.artifact === only))
     await deployer.deployResource(platformDir, runtimeDir, spec)

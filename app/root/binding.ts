@@ -20,6 +20,8 @@ const readClientQt = () => authCookies().readClientQt(session.defaultSession.coo
 
 export interface BindingOptions extends Needs<'identity' | 'launches' | 'releases' | 'sls'> {
   core: Pick<Core, 'activateExternalLoginRuntime' | 'lifecycle' | 'onLoginRuntime'>
+  clearWebContext: () => Promise<unknown>
+  prepareReload: () => Promise<boolean>
   loginCookies: LoginCookies
   windows: Pick<Windows, 'main'>
 }
@@ -55,7 +57,8 @@ export function wireBinding(options: BindingOptions) {
   return { commands }
 }
 
-function loadBinding({ core, identity, launches, loginCookies, sls, windows }: BindingOptions) {
+function loadBinding(options: BindingOptions) {
+  const { clearWebContext, core, identity, launches, loginCookies, sls, windows } = options
   const { createAccountClient }: AccountModule = require('../src/auth/account/account-client')
   const { createDeviceBinding }: BindingModule = require('../src/auth/binding/device-binding')
   const bridge = loginCookies.cookieBridge()
@@ -77,6 +80,8 @@ function loadBinding({ core, identity, launches, loginCookies, sls, windows }: B
       authCookies().waitForOrvoAuthCookiePair(session.defaultSession.cookies),
     waitForCoreStartup: () => core.lifecycle().waitForStartup(),
     activateRuntime: () => core.activateExternalLoginRuntime({ forceCoreSync: true }),
+    clearWebContext,
+    prepareReload: options.prepareReload,
     getMainWindow: windows.main,
     handleConfirmedLogin: launches.externalLogin.handleConfirmedLogin,
   })

@@ -15,6 +15,7 @@ import { createGpuCrashPolicy, writeGpuDisabled } from '../src/startup/recovery/
 import { createStartOnBootManager } from '../src/startup/start-on-boot'
 import { createStartupTimers } from '../src/startup/startup-timers'
 import { createStartupTimeline, reportTimeline } from '../src/startup/timeline'
+import { isBeingInstalled } from './app-update'
 import type { LoadTimeServices } from './client'
 import { wireQuit } from './quit'
 
@@ -40,6 +41,7 @@ export async function bootstrap(loaded: LoadTimeServices) {
   const mid = identity.getDeviceId()
   sls.setBaseData({ mid, channel: installChannel.channel })
   statistic.setBaseData({ m2: mid, channel: installChannel.channel })
+  if (isBeingInstalled(statistic)) return void quitGate.requestQuit()
   const { result, channel, source, reason } = installChannel
   console.log(
     `[install-channel] result=${result} channel=${channel} source=${source} reason=${reason}`,
@@ -71,7 +73,7 @@ export async function bootstrap(loaded: LoadTimeServices) {
   }
 }
 
-export type Client = Awaited<ReturnType<typeof bootstrap>>
+export type Client = NonNullable<Awaited<ReturnType<typeof bootstrap>>>
 
 /** How a wiring function names what it needs of the services made here. */
 export type Needs<Names extends keyof Client> = Pick<Client, Names>

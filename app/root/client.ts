@@ -30,6 +30,7 @@ import { errorMessage } from '../src/lib/coded-error'
 import { createReleases } from '../src/quit/releases'
 import { readGpuDisabled } from '../src/startup/recovery/gpu-policy'
 import { createVisibilityWish, type VisibilityWish } from '../src/window/visibility-wish'
+import { type DocumentOpen, wireDocumentOpen } from './document-open'
 import { endAfterReport, installExceptionPolicy } from './exceptions'
 import { wireExternalOpen } from './external-open'
 import { logDesktopCliInvocation, takeInstanceLock } from './instance'
@@ -78,7 +79,14 @@ export function startClient(resolvePath: ResolvePath, strictHost?: StrictHost) {
   const grants = createGrants(settingsFolder)
   const externalOpen = wireExternalOpen({ releases })
   const visibility = createVisibilityWish(!strictHost && wantsMainWindow(launch))
+  const documentOpen = wireDocumentOpen({
+    onAttachmentsOpened: (...files) => launches.deliveries.onAttachmentsOpened(...files),
+    externalOpen,
+    releases,
+  })
   const launches: Launches = wireLaunches({
+    acceptDocuments: documentOpen.accept,
+    externalOpen,
     getDeviceSn: identity.ensureDeviceId,
     grants,
     isQuitting: releases.hasBegun,
@@ -88,6 +96,7 @@ export function startClient(resolvePath: ResolvePath, strictHost?: StrictHost) {
     startDesktop: () =>
       startDesktop({
         dockIcon,
+        documentOpen,
         externalOpen,
         gpuStateFile,
         grants,
@@ -132,6 +141,7 @@ function createGrants(settingsFolder: string) {
 /** What exists from the load of the main script on, before the desktop and even without one. */
 export interface LoadTimeServices {
   dockIcon: ReturnType<typeof applyDeveloperOptions>
+  documentOpen: DocumentOpen
   externalOpen: ReturnType<typeof wireExternalOpen>
   /** Remembers for the next start that the graphics processor fails. */
   gpuStateFile: string
@@ -183,7 +193,7 @@ function startDesktop(options: LoadTimeServices) {
   const { bootstrap }: typeof import('./bootstrap') = require('./bootstrap')
   const { openDesktop }: typeof import('./desktop') = require('./desktop')
   bootstrap(options)
-    .then(client => app.whenReady().then(() => openDesktop(client)))
+    .then(client => client && app.whenReady().then(() => openDesktop(client)))
     .catch((error: unknown) => {
       console.error(`[main] bootstrap failed: ${(error as Error | null)?.stack ?? error}`)
       endAfterReport({ sls: options.sls, exit: code => app.exit(code) })

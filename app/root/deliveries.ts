@@ -1,17 +1,17 @@
 /** What takes shared cards, system shares and attached files to the page. It exists before the desktop, and keeps them meanwhile. */
+
 import path from 'node:path'
-import { app, dialog, net } from 'electron'
+import { app, dialog } from 'electron'
 import { createDeliveries } from '../src/launch/delivery/deliveries'
-import { getSharePrompt, SHARE_ENTRIES } from '../src/launch/system-share/share-entries'
 import type { SystemShareIntent } from '../src/launch/system-share/system-share-intent'
 import { lazy } from '../src/lib/lazy'
 import type { MessageHandlers } from '../src/lib/message-handlers'
 import type { Releases } from '../src/quit/releases'
 import type { MainWindowKeeper } from '../src/window/main-window-keeper'
+import { cloudConfig } from './cloud-config'
 
 type PromptModule = typeof import('../src/launch/system-share/prompt-delivery')
 type SpillModule = typeof import('../src/launch/system-share/text-spill')
-type CloudConfigModule = typeof import('../src/foundation/cloud-config')
 
 export interface DeliveriesOptions {
   releases: Releases
@@ -62,13 +62,7 @@ export function wireDeliveries({ releases, showMainWindow }: DeliveriesOptions) 
 }
 
 function resolvePrompts() {
-  const { createCloudConfig }: CloudConfigModule = require('../src/foundation/cloud-config')
-  return createCloudConfig({
-    fetch: net.fetch,
-    version: app.getVersion(),
-    shareEntries: SHARE_ENTRIES,
-    getSharePrompt,
-  }).resolveSystemSharePrompts()
+  return cloudConfig().resolveSystemSharePrompts()
 }
 
 function spillText(text: string) {

@@ -4,22 +4,31 @@ import { createRequestHooks } from '../src/interception/request-hooks'
 import { startOnBootCommands } from '../src/startup/start-on-boot-commands'
 import { TIMELINE_CAP_MS } from '../src/startup/timeline'
 import { logWindow } from '../src/window/main-window-keeper'
+import { wireAppUpdate } from './app-update'
 import { wireBinding } from './binding'
 import type { Client } from './bootstrap'
 import { wireBotHelper } from './bot-helper'
 import { wireBridge } from './bridge'
+import { wireCloudEdits } from './cloud-edits'
+import { wireComputerUse } from './computer-use'
 import { wireCore } from './core'
 import { wireCoreSockets } from './core-sockets'
+import { type DocumentsOptions, wireDocuments } from './documents'
+import { wireEmbeddedBrowser } from './embedded-browser'
+import { wireFileDrop } from './file-drop'
 import { wireFirstPage } from './first-page'
+import { wireFloatingBall } from './floating-ball'
 import { wireInspector } from './inspector'
 import { trustDevelopmentCertificates, wireInterception } from './interception'
 import { wireLanBox } from './lan-box'
+import { wireLocalPreview } from './local-preview'
 import { wireLoginCookies } from './login-cookies'
 import { wireLoginImport } from './login-import'
 import { wireNotices } from './notices'
 import { wirePageSockets } from './page-sockets'
 import { wireComponentCheck, wireResourceUpdates, wireRuntimeRepair } from './resource-updates'
 import { wireRuntimes } from './runtimes'
+import { wireSmallWindow } from './small-window'
 import {
   initializeStartOnBoot,
   nameClientInUserAgent,
@@ -28,140 +37,217 @@ import {
   settleIntoMac,
 } from './system'
 import { wireSystemEntries } from './system-entries'
-import { wireWindows } from './windows'
+import { type WindowsOptions, wireWindows } from './windows'
+
+type AppUpdate = ReturnType<typeof wireAppUpdate>
+type Shell = ReturnType<typeof wireShell>
+type Agent = ReturnType<typeof wireAgent>
+type Powers = ReturnType<typeof wirePowers>
 
 export async function openDesktop(client: Client) {
-  const { handlers, identity, installChannel, quit, quitGate, releases, resolvePath } = client
-  const { bootstrapStartedAt, loopMonitor, sls, statistic, timeline, timers } = client
-  const { grants, launches, settingsFolder, startOnBoot, userConfig, visibility } = client
+  const appUpdate = await settleIn(client)
+  if (!appUpdate) return
 
+  // The functions reach services of a later phase, and are first called when those exist.
+  const shell: Shell = wireShell(client, {
+    localPreviewService: { handleFrameNavigation: event => previews.handleFrameNavigation(event) },
+    mayHoldDrafts: () =>
+      client.documentOpen.hasDocuments() ||
+      client.launches.imageEdit.hasImages() ||
+      powers.documents.drafts.wouldReloadLoseWork(),
+  })
+  const agent = wireAgent(client, shell)
+  const powers: Powers = wirePowers(client, shell, agent, {
+    findLocalFile: (resourceId, owner) => previews.service().getOwnedEntry(resourceId, owner),
+  })
+  answerPages(client, shell, agent, powers, appUpdate)
+  const previews = routeRequests(client, shell, powers)
+  await show(client, shell, agent, powers)
+}
+
+/** Returns nothing when an update that was left waiting takes over instead. */
+async function settleIn(client: Client): Promise<AppUpdate | undefined> {
+  const { loopMonitor, statistic, timeline } = client
+  const sinceStart = () => Date.now() - client.bootstrapStartedAt
   client.endReadyWait()
   if (process.platform === 'darwin') refreshDockName()
-  reportInstallChannel({ sls, installChannel })
+  reportInstallChannel(client)
   setTimeout(timeline.onCapReached, TIMELINE_CAP_MS).unref()
-  const sinceStart = () => Date.now() - bootstrapStartedAt
+  loopMonitor.setStage('app-update-reconcile')
   console.log(`[startup] stage=app-ready duration_ms=${sinceStart()} outcome=success`)
   if (process.platform === 'darwin') settleIntoMac(client.dockIcon)
-  initializeStartOnBoot({ startOnBoot, identity })
+  initializeStartOnBoot(client)
+  const appUpdate = wireAppUpdate(client)
+  if (!(await appUpdate.reconcile())) return
   loopMonitor.setStage('shell-initialize')
   statistic.report('app_start', { startup_ms: sinceStart() })
   nameClientInUserAgent()
-  trustDevelopmentCertificates({ sls, timeline })
+  trustDevelopmentCertificates(client)
+  return appUpdate
+}
 
-  const firstPage = wireFirstPage({ identity, sls, userConfig })
+/** The windows, the tray, and the login that everything else follows. */
+function wireShell(
+  client: Client,
+  later: Pick<WindowsOptions, 'localPreviewService' | 'mayHoldDrafts'>,
+) {
+  const firstPage = wireFirstPage(client)
   const coreSockets = wireCoreSockets()
   const windows = wireWindows({
-    onReloaderSettled: launches.deliveries.settleProvisionalAcknowledgements,
-    requestOpenInspector: wireInspector({ api: firstPage.api, coreSockets, handlers, resolvePath }),
-    bootstrapStartedAt,
-    handlers,
-    identity,
-    loopMonitor,
-    quit,
-    quitGate,
-    releases,
-    resolvePath,
-    sls,
-    statistic,
-    timeline,
-    timers,
-    visibility,
+    ...client,
+    ...later,
+    takePendingUrl: client.documentOpen.takePendingUrl,
+    onReloaderSettled: client.launches.deliveries.settleProvisionalAcknowledgements,
+    requestOpenInspector: wireInspector({ ...client, api: firstPage.api, coreSockets }),
   })
-  const notices = wireNotices({
-    handlers,
-    identity,
-    quit,
-    quitGate,
-    releases,
-    resolvePath,
-    settingsFolder,
-    sls,
-    timeline,
-    windows,
-  })
-
+  const computerUse = wireComputerUse({ ...client, getMainWindow: windows.main })
+  const notices = wireNotices({ ...client, computerUse, windows })
   const { recentTasks } = notices
-  const loginCookies = wireLoginCookies({ coreSockets, recentTasks, releases, sls, statistic })
-  const resourceUpdates = wireResourceUpdates({ identity, installChannel, sls, statistic })
+  const loginCookies = wireLoginCookies({ ...client, coreSockets, recentTasks })
+  return { coreSockets, firstPage, loginCookies, notices, windows }
+}
+
+/** The local core, with its runtimes and its browser. */
+function wireAgent(client: Client, { loginCookies, windows }: Shell) {
+  const resourceUpdates = wireResourceUpdates(client)
+  const embeddedBrowser = wireEmbeddedBrowser({ ...client, loginCookies, windows })
   const runtimes = wireRuntimes({
+    ...client,
+    onComplete: embeddedBrowser.startRecorder,
     pendingUpdates: resourceUpdates.pendingUpdates,
-    handlers,
-    loopMonitor,
-    quitGate,
-    resolvePath,
-    sls,
-    timeline,
-    visibility,
     windows,
   })
   const core = wireCore({
+    ...client,
     runtimePreparer: runtimes.preparer,
     updateCoordinator: resourceUpdates.updateCoordinator,
     ensureCookieBridge: loginCookies.ensureCookieBridge,
-    loopMonitor,
-    quit,
-    releases,
-    settingsFolder,
-    sls,
-    statistic,
-    timeline,
-    timers,
     windows,
   })
   const { showProgress } = runtimes
-  const runtimeRepair = wireRuntimeRepair({ core, resourceUpdates, showProgress, sls })
+  const runtimeRepair = wireRuntimeRepair({ ...client, core, resourceUpdates, showProgress })
   runtimes.answerCard(runtimeRepair.repair)
-  wireComponentCheck({ core, resourceUpdates, timers })
-  const loginImport = wireLoginImport({ launches, loginCookies, releases, windows })
-  const binding = wireBinding({ core, identity, launches, loginCookies, releases, sls, windows })
-  launches.deliveries.connect(handlers, windows)
-  windows.onOpened(client.externalOpen.attachWindow)
-  const systemEntries = wireSystemEntries({ windows })
-  const botHelper = wireBotHelper({ identity, releases })
-  const lanBox = wireLanBox({ coreSockets, getCoreStatus: () => core.lifecycle().getStatus(), sls })
+  const componentCheck = wireComponentCheck({ ...client, core, resourceUpdates })
+  return { componentCheck, core, embeddedBrowser, runtimeRepair, runtimes }
+}
 
-  const endBridgeSpan = timeline.markSpan('桥接注册')
+/** What the workspace gets from the desktop. */
+function wirePowers(
+  client: Client,
+  { coreSockets, loginCookies, notices, windows }: Shell,
+  { core, embeddedBrowser }: Agent,
+  later: Pick<DocumentsOptions, 'findLocalFile'>,
+) {
+  const needs = { ...client, loginCookies, windows }
+  const loginImport = wireLoginImport(needs)
+  const floatingBall = wireFloatingBall({
+    ...needs,
+    isQuitAllowed: client.quitGate.isQuitAllowed,
+    onLogout: loginCookies.onLogout,
+    presenter: notices.presenter,
+  })
+  const documents = wireDocuments({
+    ...needs,
+    ...later,
+    setBrowserNotification: embeddedBrowser.setNotification,
+  })
+  const { documentOpen } = client
+  documentOpen.connect({ ...needs, office: documents.manager })
+  const cloudEdits = wireCloudEdits({ ...needs, office: documents.manager })
+  documents.connect({ ...cloudEdits, hasResource: documentOpen.hasResource })
+  const binding = wireBinding({
+    ...needs,
+    prepareReload: documents.drafts.prepareReload,
+    clearWebContext: floatingBall.controller.clearContext,
+    core,
+  })
+  client.launches.deliveries.connect(client.handlers, windows)
+  client.launches.imageEdit.connect(client.handlers, windows)
+  windows.onOpened(client.externalOpen.attachWindow)
+  const fileDrop = wireFileDrop({ ...needs, floatingBall })
+  const commands = [
+    wireSystemEntries(needs).commands,
+    wireBotHelper(needs).commands,
+    wireLanBox({ ...needs, coreSockets, getCoreStatus: () => core.lifecycle().getStatus() })
+      .commands,
+    loginImport.commands,
+    binding.commands,
+    floatingBall.commands,
+  ]
+  return { commands, documents, fileDrop, floatingBall }
+}
+
+function answerPages(
+  client: Client,
+  { notices, windows }: Shell,
+  { componentCheck, core, runtimeRepair }: Agent,
+  powers: Powers,
+  appUpdate: AppUpdate,
+) {
+  const endSpan = client.timeline.markSpan('桥接注册')
   wireBridge({
-    grants,
-    handlers,
-    identity,
-    installChannel,
-    quit,
-    sls,
-    userConfig,
+    ...client,
     commands: [
       windows.commands,
       notices.commands,
       core.commands(runtimeRepair.retryRuntimeOrLifecycle),
-      botHelper.commands,
-      systemEntries.commands,
-      lanBox.commands,
-      loginImport.commands,
-      binding.commands,
-      startOnBootCommands(startOnBoot),
+      ...powers.commands,
+      appUpdate.serve({ componentCheck, windows }),
+      startOnBootCommands(client.startOnBoot),
     ],
   })
-  endBridgeSpan()
+  endSpan()
+}
 
+/** From here on every request of the workspace passes through the client. */
+function routeRequests(
+  client: Client,
+  { coreSockets, firstPage, loginCookies, windows }: Shell,
+  { documents }: Powers,
+) {
   const requestHooks = createRequestHooks(session.defaultSession.webRequest)
-  const { onLogout } = loginCookies
-  wireInterception({
-    coreSockets,
-    installChannel,
-    onLogout,
-    requestHooks,
-    sls,
-    statistic,
-    timeline,
+  const needs = { ...client, coreSockets, requestHooks }
+  const previews = wireLocalPreview({
+    ...needs,
+    api: firstPage.api,
+    closeViews: documents.closeViews,
+    loginCookies,
+    windows,
   })
-  wirePageSockets({ coreSockets, handlers, requestHooks })
+  wireInterception({
+    ...needs,
+    localPreviewHandler: previews.handleRequest,
+    onLogout: loginCookies.onLogout,
+  })
+  wirePageSockets(needs)
+  return previews
+}
 
+async function show(
+  client: Client,
+  { firstPage, loginCookies, notices, windows }: Shell,
+  { core, embeddedBrowser, runtimeRepair, runtimes }: Agent,
+  { fileDrop, floatingBall }: Powers,
+) {
+  const { launches } = client
   const isFirstPreparation = runtimes.check()
-  windows.setFirstPage(await firstPage.choose())
-  if (quit.isCleaningUp()) return
+  // The ball and the drop card start while the account service is being asked.
+  const [firstUrl, hasBall] = await Promise.all([
+    firstPage.choose(),
+    floatingBall.start(),
+    fileDrop?.start(),
+  ])
+  await client.documentOpen.flushBatch() // a document of the start may need another first page
+  windows.setFirstPage(firstUrl)
+  if (hasBall) wireSmallWindow({ ...client, floatingBall, loginCookies, windows })
+  if (hasBall) launches.imageHandoff.connect({ floatingBall, loginCookies, windows })
+  if (client.quit.isCleaningUp()) return
 
   if (!isFirstPreparation) windows.open()
   core.start(runtimeRepair.repairAfterStartup)
+  embeddedBrowser.startEndpoint()
+  const { wirePets }: typeof import('./pets') = require('./pets') // the window doesn't wait for it
+  wirePets({ ...client, floatingBall, windows })
   const showMainWindow = () => windows.bringForward('[main] show-main-window')
   launches.focusWith(showMainWindow)
   launches.externalLogin.showOwedPrompt()

@@ -25,6 +25,7 @@ export function wireExternalOpen({ releases }: { releases: Releases }) {
   return {
     download: (url: string, options: DownloadOptions) => downloader().download(url, options),
     showExternalDownloadError: prompt.show,
+    showMessage: prompt.showMessage,
     attachWindow: prompt.attachWindow,
   }
 }

@@ -1,14 +1,15 @@
 /** The window that shows the traffic with the local core. Nothing of it loads until its keys are pressed. */
-import electron, { app, net } from 'electron'
+
+import electron, { app } from 'electron'
 import { errorMessage } from '../src/lib/coded-error'
 import { lazy } from '../src/lib/lazy'
 import type { AccountApi } from '../src/startup/first-page/account-api'
 import type { Needs } from './bootstrap'
+import { cloudConfig } from './cloud-config'
 import type { CoreSockets } from './core-sockets'
 
 type AccessModule = typeof import('../src/core/ws-inspector/access')
 type WindowModule = typeof import('../src/core/ws-inspector/window')
-type CloudConfigModule = typeof import('../src/foundation/cloud-config')
 
 export interface InspectorOptions extends Needs<'handlers' | 'resolvePath'> {
   api: Pick<AccountApi, 'fetchUid'>
@@ -34,12 +35,5 @@ export function wireInspector({ api, coreSockets, handlers, resolvePath }: Inspe
 }
 
 function loadPolicy() {
-  const { createCloudConfig }: CloudConfigModule = require('../src/foundation/cloud-config')
-  const noShareEntries = { shareEntries: [], getSharePrompt: () => '' }
-  const config = createCloudConfig({
-    fetch: net.fetch,
-    version: app.getVersion(),
-    ...noShareEntries,
-  })
-  return config.resolveWsInspectorAllowlist()
+  return cloudConfig().resolveWsInspectorAllowlist()
 }

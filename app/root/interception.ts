@@ -3,6 +3,7 @@ import { app, net, session } from 'electron'
 import { installChannelHeaders } from '../src/foundation/install-channel/install-channel'
 import { clearOfflineCache, getOfflineCacheDir } from '../src/interception/cache/cache-store'
 import { applyDevCertBypass, extraCertificateHosts } from '../src/interception/dev-certificates'
+import type { Forwarder } from '../src/interception/forwarder'
 import { parseProxyConfig } from '../src/interception/local-proxy'
 import { registerOfflineCache } from '../src/interception/registration'
 import type { RequestHooks } from '../src/interception/request-hooks'
@@ -22,6 +23,7 @@ export interface InterceptionOptions
   coreSockets: CoreSockets
   onLogout: LoginCookies['onLogout']
   requestHooks: RequestHooks
+  localPreviewHandler: Forwarder
 }
 
 export function wireInterception(options: InterceptionOptions) {
@@ -36,6 +38,7 @@ export function wireInterception(options: InterceptionOptions) {
     cacheDir,
     cacheEnabled: process.env.OFFLINE_CACHE !== '0',
     requestHeaders: installChannelHeaders(installChannel.channel),
+    localPreviewHandler: options.localPreviewHandler,
     openCoreSocket: coreSockets.open,
     sls,
     statisticClient: statistic,

@@ -5,9 +5,12 @@ import { createExternalLogin } from '../src/auth/login-import/external-login'
 import type { LoginImportReceipt } from '../src/auth/login-import/login-controller'
 import { contentNeedsLogin, type ExternalLoginIntent } from '../src/auth/login-import/login-intent'
 import { resolveKeygenSalt } from '../src/auth/login-import/qt-payload'
+import { createSmallWindowRequests } from '../src/auth/small-window/small-window-requests'
 import type { StrictImportSession } from '../src/auth/strict-import/protocol'
 import type { LocalFileGrantStore } from '../src/bridge/files/grant-store'
+import type { DocumentLaunchIntent } from '../src/documents/document-open/launch-intent'
 import type { Sls } from '../src/foundation/telemetry/sls'
+import type { FileDropIntent } from '../src/intake/file-drop/launch-intent'
 import { createCliDiagnostics, logTimingLine } from '../src/launch/cli/cli-diagnostics'
 import type { GrantFilesIntent } from '../src/launch/cli/grant-files-intent'
 import type { Target } from '../src/launch/delivery/window-queue'
@@ -23,12 +26,17 @@ import {
 } from '../src/launch/second-instance'
 import { parseShareOpenDeeplink } from '../src/launch/share-open/share-link'
 import { parseSystemShareUrl } from '../src/launch/system-share/system-share-intent'
+import type { ImageHandoffLaunch } from '../src/launch/window-intent'
 import type { Releases } from '../src/quit/releases'
 import type { VisibilityWish } from '../src/window/visibility-wish'
 import { wireDeliveries } from './deliveries'
+import { type ImageEditOptions, wireImageEdit } from './image-edit'
+import { wireImageHandoff } from './image-handoff'
 import { logDesktopCliInvocation } from './instance'
 
 export interface LaunchesOptions {
+  acceptDocuments: (paths: string[]) => void
+  externalOpen: ImageEditOptions['externalOpen']
   getDeviceSn: () => string
   grants: LocalFileGrantStore
   isQuitting: () => boolean
@@ -41,6 +49,8 @@ export interface LaunchesOptions {
 export type Launches = ReturnType<typeof wireLaunches>
 
 export function wireLaunches({
+  acceptDocuments,
+  externalOpen,
   getDeviceSn,
   grants,
   isQuitting,
@@ -63,6 +73,11 @@ export function wireLaunches({
   })
   visibility.onWithdrawn(externalLogin.cancelExternalLoginPrompt)
   let focus = () => {}
+  let requestBigWindowAction = () => {}
+  let isBigWindowStart = false
+  const pendingFileDropIntents: FileDropIntent[] = []
+  let handleFileDropIntent = (intent: FileDropIntent): void =>
+    void pendingFileDropIntents.push(intent)
   const deliveries = wireDeliveries({
     releases,
     showMainWindow() {
@@ -71,30 +86,65 @@ export function wireLaunches({
     },
   })
   const takesFileAttach = isFileAttachSupportedPlatform(process.platform)
+  const smallWindow = createSmallWindowRequests({
+    platform: process.platform,
+    hasSmallWindowFiles: () => deliveries.fileAttach.hasPendingTarget('small'),
+  })
+  visibility.onRequested(smallWindow.onMainWindowRequested)
+  externalLogin.onImport(smallWindow.refresh)
+  const imageEdit = wireImageEdit({ externalOpen, loginImport: externalLogin.controller, releases })
+  const imageHandoff = wireImageHandoff({ releases, sls })
 
   return {
     deliveries,
     externalLogin,
+    imageEdit,
+    imageHandoff,
+    smallWindow,
 
     /** Until there is a window, a launch only asks for it to be visible once it opens. */
     focusWith(focusWindow: () => void) {
       focus = focusWindow
     },
 
+    /** The floating ball opens the action that is configured for the large window; also for a start that asked for it. */
+    requestBigWindowWith(request: () => void) {
+      requestBigWindowAction = request
+      if (isBigWindowStart) request()
+    },
+
+    /** The drop card also gets what came before it. Returns whether anything did. */
+    routeFileDropWith(route: (intent: FileDropIntent) => void): boolean {
+      handleFileDropIntent = route
+      return pendingFileDropIntents.splice(0).map(route).length > 0
+    },
+
     /** For the process that holds the lock. */
     serve(launch: Launch, strictSession?: StrictImportSession) {
       const { grant, shareOpen, systemShare } = launch
+      isBigWindowStart = launch.window === 'big'
       routeLaterLaunches()
       app.on('open-url', (event, url) => {
         event.preventDefault()
         handleMacShareOpenUrl(url)
       })
+      app.on('open-file', (event, filePath) => {
+        event.preventDefault()
+        acceptDocuments([filePath])
+        requestMainWindow()
+        focus()
+      })
       if (strictSession) serveStrictImport(strictSession, 'cold_start')
       if (grant) grantFiles(grant)
-      if (launch.platform === 'win32') takeLoginAndFiles(launch)
+      if (launch.imageEdit) imageEdit.handleImageEditLaunchIntent(launch.imageEdit, launch.login)
+      else if (launch.platform === 'win32') takeLoginAndFiles(launch)
+      else openDocuments(launch.documents)
       deliveries.acceptShareOpenIntent(shareOpen, 'initial')
       if (systemShare) deliveries.acceptSystemShareIntent(systemShare, 'system-share-initial')
-      if (!grant) promote()
+      if (launch.fileDrop) handleFileDropIntent(launch.fileDrop)
+      smallWindow.takeFirstLaunch(launch)
+      if (launch.imageHandoff && !grant) void takeFirstHandoff(launch.imageHandoff).then(promote)
+      else if (!grant) promote()
     },
   }
 
@@ -104,22 +154,43 @@ export function wireLaunches({
       deferLaunchWhileQuitting: createQuitLaunchRecovery({ app, isQuitting }),
       onStrictImportSession: session => serveStrictImport(session, 'second_instance'),
       onCliInvocation: argv => logDesktopCliInvocation(sls, argv, 'second-instance'),
+      onImageEditIntent: imageEdit.handleImageEditLaunchIntent,
       onGrantFilesIntent: grantFiles,
       onExternalLoginIntent: importLogin,
+      onDocumentOpenIntent: (intent, { loginResult }) => openDocuments(intent, loginResult),
       onFileAttachIntent(intent, target, { loginResult }) {
         if (takesFileAttach) attachFiles(intent, 'second-instance', target, loginResult)
       },
       onSystemShareIntent(intent) {
         if (deliveries.acceptSystemShareIntent(intent, 'system-share-second-instance'))
-          requestMainWindow()
+          requestBigWindow()
       },
       onSystemShareWindowFocused: deliveries.activate,
       onShareOpenIntent(intent) {
-        if (deliveries.acceptShareOpenIntent(intent, 'second-instance')) requestMainWindow()
+        if (deliveries.acceptShareOpenIntent(intent, 'second-instance')) requestBigWindow()
       },
+      onFileDropIntent(intent) {
+        handleFileDropIntent(intent)
+        promote()
+      },
+      onSmallWindowLaunch(options) {
+        smallWindow.requestSmallWindowLaunch(options)
+        promote()
+      },
+      onWorkWindowLaunch(requestId, order) {
+        void imageHandoff.request(requestId, order)
+        promote()
+      },
+      onImageHandoffCancel: imageHandoff.cancel,
       onDefaultLaunch: requestMainWindow,
+      onBigWindowLaunch: () => requestBigWindowAction(),
     })
     app.on('second-instance', handler)
+  }
+
+  /** The viewer gets its first receipt before the desktop starts. Unlike in a later launch, the request wins. */
+  function takeFirstHandoff({ request, cancel = '', order }: ImageHandoffLaunch) {
+    return request ? imageHandoff.request(request, order) : imageHandoff.cancel(cancel)
   }
 
   /** macOS hands links over by an event, also the one that has started the client. */
@@ -129,9 +200,14 @@ export function wireLaunches({
       ? deliveries.acceptSystemShareIntent(systemShare, 'system-share')
       : deliveries.acceptShareOpenIntent(parseShareOpenDeeplink(url), 'open-url')
     if (!isAccepted) return
-    requestMainWindow()
+    requestBigWindow()
     focus()
     if (systemShare?.ok) deliveries.activate()
+  }
+
+  function requestBigWindow() {
+    requestMainWindow()
+    requestBigWindowAction()
   }
 
   function requestMainWindow() {
@@ -139,11 +215,19 @@ export function wireLaunches({
     promote()
   }
 
-  function takeLoginAndFiles({ fileAttach, login, window }: Launch) {
-    const filesWait = fileAttach?.ok && contentNeedsLogin(login)
+  function takeLoginAndFiles({ documents, fileAttach, login, window }: Launch) {
+    const filesWait = (documents?.ok || fileAttach?.ok) && contentNeedsLogin(login)
     const receipt = login && importLogin(login, filesWait ? { returnCompletion: true } : undefined)
+    openDocuments(documents, filesWait ? receipt : undefined)
     const target = window === 'small' ? 'small' : 'main'
     if (fileAttach) attachFiles(fileAttach, 'initial', target, filesWait ? receipt : undefined)
+  }
+
+  function openDocuments(intent?: DocumentLaunchIntent, loginResult?: LoginImportReceipt) {
+    if (!intent) return
+    const accept = () => acceptDocuments(intent.paths)
+    const onFailure = externalLogin.showContentLoginFailure
+    void queueContentAfterLogin(intent, { loginResult, accept, onFailure })
   }
 
   function attachFiles(
@@ -152,7 +236,11 @@ export function wireLaunches({
     target: Target,
     loginResult?: LoginImportReceipt,
   ) {
-    const accept = () => deliveries.acceptFileAttachIntent(intent, source, target)
+    const accept = () => {
+      const isTaken = deliveries.acceptFileAttachIntent(intent, source, target)
+      smallWindow.refresh()
+      return isTaken
+    }
     const onFailure = externalLogin.showContentLoginFailure
     if (intent.ok) void queueContentAfterLogin(intent, { loginResult, accept, onFailure })
     else accept() // logs the refusal

@@ -30,6 +30,7 @@ export interface NoticesOptions
     | 'sls'
     | 'timeline'
   > {
+  computerUse?: { togglePaused: () => unknown; isPaused: () => boolean }
   windows: Windows
 }
 
@@ -56,11 +57,12 @@ export function wireNotices(options: NoticesOptions) {
       : undefined
   releases.add('toast', () => toastWindow?.destroy())
 
+  const presenter = createNotificationPresenter({ electron, appId: APPLICATION_ID })
   const taskDoneNotifier = createTaskDoneNotifier({
     sls,
     getWindow: windows.main,
     settings: notifySettings,
-    presenter: createNotificationPresenter({ electron, appId: APPLICATION_ID }),
+    presenter,
     trayAttention: createTrayAttention({ electron, getTray: () => appTray?.tray }),
     toastWindow,
     buildDeeplink: buildHistoryDeeplink,
@@ -97,6 +99,8 @@ export function wireNotices(options: NoticesOptions) {
         quitGate.requestQuit()
       },
       reportProductEvent: event => reportPersonal({ ...event }),
+      onComputerUseToggle: () => options.computerUse?.togglePaused(),
+      isComputerUsePaused: options.computerUse?.isPaused,
       getRecentTasks: recentTasks.getTop,
       isLoggedIn: recentTasks.isLoggedIn,
       onNewTask: () =>
@@ -117,6 +121,7 @@ export function wireNotices(options: NoticesOptions) {
   return {
     commands: notifyCommands({ recentTasks, notifySettings, taskDoneNotifier }),
     clearAttention,
+    presenter,
     recentTasks,
   }
 

@@ -1,5 +1,6 @@
 /** Connects the ordered quit to Electron. A quit during the start works as well: it releases what exists by then. */
 import { app, dialog, globalShortcut } from 'electron'
+import type { DraftGuards } from '../src/documents/office-preview/page/draft-guards'
 import type { Statistic } from '../src/foundation/telemetry/statistics'
 import { createOrderedQuit } from '../src/quit/ordered-quit'
 import type { QuitGate } from '../src/quit/quit-gate'
@@ -13,7 +14,13 @@ export interface QuitOptions {
 }
 
 export function wireQuit({ quitGate, releases, statistic, stopTimers }: QuitOptions) {
+  let drafts: DraftGuards | undefined
   const quit = createOrderedQuit({
+    cloudEdits: {
+      resourceIds: () => drafts?.cloudResourceIds() ?? [],
+      save: async () => drafts?.saveCloudEdits() ?? true,
+    },
+    closeDocuments: async () => drafts?.closeDocuments() ?? true,
     app,
     dialog,
     gate: quitGate,
@@ -31,5 +38,11 @@ export function wireQuit({ quitGate, releases, statistic, stopTimers }: QuitOpti
   })
   // Without this listener Electron quits by itself; closing the last window must not end the client.
   app.on('window-all-closed', () => {})
-  return quit
+  return {
+    ...quit,
+    /** Documents exist only once the desktop is open. */
+    guardDrafts(guards: DraftGuards) {
+      drafts = guards
+    },
+  }
 }

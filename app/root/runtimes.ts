@@ -18,6 +18,8 @@ export interface RuntimesOptions
   extends Needs<
     'handlers' | 'loopMonitor' | 'quitGate' | 'resolvePath' | 'sls' | 'timeline' | 'visibility'
   > {
+  /** Called each time a preparation has completed. */
+  onComplete: () => void
   pendingUpdates: PendingUpdates
   windows: Pick<Windows, 'open' | 'setStartupCard'>
 }
@@ -37,7 +39,9 @@ export function wireRuntimes(options: RuntimesOptions) {
       onProgress(report) {
         recordProgress(report)
         card.showProgress(report)
-        if (report.phase === 'complete') card.giveWay()
+        if (report.phase !== 'complete') return
+        card.giveWay()
+        options.onComplete()
       },
     })
   })

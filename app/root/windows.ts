@@ -14,6 +14,7 @@ import { createMainWindowKeeper } from '../src/window/main-window-keeper'
 import { attachDisplayWatcher } from '../src/window/movement/display-watcher'
 import { createWindowCommands } from '../src/window/movement/window-commands'
 import { windowCommands } from '../src/window/page-commands'
+import type { LocalPreviewNavigations } from '../src/window/policies/navigation-guard'
 import { bringWindowsWindowForward } from '../src/window/system/windows-window'
 import { createWindowStateKeeper } from '../src/window/window-state'
 import type { Needs } from './bootstrap'
@@ -33,6 +34,10 @@ export type WindowsOptions = Needs<
   | 'timers'
   | 'visibility'
 > & {
+  localPreviewService: LocalPreviewNavigations
+  /** A reload would lose what the user is editing. */
+  mayHoldDrafts: () => boolean
+  takePendingUrl: () => string | undefined
   requestOpenInspector: () => unknown
   /** No reload for the core's sake can follow any more. */
   onReloaderSettled: () => void
@@ -56,6 +61,7 @@ export function wireWindows(options: WindowsOptions) {
     resolvePath,
     globalOverlayWindowOpenResponse: overlays.windowOpenResponse,
     stopWindowDrag: movement.stopWindowDrag,
+    localPreviewService: options.localPreviewService,
     requestOpenInspector: options.requestOpenInspector,
   })
 
@@ -71,7 +77,7 @@ export function wireWindows(options: WindowsOptions) {
     },
     reload() {
       const window = keeper.main()
-      if (!window) return
+      if (!window || options.mayHoldDrafts()) return
       whitescreenProbe.recordColdStartReload()
       window.webContents.reload()
     },
@@ -84,6 +90,7 @@ export function wireWindows(options: WindowsOptions) {
   const keeper = createMainWindowKeeper({
     sls,
     visibility: options.visibility,
+    takePendingUrl: options.takePendingUrl,
     statistic: options.statistic,
     timeline: options.timeline,
     loopMonitor: options.loopMonitor,

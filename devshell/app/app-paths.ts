@@ -10,7 +10,7 @@ export const applicationFolder = path.dirname(path.resolve(mainScript))
 
 const packageData = readPackageData()
 export const applicationName = packageData.productName ?? packageData.name ?? 'Electron'
-export const applicationVersion = packageData.version ?? '0'
+export const applicationVersion = installedVersion() ?? packageData.version ?? '0'
 
 const chosen = new Map<string, string>()
 const inHome = (name: string) => () => path.join(os.homedir(), name)
@@ -46,7 +46,13 @@ export function appDataFolder(platform: string, home: string, env: NodeJS.Proces
   return env.XDG_CONFIG_HOME || path.join(home, '.config')
 }
 
-function readPackageData(): { name?: string; productName?: string; version?: string } {
-  const file = path.join(applicationFolder, 'package.json')
+/** Played installations share one build. One that is another version says so in package data of its own. */
+function installedVersion() {
+  if (!process.env.DEVSHELL_PACKAGED || !process.resourcesPath) return
+  return readPackageData(path.join(process.resourcesPath, 'app')).version
+}
+
+function readPackageData(folder = applicationFolder): Record<string, string | undefined> {
+  const file = path.join(folder, 'package.json')
   return fs.existsSync(file) ? JSON.parse(fs.readFileSync(file, 'utf8')) : {}
 }

@@ -21,6 +21,8 @@ export function createLife(events: EventEmitter) {
   let ready = false
   let quitting = false
   let leaving = false
+  let isReadyAwaited = false
+  let hasBrowser = false
 
   // Without this the process would end as soon as it has nothing to do; Electron waits for a quit.
   setInterval(() => {}, LONGEST_TIMER)
@@ -33,7 +35,11 @@ export function createLife(events: EventEmitter) {
 
   return {
     isReady: () => ready,
-    whenReady: () => readiness.promise,
+    whenReady() {
+      isReadyAwaited = true
+      if (ready) startBrowser()
+      return readiness.promise
+    },
 
     quit: () => void quit(),
 
@@ -77,8 +83,15 @@ export function createLife(events: EventEmitter) {
     fs.mkdirSync(getPath('userData'), { recursive: true })
     ready = true
     readiness.resolve()
-    if (!leaving) liveWithBrowser().catch(endWithoutBrowser)
+    if (isReadyAwaited || events.listenerCount('ready')) startBrowser()
     tell(events, 'ready', {})
+  }
+
+  /** Not for a command that never waits for ready: unlike Electron, Chromium keeps a second process out of its profile. */
+  function startBrowser() {
+    if (leaving || hasBrowser) return
+    hasBrowser = true
+    liveWithBrowser().catch(endWithoutBrowser)
   }
 
   /** In Electron, Node.js and Chromium are one program, so the client ends when Chromium does. */

@@ -1,3 +1,4 @@
+import { Transformer } from '@napi-rs/image'
 import { expect, test } from 'vitest'
 import { dialog, dialogAnswers, shownDialogs } from './dialog.ts'
 import { Menu } from './menus.ts'
@@ -41,14 +42,24 @@ test('menu items are found and clicked at any depth', () => {
 })
 
 test('a picture tells its size, also in another one', () => {
-  const png = Buffer.alloc(24)
-  png.write('89504e470d0a1a0a', 'hex')
-  png.writeUInt32BE(64, 16)
-  png.writeUInt32BE(32, 20)
+  const png = Transformer.fromRgbaPixels(Buffer.alloc(64 * 32 * 4), 64, 32).pngSync()
   const image = nativeImage.createFromBuffer(png, { scaleFactor: 2 })
   expect(image.getSize(2)).toEqual({ width: 32, height: 16 })
-  expect(image.resize({ height: 8 }).getSize()).toEqual({ width: 16, height: 8 })
+  const small = nativeImage.createFromBuffer(image.resize({ height: 8 }).toPNG())
+  expect(small.getSize()).toEqual({ width: 16, height: 8 })
   expect(nativeImage.createFromPath('/missing.png').isEmpty()).toBe(true)
+})
+
+test('only PNG and JPEG are decoded, and pixels come as premultiplied BGRA', () => {
+  const pixels = () =>
+    Transformer.fromRgbaPixels(Buffer.from([1, 2, 3, 255, 200, 100, 0, 128]), 2, 1)
+  const png = pixels().pngSync()
+  const right = nativeImage.createFromBuffer(png).crop({ x: 1, y: 0, width: 5, height: 5 })
+  expect([...right.toBitmap()]).toEqual([0, 50, 100, 128])
+  const files = [pixels().jpegSync(), pixels().webpSync(), pixels().bmpSync(), png.subarray(0, 30)]
+  expect(files.map(file => nativeImage.createFromBuffer(file).toBitmap().length)).toEqual([
+    8, 0, 0, 0,
+  ])
 })
 
 test('dialogs take the queued answers in order, and are cancelled without one', async () => {

@@ -4,13 +4,15 @@
  */
 import fs from 'node:fs'
 import type {
-  Clipboard,
   GlobalShortcut,
+  NativeTheme,
   NotificationConstructorOptions,
   PowerMonitor,
   Shell,
   SystemPreferences,
 } from 'electron'
+import { openMachine } from '../platform/machine.ts'
+import { readPermissions } from '../platform/other-windows.ts'
 import { ShellClass, shellObject, tell } from '../shell-object.ts'
 
 interface RecordingShell extends Shell {
@@ -43,15 +45,6 @@ export const shell: RecordingShell = shellObject<RecordingShell>('shell', {
   showItemInFolder: path => void shell.revealed.push(path),
 })
 
-let copied = ''
-
-export const clipboard = shellObject<Clipboard>('clipboard', {
-  readText: async () => copied,
-  async writeText(text) {
-    copied = text
-  },
-})
-
 export const shortcuts = new Map<string, () => void>()
 
 export const globalShortcut = shellObject<GlobalShortcut>('globalShortcut', {
@@ -67,8 +60,20 @@ export const globalShortcut = shellObject<GlobalShortcut>('globalShortcut', {
 
 export const powerMonitor = shellObject<PowerMonitor>('powerMonitor', {})
 
+export const nativeTheme = shellObject<NativeTheme>('nativeTheme', { shouldUseDarkColors: false })
+
 export const systemPreferences = shellObject<SystemPreferences>('systemPreferences', {
+  isTrustedAccessibilityClient(prompt) {
+    if (prompt) openMachine().noteCall('permission-prompt', ['accessibility'])
+    return readPermissions().accessibility
+  },
   askForMediaAccess: async () => true,
+  getAnimationSettings: () => ({
+    prefersAnimatedImagesStartPaused: false,
+    prefersReducedMotion: false,
+    scrollAnimationsEnabledBySystem: true,
+    shouldRenderRichAnimation: true,
+  }),
 })
 
 export class Notification extends ShellClass {

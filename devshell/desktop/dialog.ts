@@ -20,8 +20,13 @@ export interface ShownDialog extends DialogOptions {
 
 export const shownDialogs: ShownDialog[] = []
 
-/** Each dialog takes the first one; with none left it is cancelled. A promise keeps its dialog open. */
-export const dialogAnswers: (DialogAnswer | Promise<DialogAnswer>)[] = []
+/**
+ * Each dialog takes the first one; with none left it is cancelled. A promise keeps its dialog open.
+ * `DEVSHELL_DIALOG_ANSWERS`, a JSON list, answers the dialogs of the start, which come before a test can act.
+ */
+export const dialogAnswers: (DialogAnswer | Promise<DialogAnswer>)[] = JSON.parse(
+  process.env.DEVSHELL_DIALOG_ANSWERS ?? '[]',
+)
 
 export const dialog = shellObject<Dialog>('dialog', {
   showErrorBox(title, detail) {

@@ -55,6 +55,8 @@ export class Tray extends ShellClass {
 
   image: NativeImage | string
   menu: Menu | null = null
+  /** For tests: the last one that popped up. */
+  shownMenu: Menu | null = null
   toolTip = ''
 
   constructor(image: NativeImage | string) {
@@ -76,6 +78,7 @@ export class Tray extends ShellClass {
   }
 
   popUpContextMenu(menu = this.menu) {
+    this.shownMenu = menu
     menu?.popup()
   }
 

@@ -26,6 +26,10 @@ export const screen: ControlledScreen = shellObject<ControlledScreen>('screen', 
   getCursorScreenPoint: () => ({ ...cursor }),
   dipToScreenPoint: point => scaled(point, screen.getDisplayNearestPoint(point).scaleFactor),
   screenToDipPoint: point => scaled(point, 1 / displays[0]!.scaleFactor),
+  screenToDipRect(_window, { width, height, ...corner }) {
+    const size = screen.screenToDipPoint({ x: width, y: height })
+    return { ...screen.screenToDipPoint(corner), width: size.x, height: size.y }
+  },
 
   setDisplays(wanted) {
     const before = new Map(displays.map(display => [display.id, display]))

@@ -35,7 +35,9 @@ export async function invokeHandler({ channel, args, ...from }: Message): Promis
 }
 
 export function tellListeners({ channel, args, ...from }: Message): void {
-  emit(ipcMain, channel, createMessageEvent(from), ...args)
+  const event = createMessageEvent(from)
+  emit(from.sender, 'ipc-message', event, channel, ...args)
+  emit(ipcMain, channel, event, ...args)
 }
 
 /** The page stays blocked until a listener sets the event's `returnValue`, at once or later. */

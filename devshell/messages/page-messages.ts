@@ -74,6 +74,7 @@ export function receivePageMessages({ page, frames, popups, contents, events }: 
       }),
     preloadError(_document, file, error) {
       console.error(`Unable to load preload script: ${file}`, fromText(error))
+      tell(events, 'preload-error', file, fromText(error))
     },
   }
 

@@ -43,8 +43,10 @@ export function pageWorld({ createBridge, greeting, waitFor }: PageWorldOptions)
 
   // The client is asked before there is a new window, so that a refusal reaches the page as null.
   const { open } = window
+  // Chromium refuses the popup of a sandboxed document before Electron hears of it.
+  const isSandboxed = origin === 'null' && location.protocol.startsWith('http')
   window.open = (url = '', name = '', features = '') => {
-    const opensWindow = !/^_(self|parent|top)$/i.test(name)
+    const opensWindow = !isSandboxed && !/^_(self|parent|top)$/i.test(name)
     const address = url && new URL(url, document.baseURI).href
     const verdict = opensWindow ? toPreload('mayOpen', address, name, features) : 'connected'
     if (verdict === 'denied') return null

@@ -29,7 +29,8 @@ let lastId = 0
 export function createContents(preferences: WebPreferences = {}, popup?: Popup): WebContents {
   refuseUnavailable(preferences)
   const session = preferences.session ?? sessions.fromPartition(preferences.partition ?? '')
-  const { contextId, zoom } = partsOf(session)
+  const { contextId, downloads, zoom } = partsOf(session)
+  let userAgent = session.getUserAgent()
   let title = ''
 
   const events = new EventEmitter()
@@ -49,8 +50,22 @@ export function createContents(preferences: WebPreferences = {}, popup?: Popup):
     navigationHistory: history,
     debugger: createDebugger(page),
     mainFrame,
+    focusedFrame: mainFrame, // the focus is not followed into child frames
     isDestroyed: life.isGone,
     isCrashed: life.isCrashed,
+
+    getType: () => 'window', // in Electron also for the page of a view
+    getUserAgent: () => userAgent,
+    setUserAgent(text) {
+      userAgent = text
+      page.order('Emulation.setUserAgentOverride', { userAgent })
+    },
+    downloadURL(url) {
+      if (!url.startsWith('blob:')) throw gap('downloadURL of anything but a blob')
+      const link = JSON.stringify({ href: url, download: '' })
+      const expression = `Object.assign(document.createElement('a'), ${link}).click()`
+      page.order('Runtime.evaluate', { expression, userGesture: true })
+    },
 
     getURL: navigations.getUrl,
     getTitle: () => title,
@@ -88,6 +103,7 @@ export function createContents(preferences: WebPreferences = {}, popup?: Popup):
       zoom.remember(navigations.getUrl(), factor)
       surface.setZoomFactor(factor)
     },
+    setBackgroundThrottling() {}, // pages are drawn off screen, and none is throttled
     capturePage: async area => nativeImage.createFromBuffer(await surface.capture(area)),
 
     sendInputEvent: event => void input.send(event),
@@ -115,6 +131,7 @@ export function createContents(preferences: WebPreferences = {}, popup?: Popup):
   })
   decidePageRequests({ page, frames, navigations, session, contents })
   decidePageSockets({ page, frames, session, contents })
+  downloads.addPage(contents, id => !!frames.byId(id))
   receivePageMessages({ page, frames, popups, contents, events })
 
   function prepare(order: Page['order']) {

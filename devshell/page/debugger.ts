@@ -32,6 +32,8 @@ export function createDebugger(page: Page): Debugger {
       if (!connection) throw new Error('No target available')
       if (sessionId) throw gap('debugger.sendCommand with a session')
       const { send } = await connection
+      // All pages are tabs of one Chromium window here, which takes pictures of its front tab only.
+      if (method === 'Page.captureScreenshot') await send('Page.bringToFront')
       return send(method, params)
     },
   })

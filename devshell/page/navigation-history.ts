@@ -25,6 +25,12 @@ export function createHistory(page: Page) {
       canGoForward: () => current < entries.length - 1,
       goBack: () => go(-1),
       goForward: () => go(1),
+      clear() {
+        if (current < 0) return
+        page.order('Page.resetNavigationHistory')
+        entries = entries.slice(current, current + 1)
+        current = 0
+      },
     }),
 
     /** Asks until the history shows the address: Chromium reports a commit a little before its history has it. */

@@ -7,6 +7,7 @@ import fs from 'node:fs'
 import { createRequire } from 'node:module'
 import path from 'node:path'
 import type * as Koffi from 'koffi'
+import { trackCallbacks } from './callbacks.ts'
 import { hostPlatform } from './machine.ts'
 
 type Exports = Record<string, unknown>
@@ -20,7 +21,7 @@ export function withStandIns(koffi: typeof Koffi): typeof Koffi {
     if (files.length === 0) return koffi.load(file, ...options)
     return createLibrary(koffi, file!, Object.assign({}, ...files.map(file => require(file))))
   }
-  const played = { ...koffi, load }
+  const played = { ...koffi, ...trackCallbacks(koffi), load }
   return Object.assign(played, { default: played })
 }
 

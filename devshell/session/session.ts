@@ -5,6 +5,8 @@ import { shellObject } from '../shell-object.ts'
 import { createBrowserContext } from './browser-context.ts'
 import { ClientRequest } from './client-request.ts'
 import { createCookies } from './cookies.ts'
+import { createDownloads } from './downloads.ts'
+import { createExtensions } from './extensions.ts'
 import { fetchThrough } from './fetch.ts'
 import { createNetwork, type Network } from './network.ts'
 import { createProtocols, registerSchemesAsPrivileged } from './protocols.ts'
@@ -28,6 +30,7 @@ interface SessionParts {
   askHooks: ReturnType<typeof createWebRequest>['askHooks']
   zoom: ReturnType<typeof createZoomMemory>
   network: Network
+  downloads: ReturnType<typeof createDownloads>
 }
 
 const sessions = new Map<string, DevshellSession>()
@@ -87,10 +90,14 @@ function createSession(partition: string): DevshellSession {
     getVerifyProcedure: () => deciders.certificate,
   })
 
-  const created = shellObject<DevshellSession>('session', {
+  const downloads = createDownloads(contextId)
+
+  const members: Partial<DevshellSession> = {
+    extensions: createExtensions(() => created),
     cookies: cookies.cookies,
     protocol,
     webRequest,
+    isPersistent: () => partition === '' || partition.startsWith('persist:'),
     fetch: (input, init) => fetchThrough(network, input, init),
     closeAllConnections: async () => network.closeAllConnections(),
     resolveProxy: async () => 'DIRECT', // `net` uses no proxy here
@@ -111,7 +118,9 @@ function createSession(partition: string): DevshellSession {
     setCertificateVerifyProc(procedure) {
       deciders.certificate = procedure
     },
-  })
-  parts.set(created, { contextId, handlerFor, askHooks, network, zoom: createZoomMemory(folder) })
+  }
+  const created: DevshellSession = shellObject('session', members, { events: downloads.events })
+  const zoom = createZoomMemory(folder)
+  parts.set(created, { contextId, handlerFor, askHooks, network, downloads, zoom })
   return created
 }

@@ -31,6 +31,7 @@ const EVENTS: Record<keyof ShapeState, [begins: string, ends: string]> = {
 export function createShape({ options, events, onChange }: ShapeOptions) {
   let normalBounds = initialBounds(options)
   let minimumSize: [number, number] = [options.minWidth ?? 0, options.minHeight ?? 0]
+  let maximumSize = [options.maxWidth, options.maxHeight]
   const state: ShapeState = {
     isVisible: false,
     isMinimized: false,
@@ -59,7 +60,7 @@ export function createShape({ options, events, onChange }: ShapeOptions) {
 
   function withinLimits({ width, height, ...position }: Rectangle): Rectangle {
     const [minWidth, minHeight] = minimumSize
-    const { maxWidth = width, maxHeight = height } = options
+    const [maxWidth = width, maxHeight = height] = maximumSize
     return {
       ...position,
       width: Math.max(minWidth, Math.min(width, maxWidth)),
@@ -91,6 +92,9 @@ export function createShape({ options, events, onChange }: ShapeOptions) {
     setPosition: (x, y) => setBounds({ x, y }),
     center: () => setBounds(initialBounds({ ...normalBounds, x: undefined, y: undefined })),
     getMinimumSize: () => [...minimumSize],
+    setMaximumSize(width, height) {
+      maximumSize = [width, height]
+    },
     setMinimumSize(width, height) {
       minimumSize = [width, height]
     },

@@ -24,6 +24,7 @@ export function createTraits(options: BrowserWindowConstructorOptions) {
     }
 
   return {
+    isSimpleFullScreen: () => false, // there is no setSimpleFullScreen
     getTitle: get('title'),
     setTitle: set('title'),
     getOpacity: get('opacity'),

@@ -9,6 +9,7 @@ import { app, windowAllClosed } from '../app/app.ts'
 import { createContents } from '../page/contents.ts'
 import { controlOf, focusContents } from '../page/web-contents.ts'
 import { nativeHandleOf } from '../platform/native-handle.ts'
+import { messageHooksOf } from '../platform/window-messages.ts'
 import { nameGaps, shellObject, tell } from '../shell-object.ts'
 import { areaOf, arrange, createView, type ViewArea } from './view.ts'
 import { windows } from './window-list.ts'
@@ -44,12 +45,18 @@ export function createWindow(
   const contents = options.webContents ?? createContents(options.webPreferences)
   const contentView = createView(contents)
   const shape = createShape({ options, events, onChange: followShape })
-  const control = { requestClose, raisedAt: 0, ignoresMouse: false }
+  const control = {
+    requestClose,
+    raisedAt: 0,
+    ignoresMouse: false,
+    outline: [] as Electron.Rectangle[],
+  }
   let parent = (options.parent as ShellWindow | undefined) ?? null
   let isClosed = false
 
   const members = {
     id: ++lastId,
+    ...messageHooksOf(lastId),
     contentView,
     webContents: contents,
     ...shape,
@@ -66,6 +73,12 @@ export function createWindow(
     moveTop() {
       control.raisedAt = ++lastRaise
     },
+    getMediaSourceId: (): string => `window:${window.id}:0`,
+    moveAbove(mediaSourceId: string): void {
+      const other = statics.getAllWindows().find(one => one.getMediaSourceId() === mediaSourceId)
+      if (!other) throw new Error('Invalid media source id')
+      control.raisedAt = windows.get(other)!.raisedAt + 0.5
+    },
     focus() {
       if (!isSeen() || !members.isFocusable()) return
       members.moveTop()
@@ -75,6 +88,9 @@ export function createWindow(
       if (focused === window) moveFocus(null)
     },
     isFocused: () => focused === window,
+    setShape(rectangles: Electron.Rectangle[]) {
+      control.outline = rectangles
+    },
     setIgnoreMouseEvents(ignore: boolean) {
       control.ignoresMouse = ignore
     },
@@ -117,7 +133,7 @@ export function createWindow(
   }
 
   async function requestClose(): Promise<boolean> {
-    if (!tell(events, 'close')) return false
+    if (options.closable === false || !tell(events, 'close')) return false // either cancels a quit
     return isClosed || controlOf(contents).requestClose()
   }
 

@@ -1,4 +1,5 @@
 /** What the sample core answers to an admitted client. Like the real core, it forgets the login when it ends. */
+import { runDesktopTask } from './desktop-task.ts'
 import { createDeviceLogin } from './device-login.ts'
 
 export type Params = Record<string, unknown>
@@ -22,6 +23,8 @@ export function createMethods(stateDir: string) {
 
     /** For pages: the text back, and whether the core holds a login. */
     'sample.echo': ({ text }) => ({ text, pid: process.pid, signedIn: isSignedIn() }),
+    /** For pages: a short task on the desktop. */
+    'sample.desktopTask': async () => ({ outcome: await runDesktopTask(stateDir) }),
     /** For tests: the last `headers`, `refresh_token`, `vm_id` and `userInfo` that were set. */
     'sample.received': () => ({ ...login.get(), userInfo }),
   }

@@ -63,16 +63,16 @@ export function serveGateway(server: Server, options: GatewayOptions = {}) {
       if (!request) return socket.close(1008, 'invalid frame')
       const verdict = await intercept?.(request)
       if (verdict === 'ignore') return
-      const answer = verdict === 'refuse' ? refusal('REFUSED') : serve(request)
+      const answer = verdict === 'refuse' ? refusal('REFUSED') : await serve(request)
       send({ type: 'res', id: request.id, ...answer })
     })
     send({ type: 'event', event: 'connect.challenge', payload: { nonce } })
 
-    function serve({ method, params }: GatewayRequest) {
+    async function serve({ method, params }: GatewayRequest) {
       if (method === 'connect') return connect(params)
       if (!isAdmitted) return refusal('NOT_CONNECTED')
       const handler = methods.get(method)
-      return handler ? { ok: true, payload: handler(params) } : refusal('UNKNOWN_METHOD')
+      return handler ? { ok: true, payload: await handler(params) } : refusal('UNKNOWN_METHOD')
     }
 
     function connect({ minProtocol, maxProtocol, auth }: Params) {

@@ -16,6 +16,7 @@ int main(void) {
   const wchar_t *parts[] = {COMMAND, L" \"", self, L"\"", arguments()};
   for (unsigned i = 0; i < ARRAYSIZE(parts); i++) lstrcatW(line, parts[i]);
 
+  SetEnvironmentVariableW(L"DEVSHELL_PACKAGED", NULL); /* or Node.js takes itself for the client */
   STARTUPINFOW start = {.cb = sizeof start, .dwFlags = STARTF_USESTDHANDLES};
   start.hStdInput = GetStdHandle(STD_INPUT_HANDLE);
   start.hStdOutput = GetStdHandle(STD_OUTPUT_HANDLE);

@@ -34,12 +34,10 @@ export default function account({ route, behaviour }: Sandbox) {
     listsBound: true,
     /** That many of the next credentials have expired when they are issued. */
     issuesExpired: 0,
-    /** Users whose login no longer counts. */
-    expiredUsers: [] as string[],
   }
 
-  route(`GET ${workHost}/api/user/info`, question => asUser(question, userOf(question)))
-  route(`GET ${workHost}/api/vude/my`, question => asUser(question, { list: devices(question) }))
+  route(`GET ${workHost}/api/user/info`, question => forUser(question, userOf(question)))
+  route(`GET ${workHost}/api/vude/my`, question => forUser(question, { list: devices(question) }))
   route(`POST ${workHost}/api/pylon/bind`, question => aboutDevice(question, bind))
   route(`POST ${mainWebHost}/api/pylon/refresh_token`, question => aboutDevice(question, refresh))
   return state
@@ -61,7 +59,7 @@ export default function account({ route, behaviour }: Sandbox) {
 
   async function aboutDevice(question: Question, serve: typeof refresh): Promise<Answer> {
     const { sn, box_type, refresh_token } = (await readJson(question.request)) as never
-    if (!isSignedIn(question)) return asUser(question, {})
+    if (!question.isLoggedIn) return forUser(question, {})
     const device = openCredential(sn, credentialKey)
     const wantsOwnLogin = question.headers['x-orvodesk-qt-token-version'] === 'server-cookie-v1'
     if (!device || box_type !== 2 || !wantsOwnLogin) return refuse(332001, '设备信息无效')
@@ -98,14 +96,6 @@ export default function account({ route, behaviour }: Sandbox) {
 
   function bindingOf({ source }: Claim) {
     return state.bindings.find(binding => binding.source === source)
-  }
-
-  function isSignedIn(question: Question) {
-    return question.isLoggedIn && !state.expiredUsers.includes(userOf(question).uid)
-  }
-
-  function asUser(question: Question, data: unknown) {
-    return forUser({ ...question, isLoggedIn: isSignedIn(question) }, data)
   }
 }
 

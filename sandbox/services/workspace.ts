@@ -1,8 +1,10 @@
 /** The workspace itself: its pages, its login form and its configuration. */
 import deployment from '../../app/deployment.json' with { type: 'json' }
 import { devicePage, entryPage, launcherPage, loginPage } from '../pages.ts'
+import { isQuickChatUrl, quickChatPage } from '../quick-chat-page.ts'
 import { type Answer, html, json, type Question, type Sandbox } from '../routes.ts'
 import { loginOf } from '../samples.ts'
+import { isVoiceUrl, voicePage } from '../voice-page.ts'
 
 const { webDomain, workHost, bootstrapEntryHost } = deployment
 const API_HOST = new URL(deployment.apiBase).hostname
@@ -36,6 +38,8 @@ export default function workspace({ route, behaviour }: Sandbox) {
 
   function page({ url }: Question, content: string): Answer {
     if (/^\/(orvo|api)\//.test(url.pathname)) return { status: 404 }
+    if (isQuickChatUrl(url)) return html(quickChatPage())
+    if (isVoiceUrl(url)) return html(voicePage())
     return html(behaviour.pages === 'blank' ? '<!doctype html><title></title>' : content)
   }
 

@@ -2,6 +2,7 @@
 
 window.sample = {
   isInClient: 'AppCmd' in window.external,
+  askDevice,
 
   /** Runs one of the client's commands. Returns its answer, parsed when it is JSON. */
   command(name, input = '') {
@@ -57,5 +58,31 @@ function parse(text) {
     return JSON.parse(text)
   } catch {
     return text
+  }
+}
+
+/** Calls one method of the device through its gateway. */
+async function askDevice(method, params, { isCloudDown }) {
+  const url = `wss://${location.host}/api/vude/ws${isCloudDown ? '?down' : ''}`
+  const socket = new WebSocket(url, ['sample-gateway', 'ticket.sample-ticket'])
+  const receive = () =>
+    new Promise((resolve, reject) => {
+      socket.onmessage = ({ data }) => resolve(JSON.parse(data))
+      socket.onclose = ({ code }) => reject(new Error(`连接已断开（${code}）`))
+    })
+
+  async function ask(method, params) {
+    socket.send(JSON.stringify({ type: 'req', id: method, method, params }))
+    const { ok, payload, error } = await receive()
+    if (!ok) throw Object.assign(new Error(`请求被拒绝（${error.code}）`), { code: error.code })
+    return payload
+  }
+
+  try {
+    await receive() // the challenge
+    await ask('connect', { minProtocol: 3, maxProtocol: 3 })
+    return await ask(method, params)
+  } finally {
+    socket.close()
   }
 }

@@ -4,7 +4,7 @@ import path from 'node:path'
 import { BUILD_FOLDER } from '../../scripts/build-folder.ts'
 
 /** New values by the constant's name. A name that several modules use is written "module-name:NAME". */
-export type Constants = Record<string, number>
+export type Constants = Record<string, number | number[]>
 
 let sources: [file: string, text: string][] | undefined
 

@@ -1,5 +1,6 @@
 /** The operations of the page's `external` object: the client's identity, its commands, and the user's files. */
-import { ask } from '../lib/messages.preload'
+import { APP_UPDATE_STATUS, type AppUpdateStatusSnapshot } from '../app-update/channels'
+import { ask, subscribe } from '../lib/messages.preload'
 import { randomUuid } from '../lib/random-uuid.preload'
 import { APP_COMMAND } from './channels'
 import type { connectLocalFileAccess } from './files/local-files.preload'
@@ -23,6 +24,8 @@ export function createExternal(
     ReadLocalFileBlob: files.readLocalFileBlob,
     GetLocalFileSize: files.readLocalFileSize,
     OpenLocalFile: files.openLocalFile,
+    onAppUpdateStatus: (callback: (snapshot: AppUpdateStatusSnapshot) => void) =>
+      subscribe(APP_UPDATE_STATUS, callback),
   }
 }
 

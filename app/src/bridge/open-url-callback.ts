@@ -2,12 +2,7 @@
 import type { BrowserWindow } from 'electron'
 import { errorMessage } from '../lib/coded-error'
 import { allFrames } from '../lib/frames'
-
-interface CallbackAnswer {
-  hasOpenUrlCallback?: boolean
-  href?: string
-  error?: string
-}
+import { fieldsOf, textOf } from '../lib/values'
 
 /** Returns as soon as every frame was asked; what the frames say is only logged. */
 export function broadcastOpenUrlCallback(
@@ -21,10 +16,8 @@ export function broadcastOpenUrlCallback(
   frames.forEach(({ frame }, index) => {
     const prefix = `[main] broadcast-open-url-callback frame#${index}`
     try {
-      const asked = frame.executeJavaScript(script, true) as Promise<CallbackAnswer>
-      asked.then(
-        ({ href = 'unknown', hasOpenUrlCallback = false }) =>
-          console.log(`${prefix} href=${href} hasOpenUrlCallback=${hasOpenUrlCallback}`),
+      frame.executeJavaScript(script, true).then(
+        answer => console.log(`${prefix} ${describeAnswer(answer)}`),
         error => console.warn(`${prefix} failed: ${errorMessage(error)}`),
       )
     } catch (error) {
@@ -32,6 +25,12 @@ export function broadcastOpenUrlCallback(
     }
   })
   return { succ: true }
+}
+
+/** A frame in which scripts are switched off may return nothing, and a foreign page anything. */
+function describeAnswer(answer: unknown): string {
+  const { href, hasOpenUrlCallback } = fieldsOf(answer)
+  return `href=${textOf(href) || 'unknown'} hasOpenUrlCallback=${hasOpenUrlCallback === true}`
 }
 
 /** Runs in the page's own world; the address is the only thing that it takes along. */

@@ -2,7 +2,7 @@
 import { deployment } from '../foundation/deployment'
 import type { Sender } from '../lib/message-handlers'
 
-const LOOPBACK_HOSTS = ['localhost', '127.0.0.1', '::1', '[::1]']
+export const LOOPBACK_HOSTS = ['localhost', '127.0.0.1', '::1', '[::1]']
 
 /** A listed domain and every subdomain of it are trusted. */
 export const BRIDGE_ALLOWED_HOSTS = [deployment().webDomain, ...deployment().makerDomains]

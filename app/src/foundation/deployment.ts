@@ -47,6 +47,8 @@ export interface Deployment {
   statisticsPackageId: string
   statisticsAppKey: string
   beaconHost: string
+  /** The picture of an agent that has none of its own, in session notifications. */
+  defaultAvatarUrl: string
   /** Where the articles of WeChat's official accounts lie; an exported chat with such a link is named after it. */
   chatArticleHost: string
 }

@@ -17,6 +17,8 @@ export interface InterceptedResponse {
   statusText?: string
   headers: ResponseHeaders
   body: Uint8Array | ReadableStream<Uint8Array> | null
+  /** The address that answered, when the forwarder followed redirects that the page does not see. */
+  redirectedTo?: string
 }
 
 /** A rejection reaches the page as a network error. */

@@ -3,6 +3,7 @@
  * Referer or Origin) and lets every page read what the handler answers, whatever its origin.
  */
 import type { OnBeforeRequestListenerDetails } from 'electron'
+import { isAllowedUrl } from '../bridge/trusted-hosts'
 import { errorMessage } from '../lib/coded-error'
 import {
   discard,
@@ -57,7 +58,9 @@ export function createSchemeHandler(route: Forwarder, hooks: RequestHooks, log: 
       return Response.error() // the router and the forwarders log their failures
     }
     try {
-      if (reader && !allowsOrigin(answer, reader)) throw new Error(`not readable by ${reader}`)
+      const needsCors = reader || (isRead && wasLedAway(answer, initiatorOrigin))
+      if (needsCors && !allowsOrigin(answer, initiatorOrigin!))
+        throw new Error(`not readable by ${initiatorOrigin}`)
       return toResponse(answer)
     } catch (error) {
       log(`answer refused resource=${safeUrl(url)}: ${errorMessage(error)}`)
@@ -101,9 +104,17 @@ function watchDestinations(hooks: RequestHooks) {
 }
 
 /** The browser's own requests have no initiator, and Electron lets the client's own pages read everything. */
-function isForeign({ url, initiatorOrigin }: SchemeRequest): boolean {
+function isForeign({
+  url,
+  initiatorOrigin,
+}: Pick<SchemeRequest, 'url' | 'initiatorOrigin'>): boolean {
   if (!initiatorOrigin || initiatorOrigin === 'file://') return false
   return initiatorOrigin !== new URL(url).origin
+}
+
+/** A site could read any server by redirecting its own request there. Only the workspace may, for its downloads. */
+function wasLedAway({ redirectedTo: url }: InterceptedResponse, initiatorOrigin?: string): boolean {
+  return !!url && !isAllowedUrl(initiatorOrigin) && isForeign({ url, initiatorOrigin })
 }
 
 function allowsOrigin({ headers }: InterceptedResponse, origin: string): boolean {

@@ -4,6 +4,12 @@ import {
   isBackgroundLogin,
   parseExternalLoginIntent,
 } from '../auth/login-import/login-intent'
+import { parseDocumentLaunchIntent } from '../documents/document-open/launch-intent'
+import {
+  isFileDropSupportedPlatform,
+  parseFileDropLaunchIntent,
+} from '../intake/file-drop/launch-intent'
+import { parseImageEditLaunchIntent } from '../intake/image-edit/launch-intent'
 import { parseGrantFilesLaunchIntent } from './cli/grant-files-intent'
 import {
   isFileAttachSupportedPlatform,
@@ -11,20 +17,27 @@ import {
 } from './file-attach/file-attach-intent'
 import { parseShareOpenLaunchIntent } from './share-open/share-link'
 import { parseSystemShareLaunchIntent } from './system-share/system-share-intent'
-import { parseClientLaunchIntent } from './window-intent'
+import { parseClientLaunchIntent, parseImageHandoffLaunch } from './window-intent'
 
 export function readLaunch(argv: readonly string[], platform = process.platform) {
-  const grant = parseGrantFilesLaunchIntent(argv, platform)
-  const window = parseClientLaunchIntent(argv)
+  const imageEdit = parseImageEditLaunchIntent(argv, platform)
+  // An image edit, valid or not, rules out every other intent but the login.
+  const rest = imageEdit ? [] : argv
+  const grant = parseGrantFilesLaunchIntent(rest, platform)
+  const window = parseClientLaunchIntent(rest)
   return {
     argv,
     platform,
     grant,
     window,
+    imageEdit,
+    imageHandoff: window === 'small' ? parseImageHandoffLaunch(rest) : undefined,
     login: parseExternalLoginIntent(argv, { allowEmptyQt: window === 'small' }),
-    fileAttach: grant ? undefined : parseFileAttachLaunchIntent(argv),
-    systemShare: platform === 'linux' ? undefined : parseSystemShareLaunchIntent(argv, platform),
-    shareOpen: parseShareOpenLaunchIntent(argv),
+    documents: parseDocumentLaunchIntent(rest),
+    fileAttach: grant ? undefined : parseFileAttachLaunchIntent(rest),
+    systemShare: platform === 'linux' ? undefined : parseSystemShareLaunchIntent(rest, platform),
+    shareOpen: parseShareOpenLaunchIntent(rest),
+    fileDrop: parseFileDropLaunchIntent(rest),
   }
 }
 
@@ -33,25 +46,29 @@ export type Launch = ReturnType<typeof readLaunch>
 /** Such a start ends without asking for the lock, so a running client hears nothing of it. It is never taken for a plain one. */
 export function isRefusedLaunch(launch: Launch): boolean {
   const { grant, login, platform, window } = launch
-  if (grant) return false
+  if (grant || launch.imageEdit) return false
+  if (launch.fileDrop && !isFileDropSupportedPlatform(platform)) return true
   if (platform !== 'win32') return !!login || window === 'small'
   return login?.ok === false && !hasValidContent(launch)
 }
 
 /** Such a launch only has something to say to a client that is running already, and starts none. */
 export function needsRunningClient(launch: Launch): boolean {
-  if (launch.grant) return false
+  if (launch.grant || launch.imageEdit) return false
+  if (launch.fileDrop?.action === 'hide') return true
   return isForegroundImport(launch.login) && !hasValidContent(launch) && launch.window !== 'small'
 }
 
 /** Content is shown even when the launch's login is a background one. */
 export function wantsMainWindow(launch: Launch): boolean {
-  const { grant, login, shareOpen, systemShare, window } = launch
-  if (shareOpen || systemShare) return true
+  const { documents, grant, login, shareOpen, systemShare, window } = launch
+  if (launch.imageEdit || documents?.ok || shareOpen || systemShare) return true
+  if (launch.fileDrop) return false
   return !grant && window !== 'small' && (!isBackgroundLogin(login) || hasValidContent(launch))
 }
 
-function hasValidContent({ fileAttach, platform }: Launch): boolean {
+function hasValidContent({ documents, fileAttach, platform }: Launch): boolean {
+  if (documents?.ok) return true
   return fileAttach?.ok === true && isFileAttachSupportedPlatform(platform)
 }
 

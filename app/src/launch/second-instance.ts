@@ -6,6 +6,9 @@ import type { App } from 'electron'
 import type { LoginImportReceipt } from '../auth/login-import/login-controller'
 import { contentNeedsLogin, type ExternalLoginIntent } from '../auth/login-import/login-intent'
 import { HOST_OPTION, type StrictImportSession, validSession } from '../auth/strict-import/protocol'
+import type { DocumentLaunchIntent } from '../documents/document-open/launch-intent'
+import type { FileDropIntent } from '../intake/file-drop/launch-intent'
+import type { ImageEditIntent } from '../intake/image-edit/launch-intent'
 import { fieldsOf } from '../lib/values'
 import type { GrantFilesIntent } from './cli/grant-files-intent'
 import type { FileAttachIntent } from './file-attach/file-attach-intent'
@@ -13,6 +16,7 @@ import { type Launch, readLaunch } from './launch'
 import { launchArguments } from './launch-data'
 import type { ShareOpenIntent } from './share-open/share-link'
 import type { SystemShareIntent } from './system-share/system-share-intent'
+import type { ImageHandoffOrder } from './window-intent'
 
 export interface SecondInstanceHandlerOptions {
   platform?: NodeJS.Platform
@@ -22,11 +26,16 @@ export interface SecondInstanceHandlerOptions {
   deferLaunchWhileQuitting: (launch: Launch) => boolean
   onStrictImportSession: (session: StrictImportSession) => void
   onCliInvocation: (argv: readonly string[]) => void
+  onImageEditIntent: (intent: ImageEditIntent, login?: ExternalLoginIntent) => void
   onGrantFilesIntent: (intent: GrantFilesIntent) => void
   onExternalLoginIntent: (
     intent: ExternalLoginIntent,
     options?: { returnCompletion: true },
   ) => LoginImportReceipt | undefined
+  onDocumentOpenIntent?: (
+    intent: DocumentLaunchIntent,
+    content: { loginResult?: LoginImportReceipt },
+  ) => void
   onFileAttachIntent?: (
     intent: FileAttachIntent,
     target: 'main' | 'small',
@@ -35,7 +44,10 @@ export interface SecondInstanceHandlerOptions {
   onSystemShareIntent: (intent: SystemShareIntent) => void
   onSystemShareWindowFocused: () => void
   onShareOpenIntent: (intent: ShareOpenIntent) => void
+  onFileDropIntent?: (intent: FileDropIntent) => void
   onSmallWindowLaunch?: (options?: { forFileAttach: true }) => void
+  onWorkWindowLaunch: (requestId: string, order?: ImageHandoffOrder) => void
+  onImageHandoffCancel: (requestId: string) => void
   onBigWindowLaunch?: () => void
   onDefaultLaunch: () => void
 }
@@ -44,11 +56,13 @@ export interface SecondInstanceHandlerOptions {
 type Route = (launch: Launch, options: SecondInstanceHandlerOptions) => boolean
 
 const ROUTES: Route[] = [
+  imageEditRoute,
   grantRoute,
   loginRoute,
   fileAttachRoute,
   systemShareRoute,
   shareOpenRoute,
+  fileDropRoute,
   smallWindowRoute,
   defaultRoute,
 ]
@@ -62,6 +76,7 @@ export function createSecondInstanceHandler(options: SecondInstanceHandlerOption
     }
     const launch = readLaunch(launchArguments(received, data), options.platform)
     if (options.deferLaunchWhileQuitting(launch)) return
+    if (documentRoute(launch, options)) return
     options.onCliInvocation(launch.argv)
     ROUTES.some(route => route(launch, options))
   }
@@ -78,13 +93,32 @@ export function createQuitLaunchRecovery({
   app: Pick<App, 'relaunch'>
   isQuitting: () => boolean
 }) {
-  return ({ argv, platform, window, fileAttach: content }: Launch): boolean => {
+  return ({ argv, platform, window, imageEdit, documents, fileAttach }: Launch): boolean => {
+    const content = imageEdit ?? documents ?? fileAttach
     if (platform !== 'win32' || !isQuitting() || window === 'small') return false
     if (content ? !content.ok : window !== 'big') return false
     app.relaunch({ args: argv.slice(1) })
     console.log('[startup] browser-launch deferred-until-exit')
     return true
   }
+}
+
+/** Comes before every route of the list, and leaves no record of the launch. */
+function documentRoute(launch: Launch, options: SecondInstanceHandlerOptions) {
+  const { documents, login, platform } = launch
+  if (!documents) return false
+  if (login && platform !== 'win32') return true
+  const loginResult = importForContent(launch, options)
+  options.onDocumentOpenIntent?.(documents, { loginResult })
+  showMainWindow(options)
+  return true
+}
+
+function imageEditRoute({ imageEdit, login }: Launch, options: SecondInstanceHandlerOptions) {
+  if (!imageEdit) return false
+  options.onImageEditIntent(imageEdit, login)
+  showMainWindow(options)
+  return true
 }
 
 function grantRoute({ grant, login, platform }: Launch, options: SecondInstanceHandlerOptions) {
@@ -128,9 +162,17 @@ function shareOpenRoute({ shareOpen }: Launch, options: SecondInstanceHandlerOpt
   return true
 }
 
-function smallWindowRoute({ window }: Launch, options: SecondInstanceHandlerOptions) {
+function fileDropRoute({ fileDrop }: Launch, options: SecondInstanceHandlerOptions) {
+  if (fileDrop) options.onFileDropIntent?.(fileDrop)
+  return !!fileDrop
+}
+
+function smallWindowRoute({ window, imageHandoff }: Launch, options: SecondInstanceHandlerOptions) {
   if (window !== 'small') return false
-  options.onSmallWindowLaunch?.()
+  const { cancel, request, order } = imageHandoff ?? {}
+  if (cancel) options.onImageHandoffCancel(cancel)
+  else if (request) options.onWorkWindowLaunch(request, order)
+  else options.onSmallWindowLaunch?.()
   return true
 }
 

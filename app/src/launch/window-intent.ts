@@ -22,6 +22,15 @@ export function parseClientLaunchIntent(argv: readonly string[]): ClientWindow |
   )
 }
 
+export type ImageHandoffLaunch = NonNullable<ReturnType<typeof parseImageHandoffLaunch>>
+
+/** Undefined when the launch neither brings an image nor withdraws one. */
+export function parseImageHandoffLaunch(argv: readonly string[]) {
+  const request = parseImageHandoffRequest(argv)
+  const cancel = parseImageHandoffCancel(argv)
+  if (request || cancel) return { request, cancel, order: parseImageHandoffOrder(argv) }
+}
+
 export function parseImageHandoffRequest(argv: readonly string[]): string | undefined {
   return optionValues(argv, '--image-handoff-request').at(-1)
 }

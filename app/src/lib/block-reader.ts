@@ -54,3 +54,19 @@ export async function openBlockReader(filePath: string) {
 
   return { size, pieces, read, close: () => file.close() }
 }
+
+/** The same interface for a file that is in memory already. */
+export function memoryReader(bytes: Buffer): BlockReader {
+  async function read(start: number, length: number) {
+    if (start + length > bytes.length) throw new Error('unexpected end of file')
+    return bytes.subarray(start, start + length)
+  }
+
+  async function* pieces(start: number, length: number) {
+    for (let done = 0; done < length; done += BLOCK_BYTES) {
+      yield await read(start + done, Math.min(BLOCK_BYTES, length - done))
+    }
+  }
+
+  return { size: bytes.length, pieces, read, close: async () => {} }
+}

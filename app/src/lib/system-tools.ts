@@ -15,6 +15,7 @@ const MACOS_TOOLS = {
   open: '/usr/bin/open',
   osascript: '/usr/bin/osascript',
   ps: '/bin/ps',
+  screencapture: '/usr/sbin/screencapture',
 }
 
 export function windowsTool(

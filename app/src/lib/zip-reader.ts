@@ -7,7 +7,7 @@ import { isUtf8 } from 'node:buffer'
 import { pipeline, Readable } from 'node:stream'
 import zlib from 'node:zlib'
 import type Yauzl from 'yauzl'
-import { type BlockReader, openBlockReader } from './block-reader'
+import { type BlockReader, memoryReader, openBlockReader } from './block-reader'
 import { codedError, errorMessage, publicErrorCode } from './coded-error'
 
 /** The member's bytes are not those that the central directory describes. */
@@ -50,9 +50,9 @@ export interface ZipReadOptions {
 
 export type ZipArchive = Awaited<ReturnType<typeof openZip>>
 
-/** Lists the whole archive. The caller closes it. */
-export async function openZip(filePath: string) {
-  const file = await openBlockReader(filePath)
+/** Lists the whole archive, given by its path or its bytes. The caller closes it. */
+export async function openZip(source: string | Buffer) {
+  const file = typeof source === 'string' ? await openBlockReader(source) : memoryReader(source)
   const entries = await listEntries(file).catch(async error => {
     await file.close()
     throw error

@@ -26,23 +26,51 @@ import { createVudeWsShimModule } from '../core/page-socket/fallback-socket.page
 import { createLocalFirst } from '../core/page-socket/local-first.preload'
 import { createPageLocalCoreWsClient } from '../core/page-socket/local-socket.page'
 import { createLocalCoreWsTransport } from '../core/page-socket/transport.preload'
+import { offerDesktopPets } from '../desktop-pets/bridge/pets.preload'
+import { offerVoiceCapture } from '../desktop-voice/page/voice-offers.preload'
+import { createCloudArtifactEditApi } from '../documents/cloud-artifact-edit/page/cloud-edits.preload'
+import { offerDocumentOpen } from '../documents/document-open/page/document-open.preload'
+import {
+  createOfficePreview,
+  OFFICE_RELAYS,
+} from '../documents/office-preview/page/office-preview.preload'
+import { createEmbeddedBrowser, relayBrowserLayout } from '../embedded-browser/browser.preload'
+import { BROWSER_LAYOUT_ACTION } from '../embedded-browser/channels'
+import {
+  offerDesktopImport,
+  offerFloatingBallHost,
+  receiveOpenedSessions,
+} from '../floating-ball/messages/workspace-offers.preload'
 import { parseCoreAddr } from '../foundation/core/core-address'
+import { receiveDroppedFiles } from '../intake/file-drop/receiver.preload'
+import { offerImageEdit } from '../intake/image-edit/image-edit.preload'
 import { receiveLaunchContent } from '../launch/delivery/receivers.preload'
 import { ask } from '../lib/messages.preload'
+import { createLocalPreviewApi } from '../local-preview/page/local-preview.preload'
 import { relayHeartbeat } from '../startup/recovery/heartbeat.preload'
 import { showZoomIndicator } from '../window/zoom/zoom.preload'
 
 type LocalFileAccess = ReturnType<typeof connectLocalFileAccess>
 
 /** Each gives the page a global object of its own. */
-const PAGE_OBJECTS: ((files: LocalFileAccess) => void)[] = [offerOverlayControls]
+const PAGE_OBJECTS: ((files: LocalFileAccess) => void)[] = [
+  offerFloatingBallHost,
+  offerDesktopImport,
+  offerDesktopPets,
+  offerImageEdit,
+  offerDocumentOpen,
+  offerOverlayControls,
+  offerVoiceCapture,
+]
 
 /** What only the top frame does. */
-const TOP_FRAME_DUTIES = [relayHeartbeat, showZoomIndicator]
+const TOP_FRAME_DUTIES = [receiveOpenedSessions, relayHeartbeat, showZoomIndicator]
 
 /** What the top frame passes on for its child frames. */
 const FRAME_RELAYS: FrameRelays = {
   [OVERLAY_LAYOUT_ACTION]: relayOverlayLayout,
+  [BROWSER_LAYOUT_ACTION]: relayBrowserLayout,
+  ...OFFICE_RELAYS,
 }
 
 /** Self-contained functions that the installer takes along into the page's own world. */
@@ -52,7 +80,7 @@ const PAGE_WORLD_PARTS: PageWorldParts = {
 }
 
 /** Each takes what the desktop sends to the page; they start once the page's world is set up. */
-const RECEIVERS: ((intake: FileIntake) => void)[] = [receiveLaunchContent]
+const RECEIVERS: ((intake: FileIntake) => void)[] = [receiveDroppedFiles, receiveLaunchContent]
 
 export function offerToTrustedFrame() {
   const deliveredPaths = new WeakMap<object, string>()
@@ -85,6 +113,10 @@ export function offerToTrustedFrame() {
 function createDesktopBridge(identity: ClientIdentity, files: LocalFileAccess): DesktopBridge {
   return {
     external: createExternal(identity, files),
+    localPreview: createLocalPreviewApi(),
+    cloudArtifactEdit: createCloudArtifactEditApi(),
+    officePreview: createOfficePreview(),
+    embeddedBrowser: createEmbeddedBrowser(),
     openWindow: url => ask(WINDOW_OPEN, { url }),
     localWs: createLocalCoreWsTransport(),
     ...createLocalFirst(identity.ensureLocalMid),

@@ -1,5 +1,5 @@
 /**
- * Quits in three phases: edits of cloud files are saved, documents opened from the system may refuse to close, then
+ * Quits in three phases: edits of cloud files are saved, the other open documents may refuse to close, then
  * everything is released. A phase that has to wait holds the quit and asks for it again when it is done, so that one
  * quit of the user passes here several times.
  */
@@ -26,7 +26,7 @@ export interface OrderedQuitOptions {
   dialog: Pick<Dialog, 'showMessageBox'>
   /** Local copies of cloud files that are open in editors; `save` returns whether all of them are safe. */
   cloudEdits?: { resourceIds: () => string[]; save: (ids: string[]) => Promise<boolean> }
-  /** Documents opened from the system; returns whether every one of them agreed to close. */
+  /** Documents opened from the system or by a page; returns whether every one of them agreed to close. */
   closeDocuments?: () => Promise<boolean>
   /** Ends what must not run during the release; called on every pass that gets there. */
   stopTimers: () => void

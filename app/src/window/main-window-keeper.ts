@@ -28,6 +28,8 @@ const SETTLED_MS = 180_000
 export interface MainWindowKeeperOptions {
   createWindow: ReturnType<typeof createMainWindowFactory>['createWindow']
   buildLauncherUrl: () => string
+  /** The page that a waiting document needs; it goes before every other, once. */
+  takePendingUrl?: () => string | undefined
   focusExistingWindow: (window: BrowserWindow | null) => void
   visibility: VisibilityWish
   isQuitAllowed: () => boolean
@@ -67,6 +69,9 @@ export function createMainWindowKeeper(options: MainWindowKeeperOptions) {
       firstPage = { url }
     },
 
+    /** The page that the fast path chose, if it chose one. */
+    firstPageUrl: () => firstPage?.url,
+
     /** Calls back with every main window that opens from now on, before its page has arrived. */
     onOpened(listener: (window: BrowserWindow) => void) {
       openListeners.push(listener)
@@ -104,7 +109,8 @@ export function createMainWindowKeeper(options: MainWindowKeeperOptions) {
     if (!firstPage || isOpening || options.isCleaningUp()) return null
     isOpening = true
     try {
-      mainWindow = openWindow(firstPage.url ?? options.buildLauncherUrl())
+      const chosenUrl = options.takePendingUrl?.() ?? firstPage.url
+      mainWindow = openWindow(chosenUrl ?? options.buildLauncherUrl())
       return mainWindow
     } finally {
       isOpening = false

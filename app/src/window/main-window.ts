@@ -40,6 +40,7 @@ export interface MainWindowOptions {
   globalOverlayWindowOpenResponse?: WindowOpenOptions['globalOverlayWindowOpenResponse']
   requestOpenInspector?: WindowShortcutOptions['requestOpenInspector']
   stopWindowDrag?: (window: BrowserWindow) => void
+  localPreviewService?: LocalPreviewNavigations
   platform?: NodeJS.Platform
 }
 
@@ -47,7 +48,6 @@ export interface CreateWindowOptions {
   show?: boolean
   /** The page's process has crashed too often to be started again. */
   onPageLost?: (window: BrowserWindow) => void
-  localPreviewService?: LocalPreviewNavigations
 }
 
 export function createMainWindowFactory(options: MainWindowOptions) {
@@ -60,7 +60,7 @@ export function createMainWindowFactory(options: MainWindowOptions) {
     /** Without an address the window begins with the launcher page. */
     createWindow(
       url?: string | null,
-      { show = true, onPageLost, localPreviewService }: CreateWindowOptions = {},
+      { show = true, onPageLost }: CreateWindowOptions = {},
     ): BrowserWindow {
       const target = url || buildLauncherUrl(options)
       console.log(`[window] createWindow loadURL target=${target}`)
@@ -69,7 +69,7 @@ export function createMainWindowFactory(options: MainWindowOptions) {
         log: line => console.log(`[window] ${line}`),
         onGiveUp: () => onPageLost?.(window),
       })
-      installPolicies(window, localPreviewService)
+      installPolicies(window)
       window.loadURL(target).catch(() => {
         // The network-error page takes over; a page that sends itself elsewhere is no failure.
       })
@@ -123,9 +123,9 @@ export function createMainWindowFactory(options: MainWindowOptions) {
   }
 
   /** In this order: the work page entry must see what the guard has cancelled. */
-  function installPolicies(window: BrowserWindow, localPreviewService?: LocalPreviewNavigations) {
+  function installPolicies(window: BrowserWindow) {
     registerOfflineErrorPage(window)
-    registerNavigationGuard(window, { isAllowedUrl, localPreviewService })
+    registerNavigationGuard(window, options)
     attachWorkPageEntry(window.webContents, options)
     registerPermissionHandlers(window, {
       isAllowedUrl,

@@ -50,6 +50,7 @@ async function transfer(net: Pick<Net, 'request'>, url: string, init: IsolatedIn
     url,
     partition: PARTITION,
     useSessionCookies: false,
+    bypassCustomProtocolHandlers: true,
     redirect: 'error',
     cache: 'no-store',
   })

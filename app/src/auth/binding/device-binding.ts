@@ -10,6 +10,10 @@ import { followBinding, refreshMainPage } from './main-page'
 export interface DeviceBindingOptions
   extends Omit<BinderOptions, 'refreshPage' | 'bindCurrentClientSession'>,
     Omit<BindingRunnerOptions, 'bindCurrentSession'> {
+  /** Withdraws what the old page told the floating ball, so that quick chat waits for the new page's account. */
+  clearWebContext: () => Promise<unknown>
+  /** Saves the open documents or asks about them. False when one of them has to stay. */
+  prepareReload: () => Promise<boolean>
   getMainWindow: () => BrowserWindow | null
   handleConfirmedLogin: (result: DeviceBindResult) => void
 }
@@ -18,7 +22,10 @@ export function createDeviceBinding(options: DeviceBindingOptions) {
   const { getMainWindow, handleConfirmedLogin } = options
   const bindImport = createEnsureCurrentDeviceBound({
     ...options,
-    refreshPage: () => refreshMainPage(getMainWindow()),
+    async refreshPage() {
+      await options.clearWebContext()
+      return (await options.prepareReload()) ? refreshMainPage(getMainWindow()) : 'deferred'
+    },
   })
   const runBinding = createCurrentDeviceBindingRunner({
     ...options,
@@ -40,7 +47,7 @@ export function createDeviceBinding(options: DeviceBindingOptions) {
       const result = await runBinding(runtime)
       if (runtime.signal?.aborted) return result
       handleConfirmedLogin(result)
-      followBinding(getMainWindow(), result, owner)
+      void followBinding(getMainWindow(), result, owner, options.prepareReload)
       return result
     },
   }

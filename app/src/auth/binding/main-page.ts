@@ -13,9 +13,12 @@ export async function refreshMainPage(window: BrowserWindow | null) {
   if (!page) return 'deferred'
   const { promise, resolve } = Promise.withResolvers<'refreshed' | 'failed'>()
   const timer = setTimeout(resolve, PAGE_REFRESH_MS, 'failed').unref()
+  /** A page that was still loading may finish before the reload takes its place. */
+  let isReplaced = false
   const stopWatching = watchNavigations(page, {
-    loaded: () => resolve('refreshed'),
+    loaded: () => isReplaced && resolve('refreshed'),
     replaced({ isMainFrame, errorCode }) {
+      isReplaced ||= isMainFrame
       if (isMainFrame && errorCode) resolve('failed')
     },
   })
@@ -31,14 +34,17 @@ export async function refreshMainPage(window: BrowserWindow | null) {
 }
 
 /** When another window has bound the device, a main window that still shows the entry site follows to the device's page. */
-export function followBinding(
+export async function followBinding(
   window: BrowserWindow | null,
   { code, data }: DeviceBindResult,
   owner: WebContents | undefined,
+  prepareReload: () => Promise<boolean>,
 ) {
   const page = livingPage(window)
   if (code !== 0 || !data?.targetUrl || !owner || !page || page === owner) return
-  if (!isDesktopBootstrapEntryUrl(page.getURL())) return
+  const showsEntry = () => !page.isDestroyed() && isDesktopBootstrapEntryUrl(page.getURL())
+  // The entry page may hold the draft of a file that was opened from the system.
+  if (!showsEntry() || !(await prepareReload()) || !showsEntry()) return
   page.loadURL(data.targetUrl).catch(({ errno }) => {
     if (errno !== LOAD_ABORTED) console.log('[device-bind-v2] main context refresh unavailable')
   })

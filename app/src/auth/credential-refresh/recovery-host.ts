@@ -2,20 +2,24 @@
  * The loopback endpoint at which the core has its device credentials renewed; only the client holds the user's login
  * that this takes. The core finds the port and the bearer token in a private file.
  */
-import { randomBytes, timingSafeEqual } from 'node:crypto'
-import { once } from 'node:events'
 import fs from 'node:fs'
-import http, { type IncomingMessage, type ServerResponse } from 'node:http'
-import type { AddressInfo } from 'node:net'
+import type { IncomingMessage, ServerResponse } from 'node:http'
 import path from 'node:path'
 import { writeFileAtomic } from '../../lib/atomic-file'
 import { codedError, publicErrorCode } from '../../lib/coded-error'
+import {
+  createLoopbackServer,
+  newBearerToken,
+  passesChecks,
+  readBody,
+  removeOwnDescriptor,
+} from '../../lib/loopback-server'
 import { quietly } from '../../lib/quietly'
 import { type Fields, fieldsOf, parseJson } from '../../lib/values'
 import { type RecoveryOptions, recover } from './recovery'
 
 const MAX_BODY_BYTES = 16_384
-const LIMITS = { headersTimeout: 5000, requestTimeout: 20_000, connectionsCheckingInterval: 5000 }
+const TIME_LIMITS = { headersMs: 5000, requestMs: 20_000 }
 const JSON_TYPE = { 'Content-Type': 'application/json' }
 const UNAVAILABLE = 'QT_RECOVERY_UNAVAILABLE'
 
@@ -27,44 +31,35 @@ export interface RecoveryHostOptions extends RecoveryOptions {
 
 export function createQtRecoveryHost(options: RecoveryHostOptions) {
   const descriptor = path.join(options.stateDir, 'runtime', 'desktop-qt-recovery.json')
-  const token = randomBytes(32).toString('hex')
-  const authorization = Buffer.from(`Bearer ${token}`)
-  const server = http.createServer(LIMITS, serve)
-  let listening: Promise<unknown> | undefined
+  const token = newBearerToken()
+  const server = createLoopbackServer({
+    onRequest: serve,
+    onError: error => log(publicErrorCode(error, UNAVAILABLE)),
+    timeLimits: TIME_LIMITS,
+  })
   let isBusy = false
   let isStopped = false
 
   return {
     async start() {
       if (isStopped) throw codedError(UNAVAILABLE)
-      listening = once(server.listen(0, '127.0.0.1'), 'listening')
-      await listening
+      const port = await server.listen()
       if (isStopped) return
-      server.on('error', error => log(publicErrorCode(error, UNAVAILABLE)))
-      const { port } = server.address() as AddressInfo
       fs.mkdirSync(path.dirname(descriptor), { recursive: true, mode: 0o700 })
       writeFileAtomic(descriptor, JSON.stringify({ version: 1, port, token }))
     },
 
-    /** A descriptor that another run has written since stays. */
     async stop() {
       isStopped = true
-      await listening?.catch(() => {}) // the start reports it
-      server.closeAllConnections()
-      server.close()
-      try {
-        const { token: published } = fieldsOf(JSON.parse(fs.readFileSync(descriptor, 'utf8')))
-        if (published === token) fs.rmSync(descriptor)
-      } catch (error) {
-        if (publicErrorCode(error, '') !== 'ENOENT') throw error
-      }
+      await server.close()
+      removeOwnDescriptor(descriptor, token)
     },
   }
 
   async function serve(request: IncomingMessage, response: ServerResponse) {
     if (!isAdmitted(request)) return void response.writeHead(403).end()
     try {
-      const answer = await recoverAlone(await readBody(request))
+      const answer = await recoverAlone(await readFields(request))
       // The service has rotated the token: from here on nothing may keep it from the core.
       quietly(options.onRecovered)
       log('browser refresh succeeded')
@@ -78,10 +73,9 @@ export function createQtRecoveryHost(options: RecoveryHostOptions) {
   }
 
   /** A request with an origin comes from a web page. */
-  function isAdmitted({ method, url, headers }: IncomingMessage): boolean {
-    if (method !== 'POST' || url !== '/refresh' || headers.origin) return false
-    const given = Buffer.from(headers.authorization ?? '')
-    return given.length === authorization.length && timingSafeEqual(given, authorization)
+  function isAdmitted(request: IncomingMessage): boolean {
+    if (request.method !== 'POST' || request.url !== '/refresh') return false
+    return passesChecks(request, { origin: origin => origin === '', token })
   }
 
   async function recoverAlone(asked: Fields) {
@@ -95,18 +89,10 @@ export function createQtRecoveryHost(options: RecoveryHostOptions) {
   }
 }
 
-async function readBody(request: IncomingMessage): Promise<Fields> {
-  const { promise, resolve, reject } = Promise.withResolvers<void>()
-  const chunks: Buffer[] = []
-  let size = 0
-  request.on('end', resolve).on('error', reject)
-  request.on('data', chunk => {
-    size += chunk.length
-    if (size > MAX_BODY_BYTES) reject(codedError('QT_RECOVERY_INVALID_REQUEST'))
-    else chunks.push(chunk)
-  })
-  await promise
-  const body = parseJson(Buffer.concat(chunks).toString('utf8'))
+async function readFields(request: IncomingMessage): Promise<Fields> {
+  const bytes = await readBody(request, MAX_BODY_BYTES)
+  if (!bytes) throw codedError('QT_RECOVERY_INVALID_REQUEST')
+  const body = parseJson(bytes.toString('utf8'))
   if (body === undefined || body === null) throw codedError(UNAVAILABLE)
   return fieldsOf(body)
 }

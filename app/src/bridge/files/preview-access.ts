@@ -103,7 +103,7 @@ function consentQuestion(candidates: Candidates): MessageBoxOptions {
 }
 
 /** A name that exists in any form, also as a link to nowhere, is not missing. */
-function isMissing(file: string): Promise<boolean> {
+export function isMissing(file: string): Promise<boolean> {
   return fs.lstat(file).then(
     () => false,
     error => ['ENOENT', 'ENOTDIR'].includes(publicErrorCode(error, '')),

@@ -3,11 +3,9 @@
  * page's address. The client's own choice is stored before the page runs, so that nobody is asked about that.
  */
 import { resolveGatewayWsBase } from '../../foundation/entry-addresses'
-import { isAllowedHost } from '../trusted-hosts'
+import { isAllowedHost, LOOPBACK_HOSTS } from '../trusted-hosts'
 
 export const SETTINGS_KEY = 'dizevozo.control.settings.v1'
-
-const LOOPBACK_HOSTS = ['localhost', '127.0.0.1', '[::1]']
 
 interface TextStorage {
   getItem(key: string): string | null
@@ -25,7 +23,7 @@ export function seedGatewayUrl(search: string, hash: string, storage: TextStorag
   return true
 }
 
-/** Any link can name a gateway, and the page would present its login there: for a stranger's the user must be asked. */
+/** Any link can name a gateway, and the page would present its login there. Before a foreign one, the user must be asked. */
 export function namesOwnGateway(search: string, hash: string, env = process.env): boolean {
   const url = URL.parse(readGatewayUrl(search, hash))
   if (url?.protocol !== 'ws:' && url?.protocol !== 'wss:') return false

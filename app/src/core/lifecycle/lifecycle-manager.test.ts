@@ -55,7 +55,7 @@ function setUp(options: Partial<LifecycleOptions> = {}) {
       'start',
       () => world.installed && (fails('health') || setOwner(core('service'))),
     ),
-    stop: command('stop', () => isRunning() && setOwner(null)),
+    stop: command('stop', () => isRunning() && (fails('stopping') || setOwner(null))),
     serviceEnvironmentCurrent: () => ({ ok: !fails('check'), current: !fails('environment') }),
   }
   computer.onSpawn = child => {
@@ -250,6 +250,16 @@ describe('the start in service mode', () => {
     },
   )
 
+  test('leaves a healthy service alone when the settings cannot be written', async () => {
+    const { manager, settings, installService, run } = setUp()
+    settings.beginTransition('service')
+    installService()
+    vi.spyOn(settings, 'completeTransition').mockImplementation(() => {
+      throw codedError('ENOSPC')
+    })
+    expect(await run(manager.start)).toMatchObject({ actualMode: 'service', steps: 'prepare' })
+  })
+
   test('activates an update only once the service is down, and outlives the client', async () => {
     const { manager, settings, world, installService, run } = setUp()
     settings.completeTransition('service')
@@ -371,6 +381,19 @@ describe('the switch', () => {
     expect(await run(manager.retry)).toMatchObject({ ...SERVICE, succ: true, steps })
     const declined = { succ: false, error: { code: 'USER_CANCELLED' }, steps: 'stop!' }
     expect(await run(manager.retry, 'prompt')).toMatchObject({ ...SERVICE, ...declined })
+  })
+
+  test.for([true, false])('to %s keeps a service that ignores an elevated stop', async enabled => {
+    const { manager, settings, installService, run } = setUp()
+    settings.write({ desiredMode: 'service' })
+    installService()
+    await run(manager.start)
+    const answer = await run(() => manager.setPersistentService(enabled), 'stopping start')
+    expect(answer).toMatchObject({
+      ...SERVICE,
+      succ: false,
+      error: { code: 'PORT_RELEASE_TIMEOUT' },
+    })
   })
 
   test('waits for a retry, whose child would take the port from the service', async () => {

@@ -27,9 +27,14 @@ export async function bootService(core: LifecycleContext, isInterruptedSwitch: b
   const health = await core.probeHealth('service')
   const isUsable = !(await core.hasPendingUpdates()) && status.installed && health.ok
   const note = isUsable ? await whyRefresh(core, status) : undefined
+  if (isUsable && !note) {
+    core.markRunning('service')
+    if (isInterruptedSwitch) core.settings.completeTransition('service')
+    return
+  }
 
   try {
-    if (!isUsable || note) await provision(core, status)
+    await provision(core, status)
     core.markRunning('service')
     if (note) emitServiceEnvSummary(core, note, startedAt, { terminalOutcome: 'success' })
     if (isInterruptedSwitch) core.settings.completeTransition('service')
@@ -72,8 +77,7 @@ export async function enableService(core: LifecycleContext): Promise<boolean> {
   try {
     await core.prepareRuntimeBinaries()
     await core.supervisor.stop()
-    if (!(await stopExistingService(core))) return false
-    await core.waitForPortDown()
+    if (!(await clearPort(core))) return false
     await core.activatePendingBinaries()
     staged = await core.prepareStableManager()
     await installAndStart(core, staged, ELEVATED)
@@ -88,15 +92,20 @@ export async function enableService(core: LifecycleContext): Promise<boolean> {
   }
 }
 
-/** A service that holds the port gives way to the new one. If it won't but is healthy, it stays, and there is nothing to roll back. */
-async function stopExistingService(core: LifecycleContext): Promise<boolean> {
+/**
+ * Waits for the port, and first stops an installed service that holds it. Returns false when that service could not
+ * be stopped but is healthy: it stays, and there is nothing to roll back.
+ */
+async function clearPort(core: LifecycleContext): Promise<boolean> {
   if (!(await core.isPortOpen())) return true
   const manager = core.serviceManager()
-  if (core.state.actualMode !== 'service' && !(await manager.status()).installed) return true
+  const hasService = core.state.actualMode === 'service' || (await manager.status()).installed
   try {
-    await stopService(core, manager, STOP_EXISTING_FAILED, ELEVATED)
+    if (hasService) await stopService(core, manager, STOP_EXISTING_FAILED, ELEVATED)
+    await core.waitForPortDown()
     return true
   } catch (error) {
+    if (!hasService || !(await core.probeHealth('service')).ok) throw error
     abandonTransition(core)
     core.markRunning('service')
     core.state.lastError = errorRecord(error)
@@ -138,7 +147,9 @@ async function restoreService(core: LifecycleContext, manager: ServiceCommands) 
   try {
     await core.supervisor.stop()
     const started = await manager.start()
-    insistOnSuccess(started, 'SERVICE_RESTART_FAILED', 'failed to restore ovcore service')
+    // The outcome of an elevated stop can't be seen, so the service may never have stopped.
+    if (!started.ok && !(await core.probeHealth('service')).ok)
+      insistOnSuccess(started, 'SERVICE_RESTART_FAILED', 'failed to restore ovcore service')
     await core.waitForHealth('service')
     core.state.actualMode = 'service'
   } catch (error) {

@@ -1,14 +1,18 @@
 /** Runs one of the core's commands through Windows' elevation prompt. Neither its output nor its end can be seen. */
 import path from 'node:path'
-import { promisify } from 'node:util'
-import type koffiLibrary from 'koffi'
 import { errorMessage } from '../../lib/coded-error'
+import { nativeFunctionOnWorker } from '../../lib/native-function'
 
-const SHELL_EXECUTE = 'intptr_t __stdcall ShellExecuteW(void*, str16, str16, str16, str16, int)'
 const SW_HIDE = 0
 /** Also what a declined prompt gives. */
 const ACCESS_DENIED = 5
 const LAST_ERROR_VALUE = 32
+
+/** The call returns only when the user has answered the prompt, so it is made off the main thread. */
+const shellExecuteW = nativeFunctionOnWorker<
+  [null, string, string, string, string, number],
+  number | bigint
+>('intptr_t __stdcall ShellExecuteW(void*, str16, str16, str16, str16, int)')
 
 export async function runElevatedWindows(
   executable: string,
@@ -33,11 +37,10 @@ export function quoteWindowsArg(value: string): string {
   return `"${value.replace(/(\\*)"/g, '$1$1\\"').replace(/(\\+)$/, '$1$1')}"`
 }
 
-/** The call returns only when the user has answered the prompt, so it is made off the main thread. */
 async function shellExecute(file: string, parameters: string, folder: string): Promise<number> {
-  const koffi: typeof koffiLibrary = require('koffi')
-  const call = promisify(koffi.load('shell32.dll').func(SHELL_EXECUTE).async)
-  return Number(await call(null, 'runas', file, parameters, folder, SW_HIDE))
+  return Number(
+    await shellExecuteW('shell32.dll', null, 'runas', file, parameters, folder, SW_HIDE),
+  )
 }
 
 function refusal(code: string, needsElevation: boolean) {

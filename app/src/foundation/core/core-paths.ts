@@ -40,7 +40,7 @@ export function resolveOrvodeskStateDir({
   return pathModule.resolve(configured)
 }
 
-function homeOf(env: NodeJS.ProcessEnv): string {
+export function homeOf(env: NodeJS.ProcessEnv): string {
   return env.ORVODESK_HOME?.trim() || env.HOME?.trim() || env.USERPROFILE?.trim() || '.'
 }
 

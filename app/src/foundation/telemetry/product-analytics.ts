@@ -5,7 +5,7 @@ import { deployment } from '../deployment'
 import { PACKAGE_VERSION } from '../version'
 import { telemetryRequest } from './request'
 
-const BEACON_ENDPOINT = `https://${deployment().beaconHost}/tessal/p.htm`
+export const BEACON_ENDPOINT = `https://${deployment().beaconHost}/tessal/p.htm`
 const TIMEOUT_MS = 2000
 const MAX_IN_FLIGHT = 8
 
@@ -93,13 +93,9 @@ export function createProductAnalytics({
   }
 }
 
-function buildQuery(
-  platform: NodeJS.Platform,
-  mid: string,
-  userId: string,
-  fields: Record<string, unknown>,
-): string {
-  const query = {
+/** The fields that every beacon begins with. */
+export function beaconSender(platform: NodeJS.Platform, mid: string, userId: string) {
+  return {
     p: 'LI_06626_0752',
     u: `https://${deployment().workHost}/`,
     platform: 'diro_div',
@@ -107,6 +103,17 @@ function buildQuery(
     mid,
     m2: mid,
     user_id: userId,
+  }
+}
+
+function buildQuery(
+  platform: NodeJS.Platform,
+  mid: string,
+  userId: string,
+  fields: Record<string, unknown>,
+): string {
+  const query = {
+    ...beaconSender(platform, mid, userId),
     client_version: PACKAGE_VERSION,
     key: 'vude_public',
     ...fields,

@@ -220,3 +220,16 @@ describe('the user', () => {
     expect(await text(ASSET)).toBe('stored')
   })
 })
+
+test("a page behind a followed redirect does not replace the workspace's page", async () => {
+  const { visit, network, text } = setUpRouter()
+  await visit(`${WORK}/`, 'text/html', 'workspace')
+  network.mockResolvedValueOnce({
+    status: 200,
+    headers: { 'content-type': 'text/html' },
+    body: Buffer.from('login'),
+    redirectedTo: 'https://login.test/',
+  })
+  expect(await text(`${WORK}/status`)).toBe('login')
+  expect(await text(`${WORK}/`)).toBe('workspace')
+})

@@ -60,15 +60,15 @@ export function createOfflineCache(options: OfflineCacheOptions) {
 
     const body = await readWhole(response.body)
     seedUnlessLoggedOut(url, body, askedIn)
-    const written = persist(url, headers, body, askedIn)
+    // Neither a script at a path without a dot nor a login page behind a redirect may replace the workspace's page.
+    const isFalseShell = isShellUrl(url) && (!isHtmlContentType(type) || response.redirectedTo)
+    const written = isFalseShell ? undefined : persist(url, headers, body, askedIn)
     if (!persistAsync) await written
     return { ...response, headers: forPage, body }
   }
 
   async function persist(url: string, given: ResponseHeaders, answer: Buffer, askedIn: number) {
     if (answer.length > MAX_ENTRY_BYTES) return
-    // A script or style sheet at a path without a dot would take the place of the workspace's page.
-    if (isShellUrl(url) && !isHtmlContentType(headerOf(given, 'content-type'))) return
     try {
       const body = isCacheablePostRequest(url) ? withoutTicket(answer) : answer
       const headers = Object.fromEntries(

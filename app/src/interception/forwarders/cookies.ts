@@ -29,6 +29,12 @@ export function cookieHeader(cookies: Cookie[]): RequestHeaders {
   return cookie ? { cookie } : {}
 }
 
+/** Chromium sends cookies as UTF-8. Node.js sends a byte for each character, and throws on one outside Latin-1. */
+export function nodeCookieHeader(cookies: Cookie[]): RequestHeaders {
+  const { cookie } = cookieHeader(cookies)
+  return cookie ? { cookie: Buffer.from(cookie).toString('latin1') } : {}
+}
+
 export const setCookieLines = (headers: ResponseHeaders) => [headers['set-cookie'] ?? []].flat()
 
 /** Stores them in order and returns a note on each. As in a browser, a cookie that is refused stops nothing. */

@@ -46,7 +46,7 @@ export function createFaithfulForwarder(
 
   return async request => {
     const answer = await ask(request)
-    const { status, statusText, headers } = answer
+    const { status, statusText, headers, redirectedTo } = answer
     const body = await readWhole(answer.body)
     // Against the address that answered: the target of a redirect must not set cookies for the workspace.
     const results = await storeCookies(session, answer.url, setCookieLines(headers))
@@ -65,6 +65,7 @@ export function createFaithfulForwarder(
       statusText,
       headers: filterResponseHeaders(headers, { stripContentDisposition }),
       body: isBodyless(status) || answer.next ? null : body,
+      redirectedTo,
     }
   }
 

@@ -12,7 +12,7 @@ import {
   readWhole,
   withoutHeaders,
 } from '../forwarder'
-import { cookieHeader, parseSetCookieHeader, setCookieLines } from './cookies'
+import { nodeCookieHeader, parseSetCookieHeader, setCookieLines } from './cookies'
 import { NOT_COPIED } from './faithful'
 import { exchange, type NodeAnswer } from './node-client'
 import { filterResponseHeaders } from './response-headers'
@@ -51,7 +51,7 @@ export function createLocalVmApiForwarder(
     const body = isReadOnly(method) ? undefined : await readWhole(request.body)
     const headers = {
       ...withoutHeaders(request.headers, NOT_COPIED),
-      ...cookieHeader(cookies),
+      ...nodeCookieHeader(cookies),
       ...(body && { 'content-length': body.length }),
     }
     const url = new URL(request.url)

@@ -42,7 +42,7 @@ export function createStreamingMediaForwarder(
 ): Forwarder {
   return async request => {
     const url = safeUrl(request.url)
-    const { status, headers, body: stream } = await ask(request, url)
+    const { status, headers, body: stream, redirectedTo } = await ask(request, url)
     const encoding = headerOf(headers, 'content-encoding').toLowerCase()
     const shown = (name: string) => headerOf(headers, name) || '?'
     log(
@@ -57,10 +57,10 @@ export function createStreamingMediaForwarder(
     const body = isBodyless(status) ? null : bytes
     if (encoding) {
       log(`media fwd buffered+decompressed ${url}: ${bytes.length} bytes`)
-      return { status, headers: filterResponseHeaders(headers), body }
+      return { status, headers: filterResponseHeaders(headers), body, redirectedTo }
     }
     log(`media fwd segment ${url}: ${bytes.length} bytes → ${status}`)
-    return { status, headers: fixMediaResponseHeaders(headers, request.url), body }
+    return { status, headers: fixMediaResponseHeaders(headers, request.url), body, redirectedTo }
   }
 
   /** Without cookies: storage addresses carry their authorisation in the query. */

@@ -120,7 +120,7 @@ export async function sendFollowing(
   for (let redirects = 0; redirects <= MAX_REDIRECTS; redirects++) {
     const headers = { ...request.headers, ...(await headersFor?.(request.url)) }
     const answer = await send({ ...request, headers })
-    if (!answer.next) return answer
+    if (!answer.next) return redirects ? { ...answer, redirectedTo: answer.url } : answer
     const keepsBody = answer.next.method === request.method
     const keepsOrigin = new URL(answer.next.url).origin === new URL(request.url).origin
     const dropped = [...(keepsBody ? [] : BODY_HEADERS), ...(keepsOrigin ? [] : ['authorization'])]

@@ -79,6 +79,13 @@ test('sends the exact length with the cookies, and succeeds although a cookie of
   expect(left()).toEqual([])
 })
 
+test('sends a cookie with Chinese text as UTF-8', async () => {
+  const { upload, session } = await setUp(echo)
+  session.cookies.get.mockResolvedValue([{ name: 'nick', value: '小明' }] as Cookie[])
+  const { cookie } = JSON.parse(String((await upload(1)).body))
+  expect(Buffer.from(cookie, 'latin1').toString()).toBe('nick=小明')
+})
+
 test('goes on sending after an early answer', async () => {
   const received = Promise.withResolvers<Buffer>()
   const { upload } = await setUp((request, response) => {

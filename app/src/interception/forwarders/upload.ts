@@ -19,7 +19,7 @@ import {
   safeUrl,
   withoutHeaders,
 } from '../forwarder'
-import { type CookieSession, cookieHeader, setCookieLines, storeCookies } from './cookies'
+import { type CookieSession, nodeCookieHeader, setCookieLines, storeCookies } from './cookies'
 import { NOT_COPIED } from './faithful'
 import { exchange, type NodeAnswer } from './node-client'
 import { openTunnel } from './proxy-tunnel'
@@ -74,7 +74,7 @@ export function createDiskUploadForwarder(
       ...WORK_SITE_HEADERS,
       ...withoutHeaders(request.headers, [...NOT_COPIED, 'transfer-encoding']),
       'content-length': size,
-      ...cookieHeader(await session.cookies.get({ url: request.url })),
+      ...nodeCookieHeader(await session.cookies.get({ url: request.url })),
     }
     const settings = {
       method,

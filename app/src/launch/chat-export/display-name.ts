@@ -4,8 +4,6 @@ import type { ChatMessage } from './chat-text'
 
 const LINK_MARK = '[链接]'
 const MAX_TITLE_BYTES = 160
-/** No host name is longer, and turning a long foreign one into ASCII takes quadratic time. */
-const OVERLONG_HOST = /^https?:\/\/[\\/]*[^\\/?#]{1024}/
 const CATEGORIES = [
   ['文档', /\.(pdf|docx?|xlsx?|pptx?|txt|md|csv|rtf|od[tsp])$/i],
   ['图片', /\.(jpe?g|png|gif|webp|heic)$/i],
@@ -41,7 +39,6 @@ function readLink(text: string) {
 }
 
 function isArticle(address: string): boolean {
-  if (OVERLONG_HOST.test(address)) throw new Error('Invalid URL')
   const { hostname, pathname } = new URL(address)
   return hostname === deployment().chatArticleHost && /^\/s(\/|$)/.test(pathname)
 }

@@ -47,24 +47,28 @@ export function createExternalDownloadErrorPrompt({
       watchNavigations(window.webContents, { loaded: onReady })
     },
 
-    /** Resolves when the box has been closed. */
     async show(code: string, maxBytes: number) {
-      if (code === 'DOWNLOAD_CANCELLED') return
-      while (!isDisposed && !windowInSight()) await change.promise
-      if (isDisposed) return
-      const message = downloadErrorMessage(code, maxBytes)
-      await dialog.showMessageBox(windowInSight()!, {
-        type: 'none',
-        title: 'OrvoDesk',
-        buttons: ['确定'],
-        message,
-      })
+      if (code !== 'DOWNLOAD_CANCELLED') await showMessage(downloadErrorMessage(code, maxBytes))
     },
+
+    showMessage,
 
     dispose() {
       isDisposed = true
       lookAgain()
     },
+  }
+
+  /** Resolves when the box has been closed. */
+  async function showMessage(message: string) {
+    while (!isDisposed && !windowInSight()) await change.promise
+    if (isDisposed) return
+    await dialog.showMessageBox(windowInSight()!, {
+      type: 'none',
+      title: 'OrvoDesk',
+      buttons: ['确定'],
+      message,
+    })
   }
 
   function windowInSight() {

@@ -1,21 +1,9 @@
 /** The error of everything that reads or deploys an archive, and how a cancellation becomes one. */
 import { errorMessage } from '../../lib/coded-error'
+import { DetailedError } from '../../lib/detailed-error'
 
-export interface ErrorExtras {
-  detail?: Record<string, unknown> | null
-  cause?: unknown
-}
-
-export class ArchiveDeployError extends Error {
+export class ArchiveDeployError extends DetailedError {
   override name = 'ArchiveDeployError'
-  code: string
-  detail: Record<string, unknown> | null
-
-  constructor(code: string, message: string, { detail = null, cause }: ErrorExtras = {}) {
-    super(message, cause === undefined ? undefined : { cause })
-    this.code = code
-    this.detail = detail
-  }
 }
 
 /** An `ArchiveDeployError` as it is; any other failure under the code, with its message after the prefix. */

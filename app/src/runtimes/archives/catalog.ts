@@ -5,6 +5,7 @@
  */
 import fs from 'node:fs'
 import path from 'node:path'
+import { lazy } from '../../lib/lazy'
 import { fieldsOf, isRecord, parseJson } from '../../lib/values'
 import type { ResourceIdentity } from '../deployment/identity'
 import { createRuntimeResources } from '../registry'
@@ -32,6 +33,22 @@ export type CatalogReason =
 
 export type CatalogLookup =
   { identity: ResourceIdentity; reason: null } | { identity: null; reason: CatalogReason }
+
+/** The catalog of one preparation. It is read at the first question, which most starts never ask. */
+export function createCatalogReader(target: { platform: string; arch: string }) {
+  let read = (): CatalogReading => ({ catalog: null, reason: 'catalog-missing' })
+  return {
+    loadCatalog(platformDir: string) {
+      read = lazy(() => readCatalog(platformDir, target))
+    },
+
+    catalogIdentityFor(artifact: string, archivePath: string): CatalogLookup {
+      const reading = read()
+      if (!reading.catalog) return { identity: null, reason: reading.reason }
+      return lookupCatalogIdentity(reading.catalog, artifact, archivePath)
+    },
+  }
+}
 
 export function catalogFilePath(platformDir: string): string {
   return path.join(platformDir, CATALOG_FILE_NAME)

@@ -52,6 +52,6 @@ export function pathExists(target: string): boolean {
 }
 
 /** Security software sometimes leaves an empty file in place of the one it took. */
-function hasContent(file: string): boolean {
+export function hasContent(file: string): boolean {
   return (archiveIdentity(file)?.size ?? 0) > 0
 }

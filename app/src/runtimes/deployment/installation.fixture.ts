@@ -3,6 +3,7 @@ import { createHash } from 'node:crypto'
 import fs from 'node:fs'
 import { vi } from 'vitest'
 import { buildZip, type ZipMember } from '../../lib/zip.fixture'
+import { createCatalogReader } from '../archives/catalog'
 import { buildCatalog, writeCatalog } from '../archives/catalog-builder'
 import { readArchiveJson, runArchiveExtract } from '../archives/extractor'
 import { scratchFolder } from '../archives/folder.fixture'
@@ -32,7 +33,9 @@ export function createInstallation() {
     readArchiveManifest: vi.fn(readArchiveJson),
     getPending: (artifact: string) => pendings.get(artifact),
   }
+  const { loadCatalog, catalogIdentityFor } = createCatalogReader(TARGET)
   const deployer = createResourceDeployer({
+    catalogIdentityFor,
     ...TARGET,
     ...spies,
     archiveDeployer: createArchiveDeployer({ log: spies.log }),
@@ -45,7 +48,7 @@ export function createInstallation() {
     ...spies,
     stateDir: at('state'),
     runtimeResources: [specOf('node'), specOf('git')],
-    catalogIdentityFor: deployer.catalogIdentityFor,
+    catalogIdentityFor,
     attachSharedRuntime: async () => 'shared',
     buildPreparedRecord: (_binaries, deployments) => deployments,
   })
@@ -78,7 +81,7 @@ export function createInstallation() {
       const files = [{ name, size: fs.statSync(at('bundle', name)).size }]
       const entries = { node: { identity, files } }
       writeCatalog(at('bundle'), buildCatalog({ ...TARGET, generator: 'test', entries }))
-      deployer.loadCatalog(at('bundle'))
+      loadCatalog(at('bundle'))
     },
 
     download(artifact: string, version: string, changes?: Partial<PendingRecord>) {

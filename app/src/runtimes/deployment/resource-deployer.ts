@@ -2,12 +2,6 @@
 import path from 'node:path'
 import { errorMessage } from '../../lib/coded-error'
 import { fieldsOf } from '../../lib/values'
-import {
-  type CatalogLookup,
-  type CatalogReading,
-  lookupCatalogIdentity,
-  readCatalog,
-} from '../archives/catalog'
 import { type ResourceProgressRange, type ResourceSpec, resourceDirName } from '../registry'
 import type { ArchiveDeployer } from './archive-deployer'
 import {
@@ -31,8 +25,7 @@ import type { RuntimeProbe } from './runtime-probe'
 
 type Phase = keyof ResourceProgressRange
 
-export interface ResourceDeployerOptions extends Omit<ChoiceServices, 'catalogIdentityFor'> {
-  arch: string
+export interface ResourceDeployerOptions extends ChoiceServices {
   archiveDeployer: ArchiveDeployer
   runtimeProbe: RuntimeProbe
   extract: Extract
@@ -55,18 +48,7 @@ interface Job {
 export type ResourceDeployer = ReturnType<typeof createResourceDeployer>
 
 export function createResourceDeployer(options: ResourceDeployerOptions) {
-  const { platform, arch, log, emitSls } = options
-  let reading: CatalogReading = { catalog: null, reason: 'catalog-missing' }
-
-  /** Once for each preparation; all of its runtimes share the result. */
-  function loadCatalog(platformDir: string): void {
-    reading = readCatalog(platformDir, { platform, arch })
-  }
-
-  function catalogIdentityFor(artifact: string, archivePath: string): CatalogLookup {
-    if (!reading.catalog) return { identity: null, reason: reading.reason }
-    return lookupCatalogIdentity(reading.catalog, artifact, archivePath)
-  }
+  const { log, emitSls } = options
 
   async function deployResource(
     platformDir: string,
@@ -80,7 +62,7 @@ export function createResourceDeployer(options: ResourceDeployerOptions) {
     const destinationDir = path.join(runtimeDir, resourceDirName(spec))
     const active = readActiveCandidate(destinationDir, spec)
     const request = { spec, platformDir, active, indexedRecord, signal }
-    const { selection, trace } = await chooseCandidate(request, { ...options, catalogIdentityFor })
+    const { selection, trace } = await chooseCandidate(request, options)
     const deployment = await actOn(selection, { ...request, destinationDir, trace, startedAt })
     log(
       `[startup] stage=resource-${spec.artifact} duration_ms=${Date.now() - startedAt} ` +
@@ -217,5 +199,5 @@ export function createResourceDeployer(options: ResourceDeployerOptions) {
     options.emitProgress({ phase, artifact, progress: options.progressRanges[artifact]![phase] })
   }
 
-  return { loadCatalog, catalogIdentityFor, deployResource }
+  return { deployResource }
 }

@@ -2,24 +2,34 @@
  * The slow path of a preparation: every runtime is checked or deployed, then the shared environments
  * are made. The first error stops new work, but is thrown only when nothing writes to disk any more.
  */
+import os from 'node:os'
 import path from 'node:path'
 import { errorMessage } from '../../lib/coded-error'
 import { abortReason } from '../archives/archive-error'
+import { readArchiveJson, runArchiveExtract } from '../archives/extractor'
 import { limitSevenZipThreads } from '../archives/seven-zip-runner'
+import { createArchiveDeployer } from '../deployment/archive-deployer'
 import { pathExists, readJson } from '../deployment/deployed-tree'
 import type { IndexMiss } from '../deployment/fast-startup'
+import { createResourceDeployer } from '../deployment/resource-deployer'
 import type { ResourceDeployment } from '../deployment/resource-deployment'
 import {
   type CoreFolders,
   resolvePlatformDir,
   resolveRuntimeDir,
 } from '../deployment/resource-paths'
+import { createRuntimeProbe } from '../deployment/runtime-probe'
 import { indexedRecordOf } from '../deployment/startup-index'
-import { type ResourceSpec, resourceDirName } from '../registry'
+import { type ResourceSpec, resourceDirName, resourceProgressRanges } from '../registry'
 import { hasArchive } from './needs-preparation'
-import type { PreparationContext, SharedRuntime } from './preparation-context'
+import {
+  buildPreparedRecord,
+  type PreparationContext,
+  type SharedRuntime,
+} from './preparation-context'
 import type { ArchiveCounts } from './telemetry'
 
+const MIN_CPUS_FOR_TWO_SLOTS = 4
 /** With two slots: Git takes longest, and meanwhile the other slot does what the shared environments need. */
 const TWO_SLOT_ORDER = ['git', 'python', 'node', 'codex']
 
@@ -41,15 +51,24 @@ export async function prepareFully(
     }
   }
   context.persistStartupIndex(binaries, deployments, { complete: true })
-  return { deployments, shared, observations }
+  return {
+    ready: buildPreparedRecord(binaries, deployments, shared),
+    hits: observations.filter(({ outcome }) => outcome === 'reuse').length,
+    total: observations.length,
+    observations,
+    account: deployments.map(deployed => `${deployed.artifact}:${modeOf(deployed)}`).join(),
+  }
 }
 
-export function modeOf({ changed }: ResourceDeployment) {
+function modeOf({ changed }: ResourceDeployment) {
   return changed ? 'deployed' : 'reused'
 }
 
 async function deployAll(context: PreparationContext, binaries: CoreFolders, signal: AbortSignal) {
-  const { runtimeResources, slots, log } = context
+  const { runtimeResources, log } = context
+  const { slots, extractCpuCount } = planSlots(context)
+  const platformDir = resolvePlatformDir(binaries)
+  const deployer = createDeployer(context, extractCpuCount)
   const index = readJson(context.startupIndexPath())
   const runtimeDir = resolveRuntimeDir(binaries, context)
   const queue = slots === 1 ? [...runtimeResources] : runtimeResources.toSorted(byTwoSlotOrder)
@@ -59,7 +78,7 @@ async function deployAll(context: PreparationContext, binaries: CoreFolders, sig
   const stop = AbortSignal.any([signal, failure.signal])
   let sharing: Promise<SharedRuntime | undefined> | undefined
 
-  const [threads] = limitSevenZipThreads([], context.extractCpuCount)
+  const [threads] = limitSevenZipThreads([], extractCpuCount)
   log(`[startup] stage=resource-schedule concurrency=${slots} seven_zip_limit=${threads}`)
   await Promise.all(Array.from({ length: slots }, work))
   startSharedPreparation()
@@ -101,7 +120,7 @@ async function deployAll(context: PreparationContext, binaries: CoreFolders, sig
 
   function deploy(spec: ResourceSpec) {
     const record = indexedRecordOf(index, spec.artifact, context)
-    return context.deployResource(resolvePlatformDir(binaries), runtimeDir, spec, stop, record)
+    return deployer.deployResource(platformDir, runtimeDir, spec, stop, record)
   }
 
   function isAbsentOptional(spec: ResourceSpec): boolean {
@@ -130,6 +149,36 @@ async function deployAll(context: PreparationContext, binaries: CoreFolders, sig
   function inRegistryOrder(): ResourceDeployment[] {
     return runtimeResources.flatMap(spec => completed.get(spec.artifact) ?? [])
   }
+}
+
+/** 7-Zip uses one thread less than the count it is given; two slots share all processors but one. */
+function planSlots({ platform, options }: PreparationContext) {
+  const { installPrewarm, cpuCount = os.availableParallelism() } = options
+  if (!installPrewarm || platform !== 'win32' || cpuCount < MIN_CPUS_FOR_TWO_SLOTS) {
+    return { slots: 1, extractCpuCount: cpuCount }
+  }
+  return { slots: 2, extractCpuCount: Math.floor((cpuCount - 1) / 2) + 1 }
+}
+
+function createDeployer(context: PreparationContext, cpuCount: number) {
+  const { platform, log, counter, options } = context
+  const { extract = runArchiveExtract, readArchiveManifest = readArchiveJson } = options
+  return createResourceDeployer({
+    ...context,
+    finalizePending: options.finalizePending ?? (() => {}),
+    backfillPendingIdentity: options.backfillPendingIdentity ?? (() => false),
+    progressRanges: resourceProgressRanges(context.runtimeResources),
+    archiveDeployer: createArchiveDeployer({ platform, log, report: context.emitSls }),
+    runtimeProbe: createRuntimeProbe(),
+    readArchiveManifest(member) {
+      counter.count('manifestReads')
+      return readArchiveManifest({ ...member, platform })
+    },
+    extract(job) {
+      counter.count('extracts')
+      return extract({ ...job, platform, cpuCount })
+    },
+  })
 }
 
 function byTwoSlotOrder(one: ResourceSpec, other: ResourceSpec): number {

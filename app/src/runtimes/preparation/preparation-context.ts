@@ -4,22 +4,16 @@ import os from 'node:os'
 import { resolveOrvodeskStateDir } from '../../foundation/core/core-paths'
 import { errorMessage } from '../../lib/coded-error'
 import type { Fields } from '../../lib/values'
-import { readArchiveJson, runArchiveExtract } from '../archives/extractor'
-import { createArchiveDeployer } from '../deployment/archive-deployer'
+import { createCatalogReader } from '../archives/catalog'
+import type { readArchiveJson, runArchiveExtract } from '../archives/extractor'
 import { createFastStartup } from '../deployment/fast-startup'
-import {
-  createResourceDeployer,
-  type ResourceDeployerOptions,
-} from '../deployment/resource-deployer'
+import type { ResourceDeployerOptions } from '../deployment/resource-deployer'
 import { attachSharedRuntime, type ResourceDeployment } from '../deployment/resource-deployment'
 import { type CoreFolders, resolveBundleRoot } from '../deployment/resource-paths'
-import { createRuntimeProbe } from '../deployment/runtime-probe'
-import { createRuntimeResources, resourceProgressRanges } from '../registry'
+import { createRuntimeResources } from '../registry'
 import type { SharedRuntimeDescriptor } from '../shared/descriptor'
 import { createSharedRuntimeManager, type SharedRuntimeManager } from '../shared/shared-runtime'
 import { type AppContext, type ArchiveCounts, createPreparationTelemetry } from './telemetry'
-
-const MIN_CPUS_FOR_TWO_SLOTS = 4
 
 export interface PreparationProgress {
   phase: 'starting' | 'checking' | 'extracting' | 'ready' | 'complete' | 'error'
@@ -64,8 +58,6 @@ export function createPreparationContext(options: ResourceManagerOptions) {
     log = message => console.log(`[bundled-resource] ${message}`),
     getPending = () => null,
     appContext = {},
-    extract = runArchiveExtract,
-    readArchiveManifest = readArchiveJson,
   } = options
   const runtimeResources = createRuntimeResources(platform, arch)
   const target = { platform, arch, stateDir, runtimeResources }
@@ -75,9 +67,6 @@ export function createPreparationContext(options: ResourceManagerOptions) {
     log,
     slsLog: options.slsLog,
   })
-  const schedule = planSlots(platform, options)
-  const counter = createArchiveCounter()
-  const emitProgress = createProgressEmitter(options.onProgress, log)
   const shared =
     options.sharedRuntimeManager ??
     createSharedRuntimeManager({
@@ -90,31 +79,12 @@ export function createPreparationContext(options: ResourceManagerOptions) {
   const attachShared = (binaries: CoreFolders, deployments: ResourceDeployment[]) =>
     attachSharedRuntime(binaries, deployments, target, shared)
 
-  const deployer = createResourceDeployer({
-    ...target,
-    ...telemetry,
-    log,
-    emitProgress,
-    getPending,
-    finalizePending: options.finalizePending ?? (() => {}),
-    backfillPendingIdentity: options.backfillPendingIdentity ?? (() => false),
-    progressRanges: resourceProgressRanges(runtimeResources),
-    archiveDeployer: createArchiveDeployer({ platform, log, report: telemetry.emitSls }),
-    runtimeProbe: createRuntimeProbe(),
-    readArchiveManifest(member) {
-      counter.count('manifestReads')
-      return readArchiveManifest({ ...member, platform })
-    },
-    extract(job) {
-      counter.count('extracts')
-      return extract({ ...job, platform, cpuCount: schedule.extractCpuCount })
-    },
-  })
+  const catalog = createCatalogReader(target)
   const fastStartup = createFastStartup({
     ...target,
     log,
     getPending,
-    catalogIdentityFor: deployer.catalogIdentityFor,
+    catalogIdentityFor: catalog.catalogIdentityFor,
     attachSharedRuntime: attachShared,
     buildPreparedRecord,
   })
@@ -122,12 +92,12 @@ export function createPreparationContext(options: ResourceManagerOptions) {
   return {
     ...target,
     ...telemetry,
-    ...schedule,
-    ...deployer,
     ...fastStartup,
+    ...catalog,
+    options,
     log,
-    counter,
-    emitProgress,
+    counter: createArchiveCounter(),
+    emitProgress: createProgressEmitter(options.onProgress, log),
     getPending,
     attachShared,
     disposeLangfuse: shared.disposeLangfuse,
@@ -159,15 +129,6 @@ function defaultStateDir(): string {
     homeDir: USERPROFILE || os.homedir(),
     env: { ORVODESK_STATE_DIR: ORVODESK_STATE_DIR?.trim() || DIZEVOZO_STATE_DIR },
   })
-}
-
-/** 7-Zip uses one thread less than the count it is given; two slots share all processors but one. */
-function planSlots(platform: string, options: ResourceManagerOptions) {
-  const { installPrewarm, cpuCount = os.availableParallelism() } = options
-  if (!installPrewarm || platform !== 'win32' || cpuCount < MIN_CPUS_FOR_TWO_SLOTS) {
-    return { slots: 1, extractCpuCount: cpuCount }
-  }
-  return { slots: 2, extractCpuCount: Math.floor((cpuCount - 1) / 2) + 1 }
 }
 
 /** Counts archive operations for whoever measures the work that they belong to, also with two slots at once. */

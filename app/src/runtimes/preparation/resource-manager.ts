@@ -11,11 +11,9 @@ import {
   resolvePlatformDir,
   resolveRuntimeHome,
 } from '../deployment/resource-paths'
-import { modeOf, prepareFully } from './full-preparation'
 import { lockRuntimeHome } from './home-lock'
 import { countRuntimeArchives, hasRuntimes, needsPreparation } from './needs-preparation'
 import {
-  buildPreparedRecord,
   createPreparationContext,
   type PreparedBinaries,
   type ResourceManagerOptions,
@@ -110,15 +108,9 @@ export function createBundledResourceManager(options: ResourceManagerOptions) {
   async function takeSlowPath({ binaries, archiveCount, signal }: Run): Promise<Outcome> {
     const { platform, arch } = context
     emitSls('prepare_start', { ext: platform, ext1: arch, ext2: String(archiveCount) })
-    const { deployments, shared, observations } = await prepareFully(context, binaries, signal)
-    return {
-      ready: buildPreparedRecord(binaries, deployments, shared),
-      mode: 'full',
-      hits: observations.filter(({ outcome }) => outcome === 'reuse').length,
-      total: observations.length,
-      observations,
-      account: deployments.map(deployed => `${deployed.artifact}:${modeOf(deployed)}`).join(),
-    }
+    // Loaded only now: most starts need none of the code that opens archives.
+    const { prepareFully } = await import('./full-preparation.js')
+    return { ...(await prepareFully(context, binaries, signal)), mode: 'full' }
   }
 
   function reportSuccess({ ready, mode, account }: Outcome, durationMs: number) {

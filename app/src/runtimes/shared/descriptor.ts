@@ -1,7 +1,7 @@
 /** Where the environments lie that all agents share: one for each Python minor and Node.js major version. */
 import path from 'node:path'
 import { isDirectory } from '../../lib/file-kind'
-import { archiveIdentity } from '../archives/fingerprint'
+import { hasContent } from '../deployment/deployed-tree'
 import { RESOURCE_VERSION_PATTERN } from '../registry'
 import { SharedRuntimeError } from './shared-runtime-error'
 
@@ -62,10 +62,6 @@ export function sharedRuntimeIsReady(descriptor: SharedRuntimeDescriptor): boole
 
 export function sharedPythonIsReady(descriptor: SharedRuntimeDescriptor): boolean {
   return [descriptor.sharedPythonBinary, descriptor.sharedPipBinary].every(hasContent)
-}
-
-export function hasContent(file: string): boolean {
-  return (archiveIdentity(file)?.size ?? 0) > 0
 }
 
 function leadingParts(artifact: string, version: string, count: number): string {

@@ -7,7 +7,8 @@ import os from 'node:os'
 import { errorMessage } from '../../lib/coded-error'
 import { isDirectory } from '../../lib/file-kind'
 import { type Fields, textOf } from '../../lib/values'
-import { hasContent, type SharedRuntimeDescriptor } from './descriptor'
+import { hasContent } from '../deployment/deployed-tree'
+import type { SharedRuntimeDescriptor } from './descriptor'
 import type { RunCommand } from './environment-command'
 import {
   failureCount,

@@ -13,7 +13,7 @@ type Command = (window: CommandedWindow, action: string, options?: WindowDragOpt
 export function createWindowCommands(services: WindowDragServices) {
   const { startWindowDrag, stopWindowDrag, isDragging } = createWindowDrags(services)
 
-  /** One that answers false tells the page so; all others have succeeded. */
+  /** A command has succeeded unless it returns false. */
   const commands: Record<string, Command> = {
     window_minimize: window => window.minimize(),
     window_maximize: window => window.maximize(),

@@ -3,7 +3,7 @@
  *
  * The page tells only of the press and the release, and may miss the release. So the cursor is
  * asked for its place at every tick, and a drag has other ends too: the window loses the focus or
- * sees the mouse button go up, or the cursor is blocked.
+ * sees the mouse button go up, or the cursor stays still.
  */
 import type { BrowserWindow, InputEvent, Point, Rectangle, Screen } from 'electron'
 import { restoreWindowsWindow as restoreNatively } from '../system/windows-window'

@@ -87,7 +87,7 @@ export function hideWindowsWindowBorder(
   )
 }
 
-function isWindows11(osRelease: string): boolean {
+export function isWindows11(osRelease: string): boolean {
   const [major = 0, , build = 0] = osRelease.split('.').map(Number)
   return major > 10 || (major === 10 && build >= FIRST_WINDOWS_11_BUILD)
 }

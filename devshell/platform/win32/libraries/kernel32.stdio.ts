@@ -7,6 +7,9 @@ let arrived: Buffer | undefined
 const inheritable = new Set([1, 2, 3])
 
 export const GetLastError = () => lastError
+export function SetLastError(error: number) {
+  lastError = error
+}
 export const GetStdHandle = (which: number) => -9 - which
 
 export function GetFileType(handle: number) {

@@ -1,6 +1,7 @@
 /** The window manager's functions for devshell's windows and displays. Windows counts in physical pixels. */
 import type { BrowserWindow, Rectangle } from 'electron'
 import { screen } from '../../../desktop/screen.ts'
+import { findOtherWindow } from '../../other-windows.ts'
 import { windowOf } from '../../window-handles.ts'
 
 const SWP_NOSIZE = 0x0001
@@ -11,6 +12,8 @@ const SW_RESTORE = 9
 const MONITORINFO_SIZE = 40
 
 const displayOf = (window: BrowserWindow) => screen.getDisplayMatching(window.getBounds())
+const boundsOf = (handle: bigint | number) =>
+  windowOf(handle)?.getBounds() ?? findOtherWindow(handle)?.bounds
 
 /** A function whose first argument is a window; it returns 0 for a handle of none. */
 function ofWindow<Rest extends unknown[]>(call: (window: BrowserWindow, ...rest: Rest) => number) {
@@ -42,15 +45,19 @@ export const ShowWindow = ofWindow((window, command: number) => {
   return Number(wasVisible)
 })
 
-export const GetWindowRect = ofWindow((window, rect: Buffer) => {
-  writeRectangle(rect, window.getBounds(), displayOf(window).scaleFactor)
-  return 1
-})
+export function GetWindowRect(handle: bigint | number, rect: Buffer) {
+  const bounds = boundsOf(handle)
+  if (bounds) writeRectangle(rect, bounds, screen.getDisplayMatching(bounds).scaleFactor)
+  return bounds ? 1 : 0
+}
 
 export const GetDpiForWindow = ofWindow(window => 96 * displayOf(window).scaleFactor)
 
 /** A monitor's handle is its display's id. */
-export const MonitorFromWindow = ofWindow(window => displayOf(window).id)
+export function MonitorFromWindow(handle: bigint | number) {
+  const bounds = boundsOf(handle)
+  return bounds ? screen.getDisplayMatching(bounds).id : 0
+}
 
 export function GetMonitorInfoW(monitor: bigint | number, info: Buffer) {
   const display = screen.getAllDisplays().find(({ id }) => id === Number(monitor))

@@ -49,11 +49,15 @@ export function offerColumnResizing() {
     })
     return { heading, handle }
   })
+  let fittedTo = 0
   // The container also narrows when a scroll bar appears in it.
   new ResizeObserver(fit).observe(container)
   fit()
 
   function fit() {
+    // A change of height alone, by the divider or a horizontal scroll bar, must not undo the user's width.
+    if (container.clientWidth === fittedTo) return
+    fittedTo = container.clientWidth
     const others = sum(widths) - widths[MESSAGE_COLUMN]!
     setWidth(MESSAGE_COLUMN, Math.max(MIN_FITTED_MESSAGE_COLUMN, container.clientWidth - others))
   }

@@ -3,7 +3,7 @@ import path from 'node:path'
 import { describe, expect, test, vi } from 'vitest'
 import { scratchFolder } from '../../../lib/scratch-folder.fixture'
 import { createMacCliRegistrationManager, type MacCliOptions } from './cli-link'
-import { createCliInstallPrompt } from './cli-offer'
+import { cliLinkCommands, createCliInstallPrompt } from './cli-offer'
 
 const PROGRAM = 'Orvodesk.app/Contents/Resources/bundled-ovcore/darwin-arm64/orvodesk'
 const INSTALLER = `rm -f "$LINK"; [ "$1" = --remove ] || ln -s ${PROGRAM} "$LINK"`
@@ -68,6 +68,18 @@ describe.skipIf(process.platform === 'win32')('the command-line link (needs POSI
       code,
       status: { supported: false },
     })
+  })
+
+  test.each([
+    [INSTALLER, { succ: true, state: 'installed' }],
+    ['exit 3', { succ: false, state: 'missing', error: { code: 3 } }],
+    ['kill $$', { succ: false, error: { code: 'CLI_REGISTRATION_UPDATE_FAILED' } }],
+    ['true', { succ: false, error: { code: 'CLI_INSTALL_VERIFY_FAILED' } }],
+  ])('the page hears how installer %$ ended', async (script, answer) => {
+    const { SetOrvodeskCliEnabled } = cliLinkCommands(setUp(script).link)
+    expect(await SetOrvodeskCliEnabled!({ text: '{"enabled":true}' } as never)).toMatchObject(
+      answer,
+    )
   })
 
   test.each([

@@ -6,7 +6,7 @@ import {
   readObject,
   withStatus,
 } from '../../../bridge/app-commands'
-import { errorMessage } from '../../../lib/coded-error'
+import { errorMessage, publicErrorCode } from '../../../lib/coded-error'
 import { fieldsOf, textOf } from '../../../lib/values'
 import type { MacCliRegistration } from './cli-link'
 
@@ -16,10 +16,18 @@ export function cliLinkCommands(link: MacCliRegistration): AppCommands {
   return {
     GetOrvodeskCliStatus: () => withStatus('CLI_REGISTRATION_QUERY_FAILED', link.getStatus),
 
-    SetOrvodeskCliEnabled({ text }) {
+    async SetOrvodeskCliEnabled({ text }) {
       const { enabled } = readObject(text) ?? {}
       if (typeof enabled !== 'boolean') return INVALID_ARGUMENT
-      return withStatus('CLI_REGISTRATION_UPDATE_FAILED', enabled ? link.install : link.remove)
+      try {
+        return { succ: true, ...(await (enabled ? link.install() : link.remove())) }
+      } catch (error) {
+        // A number is the installer program's exit status.
+        const { status, code: own } = fieldsOf(error)
+        const code =
+          typeof own === 'number' ? own : publicErrorCode(error, 'CLI_REGISTRATION_UPDATE_FAILED')
+        return { succ: false, ...fieldsOf(status), error: { code } }
+      }
     },
   }
 }

@@ -1,17 +1,9 @@
+import { DetailedError } from '../../../lib/detailed-error'
 import { fieldsOf, textOf } from '../../../lib/values'
-import type { ErrorExtras } from '../../archives/archive-error'
 
 /** Why a check or a download failed, or why a component update was refused. */
-export class ResourceUpdateError extends Error {
+export class ResourceUpdateError extends DetailedError {
   override name = 'ResourceUpdateError'
-  code: string
-  detail: Record<string, unknown> | null
-
-  constructor(code: string, message: string, { detail = null, cause }: ErrorExtras = {}) {
-    super(message, cause === undefined ? undefined : { cause })
-    this.code = code
-    this.detail = detail
-  }
 }
 
 /** Errors of the system and of the archive reader keep their own codes. */

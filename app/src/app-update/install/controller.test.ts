@@ -1,0 +1,166 @@
+import fs from 'node:fs'
+import path from 'node:path'
+import type { MessageBoxOptions } from 'electron'
+import { afterEach, expect, test, vi } from 'vitest'
+import { placeFile, placePending, placeResult, scratchChain } from '../chain.fixture'
+import { createAppUpdateService } from '../package/service'
+import { getPending } from '../pending'
+import { createAppUpdateController } from './controller'
+import { resolveRunner } from './hand-over'
+
+afterEach(() => {
+  vi.unstubAllEnvs()
+  vi.restoreAllMocks()
+})
+
+const FAILED = { state: 'failed', code: 'APP_UPDATE_INSTALL_EXIT_NONZERO', exitCode: 2 }
+const [NOW, LATER] = [0, 1]
+
+/** As on macOS, where this process's own executable runs the helper: here a script that only waits. */
+function setUp({ version = '1.0.0', answer = LATER, kind = 'full' as 'full' | 'shell' } = {}) {
+  const scratch = scratchChain(kind)
+  const { chain, homeDir, reports, counted } = scratch
+  Object.assign(chain, { platform: 'darwin', appPath: process.execPath })
+  const shown: MessageBoxOptions[] = []
+  const showMessageBox = async (box: MessageBoxOptions) => shown.push(box) && { response: answer }
+  const requestQuit = vi.fn(() => void process.kill(getPending(chain)!.helper!.pid))
+  const component = placeFile(path.join(homeDir, 'components', 'node', '1.0.0', 'node.7z'))
+  const controller = createAppUpdateController({
+    app: { getVersion: () => version },
+    chain,
+    dialog: { showMessageBox: showMessageBox as never },
+    reports,
+    service: createAppUpdateService({ chain, reports }),
+    resourceUpdateRoot: path.join(homeDir, 'components'),
+    requestQuit,
+    helperSourcePath: placeFile(path.join(homeDir, 'helper.js'), 'setTimeout(() => {}, 60_000)'),
+  })
+  const results = () =>
+    counted.map(({ result, error_code = '' }) => `${result} ${error_code}`.trim())
+
+  function placeInstall(result: object) {
+    const scriptPath = placeFile(path.join(chain.updateRoot, 'install-helper-op-1.cjs'))
+    placePending(chain, { state: 'installing', helper: { scriptPath } as never })
+    placeResult(chain, { ...result })
+  }
+  return { ...scratch, controller, shown, requestQuit, component, results, placeInstall }
+}
+
+test.each([
+  ['full', false],
+  ['shell', true],
+] as const)('a confirmed install of the %s chain leaves components: %s', async (kind, stay) => {
+  const { controller, placeInstall, files, component, shown } = setUp({ kind, version: '1.1.0' })
+  placeInstall({})
+  expect(await controller.reconcileStartup()).toEqual({ state: 'completed', version: '1.1.0' })
+  expect(fs.existsSync(component)).toBe(stay)
+  await expect.poll(files).toEqual([])
+  expect(shown).toEqual([])
+})
+
+test('components that cannot be retired stop the start, and the next one tries again', async () => {
+  const { controller, placeInstall, results } = setUp({ version: '1.1.0' })
+  placeInstall({})
+  vi.spyOn(fs, 'renameSync').mockImplementationOnce(() => {
+    throw new Error('EBUSY')
+  })
+  await expect(controller.reconcileStartup()).rejects.toThrow('failed to retire component update')
+  expect((await controller.reconcileStartup()).state).toBe('completed')
+  expect(results()).toEqual(['fail APP_UPDATE_RESOURCE_PENDING_RETIRE_FAILED', 'ok'])
+})
+
+test.each([
+  [FAILED, 'APP_UPDATE_INSTALL_EXIT_NONZERO（安装器退出码 2）'],
+  [{}, 'APP_UPDATE_INSTALL_VERSION_MISMATCH（安装器退出码 0）'],
+  [{ state: 'failed', exitCode: null }, 'APP_UPDATE_INSTALL_FAILED'],
+])('the result %j is shown at every start as %s', async (result, detail) => {
+  const { controller, placeInstall, shown, files } = setUp()
+  placeInstall(result)
+  await controller.reconcileStartup()
+  expect((await controller.reconcileStartup()).state).toBe('failed')
+  expect((await controller.promptForUpdate(controller.getReadyUpdate()!)).state).toBe('deferred')
+  expect(shown).toMatchObject([{ message: 'Orvodesk 未能完成更新', detail }, { detail }])
+  await expect.poll(files).not.toContain('install-helper-op-1.cjs')
+})
+
+test('the failure of a version that the user has passed by hand is dropped', async () => {
+  const { chain, controller, placeInstall, shown } = setUp({ version: '1.2.0' })
+  placeInstall(FAILED)
+  expect(await controller.reconcileStartup()).toEqual({ state: 'none' })
+  expect([shown, fs.existsSync(chain.updateRoot)]).toEqual([[], false])
+})
+
+test("a retry starts a new helper, whose files the failed run's clean-up leaves alone", async () => {
+  const { chain, controller, placeInstall, requestQuit, files } = setUp({ answer: NOW })
+  placeInstall(FAILED)
+  vi.spyOn(fs.promises, 'rm').mockRejectedValueOnce(new Error('EBUSY'))
+  const timers = vi.spyOn(globalThis, 'setTimeout')
+  expect((await controller.reconcileStartup()).state).toBe('installing')
+  const [retryRemoval, , ...removal] = timers.mock.calls.find(([, ms]) => ms === 1000)!
+  await retryRemoval(...removal)
+
+  expect(requestQuit).toHaveBeenCalledOnce()
+  expect(getPending(chain)?.state).toBe('installing')
+  expect(files().slice(1)).toEqual([
+    'install-helper-op-1.cjs',
+    'install-request-op-1.json',
+    'pending.json',
+  ])
+})
+
+test('a retry that cannot start leaves the old version running', async () => {
+  const { chain, controller, placeInstall, results, files } = setUp({ answer: NOW })
+  placeInstall(FAILED)
+  chain.appPath = path.join(chain.updateRoot, 'missing')
+  expect((await controller.reconcileStartup()).state).toBe('failed')
+  expect(results().slice(1)).toEqual([
+    'confirm',
+    'start',
+    'helper_fail APP_UPDATE_HELPER_SPAWN_FAILED',
+    'fail APP_UPDATE_HELPER_SPAWN_FAILED',
+  ])
+  expect(files()).toEqual(['Orvodesk_setup_1.1.0.exe', 'pending.json'])
+  expect(controller.getReadyUpdate()).not.toBeNull()
+})
+
+test('a helper whose install cannot be recorded is ended', async () => {
+  const { chain, controller, requestQuit } = setUp()
+  const { ChildProcess } = await import('node:child_process')
+  const kill = vi.spyOn(ChildProcess.prototype, 'kill')
+  const replaced = placePending(chain)
+  placePending(chain, { operationId: 'op-2' })
+  await expect(controller.installNow(replaced)).rejects.toThrow('failed to start app update helper')
+  expect(kill).toHaveReturnedWith(true)
+  expect(requestQuit).not.toHaveBeenCalled()
+})
+
+test.each([
+  ['installeR', 'APP_UPDATE_HASH_MISMATCH'],
+  ['longer installer', 'APP_UPDATE_SIZE_MISMATCH'],
+  [null, 'APP_UPDATE_INSTALLER_MISSING'],
+])('an installer changed to %j is not handed over', async (content, code) => {
+  const { chain, controller, results } = setUp()
+  const pending = placePending(chain)
+  if (content) placeFile(pending.installerPath, content)
+  else fs.rmSync(pending.installerPath)
+  await expect(controller.installNow(pending)).rejects.toMatchObject({ code })
+  expect(results()).toEqual(['start', `validate_fail ${code}`])
+})
+
+test('the prompt is shown once at a time, and installs when confirmed', async () => {
+  const { chain, controller, shown } = setUp({ answer: NOW })
+  const pending = placePending(chain)
+  const answers = await Promise.all([pending, pending].map(controller.promptForUpdate))
+  expect(answers).toMatchObject([{ state: 'installing' }, { state: 'prompt-active' }])
+  expect(shown).toMatchObject([{ message: 'Orvodesk 1.1.0 已下载完成' }])
+})
+
+test("on Windows the runtime's Node.js runs the helper, also when its Python is broken", () => {
+  const { chain, homeDir } = scratchChain()
+  vi.stubEnv('ORVODESK_CORE_BIN', placeFile(path.join(homeDir, 'ovcore')))
+  vi.stubEnv('ORVODESK_STATE_DIR', homeDir)
+  expect(resolveRunner(chain)).toBeNull()
+  const runtime = path.join(homeDir, 'runtime', `${process.platform}-${process.arch}`, 'managed')
+  const node = placeFile(path.join(runtime, 'node', 'node.exe'))
+  expect(resolveRunner(chain)).toBe(node)
+})

@@ -1,0 +1,221 @@
+/** One chain's installs: starts one, asks the user, and settles at the next start how the last one went. */
+import type { App, Dialog } from 'electron'
+import { publicErrorCode } from '../../lib/coded-error'
+import { type Fields, textOf } from '../../lib/values'
+import { compareVersions } from '../../lib/versions'
+import type { UpdateReports } from '../../runtimes/updates/protocol/update-reports'
+import type { Chain } from '../chains'
+import type { AppUpdateRemote } from '../package/offer'
+import type { AppUpdateService } from '../package/service'
+import { type AppUpdatePending, discardPending, getPending, restoreReady } from '../pending'
+import { fieldsOfUpdate, reportStatistic } from '../statistics'
+import { AppUpdateError } from '../update-error'
+import { createCleanup, helperFiles } from './cleanup'
+import { retireResourceUpdates } from './component-retirement'
+import { HELPER_PROGRAM, handOver, resolveRunner } from './hand-over'
+import { isSuccess, matchingResult } from './helper-watch'
+
+const INSTALL = 'app_update_install'
+const RETRY = 'app_update_retry'
+const PROMPT = 'app_update_prompt'
+const NOW_OR_LATER = { defaultId: 0, cancelId: 1, noLink: true }
+
+export interface ControllerOptions {
+  app: Pick<App, 'getVersion'>
+  chain: Chain
+  dialog: Pick<Dialog, 'showMessageBox'>
+  reports: UpdateReports
+  service: AppUpdateService
+  resourceUpdateRoot: string
+  requestQuit: () => void
+  helperSourcePath?: string
+}
+
+type Installing = { state: 'installing'; helperPid: number }
+
+export type Reconciliation =
+  | { state: 'disabled' | 'none' }
+  | { state: 'completed'; version: string }
+  | { state: 'failed'; code: string; result: Fields }
+  | Installing
+
+export type AppUpdateController = ReturnType<typeof createAppUpdateController>
+
+export function createAppUpdateController(options: ControllerOptions) {
+  const { app, chain, dialog, reports, service, helperSourcePath = HELPER_PROGRAM } = options
+  const { appName, packageType, enabled, productLabel, log } = chain
+  const cleanup = createCleanup(chain)
+  let promptActive = false
+  let deferredOperationId: string | null = null
+
+  return {
+    appName,
+    packageType,
+    reconcileStartup,
+    installNow,
+    promptForUpdate,
+    getPendingUpdate,
+
+    checkForUpdate: async () => (enabled ? service.check(app.getVersion()) : null),
+    downloadUpdate: (remote: AppUpdateRemote) => service.downloadOrReuse(remote, app.getVersion()),
+
+    getReadyUpdate(): AppUpdatePending | null {
+      const pending = getPendingUpdate()
+      return pending?.state === 'ready' && compareWithRunning(pending) > 0 ? pending : null
+    },
+
+    discardReadyUpdate(operationId: string) {
+      const pending = getPending(chain)
+      if (pending?.state === 'ready' && pending.operationId === operationId) discardPending(chain)
+    },
+  }
+
+  function getPendingUpdate() {
+    return enabled ? getPending(chain) : null
+  }
+
+  /** Rejects only when obsolete component updates could not be put out of the core's way. */
+  async function reconcileStartup(): Promise<Reconciliation> {
+    if (!enabled) return { state: 'disabled' }
+    const pending = getPending(chain)
+    if (!pending) cleanup.cleanupOrphanedCompletedResult(app.getVersion())
+    const result = pending && matchingResult(chain, pending)
+    if (!pending || !result) return { state: 'none' }
+
+    const order = compareWithRunning(pending)
+    if (order === 0 && isSuccess(result)) return confirmInstall(pending, result)
+    if (order >= 0) return settleFailure(pending, result)
+    // The user has installed a newer version by hand: a retry would put an older one over it.
+    discardPending(chain)
+    log(`discarded outdated install ${describeAttempt(pending)}`)
+    return { state: 'none' }
+  }
+
+  function confirmInstall(pending: AppUpdatePending, result: Fields): Reconciliation {
+    const { operationId } = pending
+    const version = app.getVersion()
+    try {
+      if (chain.retireResourcePendingOnSuccess)
+        retireResourceUpdates(options.resourceUpdateRoot, pending, result, log)
+    } catch (error) {
+      const error_code = publicErrorCode(error, 'APP_UPDATE_RESOURCE_PENDING_RETIRE_FAILED')
+      report(INSTALL, 'fail', pending, { current_version: version, error_code })
+      throw error
+    }
+    cleanup.cleanupCompletedUpdate(pending)
+    log(`install confirmed version=${version} operationId=${operationId}`)
+    reports.slsUpdate(INSTALL, 'ok', { ext1: version, extObj: { operationId } })
+    report(INSTALL, 'ok', pending, { current_version: version })
+    return { state: 'completed', version }
+  }
+
+  /** The result stays, so every start offers the retry until one is made or a newer installer arrives. */
+  async function settleFailure(pending: AppUpdatePending, result: Fields): Promise<Reconciliation> {
+    const { operationId, targetVersion } = pending
+    const restored = restoreReady(chain, operationId) ?? pending
+    void cleanup.cleanupWithRetry(helperFiles(pending))
+    const current = app.getVersion()
+    const exitCode = typeof result.exitCode === 'number' ? result.exitCode : ''
+    const code = isSuccess(result)
+      ? 'APP_UPDATE_INSTALL_VERSION_MISMATCH'
+      : textOf(result.code) || 'APP_UPDATE_INSTALL_FAILED'
+    log(`install not confirmed ${describeAttempt(pending)} code=${code} exitCode=${exitCode}`)
+    const extObj = { operationId, exitCode, current }
+    reports.slsUpdate(INSTALL, 'fail', { ext1: targetVersion, ext3: code, extObj })
+    report(INSTALL, 'fail', pending, { current_version: current, error_code: code })
+
+    const detail = exitCode === '' ? code : `${code}（安装器退出码 ${exitCode}）`
+    return (await showFailureAndMaybeRetry(restored, detail)) ?? { state: 'failed', code, result }
+  }
+
+  /** A retry that cannot start never stops the old version, which still runs. */
+  async function showFailureAndMaybeRetry(pending: AppUpdatePending, detail: string) {
+    const { response } = await dialog.showMessageBox({
+      type: 'error',
+      title: `${productLabel} 更新失败`,
+      message: `${productLabel} 未能完成更新`,
+      detail,
+      buttons: ['立即重试', '稍后'],
+      ...NOW_OR_LATER,
+    })
+    report(RETRY, response === 0 ? 'confirm' : 'defer', pending)
+    try {
+      if (response === 0) return await installNow(pending)
+    } catch (error) {
+      const code = publicErrorCode(error, 'APP_UPDATE_INSTALL_RETRY_FAILED')
+      report(RETRY, 'fail', pending, { error_code: code })
+      log(`install retry failed operationId=${pending.operationId} code=${code}`)
+    }
+    deferredOperationId = pending.operationId
+  }
+
+  /** On success the client is quitting. */
+  async function installNow(pending: AppUpdatePending): Promise<Installing> {
+    const failed = (result: string, error: unknown) => {
+      const error_code = publicErrorCode(error, 'APP_UPDATE_PENDING_INVALID')
+      report(INSTALL, result, pending, { error_code })
+      return error
+    }
+    report(INSTALL, 'start', pending)
+    try {
+      await service.validatePending(pending)
+      if (pending.state !== 'ready')
+        throw new AppUpdateError('APP_UPDATE_PENDING_INVALID', 'app update pending is not ready')
+    } catch (error) {
+      throw failed('validate_fail', error)
+    }
+    const runner = resolveRunner(chain)
+    if (!runner) {
+      const message = 'bundled node.exe is unavailable'
+      throw failed('runtime_fail', new AppUpdateError('APP_UPDATE_NODE_MISSING', message))
+    }
+
+    deferredOperationId = null
+    const helperPid = await handOver({ chain, cleanup, pending, runner, helperSourcePath }).catch(
+      error => {
+        throw error instanceof AppUpdateError ? failed('helper_fail', error) : error
+      },
+    )
+    log(`install helper started pid=${helperPid} operationId=${pending.operationId}`)
+    report(INSTALL, 'helper_started', pending)
+    options.requestQuit()
+    return { state: 'installing', helperPid }
+  }
+
+  async function promptForUpdate(pending: AppUpdatePending) {
+    const deferred = { state: 'deferred', pending } as const
+    if (pending.operationId === deferredOperationId) return deferred
+    if (promptActive) return { state: 'prompt-active' } as const
+    promptActive = true
+    report(PROMPT, 'shown', pending)
+    const { response } = await dialog
+      .showMessageBox({
+        type: 'info',
+        title: `${productLabel} 更新`,
+        message: `${productLabel} ${pending.targetVersion} 已下载完成`,
+        detail: '立即更新将关闭应用、显示安装进度并自动重新启动。',
+        buttons: ['立即更新', '稍后'],
+        ...NOW_OR_LATER,
+      })
+      .finally(() => {
+        promptActive = false
+      })
+    report(PROMPT, response === 0 ? 'confirm' : 'defer', pending)
+    if (response === 0) return installNow(pending)
+    deferredOperationId = pending.operationId
+    return deferred
+  }
+
+  function compareWithRunning({ targetVersion }: AppUpdatePending) {
+    return compareVersions(targetVersion, app.getVersion())
+  }
+
+  function describeAttempt({ operationId, targetVersion }: AppUpdatePending) {
+    return `operationId=${operationId} target=${targetVersion} current=${app.getVersion()}`
+  }
+
+  function report(action: string, result: string, pending: AppUpdatePending, extra?: Fields) {
+    const fields = { ...fieldsOfUpdate(pending), ...extra }
+    reportStatistic(reports, chain, action, result, fields)
+  }
+}

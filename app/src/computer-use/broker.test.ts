@@ -1,0 +1,104 @@
+/** What overtakes a lease's start or end: the orders that a running driver gives only now and then. */
+import fs from 'node:fs'
+import os from 'node:os'
+import { setImmediate as settle } from 'node:timers/promises'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { createComputerUseBroker } from './broker'
+import type { ComputerUseMcp } from './driver/mcp-connection'
+
+const DRIVER = { pid: 1, generation: 1, mcp: { command: '', args: [], environment: [] } }
+
+function openBroker(leaseMs?: number) {
+  const host = {
+    start: vi.fn(async () => DRIVER),
+    stop: vi.fn(async () => {}),
+    connection: () => DRIVER,
+    waitForExit: () => new Promise(() => {}),
+  }
+  const preview = { start: vi.fn(), stop: vi.fn(async () => {}) }
+  const connections: ComputerUseMcp[] = []
+  const broker = createComputerUseBroker({
+    stateDir: os.tmpdir(),
+    binaryPath: process.execPath,
+    platform: 'darwin',
+    leaseMs,
+    isPaused: () => false,
+    onDiagnostic() {},
+    previewFactory: () => preview,
+    hostFactory: () => host,
+    mcpFactory: () => connections[connections.push(createSilentConnection()) - 1]!,
+  })
+  onTestFinished(broker.dispose)
+  const begin = () => broker.dispatch({ operation: 'begin' }) as Promise<{ lease: string }>
+  return { ...broker, begin, connections, host, preview }
+}
+
+/** Answers no request, and fails them all when it closes. */
+function createSilentConnection(): ComputerUseMcp {
+  const { promise, resolve } = Promise.withResolvers<void>()
+  return {
+    closed: false,
+    initialize: async () => {},
+    request: () => promise.then(() => Promise.reject(new Error('CUA_OUTCOME_UNKNOWN'))),
+    close: resolve,
+  }
+}
+
+test('a lease that begins while the last one still ends keeps its preview', async () => {
+  const { begin, dispatch, host, preview } = openBroker()
+  const lease = await begin()
+  const remove = vi.spyOn(fs.promises, 'rm').mockResolvedValue() // leaves the preview as the only wait
+  onTestFinished(() => remove.mockRestore())
+  const gone = Promise.withResolvers<void>()
+  preview.stop.mockReturnValueOnce(gone.promise)
+  const both = Promise.all([dispatch({ ...lease, operation: 'end' }), begin()])
+  // An end that overlapped the next start would take that lease's preview away.
+  await settle()
+  expect(preview.start).toHaveBeenCalledOnce()
+  gone.resolve()
+  await both
+  expect(preview.start).toHaveBeenCalledTimes(2)
+  expect(host.start).toHaveBeenCalledOnce()
+})
+
+test('a lease that is not renewed ends, and its driver with it', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const { begin, dispatch, host } = openBroker(1000)
+  const renew = { ...(await begin()), operation: 'renew' }
+  await vi.advanceTimersByTimeAsync(999)
+  await dispatch(renew)
+  await vi.advanceTimersByTimeAsync(999)
+  expect(host.stop).not.toHaveBeenCalled()
+  await vi.advanceTimersByTimeAsync(1)
+  await expect(dispatch(renew)).rejects.toThrow('CUA_LEASE_EXPIRED')
+  expect(host.stop).toHaveBeenCalledOnce()
+})
+
+test('a driver that comes up after its start was cancelled is stopped again', async () => {
+  const { begin, connections, host, invalidate } = openBroker()
+  const started = Promise.withResolvers<typeof DRIVER>()
+  host.start.mockReturnValueOnce(started.promise)
+  const refused = expect(begin()).rejects.toThrow('CUA_CANCELLED')
+  await vi.waitUntil(() => host.start.mock.calls.length)
+  void invalidate()
+  await settle()
+  host.stop.mockClear()
+  started.resolve(DRIVER)
+  await refused
+  expect(host.stop).toHaveBeenCalledOnce()
+  expect(connections).toEqual([])
+})
+
+test.each(['its connection', 'a teardown'])(
+  'a call that %s cuts off has an unknown outcome, and the next lease can begin at once',
+  async cause => {
+    const { begin, connections, dispatch, host, invalidate } = openBroker()
+    const call = dispatch({ ...(await begin()), operation: 'call', name: 'click' })
+    host.stop.mockRejectedValueOnce(new Error('shutdown timed out'))
+    if (cause === 'a teardown') invalidate().catch(() => {})
+    else connections[0]!.close()
+    await expect(call).rejects.toThrow('CUA_OUTCOME_UNKNOWN')
+    await expect(begin()).resolves.toHaveProperty('lease')
+  },
+)

@@ -1,0 +1,58 @@
+/** Ties the main window's frames to the pet: they hear of its changes, and their tasks leave with their documents. */
+import type { BrowserWindow, WebContents } from 'electron'
+import { sendToTrustedFrames } from '../../floating-ball/settings/import-actions'
+import { allFrames, type FrameSnapshot, isSameFrame } from '../../lib/frames'
+import { watchNavigations } from '../../window/navigation-watcher'
+import { CHANGED, SETTINGS_CHANGED } from '../channels'
+import type { DesktopPetState, PetState } from '../records'
+import type { PetBridge } from './pet-bridge'
+
+export interface PetPushesOptions {
+  getMainWindow(): BrowserWindow | null | undefined
+  getDesktopPetState(): DesktopPetState
+}
+
+/** Returns the listener for the controller's broadcasts. */
+export function createPetPushes({ getMainWindow, getDesktopPetState }: PetPushesOptions) {
+  let pushedRevision: number | undefined
+
+  return (state: PetState) => {
+    const window = getMainWindow()
+    if (!window || window.isDestroyed()) return
+    sendToTrustedFrames(window, CHANGED, state)
+    if (state.revision === pushedRevision) return
+    pushedRevision = state.revision
+    sendToTrustedFrames(window, SETTINGS_CHANGED, getDesktopPetState())
+  }
+}
+
+/** To be called for every main window. A navigation that comes to nothing releases nobody. */
+export function watchPetPublishers(
+  contents: WebContents,
+  bridge: Pick<PetBridge, 'releaseSender' | 'releaseFrame'>,
+) {
+  const { id } = contents // unreadable once the page is destroyed
+  const releaseAll = () => bridge.releaseSender(id)
+  const release = (frame: FrameSnapshot) =>
+    bridge.releaseFrame(id, frame.processId, frame.routingId)
+  let framesBefore: FrameSnapshot[] = []
+
+  contents.on('render-process-gone', releaseAll).once('destroyed', releaseAll)
+  watchNavigations(contents, {
+    started: releaseVanishedFrames,
+    replaced({ isMainFrame, from }) {
+      if (isMainFrame) releaseAll()
+      else if (from) release(from)
+      releaseVanishedFrames()
+    },
+  })
+
+  /** Electron tells nobody of a frame that is removed, or that goes with the one above it. */
+  function releaseVanishedFrames() {
+    const frames = allFrames(contents)
+    for (const frame of framesBefore) {
+      if (!frames.some(living => isSameFrame(living, frame))) release(frame)
+    }
+    framesBefore = frames
+  }
+}

@@ -1,0 +1,41 @@
+/** What the voice service needs of a platform: when its key goes down and up, Escape, and where the user is working. */
+import type { VoiceDisplay } from '../request'
+
+/**
+ * None arrives inside a callback of the operating system. Only "interrupted" can arrive during a call into the
+ * adapter: when that call ends the watch of a key that is held.
+ */
+export type KeyEvent = 'release' | 'cancel' | 'chord' | 'interrupted'
+
+export interface VoiceKeyAdapter extends Partial<WindowsKeys>, Partial<MacKeys> {
+  registerFn(onPress: () => void): boolean
+  unregisterFn(): void
+  /** Notes the physical key that the coming release belongs to. False when the press can't be followed. */
+  shortcutPressed(shortcut: string): boolean
+  isShortcutDown(): boolean
+  /** The display of the user's foreground window. */
+  display(): VoiceDisplay
+  dispose(): void
+}
+
+interface WindowsKeys {
+  registerAlt(side: string, onPress: () => void): boolean
+  unregisterAlt(side: string): void
+}
+
+interface MacKeys {
+  start(): void
+  isFnAvailable(): boolean
+  fnUnavailableReason(): string
+  registerModifier(key: string, onPress: () => void): boolean
+  unregisterModifier(key: string): void
+  isModifierAvailable(key: string): boolean
+  modifierUnavailableReason(key: string): string
+  /** For the settings: reports one tap of Fn, or also of a modifier. */
+  beginFnCapture(onCaptured: (key: string) => void, captureModifiers: boolean): boolean
+  endFnCapture(): void
+  fnCaptureUnavailableReason(): string
+  requestFnPermission(): boolean
+  setCancelEnabled(enabled: boolean): void
+  suspend(): void
+}

@@ -1,0 +1,110 @@
+/** Tells an Alt key that is held alone from a tap, which opens a menu, and from a combination such as Alt+Tab. */
+import type { KeyEvent } from './key-adapter'
+import { RI_KEY_BREAK, RI_KEY_E0 } from './raw-input'
+
+export const HOLD_MS = 300
+
+const VK_MENU = 0x12
+const ALT_KEYS = new Map([
+  ['AltLeft', 0xa4],
+  ['AltRight', 0xa5],
+])
+/** Below these lie the mouse buttons. */
+const KEYBOARD_KEYS = { first: 8, last: 254 }
+
+interface Hold {
+  side: string
+  triggered: boolean
+  blocked: boolean
+  timer: NodeJS.Timeout
+}
+
+export interface AltShortcutOptions {
+  isKeyDown(virtualKey: number): boolean
+  onKey(event: KeyEvent): void
+}
+
+export function createWindowsAltShortcut({ isKeyDown, onKey }: AltShortcutOptions) {
+  const listeners = new Map<string, () => void>()
+  let hold: Hold | undefined
+  let pendingCancel: { side: string } | undefined
+
+  return {
+    register(side: string, onPress: () => void): boolean {
+      if (!ALT_KEYS.has(side) || listeners.has(side)) return false
+      listeners.set(side, onPress)
+      return true
+    },
+
+    unregister,
+
+    /** A waiting cancellation counts as down: or the watchdog could finish the recording first, and a chord would send it. */
+    isDown: (side: string): boolean =>
+      pendingCancel?.side === side || (hold?.side === side && hold.triggered && isAltDown(side)),
+
+    handle(key: number, flags: number) {
+      const side = sideOf(key, flags)
+      if (flags & RI_KEY_BREAK) {
+        if (!hold || hold.side !== side) return
+        if (hold.triggered) setImmediate(onKey, 'release')
+        endHold()
+      } else if (hold) {
+        if (hold.side !== side) block(hold)
+      } else if (side && listeners.has(side)) {
+        const timer = setTimeout(trigger, HOLD_MS).unref()
+        hold = { side, triggered: false, blocked: isAnotherKeyDown(side), timer }
+      }
+    },
+
+    dispose: () => [...listeners.keys()].forEach(unregister),
+  }
+
+  function unregister(side: string) {
+    listeners.delete(side)
+    if (hold?.side === side) endHold()
+    if (pendingCancel?.side === side) pendingCancel = undefined
+  }
+
+  function trigger() {
+    if (!hold || hold.blocked) return
+    hold.blocked = !isAltDown(hold.side) || isAnotherKeyDown(hold.side)
+    if (hold.blocked) return
+    hold.triggered = true
+    listeners.get(hold.side)?.()
+  }
+
+  function block(joined: Hold) {
+    clearTimeout(joined.timer)
+    if (joined.triggered && !joined.blocked) queueCancel({ side: joined.side })
+    joined.blocked = true
+  }
+
+  function queueCancel(cancellation: { side: string }) {
+    pendingCancel = cancellation
+    setImmediate(() => {
+      if (pendingCancel !== cancellation) return
+      pendingCancel = undefined
+      onKey('cancel')
+    })
+  }
+
+  function endHold() {
+    clearTimeout(hold?.timer)
+    hold = undefined
+  }
+
+  function isAltDown(side: string): boolean {
+    return isKeyDown(ALT_KEYS.get(side)!)
+  }
+
+  function isAnotherKeyDown(side: string): boolean {
+    for (let key = KEYBOARD_KEYS.first; key <= KEYBOARD_KEYS.last; key++)
+      if (key !== VK_MENU && key !== ALT_KEYS.get(side) && isKeyDown(key)) return true
+    return false
+  }
+}
+
+function sideOf(key: number, flags: number): string | undefined {
+  if (key === VK_MENU) return flags & RI_KEY_E0 ? 'AltRight' : 'AltLeft'
+  return [...ALT_KEYS].find(([, altKey]) => altKey === key)?.[0]
+}

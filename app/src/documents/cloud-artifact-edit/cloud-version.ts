@@ -1,0 +1,117 @@
+/** Compares a copy with the cloud's current version, and replaces it by that version. */
+import { randomUUID } from 'node:crypto'
+import fs from 'node:fs'
+import path from 'node:path'
+import { removeLeftover, retryWhileHeld } from '../../lib/atomic-file'
+import { codedError } from '../../lib/coded-error'
+import {
+  type CloudArtifactEntry,
+  type CopyOwner,
+  isFileDirty,
+  stateOfVersion,
+  updateCopy,
+} from './copy'
+import { downloadFixedCopy } from './download'
+import { type CloudFile, describes, inspect, prepare } from './gateway'
+
+export interface CheckRequest {
+  owner: CopyOwner
+  /** Null when the editor cannot tell. */
+  hasUnsavedChanges: () => Promise<boolean | null>
+}
+
+export interface ReplaceRequest extends CheckRequest {
+  discardLocal: boolean
+  /** The cloud version that the user has agreed to take. */
+  remoteVersion: unknown
+  closeViews: () => unknown
+}
+
+const conflict = () => codedError('ARTIFACT_VERSION_CONFLICT')
+
+/** Whether file or editor hold anything that the cloud may lack; null when the editor cannot tell. */
+export async function isDirty(entry: CloudArtifactEntry, { hasUnsavedChanges }: CheckRequest) {
+  return (await isFileDirty(entry)) || hasUnsavedChanges()
+}
+
+export async function checkCopy(entry: CloudArtifactEntry, request: CheckRequest) {
+  const dirty = await isDirty(entry, request)
+  if (dirty === null) throw codedError('EDITOR_STATUS_UNAVAILABLE')
+  const cloud = await inspect(request.owner, entry)
+  if (!describes(cloud, entry)) throw codedError('INVALID_METADATA')
+  const remoteVersion = cloud.base_version
+  const unchanged = { succ: true, dirty, remoteChanged: false as const, conflict: false }
+
+  if (remoteVersion === entry.baseVersion) {
+    entry.conflictVersion = ''
+    if (entry.status === 'conflict') updateCopy(entry, { status: 'editing' })
+    return unchanged
+  }
+  if (!dirty && cloud.content_sha256 === entry.downloadedHash) {
+    updateCopy(entry, { baseVersion: remoteVersion, conflictVersion: '', status: 'editing' })
+    return unchanged
+  }
+  if (dirty) updateCopy(entry, { conflictVersion: remoteVersion, status: 'conflict' })
+  return { succ: true, dirty, remoteChanged: true as const, conflict: dirty, remoteVersion }
+}
+
+/** Returns whether the file was replaced. A failure leaves file and manifest as they were. */
+export async function takeCloudVersion(entry: CloudArtifactEntry, request: ReplaceRequest) {
+  const { owner, discardLocal, remoteVersion } = request
+  const checked = await checkCopy(entry, request)
+  if (!checked.remoteChanged) return false
+  const version = checked.remoteVersion
+  if ((checked.dirty && !discardLocal) || (remoteVersion && remoteVersion !== version))
+    throw conflict()
+  const cloud = await prepare(owner, entry)
+  if (!describes(cloud, entry) || cloud.base_version !== version) throw conflict()
+  if (!version.endsWith(`:${cloud.content_sha256}`)) throw conflict()
+
+  const directory = path.join(entry.directory, `.incoming-${randomUUID()}`)
+  try {
+    await downloadFixedCopy({ owner, cloud, extension: entry.extension, directory }, async file => {
+      if ((await inspect(owner, entry)).base_version !== version) throw conflict()
+      await replaceFile(entry, request, file, cloud)
+    })
+  } finally {
+    await fs.promises.rm(directory, { recursive: true, force: true }).catch(() => {}) // only a download
+  }
+  return true
+}
+
+/** The test for new edits comes after every wait for the network, directly before the views close. */
+async function replaceFile(
+  entry: CloudArtifactEntry,
+  request: ReplaceRequest,
+  downloaded: string,
+  cloud: CloudFile,
+) {
+  const { filePath } = entry
+  const backup = path.join(entry.directory, `.backup-${randomUUID()}`)
+  const moveOverCopy = (from: string) => retryWhileHeld(() => fs.renameSync(from, filePath))
+  try {
+    const before = stampOf(filePath)
+    await fs.promises.copyFile(filePath, backup)
+    const dirty = await isDirty(entry, request)
+    // An editor that has saved just now reports nothing unsaved.
+    const hasEdits = dirty || stampOf(filePath) !== before
+    if (dirty === null || (hasEdits && !request.discardLocal)) throw conflict()
+    request.closeViews()
+    moveOverCopy(downloaded)
+  } catch (error) {
+    removeLeftover(backup) // the copy is untouched, and may be newer than this
+    throw error
+  }
+  try {
+    updateCopy(entry, stateOfVersion(cloud.base_version, cloud.content_sha256))
+  } catch (error) {
+    moveOverCopy(backup)
+    throw error
+  }
+  removeLeftover(backup)
+}
+
+function stampOf(filePath: string): string {
+  const { ino, size, mtimeMs } = fs.statSync(filePath)
+  return [ino, size, mtimeMs].join()
+}

@@ -1,0 +1,163 @@
+/** Takes up the copy that lies on disk, or downloads one. A copy may hold work that was never synced: no failure replaces it. */
+import { randomUUID } from 'node:crypto'
+import fs from 'node:fs'
+import path from 'node:path'
+import { removeLeftover, retryWhileHeld } from '../../lib/atomic-file'
+import { codedError, errorMessage } from '../../lib/coded-error'
+import { type Fields, textOf } from '../../lib/values'
+import { extensionOf } from '../document-open/formats'
+import {
+  type CloudArtifactEntry,
+  type CopyOwner,
+  NOTHING_PENDING,
+  readManifest,
+  sha256,
+  stateOfVersion,
+  type Target,
+  updateCopy,
+} from './copy'
+import { downloadFixedCopy } from './download'
+import { describes, isHash, isVersion, prepare, queryOperation, validSyncResult } from './gateway'
+import { adoptUpload } from './sync'
+import { isMarkdown, isSupported, restoreLimitFor, safeFileName, validOffice } from './validation'
+
+/** Every other failure in taking up a copy reads as LOCAL_COPY_INVALID. */
+const RESTORE_FAILURES = [
+  'FORBIDDEN',
+  'ARTIFACT_API_UNAVAILABLE',
+  'ARTIFACT_VERSION_CONFLICT',
+  'ARTIFACT_FILE_NOT_FOUND',
+  'ARTIFACT_NOT_FOUND',
+  'EDITOR_UNAVAILABLE',
+  'FILE_TOO_LARGE',
+]
+
+export interface OpenRequest {
+  target: Target
+  owner: CopyOwner
+  directory: string
+  /** Stops a download, and nothing else. */
+  signal: AbortSignal
+}
+
+export async function openCopy(request: OpenRequest) {
+  const manifest = await readManifest(request.directory)
+  if (!manifest) {
+    const cloud = await prepare(request.owner, request.target)
+    return { entry: await downloadCopy(request, cloud, { isFirst: true }), restored: false }
+  }
+  const { entry, newer } = await restoreCopy(request, manifest).catch(error => {
+    throw RESTORE_FAILURES.includes(errorMessage(error)) ? error : codedError('LOCAL_COPY_INVALID')
+  })
+  if (!newer) return { entry, restored: true }
+  return { entry: await downloadCopy(request, newer, { isFirst: false }), restored: false }
+}
+
+/** `newer` describes the cloud's file when the copy is unedited and out of date. */
+async function restoreCopy(
+  request: OpenRequest,
+  manifest: Fields,
+): Promise<{ entry: CloudArtifactEntry; newer?: Fields }> {
+  const { owner } = request
+  const entry = entryOfManifest(request, manifest)
+  const fileHash = await checkFile(entry)
+  if (entry.pendingOperationId) await settleUpload(entry, owner, fileHash)
+  const isEdited = fileHash !== entry.downloadedHash
+
+  let cloud: Fields
+  try {
+    cloud = await prepare(owner, entry)
+  } catch (error) {
+    // The task has removed its file, and the user's edits exist only here.
+    const isGone = errorMessage(error) === 'ARTIFACT_FILE_NOT_FOUND'
+    if (isGone && entry.baseVersion && isEdited) return { entry }
+    throw error
+  }
+  if (!describes(cloud, entry)) throw codedError('INVALID_METADATA')
+  if (!entry.baseVersion) {
+    if (cloud.content_sha256 !== entry.downloadedHash) throw codedError('ARTIFACT_VERSION_CONFLICT')
+    updateCopy(entry, { baseVersion: cloud.base_version })
+  }
+  const isUntouched = !isEdited && !entry.pendingOperationId && manifest.status !== 'conflict'
+  return isUntouched && cloud.base_version !== entry.baseVersion
+    ? { entry, newer: cloud }
+    : { entry }
+}
+
+function entryOfManifest(request: OpenRequest, manifest: Fields): CloudArtifactEntry {
+  const { owner, target } = request
+  const { baseVersion, downloadedHash } = manifest
+  const expected = { origin: owner.ownerOrigin, accountHash: owner.accountHash, ...target }
+  const isOurs = Object.entries(expected).every(([key, value]) => manifest[key] === value)
+  if (!isOurs || !(baseVersion === '' || isVersion(baseVersion)) || !isHash(downloadedHash))
+    throw codedError('LOCAL_COPY_INVALID')
+  return {
+    ...newEntry(request, manifest.fileName),
+    baseVersion,
+    downloadedHash,
+    status: manifest.status === 'conflict' ? 'conflict' : 'editing',
+    pendingOperationId: textOf(manifest.pendingOperationId),
+    pendingInputHash: textOf(manifest.pendingInputHash),
+  }
+}
+
+/** Returns the file's hash. */
+async function checkFile({ filePath, extension }: CloudArtifactEntry): Promise<string> {
+  const limit = restoreLimitFor(extension)
+  const stat = await fs.promises.lstat(filePath)
+  if (!stat.isFile()) throw codedError('LOCAL_COPY_INVALID')
+  if (stat.size > limit) throw codedError('FILE_TOO_LARGE')
+  const bytes = await fs.promises.readFile(filePath)
+  const isEmptiedText = bytes.length === 0 && isMarkdown(extension)
+  if (!isEmptiedText) await validOffice(bytes, extension, limit)
+  return sha256(bytes)
+}
+
+/** Without a final answer everything stays as it is, and the next sync asks again. */
+async function settleUpload(entry: CloudArtifactEntry, owner: CopyOwner, fileHash: string) {
+  const operation = await queryOperation(owner, entry.pendingOperationId).catch(() => undefined)
+  const result = validSyncResult(operation)
+  if (result) adoptUpload(entry, result, entry.pendingInputHash || fileHash, fileHash)
+  else if (operation?.status === 'failed') updateCopy(entry, NOTHING_PENDING)
+}
+
+async function downloadCopy(
+  request: OpenRequest,
+  cloud: Fields,
+  { isFirst }: { isFirst: boolean },
+) {
+  const entry = newEntry(request, cloud.file_name)
+  const { extension, filePath } = entry
+  if (!isSupported(extension) || !describes(cloud, entry)) throw codedError('INVALID_METADATA')
+  // File and manifest in one turn: a file without its manifest would be refused for good.
+  await downloadFixedCopy({ ...request, cloud, extension }, downloaded => {
+    retryWhileHeld(() => fs.renameSync(downloaded, filePath))
+    try {
+      updateCopy(entry, stateOfVersion(cloud.base_version, cloud.content_sha256))
+    } catch (error) {
+      if (isFirst) removeLeftover(filePath)
+      throw error
+    }
+  })
+  return entry
+}
+
+function newEntry({ owner, target, directory }: OpenRequest, name: unknown): CloudArtifactEntry {
+  const fileName = safeFileName(name)
+  const extension = extensionOf(fileName)
+  if (owner.canEdit && !owner.canEdit(extension)) throw codedError('EDITOR_UNAVAILABLE')
+  return {
+    ...target,
+    ...stateOfVersion('', ''),
+    resourceId: randomUUID(),
+    ownerPageId: owner.contents.id,
+    ownerFrame: owner.frame,
+    ownerFrameUrl: owner.url,
+    ownerOrigin: owner.ownerOrigin,
+    accountHash: owner.accountHash,
+    directory,
+    filePath: path.join(directory, fileName),
+    fileName,
+    extension,
+  }
+}

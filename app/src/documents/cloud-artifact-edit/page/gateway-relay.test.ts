@@ -1,0 +1,42 @@
+import { expect, onTestFinished, test, vi } from 'vitest'
+import type { CloudArtifactOwner } from '../../../bridge/frame-owner'
+import { createGatewayRelay } from './gateway-relay'
+
+async function startCall(method: string) {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const frame = { isDestroyed: () => false, send: vi.fn() }
+  const owner = {
+    frame,
+    contents: {},
+    assertCurrent: async () => true,
+  } as never as CloudArtifactOwner
+  const relay = createGatewayRelay()
+  const outcome = relay.cloudRpc(owner, `artifact.edit.${method}`, {}).catch(error => error.message)
+  await vi.advanceTimersByTimeAsync(0)
+  const { id } = frame.send.mock.calls[0]![1]
+  const answer = (from = owner) => relay.takeResult({ id, payload: 'answer' }, from)
+  return { answer, outcome, owner }
+}
+
+test('only the frame that was asked answers, once, and not after it has moved on', async () => {
+  const { answer, outcome, owner } = await startCall('inspect')
+  owner.assertCurrent = async () => false
+  expect([answer({ ...owner, frame: {} as never }), answer(), answer()]).toEqual([
+    false,
+    true,
+    false,
+  ])
+  expect([await outcome, vi.getTimerCount()]).toEqual(['FORBIDDEN', 0])
+})
+
+test.each([
+  ['uploadChunk', 'GATEWAY_TIMEOUT'],
+  ['uploadCommit', 'answer'],
+  ['operation', 'answer'],
+])('%s answered after nine minutes gives %s', async (method, expected) => {
+  const { answer, outcome } = await startCall(method)
+  await vi.advanceTimersByTimeAsync(9 * 60_000)
+  answer()
+  expect(await outcome).toBe(expected)
+})

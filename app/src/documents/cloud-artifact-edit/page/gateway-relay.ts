@@ -1,0 +1,53 @@
+/** Has a page call the cloud gateway for the client, which holds no connection of its own to it. */
+import { randomUUID } from 'node:crypto'
+import type { CloudArtifactOwner } from '../../../bridge/frame-owner'
+import { codedError } from '../../../lib/coded-error'
+import { sendToFrame } from '../../../lib/frames'
+import type { Sender } from '../../../lib/message-handlers'
+import type { Unchecked } from '../../../lib/messages'
+import { type Fields, fieldsOf, textOf } from '../../../lib/values'
+import { GATEWAY_CALL, type GatewayCallResult } from './channels'
+
+export const GATEWAY_CALL_LIMIT_MS = 120_000
+/** A commit includes the gateway's own upload, and a question about its operation may wait for the same job. */
+export const GATEWAY_JOB_LIMIT_MS = 600_000
+const JOB_METHODS = ['artifact.edit.uploadCommit', 'artifact.edit.operation']
+
+export function createGatewayRelay() {
+  const pending = new Map<unknown, { owner: Sender } & PromiseWithResolvers<unknown>>()
+
+  return {
+    async cloudRpc(owner: CloudArtifactOwner, method: string, params: Fields): Promise<unknown> {
+      if (!(await owner.assertCurrent())) throw codedError('FORBIDDEN')
+      const payload = await call(owner, method, params)
+      if (!(await owner.assertCurrent())) throw codedError('FORBIDDEN')
+      return payload
+    },
+
+    /** A result counts once, and only from the frame that was asked. */
+    takeResult({ id, payload, error }: Unchecked<GatewayCallResult>, sender: Sender): boolean {
+      const waiting = pending.get(id)
+      if (waiting?.owner.frame !== sender.frame || waiting.owner.contents !== sender.contents)
+        return false
+      pending.delete(id)
+      if (error)
+        waiting.reject(codedError(textOf(fieldsOf(error).code) || 'GATEWAY_REQUEST_FAILED'))
+      else waiting.resolve(payload)
+      return true
+    },
+  }
+
+  function call(owner: Sender, method: string, params: Fields): Promise<unknown> {
+    const id = randomUUID()
+    const result = Promise.withResolvers<unknown>()
+    const limitMs = JOB_METHODS.includes(method) ? GATEWAY_JOB_LIMIT_MS : GATEWAY_CALL_LIMIT_MS
+    const timer = setTimeout(() => result.reject(codedError('GATEWAY_TIMEOUT')), limitMs).unref()
+    pending.set(id, { owner, ...result })
+    if (!sendToFrame(owner, GATEWAY_CALL, { id, method, params }))
+      result.reject(codedError('FORBIDDEN'))
+    return result.promise.finally(() => {
+      clearTimeout(timer)
+      pending.delete(id)
+    })
+  }
+}

@@ -1,0 +1,87 @@
+/** Answers the methods of `cloudArtifactEdit`. An answer counts only while the same page and account are still there. */
+import type { CloudArtifactOwner } from '../../../bridge/frame-owner'
+import { publicErrorCode } from '../../../lib/coded-error'
+import type { Lazy } from '../../../lib/lazy'
+import { type MessageHandlers, type Sender, senderIf } from '../../../lib/message-handlers'
+import { type Fields, fieldsOf, textOf } from '../../../lib/values'
+import type { OfficePreviewManager } from '../../office-preview/contracts'
+import type { CopyOwner } from '../copy'
+import type { CloudArtifactEditService, CopyEditors } from '../service'
+import {
+  ARTIFACT_CANCEL,
+  ARTIFACT_CHECK,
+  ARTIFACT_OPEN,
+  ARTIFACT_STATUS,
+  ARTIFACT_SYNC,
+  ARTIFACT_USE_CLOUD,
+  GATEWAY_CALL_RESULT,
+} from './channels'
+import { createGatewayRelay } from './gateway-relay'
+
+const refusal = (code: string) => ({ succ: false, error: { code } })
+const FORBIDDEN = refusal('FORBIDDEN')
+
+/** Each with the service's operation, and the code for a failure that has none. */
+const CALLS = [
+  [ARTIFACT_OPEN, 'open', 'OPEN_FAILED'],
+  [ARTIFACT_STATUS, 'status', 'STATUS_FAILED'],
+  [ARTIFACT_CHECK, 'check', 'CHECK_FAILED'],
+  [ARTIFACT_USE_CLOUD, 'useCloud', 'RELOAD_FAILED'],
+  [ARTIFACT_SYNC, 'sync', 'SYNC_FAILED'],
+] as const
+
+export interface CloudMessagesOptions {
+  handlers: MessageHandlers
+  authenticate: (sender: Sender) => Promise<CloudArtifactOwner | null>
+  service: Lazy<CloudArtifactEditService>
+  office: () => OfficePreviewManager
+}
+
+export function answerCloudEditMessages(options: CloudMessagesOptions) {
+  const { handlers, authenticate, service, office } = options
+  const relay = createGatewayRelay()
+
+  for (const [channel, operation, fallbackCode] of CALLS)
+    handlers.answer(channel, authenticate, FORBIDDEN, async (input, owner) => {
+      try {
+        const result = await service()[operation](input, withRelay(owner), editorsOf(owner))
+        return (await owner.assertCurrent()) ? result : FORBIDDEN
+      } catch (error) {
+        return refusal(codeForPage(error) || fallbackCode)
+      }
+    })
+
+  handlers.answer(ARTIFACT_CANCEL, authenticate, false, (input, owner) => {
+    try {
+      return service().cancel(input, owner)
+    } catch {
+      return false // no such target
+    }
+  })
+
+  // The relay knows which frame it has asked.
+  const anyFrame = senderIf(() => true)
+  handlers.answer(GATEWAY_CALL_RESULT, anyFrame, false, relay.takeResult)
+
+  function withRelay(owner: CloudArtifactOwner): CopyOwner {
+    return {
+      ...owner,
+      rpc: (method: string, params: Fields) => relay.cloudRpc(owner, method, params),
+      canEdit: extension => office().canEdit(extension),
+    }
+  }
+
+  function editorsOf(owner: Sender): CopyEditors {
+    return {
+      hasUnsavedChanges: resourceId => office().resourceHasUnsavedChanges(resourceId, owner),
+      saveOffice: resourceId => office().saveResource(resourceId, owner),
+      closeResource: resourceId => office().closeResource(resourceId, owner),
+    }
+  }
+}
+
+/** The message of a system error names the copy's path, which the page must not learn. */
+function codeForPage(error: unknown): string {
+  const { syscall, message } = fieldsOf(error)
+  return syscall ? publicErrorCode(error, '') : textOf(message)
+}

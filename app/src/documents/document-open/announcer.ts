@@ -1,0 +1,53 @@
+/** Keeps deliveries, and tells the main window's workspace about them again and again until it has taken them. */
+import { randomUUID } from 'node:crypto'
+import type { BrowserWindow } from 'electron'
+import { sendToFrame } from '../../lib/frames'
+import { type ChangeReason, DOCUMENTS_CHANGED, type DocumentDelivery } from './page/channels'
+import { documentRecipientFrames } from './recipient-frames'
+
+const ANNOUNCE_AGAIN_MS = 500
+
+export function createAnnouncer() {
+  const deliveries = new Map<unknown, DocumentDelivery>()
+  let attached: BrowserWindow | undefined
+  let timer: NodeJS.Timeout | undefined
+  const living = () => (attached?.isDestroyed() ? undefined : attached)
+  const publishFocus = () => publish('analytics')
+
+  return {
+    publish,
+    pending: () => [...deliveries.values()],
+    acknowledge: (deliveryId: unknown) => deliveries.delete(deliveryId),
+    isWindowFocused: () => living()?.isFocused(),
+
+    deliver(content: Omit<DocumentDelivery, 'deliveryId'>) {
+      const deliveryId = randomUUID()
+      deliveries.set(deliveryId, { deliveryId, ...content })
+      publish()
+    },
+
+    attachWindow(window: BrowserWindow) {
+      detach()
+      attached = window.on('focus', publishFocus).on('blur', publishFocus)
+      timer = setInterval(() => deliveries.size && publish(), ANNOUNCE_AGAIN_MS).unref()
+    },
+
+    dispose() {
+      detach()
+      deliveries.clear()
+    },
+  }
+
+  function publish(reason?: ChangeReason) {
+    for (const frame of documentRecipientFrames(living()?.webContents))
+      sendToFrame(frame, DOCUMENTS_CHANGED, reason)
+  }
+
+  function detach() {
+    clearInterval(timer)
+    attached?.off('focus', publishFocus).off('blur', publishFocus)
+    attached = undefined
+  }
+}
+
+export type Announcer = ReturnType<typeof createAnnouncer>

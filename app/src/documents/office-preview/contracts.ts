@@ -1,0 +1,192 @@
+/** What the manager of document views, the editors in them and their neighbours expect of each other. */
+import type { BrowserWindow, WebContents, WebContentsView } from 'electron'
+import type { FrameOwner } from '../../bridge/frame-owner'
+import type { Sender } from '../../lib/message-handlers'
+import type { DocumentAnalytics } from '../document-open/analytics'
+import type {
+  Bounds,
+  OfficeModalEvent,
+  OfficeSelectionEvent,
+  OfficeViewStatus,
+  OpenResult,
+  SelectionCheck,
+  StatusResult,
+  Theme,
+} from './channels'
+
+export type ViewKind = 'docx' | 'xlsx' | 'pptx' | 'markdown' | 'pdf' | 'text'
+export type ViewMode = 'edit' | 'preview'
+export type Surface = 'right-panel' | 'preview-modal'
+export type PdfZoom = 'page-fit' | 'page-width' | 'actual-size'
+
+/** The frame that asked, with its document at that time, and the window that holds it. */
+export type ViewOwner = Sender & Pick<FrameOwner, 'win'>
+
+/** One open document. Only the manager changes it. */
+export interface OfficeViewRecord extends ViewListeners {
+  readonly viewId: string
+  readonly owner: ViewOwner
+  readonly win: BrowserWindow
+  readonly resourceId: string
+  readonly requestId?: string
+  readonly kind: ViewKind
+  readonly mode: ViewMode
+  readonly surface: Surface
+  /** Never leaves the main process. */
+  readonly sourcePath: string
+  readonly fileName: string
+  readonly view: WebContentsView
+  readonly page: WebContents
+  state: OfficeViewStatus['state']
+  /** In the window's content coordinates. */
+  lastBounds: Bounds
+  desiredVisible: boolean
+  /** Set while a slide show covers the window. */
+  playback?: object
+  disposed: boolean
+}
+
+export interface ViewListeners {
+  onStatus?(status: OfficeViewStatus): void
+  onModalEvent?(event: OfficeModalEvent): void
+  onSelectionEvent?(event: OfficeSelectionEvent): void
+}
+
+/** What is typed `unknown` may come straight from a page; the manager checks it. */
+export interface OfficeOpenInput extends ViewListeners {
+  owner: ViewOwner
+  resourceId: string
+  requestId?: string
+  /** A file that the caller has admitted. */
+  entry: { filePath: string }
+  kind: unknown
+  mode?: unknown
+  theme?: unknown
+  bounds?: unknown
+  visible?: unknown
+  surface?: unknown
+  isCurrent?: () => boolean
+  documentAnalytics?: DocumentAnalytics
+}
+
+export interface OfficePreviewManager {
+  /** Answers at once unless the file is still being saved in the background. Throws when an editor can't be loaded. */
+  open(input: OfficeOpenInput): OpenResult | Promise<OpenResult>
+  configure(owner: ViewOwner, input: unknown): boolean
+  status(viewId: string, owner: Sender): StatusResult
+  /** The extension is in lower case, without the dot. */
+  canEdit(extension: string): boolean
+
+  setTheme(viewId: string, owner: Sender, theme: unknown): boolean
+  layout(viewId: string, owner: Sender, layout: UncheckedLayout): boolean
+  /** For the top frame of a page, on behalf of the child frame that owns the view. */
+  layoutFromWindow(viewId: string, page: WebContents, layout: UncheckedLayout): boolean
+  play(viewId: string, owner: Sender): boolean
+  showTooltip(viewId: string, owner: Sender, tooltip: UncheckedTooltip): boolean
+  showTooltipFromWindow(viewId: string, page: WebContents, tooltip: UncheckedTooltip): boolean
+  setModal(owner: Sender, input: Record<string, unknown>): Promise<boolean>
+
+  save(viewId: string, owner: Sender): Promise<boolean>
+  requestClose(viewId: string, owner: Sender): Promise<boolean>
+  releaseForTaskSwitch(viewId: string, owner: Sender): Promise<boolean>
+  discard(viewId: string, owner: Sender): Promise<boolean>
+  close(viewId: string, owner: Sender): boolean
+  closeRequest(requestId: string, owner: Sender): boolean
+
+  saveResource(resourceId: string, owner: Sender): Promise<boolean>
+  /** Null when the editor can't tell. */
+  resourceHasUnsavedChanges(resourceId: string, owner: Sender): Promise<boolean | null>
+  closeResource(resourceId: string, owner: Sender, preservePendingSave?: boolean): boolean
+  saveResources(resourceIds: readonly string[]): Promise<boolean>
+  requestCloseResources(isAsked: (resourceId: string) => boolean): Promise<boolean>
+  dispose(options?: { preserveResource?: (resourceId: string) => boolean }): void
+
+  configureSelection(viewId: string, owner: Sender, input: unknown): boolean
+  completeSelection(viewId: string, owner: Sender, input: unknown): boolean
+  checkSelection(viewId: string, owner: Sender, since: number): SelectionCheck
+
+  listEditors(): EditorEntry[]
+  editorRecord(viewId: string): OfficeViewRecord | null
+  editorHasUnsavedChanges(viewId: string): Promise<boolean | null>
+  saveEditor(viewId: string): Promise<boolean>
+  editorSlidesAgent(viewId: string): unknown
+  markAgentWrite(viewId: string): void
+}
+
+export type UncheckedLayout = { bounds?: unknown; visible?: unknown; fullscreen?: unknown }
+export type UncheckedTooltip = { anchorBounds?: unknown; content?: unknown; visible?: unknown }
+
+export interface EditorEntry {
+  fileId: string
+  fileName: string
+  kind: ViewKind
+  mode: ViewMode
+  ready: boolean
+}
+
+/** An editor, whatever its kind. */
+export interface OfficeViewHost {
+  /** Adds the view to the window; throws when it can't. */
+  mount(input: MountInput): WebContentsView
+  setBounds(bounds: Bounds): void
+  setVisible(visible: boolean): void
+  /** The editor asks the user about unsaved changes itself. */
+  requestClose(): Promise<boolean>
+  saveChanges(options?: { background: true }): Promise<boolean>
+  discardChanges(): void | Promise<void>
+  dispose(): void
+  finishPreparing?(): void
+  hasPendingChanges?(): Promise<boolean | null>
+}
+
+export interface MountInput {
+  kind: ViewKind
+  mode: ViewMode
+  filePath: string
+  bounds: Bounds
+  pdfInitialZoom?: PdfZoom
+}
+
+export interface HostHooks {
+  getTheme(): Theme
+  /** Escape was pressed in a preview. */
+  onEscape(): void
+  documentAnalytics?: DocumentAnalytics
+}
+
+/** The tooltip, dialog and notification views that lie above document views. */
+export interface ViewOverlays {
+  /** Before the record is registered. Never throws: an overlay that fails stays absent. */
+  attach(record: OfficeViewRecord): void
+  setTheme(record: OfficeViewRecord, theme: Theme): void
+  /** Tells the owner that it may ask for overlays; nothing for a record without a dialog overlay. */
+  emitModalAvailability(record: OfficeViewRecord): void
+  /** `candidates` are the sender's right-panel views, oldest first. */
+  setModal(candidates: OfficeViewRecord[], input: Record<string, unknown>): Promise<boolean>
+  /** Takes the shown dialog and notification down with the action "fallback". */
+  deactivate(record: OfficeViewRecord): void
+  renderTooltip(record: OfficeViewRecord, tooltip: UncheckedTooltip): boolean
+  hideTooltip(record: OfficeViewRecord): void
+  /** All three overlays. May be called more than once. */
+  dispose(record: OfficeViewRecord): void
+}
+
+/** The selection assistant. It reports to the owner through the record's `onSelectionEvent`. */
+export interface SelectionHost {
+  attach(record: OfficeViewRecord, filePath: string): void
+  ready(viewId: string): void | Promise<void>
+  configure(viewId: string, input: unknown, theme: Theme): boolean
+  sync(viewId: string, theme: Theme): void
+  complete(viewId: string, input: unknown): boolean
+  /** May be called more than once. */
+  detach(viewId: string): void
+}
+
+/** Where documents come from besides local previews. */
+export interface DocumentSources {
+  /** The editing copy of a cloud file, when this frame and the present account own it. */
+  findCloudCopy(sender: Sender, resourceId: string): Promise<{ filePath: string } | null>
+  cloudResourceIds(): string[]
+  /** Whether the file was opened from the operating system. Such a view outlives a login. */
+  hasResource(resourceId: string): boolean
+}

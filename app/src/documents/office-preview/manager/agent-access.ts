@@ -1,0 +1,57 @@
+/** How agents reach the open editors, by opaque id, and how a page learns that an agent has changed one. */
+import type { Sender } from '../../../lib/message-handlers'
+import type { SelectionCheck } from '../channels'
+import { saveView } from './guards'
+import type { RuntimeLoader } from './office-runtime'
+import type { Stage, View } from './stage'
+
+export function createAgentAccess(stage: Stage, runtime: Pick<RuntimeLoader, 'ifLoaded'>) {
+  /** When an agent last wrote to each view. */
+  const agentWrites = new WeakMap<View, number>()
+
+  function editorRecord(viewId: string): View | null {
+    const view = stage.mounted.get(viewId)
+    return view && !view.page.isDestroyed() ? view : null
+  }
+
+  return {
+    editorRecord,
+
+    listEditors: () =>
+      stage
+        .views()
+        .filter(view => view.kind !== 'pdf')
+        .map(({ viewId, fileName, kind, mode, state }) => ({
+          fileId: viewId,
+          fileName,
+          kind,
+          mode,
+          ready: state === 'ready',
+        })),
+
+    async saveEditor(viewId: string): Promise<boolean> {
+      const view = stage.mounted.get(viewId)
+      return !!view && saveView(stage, view)
+    },
+
+    editorSlidesAgent(viewId: string): unknown {
+      const view = editorRecord(viewId)
+      return (view?.kind === 'pptx' && runtime.ifLoaded()?.orvoSlidesAgent?.(view.page)) || null
+    },
+
+    markAgentWrite(viewId: string) {
+      const view = stage.mounted.get(viewId)
+      if (view) agentWrites.set(view, Date.now())
+    },
+
+    /** Whether a selection that the page queued at the time `since` can still be trusted. */
+    checkSelection(viewId: string, owner: Sender, since: number): SelectionCheck {
+      const stale = { succ: true, fresh: false } as const
+      const view = editorRecord(viewId)
+      if (!view) return { ...stale, reason: 'closed' }
+      if (!stage.owned(viewId, owner)) return { ...stale, reason: 'not_owner' }
+      if ((agentWrites.get(view) ?? 0) > since) return { ...stale, reason: 'changed' }
+      return { succ: true, fresh: true }
+    },
+  }
+}

@@ -1,0 +1,96 @@
+import { expect, test, vi } from 'vitest'
+import { createViews } from './views.fixture'
+
+type Views = ReturnType<typeof createViews>
+
+/** Returns how to end the next save of the view. */
+function holdSave({ host }: ReturnType<Views['open']>) {
+  const { promise, resolve } = Promise.withResolvers<boolean>()
+  host.saveChanges.mockReturnValueOnce(promise)
+  return resolve
+}
+
+test.each<[string, number, (views: Views, viewId: string) => Promise<boolean>]>([
+  ['another save', 1, ({ manager, owner }, viewId) => manager.save(viewId, owner)],
+  ['a close', 2, ({ manager, owner }, viewId) => manager.requestClose(viewId, owner)],
+  ['a task switch', 2, ({ manager, owner }, id) => manager.releaseForTaskSwitch(id, owner)],
+  ['a sync', 2, ({ manager, owner }) => manager.saveResource('a.xlsx', owner)],
+  ['a quit', 2, ({ manager }) => manager.saveResources(['a.xlsx'])],
+])('%s during a save makes %i saves in all', async (_name, count, follow) => {
+  const views = createViews()
+  const view = views.open('a.xlsx')
+  view.answers.other = true // auto-save is on
+  const endSave = holdSave(view)
+  const saves = [views.manager.save(view.viewId, views.owner), follow(views, view.viewId)]
+  await new Promise(setImmediate)
+  endSave(true)
+  expect(await Promise.all(saves)).toEqual([true, true])
+  expect(view.host.saveChanges).toHaveBeenCalledTimes(count)
+  expect(view.host.requestClose).not.toHaveBeenCalled()
+})
+
+test('a broken document costs no other its save, and blocks no quit', async () => {
+  const { manager, owner, start, open } = createViews()
+  const [failed, prompting, crashed] = [start('1.docx'), start('2.docx'), open('3.docx')]
+  const [unsaveable, sound] = [open('4.docx'), open('5.docx')]
+  failed.report('error')
+  prompting.report('awaiting-input')
+  crashed.page.emit('render-process-gone')
+  unsaveable.host.saveChanges.mockRejectedValue(new Error('full'))
+
+  expect(await manager.saveResources(['1.docx', '2.docx', '5.docx'])).toBe(true)
+  expect(await manager.saveResources(['4.docx', '5.docx'])).toBe(false)
+  expect(sound.host.saveChanges).toHaveBeenCalledTimes(2)
+  expect(await manager.requestClose(failed.viewId, owner)).toBe(false)
+  expect(await manager.requestCloseResources(() => true)).toBe(true)
+  sound.host.requestClose.mockResolvedValue(false)
+  expect(await manager.requestCloseResources(() => true)).toBe(false)
+})
+
+test.each([true, false])('a background save that ends %s is not cut short', async isSaved => {
+  const { manager, owner, open, start, editors } = createViews()
+  const view = open('a.txt')
+  const endSave = holdSave(view)
+  const released = manager.releaseForTaskSwitch(view.viewId, owner)
+  expect(view.host.setVisible).toHaveBeenLastCalledWith(false)
+  expect(manager.closeResource('a.txt', owner, true)).toBe(true)
+  const reopened = start('a.txt').result
+  await vi.waitFor(() => expect(view.host.saveChanges).toHaveBeenCalledWith({ background: true }))
+  expect([editors.length, view.host.dispose.mock.calls]).toEqual([1, []])
+
+  endSave(isSaved)
+  expect([await released, await reopened]).toMatchObject([isSaved, { succ: true }])
+  expect(manager.status(view.viewId, owner).succ).toBe(!isSaved)
+  expect(view.host.discardChanges).not.toHaveBeenCalled()
+})
+
+test('a PDF resumes after a task switch, but not after its tab was closed', async () => {
+  const { manager, owner, open } = createViews()
+  const configure = (surface: string, pdfInitialZoom: string) =>
+    manager.configure(owner, { surface, pdfInitialZoom })
+  const openAndSwitch = async () => {
+    const { viewId, host } = open('a.pdf', { mode: 'preview', surface: 'right-panel' })
+    await manager.releaseForTaskSwitch(viewId, owner)
+    return host.mount.mock.calls[0]?.[0]
+  }
+  configure('right-panel', 'page-width')
+  expect(await openAndSwitch()).toMatchObject({ pdfInitialZoom: 'page-width' })
+  expect([configure('preview-modal', 'page-fit'), configure('right-panel', '2')]).toEqual([
+    true,
+    false,
+  ])
+  expect(await openAndSwitch()).toMatchObject({ pdfInitialZoom: undefined })
+  expect(manager.close('a.pdf', owner)).toBe(true)
+  expect(await openAndSwitch()).toMatchObject({ pdfInitialZoom: 'page-width' })
+})
+
+test('a login change releases all but the preserved resources', () => {
+  const { manager, open } = createViews()
+  for (const name of ['system.txt', 'account.txt']) open(name)
+  manager.dispose({ preserveResource: id => id === 'system.txt' })
+  open('later.txt')
+  expect(manager.listEditors()).toMatchObject([
+    { fileName: 'system.txt' },
+    { fileName: 'later.txt', ready: true },
+  ])
+})

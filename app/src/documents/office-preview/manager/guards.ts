@@ -1,0 +1,144 @@
+/** An editor may hold a draft that exists nowhere else. These are the ways in which it is saved, or given up. */
+import { errorMessage } from '../../../lib/coded-error'
+import { runInFrame, topFrame } from '../../../lib/frames'
+import type { Sender } from '../../../lib/message-handlers'
+import { quietly } from '../../../lib/quietly'
+import { askEditor } from '../view-script'
+import { buildOfficeAutoSaveQueryScript } from './kinds'
+import { resumeKey, type Stage, type View } from './stage'
+import { releaseView } from './view-life'
+
+const PDF_FLUSH_MS = 500
+
+/** Calls during a running save share it. */
+export async function saveView(stage: Stage, view: View, background = false): Promise<boolean> {
+  if (view.mode !== 'edit') return true
+  view.pendingSave ??= attempt(stage, view, 'save', async () => {
+    if (!(await waitForEditorReady(view))) return false
+    return background ? view.host.saveChanges({ background }) : view.host.saveChanges()
+  }).finally(() => {
+    view.pendingSave = undefined
+  })
+  return view.pendingSave
+}
+
+/** For callers that go on to close the view: a running save may have captured an older draft. */
+export async function saveLatest(stage: Stage, view: View, background = false): Promise<boolean> {
+  await view.pendingSave
+  return saveView(stage, view, background)
+}
+
+/** Whether the view may close. With auto-save on it is saved; otherwise the editor asks the user. */
+export async function requestCloseView(stage: Stage, view: View): Promise<boolean> {
+  if (view.taskSwitchRelease) return view.taskSwitchRelease
+  if (view.mode !== 'edit') return true
+  if (!(await waitForEditorReady(view))) return false
+  return attempt(stage, view, 'close guard', async () => {
+    if ((await isAutoSaveOn(stage, view)) && (await saveLatest(stage, view))) return true
+    await view.pendingSave
+    return !view.disposed && view.host.requestClose()
+  })
+}
+
+export async function discardView(stage: Stage, view: View): Promise<boolean> {
+  const isDiscarded = await attempt(stage, view, 'discard', async () => {
+    if (!view.hostDisposed) await view.host.discardChanges()
+    return true
+  })
+  if (isDiscarded) closeView(stage, view)
+  return isDiscarded
+}
+
+export function closeView(stage: Stage, view: View, preservePdfZoom = false) {
+  if (view.disposed) return
+  const { resourceId, sourcePath: filePath } = view
+  const resumable = stage.defaultsOf(view.owner)?.resumablePdfs
+  const key = resumeKey(view.surface, resourceId)
+  const resumes = preservePdfZoom && view.kind === 'pdf' && view.saveReady && !view.pdfTabClosed
+  if (resumes) resumable?.set(key, { resourceId, filePath })
+  else resumable?.delete(key)
+  releaseView(stage, view)
+}
+
+/** With `preservePendingSave`, a view that is being saved in the background closes when that is done. */
+export function closeResource(
+  stage: Stage,
+  resourceId: string,
+  owner: Sender,
+  preservePendingSave = false,
+): boolean {
+  const resumable = stage.defaultsOf(owner)?.resumablePdfs
+  const suspended = [...(resumable ?? [])].filter(([, pdf]) => pdf.resourceId === resourceId)
+  for (const [key] of suspended) resumable?.delete(key)
+
+  const views = stage.viewsOf(owner).filter(view => view.resourceId === resourceId)
+  for (const view of views) {
+    if (preservePendingSave && view.taskSwitchRelease) view.pdfTabClosed = true
+    else releaseView(stage, view)
+  }
+  return suspended.length + views.length > 0
+}
+
+/** Hides the view at once, saves it and closes it. When the save fails, the hidden view stays with its draft. */
+export function releaseForTaskSwitch(stage: Stage, view: View): Promise<boolean> {
+  if (view.taskSwitchRelease) return view.taskSwitchRelease
+  view.desiredVisible = false
+  // A hidden editor needs its timers and animation frames to finish a save.
+  quietly(() => view.page.setBackgroundThrottling(false))
+  view.playback?.finish()
+  stage.overlays.hideTooltip(view)
+  stage.overlays.deactivate(view)
+  quietly(() => view.host.setVisible(false))
+
+  view.taskSwitchRelease = saveAndClose(stage, view).finally(() => {
+    view.taskSwitchRelease = undefined
+  })
+  return view.taskSwitchRelease
+}
+
+/** A view that never opened holds nothing typed, and nothing can save one that has failed. */
+export function mayHoldDraft(view: View): boolean {
+  return view.mode === 'edit' && view.saveReady && view.state === 'ready' && !view.disposed
+}
+
+async function saveAndClose(stage: Stage, view: View): Promise<boolean> {
+  if (view.kind === 'pdf' && view.saveReady) await flushReadingState(view)
+  const isSafe = view.mode !== 'edit' || (view.saveReady && (await saveLatest(stage, view, true)))
+  if (view.disposed) return true
+  if (!isSafe && mayHoldDraft(view)) return false
+  if (isSafe) closeView(stage, view, true)
+  else if (!(await discardView(stage, view))) closeView(stage, view)
+  return true
+}
+
+/** The PDF editor stores its page and zoom when it is left. */
+async function flushReadingState({ page }: View) {
+  const frame = topFrame(page)
+  const script = `void window.dispatchEvent(new Event('pagehide'))`
+  if (frame) await runInFrame(frame, script, { deadlineMs: PDF_FLUSH_MS })
+}
+
+/** An editor that shows a prompt is "ready" for its owner before it can save. */
+async function waitForEditorReady(view: View): Promise<boolean> {
+  await view.saveReadyWait.promise
+  return mayHoldDraft(view) && !view.page.isDestroyed()
+}
+
+async function isAutoSaveOn(stage: Stage, { page, kind }: View): Promise<boolean> {
+  try {
+    return (await askEditor(page, buildOfficeAutoSaveQueryScript(kind))) === true
+  } catch (error) {
+    stage.log(`editor auto-save preference unavailable (${kind}): ${errorMessage(error)}`)
+    return false
+  }
+}
+
+/** Only an answer of exactly true counts. */
+async function attempt(stage: Stage, view: View, what: string, work: () => Promise<unknown>) {
+  try {
+    return (await work()) === true
+  } catch (error) {
+    stage.log(`editor ${what} failed (${view.kind}): ${errorMessage(error)}`)
+    return false
+  }
+}

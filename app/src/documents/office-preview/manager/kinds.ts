@@ -1,0 +1,57 @@
+/** The kinds of document, and what differs between their editors. */
+import path from 'node:path'
+import type { ViewKind } from '../contracts'
+
+export const OFFICE_EXTENSIONS: Record<ViewKind, string[]> = {
+  docx: ['.docx'],
+  xlsx: ['.xlsx', '.csv', '.tsv'],
+  pptx: ['.pptx'],
+  markdown: ['.md', '.markdown'],
+  pdf: ['.pdf'],
+  text: ['.txt', '.json', '.md', '.markdown'],
+}
+
+const PREVIEW_READY_SELECTORS = {
+  docx: '.doc-page, .pv-page',
+  pptx: '.stage-wrap canvas, .reading-slide canvas, .sorter-item canvas',
+  markdown: '.doc-editor',
+  pdf: 'html[data-pdf-ready="true"]',
+}
+
+const shows = (kind: keyof typeof PREVIEW_READY_SELECTORS) =>
+  `!!document.querySelector('${PREVIEW_READY_SELECTORS[kind]}')`
+
+/** Each is true in the editor's page once the document really shows. */
+export const READY_SCRIPTS: Record<ViewKind, string> = {
+  docx: shows('docx'),
+  xlsx: 'window.desktopApi?.isOfficePreviewReady?.()',
+  pptx: shows('pptx'),
+  markdown: `${shows('markdown')} && document.querySelector('.app-main')?.style.display !== 'none'`,
+  pdf: shows('pdf'),
+  text: `document.documentElement.dataset.textReady === 'true'`,
+}
+
+const OFFICE_AUTO_SAVE_STORAGE_KEYS: Partial<Record<ViewKind, string>> = {
+  docx: 'aidocs.autoSave',
+  xlsx: 'ai-sheets-auto-save',
+  pptx: 'ai-slides-auto-save',
+  markdown: 'mdapp.autoSave',
+  text: 'orvoText.autoSave',
+}
+
+/** The script is true in an editor whose switch is on: stored as "1", or as JSON with `on`. */
+export function buildOfficeAutoSaveQueryScript(kind: ViewKind): string {
+  const key = OFFICE_AUTO_SAVE_STORAGE_KEYS[kind]
+  if (!key) return 'false'
+  return `(() => {
+    const stored = localStorage.getItem('${key}')
+    try { return stored === '1' || JSON.parse(stored).on === true } catch { return false }
+  })()`
+}
+
+export function isKindOf(kind: unknown, filePath: string): kind is ViewKind {
+  const extension = path.extname(filePath).toLowerCase()
+  return Object.entries(OFFICE_EXTENSIONS).some(
+    ([name, extensions]) => name === kind && extensions.includes(extension),
+  )
+}

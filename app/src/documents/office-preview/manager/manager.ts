@@ -1,0 +1,222 @@
+/**
+ * The one owner of native document views. It lays an editor over the window of the page that asked, follows that
+ * page's layout, and guards the editor's draft. A page reaches only the views that its own document opened.
+ */
+import type { BrowserWindow, WebContents } from 'electron'
+import { isSameFrame, readFrameSnapshot, topFrame } from '../../../lib/frames'
+import type { MessageHandlers, Sender } from '../../../lib/message-handlers'
+import { fieldsOf } from '../../../lib/values'
+import type {
+  HostHooks,
+  OfficePreviewManager,
+  OfficeViewHost,
+  PdfZoom,
+  Surface,
+  ViewKind,
+  ViewOwner,
+} from '../contracts'
+import { OFFICE_PREVIEW_RENDERER_STATUS_CHANNEL } from '../editor-channels'
+import { createAgentAccess } from './agent-access'
+import {
+  closeResource,
+  closeView,
+  discardView,
+  mayHoldDraft,
+  releaseForTaskSwitch,
+  requestCloseView,
+  saveLatest,
+  saveView,
+} from './guards'
+import { layoutView, setWindowTheme } from './layout'
+import {
+  createRuntimeLoader,
+  type OfficeRuntime,
+  RUNTIME_MODULES,
+  type RuntimeLayout,
+  type RuntimePaths,
+  type ThemeResolver,
+} from './office-runtime'
+import { createOpener, type Editor } from './opening'
+import { createSessionHardener } from './sessions'
+import { playSlideShow } from './slide-show'
+import { createStage, type OfficeFrameDefaults, type StageOptions, type View } from './stage'
+import { trackUnsavedChanges } from './unsaved'
+import { releaseView, statusOf } from './view-life'
+import { createWindowCleanup } from './window-cleanup'
+
+const SURFACES: Surface[] = ['right-panel', 'preview-modal']
+const PDF_ZOOMS: PdfZoom[] = ['page-fit', 'page-width', 'actual-size']
+
+export type ModuleHostFactory = (
+  win: BrowserWindow,
+  paths: RuntimePaths,
+  runtime: OfficeRuntime,
+  hooks: HostHooks,
+) => OfficeViewHost
+
+export interface ManagerOptions extends StageOptions {
+  handlers: MessageHandlers
+  createTextEditor: (win: BrowserWindow, hooks: HostHooks) => Editor
+  runtimeLayout: RuntimeLayout
+  /** For the kinds whose host is the client's own, over a module of the runtime. The runtime hosts the others. */
+  moduleHosts?: Partial<Record<ViewKind, ModuleHostFactory>>
+}
+
+export function createOfficePreviewManager(options: ManagerOptions): OfficePreviewManager {
+  const { handlers, log } = options
+  const stage = createStage(options)
+  const { owned, overlays, selection } = stage
+  const runtime = createRuntimeLoader({ layout: options.runtimeLayout, resolveTheme, log })
+  const unsaved = trackUnsavedChanges(stage, handlers)
+  const { ensureWindowCleanup, dispose: stopCleanup } = createWindowCleanup(stage)
+  const hardenPreviewSession = createSessionHardener(stage)
+  const stopHearing = handlers.listen(
+    OFFICE_PREVIEW_RENDERER_STATUS_CHANNEL,
+    sender => stage.viewOfPage(sender.contents) ?? null,
+    (message, view) => view.readiness?.hear(message),
+  )
+
+  /** The same view, for the top frame of the owner's page. */
+  const inPage = (viewId: string, page: WebContents) => {
+    const view = stage.mounted.get(viewId)
+    return view?.owner.contents === page ? view : undefined
+  }
+  const editorOf = (resourceId: string, owner: Sender) =>
+    stage.viewsOf(owner).find(view => view.resourceId === resourceId && view.mode === 'edit')
+
+  return {
+    ...createAgentAccess(stage, runtime),
+    open: createOpener(stage, { createEditor, ensureWindowCleanup, hardenPreviewSession }),
+    canEdit: runtime.canEdit,
+    configure,
+
+    status(viewId, owner) {
+      const view = owned(viewId, owner)
+      if (!view || !isAttached(view.owner)) return { succ: false }
+      const waiting = view.awaitingInput && { awaitingInput: true as const }
+      return { succ: true, status: { ...statusOf(view), ...waiting } }
+    },
+
+    setTheme: (viewId, owner, theme) =>
+      withView(owned(viewId, owner), view => setWindowTheme(stage, view.win, theme)),
+    layout: (viewId, owner, layout) =>
+      withView(owned(viewId, owner), view => layoutView(stage, view, layout)),
+    layoutFromWindow: (viewId, page, layout) =>
+      withView(inPage(viewId, page), view => layoutView(stage, view, layout)),
+    play: (viewId, owner) => withView(owned(viewId, owner), view => playSlideShow(stage, view)),
+
+    showTooltip: (viewId, owner, tooltip) =>
+      withView(owned(viewId, owner), view => overlays.renderTooltip(view, tooltip)),
+    showTooltipFromWindow: (viewId, page, tooltip) =>
+      withView(inPage(viewId, page), view => overlays.renderTooltip(view, tooltip)),
+    setModal(owner, input) {
+      const inPanel = stage.viewsOf(owner).filter(view => view.surface === 'right-panel')
+      return overlays.setModal(inPanel, input)
+    },
+
+    configureSelection: (viewId, owner, input) =>
+      withView(owned(viewId, owner), ({ win }) =>
+        selection.configure(viewId, input, stage.themeForWindow(win)),
+      ),
+    completeSelection: (viewId, owner, input) =>
+      withView(owned(viewId, owner), () => selection.complete(viewId, input)),
+
+    save: async (viewId, owner) => withView(owned(viewId, owner), view => saveView(stage, view)),
+    requestClose: async (viewId, owner) =>
+      withView(owned(viewId, owner), view => requestCloseView(stage, view)),
+    releaseForTaskSwitch: async (viewId, owner) =>
+      withView(owned(viewId, owner), view => releaseForTaskSwitch(stage, view)),
+    discard: async (viewId, owner) =>
+      withView(owned(viewId, owner), view => discardView(stage, view)),
+
+    /** A tab can outlive the view that a task switch released, and then names its resource instead. */
+    close(viewId, owner) {
+      const view = owned(viewId, owner)
+      if (view) closeView(stage, view)
+      return !!view || closeResource(stage, viewId, owner, true)
+    },
+
+    closeRequest(requestId, owner) {
+      const views = stage.viewsOf(owner).filter(view => view.requestId === requestId)
+      for (const view of views) closeView(stage, view)
+      return views.length > 0
+    },
+
+    closeResource: (...input) => closeResource(stage, ...input),
+    saveResource: async (resourceId, owner) =>
+      withView(editorOf(resourceId, owner), view => saveLatest(stage, view)),
+    resourceHasUnsavedChanges: (resourceId, owner) =>
+      unsaved.recordHasUnsavedChanges(editorOf(resourceId, owner)),
+    editorHasUnsavedChanges: viewId => unsaved.recordHasUnsavedChanges(stage.mounted.get(viewId)),
+
+    /** One view that can't save must not cost the others their drafts. */
+    async saveResources(resourceIds) {
+      let areAllSaved = true
+      for (const view of stage.views()) {
+        if (!resourceIds.includes(view.resourceId) || view.disposed || !view.saveReady) continue
+        // A background release closes its view only once that is saved.
+        await view.taskSwitchRelease
+        if (!view.disposed && !(await saveLatest(stage, view))) areAllSaved = false
+      }
+      return areAllSaved
+    },
+
+    async requestCloseResources(isAsked) {
+      for (const view of stage.views().filter(view => isAsked(view.resourceId))) {
+        await view.taskSwitchRelease
+        if (mayHoldDraft(view) && !(await requestCloseView(stage, view))) return false
+      }
+      return true
+    },
+
+    dispose({ preserveResource } = {}) {
+      const goes = ({ resourceId }: { resourceId: string }) => !preserveResource?.(resourceId)
+      for (const { resumablePdfs } of stage.previewDefaults) {
+        for (const [key, pdf] of resumablePdfs) if (goes(pdf)) resumablePdfs.delete(key)
+      }
+      for (const view of stage.views().filter(goes)) releaseView(stage, view)
+      if (preserveResource) return // after a login change the page lives on
+      stage.previewDefaults.clear()
+      stopCleanup()
+      stopHearing()
+      unsaved.stop()
+    },
+  }
+
+  function configure(owner: ViewOwner, input: unknown): boolean {
+    const surface = SURFACES.find(name => name === fieldsOf(input).surface)
+    const zoom = PDF_ZOOMS.find(name => name === fieldsOf(input).pdfInitialZoom)
+    if (!surface || !zoom || owner.win.isDestroyed() || !isAttached(owner)) return false
+    ensureWindowCleanup(owner.win)
+    const fresh: OfficeFrameDefaults = { owner, surfaces: {}, resumablePdfs: new Map() }
+    const defaults = stage.defaultsOf(owner) ?? fresh
+    defaults.surfaces[surface] = zoom
+    stage.previewDefaults.add(defaults)
+    return true
+  }
+
+  function createEditor(kind: ViewKind, win: BrowserWindow, hooks: HostHooks): Editor {
+    if (kind === 'text') return options.createTextEditor(win, hooks)
+    const { paths } = runtime
+    const loaded = runtime.loadRuntime()
+    const host =
+      options.moduleHosts?.[kind]?.(win, paths, loaded, hooks) ??
+      loaded.createOfficePreviewHost(win, paths, hooks)
+    return { host, rendererFile: paths[RUNTIME_MODULES[kind]].renderer }
+  }
+
+  function resolveTheme({ sender, senderFrame }: Parameters<ThemeResolver>[0]) {
+    const view = stage.viewOfPage(sender)
+    const isTop = isSameFrame(readFrameSnapshot(senderFrame), topFrame(sender))
+    return view && isTop ? stage.themeForWindow(view.win) : 'light'
+  }
+}
+
+/** An operation on a view that is not the caller's does nothing and returns false. */
+function withView<Result>(view: View | undefined, operation: (view: View) => Result) {
+  return view ? operation(view) : false
+}
+
+function isAttached({ frame }: Sender): boolean {
+  return readFrameSnapshot(frame)?.detached === false
+}

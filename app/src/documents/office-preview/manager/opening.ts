@@ -1,0 +1,169 @@
+/** Mounts an admitted file in the editor of its kind, hidden until the document shows. */
+import { randomUUID } from 'node:crypto'
+import path from 'node:path'
+import type { BrowserWindow, Session, WebContentsView } from 'electron'
+import { isUnchanged } from '../../../bridge/frame-owner'
+import { errorMessage } from '../../../lib/coded-error'
+import { runInFrame } from '../../../lib/frames'
+import { quietly } from '../../../lib/quietly'
+import { attachDocumentAnalytics } from '../../document-open/view-analytics'
+import { sanitizeBounds } from '../bounds'
+import type { OpenResult } from '../channels'
+import type {
+  HostHooks,
+  MountInput,
+  OfficeOpenInput,
+  OfficeViewHost,
+  Surface,
+  ViewKind,
+  ViewOwner,
+} from '../contracts'
+import { isKindOf } from './kinds'
+import { setWindowTheme, syncRecordTheme } from './layout'
+import { resumeKey, type Stage, type View } from './stage'
+import { watchView } from './view-life'
+
+const PRESS_ESCAPE = `void window.dispatchEvent(
+  new KeyboardEvent('keydown', { key: 'Escape', code: 'Escape', bubbles: true }))`
+const ESCAPE_LIMIT_MS = 1000
+
+export interface Editor {
+  host: OfficeViewHost
+  rendererFile: string
+}
+
+export interface OpenerOptions {
+  /** Throws when the editor can't be loaded. */
+  createEditor: (kind: ViewKind, win: BrowserWindow, hooks: HostHooks) => Editor
+  hardenPreviewSession: (session: Session) => void
+  ensureWindowCleanup: (win: BrowserWindow) => void
+}
+
+const refusal = (code: string): OpenResult => ({ succ: false, error: { code } })
+
+export function createOpener(stage: Stage, options: OpenerOptions) {
+  return open
+
+  function open(input: OfficeOpenInput): OpenResult | Promise<OpenResult> {
+    const { owner, entry, kind } = input
+    if (input.isCurrent?.() === false) return refusal('OPEN_CANCELLED')
+    const release = stage
+      .views()
+      .find(view => view.sourcePath === entry.filePath && view.taskSwitchRelease)?.taskSwitchRelease
+    if (release) {
+      const retry = () =>
+        !owner.win.isDestroyed() && isUnchanged(owner) ? open(input) : refusal('OWNER_GONE')
+      return release.then(retry, retry)
+    }
+    if (!isKindOf(kind, entry.filePath)) return refusal('UNSUPPORTED_TYPE')
+    setWindowTheme(stage, owner.win, input.theme)
+    return mount(input, kind)
+  }
+
+  function mount(input: OfficeOpenInput, kind: ViewKind): OpenResult {
+    const { owner, documentAnalytics } = input
+    const editor = options.createEditor(kind, owner.win, {
+      documentAnalytics,
+      getTheme: () => stage.themeForWindow(owner.win),
+      onEscape: () => passEscapeTo(owner),
+    })
+    const mounting = describeMount(input, kind)
+    const giveUp = (code: string, line: string) => {
+      quietly(() => editor.host.dispose())
+      stage.log(line)
+      return refusal(code)
+    }
+
+    let native: WebContentsView
+    try {
+      native = editor.host.mount(mounting)
+    } catch (error) {
+      const line = `renderer mount failed (${kind}): ${errorMessage(error)}`
+      return giveUp('RENDER_MOUNT_FAILED', line)
+    }
+    // Hardening the owner's own session would cut the workspace off the network.
+    if (native.webContents.session === owner.contents.session) {
+      return giveUp('RENDER_SESSION_NOT_ISOLATED', `renderer session is not isolated (${kind})`)
+    }
+    const view = createRecord(input, mounting, editor, native)
+    attachDocumentAnalytics(view.page, documentAnalytics, view.mode === 'edit' && kind !== 'pdf')
+    register(view)
+    return { succ: true, viewId: view.viewId }
+  }
+
+  function describeMount(input: OfficeOpenInput, kind: ViewKind): MountInput {
+    const { filePath } = input.entry
+    const mode = input.mode === 'edit' ? 'edit' : 'preview'
+    const bounds = sanitizeBounds(input.owner.win, input.bounds)
+    if (kind !== 'pdf') return { kind, mode, filePath, bounds }
+
+    // Without an initial zoom the editor restores where the user was reading.
+    const defaults = stage.defaultsOf(input.owner)
+    const surface = surfaceOf(input)
+    const suspended = defaults?.resumablePdfs.get(resumeKey(surface, input.resourceId))
+    const pdfInitialZoom =
+      suspended?.filePath === filePath ? undefined : defaults?.surfaces[surface]
+    return { kind, mode, filePath, bounds, pdfInitialZoom }
+  }
+
+  function register(view: View) {
+    const { viewId, resourceId, requestId, kind, mode } = view
+    options.hardenPreviewSession(view.page.session)
+    options.ensureWindowCleanup(view.win)
+    view.host.setVisible(false)
+    stage.overlays.attach(view)
+    stage.mounted.set(viewId, view)
+    stage.log(`preview open ${JSON.stringify({ viewId, resourceId, requestId, kind, mode })}`)
+    stage.selection.attach(view, view.sourcePath)
+    syncRecordTheme(stage, view)
+    watchView(stage, view)
+  }
+}
+
+function createRecord(
+  input: OfficeOpenInput,
+  { kind, mode, filePath, bounds }: MountInput,
+  editor: Editor,
+  view: WebContentsView,
+): View {
+  const { owner, resourceId, requestId, onStatus, onModalEvent, onSelectionEvent } = input
+  return {
+    ...editor,
+    viewId: randomUUID(),
+    owner,
+    win: owner.win,
+    resourceId,
+    requestId,
+    kind,
+    mode,
+    surface: surfaceOf(input),
+    sourcePath: filePath,
+    fileName: path.basename(filePath),
+    view,
+    page: view.webContents,
+    openedAt: Date.now(),
+    state: 'loading',
+    errorCode: '',
+    lastBounds: bounds,
+    desiredVisible: input.visible !== false,
+    fullscreen: false,
+    awaitingInput: false,
+    saveReady: false,
+    saveReadyWait: Promise.withResolvers(),
+    disposed: false,
+    hostDisposed: false,
+    onStatus,
+    onModalEvent,
+    onSelectionEvent,
+  }
+}
+
+function surfaceOf({ surface }: OfficeOpenInput): Surface {
+  return surface === 'right-panel' ? surface : 'preview-modal'
+}
+
+/** The owner closes its preview as if the key had been pressed there. */
+function passEscapeTo(owner: ViewOwner) {
+  quietly(() => owner.contents.focus())
+  void runInFrame(owner, PRESS_ESCAPE, { deadlineMs: ESCAPE_LIMIT_MS })
+}

@@ -1,0 +1,90 @@
+/** The open views and what they share. The manager's operations are plain functions over it. */
+import type { BrowserWindow, WebContents } from 'electron'
+import { isSameOwner } from '../../../bridge/frame-owner'
+import type { Sender } from '../../../lib/message-handlers'
+import type { Theme } from '../channels'
+import type {
+  OfficeViewHost,
+  OfficeViewRecord,
+  PdfZoom,
+  SelectionHost,
+  Surface,
+  ViewOverlays,
+  ViewOwner,
+} from '../contracts'
+import type { ZoomCommand } from '../editor-channels'
+import type { Readiness } from './readiness'
+
+export interface View extends OfficeViewRecord {
+  readonly host: OfficeViewHost
+  /** The editor's page, as a path. */
+  readonly rendererFile: string
+  readonly openedAt: number
+  errorCode: string
+  hostDisposed: boolean
+
+  readiness?: Readiness
+  /** The editor shows a prompt. The owner has been told "ready", but the document is not open yet. */
+  awaitingInput: boolean
+  /** The document has really opened; before that a view holds nothing that the user typed. */
+  saveReady: boolean
+  /** Settles true with `saveReady`, and false when the view fails or is released first. */
+  readonly saveReadyWait: PromiseWithResolvers<boolean>
+
+  pendingSave?: Promise<boolean>
+  taskSwitchRelease?: Promise<boolean>
+  pdfTabClosed?: boolean
+
+  /** The owner page's own fullscreen mode, not the window's. */
+  fullscreen: boolean
+  pendingFullscreenZoomCommand?: ZoomCommand
+  playback?: { cover(): void; finish(): void }
+}
+
+/** What one document of one frame has configured. */
+export interface OfficeFrameDefaults {
+  owner: ViewOwner
+  surfaces: Partial<Record<Surface, PdfZoom>>
+  /** The PDFs whose reading state outlives a task switch, by surface and resource. */
+  resumablePdfs: Map<string, { resourceId: string; filePath: string }>
+}
+
+export interface StageOptions {
+  overlays: ViewOverlays
+  selection: SelectionHost
+  resurfaceGlobalOverlay: (win: BrowserWindow) => void
+  log: (line: string) => void
+}
+
+export function createStage({ overlays, selection, resurfaceGlobalOverlay, log }: StageOptions) {
+  const mounted = new Map<string, View>()
+  const previewDefaults = new Set<OfficeFrameDefaults>()
+  const windowThemes = new Map<BrowserWindow, Theme>()
+  /** A copy, oldest first, so that views may be released on the way through it. */
+  const views = () => [...mounted.values()]
+
+  return {
+    overlays,
+    selection,
+    resurfaceGlobalOverlay,
+    log,
+    mounted,
+    previewDefaults,
+    windowThemes,
+    views,
+    viewsOf: (owner: Sender) => views().filter(view => isSameOwner(view.owner, owner)),
+    viewOfPage: (page: WebContents | null) => views().find(view => view.page === page),
+    themeForWindow: (win: BrowserWindow) => windowThemes.get(win) ?? 'light',
+    defaultsOf: (owner: Sender) =>
+      [...previewDefaults].find(defaults => isSameOwner(defaults.owner, owner)),
+
+    owned(viewId: string, owner: Sender): View | undefined {
+      const view = mounted.get(viewId)
+      return view && isSameOwner(view.owner, owner) ? view : undefined
+    },
+  }
+}
+
+export type Stage = ReturnType<typeof createStage>
+
+export const resumeKey = (surface: Surface, resourceId: string) => `${surface}:${resourceId}`

@@ -1,0 +1,96 @@
+/** A view's life: from loading to ready or failed, and its release. */
+import { quietly } from '../../../lib/quietly'
+import type { OfficeViewStatus } from '../channels'
+import { applyFullscreenZoom, showAsDesired, syncRecordTheme } from './layout'
+import { armReadiness } from './readiness'
+import type { Stage, View } from './stage'
+
+/** How many views that never opened are remembered for their owners' status queries. */
+const MAX_FAILED_VIEWS = 128
+
+export function watchView(stage: Stage, view: View) {
+  view.readiness = armReadiness(view, {
+    opened() {
+      view.awaitingInput = false
+      view.saveReady = true
+      view.saveReadyWait.resolve(true)
+      view.host.setVisible(view.desiredVisible || !!view.playback)
+      view.host.finishPreparing?.()
+      emitStatus(stage, view, 'ready')
+    },
+    awaitsInput(isWaiting) {
+      view.awaitingInput = isWaiting
+      if (!isWaiting) return
+      // Pages take any state but "ready" for an error, and would not lay the prompt out.
+      emitStatus(stage, view, 'ready')
+      showAsDesired(view)
+    },
+    failed: code => failPreview(stage, view, code),
+  })
+}
+
+export function statusOf({ viewId, resourceId, state, errorCode }: View): OfficeViewStatus {
+  return { viewId, resourceId, state, ...(errorCode && { error: { code: errorCode } }) }
+}
+
+/** The last step of every close. Nothing is saved or asked here. */
+export function releaseView(stage: Stage, view: View) {
+  if (view.disposed) return
+  stage.mounted.delete(view.viewId)
+  view.disposed = true
+  stopActivity(view)
+  dismantle(stage, view)
+}
+
+function failPreview(stage: Stage, view: View, code: string) {
+  if (view.disposed || view.state === 'error') return
+  view.awaitingInput = false
+  stopActivity(view)
+  stage.overlays.hideTooltip(view)
+  quietly(() => view.host.setVisible(false))
+  emitStatus(stage, view, 'error', code)
+  if (view.saveReady) return // it may hold a draft, until its owner closes it
+
+  dismantle(stage, view)
+  const failed = stage.views().filter(other => other.hostDisposed)
+  for (const old of failed.slice(0, -MAX_FAILED_VIEWS)) releaseView(stage, old)
+}
+
+function emitStatus(stage: Stage, view: View, state: 'ready' | 'error', code?: string) {
+  if (view.disposed || view.state === state) return
+  view.state = state
+  view.errorCode = code ?? ''
+  const { viewId, resourceId, requestId, kind } = view
+  const elapsedMs = Date.now() - view.openedAt
+  const fields = { viewId, resourceId, requestId, kind, state, code, elapsedMs }
+  stage.log(`preview state ${JSON.stringify(fields)}`)
+
+  if (state === 'ready') {
+    syncRecordTheme(stage, view)
+    applyFullscreenZoom(view)
+    void stage.selection.ready(viewId)
+  } else {
+    stage.overlays.deactivate(view)
+  }
+  quietly(() => view.onStatus?.(statusOf(view)))
+  if (state === 'ready' && view.desiredVisible) stage.overlays.emitModalAvailability(view)
+}
+
+function stopActivity(view: View) {
+  view.playback?.finish()
+  view.readiness?.stop()
+  view.saveReadyWait.resolve(false)
+}
+
+function dismantle(stage: Stage, view: View) {
+  if (view.hostDisposed) return
+  view.hostDisposed = true
+  stage.selection.detach(view.viewId)
+  stage.overlays.dispose(view)
+  try {
+    view.host.dispose()
+  } catch {
+    // A window that is being torn down has let go of the view already; its renderer must still end.
+    quietly(() => view.page.close())
+  }
+}

@@ -1,0 +1,51 @@
+/** Releases views, and forgets what a frame configured, once their owner's document or window is gone. */
+import type { BrowserWindow } from 'electron'
+import { allFrames, isSameFrame } from '../../../lib/frames'
+import { type Navigation, watchNavigations } from '../../../window/navigation-watcher'
+import type { ViewOwner } from '../contracts'
+import type { Stage } from './stage'
+import { releaseView } from './view-life'
+
+export function createWindowCleanup(stage: Stage) {
+  const stops = new Map<BrowserWindow, () => void>()
+
+  return {
+    ensureWindowCleanup(win: BrowserWindow) {
+      if (stops.has(win)) return
+      const stopWatching = watchNavigations(win.webContents, { replaced })
+      win.on('closed', closed)
+      stops.set(win, stop)
+
+      /** A frame takes its children with it, and after a move to another process its ids are new. */
+      function replaced({ isMainFrame, from }: Navigation) {
+        const frames = allFrames(win.webContents).filter(frame => !frame.detached)
+        const isThere = (owner: ViewOwner) => frames.some(frame => isSameFrame(frame, owner))
+        releaseOwners(win, owner => isMainFrame || isSameFrame(from, owner) || !isThere(owner))
+      }
+
+      function closed() {
+        releaseOwners(win, () => true)
+        stop()
+      }
+
+      function stop() {
+        stopWatching()
+        win.off('closed', closed)
+        stops.delete(win)
+        stage.windowThemes.delete(win)
+      }
+    },
+
+    dispose() {
+      for (const stop of stops.values()) stop()
+    },
+  }
+
+  function releaseOwners(win: BrowserWindow, isGone: (owner: ViewOwner) => boolean) {
+    const isOrphan = ({ owner }: { owner: ViewOwner }) => owner.win === win && isGone(owner)
+    for (const defaults of stage.previewDefaults) {
+      if (isOrphan(defaults)) stage.previewDefaults.delete(defaults)
+    }
+    for (const view of stage.views().filter(isOrphan)) releaseView(stage, view)
+  }
+}

@@ -1,0 +1,192 @@
+/**
+ * Native views cover whatever the workspace page draws. A modal overlay draws the page's dialogs and session
+ * notifications above them, and reports what the user does there.
+ */
+import fs from 'node:fs'
+import path from 'node:path'
+import type { BrowserWindow, WebContents } from 'electron'
+import type { ResolvePath } from '../../../foundation/application'
+import type { MessageHandlers } from '../../../lib/message-handlers'
+import { pageScript } from '../../../lib/page-script'
+import { quietly } from '../../../lib/quietly'
+import { fieldsOf } from '../../../lib/values'
+import { fullscreenBounds } from '../bounds'
+import type { Bounds, Theme } from '../channels'
+import {
+  OFFICE_MODAL_OVERLAY_ACTION_CHANNEL,
+  type OfficeModalAction,
+  parseOfficeModalAction,
+} from './actions'
+import type { NotifyDesign } from './notify-design'
+import { createOverlayView, type OverlayNeeds, type OverlayView } from './overlay-view'
+import {
+  DEFAULT_NOTIFY_AVATAR_URL,
+  type OfficeModalPayload,
+  sanitizeOfficeModalPayload,
+} from './payload'
+
+const OFFICE_MODAL_OVERLAY_PARTITION = 'orvo-office-preview-modal-overlay'
+/** Until the page has measured its cards. */
+const FIRST_NOTIFICATION_HEIGHT = 720
+/** Stays free on the left of the cards and below them. */
+const NOTIFICATION_MARGIN = 20
+/** Besides the size, these can reset the order of a window's views on macOS. */
+const WINDOW_EVENTS = [
+  'resize',
+  'maximize',
+  'unmaximize',
+  'restore',
+  'enter-full-screen',
+  'leave-full-screen',
+]
+
+type OnAction = (action: OfficeModalAction) => void
+
+export interface ModalOverlayOptions extends OverlayNeeds {
+  handlers: Pick<MessageHandlers, 'listen'>
+  resolvePath: ResolvePath
+}
+
+export type OfficeModalOverlay = ReturnType<typeof controlOverlay>
+export type CreateModalOverlay = (win: BrowserWindow, onAction: OnAction) => OfficeModalOverlay
+
+/** One listener serves the pages of all overlays that the returned function makes. */
+export function createModalOverlayFactory(options: ModalOverlayOptions): CreateModalOverlay {
+  const listeners = new WeakMap<WebContents, OnAction>()
+  options.handlers.listen(
+    OFFICE_MODAL_OVERLAY_ACTION_CHANNEL,
+    sender => listeners.get(sender.contents) ?? null,
+    (text, onAction) => {
+      const action = parseOfficeModalAction(text)
+      if (action) onAction(action)
+    },
+  )
+
+  return function createOfficeModalOverlay(win, onAction) {
+    const overlay = createOverlayView(options, win, {
+      html: buildOfficeModalOverlayHtml(),
+      partition: OFFICE_MODAL_OVERLAY_PARTITION,
+      preload: options.resolvePath(pageFile('modal-overlay.preload.js')),
+    })
+    listeners.set(overlay.page, onAction)
+    return controlOverlay(overlay, win, options)
+  }
+}
+
+function controlOverlay(
+  { view, page, run, close }: OverlayView,
+  win: BrowserWindow,
+  { resurfaceGlobalOverlay }: OverlayNeeds,
+) {
+  const windowEvents: NodeJS.EventEmitter = win
+  /** The latest accepted payload, drawn or not. Only the `show` that has put it here may commit it. */
+  let wanted: { payload: OfficeModalPayload; height: number } | undefined
+  let isRendered = false
+
+  return {
+    /** True already while the first payload is being drawn. */
+    get visible() {
+      return !!wanted
+    },
+    get type() {
+      return wanted?.payload.type
+    },
+    show,
+    hide,
+    raise,
+    setTheme: (theme: Theme) =>
+      void run(`document.documentElement.dataset.theme = ${JSON.stringify(theme)}`),
+    dispose() {
+      hide()
+      close()
+    },
+  }
+
+  /** An overlay that is up stays up while it is redrawn, and also when the payload is refused. */
+  async function show(input: unknown): Promise<boolean> {
+    const payload = sanitizeOfficeModalPayload(input)
+    if (!payload?.visible) return false
+    if (!wanted) for (const name of WINDOW_EVENTS) windowEvents.on(name, followWindow)
+    const request = { payload, height: FIRST_NOTIFICATION_HEIGHT }
+    wanted = request
+    try {
+      place()
+      const drawn = fieldsOf(await run(`window.__orvoSetOfficeModal?.(${JSON.stringify(payload)})`))
+      const isDialog = payload.type !== 'session-notify'
+      request.height = Number(drawn.height)
+      if (wanted === request && drawn.rendered === true && (isDialog || request.height > 0)) {
+        commit(isDialog)
+        return true
+      }
+    } catch {
+      // The window is closing. False tells the workspace page to draw for itself.
+    }
+    if (wanted === request) hide()
+    return false
+  }
+
+  function commit(takesFocus: boolean) {
+    place()
+    win.contentView.addChildView(view)
+    isRendered = true
+    view.setVisible(true)
+    if (takesFocus) page.focus()
+    resurfaceGlobalOverlay(win)
+  }
+
+  function hide() {
+    wanted = undefined
+    isRendered = false
+    for (const name of WINDOW_EVENTS) windowEvents.off(name, followWindow)
+    quietly(() => view.setVisible(false))
+  }
+
+  function followWindow() {
+    quietly(place)
+    raise()
+  }
+
+  function raise() {
+    if (isRendered) quietly(() => commit(false))
+  }
+
+  function place() {
+    if (!wanted) return
+    const { payload, height } = wanted
+    const area = fullscreenBounds(win)
+    view.setBounds(
+      payload.type === 'session-notify' ? notificationBounds(area, height, payload.design) : area,
+    )
+  }
+}
+
+/** The top right corner of the window, as far as the cards fit. */
+export function notificationBounds(
+  area: Pick<Bounds, 'width' | 'height'>,
+  cardsHeight: number,
+  design: NotifyDesign,
+): Bounds {
+  const right = Math.min(design.right, area.width - 1)
+  const top = Math.min(design.top, area.height - 1)
+  const width = Math.max(1, Math.min(design.width, area.width - right - NOTIFICATION_MARGIN))
+  const room = Math.max(1, area.height - top - NOTIFICATION_MARGIN)
+  // A design may have fractions, which Electron refuses.
+  return {
+    x: Math.round(Math.max(0, area.width - width - right)),
+    y: Math.round(top),
+    width: Math.round(width),
+    height: Math.round(Math.min(Math.ceil(cardsHeight), room)),
+  }
+}
+
+/** The page is loaded as a data URL, so its style and script travel inside it. */
+function buildOfficeModalOverlayHtml(): string {
+  const read = (name: string) => fs.readFileSync(pageFile(name), 'utf8')
+  const style = ['base.css', 'dialogs.css', 'cards.css'].map(read).join('')
+  const script = pageScript(pageFile('modal-overlay.page.js'), DEFAULT_NOTIFY_AVATAR_URL)
+  return read('modal-overlay.html')
+    .replace('</head>', () => `<style>${style}</style></head>`)
+    .replace('</body>', () => `<script>${script}</script></body>`)
+}
+
+const pageFile = (name: string) => path.join(__dirname, 'page', name)

@@ -1,0 +1,238 @@
+/** The main-process half of the plain-text editor: it holds the file, and the page in its view holds the draft. */
+import path from 'node:path'
+import type { BrowserWindow, Dialog, WebContents, WebContentsView, WebPreferences } from 'electron'
+import { isSameFrame, sendToFrame, topFrame } from '../../../lib/frames'
+import type { MessageHandlers, Sender } from '../../../lib/message-handlers'
+import { fieldsOf } from '../../../lib/values'
+import type { HostHooks, MountInput, OfficeViewHost } from '../contracts'
+import { askEditor } from '../view-script'
+import {
+  type LoadAnswer,
+  type LoadError,
+  type SaveAnswer,
+  type SaveNotice,
+  TEXT_REQUEST,
+  TEXT_SAVED,
+} from './channels'
+import { type TextLabels, textLabels } from './labels'
+import { openTextFile, type TextFileSession } from './text-file'
+
+export const TEXT_RENDERER = path.join(__dirname, 'text-editor.html')
+const BRIDGE_SCRIPT_PATH = path.join(__dirname, 'text-editor.preload.js')
+/** In memory only, and shared by all text views. */
+const PARTITION = 'orvo-office-text'
+const REFUSED = { ok: false } as const
+
+const PARSE_FAILURES = new Map<unknown, string>([
+  ['encoding', 'encoding_error'],
+  ['tooLarge', 'too_large'],
+  ['ENOENT', 'not_found'],
+  ['EACCES', 'permission_denied'],
+])
+
+export interface TextEditorOptions {
+  handlers: MessageHandlers
+  createView: (options: { webPreferences: WebPreferences }) => WebContentsView
+  dialog: Pick<Dialog, 'showMessageBox'>
+  getLocale: () => string
+  resolvePath: (script: string) => string
+}
+
+type TextDocument = ReturnType<typeof openDocument>
+
+/** Returns `createTextPreviewHost`. All its hosts share one channel. */
+export function createTextEditors(options: TextEditorOptions) {
+  const documents = new WeakMap<WebContents, TextDocument>()
+  const documentOf = (sender: Sender) =>
+    (isSameFrame(topFrame(sender.contents), sender) && documents.get(sender.contents)) || null
+  options.handlers.answer(TEXT_REQUEST, documentOf, REFUSED, ({ action, text }, document) =>
+    document.request(action, text),
+  )
+
+  return function createTextPreviewHost(win: BrowserWindow, hooks: HostHooks): OfficeViewHost {
+    const labels = textLabels(options.getLocale())
+    let shown: { view: WebContentsView; page: WebContents; document: TextDocument } | undefined
+
+    return {
+      mount(input) {
+        dispose()
+        const preload = options.resolvePath(BRIDGE_SCRIPT_PATH)
+        const view = options.createView({
+          webPreferences: { preload, partition: PARTITION, sandbox: true, contextIsolation: true },
+        })
+        const page = view.webContents
+        const isAlive = () => shown?.page === page && !page.isDestroyed()
+        const askUser = () => askAboutDraft(options.dialog, win, labels)
+        const document = openDocument(input, { page, labels, hooks, isAlive, askUser })
+        shown = { view, page, document }
+        documents.set(page, document)
+        confine(page, input.mode === 'preview' ? hooks.onEscape : undefined)
+        win.contentView.addChildView(view)
+        view.setBounds(input.bounds)
+        view.setVisible(false)
+        const query = { mode: input.mode === 'edit' ? 'tab' : 'preview' }
+        page.loadFile(TEXT_RENDERER, { query }).catch(() => {}) // the manager watches the load
+        return view
+      },
+      setBounds: bounds => shown?.view.setBounds(bounds),
+      setVisible: visible => shown?.view.setVisible(visible),
+      saveChanges: async () => shown?.document.saveChanges() ?? false,
+      requestClose: async () => shown?.document.requestClose() ?? false,
+      hasPendingChanges: async () => shown?.document.hasPendingChanges() ?? null,
+      discardChanges() {}, // the draft goes with the page
+      dispose,
+    }
+
+    function dispose() {
+      if (!shown) return
+      const { view, page } = shown
+      shown = undefined
+      documents.delete(page)
+      view.setVisible(false)
+      if (!win.isDestroyed()) win.contentView.removeChildView(view)
+      if (!page.isDestroyed()) page.close()
+    }
+  }
+}
+
+interface DocumentOptions {
+  page: WebContents
+  labels: TextLabels
+  hooks: HostHooks
+  isAlive: () => boolean
+  askUser: () => Promise<'save' | 'discard' | 'cancel'>
+}
+
+function openDocument({ filePath, mode }: MountInput, options: DocumentOptions) {
+  const { page, labels, hooks, isAlive, askUser } = options
+  const analytics = hooks.documentAnalytics
+  const { file, error } = readFile(filePath, analytics?.ledger.parse(analytics.context()))
+  /** Without it there is no draft to lose. */
+  const edited = mode === 'edit' ? file : undefined
+  let pendingSave: Promise<SaveAnswer> | undefined
+  let pendingClose: Promise<boolean> | undefined
+
+  return {
+    saveChanges,
+
+    request(action: unknown, text: unknown) {
+      if (action === 'theme') return hooks.getTheme()
+      if (action === 'load') return describe()
+      if (action === 'save' && edited && typeof text === 'string') return persist(edited, text)
+      if (action !== 'edited' || !edited) return REFUSED
+      analytics?.ledger.edit(analytics.context())
+      return { ok: true as const }
+    },
+
+    requestClose() {
+      pendingClose ??= mayClose().finally(() => {
+        pendingClose = undefined
+      })
+      return pendingClose
+    },
+
+    async hasPendingChanges(): Promise<boolean | null> {
+      if (!edited) return false
+      const isDirty = await askEditor(page, 'window.orvoTextEditorDirty?.()').catch(() => null)
+      return typeof isDirty === 'boolean' ? isDirty : null
+    },
+  }
+
+  function describe(): LoadAnswer {
+    return { ok: true, text: file?.text() ?? '', error, editable: !!edited, labels }
+  }
+
+  /** True when everything typed is on disk, so not when the user typed on meanwhile. */
+  async function saveChanges(): Promise<boolean> {
+    if (!edited) return true
+    const draft = await readDraft()
+    if (draft === undefined || !(await persist(edited, draft)).ok) return false
+    return (await readDraft()) === edited.text()
+  }
+
+  async function mayClose(): Promise<boolean> {
+    if (!edited) return true
+    const draft = await readDraft()
+    if (draft === undefined) return false
+    if (draft === edited.text()) return true
+    const choice = await askUser()
+    return isAlive() && (choice === 'save' ? saveChanges() : choice === 'discard')
+  }
+
+  /** Undefined when the page is gone, and while an input method is composing. */
+  async function readDraft(): Promise<string | undefined> {
+    await pendingSave
+    if (!isAlive()) return
+    const { text, composing } = fieldsOf(await askEditor(page, 'window.orvoTextEditorState?.()'))
+    return typeof text === 'string' && !composing ? text : undefined
+  }
+
+  /** A request during a save gets that save's answer; its newer text waits for a later one. */
+  function persist(session: TextFileSession, text: string): Promise<SaveAnswer> {
+    pendingSave ??= write(session, text).finally(() => {
+      pendingSave = undefined
+    })
+    return pendingSave
+  }
+
+  async function write(session: TextFileSession, text: string): Promise<SaveAnswer> {
+    const notify = (notice: SaveNotice) => sendToFrame(topFrame(page), TEXT_SAVED, notice)
+    notify({ saving: true })
+    try {
+      await session.save(text, { isAlive, onResult: analytics?.ledger.save(analytics.context()) })
+      notify({ text, saving: false })
+      return { ok: true }
+    } catch (failure) {
+      const { code } = fieldsOf(failure)
+      const error = code === 'conflict' || code === 'tooLarge' ? code : 'unavailable'
+      notify({ error, saving: false })
+      return { ok: false, error }
+    }
+  }
+}
+
+/** A file that can't be read still gets its view, which shows why. */
+function readFile(
+  filePath: string,
+  report?: (result: string, reason?: string) => void,
+): { file?: TextFileSession; error: LoadError | null } {
+  try {
+    const file = openTextFile(filePath)
+    report?.('success')
+    return { file, error: null }
+  } catch (failure) {
+    const { code } = fieldsOf(failure)
+    report?.('fail', PARSE_FAILURES.get(code) ?? 'other')
+    return { error: code === 'encoding' || code === 'tooLarge' ? code : 'unavailable' }
+  }
+}
+
+function confine(page: WebContents, onEscape?: () => void) {
+  page.setWindowOpenHandler(() => ({ action: 'deny' }))
+  page.on('will-navigate', event => event.preventDefault())
+  page.on('will-attach-webview', event => event.preventDefault())
+  page.on('before-input-event', (event, { type, key }) => {
+    if (!onEscape || type !== 'keyDown' || key !== 'Escape') return
+    event.preventDefault()
+    onEscape()
+  })
+}
+
+async function askAboutDraft(
+  dialog: TextEditorOptions['dialog'],
+  win: BrowserWindow,
+  labels: TextLabels,
+) {
+  const choices = ['save', 'discard', 'cancel'] as const
+  // A quit from the tray finds the window hidden, and a question attached to it could not be answered.
+  if (!win.isVisible()) win.show()
+  const { response } = await dialog.showMessageBox(win, {
+    type: 'question',
+    message: labels.closeTitle,
+    buttons: choices.map(choice => labels[choice]),
+    defaultId: 0,
+    cancelId: 2,
+    noLink: true,
+  })
+  return choices[response] ?? 'cancel'
+}

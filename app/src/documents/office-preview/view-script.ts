@@ -1,0 +1,13 @@
+/** Asks an editor's page. A renderer that hangs must not hold a save, and with it the quit, for ever. */
+import type { WebContents } from 'electron'
+import { withTimeLimit } from '../../lib/time-limit'
+
+/** Long enough for a renderer that is laying out a large document. */
+const SCRIPT_LIMIT_MS = 30_000
+
+/** Rejects when the page is gone, the script fails or no answer comes. */
+export async function askEditor(page: WebContents, script: string): Promise<unknown> {
+  return withTimeLimit(page.executeJavaScript(script), SCRIPT_LIMIT_MS, () => {
+    throw new Error('the editor did not answer')
+  })
+}

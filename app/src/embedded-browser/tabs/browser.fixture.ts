@@ -1,0 +1,71 @@
+/** A manager over stand-ins for Electron's window and views, whose events a test emits in the order it wants. */
+import { EventEmitter } from 'node:events'
+import { vi } from 'vitest'
+import type { FrameOwner } from '../../bridge/frame-owner'
+import type { EmbeddedBrowserState } from '../channels'
+import { createEmbeddedBrowserManager } from './manager'
+
+export type PlayedView = ReturnType<typeof createView>
+
+export function createBrowser() {
+  const views: PlayedView[] = []
+  const told: EmbeddedBrowserState[] = []
+  const syncAuthCookies = vi.fn(async () => {})
+  const session = Object.assign(new EventEmitter(), {
+    setPermissionCheckHandler: vi.fn(),
+    setPermissionRequestHandler: vi.fn(),
+  })
+  const ids = { processId: 1, routingId: 1, frameTreeNodeId: 1, detached: false }
+  const frame = {
+    ...ids,
+    isDestroyed: () => false,
+    send: (_channel: string, state: EmbeddedBrowserState) => told.push(state),
+  }
+  const contents = Object.assign(new EventEmitter(), {
+    isDestroyed: () => false,
+    getZoomFactor: () => 1,
+  })
+  const win = Object.assign(new EventEmitter(), {
+    webContents: contents,
+    isDestroyed: () => false,
+    getContentBounds: () => ({ width: 1200, height: 800 }),
+    contentView: { addChildView() {}, removeChildView() {} },
+  })
+  const manager = createEmbeddedBrowserManager({
+    createView: () => views[views.push(createView(session)) - 1] as never,
+    syncAuthCookies,
+    createNotificationOverlay: vi.fn(),
+    resurfaceGlobalOverlay() {},
+    log() {},
+  })
+  const owner = { ...ids, frame, contents, win } as unknown as FrameOwner
+  return { manager, owner, frame, win, session, views, told, syncAuthCookies }
+}
+
+function createView(session: EventEmitter) {
+  const load = Promise.withResolvers<void>()
+  const inspector = Object.assign(new EventEmitter(), {
+    attached: false,
+    isAttached: () => inspector.attached,
+    attach: () => Object.assign(inspector, { attached: true }),
+    detach: () => Object.assign(inspector, { attached: false }),
+    sendCommand: async (method: string) => ({ echo: method }),
+  })
+  const webContents = Object.assign(new EventEmitter(), {
+    session,
+    debugger: inspector,
+    mainFrame: { isDestroyed: () => false, executeJavaScript: vi.fn() },
+    navigationHistory: { canGoBack: () => false, canGoForward: () => false, clear() {} },
+    loadURL: vi.fn(() => load.promise),
+    getURL: vi.fn(() => ''),
+    getTitle: () => '',
+    getUserAgent: () => '',
+    isDestroyed: () => false,
+    isLoading: () => false,
+    setUserAgent() {},
+    setWindowOpenHandler() {},
+    stop() {},
+    close: vi.fn(),
+  })
+  return { webContents, load, setVisible: vi.fn(), setBounds() {}, setBackgroundColor() {} }
+}

@@ -1,0 +1,89 @@
+/** Keeps a foreign page inside its tab: no other scheme, no window of its own, no permission. Downloads are let out. */
+import type { DownloadItem, HandlerDetails, Session, WebContents } from 'electron'
+import { normalizeBrowserUrl, type Tab } from './tab'
+
+export const VIEW_PREFERENCES = {
+  contextIsolation: true,
+  nodeIntegration: false,
+  nodeIntegrationInSubFrames: false,
+  sandbox: true,
+  webSecurity: true,
+  allowRunningInsecureContent: false,
+}
+
+interface ContainmentOptions {
+  tabOf: (page: WebContents) => Tab | undefined
+  /** The page wanted a new window for this address. */
+  onPopup: (opener: Tab, url: string) => void
+  /** The tab's own navigation has turned into a download. */
+  onDownload: (tab: Tab) => void
+  closeTab: (tab: Tab) => void
+  log: (line: string) => void
+}
+
+export function createContainment({
+  tabOf,
+  onPopup,
+  onDownload,
+  closeTab,
+  log,
+}: ContainmentOptions) {
+  const hardened = new Set<Session>()
+
+  return {
+    contain(tab: Tab) {
+      const page = tab.webContents
+      hardenSession(page.session)
+      page.on('will-navigate', refuseOtherSchemes).on('will-redirect', refuseOtherSchemes)
+      page.setWindowOpenHandler(details => {
+        // Not inside the handler: Chromium is still deciding about the window.
+        setImmediate(() => tab.disposed || followPopup(tab, details))
+        return { action: 'deny' }
+      })
+    },
+
+    dispose() {
+      for (const session of hardened) session.off('will-download', watchDownload)
+      hardened.clear()
+    },
+  }
+
+  function hardenSession(session: Session) {
+    if (hardened.has(session)) return
+    hardened.add(session)
+    session.setPermissionCheckHandler(() => false)
+    session.setPermissionRequestHandler((_page, _permission, answer) => answer(false))
+    session.on('will-download', watchDownload)
+  }
+
+  function followPopup(tab: Tab, { url, referrer }: HandlerDetails) {
+    const address = normalizeBrowserUrl(url)
+    if (address) return onPopup(tab, address)
+    const asking =
+      normalizeBrowserUrl(referrer?.url) ?? normalizeBrowserUrl(tab.webContents.getURL())
+    const blob = URL.parse(url)
+    if (!asking || blob?.protocol !== 'blob:' || blob.origin !== new URL(asking).origin) return
+    try {
+      tab.webContents.downloadURL(url)
+    } catch {
+      log(`popup download failed browserId=${tab.browserId}`)
+    }
+  }
+
+  /** No save path is set, so Electron asks the user. */
+  function watchDownload(_event: unknown, item: DownloadItem, page: WebContents) {
+    const tab = tabOf(page)
+    if (!tab || ![...item.getURLChain(), item.getURL()].includes(tab.requestedUrl)) return
+    const generation = tab.navigationGeneration
+    onDownload(tab)
+    if (!tab.openerTargetId || tab.hasLoadedPage) return
+    // A pop-up that was only a download stays as long as the save dialog and the transfer need its page.
+    item.once('done', () => {
+      if (!tab.hasLoadedPage && tab.navigationGeneration === generation) closeTab(tab)
+    })
+  }
+}
+
+function refuseOtherSchemes(event: { url: string; preventDefault(): void }) {
+  if (!normalizeBrowserUrl(event.url, { allowBlank: true })) event.preventDefault()
+}

@@ -1,0 +1,231 @@
+/**
+ * How a tab loads: a navigation that the client starts waits for the login cookies, and the page's own events say
+ * when it can be shown or has failed. Links and agents' navigations are followed through the same events.
+ */
+import type { EventEmitter } from 'node:events'
+import { errorMessage } from '../../lib/coded-error'
+import { runInFrame, topFrame } from '../../lib/frames'
+import { fieldsOf } from '../../lib/values'
+import { watchNavigations } from '../../window/navigation-watcher'
+import { BLANK_URL, isAtGeneration, normalizeBrowserUrl, type Tab } from './tab'
+
+const ABORTED = -3
+const FAILED = -2
+const MEDIA_TEST_MS = 5000
+const MEDIA_TEST = `({
+  url: location.href,
+  isMedia: /^(video\\/|audio\\/|application\\/ogg$)/i.test(document.contentType) && !!document.querySelector('video, audio'),
+})`
+
+export interface LoadingOptions {
+  /** Resolves once the tabs' session holds the current login. */
+  syncAuthCookies: () => Promise<void>
+  syncVisibility: (tab: Tab) => void
+  emitState: (tab: Tab) => void
+  log: (line: string) => void
+}
+
+export type TabLoading = ReturnType<typeof createTabLoading>
+
+export function createTabLoading({
+  syncAuthCookies,
+  syncVisibility,
+  emitState,
+  log,
+}: LoadingOptions) {
+  const actions = new Map<unknown, (tab: Tab) => boolean>([
+    ['back', tab => travel(tab, 'canGoBack', 'goBack')],
+    ['forward', tab => travel(tab, 'canGoForward', 'goForward')],
+    ['reload', reload],
+    ['stop', stop],
+  ])
+
+  return {
+    navigate,
+    followPage,
+    action: (tab: Tab, name: unknown) => actions.get(name)?.(tab) ?? false,
+
+    /** Also undoes the failure that the page may have reported just before the download began. */
+    markDownload(tab: Tab) {
+      tab.downloadGeneration = tab.navigationGeneration
+      tab.navigationPending = false
+      tab.errorCode = ''
+      tab.pageReady = tab.hasLoadedPage
+      if (tab.hasLoadedPage) rememberUrl(tab, tab.webContents.getURL())
+      publish(tab)
+    },
+  }
+
+  /** Returns at once; false for an address that a tab must not load. */
+  function navigate(tab: Tab, address: unknown, { allowBlank = false } = {}): boolean {
+    const url = normalizeBrowserUrl(address, { allowBlank })
+    if (tab.disposed || !url) return false
+    tab.requestedUrl = url
+    begin(tab)
+    tab.navigationPreparing = true
+    void load(tab, url, tab.navigationGeneration)
+    return true
+  }
+
+  async function load(tab: Tab, url: string, generation: number) {
+    let starts = 0
+    let stopCounting = () => {}
+    try {
+      // A blank page needs no login, and loaded late it would replace the page that an agent has opened meanwhile.
+      await Promise.resolve().then(url === BLANK_URL ? undefined : syncAuthCookies)
+      if (!isAtGeneration(tab, generation)) return
+      tab.navigationPreparing = false
+      stopCounting = watchNavigations(tab.webContents, {
+        started({ isMainFrame }) {
+          if (isMainFrame) starts++
+        },
+      })
+      await tab.webContents.loadURL(url)
+    } catch (error) {
+      if (!isAtGeneration(tab, generation)) return
+      tab.navigationPreparing = false
+      // The page has sent itself elsewhere before it had loaded; that navigation's events decide.
+      if (starts > 1 && isNetError(error, 'ERR_ABORTED', ABORTED)) return
+      await judgeFailure(tab, generation, error)
+    } finally {
+      stopCounting()
+    }
+  }
+
+  async function judgeFailure(tab: Tab, generation: number, error: unknown) {
+    const isGeneric = isNetError(error, 'ERR_FAILED', FAILED)
+    // Electron rejects the load of a download with either of the two.
+    const mayBeDownload = isGeneric || isNetError(error, 'ERR_ABORTED', ABORTED)
+    if (mayBeDownload && tab.downloadGeneration === generation) return
+    if (isGeneric && tab.readyNavigationGeneration === generation && !tab.errorCode) {
+      if ((await playsMedia(tab)) || !isAtGeneration(tab, generation)) return
+    }
+    log(`load failed browserId=${tab.browserId}: ${errorMessage(error)}`)
+    markFailed(tab)
+  }
+
+  /** Returns how to stop following. */
+  function followPage(tab: Tab): () => void {
+    const page: EventEmitter = tab.webContents
+    const navigated = (url: string) => {
+      rememberUrl(tab, url || tab.webContents.getURL())
+      emitState(tab)
+    }
+    const handlers = {
+      'did-start-loading': () => (tab.navigationPending ? emitState(tab) : begin(tab)),
+      'did-stop-loading'() {
+        tab.navigationPending = false
+        const isDownload = tab.downloadGeneration === tab.navigationGeneration
+        if (tab.pageReady || tab.errorCode || isDownload) emitState(tab)
+        else markFailed(tab)
+      },
+      'did-navigate': navigated,
+      'did-navigate-in-page': (url: string, isMainFrame: boolean) => isMainFrame && navigated(url),
+      'page-title-updated': () => emitState(tab),
+      'dom-ready': () => markReady(tab),
+      'did-finish-load': () => markReady(tab),
+      'did-fail-load'(code: number, description = '', _url: string, isMainFrame: boolean) {
+        if (code === ABORTED || !isMainFrame) return
+        log(`load failed browserId=${tab.browserId} code=${code} description=${description}`)
+        markFailed(tab)
+      },
+    }
+    const listeners = Object.entries(handlers).map(([name, handler]) => {
+      const listener = (_event: unknown, ...details: unknown[]) => {
+        if (!tab.navigationPreparing) Reflect.apply(handler, undefined, details)
+      }
+      page.on(name, listener)
+      return { name, listener }
+    })
+    return () => {
+      for (const { name, listener } of listeners) page.off(name, listener)
+    }
+  }
+
+  function travel(tab: Tab, canGo: 'canGoBack' | 'canGoForward', go: 'goBack' | 'goForward') {
+    const history = tab.webContents.navigationHistory
+    if (!history[canGo]()) return false
+    begin(tab)
+    history[go]()
+    return true
+  }
+
+  function reload(tab: Tab) {
+    if (!tab.hasLoadedPage || tab.errorCode || tab.navigationPending)
+      return navigate(tab, tab.requestedUrl, { allowBlank: true })
+    begin(tab)
+    tab.webContents.reload()
+    return true
+  }
+
+  function stop(tab: Tab) {
+    tab.navigationGeneration++
+    tab.navigationPreparing = false
+    tab.navigationPending = false
+    tab.webContents.stop()
+    if (tab.pageReady) emitState(tab)
+    else markFailed(tab)
+    return true
+  }
+
+  function begin(tab: Tab) {
+    tab.navigationGeneration++
+    // A wait for the cookies ends with its generation, or the page's events would be ignored for good.
+    tab.navigationPreparing = false
+    tab.readyNavigationGeneration = -1
+    tab.downloadGeneration = -1
+    tab.errorCode = ''
+    tab.navigationPending = true
+    if (!tab.hasLoadedPage) tab.pageReady = false
+    publish(tab)
+  }
+
+  function markReady(tab: Tab) {
+    if (tab.errorCode) return // it is Chromium's error page that has loaded
+    settleInitialNavigation(tab)
+    tab.navigationPending = false
+    tab.hasLoadedPage = true
+    tab.pageReady = true
+    tab.readyNavigationGeneration = tab.navigationGeneration
+    publish(tab)
+  }
+
+  function markFailed(tab: Tab) {
+    if (tab.disposed) return
+    settleInitialNavigation(tab)
+    tab.navigationPending = false
+    tab.errorCode = 'LOAD_FAILED'
+    tab.pageReady = false
+    publish(tab)
+  }
+
+  function publish(tab: Tab) {
+    syncVisibility(tab)
+    emitState(tab)
+  }
+}
+
+/** The first real page starts the history: "back" never leads to the blank page that the tab was made with. */
+function settleInitialNavigation(tab: Tab) {
+  if (!tab.initialNavigationPending || tab.requestedUrl === BLANK_URL) return
+  tab.webContents.navigationHistory.clear()
+  tab.initialNavigationPending = false
+}
+
+function rememberUrl(tab: Tab, url: string) {
+  tab.requestedUrl = normalizeBrowserUrl(url) ?? tab.requestedUrl
+}
+
+/** Chromium rejects the load of a media file even while its own player shows it. */
+async function playsMedia(tab: Tab): Promise<boolean> {
+  const frame = topFrame(tab.webContents)
+  const answer = frame && (await runInFrame(frame, MEDIA_TEST, { deadlineMs: MEDIA_TEST_MS }))
+  const { url, isMedia } = fieldsOf(answer)
+  if (tab.disposed || tab.errorCode || isMedia !== true) return false
+  return url === tab.requestedUrl && url === tab.webContents.getURL()
+}
+
+function isNetError(error: unknown, name: string, number: number): boolean {
+  const { code, errno } = fieldsOf(error)
+  return code === name || errno === number
+}

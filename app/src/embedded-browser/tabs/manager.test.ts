@@ -1,0 +1,117 @@
+/** The orders of events that a real page gives only now and then. */
+import { setImmediate as settle } from 'node:timers/promises'
+import { expect, test } from 'vitest'
+import { createBrowser } from './browser.fixture'
+import { sanitizeBounds } from './presentation'
+
+const ADDRESS = 'https://a.test/clip'
+const browserId = 'browser:a'
+
+type Scene = ReturnType<typeof openTab>
+
+function openTab(browser = createBrowser()) {
+  browser.manager.open({ browserId, initialUrl: ADDRESS }, browser.owner)
+  const view = browser.views.at(-1)!
+  const page = view.webContents
+  const download = { getURLChain: () => [ADDRESS], getURL: () => ADDRESS }
+  return {
+    ...browser,
+    view,
+    page,
+    start: () => page.emit('did-start-navigation', { url: ADDRESS, isMainFrame: true }),
+    download: () => browser.session.emit('will-download', {}, download, page),
+    reject: (errno: number) => view.load.reject(Object.assign(new Error('load'), { errno })),
+    showDocument(isMedia: boolean) {
+      page.getURL.mockReturnValue(ADDRESS)
+      page.mainFrame.executeJavaScript.mockResolvedValue({ url: ADDRESS, isMedia })
+      page.emit('dom-ready')
+    },
+  }
+}
+
+test.each<[string, 'shown' | 'hidden' | 'failed', (scene: Scene) => unknown[]]>([
+  ['an abort', 'failed', tab => [tab.start(), tab.reject(-3)]],
+  [
+    'an abort by a redirecting script',
+    'shown',
+    tab => [tab.start(), tab.start(), tab.reject(-3), tab.showDocument(false)],
+  ],
+  ['a media file whose load is rejected', 'shown', tab => [tab.showDocument(true), tab.reject(-2)]],
+  [
+    'another document whose load is rejected',
+    'failed',
+    tab => [tab.showDocument(false), tab.reject(-2)],
+  ],
+  [
+    'a download, then the rejection',
+    'hidden',
+    tab => [tab.download(), tab.page.emit('did-stop-loading'), tab.reject(-2)],
+  ],
+  [
+    'the end of loading, then the download',
+    'hidden',
+    tab => [tab.page.emit('did-stop-loading'), tab.download()],
+  ],
+  [
+    'a failing child frame',
+    'shown',
+    tab => [tab.showDocument(false), tab.page.emit('did-fail-load', {}, -105, '', '', false)],
+  ],
+])('after %s the tab is %s', async (_name, outcome, play) => {
+  const tab = openTab()
+  await settle()
+  play(tab)
+  await settle()
+  expect(tab.told.at(-1)?.error).toEqual(outcome === 'failed' ? { code: 'LOAD_FAILED' } : undefined)
+  expect(tab.view.setVisible).toHaveBeenLastCalledWith(outcome === 'shown')
+})
+
+test.each(['fails', 'is overtaken by a stop'])(
+  'nothing loads when the wait for the login %s',
+  async how => {
+    const browser = createBrowser()
+    const login = Promise.withResolvers<void>()
+    browser.syncAuthCookies.mockReturnValueOnce(login.promise)
+    const { manager, owner, page, told, view } = openTab(browser)
+    await settle()
+    page.emit('dom-ready')
+    expect(view.setVisible).toHaveBeenLastCalledWith(false)
+    if (how === 'fails') login.reject(new Error('store'))
+    else manager.action(browserId, owner, 'stop')
+    login.resolve()
+    await settle()
+    expect(page.loadURL).not.toHaveBeenCalled()
+    expect(told.at(-1)).toMatchObject({ loading: false, error: { code: 'LOAD_FAILED' } })
+
+    manager.action(browserId, owner, 'reload')
+    await settle()
+    expect(page.loadURL).toHaveBeenCalledExactlyOnceWith(ADDRESS)
+  },
+)
+
+test('200 tabs share one watch of their window and session, and leave none behind', () => {
+  const { manager, owner, session, views, win } = createBrowser()
+  for (let count = 0; count < 200; count++)
+    manager.open({ browserId: `browser:${count}`, initialUrl: ADDRESS }, owner)
+  expect([win.listenerCount('closed'), session.listenerCount('will-download')]).toEqual([1, 1])
+  expect(session.setPermissionCheckHandler.mock.lastCall?.[0]()).toBe(false)
+  win.emit('closed')
+  expect(views.filter(view => view.webContents.close.mock.calls.length === 1)).toHaveLength(200)
+  manager.dispose()
+  expect([...win.eventNames(), ...session.eventNames()]).toEqual([])
+})
+
+test('the tabs of a frame that was removed from its page go at the next opening', () => {
+  const { frame, manager, owner, page } = openTab()
+  frame.detached = true
+  manager.open({ browserId: 'browser:b', initialUrl: ADDRESS }, { ...owner, routingId: 2 })
+  expect(page.close).toHaveBeenCalled()
+})
+
+test.each([
+  [{ x: 100, y: 50, width: 2000, height: 300 }, 1.25, [125, 62, 1075, 375]],
+  [{ x: 5000, y: -5, width: '40', height: 'tall' }, 0, [1199, 0, 1, 1]],
+  [undefined, Number.NaN, [0, 0, 1, 1]],
+])('%j at zoom %d lies inside the window', (bounds, zoom, placed) => {
+  expect(Object.values(sanitizeBounds({ width: 1200, height: 800 }, bounds, zoom))).toEqual(placed)
+})

@@ -1,0 +1,304 @@
+/**
+ * The embedded browser's tabs: native views over the workspace page. A page reaches the tabs that it owns by their
+ * browser ids; an agent reaches those of its session by their target ids.
+ */
+import { randomUUID } from 'node:crypto'
+import type { BrowserWindow, WebContents, WebContentsView, WebPreferences } from 'electron'
+import { type FrameOwner, isSameOwner } from '../../bridge/frame-owner'
+import { errorMessage } from '../../lib/coded-error'
+import { quietly } from '../../lib/quietly'
+import type { Fields } from '../../lib/values'
+import {
+  ACTOR_STATES,
+  EMBEDDED_BROWSER_API_VERSION,
+  EMBEDDED_BROWSER_PARTITION,
+  type OpenAnswer,
+  refusal,
+  type TargetEventName,
+} from '../channels'
+import { createAgentSessions, SESSION_ID_RE } from './agent-sessions'
+import { createContainment, VIEW_PREFERENCES } from './containment'
+import { createTabLoading } from './loading'
+import { createNotifications, type NotificationOptions } from './notifications'
+import { createObservers } from './observers'
+import { createOwnerWatch, type IsGone, ownerIsLive, tellOwner } from './owners'
+import { createPresentation, type Layout } from './presentation'
+import { createRecorderHost } from './recorder-host'
+import { NOTHING_LOADED, normalizeBrowserUrl, stateFor, type Tab, type Target } from './tab'
+
+const BROWSER_ID_RE = /^browser:[a-z0-9-]{1,96}$/i
+const USER_AGENT_MARK = 'ORVODESK_IN_APP_BROWSER'
+
+export interface ManagerOptions extends NotificationOptions {
+  createView: (options: { webPreferences: WebPreferences }) => WebContentsView
+  syncAuthCookies: () => Promise<void>
+  resurfaceGlobalOverlay: (window: BrowserWindow) => void
+  log: (line: string) => void
+}
+
+type OpenRequest = Layout & { browserId: string; sessionId?: string; initialUrl?: unknown }
+type NewTab = Pick<
+  Tab,
+  'browserId' | 'sessionId' | 'openerTargetId' | 'owner' | 'pushesState' | 'requestedUrl'
+>
+
+export type EmbeddedBrowserManager = ReturnType<typeof createEmbeddedBrowserManager>
+
+export function createEmbeddedBrowserManager(options: ManagerOptions) {
+  const { createView, syncAuthCookies, log } = options
+  /** By browser id, in the order of their creation. */
+  const tabs = new Map<string, Tab>()
+  const tabsByTarget = new Map<string, Tab>()
+  const sessions = createAgentSessions(log)
+  const owners = createOwnerWatch(release)
+  const observers = createObservers<[TargetEventName, Target]>((_event, { type }) => {
+    if (type) log('recorder lifecycle observer failed')
+  })
+  const recorder = createRecorderHost(host => observers.tell('closed', host))
+  const notifications = createNotifications(tabs, options)
+  const { present, applyLayout, syncVisibility } = createPresentation(
+    options.resurfaceGlobalOverlay,
+    notifications.followTab,
+  )
+  const loading = createTabLoading({ syncAuthCookies, syncVisibility, emitState, log })
+  const containment = createContainment({
+    tabOf: page => [...tabs.values()].find(tab => tab.webContents === page),
+    onPopup: openPopup,
+    onDownload: loading.markDownload,
+    closeTab,
+    log,
+  })
+
+  return {
+    open,
+    registerSession,
+    navigate: (browserId: string, owner: FrameOwner, url: string) =>
+      withOwned(browserId, owner, tab => loading.navigate(tab, url)),
+    action: (browserId: string, owner: FrameOwner, name: unknown) =>
+      withOwned(browserId, owner, tab => loading.action(tab, name)),
+    layout: (browserId: string, owner: FrameOwner, layout: Layout) =>
+      withOwned(browserId, owner, tab => applyLayout(tab, layout)),
+    close: (browserId: string, owner: FrameOwner) => withOwned(browserId, owner, closeTab),
+
+    /** For a window's top frame, which places the tabs of its child frames. */
+    layoutFromWindow(browserId: string, contents: WebContents, layout: Layout): boolean {
+      const tab = tabs.get(browserId)
+      if (tab?.owner.contents !== contents) return false
+      applyLayout(tab, layout)
+      return true
+    },
+
+    /** A page that asks sees only a session of its own. */
+    list(sessionId: string, asking?: FrameOwner) {
+      const owner = sessions.ownerOf(sessionId)
+      if (asking && !(owner && isSameOwner(owner, asking))) return []
+      return tabsOf(sessionId).map(stateFor)
+    },
+
+    setNotification(owner: FrameOwner, input: Fields): Promise<boolean> {
+      closeTabsIf(other => other.win === owner.win && !ownerIsLive(other))
+      return notifications.setNotification(owner, input)
+    },
+
+    isSessionReady: sessions.isReady,
+    prepareAuthCookies: syncAuthCookies,
+    subscribeTargets: observers.subscribe,
+    subscribeSessionRevocations: sessions.subscribeRevocations,
+    createForSession,
+    recordForTarget,
+
+    /** Only tells; the owner page decides how to bring the tab forward. */
+    activateTarget(targetId: string, sessionId: string): boolean {
+      const target = recordForTarget(targetId, sessionId)
+      if (target) emitTargetEvent(target, 'activated')
+      return !!target
+    },
+
+    closeTarget(targetId: string, sessionId: string): boolean {
+      const tab = tabsByTarget.get(targetId)
+      if (tab?.sessionId !== sessionId) return false
+      closeTab(tab)
+      return true
+    },
+
+    /** Returns how many targets have taken the state. */
+    setActorState(sessionId: string, targetIds: string[], state: unknown): number {
+      const actorState = ACTOR_STATES.find(known => known === state)
+      if (!actorState) return 0
+      const targets = targetIds.flatMap(targetId => recordForTarget(targetId, sessionId) ?? [])
+      for (const target of targets) {
+        target.actorState = actorState
+        emitTargetEvent(target, 'updated')
+      }
+      return targets.length
+    },
+
+    setRecorderHost: recorder.set,
+    recorderHostForSession,
+    recorderCapability() {
+      const host = recorder.current()
+      return host ? { ready: true, extensionId: host.extensionId } : { ready: false }
+    },
+
+    clearSessions,
+    dispose() {
+      clearSessions()
+      recorder.clear()
+      containment.dispose()
+    },
+  }
+
+  function open(request: OpenRequest, owner: FrameOwner): OpenAnswer {
+    const { browserId, sessionId } = request
+    const url = normalizeBrowserUrl(request.initialUrl)
+    if (!url || !BROWSER_ID_RE.test(browserId)) return refusal('INVALID_ARGUMENT')
+    if (sessionId !== undefined && !SESSION_ID_RE.test(sessionId)) return refusal('INVALID_SESSION')
+    // Electron tells nobody of a frame that is merely removed from its page.
+    closeTabsIf(other => other.win === owner.win && !ownerIsLive(other))
+
+    const pushesState = !sessionId
+    const tab = tabs.get(browserId)
+    if (!tab)
+      return createTab({ browserId, sessionId, owner, pushesState, requestedUrl: url }, request)
+    const isOtherSession = sessionId && tab.sessionId && tab.sessionId !== sessionId
+    if (isOtherSession || !isSameOwner(tab.owner, owner)) return refusal('FORBIDDEN')
+    tab.sessionId ??= sessionId
+    tab.pushesState = pushesState
+    applyLayout(tab, request)
+    if (tab.requestedUrl !== url) loading.navigate(tab, url)
+    return opened(tab)
+  }
+
+  /** The tab stays hidden until the session's page places it. */
+  function createForSession(sessionId: string, url: string, openerTargetId?: string): OpenAnswer {
+    const owner = sessions.ownerOf(sessionId)
+    if (!owner || !ownerIsLive(owner)) return refusal('SESSION_NOT_READY')
+    const requestedUrl = normalizeBrowserUrl(url, { allowBlank: true })
+    if (!requestedUrl) return refusal('INVALID_URL')
+    const browserId = `browser:${randomUUID()}`
+    const given = { browserId, sessionId, openerTargetId, owner, pushesState: false, requestedUrl }
+    return createTab(given, { visible: false })
+  }
+
+  function openPopup(opener: Tab, url: string) {
+    const { sessionId, targetId } = opener
+    if (sessionId && sessions.isReady(sessionId)) createForSession(sessionId, url, targetId)
+    else loading.navigate(opener, url)
+  }
+
+  function createTab(given: NewTab, layout: Layout): OpenAnswer {
+    const view = addView(given.owner.win)
+    if (!view) return refusal('NOT_READY')
+    const tab: Tab = {
+      ...given,
+      ...NOTHING_LOADED,
+      targetId: `target:${randomUUID()}`,
+      windowId: given.owner.win.id,
+      view,
+      webContents: view.webContents,
+      desiredVisible: layout.visible !== false,
+      disposed: false,
+    }
+    tabs.set(tab.browserId, tab)
+    tabsByTarget.set(tab.targetId, tab)
+    containment.contain(tab)
+    tab.removeListeners = loading.followPage(tab)
+    // A page can close itself, and so can an agent's command.
+    tab.webContents.once('destroyed', () => closeTab(tab))
+    owners.watch(tab.owner)
+    present(tab, layout)
+    loading.navigate(tab, tab.requestedUrl, { allowBlank: true })
+    emitTargetEvent(tab, 'created')
+    return opened(tab)
+  }
+
+  function addView(win: BrowserWindow): WebContentsView | undefined {
+    let view: WebContentsView | undefined
+    try {
+      view = createView({
+        webPreferences: { ...VIEW_PREFERENCES, partition: EMBEDDED_BROWSER_PARTITION },
+      })
+      view.webContents.setUserAgent(`${view.webContents.getUserAgent()} ${USER_AGENT_MARK}`)
+      win.contentView.addChildView(view)
+      return view
+    } catch (error) {
+      log(`view create failed: ${errorMessage(error)}`)
+      quietly(() => view?.webContents.close())
+    }
+  }
+
+  function closeTab(tab: Tab) {
+    if (tab.disposed) return
+    emitTargetEvent(tab, 'closed')
+    tab.disposed = true
+    tabs.delete(tab.browserId)
+    tabsByTarget.delete(tab.targetId)
+    tab.removeListeners?.()
+    notifications.tabClosed(tab)
+    quietly(() => tab.owner.win.contentView.removeChildView(tab.view)) // the window may be closing
+    if (!tab.webContents.isDestroyed()) tab.webContents.close()
+  }
+
+  function registerSession(sessionId: string, owner: FrameOwner): boolean {
+    if (!SESSION_ID_RE.test(sessionId)) return false
+    const previous = sessions.ownerOf(sessionId)
+    if (previous && !isSameOwner(previous, owner)) {
+      sessions.revoke(sessionId)
+      for (const tab of tabsOf(sessionId)) closeTab(tab)
+    }
+    sessions.register(sessionId, owner)
+    owners.watch(owner)
+    return true
+  }
+
+  function clearSessions() {
+    release(() => true)
+    owners.stopAll()
+  }
+
+  /** Tabs first, so that a session's page and agent still hear of them. */
+  function release(isGone: IsGone) {
+    closeTabsIf(isGone)
+    sessions.revokeIf(isGone)
+  }
+
+  function closeTabsIf(isGone: IsGone) {
+    for (const tab of tabs.values()) if (isGone(tab.owner)) closeTab(tab)
+  }
+
+  function withOwned(browserId: string, owner: FrameOwner, use: (tab: Tab) => unknown): boolean {
+    const tab = tabs.get(browserId)
+    return !!tab && isSameOwner(tab.owner, owner) && use(tab) !== false
+  }
+
+  function tabsOf(sessionId: string): Tab[] {
+    return [...tabs.values()].filter(tab => tab.sessionId === sessionId)
+  }
+
+  function recordForTarget(targetId: string, sessionId: string): Target | undefined {
+    if (targetId === recorder.current()?.targetId) return recorderHostForSession(sessionId)
+    const tab = tabsByTarget.get(targetId)
+    return tab?.sessionId === sessionId ? tab : undefined
+  }
+
+  function recorderHostForSession(sessionId: string): Target | undefined {
+    return sessions.isReady(sessionId) ? recorder.current() : undefined
+  }
+
+  function emitState(tab: Tab) {
+    if (tab.disposed) return
+    if (tab.pushesState) tellOwner(tab.owner, stateFor(tab))
+    emitTargetEvent(tab, 'updated')
+  }
+
+  function emitTargetEvent(target: Target, event: TargetEventName) {
+    const tab = tabsByTarget.get(target.targetId)
+    const owner = sessions.ownerOf(target.sessionId)
+    if (tab && owner) tellOwner(owner, { ...stateFor(tab), event })
+    observers.tell(event, target)
+  }
+}
+
+function opened(tab: Tab): OpenAnswer {
+  return { succ: true, apiVersion: EMBEDDED_BROWSER_API_VERSION, state: stateFor(tab) }
+}

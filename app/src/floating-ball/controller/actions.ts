@@ -1,0 +1,70 @@
+/** Opens an action where its configuration says: in the quick-chat window or in the main window. */
+import { randomUUID } from 'node:crypto'
+import type { OpenEntryFlags, WindowManager } from '../contracts'
+import { type ImportAction, type LaunchContext, OK, type Result, refusal } from '../records'
+import type { Ball } from './ball'
+
+export const SMALL_WINDOW_ACTION = 'invoke_client_small'
+export const BIG_WINDOW_ACTION = 'invoke_client_big'
+
+const UNAVAILABLE = refusal('UNAVAILABLE')
+
+export interface Opening {
+  intent?: LaunchContext
+  presentation?: OpenEntryFlags
+}
+
+export type Actions = ReturnType<typeof openActions>
+
+/** `openMainAction` shows the main window, and returns the id of the page that may then ask for the action. */
+export function openActions(ball: Ball, openMainAction: () => number | undefined) {
+  const { state, rules } = ball
+
+  return { findAction, openConfiguredAction, openResolvedAction }
+
+  /** Without a configured list every key opens, without an action. */
+  function findAction(actionKey: string): Result<ImportAction | undefined> {
+    const actions = state.context?.importActions
+    const value = actions?.find(action => action.actionKey === actionKey)
+    return actions && !value ? refusal('INVALID_CONFIG') : { ok: true, value }
+  }
+
+  function openConfiguredAction(actionKey: string, opening: Opening = {}): Result {
+    if (rules.anonymousAvailable() && actionKey === SMALL_WINDOW_ACTION) {
+      const presentation: OpenEntryFlags = { ...opening.presentation, surfaceOverride: 'work' }
+      return openResolvedAction(actionKey, undefined, { ...opening, presentation })
+    }
+    const found = findAction(actionKey)
+    return found.ok ? openResolvedAction(actionKey, found.value, opening) : found
+  }
+
+  function openResolvedAction(
+    actionKey: string,
+    action: ImportAction | undefined,
+    { intent = { type: 'open' }, presentation }: Opening,
+  ): Result {
+    state.launchContext = { ...intent, requestId: randomUUID(), ...(action && { action }) }
+    state.mainActionOwner = null
+    const isLarge = action ? action.windowMode === 'large' : actionKey === BIG_WINDOW_ACTION
+    if (!isLarge) return withWindows(ball, windows => windows.openEntry(presentation))
+    ball.windows()?.hideEntry()
+    state.mainActionOwner = openMainAction() ?? null
+    return state.mainActionOwner === null ? UNAVAILABLE : OK
+  }
+}
+
+/** The work's answer, or UNAVAILABLE when there can be no floating windows. */
+export function withWindows<Value>(
+  ball: Ball,
+  work: (windows: WindowManager) => Result<Value>,
+): Result<Value> {
+  let windows: WindowManager
+  try {
+    windows = ball.ensureWindows()
+  } catch {
+    return UNAVAILABLE
+  }
+  return work(windows)
+}
+
+export const outcomeOf = (result: Result) => (result.ok ? 'opened' : result.code)

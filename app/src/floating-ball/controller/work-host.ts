@@ -1,0 +1,43 @@
+/** The quick-chat work window, as image handoff uses it to show a picture from another program. */
+import type { EntryDescriptor, HandoffCallbacks, HandoffContext } from '../contracts'
+import { type HandoffCancelReason, OK, type Result, refusal } from '../records'
+import { withWindows } from './actions'
+import type { Ball } from './ball'
+
+type CancelHandler = (reason: HandoffCancelReason) => unknown
+
+export type FloatingWorkHost = ReturnType<typeof hostWorkWindow>['host']
+
+export function hostWorkWindow(ball: Ball) {
+  const { state, rules, windows } = ball
+  let cancelHandler: CancelHandler | null = null
+
+  const host = {
+    open(
+      context: HandoffContext,
+      entry: EntryDescriptor,
+      callbacks: HandoffCallbacks,
+    ): Result<string> {
+      if (!rules.isRunning() || !rules.contextAvailable() || state.hiddenUntilRestart)
+        return refusal('UNAVAILABLE')
+      return withWindows(ball, manager => manager.openImageHandoff(context, entry, callbacks))
+    },
+    clearContext: (requestId: string, options?: { collapse?: boolean; reason?: string }) =>
+      windows()?.clearImageHandoff(requestId, options) ?? false,
+    setCancelHandler(handler: CancelHandler | null) {
+      cancelHandler = handler
+    },
+    revokeBinding: (bindingKey: string) => windows()?.revokeImageBinding(bindingKey) ?? false,
+    collapse() {
+      windows()?.hideEntry()
+      return OK
+    },
+    dispose: (requestId: string) => windows()?.clearImageHandoff(requestId) ?? false,
+    getWindow: () => windows()?.getEntryWindow() ?? null,
+  }
+
+  return {
+    host,
+    onCancelImageHandoffs: (reason: HandoffCancelReason) => cancelHandler?.(reason) ?? OK,
+  }
+}

@@ -1,0 +1,137 @@
+/** Ties an image from an outside viewer to one document of the work window, and to no other. */
+
+import { sameUnderlyingFrame } from '../../intake/image-handoff/work-source'
+import { topFrame } from '../../lib/frames'
+import type { Sender } from '../../lib/message-handlers'
+import { quietly } from '../../lib/quietly'
+import { CHANNELS } from '../channels'
+import type { EntryDescriptor, HandoffCallbacks, HandoffContext } from '../contracts'
+import { OK, type Refusal, refusal } from '../records'
+import { pushToPage } from '../windows/page-records'
+import { originOf } from './entry-addresses'
+import type { EntryRecord, ImageHandoffBinding } from './entry-record'
+
+/** After these the page can't be trusted to be what it was, and the next open replaces the window. */
+const SPOILING_REASONS = ['CONTEXT_INVALIDATED', 'WINDOW_LOAD_FAILED']
+
+export function isValidHandoff(
+  context: HandoffContext,
+  entry: EntryDescriptor,
+  callbacks: HandoffCallbacks,
+): boolean {
+  const texts = [context?.requestId, context?.fileToken, entry?.key, entry?.url]
+  const required = [callbacks?.onConsumeImageHandoff, callbacks?.onReportImageHandoffReceipt]
+  return (
+    context?.type === 'image_handoff' &&
+    texts.every(text => typeof text === 'string') &&
+    required.every(callback => typeof callback === 'function') &&
+    isEntryValid(entry)
+  )
+}
+
+export function bindImageHandoff(
+  record: EntryRecord,
+  context: HandoffContext,
+  entry: EntryDescriptor,
+  callbacks: HandoffCallbacks,
+) {
+  record.voiceRequestId = null
+  invalidateImageHandoff(record, 'SOURCE_GONE')
+  record.onCancelImageHandoffs = callbacks.onCancelImageHandoffs ?? record.onCancelImageHandoffs
+  const binding: ImageHandoffBinding = {
+    context,
+    entry,
+    callbacks,
+    trustedOrigin: originOf(entry.url),
+    prepared: false,
+    documentGeneration: record.documentGeneration,
+    fallbackContext: record.launchContext,
+  }
+  record.imageHandoff = binding
+  record.imageOwner = { requestId: context.requestId, bindingKey: entry.key }
+  // A page that has not yet asked for its context gets the image when it does.
+  if (record.consumerReady) queueMicrotask(() => void prepareAndPush(record, binding))
+}
+
+export function imageHandoffAuthorized(
+  { imageHandoff, page }: EntryRecord,
+  sender: Sender,
+): boolean {
+  return (
+    !!imageHandoff?.trustedOrigin &&
+    isEntryValid(imageHandoff.entry) &&
+    sameUnderlyingFrame(sender, topFrame(page)) &&
+    originOf(sender.url) === imageHandoff.trustedOrigin
+  )
+}
+
+export async function prepareImageHandoff(
+  record: EntryRecord,
+  binding = record.imageHandoff,
+): Promise<{ ok: true } | Refusal> {
+  if (!binding || !isBound(record, binding)) return refusal('SOURCE_GONE')
+  binding.preparePromise ??= prepare(record, binding).catch(() => refusal('SOURCE_GONE'))
+  return binding.preparePromise
+}
+
+/** Returns whether a binding was ended. */
+export function invalidateImageHandoff(
+  record: EntryRecord,
+  reason: string,
+  { notify = true, releaseOwner = false, notifyWeb = reason !== 'COMPLETED' } = {},
+): boolean {
+  const binding = record.imageHandoff
+  record.imageHandoff = null
+  if (releaseOwner) record.imageOwner = null
+  if (!binding) return false
+  const { requestId } = binding.context
+  if (SPOILING_REASONS.includes(reason)) record.requiresReload = true
+  if (record.launchContext.type === 'image_handoff' && record.launchContext.requestId === requestId)
+    record.launchContext = binding.fallbackContext
+  if (notifyWeb)
+    pushToPage(record, CHANNELS.ENTRY_CONTEXT_CHANGED, {
+      type: 'image_handoff_cancel',
+      requestId,
+      reason,
+    })
+  if (notify) quietly(() => binding.callbacks.onContextInvalidated?.(requestId, reason))
+  return true
+}
+
+async function prepareAndPush(record: EntryRecord, binding: ImageHandoffBinding) {
+  const { ok } = await prepareImageHandoff(record, binding)
+  if (ok && isCurrent(record, binding))
+    pushToPage(record, CHANNELS.ENTRY_CONTEXT_CHANGED, record.launchContext)
+}
+
+async function prepare(record: EntryRecord, binding: ImageHandoffBinding) {
+  if (binding.callbacks.onPrepareImageHandoff) {
+    const answer = await binding.callbacks.onPrepareImageHandoff({
+      requestId: binding.context.requestId,
+      entryKey: binding.entry.key,
+      isCurrent: () => isCurrent(record, binding),
+    })
+    if (!answer?.ok || !answer.context || !isCurrent(record, binding))
+      return refusal(answer?.code || 'SOURCE_GONE')
+    binding.context = { ...answer.context, type: 'image_handoff' }
+  }
+  binding.prepared = true
+  record.launchContext = binding.context
+  return OK
+}
+
+function isBound(record: EntryRecord, binding: ImageHandoffBinding): boolean {
+  return record.imageHandoff === binding && record.documentGeneration === binding.documentGeneration
+}
+
+function isCurrent(record: EntryRecord, binding: ImageHandoffBinding): boolean {
+  return isBound(record, binding) && isEntryValid(binding.entry)
+}
+
+function isEntryValid(entry: EntryDescriptor): boolean {
+  try {
+    return entry.isValid()
+  } catch {
+    return false
+  }
+}

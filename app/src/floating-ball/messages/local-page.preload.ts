@@ -1,0 +1,35 @@
+/** The bridge script of the floating ball's own pages. The window's token stays here, out of the page's reach. */
+import { contextBridge } from 'electron'
+import { ask, subscribe } from '../../lib/messages.preload'
+import { CHANNELS, SURFACE_ARGUMENT, TOKEN_ARGUMENT } from '../channels'
+import { argumentValue } from '../entry/page/frame-arguments'
+import type { FloatingBallBridge } from './local-bridge'
+
+const token = argumentValue(process.argv, TOKEN_ARGUMENT)
+
+const bridge: FloatingBallBridge = {
+  surface: argumentValue(process.argv, SURFACE_ARGUMENT),
+  platform: process.platform,
+  getState: () => ask(CHANNELS.GET_STATE, { token }),
+  getPetImage: () => ask(CHANNELS.PET_IMAGE, { token }),
+  openPetTask: task =>
+    ask(CHANNELS.PET_OPEN_TASK, { ...(typeof task === 'number' ? { index: task } : task), token }),
+  dismissPetTask: identity => ask(CHANNELS.PET_DISMISS_TASK, { ...identity, token }),
+  dismissPetTasks: value => ask(CHANNELS.PET_DISMISS_TASK, { ...value, token }),
+  resizePetCards: layout => ask(CHANNELS.PET_CARDS_LAYOUT, { ...layout, token }),
+  setPetActivityMode: value => ask(CHANNELS.PET_ACTIVITY_MODE, { ...value, token }),
+  setPetHovered: hovered => ask(CHANNELS.PET_HOVER, { hovered, token }),
+  openEntry: () => ask(CHANNELS.OPEN_ENTRY, { token }),
+  drag: phase => ask(CHANNELS.BALL_DRAG, { phase, token }),
+  menuAction: action => ask(CHANNELS.MENU_ACTION, { action, token }),
+  getPromptPreview: () => ask(CHANNELS.PROMPT_PREVIEW, { token }),
+  promptAction: intent => ask(CHANNELS.PROMPT_ACTION, { intent, token }),
+  closePrompt: () => ask(CHANNELS.PROMPT_CLOSE, { token }),
+  onPromptChanged: listener =>
+    typeof listener === 'function'
+      ? subscribe(CHANNELS.PROMPT_CHANGED, () => listener())
+      : () => {},
+  onStateChanged: listener => subscribe(CHANNELS.STATE_CHANGED, listener),
+}
+
+contextBridge.exposeInMainWorld('floatingBall', Object.freeze(bridge))

@@ -1,0 +1,4 @@
+/** Where the floating ball exists. */
+
+export const isFloatingBallSupportedPlatform = (platform: string) =>
+  platform === 'win32' || platform === 'darwin'

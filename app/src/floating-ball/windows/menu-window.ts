@@ -1,0 +1,30 @@
+/** The ball's menu. It is made for each right click, and gone as soon as the user turns to something else. */
+import type { FloatingServices } from './floating-window'
+import { type BallPlacement, resolveMenuBounds } from './geometry'
+import type { LocalWindows } from './local-windows'
+import type { BallVisibility } from './page-records'
+
+export function createMenuWindow(
+  { reportProductEvent }: FloatingServices,
+  localWindows: LocalWindows,
+  visibility: Readonly<BallVisibility>,
+) {
+  const slot = localWindows.slot('menu')
+
+  return {
+    destroy: slot.destroy,
+
+    openBeside(ball: BallPlacement) {
+      const record = slot.open(resolveMenuBounds(ball))
+      const { window } = record
+      window.on('blur', () => slot.record() === record && slot.destroy())
+      window.once('ready-to-show', () => {
+        if (slot.record() !== record || visibility.suppressed) return
+        window.show()
+        if (window.isVisible())
+          reportProductEvent({ page: 'floatball', action: 'block_show', block: 'menu' })
+        window.focus()
+      })
+    },
+  }
+}

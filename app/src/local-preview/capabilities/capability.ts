@@ -1,0 +1,95 @@
+/** A capability is one page's right to show one local file, under an address that nobody can guess. */
+import { createHash } from 'node:crypto'
+import type { Stats } from 'node:fs'
+import fs, { type FileHandle } from 'node:fs/promises'
+import path from 'node:path'
+import type { AttestedOwner } from '../../bridge/frame-owner'
+import type { LocalPreviewChange } from '../page/channels'
+import { isPathInside, refusePath } from '../paths/path-forms'
+import type { LocalPreviewPathResolution } from '../paths/path-policy'
+import { decodeRequestSegments } from '../preview-urls'
+import { extensionOf, HTML_EXTENSIONS, MARKDOWN_EXTENSIONS, mimeTypeForPath } from './content-types'
+
+/** The previewed file, and the folder from which it may load its assets. No path of it ever reaches a page. */
+export interface PreviewScope {
+  entryRealPath: string
+  normalizedVirtualPath: string
+  /** The folder before its links are resolved, and after. */
+  scopeCandidatePath: string
+  scopeRealPath: string
+  /** The entry's place in that folder, with "/" between the names. */
+  routePath: string
+  isHtml: boolean
+  isMarkdown: boolean
+  allowsScopedAssets: boolean
+  mimeType: string
+}
+
+export interface LocalPreviewCapability extends PreviewScope, ReturnType<typeof describeVersion> {
+  resourceId: string
+  token: string
+  /** With the address that its frame had when the preview was opened. */
+  owner: AttestedOwner
+  notify: (change: LocalPreviewChange) => void
+  revision: number
+  /** The revision for which the owner was last attested. */
+  authorizedRevision?: number
+  /** The revision whose entry was last served. */
+  servedEntryRevision?: number
+  lastAccessAt: number
+  watcher?: { close(): void }
+  activeFileHandles: Set<FileHandle>
+  activeStreams: Set<{ destroy(): void }>
+}
+
+/** A project's pages and notes may use the whole project; any other file has its own folder. */
+export async function chooseScope(file: LocalPreviewPathResolution): Promise<PreviewScope> {
+  const extension = extensionOf(file.workspaceRelativePath)
+  const isHtml = HTML_EXTENSIONS.includes(extension)
+  const isMarkdown = MARKDOWN_EXTENSIONS.includes(extension)
+  const allowsScopedAssets = isHtml || isMarkdown
+  const isProjectWide = allowsScopedAssets && file.kind === 'project'
+
+  const root = file.workspaceRealPath
+  const folder = isProjectWide
+    ? path.join(root, file.policyRootRelativePath)
+    : path.dirname(file.candidatePath)
+  const realFolder = isProjectWide ? file.policyRootRealPath : await fs.realpath(folder)
+  const isInRoot = !path.relative(root, realFolder) || isPathInside(root, realFolder)
+  if (!isInRoot || !isPathInside(realFolder, file.realPath)) refusePath('LOCAL_PATH_ESCAPE')
+  return {
+    entryRealPath: file.realPath,
+    normalizedVirtualPath: file.normalizedVirtualPath,
+    scopeCandidatePath: folder,
+    scopeRealPath: realFolder,
+    routePath: path.relative(folder, file.candidatePath).split(path.sep).join('/'),
+    isHtml,
+    isMarkdown,
+    allowsScopedAssets,
+    mimeType: mimeTypeForPath(file.workspaceRelativePath),
+  }
+}
+
+/** What is known of the entry as last seen. A deleted one has no status. */
+export function describeVersion({ normalizedVirtualPath }: PreviewScope, stat: Stats | undefined) {
+  return {
+    mainExists: stat !== undefined,
+    size: stat?.size ?? 0,
+    entryStatSignature: stableFileStatSignature(stat),
+    versionTag: createVersionTag(normalizedVirtualPath, stat),
+  }
+}
+
+export function stableFileStatSignature(stat: Stats | undefined): string {
+  return stat ? [stat.size, stat.mtimeMs, stat.ctimeMs, stat.dev, stat.ino].join(':') : ''
+}
+
+/** Whatever revision the address names. */
+export function isEntryRequest({ routePath }: PreviewScope, url: URL): boolean {
+  return decodeRequestSegments(url)?.join('/') === routePath
+}
+
+function createVersionTag(virtualPath: string, stat: Stats | undefined): string {
+  const state = stat ? [stat.size, stat.mtimeMs, stat.ino].join(':') : 'deleted'
+  return createHash('sha256').update(`${virtualPath}\0${state}`).digest('hex').slice(0, 24)
+}

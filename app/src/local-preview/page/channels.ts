@@ -1,0 +1,52 @@
+/** What a device's page and the main process tell each other about previews of local files. */
+import { push, request } from '../../lib/messages'
+
+export interface PreviewOpenRequest {
+  /** Absolute, or a virtual path into the agents' workspace. */
+  localPath: string
+  /** Whether the user may be asked for a document outside the admitted folders. */
+  requestDirectoryAccess?: boolean
+  /** The percent-decoded form of the path, for when nothing has the literal name. */
+  directoryAccessFallbackPath?: string
+}
+
+export interface LocalPreviewOpenResult {
+  resourceId: string
+  previewUrl: string
+  mimeType: string
+  size: number
+  revision: number
+  versionTag: string
+}
+
+export interface PreviewCheck {
+  available: boolean
+  revision: number
+  /** Only when available. */
+  versionTag?: string
+}
+
+export interface LocalPreviewChange {
+  resourceId: string
+  revision: number
+  eventType: 'changed' | 'deleted' | 'recreated' | 'revoked'
+  /** Not with "revoked". */
+  versionTag?: string
+}
+
+type Failure = { succ: false; error: { code: string } }
+
+export type PreviewOpenReply = (
+  | ({ succ: true; apiVersion: number } & LocalPreviewOpenResult)
+  | Failure
+) & { directoryAccessFallbackHandled?: true }
+
+export const PREVIEW_API_VERSION = 2
+
+export const PREVIEW_OPEN = request<PreviewOpenRequest, PreviewOpenReply>('local-preview:open')
+export const PREVIEW_CHECK = request<
+  { resourceId: string; revision: number },
+  ({ succ: true } & PreviewCheck) | Failure
+>('local-preview:check')
+export const PREVIEW_RELEASE = request<string, { succ: boolean }>('local-preview:release')
+export const PREVIEW_CHANGED = push<LocalPreviewChange>('local-preview:changed')

@@ -1,0 +1,50 @@
+/** Answers a page's requests about previews. The services behind them are loaded by the first request. */
+import { failure, INVALID_ARGUMENT } from '../../bridge/app-commands'
+import type { AttestedOwner, CallerChecks } from '../../bridge/frame-owner'
+import type { Lazy } from '../../lib/lazy'
+import type { MessageHandlers, Sender } from '../../lib/message-handlers'
+import type { LocalPreviewService } from '../preview-service'
+import { PREVIEW_CHECK, PREVIEW_OPEN, PREVIEW_RELEASE } from './channels'
+import type { PreviewOpener } from './preview-opener'
+
+const FORBIDDEN = failure('FORBIDDEN')
+
+export interface PreviewMessageOptions {
+  handlers: MessageHandlers
+  inspect: CallerChecks['inspectLocalPreviewEvent']
+  authenticate: (sender: Sender) => Promise<AttestedOwner | null>
+  service: Lazy<LocalPreviewService>
+  opener: Lazy<PreviewOpener>
+  /** Closes the owner's document views of a preview's file. */
+  closeViews: (resourceId: string, owner: Sender) => void
+}
+
+export function answerPreviewMessages(options: PreviewMessageOptions) {
+  const { handlers, inspect, authenticate, service, opener } = options
+
+  handlers.answer(PREVIEW_OPEN, inspect, FORBIDDEN, async (request, sender) => {
+    const { localPath } = request
+    if (typeof localPath !== 'string') return INVALID_ARGUMENT
+    const owner = await authenticate(sender)
+    return owner ? opener()({ ...request, localPath }, owner) : FORBIDDEN
+  })
+
+  handlers.answer(PREVIEW_CHECK, inspect, FORBIDDEN, async ({ resourceId, revision }, sender) => {
+    if (typeof resourceId !== 'string' || !isRevision(revision)) return FORBIDDEN
+    const owner = await authenticate(sender)
+    return owner
+      ? { succ: true as const, ...service().check(resourceId, revision, owner) }
+      : FORBIDDEN
+  })
+
+  // Giving a preview up never waits for the attestation or the network.
+  handlers.answer(PREVIEW_RELEASE, inspect, { succ: false }, (resourceId, owner) => {
+    if (typeof resourceId !== 'string') return { succ: false }
+    options.closeViews(resourceId, owner)
+    return { succ: service().release(resourceId, owner) }
+  })
+}
+
+function isRevision(value: unknown): value is number {
+  return Number.isSafeInteger(value) && Number(value) >= 1
+}

@@ -1,0 +1,97 @@
+/**
+ * A session's `will-download`. Chromium saves into a folder of devshell's at once; the file moves to where the user
+ * says in the save dialog. Only a session that somebody listens to downloads anything.
+ */
+import { EventEmitter } from 'node:events'
+import fs from 'node:fs'
+import path from 'node:path'
+import type { DownloadItem, WebContents } from 'electron'
+import { getPath } from '../app/app-paths.ts'
+import { browser } from '../chromium/browser.ts'
+import { dialog } from '../desktop/dialog.ts'
+import { shellObject, tell } from '../shell-object.ts'
+
+type Outcome = 'completed' | 'cancelled' | 'interrupted'
+
+interface Beginning {
+  guid: string
+  frameId: string
+  url: string
+  suggestedFilename: string
+}
+
+export function createDownloads(contextId: () => Promise<string | undefined>) {
+  const events = new EventEmitter()
+  const pages = new Map<WebContents, { hasFrame(id: string): boolean; chain: string[] }>()
+  const transfers = new Map<string, (isComplete: boolean) => void>()
+  const folder = path.join(getPath('sessionData'), 'Transfers')
+  let isEnabled = false
+
+  events.on('newListener', name => {
+    if (name !== 'will-download' || isEnabled) return
+    isEnabled = true
+    void enable()
+  })
+
+  return {
+    /** The session's own emitter. */
+    events,
+
+    /** Chromium names only the frame and the last address of a download, so the page's redirects are noted here. */
+    addPage(contents: WebContents, hasFrame: (id: string) => boolean) {
+      const page = { hasFrame, chain: [] as string[] }
+      pages.set(contents, page)
+      contents.on('did-start-navigation', ({ url }) => {
+        page.chain = [url]
+      })
+      contents.on('did-redirect-navigation', ({ url }) => page.chain.push(url))
+      contents.once('destroyed', () => pages.delete(contents))
+    },
+  }
+
+  async function enable() {
+    const chromium = await browser()
+    chromium.listen(({ method, params }) => {
+      if (method === 'Browser.downloadWillBegin') void begin(params)
+      if (method === 'Browser.downloadProgress' && params.state !== 'inProgress')
+        transfers.get(params.guid)?.(params.state === 'completed')
+    })
+    await chromium.send('Browser.setDownloadBehavior', {
+      behavior: 'allowAndName',
+      browserContextId: await contextId(),
+      downloadPath: folder,
+      eventsEnabled: true,
+    })
+  }
+
+  async function begin({ guid, frameId, url, suggestedFilename }: Beginning) {
+    const [contents, page] = [...pages].find(([, { hasFrame }]) => hasFrame(frameId)) ?? []
+    if (!page) return // another session's
+    const transfer = new Promise<boolean>(resolve => transfers.set(guid, resolve))
+    const chain = page.chain.at(-1) === url ? [...page.chain] : [url]
+    const item = shellObject<DownloadItem>('DownloadItem', {
+      getURL: () => url,
+      getURLChain: () => chain,
+      getFilename: () => suggestedFilename,
+    })
+    const isAllowed = tell(events, 'will-download', item, contents)
+    const chosen = isAllowed && (await dialog.showSaveDialog({ defaultPath: suggestedFilename }))
+    const outcome =
+      chosen && !chosen.canceled ? await save(guid, transfer, chosen.filePath) : await cancel(guid)
+    transfers.delete(guid)
+    fs.rmSync(path.join(folder, guid), { force: true })
+    tell(item, 'done', outcome)
+  }
+
+  async function save(guid: string, transfer: Promise<boolean>, file: string): Promise<Outcome> {
+    if (!(await transfer)) return 'interrupted'
+    fs.copyFileSync(path.join(folder, guid), file)
+    return 'completed'
+  }
+
+  async function cancel(guid: string): Promise<Outcome> {
+    const download = { guid, browserContextId: await contextId() }
+    await (await browser()).send('Browser.cancelDownload', download).catch(() => {}) // it has ended already
+    return 'cancelled'
+  }
+}

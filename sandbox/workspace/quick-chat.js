@@ -1,0 +1,80 @@
+/** Shows what the quick-chat window was opened for, and takes the picture or the files that come with it. */
+
+const entry = window.orvoFloatingEntry
+
+if (entry)
+  sample.card(
+    'chat',
+    entry.surface === 'work' ? '工作' : '快速问答',
+    async ({ element, row, button }) => {
+      const showSource = row('source', '打开方式')
+      const showContext = row('context', '意图')
+      const showImage = row('image', '图片')
+      const showFiles = row('files', '文件')
+      const showSpoken = row('spoken', '语音')
+      const spoken = []
+      const takenDeliveries = new Set()
+      const files = []
+
+      button('collapse', '收起', entry.collapse)
+      button('open-main', '在主窗口继续', () =>
+        entry.openMain({ sessionId: 'sample-session', sessionKey: 'sample-key' }),
+      )
+
+      function showPicture({ bytes, mimeType }) {
+        const src = URL.createObjectURL(new Blob([bytes], { type: mimeType }))
+        element.querySelector('img')?.remove()
+        element.querySelector('dl').after(Object.assign(new Image(), { src }))
+      }
+
+      async function takeHandoff({ requestId, fileToken }) {
+        const image = await entry.consumeImageHandoff(fileToken)
+        if (image.ok) {
+          showPicture(image)
+          showImage(`${image.fileName} ${image.bytes.length}`)
+        }
+        const outcome = image.ok
+          ? { stage: 'attachment_ready' }
+          : { stage: 'failed', code: 'consume_failed' }
+        await entry.reportImageHandoffReceipt({ version: 1, requestId, ...outcome })
+      }
+
+      async function takeContext(context) {
+        const { type, requestId, action = context, imageHandle, voiceRequestId, text } = context
+        showContext([type, action?.actionKey].join(' ').trim())
+        if (type === 'image_handoff') return takeHandoff(context)
+        const image = imageHandle && (await entry.consumeImage(imageHandle)).value
+        if (image) {
+          showPicture(image)
+          showImage(`${image.width}x${image.height}`)
+        }
+        if (requestId) await entry.acknowledgeAction(requestId)
+        if (voiceRequestId) await sendSpoken(voiceRequestId, text)
+      }
+
+      /** The client lets a transcript be sent once, and only while its request waits for that. */
+      async function sendSpoken(voiceRequestId, text) {
+        if (!(await entry.voiceCommand(voiceRequestId, 'submit')).ok) return
+        spoken.push(text)
+        showSpoken(spoken.join('\n'))
+        await entry.voiceCommand(voiceRequestId, 'accepted')
+      }
+
+      async function takeFiles({ deliveryId, fileCount }) {
+        if (takenDeliveries.has(deliveryId)) return
+        takenDeliveries.add(deliveryId)
+        for (let index = 0; index < fileCount; index++) {
+          const { value } = await entry.readDroppedFile(deliveryId, index)
+          if (value) files.push(`${value.name} ${value.bytes.length}`)
+        }
+        await entry.acknowledgeFilesDrop(deliveryId)
+        showFiles(files.join('\n'))
+      }
+
+      entry.onLaunchContextChanged(takeContext)
+      entry.onFilesDrop(takeFiles)
+      entry.onVisibilityChanged(({ entrySource }) => showSource(entrySource))
+      showSource((await entry.getVisibilityState()).value.entrySource)
+      await takeContext((await entry.getLaunchContext()).value)
+    },
+  )

@@ -1,0 +1,270 @@
+/** A cloud task's file is edited in a local copy, with the sample page relaying to the sample gateway. */
+import fs from 'node:fs'
+import path from 'node:path'
+import { describe, expect, test } from 'vitest'
+import { buildZip } from '../app/src/lib/zip.fixture.ts'
+import { SAMPLE_SESSION } from '../sandbox/artifact-store.ts'
+import { loginOf, SAMPLE_DEVICES, SAMPLE_USER } from '../sandbox/samples.ts'
+import cloudGateway from '../sandbox/services/cloud-gateway.ts'
+import {
+  type Client,
+  hurry,
+  openWorkspace,
+  quit,
+  shareClient,
+  until,
+  type Workspace,
+} from './client.ts'
+import { withSampleCore } from './core.ts'
+import {
+  importLogin,
+  pointToSubstituteRuntime,
+  prepareRestart,
+  TEXT_EDITOR,
+  typeText,
+  withSubstituteRuntime,
+} from './documents.ts'
+import { BINDING, pageAfterCoreStart } from './login.ts'
+
+const never = () => new Promise<never>(() => {})
+
+/** The sample page's buttons, as a user has them. */
+async function userOf(workspace: Workspace, client: Client) {
+  const page = await client.devicePage()
+  const editor = () => client.page(TEXT_EDITOR)
+  const text = async () => (await editor()).run<string>(`document.querySelector('#editor').value`)
+
+  /** Returns what the page then says, be it a result or an error code. */
+  async function press(button: string) {
+    await page.click(`#cloud-${button}`)
+    return page.waitFor(`document.querySelector('#cloud output').textContent ||
+      (document.querySelector('#cloud-state').textContent === '已打开' &&
+        document.querySelector('#cloud-result').textContent)`)
+  }
+
+  return {
+    page,
+    press,
+    text,
+    cloud: workspace.stateOf(cloudGateway).artifacts,
+    async open(artifactId: number) {
+      await page.run(`sample.cloud.artifactId = ${artifactId}`)
+      return [await press('open'), await text()]
+    },
+    /** Returns the draft, which nothing saves by itself. */
+    async type(more: string) {
+      await (await editor()).run(
+        `{ const on = document.querySelector('#auto-save'); if (on.checked) on.click() }`,
+      )
+      await typeText(client, more)
+      return text()
+    },
+  }
+}
+
+function setLogin(client: Client, login: Record<string, string>) {
+  return client.evaluate(async ({ session }, login) => {
+    const place = { url: 'https://work.orvodesk.test', domain: '.orvodesk.test', path: '/' }
+    for (const [name, value] of Object.entries(login))
+      await session.defaultSession.cookies.set({
+        ...place,
+        name,
+        value,
+        secure: true,
+        httpOnly: true,
+      })
+  }, login)
+}
+
+const copiesIn = ({ userData }: Workspace, pattern: string) =>
+  fs.globSync(path.join(userData, 'cloud-artifact-edits', '*', pattern))
+
+describe('on Windows', async () => {
+  const { workspace, client } = await shareClient({
+    platform: 'win32',
+    packaged: true,
+    signedIn: true,
+    args: ['--lang=en-US'],
+    prepare: withSubstituteRuntime,
+  })
+  const { cloud, open, page, press, text, type } = await userOf(workspace, client)
+  const inCloud = (id: number) => `${cloud.files.get(id)!.content}`
+  const openCopy = (artifactId: number) =>
+    page.run<{ resourceId?: string; error?: { code: string } }>(
+      `orvoDesktopCloudArtifactEdit.open(${JSON.stringify({ sessionId: SAMPLE_SESSION, artifactId })})`,
+    )
+
+  async function leaveBy(leave: () => Promise<unknown>) {
+    await leave()
+    await until('the editor to close', () =>
+      client.evaluate(({ findFrame }, address) => !findFrame(address), TEXT_EDITOR),
+    )
+  }
+
+  test("a file is edited and synced; a conflict is overwritten, or gives way to the cloud's version", async () => {
+    cloud.put(2, 'plan.md', 'one')
+    expect(await open(2)).toEqual(['已下载', 'one'])
+    const first = await type('a')
+    expect([await press('check'), await press('sync'), inCloud(2)]).toEqual([
+      ...['未同步', '已同步', first],
+    ])
+
+    const second = await type('b')
+    cloud.put(2, 'plan.md', 'by the task')
+    expect([await press('sync'), inCloud(2)]).toEqual(['ARTIFACT_VERSION_CONFLICT', 'by the task'])
+    expect([await press('check'), await press('overwrite'), inCloud(2)]).toEqual([
+      ...['有冲突', '已同步', second],
+    ])
+
+    await type('c')
+    cloud.put(2, 'plan.md', 'by the task again')
+    expect([await press('check'), await press('use'), await text()]).toEqual([
+      ...['有冲突', '已使用云端版本', 'by the task again'],
+    ])
+    expect(await press('check')).toBe('已是最新')
+  })
+
+  test('a commit whose answer is lost is settled by a question, not by a second upload', async () => {
+    cloud.put(3, 'lost.md', 'one')
+    await open(3)
+    const draft = await type('a')
+    await hurry(client, { GATEWAY_JOB_LIMIT_MS: 300 })
+    cloud.interfere = { uploadCommit: proceed => proceed() && never(), operation: never }
+    expect(await press('sync')).toBe('GATEWAY_TIMEOUT')
+    await until('the commit', () => inCloud(3) === draft)
+    cloud.interfere = {}
+    await hurry(client, { GATEWAY_JOB_LIMIT_MS: 600_000 })
+    expect([await press('sync'), cloud.files.get(3)!.revision]).toEqual(['已同步', 2])
+  })
+
+  test('only a true office file becomes a copy, and the page never learns where that lies', async () => {
+    const document = buildZip([{ name: 'word/document.xml', content: '<w/>' }])
+    cloud.put(4, 'true.docx', document)
+    cloud.put(5, 'other.xlsx', document)
+    cloud.put(6, 'cut.docx', document.subarray(0, 60))
+    const [{ resourceId }, ...refused] = [await openCopy(4), await openCopy(5), await openCopy(6)]
+    expect(refused.map(({ error }) => error?.code)).toEqual(Array(2).fill('INVALID_OFFICE_FILE'))
+    const copies = copiesIn(workspace, '*.{docx,xlsx}')
+    expect(copies.map(file => path.basename(file))).toEqual(['true.docx'])
+
+    fs.rmSync(copies[0]!)
+    expect(
+      await page.run(`orvoDesktopCloudArtifactEdit.status({ resourceId: '${resourceId}' })`),
+    ).toEqual({ succ: false, error: { code: 'ENOENT' } })
+  })
+
+  test('a renewed login leaves the editor open when its draft cannot be saved', async () => {
+    await leaveBy(() => setLogin(client, loginOf(SAMPLE_USER)))
+    cloud.put(8, 'typing.md', 'one')
+    await open(8)
+    const draft = await type('a')
+    const compose = async (phase: string) =>
+      (await client.page(TEXT_EDITOR)).run(
+        `document.querySelector('#editor').dispatchEvent(new Event('composition${phase}'))`,
+      )
+    await compose('start')
+    await setLogin(client, { T: 'sample-T-while-typing' })
+    expect(await press('sync')).toBe('SAVE_FAILED')
+    await compose('end')
+    expect([await press('sync'), inCloud(8)]).toEqual(['已同步', draft])
+  })
+
+  test('a task switch, a closed tab, a renewed login and a sign-out each keep the draft', async () => {
+    await leaveBy(() => setLogin(client, loginOf(SAMPLE_USER)))
+    cloud.put(7, 'draft.md', 'one')
+    await open(7)
+
+    await client.evaluate(({ user }) => user.answerDialog({ button: 'Save' }))
+    for (const leave of [
+      () => page.click('#cloud-switch'),
+      () => page.click('#cloud-close'),
+      () => setLogin(client, { T: 'sample-T-renewed' }),
+    ]) {
+      const draft = await type('a')
+      await leaveBy(leave)
+      expect(await open(7)).toEqual(['已恢复', draft])
+    }
+
+    const draft = await type('b')
+    await leaveBy(async () => (await client.page()).command('ClearOrvoDeskAuthCookies'))
+    expect(await openCopy(7)).toMatchObject({ error: { code: 'FORBIDDEN' } })
+    expect(fs.readFileSync(copiesIn(workspace, 'draft.md')[0]!, 'utf8')).toBe(draft)
+  })
+})
+
+test('on macOS, a kill during download or upload and a quit lose nothing, and nothing is uploaded twice', async () => {
+  const workspace = await openWorkspace({ platform: 'darwin', packaged: true })
+  withSubstituteRuntime(workspace)
+  const cloud = workspace.stateOf(cloudGateway).artifacts
+  cloud.files.clear()
+  cloud.put(1, 'plan.md', 'one')
+  let client = await workspace.start({ signedIn: true })
+  let user = await userOf(workspace, client)
+
+  /** The gateway does its work, but the client dies before the answer. */
+  async function killAt(method: string, button: string) {
+    const reached = Promise.withResolvers<unknown>()
+    cloud.interfere[method] = proceed => {
+      reached.resolve(proceed())
+      return never()
+    }
+    await user.page.click(`#cloud-${button}`)
+    await reached.promise
+    client.process.kill('SIGKILL')
+    await client.ended
+    cloud.interfere = {}
+    client = await workspace.start({ signedIn: true })
+    user = await userOf(workspace, client)
+  }
+
+  await killAt('downloadChunk', 'open')
+  expect(copiesIn(workspace, '.download-*')).toHaveLength(1)
+  expect(await user.open(1)).toEqual(['已下载', 'one'])
+
+  const draft = await user.type('a')
+  await killAt('uploadChunk', 'sync')
+  expect([await user.open(1), await user.press('check')]).toEqual([['已恢复', draft], '未同步'])
+  await killAt('uploadCommit', 'sync')
+  expect([await user.open(1), await user.press('check')]).toEqual([['已恢复', draft], '已是最新'])
+  expect(cloud.files.get(1)).toMatchObject({ content: Buffer.from(draft), revision: 2 })
+
+  const lastDraft = await user.type('b')
+  expect(await quit(client)).toBe(0)
+  expect(fs.readFileSync(copiesIn(workspace, 'plan.md')[0]!, 'utf8')).toBe(lastDraft)
+})
+
+test('on macOS, an imported login and a restart save the draft, and the next start finds it', async () => {
+  // Only an unpackaged client takes the sample caller's logins.
+  const workspace = await openWorkspace({ platform: 'darwin', binding: BINDING })
+  withSubstituteRuntime(workspace)
+  withSampleCore(workspace)
+  workspace.stateOf(cloudGateway).artifacts.put(2, 'plan.md', 'one')
+  /** A bound computer starts on its own device's page. */
+  async function startOnCloudDevice() {
+    const client = await workspace.start({ signedIn: true })
+    await pointToSubstituteRuntime(workspace, client)
+    await pageAfterCoreStart(client)
+    await client.devicePage()
+    await setLogin(client, loginOf(SAMPLE_USER)) // the first cookies name no account
+    await client.evaluate(
+      ({ mainWindow }, url) => mainWindow().loadURL(url),
+      SAMPLE_DEVICES[0]!.url,
+    )
+    return client
+  }
+  const client = await startOnCloudDevice()
+  let user = await userOf(workspace, client)
+  await user.open(2)
+
+  const first = await user.type('a')
+  expect(await importLogin(workspace, client)).toBe(true)
+  user = await userOf(workspace, client)
+  expect(await user.open(2)).toEqual(['已恢复', first])
+
+  const second = await user.type('b')
+  const restart = await prepareRestart(client)
+  await restart.request()
+  expect([await client.ended, restart.isRelaunching()]).toEqual([0, true])
+  user = await userOf(workspace, await startOnCloudDevice())
+  expect(await user.open(2)).toEqual(['已恢复', second])
+})

@@ -1,0 +1,103 @@
+/** For tests and measurements of document views. */
+import fs from 'node:fs'
+import path from 'node:path'
+import { strictRequest } from '../sandbox/login-caller.ts'
+import { loginOf, SAMPLE_USER } from '../sandbox/samples.ts'
+import type { Client } from './harness/running-client.ts'
+import type { Workspace } from './harness/workspace.ts'
+import { ENTRY, encryptFor, runStrictImport } from './login.ts'
+import { bindOwnDevice, OWN_DEVICE } from './previews.ts'
+
+export const TEXT_EDITOR = /text-editor\.html/
+
+/** Shows this computer's own device, whose page may open local files, in the entry page's frame. */
+export async function showOwnDevice(workspace: Workspace, client: Client) {
+  await bindOwnDevice(workspace, client)
+  await (await client.page()).run(`document.querySelector('iframe').src = '${OWN_DEVICE.url}'`)
+  const page = await client.page(RegExp(OWN_DEVICE.id))
+  await page.waitFor('!!window.sample?.documents')
+  return page
+}
+
+/** Opens an artifact from the own device's page, and waits until it shows. `editor` is the oldest text view. */
+export async function openText(
+  client: Client,
+  file: string,
+  options: { mode?: string; surface?: string; theme?: string } = {},
+) {
+  const page = await client.page(RegExp(OWN_DEVICE.id))
+  const ids = await page.run<{ viewId: string; resourceId: string }>(
+    `sample.documents.open(${JSON.stringify(file)}, ${JSON.stringify(options)})`,
+  )
+  await page.waitFor(`document.querySelector('#documents-state').textContent === '已打开'`)
+  return { ...ids, page, editor: await client.page(TEXT_EDITOR) }
+}
+
+/** Types at the caret of the oldest text view. */
+export function typeText(client: Client, text: string) {
+  return client.evaluate(
+    async ({ findFrame, webContents }, { address, text }) => {
+      const frame = findFrame(address)!
+      await frame.executeJavaScript(`document.querySelector('#editor').focus()`)
+      const contents = webContents.getAllWebContents().find(one => one.mainFrame === frame)
+      await contents!.insertText(text)
+    },
+    { address: TEXT_EDITOR, text },
+  )
+}
+
+/** Imports the sample user's login, and returns whether the main window was reloaded for it. */
+export async function importLogin(workspace: Workspace, client: Client) {
+  const page = await client.page()
+  await page.run('window.isFromBeforeImport = true')
+  await runStrictImport(workspace, strictRequest(encryptFor(workspace, loginOf(SAMPLE_USER))))
+  return page.run<boolean>('!window.isFromBeforeImport')
+}
+
+/** Only the recovery page offers a restart, so a second window shows it. The new start is left to the test. */
+export async function prepareRestart(client: Client) {
+  await (await client.page()).command('openUrlByNewWindow', `${ENTRY}/#second`)
+  await client.page(/#second/)
+  await client.evaluate(({ app, BrowserWindow, load }, address) => {
+    app.relaunch = () => void process.stdout.write('relaunch requested\n')
+    const second = BrowserWindow.getAllWindows().find(({ webContents }) =>
+      webContents.getURL().endsWith('#second'),
+    )
+    return load<typeof import('../app/src/offline-page/recovery.ts')>(
+      'src/offline-page/recovery',
+    ).showRecoveryPage(second, address)
+  }, ENTRY)
+  const page = await client.page(/recovery\.html/)
+  return {
+    request: () => page.run('void setTimeout(() => recoveryPage.restart())'),
+    isRelaunching: () => client.output().includes('relaunch requested'),
+  }
+}
+
+/** Makes an installation look as if it could edit every type. Only text views really open. */
+export function withSubstituteRuntime({ home, installation }: Workspace) {
+  const parent = installation?.resources ?? path.join(home, 'vendor')
+  const parts = ['main/index.js', 'preload/index.js', 'renderer/index.html']
+  const modules = ['docs', 'sheets', 'slides', 'pdf', 'markdown']
+  for (const name of [
+    'runtime/index.js',
+    'native/xlsx-sidecar',
+    'native/xlsx-sidecar.exe',
+    ...modules.flatMap(module => parts.map(part => `modules/${module}/${part}`)),
+  ]) {
+    const file = path.join(parent, 'office-preview', name)
+    fs.mkdirSync(path.dirname(file), { recursive: true })
+    fs.writeFileSync(file, '')
+  }
+}
+
+/** An unpackaged client would look for the runtime in the build, which all tests share. */
+export function pointToSubstituteRuntime({ home }: Workspace, client: Client) {
+  return client.evaluate(({ load }, home) => {
+    const module = load<
+      typeof import('../app/src/documents/office-preview/manager/office-runtime.ts')
+    >('src/documents/office-preview/manager/office-runtime')
+    const layout = module.resolveRuntimeLayout({ isPackaged: false, getAppPath: () => home })
+    Object.assign(module, { resolveRuntimeLayout: () => layout })
+  }, home)
+}

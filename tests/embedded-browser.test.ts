@@ -1,0 +1,365 @@
+/** Browser tabs beside the workspace page, as the page, the user and an agent use them. */
+import fs from 'node:fs'
+import path from 'node:path'
+import { beforeEach, expect, test } from 'vitest'
+import { installSampleRecorder } from '../sandbox/recorder.ts'
+import { html } from '../sandbox/routes.ts'
+import { SAMPLE_DEVICES } from '../sandbox/samples.ts'
+import { SAMPLE_DOWNLOAD, SAMPLE_SITE as SITE } from '../sandbox/services/browsing.ts'
+import { agentAddress, connectAgent } from './agent.ts'
+import { type Page, quit, shareClient } from './client.ts'
+import { withSampleCore } from './core.ts'
+import { openProbePage, serveProbePage } from './harness/probe-page.ts'
+import { ENTRY, pageAfterCoreStart } from './login.ts'
+
+const [CLOUD, COMPUTER] = [SAMPLE_DEVICES[0]!, SAMPLE_DEVICES[1]!]
+const TAB = /^https:\/\/sites\./
+const browserId = 'browser:one'
+const bounds = { x: 300, y: 100, width: 400, height: 300 }
+
+const { workspace, client } = await shareClient({
+  platform: 'win32',
+  signedIn: true,
+  prepare(workspace) {
+    serveProbePage(workspace)
+    withSampleCore(workspace)
+    installSampleRecorder(workspace.stateFolder)
+  },
+})
+const { cdp: port } = workspace.ports
+await pageAfterCoreStart(client)
+
+/** A fresh top page on the computer's workspace, which notes what it is told. */
+let page: Page
+beforeEach(async () => {
+  page = await listeningPage()
+})
+
+async function listeningPage(parent?: Page) {
+  const opened = await openProbePage(client, COMPUTER.url, parent)
+  await opened.waitFor('window.found')
+  await opened.run('told = []; void orvoDesktopBrowser.subscribe(state => told.push(state))')
+  return opened
+}
+
+// biome-ignore lint/suspicious/noExplicitAny: each operation has an answer of its own
+const ask = (operation: string, input: unknown, asking = page): Promise<any> =>
+  asking.run(`orvoDesktopBrowser.${operation}(${JSON.stringify(input)})`)
+const open = (address: string, more = {}, asking = page) =>
+  ask('open', { browserId, bounds, initialUrl: SITE + address, ...more }, asking)
+const reaches = (state: object) =>
+  expect.poll(() => page.run('told.at(-1)')).toMatchObject({ loading: false, ...state })
+const load = (url: string) =>
+  client.evaluate(({ mainWindow }, url) => mainWindow().loadURL(url), url)
+
+const views = () =>
+  client.evaluate(({ mainWindow }) =>
+    mainWindow().contentView.children.map(view => ({
+      isVisible: view.getVisible(),
+      ...view.getBounds(),
+    })),
+  )
+
+async function agentOf(sessionId: string, registering = page) {
+  expect(await ask('registerSession', sessionId, registering)).toEqual({
+    succ: true,
+    apiVersion: 2,
+  })
+  return connectAgent(agentAddress(port, sessionId))
+}
+
+test('the sample page shows a logged-in tab beside its content, which follows the zoom and has a history', async () => {
+  await load(`${ENTRY}/?vm_id=${COMPUTER.id}`)
+  const device = await client.devicePage()
+  await device.click('#browser-open')
+  const tab = await client.page(TAB)
+  await expect.poll(() => tab.text('#login')).toBe('已登录')
+  expect(
+    await tab.run(`[navigator.userAgent.split(' ').at(-1), typeof orvoDesktopBridge]`),
+  ).toEqual(['ORVODESK_IN_APP_BROWSER', 'undefined'])
+
+  const window = await client.evaluate(({ mainWindow }) => mainWindow().getContentBounds())
+  const top = await (await client.page()).run<number>(`document.querySelector('iframe').offsetTop`)
+  const besideContent = (zoom: number) => [
+    {
+      isVisible: true,
+      x: expect.closeTo(window.width * 0.6, -1),
+      y: expect.closeTo(top * zoom, -0.7),
+    },
+  ]
+  const zoomTo = (factor: number) =>
+    client.evaluate(
+      ({ mainWindow }, factor) => mainWindow().webContents.setZoomFactor(factor),
+      factor,
+    )
+  await expect.poll(views).toMatchObject(besideContent(1))
+  await zoomTo(1.5)
+  await expect.poll(views).toMatchObject(besideContent(1.5))
+  await zoomTo(1)
+  await expect.poll(views).toMatchObject(besideContent(1))
+
+  await client.evaluate(
+    async ({ findFrame, user }, tab) => user.click(await user.find(findFrame(tab)!, '#next')),
+    TAB,
+  )
+  await expect.poll(() => device.text('#browser-title')).toBe('搜索')
+  await device.click('#browser-back')
+  await expect.poll(() => device.text('#browser-title')).toBe('示例网站')
+
+  // The workspace's frame alone is replaced, as when the user picks another device.
+  await device.run('location.reload()').catch(() => {})
+  await expect.poll(views).toEqual([])
+})
+
+test('a tab that fails is hidden until a reload succeeds; a download leaves it on its page', async () => {
+  let isBroken = true
+  workspace.route('GET sites.orvodesk.test/flaky', (_question, response) =>
+    isBroken ? void response.destroy() : html('<title>mended</title>'),
+  )
+  await open('/flaky')
+  await reaches({ error: { code: 'LOAD_FAILED' } })
+  expect(await views()).toEqual([{ isVisible: false, ...bounds }])
+  isBroken = false
+  await ask('action', { browserId, action: 'reload' })
+  await reaches({ title: 'mended', canGoBack: false })
+  expect(await ask('action', { browserId, action: 'back' })).toEqual({ succ: false })
+
+  const file = path.join(workspace.home, 'report.csv')
+  await client.evaluate(({ user }, file) => user.answerDialog({ paths: [file] }), file)
+  await ask('navigate', { browserId, url: `${SITE}/report` })
+  await expect.poll(() => fs.readFileSync(file, 'utf8')).toBe(SAMPLE_DOWNLOAD)
+  await reaches({ url: `${SITE}/flaky` })
+  await expect.poll(views).toEqual([{ isVisible: true, ...bounds }])
+})
+
+test("a page that redirects itself is shown, and an advert's address is not the tab's", async () => {
+  const site = (address: string, content: string) =>
+    workspace.route(`GET sites.orvodesk.test${address}`, () => html(content))
+  site('/login', `<script>location.replace('/form')</script>`)
+  site('/form', '<title>form</title><iframe src="/search"></iframe>')
+  await open('/login')
+  await reaches({ title: 'form' })
+  expect(await page.run('told.filter(state => state.error)')).toEqual([])
+
+  const tab = await client.page(/\/form$/)
+  await tab.run(`frames[0].history.replaceState(null, '', '/advert')`)
+  await client.page(/\/advert$/)
+  await tab.run(`location.href = 'mailto:a@a.test'`)
+  await reaches({ url: `${SITE}/form` })
+  expect((await open('/form')).state).toMatchObject({ loading: false })
+  expect(await views()).toMatchObject([{ isVisible: true }])
+
+  await tab.run(`void window.open('/search')`)
+  await reaches({ browserId, url: `${SITE}/search` })
+})
+
+test('only its owner drives a tab, and only with web addresses', async () => {
+  await open('/', { sessionId: 'mine' })
+  const sibling = await listeningPage(page)
+  const refused = (code: string) => ({ succ: false, error: { code } })
+  const NO = { succ: false }
+  const opening = { browserId, initialUrl: SITE }
+  await ask('registerSession', 'mine')
+  const cases: [Page, string, unknown, object][] = [
+    [page, 'open', { ...opening, initialUrl: 'about:blank' }, refused('INVALID_ARGUMENT')],
+    [page, 'open', { ...opening, browserId: 'browser:a_b' }, refused('INVALID_ARGUMENT')],
+    [page, 'open', { ...opening, sessionId: 'a\u00a0b' }, refused('INVALID_SESSION')],
+    [page, 'open', { ...opening, sessionId: 'other' }, refused('FORBIDDEN')],
+    [page, 'registerSession', 'x'.repeat(257), refused('INVALID_SESSION')],
+    [page, 'navigate', { browserId, url: 'file:///etc/hosts' }, refused('INVALID_URL')],
+    [page, 'navigate', { browserId }, refused('FORBIDDEN')],
+    [page, 'action', { browserId, action: 'constructor' }, NO],
+    [sibling, 'open', opening, refused('FORBIDDEN')],
+    [sibling, 'navigate', { browserId, url: SITE }, refused('INVALID_URL')],
+    [sibling, 'layout', { browserId, bounds }, NO],
+    [sibling, 'close', browserId, NO],
+    [sibling, 'list', 'mine', { succ: true, apiVersion: 2, tabs: [] }],
+    [page, 'close', { browserId }, { succ: true }],
+  ]
+  for (const [asking, operation, input, answer] of cases)
+    expect(await ask(operation, input, asking), JSON.stringify([operation, input])).toEqual(answer)
+
+  for (const site of [CLOUD.url, ENTRY]) {
+    const framed = await openProbePage(client, site, page)
+    await framed.waitFor('!!window.orvoDesktopOverlay')
+    expect(await framed.run('typeof orvoDesktopBrowser')).toBe('undefined')
+  }
+})
+
+test('the entry site has single tabs on its document page, and elsewhere can only put them away', async () => {
+  await openProbePage(client, ENTRY)
+  page = await client.page()
+  const moveTo = (address: string) => page.run(`history.pushState(null, '', '${address}')`)
+  expect(await page.run('[orvoDesktopBrowser.apiVersion, "list" in orvoDesktopBrowser]')).toEqual([
+    1,
+    false,
+  ])
+  expect(await open('/')).toMatchObject({ error: { code: 'FORBIDDEN' } })
+  await moveTo('/chat')
+  expect(await open('/', { sessionId: 'any' })).toMatchObject({ error: { code: 'FORBIDDEN' } })
+  expect(await open('/')).toMatchObject({ succ: true, apiVersion: 2 })
+  await moveTo('/')
+  expect(await ask('layout', { browserId, bounds })).toEqual({ succ: false })
+  expect(await ask('layout', { browserId, visible: false })).toEqual({ succ: true })
+  expect(await ask('close', browserId)).toEqual({ succ: true })
+})
+
+test('an agent opens a tab, clicks, types, takes a picture and follows pop-ups', async () => {
+  const agent = await agentOf('task/1')
+  const { targetId } = await agent.call('Target.createTarget')
+  const { send, evaluate, sessionId } = await agent.attach(targetId)
+  await send('Page.enable')
+  await send('Page.navigate', { url: `${SITE}/search` })
+  await reaches({ targetId, title: '搜索' })
+  const told = await page.run<{ event: string; browserId: string }[]>('told')
+  expect(told.slice(0, 2).map(({ event }) => event)).toEqual(['updated', 'created'])
+  expect(agent.heard).toContainEqual(
+    expect.objectContaining({ method: 'Page.loadEventFired', sessionId }),
+  )
+  expect(await views()).toEqual([{ isVisible: false, x: 0, y: 0, width: 1, height: 1 }])
+  await ask('layout', { browserId: told[0]!.browserId, bounds })
+  await expect.poll(() => evaluate('innerWidth')).toBe(bounds.width)
+
+  async function click(selector: string) {
+    const { x, y } = await evaluate(
+      `document.querySelector('${selector}').getBoundingClientRect().toJSON()`,
+    )
+    for (const type of ['mousePressed', 'mouseReleased'])
+      await send('Input.dispatchMouseEvent', {
+        type,
+        x: x + 5,
+        y: y + 5,
+        button: 'left',
+        clickCount: 1,
+      })
+  }
+  await click('input')
+  await send('Input.insertText', { text: 'weather' })
+  await click('button')
+  await reaches({ title: '搜索结果', url: `${SITE}/search?q=weather` })
+  const { data } = await send('Page.captureScreenshot')
+  expect(Buffer.from(data, 'base64').toString('latin1', 1, 4)).toBe('PNG')
+
+  await evaluate(`void open('/')`)
+  await reaches({ openerId: targetId, title: '示例网站' })
+  // A pop-up that is only a download goes when the user has answered the save dialog.
+  await evaluate(`void open('/report')`)
+  await page.waitFor(`told.some(({ event, url }) => event === 'closed' && url.endsWith('/report'))`)
+  const file = path.join(workspace.home, 'blob.txt')
+  await client.evaluate(({ user }, file) => user.answerDialog({ paths: [file] }), file)
+  await evaluate(`void open(URL.createObjectURL(new Blob(['made here'])))`)
+  await expect.poll(() => fs.readFileSync(file, 'utf8')).toBe('made here')
+  expect(await views()).toHaveLength(2)
+
+  agent.heard.length = 0
+  await agent.call('Target.closeTarget', { targetId })
+  expect(agent.heard.map(({ method, result }) => method ?? result).slice(-3)).toEqual([
+    'Target.targetDestroyed',
+    'Target.detachedFromTarget',
+    { success: true },
+  ])
+
+  // A page that closes itself takes its tab along.
+  const [popup] = (await agent.call('Target.getTargets')).targetInfos
+  void (await agent.attach(popup.targetId)).send('Page.close').catch(() => {})
+  await expect.poll(views).toEqual([])
+})
+
+test("an agent neither sees nor drives another session's tab or the user's own", async () => {
+  const [agent, other] = [await agentOf('one'), await agentOf('two')]
+  const foreign = (await other.call('Target.createTarget', { url: SITE })).targetId
+  const { sessionId } = await other.attach(foreign)
+  const own = (await open('/search')).state.targetId
+  await page.waitFor(`told.some(({ title }) => title === '搜索')`)
+
+  const methods = ['getTargetInfo', 'activateTarget', 'closeTarget', 'attachToTarget']
+  for (const targetId of [foreign, own])
+    for (const method of [...methods.map(name => `Target.${name}`), 'Browser.getWindowForTarget'])
+      await expect(agent.call(method, { targetId })).rejects.toThrow('CDP_TARGET_NOT_FOUND')
+  await expect(agent.call('Page.reload', {}, sessionId)).rejects.toThrow('CDP_SESSION_NOT_FOUND')
+  await expect(agent.call('Target.detachFromTarget', { sessionId })).rejects.toThrow(
+    'CDP_SESSION_NOT_FOUND',
+  )
+  await expect(agent.call('Target.createTarget', { url: 'file:///' })).rejects.toThrow(
+    'INVALID_URL',
+  )
+  const marking = { targetIds: [foreign, own], state: 'waiting' }
+  expect(await agent.call('Orvo.setActorVisualState', marking)).toEqual({
+    mode: 'embedded',
+    updatedTargets: 0,
+  })
+  expect(await other.call('Orvo.setActorVisualState', marking)).toMatchObject({ updatedTargets: 1 })
+  await agent.call('Target.getTargets')
+  expect(JSON.stringify(agent.heard)).not.toContain('target:')
+  expect((await ask('list', 'two')).tabs).toMatchObject([
+    { targetId: foreign, actorState: 'waiting' },
+  ])
+})
+
+test('a session outlives a cancelled navigation, and ends with another registration or a reload', async () => {
+  const agent = await agentOf('task')
+  await open('/', { sessionId: 'task' })
+  await client.evaluate(async ({ mainWindow }) => {
+    const { webContents } = mainWindow()
+    const stopped = new Promise<void>(resolve => webContents.once('did-stop-loading', resolve))
+    await webContents.executeJavaScript(`location.href = 'mailto:a@a.test'`)
+    await stopped
+  })
+  await ask('registerSession', 'task')
+  expect((await agent.call('Target.getTargets')).targetInfos[0]).toMatchObject({ type: 'page' })
+
+  const child = await listeningPage(page)
+  const successor = await agentOf('task', child)
+  expect(await agent.closed).toBe('1008 session revoked')
+  expect(await views()).toEqual([])
+
+  await successor.call('Target.createTarget')
+  await client.evaluate(({ mainWindow }) => mainWindow().webContents.reload())
+  expect(await successor.closed).toBe('1008 session revoked')
+  expect(await views()).toEqual([])
+})
+
+test("an agent finds the recorder's background page, and is told when that crashes", async () => {
+  await client.written('recorder extension ready id=')
+  const agent = await agentOf('recording')
+  const version = await (
+    await fetch(`http://127.0.0.1:${port}/json/version?sessionId=recording`)
+  ).json()
+  const targetId = `recorder:${(version as { recorderExtensionId: string }).recorderExtensionId}`
+  expect(version).toMatchObject({
+    capabilities: expect.arrayContaining(['embeddedRecorderV1']),
+    webSocketDebuggerUrl: agentAddress(port, 'recording'),
+  })
+  const { targetInfos } = await agent.call('Target.getTargets')
+  expect(targetInfos).toMatchObject([{ targetId, type: 'service_worker' }])
+  await expect(agent.call('Target.closeTarget', { targetId })).rejects.toThrow('NOT_CLOSABLE')
+  const { evaluate, send } = await agent.attach(targetId)
+  expect(await evaluate('recorder.isReady')).toBe(true)
+
+  void send('Page.crash').catch(() => {})
+  await expect
+    .poll(() => agent.heard)
+    .toContainEqual({ method: 'Target.targetDestroyed', params: { targetId } })
+})
+
+test('the sign-out closes tabs and sessions and takes the login out of the browser; the quit ends the rest', async () => {
+  const agent = await agentOf('before')
+  await open('/')
+  await reaches({ title: '示例网站' })
+  await (await client.page()).command('ClearOrvoDeskAuthCookies')
+  expect(await agent.closed).toBe('1008 session revoked')
+  expect(await views()).toEqual([])
+  const held = () =>
+    client.evaluate(({ session }) =>
+      session.fromPartition('persist:orvo-embedded-browser').cookies.get({}),
+    )
+  await expect.poll(held).toEqual([])
+  await client.written('onLogout triggered')
+
+  page = await listeningPage()
+  const last = await agentOf('after')
+  await open('/')
+  await expect.poll(async () => (await client.page(TAB)).text('#login')).toBe('未登录')
+  expect(await quit(client)).toBe(0)
+  expect(await last.closed).toBe('1008 session revoked')
+})

@@ -1,0 +1,184 @@
+/** The built toolbar in a page that plays the document, sheet, slide and PDF editors. */
+import fs from 'node:fs'
+import path from 'node:path'
+import { expect, test } from 'vitest'
+import { shareClient } from './client.ts'
+
+const EDITORS = `<!doctype html><meta charset="utf-8">
+<meta http-equiv="Content-Security-Policy" content="style-src 'none'">
+<p id="ribbon">ribbon</p><p class="workbook-area">cells</p>
+<div data-document-root><p id="words">some words</p><img></div>
+<div data-page="1"><p class="textLayer">first page</p></div><div data-page="2"><p class="textLayer">second</p></div>
+<script>
+  const $ = selector => document.querySelector(selector)
+  $('img').src = Object.assign(document.createElement('canvas'), { width: 20, height: 20 }).toDataURL()
+  window.orvoOfficeSelection = {
+    onState: () => () => {},
+    submit: async ({ selectionId }) => { window.sent = orvoOfficeSelectionController.snapshot(selectionId) },
+  }
+  const node = (name, text, children = [], attrs = {}) => ({
+    type: { name }, attrs, content: { size: 1 }, textBetween: () => text,
+    forEach: visit => children.forEach((child, index) => visit(child, index * (name === 'table' ? 100 : 10))),
+  })
+  const table = (...rows) => node('table', '', rows.map(cells => node('row', '', cells.map(([text, spans]) => node('cell', text, [], spans)))))
+  function selectInModel(selection, element = $('#words')) {
+    const state = { doc: node('doc', 'model text'), selection: { from: 3, to: 9, ...selection } }
+    window.__aidocs = { editor: { state, view: { nodeDOM: () => element } } }
+  }
+  const selectCells = (table, positions) => selectInModel({
+    forEachCell: visit => positions.forEach(position => visit(null, position)),
+    $anchorCell: { node: () => table, start: () => 5 },
+  })
+  const selectSheet = fields => window.orvoOfficeReadSelection = () =>
+    ({ sheetId: 'one', sheetName: 'Costs', a1: 'A1', range: { startRow: 0 }, cells: [[1]], ...fields })
+  function click(selector, releasedOn = selector) {
+    $(selector).dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }))
+    $(releasedOn).dispatchEvent(new PointerEvent('pointerup', { bubbles: true }))
+  }
+</script>`
+
+const { workspace, client } = await shareClient({ platform: 'win32' })
+const file = path.join(workspace.home, 'editors.html')
+fs.writeFileSync(file, EDITORS)
+await client.evaluate(({ BrowserWindow }, file) => new BrowserWindow().loadFile(file), file)
+const page = await client.page(/editors\.html/)
+
+const script = (bundle: string, argument: object) =>
+  client.evaluate(
+    ({ app, load }, { bundle, argument }) =>
+      load<typeof import('../app/src/lib/page-script.ts')>('src/lib/page-script').pageScript(
+        `${app.getAppPath()}/src/documents/office-preview/${bundle}`,
+        argument,
+      ),
+    { bundle, argument },
+  )
+
+/** Installs the toolbar anew, plays a gesture, and returns the toolbar's notice or what its shortcut sends. */
+async function outcome(kind: string, gesture: string) {
+  const actions = [{ label: 'Edit' }, { label: 'Polish' }]
+  const labels = { unsupported: 'unsupported', tooManyCells: 'too many' }
+  const config = { kind, actions, labels, active: true, supportsImageSelection: true }
+  await page.run(await script('selection/page/selection-renderer.page.js', config))
+  return page.run(`(async () => {
+    getSelection().empty()
+    window.sent = window.orvoOfficePrepareSelection = null
+    ${gesture}
+    await new Promise(setTimeout)
+    if ($('.file-selection').hidden) return null
+    $('.file-selection__actions button').click()
+    return sent ?? $('.file-selection__notice').textContent
+  })()`)
+}
+
+const MERGED = [
+  { row: 1, column: 1, rowspan: 2, colspan: 1, text: 'a' },
+  { row: 2, column: 2, rowspan: 1, colspan: 1, text: 'c' },
+]
+const PARTS = [{ range: 1, contentRange: 2 }]
+
+test.each<[string, string, string, object | string | null]>([
+  [
+    'text',
+    'docx',
+    `selectInModel(); getSelection().selectAllChildren($('#words')); click('#words')`,
+    { type: 'text', text: 'model text', anchor: { from: 3, to: 9 } },
+  ],
+  [
+    'a whole table',
+    'docx',
+    `selectInModel({ node: table([['a'], ['b']], [['c'], ['']]) }); click('#words')`,
+    { text: 'a\tb\nc\t' },
+  ],
+  [
+    'cells beside a merged one',
+    'docx',
+    `selectCells(table([['a', { rowspan: 2 }], ['b']], [['c']]), [6, 106]); click('#words')`,
+    {
+      text: JSON.stringify({ kind: 'table-selection', coordinates: '1-based', cells: MERGED }),
+      anchor: { cells: [6, 106] },
+    },
+  ],
+  [
+    'empty cells',
+    'docx',
+    `selectCells(table([[' '], ['b']]), [6]); click('#words')`,
+    'unsupported',
+  ],
+  [
+    'a picture',
+    'docx',
+    `selectInModel({ node: node('image', '') }, $('img')); click('img')`,
+    { type: 'image', image: { dataUrl: expect.stringMatching(/^data:image\/png;base64,iVBOR/) } },
+  ],
+  [
+    'a gesture from the ribbon',
+    'docx',
+    `selectInModel({ node: node('quote', 'a') }); click('#ribbon', '#words')`,
+    null,
+  ],
+  [
+    'the click that has closed the toolbar',
+    'docx',
+    `selectInModel({ node: node('quote', 'a') }); click('#words'); selectInModel({ node: node('quote', 'b') }); click('#words')`,
+    null,
+  ],
+  [
+    'a range that has to be prepared',
+    'xlsx',
+    `let asked = 0; selectSheet({ issue: 'notLoaded' })
+     orvoOfficePrepareSelection = () => !asked++ && Promise.resolve().then(selectSheet); click('.workbook-area')`,
+    { type: 'cells', text: '[[1]]', rangeLabel: 'Costs!A1', anchor: { sheetId: 'one' } },
+  ],
+  [
+    'a partly filled range',
+    'xlsx',
+    `selectSheet({ ranges: ${JSON.stringify(PARTS)} }); click('.workbook-area')`,
+    { text: JSON.stringify({ ranges: PARTS }) },
+  ],
+  [
+    'too many cells',
+    'xlsx',
+    `selectSheet({ issue: 'tooManyCells' }); click('.workbook-area')`,
+    'too many',
+  ],
+  [
+    'cells not loaded',
+    'xlsx',
+    `selectSheet({ issue: 'notLoaded' }); click('.workbook-area')`,
+    null,
+  ],
+  [
+    'objects',
+    'pptx',
+    `orvoOfficeReadSlideSelection = () => ({ pageIndex: 2, objectIds: ['a'], revision: 1, text: 'Title' })
+     dispatchEvent(new Event('orvo-office-slide-selection'))`,
+    { text: 'Title', anchor: { pageIndex: 2, objectIds: ['a'] } },
+  ],
+  [
+    'text on one page',
+    'pdf',
+    `getSelection().selectAllChildren($('.textLayer')); click('.textLayer')`,
+    { text: 'first page', anchor: { objectId: '', readableText: true } },
+  ],
+  [
+    'text across two pages',
+    'pdf',
+    `getSelection().setBaseAndExtent($('.textLayer'), 0, $('[data-page="2"] p'), 1); click('.textLayer')`,
+    null,
+  ],
+])('%s in the %s editor', async (_selected, kind, gesture, expected) => {
+  expect({ outcome: await outcome(kind, gesture) }).toMatchObject({ outcome: expected })
+  expect(await page.run(`document.querySelectorAll('.file-selection').length`)).toBe(1)
+})
+
+test('a tooltip drawn inside the page stays within it, and an empty one removes it', async () => {
+  const draw = async (text: string) => {
+    const tooltip = { id: 'tip', text, centre: 0, top: 54 }
+    await page.run(await script('overlays/page/inline-tooltip.page.js', tooltip))
+    return page.run(
+      `[...document.querySelectorAll('#tip')].map(tip => [tip.textContent, tip.offsetLeft, tip.offsetTop])`,
+    )
+  }
+  expect(await draw('<b>"a"</b>')).toEqual([['<b>"a"</b>', 8, 54]])
+  expect(await draw('')).toEqual([])
+})
