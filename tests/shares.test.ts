@@ -192,7 +192,7 @@ test('on macOS, shares outlast a sign-in and the reload for the core, and come a
     { query: expect.stringMatching(/^请把这些内容.*\n\n你好$/), files: [] },
   ])
   expect(fs.readFileSync(archive.path)).toEqual(chatExport('chat_history.txt'))
-  expect(await dialogs(client)).toEqual(['转发失败'])
+  await expect.poll(() => dialogs(client)).toEqual(['转发失败'])
 
   // A page that does not take the core's notice is reloaded.
   await page.run('void (Event.prototype.preventDefault = () => {})')

@@ -27,7 +27,9 @@ export async function shareVoiceClient(platform: 'darwin' | 'win32') {
   /** The hidden page that waits for the next press. */
   async function warmPage() {
     const isWarm = () => {
-      const [, id] = /request=(\S+) phase=idle/.exec(lines('modules ready').at(-1) ?? '') ?? []
+      // A reloaded page reports its modules too, and may do so after the warm one.
+      const idle = lines('modules ready').findLast(line => line.includes('phase=idle'))
+      const [, id] = /request=(\S+)/.exec(idle ?? '') ?? []
       return !!id && !lines('preparing').join().includes(id)
     }
     await expect.poll(isWarm, { timeout: 30_000 }).toBe(true)
