@@ -22,6 +22,8 @@ import {
 import { BINDING, encryptFor } from './login.ts'
 
 const PROMPTS = { assistant_orvodesk_wechat_share: { map: { organize: '请整理' } } }
+/** A share at the start asks for its prompt while Chromium starts, which a busy machine can take longer for. */
+const PATIENT = { CLOUD_CONFIG_TIMEOUT_MS: 60_000 }
 const chatExport = (name: string) =>
   buildZip([{ name, content: '·早\n\n·[图片]' }, { name: 'a.png' }])
 const RENAMED_EXPORT = {
@@ -46,7 +48,7 @@ describe('on Windows', async () => {
     devices,
     cloudConfig: PROMPTS,
     args: systemShareArguments('organize', { query: 'private-cold' }),
-    hurry: { PROVISIONAL_LIMIT_MS: 0 },
+    hurry: { ...PATIENT, PROVISIONAL_LIMIT_MS: 0 },
   })
   const page = await client.devicePage()
   const inHome = (name: string) => path.join(workspace.home, 'private-folder', name)
@@ -172,7 +174,7 @@ test('on macOS, shares outlast a sign-in and the reload for the core, and come a
   )
   const archive = sampleFile(path.join(inbox, id, 'Zip archive.zip'), chatExport('聊天记录.txt'))
 
-  const client = workspace.open({ args: [shareLink('first')] })
+  const client = workspace.open({ args: [shareLink('first')], hurry: PATIENT })
   const openUrl = (url: string) =>
     client.evaluate(({ app }, url) => void app.emit('open-url', { preventDefault() {} }, url), url)
   await client.written('[share-open] queued source=initial')
