@@ -8,17 +8,24 @@ import path from 'node:path'
 import { build } from 'esbuild'
 import { BUILD_FOLDER as OUTPUT } from './build-folder.ts'
 import { buildNativePrograms } from './native.ts'
+import { buildOfficeRuntime } from './office-runtime.ts'
 
 const SOURCE = path.join(import.meta.dirname, '..', 'app')
+const OFFICE_RUNTIME = path.join(OUTPUT, 'vendor', 'office-preview')
 const NOT_SHIPPED = /\.(test|fixture)\.tsx?$|^tsconfig.*\.json$|^node_modules/
 const PAGE_SCRIPT = /\.page\.tsx?$/
 const PRELOAD = /\.preload\.ts$/
 
-export async function buildApplication() {
+/** `editors` names the office runtime's modules, where not all are wanted. */
+export async function buildApplication(editors?: string[]) {
   const files = listShippedFiles()
   removeStaleOutput(files)
   compileMainProcess()
-  await Promise.all([bundlePreloads(files), bundlePages(files)])
+  await Promise.all([
+    bundlePreloads(files),
+    bundlePages(files),
+    buildOfficeRuntime(OFFICE_RUNTIME, editors),
+  ])
   for (const file of files) if (!/\.tsx?$/.test(file)) copyWhenChanged(file)
 }
 

@@ -3,6 +3,7 @@ import fs from 'node:fs'
 import path from 'node:path'
 import { describe, expect, test } from 'vitest'
 import { buildZip } from '../app/src/lib/zip.fixture.ts'
+import { partsOf } from '../office-runtime/package/archives.fixture.ts'
 import { SAMPLE_SESSION } from '../sandbox/artifact-store.ts'
 import { loginOf, SAMPLE_DEVICES, SAMPLE_USER } from '../sandbox/samples.ts'
 import cloudGateway from '../sandbox/services/cloud-gateway.ts'
@@ -18,13 +19,13 @@ import {
 import { withSampleCore } from './core.ts'
 import {
   importLogin,
-  pointToSubstituteRuntime,
   prepareRestart,
   TEXT_EDITOR,
   typeText,
-  withSubstituteRuntime,
+  withOfficeRuntime,
 } from './documents.ts'
 import { BINDING, pageAfterCoreStart } from './login.ts'
+import { sample } from './office-samples.ts'
 
 const never = () => new Promise<never>(() => {})
 
@@ -32,6 +33,8 @@ const never = () => new Promise<never>(() => {})
 async function userOf(workspace: Workspace, client: Client) {
   const page = await client.devicePage()
   const editor = () => client.page(TEXT_EDITOR)
+  const choose = (artifactId: number) =>
+    page.run(`sample.cloud.artifactId = ${artifactId}; sample.showsMarkdownSource = true`)
   const text = async () => (await editor()).run<string>(`document.querySelector('#editor').value`)
 
   /** Returns what the page then says, be it a result or an error code. */
@@ -44,11 +47,12 @@ async function userOf(workspace: Workspace, client: Client) {
 
   return {
     page,
+    choose,
     press,
     text,
     cloud: workspace.stateOf(cloudGateway).artifacts,
     async open(artifactId: number) {
-      await page.run(`sample.cloud.artifactId = ${artifactId}`)
+      await choose(artifactId)
       return [await press('open'), await text()]
     },
     /** Returns the draft, which nothing saves by itself. */
@@ -85,9 +89,9 @@ describe('on Windows', async () => {
     packaged: true,
     signedIn: true,
     args: ['--lang=en-US'],
-    prepare: withSubstituteRuntime,
+    prepare: withOfficeRuntime,
   })
-  const { cloud, open, page, press, text, type } = await userOf(workspace, client)
+  const { choose, cloud, open, page, press, text, type } = await userOf(workspace, client)
   const inCloud = (id: number) => `${cloud.files.get(id)!.content}`
   const openCopy = (artifactId: number) =>
     page.run<{ resourceId?: string; error?: { code: string } }>(
@@ -153,6 +157,17 @@ describe('on Windows', async () => {
     ).toEqual({ succ: false, error: { code: 'ENOENT' } })
   })
 
+  test('a Word file is edited in its own editor, and synced with the unsaved draft', async () => {
+    cloud.put(9, 'report.docx', sample('docx'))
+    await choose(9)
+    expect([await press('open'), await press('check')]).toEqual(['已下载', '已是最新'])
+    const editor = await client.page(/modules\/docs/)
+    await editor.run(`__aidocs.editor.chain().focus('end').insertContent('云端').run()`)
+    expect([await press('check'), await press('sync')]).toEqual(['未同步', '已同步'])
+    const parts = await partsOf(cloud.files.get(9)!.content!)
+    expect(String(parts['word/document.xml'])).toContain('云端')
+  })
+
   test('a renewed login leaves the editor open when its draft cannot be saved', async () => {
     await leaveBy(() => setLogin(client, loginOf(SAMPLE_USER)))
     cloud.put(8, 'typing.md', 'one')
@@ -194,7 +209,7 @@ describe('on Windows', async () => {
 
 test('on macOS, a kill during download or upload and a quit lose nothing, and nothing is uploaded twice', async () => {
   const workspace = await openWorkspace({ platform: 'darwin', packaged: true })
-  withSubstituteRuntime(workspace)
+  withOfficeRuntime(workspace)
   const cloud = workspace.stateOf(cloudGateway).artifacts
   cloud.files.clear()
   cloud.put(1, 'plan.md', 'one')
@@ -236,13 +251,11 @@ test('on macOS, a kill during download or upload and a quit lose nothing, and no
 test('on macOS, an imported login and a restart save the draft, and the next start finds it', async () => {
   // Only an unpackaged client takes the sample caller's logins.
   const workspace = await openWorkspace({ platform: 'darwin', binding: BINDING })
-  withSubstituteRuntime(workspace)
   withSampleCore(workspace)
   workspace.stateOf(cloudGateway).artifacts.put(2, 'plan.md', 'one')
   /** A bound computer starts on its own device's page. */
   async function startOnCloudDevice() {
     const client = await workspace.start({ signedIn: true })
-    await pointToSubstituteRuntime(workspace, client)
     await pageAfterCoreStart(client)
     await client.devicePage()
     await setLogin(client, loginOf(SAMPLE_USER)) // the first cookies name no account

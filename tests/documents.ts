@@ -3,6 +3,7 @@ import fs from 'node:fs'
 import path from 'node:path'
 import { strictRequest } from '../sandbox/login-caller.ts'
 import { loginOf, SAMPLE_USER } from '../sandbox/samples.ts'
+import { BUILD_FOLDER } from '../scripts/build-folder.ts'
 import type { Client } from './harness/running-client.ts'
 import type { Workspace } from './harness/workspace.ts'
 import { ENTRY, encryptFor, runStrictImport } from './login.ts'
@@ -74,30 +75,12 @@ export async function prepareRestart(client: Client) {
   }
 }
 
-/** Makes an installation look as if it could edit every type. Only text views really open. */
-export function withSubstituteRuntime({ home, installation }: Workspace) {
-  const parent = installation?.resources ?? path.join(home, 'vendor')
-  const parts = ['main/index.js', 'preload/index.js', 'renderer/index.html']
-  const modules = ['docs', 'sheets', 'slides', 'pdf', 'markdown']
-  for (const name of [
-    'runtime/index.js',
-    'native/xlsx-sidecar',
-    'native/xlsx-sidecar.exe',
-    ...modules.flatMap(module => parts.map(part => `modules/${module}/${part}`)),
-  ]) {
-    const file = path.join(parent, 'office-preview', name)
-    fs.mkdirSync(path.dirname(file), { recursive: true })
-    fs.writeFileSync(file, '')
-  }
-}
-
-/** An unpackaged client would look for the runtime in the build, which all tests share. */
-export function pointToSubstituteRuntime({ home }: Workspace, client: Client) {
-  return client.evaluate(({ load }, home) => {
-    const module = load<
-      typeof import('../app/src/documents/office-preview/manager/office-runtime.ts')
-    >('src/documents/office-preview/manager/office-runtime')
-    const layout = module.resolveRuntimeLayout({ isPackaged: false, getAppPath: () => home })
-    Object.assign(module, { resolveRuntimeLayout: () => layout })
-  }, home)
+/** Gives an installation the office runtime, laid out as a package has it. */
+export function withOfficeRuntime({ installation, platform }: Workspace) {
+  const built = path.join(BUILD_FOLDER, 'vendor', 'office-preview')
+  const root = path.join(installation!.resources, 'office-preview')
+  for (const folder of ['runtime', 'modules'])
+    fs.cpSync(path.join(built, folder), path.join(root, folder), { recursive: true })
+  const native = path.join(built, 'native', `${platform}-${process.arch}`)
+  fs.cpSync(native, path.join(root, 'native'), { recursive: true })
 }

@@ -27,7 +27,7 @@ await client.evaluate(({ ipcMain, load }, origin) => {
   const handlers = load<Loaded>('src/lib/message-handlers').createMessageHandlers!({ handle })
   const ignore = () => {}
   process.getBuiltinModule('node:os').release = () => '10.0.19045'
-  const manager = load<Loaded>('root/floating-windows').makeFloatingWindows!(
+  const manager = load<Loaded>('root/floating/floating-windows').makeFloatingWindows!(
     { handlers, resolvePath: (file: string) => file },
     {
       entryUrl: () => `${origin}/?orvodesk_surface=floating_qa`,

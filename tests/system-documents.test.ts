@@ -117,6 +117,7 @@ describe('on macOS, signed in', async () => {
       echo "{\\"known\\":true,\\"isDefault\\":$is}"`
     fs.writeFileSync(path.join(resources, 'default-opener'), program, { mode: 0o755 })
     const file = write('-a b.md', 'text').path
+    await page.run('sample.showsMarkdownSource = true')
     await openInFinder(client, [file])
     await shownText(client, page, '-a b.md')
     const { fileId, defaultOpenId } = (await ask('state')).files.at(-1)

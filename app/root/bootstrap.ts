@@ -15,9 +15,9 @@ import { createGpuCrashPolicy, writeGpuDisabled } from '../src/startup/recovery/
 import { createStartOnBootManager } from '../src/startup/start-on-boot'
 import { createStartupTimers } from '../src/startup/startup-timers'
 import { createStartupTimeline, reportTimeline } from '../src/startup/timeline'
-import { isBeingInstalled } from './app-update'
 import type { LoadTimeServices } from './client'
 import { wireQuit } from './quit'
+import { isBeingInstalled } from './updates/app-update'
 
 /** Waits only for the install channel. Rejects without a usable device identity, which ends the client. */
 export async function bootstrap(loaded: LoadTimeServices) {

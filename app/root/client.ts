@@ -30,11 +30,11 @@ import { errorMessage } from '../src/lib/coded-error'
 import { createReleases } from '../src/quit/releases'
 import { readGpuDisabled } from '../src/startup/recovery/gpu-policy'
 import { createVisibilityWish, type VisibilityWish } from '../src/window/visibility-wish'
-import { type DocumentOpen, wireDocumentOpen } from './document-open'
+import { type DocumentOpen, wireDocumentOpen } from './documents/document-open'
 import { endAfterReport, installExceptionPolicy } from './exceptions'
-import { wireExternalOpen } from './external-open'
-import { logDesktopCliInvocation, takeInstanceLock } from './instance'
-import { type Launches, wireLaunches } from './launches'
+import { wireExternalOpen } from './launch/external-open'
+import { logDesktopCliInvocation, takeInstanceLock } from './launch/instance'
+import { type Launches, wireLaunches } from './launch/launches'
 
 /** Chromium accepts privileged schemes only once, before Electron is ready. */
 const PRIVILEGED_SCHEMES = [
@@ -117,7 +117,7 @@ export function startClient(resolvePath: ResolvePath, strictHost?: StrictHost) {
   // Without the lock: a user who opens the client during the installation must get a window.
   if (!launch.grant && isPrewarmMode(launch.argv)) {
     logDesktopCliInvocation(sls, launch.argv, 'initial')
-    const { startPrewarm }: typeof import('./prewarm') = require('./prewarm')
+    const { startPrewarm }: typeof import('./updates/prewarm') = require('./updates/prewarm')
     return void startPrewarm({ identity, sls })
   }
   if (!takeInstanceLock(strictHost)) return app.quit()

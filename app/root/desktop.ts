@@ -4,40 +4,45 @@ import { createRequestHooks } from '../src/interception/request-hooks'
 import { startOnBootCommands } from '../src/startup/start-on-boot-commands'
 import { TIMELINE_CAP_MS } from '../src/startup/timeline'
 import { logWindow } from '../src/window/main-window-keeper'
-import { wireAppUpdate } from './app-update'
-import { wireBinding } from './binding'
+import { wireBinding } from './agent/binding'
+import { wireBotHelper } from './agent/bot-helper'
+import { wireComputerUse } from './agent/computer-use'
+import { wireCore } from './agent/core'
+import { wireCoreSockets } from './agent/core-sockets'
+import { wireEmbeddedBrowser } from './agent/embedded-browser'
+import { wireInspector } from './agent/inspector'
+import { wireLanBox } from './agent/lan-box'
+import { wireLoginCookies } from './agent/login-cookies'
+import { wireLoginImport } from './agent/login-import'
+import { wirePageSockets } from './agent/page-sockets'
 import type { Client } from './bootstrap'
-import { wireBotHelper } from './bot-helper'
-import { wireBridge } from './bridge'
-import { wireCloudEdits } from './cloud-edits'
-import { wireComputerUse } from './computer-use'
-import { wireCore } from './core'
-import { wireCoreSockets } from './core-sockets'
-import { type DocumentsOptions, wireDocuments } from './documents'
-import { wireEmbeddedBrowser } from './embedded-browser'
-import { wireFileDrop } from './file-drop'
-import { wireFirstPage } from './first-page'
-import { wireFloatingBall } from './floating-ball'
-import { wireInspector } from './inspector'
-import { trustDevelopmentCertificates, wireInterception } from './interception'
-import { wireLanBox } from './lan-box'
-import { wireLocalPreview } from './local-preview'
-import { wireLoginCookies } from './login-cookies'
-import { wireLoginImport } from './login-import'
-import { wireNotices } from './notices'
-import { wirePageSockets } from './page-sockets'
-import { wireComponentCheck, wireResourceUpdates, wireRuntimeRepair } from './resource-updates'
-import { wireRuntimes } from './runtimes'
-import { wireSmallWindow } from './small-window'
+import { wireCloudEdits } from './documents/cloud-edits'
+import { type DocumentsOptions, wireDocuments } from './documents/documents'
+import { wireEditorService } from './documents/editor-service'
+import { wireLocalPreview } from './documents/local-preview'
+import { wireFileDrop } from './floating/file-drop'
+import { wireFloatingBall } from './floating/floating-ball'
+import { wireSmallWindow } from './launch/small-window'
+import { wireSystemEntries } from './launch/system-entries'
+import { wireBridge } from './shell/bridge'
+import { wireFirstPage } from './shell/first-page'
+import { trustDevelopmentCertificates, wireInterception } from './shell/interception'
+import { wireNotices } from './shell/notices'
 import {
   initializeStartOnBoot,
   nameClientInUserAgent,
   refreshDockName,
   reportInstallChannel,
   settleIntoMac,
-} from './system'
-import { wireSystemEntries } from './system-entries'
-import { type WindowsOptions, wireWindows } from './windows'
+} from './shell/system'
+import { type WindowsOptions, wireWindows } from './shell/windows'
+import { wireAppUpdate } from './updates/app-update'
+import {
+  wireComponentCheck,
+  wireResourceUpdates,
+  wireRuntimeRepair,
+} from './updates/resource-updates'
+import { wireRuntimes } from './updates/runtimes'
 
 type AppUpdate = ReturnType<typeof wireAppUpdate>
 type Shell = ReturnType<typeof wireShell>
@@ -151,6 +156,7 @@ function wirePowers(
     ...later,
     setBrowserNotification: embeddedBrowser.setNotification,
   })
+  wireEditorService({ ...client, documents })
   const { documentOpen } = client
   documentOpen.connect({ ...needs, office: documents.manager })
   const cloudEdits = wireCloudEdits({ ...needs, office: documents.manager })
@@ -246,7 +252,7 @@ async function show(
   if (!isFirstPreparation) windows.open()
   core.start(runtimeRepair.repairAfterStartup)
   embeddedBrowser.startEndpoint()
-  const { wirePets }: typeof import('./pets') = require('./pets') // the window doesn't wait for it
+  const { wirePets }: typeof import('./floating/pets') = require('./floating/pets') // the window doesn't wait for it
   wirePets({ ...client, floatingBall, windows })
   const showMainWindow = () => windows.bringForward('[main] show-main-window')
   launches.focusWith(showMainWindow)

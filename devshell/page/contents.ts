@@ -32,6 +32,7 @@ export function createContents(preferences: WebPreferences = {}, popup?: Popup):
   const { contextId, downloads, zoom } = partsOf(session)
   let userAgent = session.getUserAgent()
   let title = ''
+  let isThrottled = preferences.backgroundThrottling ?? true
 
   const events = new EventEmitter()
   const page = openPage({ contextId, popup, prepare })
@@ -103,7 +104,11 @@ export function createContents(preferences: WebPreferences = {}, popup?: Popup):
       zoom.remember(navigations.getUrl(), factor)
       surface.setZoomFactor(factor)
     },
-    setBackgroundThrottling() {}, // pages are drawn off screen, and none is throttled
+    // Only remembered: pages are drawn off screen, and none is throttled.
+    getBackgroundThrottling: () => isThrottled,
+    setBackgroundThrottling(allowed) {
+      isThrottled = allowed
+    },
     capturePage: async area => nativeImage.createFromBuffer(await surface.capture(area)),
 
     sendInputEvent: event => void input.send(event),

@@ -72,6 +72,18 @@ export function writeJsonAtomic(filePath: string, value: unknown, options?: Atom
   return writeFileAtomic(filePath, `${JSON.stringify(value, null, 2)}\n`, options)
 }
 
+/** Writes a new file through to the disk, without holding up the thread. */
+export async function writeFlushed(file: string, bytes: Uint8Array, mode: number) {
+  const handle = await fs.promises.open(file, 'wx', mode)
+  try {
+    await handle.chmod(mode) // creation is subject to the umask
+    await handle.writeFile(bytes)
+    await handle.sync()
+  } finally {
+    await handle.close()
+  }
+}
+
 /** A process that is killed in the middle of a write leaves its temporary file behind. */
 function scheduleSweep(filePath: string) {
   if (sweptTargets.has(filePath)) return

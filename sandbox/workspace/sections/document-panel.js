@@ -13,13 +13,13 @@ sample.documentPanel = (views, showState) => {
   const panel = {
     viewId: undefined,
 
-    /** Markdown opens in the source editor, which needs no office runtime. */
+    /** With `sample.showsMarkdownSource` markdown opens in the plain-text editor. */
     async open(resourceId, kind) {
       if (!(await panel.switchAway())) throw new Error('当前文档未能保存')
       showState(STATES.loading)
       const answer = await views.open({
         resourceId,
-        kind: kind === 'markdown' ? 'text' : kind,
+        kind: kind === 'markdown' && sample.showsMarkdownSource ? 'text' : kind,
         mode: 'edit',
         surface: 'right-panel',
         theme: matchMedia('(prefers-color-scheme: dark)').matches ? 'dark' : 'light',

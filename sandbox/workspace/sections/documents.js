@@ -5,7 +5,16 @@ if (window.orvoDesktopOfficePreview && window.orvoDesktopLocalPreview)
 
 function buildDocuments({ element, row, button }) {
   const office = orvoDesktopOfficePreview
-  const KINDS = { docx: 'docx', xlsx: 'xlsx', csv: 'xlsx', tsv: 'xlsx', pptx: 'pptx', pdf: 'pdf' }
+  const KINDS = {
+    docx: 'docx',
+    xlsx: 'xlsx',
+    csv: 'xlsx',
+    tsv: 'xlsx',
+    pptx: 'pptx',
+    pdf: 'pdf',
+    md: 'markdown',
+    markdown: 'markdown',
+  }
   const STATES = { ready: '已打开', error: '打开失败' }
   const showState = row('state', '状态')
   const dark = matchMedia('(prefers-color-scheme: dark)')
@@ -22,7 +31,7 @@ function buildDocuments({ element, row, button }) {
   })
   let tab
 
-  sample.documents = { open, viewId: () => tab?.viewId }
+  sample.documents = { open, discard, viewId: () => tab?.viewId }
   element.querySelector('footer').before(field)
   document.body.append(slot)
   addEventListener('resize', place)
@@ -69,6 +78,11 @@ function buildDocuments({ element, row, button }) {
     await office.close(tab.viewId)
     await forget()
     return true
+  }
+
+  async function discard() {
+    if (tab?.viewId) await office.discard(tab.viewId)
+    if (tab) await forget()
   }
 
   function forget() {

@@ -10,6 +10,15 @@ export interface RendererStatus {
 
 export type ZoomCommand = 'zoom-enter-fullscreen' | 'zoom-exit-fullscreen'
 
+/** Where each editor's page keeps its auto-save switch, in its local storage. */
+export const OFFICE_AUTO_SAVE_STORAGE_KEYS: Partial<Record<string, string>> = {
+  docx: 'aidocs.autoSave',
+  xlsx: 'ai-sheets-auto-save',
+  pptx: 'ai-slides-auto-save',
+  markdown: 'mdapp.autoSave',
+  text: 'orvoText.autoSave',
+}
+
 export const OFFICE_PREVIEW_RENDERER_STATUS_CHANNEL = notice<RendererStatus>(
   'orvo-office-preview:status',
 )

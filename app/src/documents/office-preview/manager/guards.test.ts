@@ -15,6 +15,7 @@ test.each<[string, number, (views: Views, viewId: string) => Promise<boolean>]>(
   ['a close', 2, ({ manager, owner }, viewId) => manager.requestClose(viewId, owner)],
   ['a task switch', 2, ({ manager, owner }, id) => manager.releaseForTaskSwitch(id, owner)],
   ['a sync', 2, ({ manager, owner }) => manager.saveResource('a.xlsx', owner)],
+  ["an agent's save", 2, ({ manager }, viewId) => manager.saveEditor(viewId)],
   ['a quit', 2, ({ manager }) => manager.saveResources(['a.xlsx'])],
 ])('%s during a save makes %i saves in all', async (_name, count, follow) => {
   const views = createViews()

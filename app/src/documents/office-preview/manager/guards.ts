@@ -22,7 +22,7 @@ export async function saveView(stage: Stage, view: View, background = false): Pr
   return view.pendingSave
 }
 
-/** For callers that go on to close the view: a running save may have captured an older draft. */
+/** For callers that need the newest draft on disk: a running save may have captured an older one. */
 export async function saveLatest(stage: Stage, view: View, background = false): Promise<boolean> {
   await view.pendingSave
   return saveView(stage, view, background)

@@ -1,6 +1,7 @@
 /** The kinds of document, and what differs between their editors. */
 import path from 'node:path'
 import type { ViewKind } from '../contracts'
+import { OFFICE_AUTO_SAVE_STORAGE_KEYS } from '../editor-channels'
 
 export const OFFICE_EXTENSIONS: Record<ViewKind, string[]> = {
   docx: ['.docx'],
@@ -29,14 +30,6 @@ export const READY_SCRIPTS: Record<ViewKind, string> = {
   markdown: `${shows('markdown')} && document.querySelector('.app-main')?.style.display !== 'none'`,
   pdf: shows('pdf'),
   text: `document.documentElement.dataset.textReady === 'true'`,
-}
-
-const OFFICE_AUTO_SAVE_STORAGE_KEYS: Partial<Record<ViewKind, string>> = {
-  docx: 'aidocs.autoSave',
-  xlsx: 'ai-sheets-auto-save',
-  pptx: 'ai-slides-auto-save',
-  markdown: 'mdapp.autoSave',
-  text: 'orvoText.autoSave',
 }
 
 /** The script is true in an editor whose switch is on: stored as "1", or as JSON with `on`. */

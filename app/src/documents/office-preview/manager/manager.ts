@@ -9,13 +9,13 @@ import { fieldsOf } from '../../../lib/values'
 import type {
   HostHooks,
   OfficePreviewManager,
-  OfficeViewHost,
   PdfZoom,
   Surface,
   ViewKind,
   ViewOwner,
 } from '../contracts'
 import { OFFICE_PREVIEW_RENDERER_STATUS_CHANNEL } from '../editor-channels'
+import type { ModuleHostFactory } from '../module-hosts'
 import { createAgentAccess } from './agent-access'
 import {
   closeResource,
@@ -30,10 +30,8 @@ import {
 import { layoutView, setWindowTheme } from './layout'
 import {
   createRuntimeLoader,
-  type OfficeRuntime,
   RUNTIME_MODULES,
   type RuntimeLayout,
-  type RuntimePaths,
   type ThemeResolver,
 } from './office-runtime'
 import { createOpener, type Editor } from './opening'
@@ -47,19 +45,12 @@ import { createWindowCleanup } from './window-cleanup'
 const SURFACES: Surface[] = ['right-panel', 'preview-modal']
 const PDF_ZOOMS: PdfZoom[] = ['page-fit', 'page-width', 'actual-size']
 
-export type ModuleHostFactory = (
-  win: BrowserWindow,
-  paths: RuntimePaths,
-  runtime: OfficeRuntime,
-  hooks: HostHooks,
-) => OfficeViewHost
-
 export interface ManagerOptions extends StageOptions {
   handlers: MessageHandlers
   createTextEditor: (win: BrowserWindow, hooks: HostHooks) => Editor
   runtimeLayout: RuntimeLayout
   /** For the kinds whose host is the client's own, over a module of the runtime. The runtime hosts the others. */
-  moduleHosts?: Partial<Record<ViewKind, ModuleHostFactory>>
+  moduleHosts: Partial<Record<ViewKind, ModuleHostFactory>>
 }
 
 export function createOfficePreviewManager(options: ManagerOptions): OfficePreviewManager {
@@ -199,8 +190,9 @@ export function createOfficePreviewManager(options: ManagerOptions): OfficePrevi
     if (kind === 'text') return options.createTextEditor(win, hooks)
     const { paths } = runtime
     const loaded = runtime.loadRuntime()
+    const { resurfaceGlobalOverlay } = stage
     const host =
-      options.moduleHosts?.[kind]?.(win, paths, loaded, hooks) ??
+      options.moduleHosts[kind]?.(win, { paths, runtime: loaded, hooks, resurfaceGlobalOverlay }) ??
       loaded.createOfficePreviewHost(win, paths, hooks)
     return { host, rendererFile: paths[RUNTIME_MODULES[kind]].renderer }
   }

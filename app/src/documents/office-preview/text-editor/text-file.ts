@@ -6,7 +6,7 @@ import { isUtf8 } from 'node:buffer'
 import { randomUUID } from 'node:crypto'
 import fs from 'node:fs'
 import path from 'node:path'
-import { retryWhileHeld } from '../../../lib/atomic-file'
+import { retryWhileHeld, writeFlushed } from '../../../lib/atomic-file'
 import { codedError } from '../../../lib/coded-error'
 import { quietly } from '../../../lib/quietly'
 
@@ -136,16 +136,5 @@ function readSnapshot(filePath: string) {
     throw codedError('unavailable')
   } finally {
     fs.closeSync(handle)
-  }
-}
-
-async function writeFlushed(file: string, bytes: Buffer, mode: number) {
-  const handle = await fs.promises.open(file, 'wx', mode)
-  try {
-    await handle.chmod(mode) // creation is subject to the umask
-    await handle.writeFile(bytes)
-    await handle.sync()
-  } finally {
-    await handle.close()
   }
 }

@@ -5,7 +5,9 @@ import { isSameFrame, sendToFrame, topFrame } from '../../../lib/frames'
 import type { MessageHandlers, Sender } from '../../../lib/message-handlers'
 import { fieldsOf } from '../../../lib/values'
 import type { HostHooks, MountInput, OfficeViewHost } from '../contracts'
+import { askAboutDraft, type DraftChoice } from '../draft-question'
 import { askEditor } from '../view-script'
+import { confinePage, createViewSlot } from '../view-slot'
 import {
   type LoadAnswer,
   type LoadError,
@@ -51,46 +53,36 @@ export function createTextEditors(options: TextEditorOptions) {
 
   return function createTextPreviewHost(win: BrowserWindow, hooks: HostHooks): OfficeViewHost {
     const labels = textLabels(options.getLocale())
-    let shown: { view: WebContentsView; page: WebContents; document: TextDocument } | undefined
+    const slot = createViewSlot(win)
+    let shown: TextDocument | undefined
 
     return {
       mount(input) {
-        dispose()
         const preload = options.resolvePath(BRIDGE_SCRIPT_PATH)
         const view = options.createView({
           webPreferences: { preload, partition: PARTITION, sandbox: true, contextIsolation: true },
         })
         const page = view.webContents
-        const isAlive = () => shown?.page === page && !page.isDestroyed()
+        const isAlive = () => slot.page() === page
         const askUser = () => askAboutDraft(options.dialog, win, labels)
-        const document = openDocument(input, { page, labels, hooks, isAlive, askUser })
-        shown = { view, page, document }
-        documents.set(page, document)
-        confine(page, input.mode === 'preview' ? hooks.onEscape : undefined)
-        win.contentView.addChildView(view)
-        view.setBounds(input.bounds)
-        view.setVisible(false)
+        shown = openDocument(input, { page, labels, hooks, isAlive, askUser })
+        documents.set(page, shown)
+        confinePage(page, input.mode === 'preview' ? hooks.onEscape : undefined)
+        slot.fill(view, input.bounds)
         const query = { mode: input.mode === 'edit' ? 'tab' : 'preview' }
         page.loadFile(TEXT_RENDERER, { query }).catch(() => {}) // the manager watches the load
         return view
       },
-      setBounds: bounds => shown?.view.setBounds(bounds),
-      setVisible: visible => shown?.view.setVisible(visible),
-      saveChanges: async () => shown?.document.saveChanges() ?? false,
-      requestClose: async () => shown?.document.requestClose() ?? false,
-      hasPendingChanges: async () => shown?.document.hasPendingChanges() ?? null,
+      setBounds: slot.setBounds,
+      setVisible: slot.setVisible,
+      saveChanges: async () => shown?.saveChanges() ?? false,
+      requestClose: async () => shown?.requestClose() ?? false,
+      hasPendingChanges: async () => shown?.hasPendingChanges() ?? null,
       discardChanges() {}, // the draft goes with the page
-      dispose,
-    }
-
-    function dispose() {
-      if (!shown) return
-      const { view, page } = shown
-      shown = undefined
-      documents.delete(page)
-      view.setVisible(false)
-      if (!win.isDestroyed()) win.contentView.removeChildView(view)
-      if (!page.isDestroyed()) page.close()
+      dispose() {
+        shown = undefined
+        slot.empty()
+      },
     }
   }
 }
@@ -100,7 +92,7 @@ interface DocumentOptions {
   labels: TextLabels
   hooks: HostHooks
   isAlive: () => boolean
-  askUser: () => Promise<'save' | 'discard' | 'cancel'>
+  askUser: () => Promise<DraftChoice>
 }
 
 function openDocument({ filePath, mode }: MountInput, options: DocumentOptions) {
@@ -205,34 +197,4 @@ function readFile(
     report?.('fail', PARSE_FAILURES.get(code) ?? 'other')
     return { error: code === 'encoding' || code === 'tooLarge' ? code : 'unavailable' }
   }
-}
-
-function confine(page: WebContents, onEscape?: () => void) {
-  page.setWindowOpenHandler(() => ({ action: 'deny' }))
-  page.on('will-navigate', event => event.preventDefault())
-  page.on('will-attach-webview', event => event.preventDefault())
-  page.on('before-input-event', (event, { type, key }) => {
-    if (!onEscape || type !== 'keyDown' || key !== 'Escape') return
-    event.preventDefault()
-    onEscape()
-  })
-}
-
-async function askAboutDraft(
-  dialog: TextEditorOptions['dialog'],
-  win: BrowserWindow,
-  labels: TextLabels,
-) {
-  const choices = ['save', 'discard', 'cancel'] as const
-  // A quit from the tray finds the window hidden, and a question attached to it could not be answered.
-  if (!win.isVisible()) win.show()
-  const { response } = await dialog.showMessageBox(win, {
-    type: 'question',
-    message: labels.closeTitle,
-    buttons: choices.map(choice => labels[choice]),
-    defaultId: 0,
-    cancelId: 2,
-    noLink: true,
-  })
-  return choices[response] ?? 'cancel'
 }

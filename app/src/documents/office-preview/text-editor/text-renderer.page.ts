@@ -124,6 +124,10 @@ function listenToControls() {
     if (key === AUTO_SAVE_KEY || key === null) configureAutoSave()
   })
   addEventListener('blur', autoSaveTick)
+  // Reload in the macOS menu acts on the focused page. Closing the view never asks here.
+  addEventListener('beforeunload', event => {
+    if (isDirty()) event.preventDefault()
+  })
   addEventListener('pagehide', () => clearInterval(autoSaveTimer))
 }
 

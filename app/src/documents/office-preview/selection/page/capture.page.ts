@@ -6,7 +6,8 @@ import type { ToolbarState, ToolbarView } from './toolbar-view.page'
 /** Lets an editor's model catch up with the gesture. */
 const SETTLE_MS = 75
 const DRAG_DISTANCE = 3
-const TEXT_EDITORS = ['text', 'docx', 'markdown', 'pdf']
+const RICH_TEXT_EDITORS = ['docx', 'markdown']
+const TEXT_EDITORS = ['text', 'pdf', ...RICH_TEXT_EDITORS]
 
 export type Capture = ReturnType<typeof createCapture>
 
@@ -62,6 +63,9 @@ export function createCapture(state: ToolbarState, view: ToolbarView, toolbar: T
     if (isPlainClick && press?.closedToolbar && editsText(state)) return
     if (event?.type === 'click') state.dismissedKey = undefined
     state.lastPoint = pointOf(event) ?? state.lastPoint
+    // A rich-text model follows the page's selection on this event, which a quick release overtakes on a busy page.
+    if (RICH_TEXT_EDITORS.includes(state.config.kind ?? ''))
+      document.dispatchEvent(new Event('selectionchange'))
     const preparation = state.config.kind === 'xlsx' && editors.orvoOfficePrepareSelection?.()
     if (preparation) captureWhenPrepared(preparation)
     else toolbar.adoptSelection(isDrag)

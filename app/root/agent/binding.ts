@@ -1,0 +1,109 @@
+/** Binding this computer to the user's account, and renewing the credentials that the core gets from it. */
+import { app, net, session } from 'electron'
+import { bindCommands } from '../../src/auth/bind-task/commands'
+import { resolveOrvodeskStateDir } from '../../src/foundation/core/core-paths'
+import { lazy } from '../../src/lib/lazy'
+import type { Needs } from '../bootstrap'
+import type { Windows } from '../shell/windows'
+import type { Core } from './core'
+import type { LoginCookies } from './login-cookies'
+
+type AccountModule = typeof import('../../src/auth/account/account-client')
+type CookiesModule = typeof import('../../src/auth/account/auth-cookies')
+type RequestModule = typeof import('../../src/auth/account/isolated-request')
+type TasksModule = typeof import('../../src/auth/bind-task/window-bind-tasks')
+type BindingModule = typeof import('../../src/auth/binding/device-binding')
+type HostModule = typeof import('../../src/auth/credential-refresh/recovery-host')
+
+const authCookies = (): CookiesModule => require('../../src/auth/account/auth-cookies')
+const readClientQt = () => authCookies().readClientQt(session.defaultSession.cookies)
+
+export interface BindingOptions extends Needs<'identity' | 'launches' | 'releases' | 'sls'> {
+  core: Pick<Core, 'activateExternalLoginRuntime' | 'lifecycle' | 'onLoginRuntime'>
+  clearWebContext: () => Promise<unknown>
+  prepareReload: () => Promise<boolean>
+  loginCookies: LoginCookies
+  windows: Pick<Windows, 'main'>
+}
+
+export function wireBinding(options: BindingOptions) {
+  const { core, launches, loginCookies, releases } = options
+  const binding = lazy(() => loadBinding(options))
+  const tasks = lazy(() => {
+    const {
+      createWindowDeviceBindTasks,
+    }: TasksModule = require('../../src/auth/bind-task/window-bind-tasks')
+    return createWindowDeviceBindTasks(binding().runCurrentDeviceBinding)
+  })
+
+  core.onLoginRuntime(() =>
+    launches.externalLogin.controller.setRuntime({
+      ensureBound: (qt, runtime) => binding().ensureBound(qt, runtime),
+    }),
+  )
+  loginCookies.onLoginChange('bind tasks', () => tasks.ifMade()?.invalidateForAuthChange())
+  loginCookies.onLogout('bind tasks', () => tasks.ifMade()?.invalidateCurrent())
+  loginCookies.onBridgeStart(() => {
+    const host = loadRecoveryHost(options)
+    releases.add('credential refresh', host.stop)
+    host.start().catch(() => console.error('[qt-recovery] QT_RECOVERY_START_FAILED'))
+  })
+
+  const commands = bindCommands({
+    ensureCurrentDeviceBound: () => binding().runCurrentDeviceBinding(),
+    managerOf: owner => tasks().managerOf(owner),
+    clearOrvoAuthCookies: () => authCookies().clearOrvoAuthCookies(session.defaultSession.cookies),
+  })
+  return { commands }
+}
+
+function loadBinding(options: BindingOptions) {
+  const { clearWebContext, core, identity, launches, loginCookies, sls, windows } = options
+  const { createAccountClient }: AccountModule = require('../../src/auth/account/account-client')
+  const { createDeviceBinding }: BindingModule = require('../../src/auth/binding/device-binding')
+  const bridge = loginCookies.cookieBridge()
+  return createDeviceBinding({
+    account: createAccountClient({
+      request: loadRequest(),
+      getUserAgent: () => app.userAgentFallback,
+    }),
+    getIdentity: () => ({
+      orvoSn: identity.ensureDeviceId(),
+      orvoSnSource: identity.getDeviceIdSource(),
+      mid: identity.getDeviceId(),
+    }),
+    getClientQt: readClientQt,
+    syncCredentials: bridge.syncBoundCredentials,
+    syncBrowserQt: bridge.syncImportedBrowserCookies,
+    emit: sls.log,
+    waitForAuthCookiePair: () =>
+      authCookies().waitForOrvoAuthCookiePair(session.defaultSession.cookies),
+    waitForCoreStartup: () => core.lifecycle().waitForStartup(),
+    activateRuntime: () => core.activateExternalLoginRuntime({ forceCoreSync: true }),
+    clearWebContext,
+    prepareReload: options.prepareReload,
+    getMainWindow: windows.main,
+    handleConfirmedLogin: launches.externalLogin.handleConfirmedLogin,
+  })
+}
+
+function loadRecoveryHost({ identity, loginCookies }: BindingOptions) {
+  const {
+    createQtRecoveryHost,
+  }: HostModule = require('../../src/auth/credential-refresh/recovery-host')
+  return createQtRecoveryHost({
+    stateDir: resolveOrvodeskStateDir(),
+    getQt: readClientQt,
+    getSn: identity.ensureDeviceId,
+    request: loadRequest(),
+    // The core now holds a newer refresh token than the binding's, which must not be delivered again.
+    onRecovered: loginCookies.cookieBridge().discardBoundCredentials,
+  })
+}
+
+function loadRequest() {
+  const {
+    createIsolatedRequest,
+  }: RequestModule = require('../../src/auth/account/isolated-request')
+  return createIsolatedRequest(net)
+}

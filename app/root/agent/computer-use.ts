@@ -1,0 +1,58 @@
+/** Computer use: the endpoint for the core opens at the start; the broker, the driver and the preview load when first used. */
+import path from 'node:path'
+import electron, { app, type BrowserWindow, systemPreferences } from 'electron'
+import { createComputerUseHost } from '../../src/computer-use/computer-use-host'
+import { resolveCoreBinaries, resolveOrvodeskStateDir } from '../../src/foundation/core/core-paths'
+import type { Needs } from '../bootstrap'
+
+export interface ComputerUseOptions extends Needs<'handlers' | 'releases' | 'resolvePath' | 'sls'> {
+  getMainWindow: () => BrowserWindow | null
+}
+
+/** Undefined for a client without a core. */
+export function wireComputerUse(options: ComputerUseOptions) {
+  const core = resolveCoreBinaries()
+  if (!core) return
+  const stateDir = resolveOrvodeskStateDir()
+  const host = createComputerUseHost({
+    stateDir,
+    loadBroker: isPaused => loadBroker(options, { stateDir, isPaused }, core.bundleRoot),
+  })
+  options.releases.add('computer use', host.stop)
+  host.start().catch(() => {
+    console.error('[computer-use] CUA_BROKER_START_FAILED')
+    return host.stop().catch(() => {})
+  })
+  return host
+}
+
+function loadBroker(
+  { getMainWindow, handlers, resolvePath, sls }: ComputerUseOptions,
+  { stateDir, isPaused }: { stateDir: string; isPaused: () => boolean },
+  bundleRoot: string,
+) {
+  const parts: typeof import('../../src/computer-use/parts') = require('../../src/computer-use/parts')
+  const target = `${process.platform}-${process.arch}`
+  const binaryPath = path.join(bundleRoot, target, 'desktop-driver', parts.driverFileName(target))
+  const onDiagnostic = (record: object) => parts.reportComputerUseDiagnostic(sls, record)
+  const loadSdk = () => parts.loadComputerUseSdk(binaryPath, 'index')
+  return parts.createComputerUseBroker({
+    stateDir,
+    binaryPath,
+    isPaused,
+    onDiagnostic,
+    ensurePermissions:
+      process.platform === 'darwin'
+        ? parts.createMacPermissionGate({ app, systemPreferences, loadSdk })
+        : undefined,
+    previewFactory: sources =>
+      parts.createComputerUseWindowPreview({
+        electron,
+        getMainWindow,
+        handlers,
+        onDiagnostic,
+        resolvePath,
+        sources,
+      }),
+  })
+}

@@ -1,0 +1,98 @@
+/** The local core: its lifecycle, its start beside the main window, and its page commands. */
+import path from 'node:path'
+import { coreCommands } from '../../src/core/lifecycle/commands'
+import {
+  type CoreStartOptions,
+  createCoreStart,
+  type RepairAfterStartup,
+} from '../../src/core/lifecycle/core-start'
+import type { LifecycleOptions } from '../../src/core/lifecycle/lifecycle-context'
+import { lazy } from '../../src/lib/lazy'
+import type { Needs } from '../bootstrap'
+import type { Windows } from '../shell/windows'
+
+type ManagerModule = typeof import('../../src/core/lifecycle/lifecycle-manager')
+type SettingsModule = typeof import('../../src/core/lifecycle/settings')
+type StagerModule = typeof import('../../src/core/service/runtime-stager')
+type ProbesModule = typeof import('../../src/core/supervisor/probes')
+type RegistryModule = typeof import('../../src/runtimes/registry')
+
+export interface CoreOptions
+  extends Needs<
+      | 'loopMonitor'
+      | 'quit'
+      | 'releases'
+      | 'settingsFolder'
+      | 'sls'
+      | 'statistic'
+      | 'timeline'
+      | 'timers'
+    >,
+    Pick<CoreStartOptions, 'ensureCookieBridge'>,
+    Pick<LifecycleOptions, 'runtimePreparer' | 'updateCoordinator'> {
+  windows: Pick<Windows, 'coreReadyReloader' | 'current' | 'open'>
+}
+
+export type Core = ReturnType<typeof wireCore>
+
+export function wireCore(options: CoreOptions) {
+  const { loopMonitor, quit, releases, timeline, windows } = options
+  const lifecycle = lazy(() => loadLifecycle(options, handleCoreReady))
+  releases.add('core lifecycle', () => lifecycle.ifMade()?.stop())
+
+  const { handleCoreReady, start, ...readiness } = createCoreStart({
+    startLifecycle: () => lifecycle().start(),
+    ensureCookieBridge: options.ensureCookieBridge,
+    notifyPage: windows.coreReadyReloader.onCoreReady,
+    isSupportedTarget() {
+      const registry: RegistryModule = require('../../src/runtimes/registry')
+      return registry.createCompletePackageContract().supported
+    },
+    isQuitting: quit.isCleaningUp,
+    scheduleStartupTask: options.timers.scheduleStartupTask,
+    timeline,
+  })
+  readiness.onSettled(({ repairAwaitingUser }) => {
+    // After a failed repair the user chooses in the loading window, but a background start has none.
+    if (!repairAwaitingUser || !windows.current()) windows.open()
+  })
+
+  return {
+    ...readiness,
+    lifecycle,
+
+    start(repairAfterStartup?: RepairAfterStartup) {
+      loopMonitor.setStage('core-lifecycle')
+      void start(repairAfterStartup)
+    },
+
+    commands: (retry: () => Promise<object>) =>
+      coreCommands({
+        getStatus: () => lifecycle().getStatus(),
+        setPersistentService: enabled => lifecycle().setPersistentService(enabled),
+        retry,
+      }),
+  }
+}
+
+function loadLifecycle(options: CoreOptions, onReady: () => void) {
+  const { runtimePreparer, settingsFolder, sls, statistic, timeline, updateCoordinator } = options
+  const {
+    createCoreLifecycleManager,
+  }: ManagerModule = require('../../src/core/lifecycle/lifecycle-manager')
+  const {
+    createCoreLifecycleSettings,
+  }: SettingsModule = require('../../src/core/lifecycle/settings')
+  const { createCoreRuntimeStager }: StagerModule = require('../../src/core/service/runtime-stager')
+  const { probeCoreHealth }: ProbesModule = require('../../src/core/supervisor/probes')
+  return createCoreLifecycleManager({
+    settings: createCoreLifecycleSettings(path.join(settingsFolder, 'core-lifecycle.json')),
+    stager: createCoreRuntimeStager({ runtimeRoot: path.join(settingsFolder, 'core-runtime') }),
+    runtimePreparer,
+    updateCoordinator,
+    sls,
+    healthProbe: (host, port, probe) => probeCoreHealth(host, port, { ...probe, statistic }),
+    onStageTiming: timeline.mark,
+    onReady,
+  })
+}

@@ -1,0 +1,93 @@
+/** The embedded browser: its tabs, their login, the agents' endpoint and the recorder. Each loads when first needed. */
+import { BrowserWindow, session, WebContentsView, webContents } from 'electron'
+import { createCallerChecks, type FrameOwner } from '../../src/bridge/frame-owner'
+import { EMBEDDED_BROWSER_PARTITION } from '../../src/embedded-browser/channels'
+import { answerBrowserRequests } from '../../src/embedded-browser/requests'
+import { resolveOrvodeskStateDir } from '../../src/foundation/core/core-paths'
+import { errorMessage } from '../../src/lib/coded-error'
+import { lazy } from '../../src/lib/lazy'
+import type { Fields } from '../../src/lib/values'
+import type { Needs } from '../bootstrap'
+import type { Windows } from '../shell/windows'
+import type { LoginCookies } from './login-cookies'
+
+type ManagerModule = typeof import('../../src/embedded-browser/tabs/manager')
+type MirrorModule = typeof import('../../src/embedded-browser/cookie-mirror')
+type RecorderModule = typeof import('../../src/embedded-browser/recorder-loader')
+type EndpointModule = typeof import('../../src/embedded-browser/endpoint/server')
+
+export interface EmbeddedBrowserOptions extends Needs<'handlers' | 'releases' | 'resolvePath'> {
+  loginCookies: Pick<LoginCookies, 'onBridgeStart' | 'onLoginChange' | 'onLogout'>
+  windows: Pick<Windows, 'main' | 'resurfaceGlobalOverlay'>
+}
+
+const log = (line: string) => console.log(`[embedded-browser] ${line}`)
+const tabSession = () => session.fromPartition(EMBEDDED_BROWSER_PARTITION)
+
+export function wireEmbeddedBrowser({
+  handlers,
+  loginCookies,
+  releases,
+  resolvePath,
+  windows,
+}: EmbeddedBrowserOptions) {
+  const overlayFactory = lazy(() => {
+    const module: typeof import('../documents/document-overlays') = require('../documents/document-overlays')
+    const { resurfaceGlobalOverlay } = windows
+    return module.makeModalOverlayFactory({ handlers, resolvePath, resurfaceGlobalOverlay })
+  })
+  const mirror = lazy(() => {
+    const module: MirrorModule = require('../../src/embedded-browser/cookie-mirror')
+    const made = module.createEmbeddedBrowserAuthCookieSync({
+      sourceCookies: session.defaultSession.cookies,
+      targetCookies: tabSession().cookies,
+      log,
+    })
+    releases.add('embedded browser', made.dispose)
+    return made
+  })
+  const manager = lazy(() => {
+    const module: ManagerModule = require('../../src/embedded-browser/tabs/manager')
+    return module.createEmbeddedBrowserManager({
+      createView: options => new WebContentsView(options),
+      createNotificationOverlay: (win, onAction) => overlayFactory()(win, onAction),
+      syncAuthCookies: () => mirror().sync(),
+      resurfaceGlobalOverlay: windows.resurfaceGlobalOverlay,
+      log,
+    })
+  })
+  const recorder = lazy(() => {
+    const module: RecorderModule = require('../../src/embedded-browser/recorder-loader')
+    return module.createEmbeddedBrowserRecorderExtension({
+      stateDir: resolveOrvodeskStateDir(),
+      extensions: tabSession().extensions,
+      getAllWebContents: () => webContents.getAllWebContents(),
+      manager: manager(),
+      log,
+    })
+  })
+  releases.add('embedded browser', () => {
+    recorder.ifMade()?.stop()
+    manager.ifMade()?.dispose()
+  })
+
+  const checks = createCallerChecks({ windows: BrowserWindow, getMainWindow: windows.main })
+  answerBrowserRequests(handlers, checks, manager)
+  const clearSessions = () => manager.ifMade()?.clearSessions()
+  loginCookies.onLoginChange('embedded browser', clearSessions)
+  loginCookies.onLogout('embedded browser', clearSessions)
+  loginCookies.onBridgeStart(() => mirror().start())
+
+  return {
+    startRecorder: () => recorder().start(),
+    setNotification: (owner: FrameOwner, input: Fields) => manager().setNotification(owner, input),
+
+    /** No agent has a session before a page has loaded, so the first window goes first. */
+    startEndpoint() {
+      const module: EndpointModule = require('../../src/embedded-browser/endpoint/server')
+      const endpoint = module.createEmbeddedBrowserCdpServer({ manager: manager(), log })
+      endpoint.start().catch(error => log(`CDP endpoint unavailable: ${errorMessage(error)}`))
+      releases.add('devtools endpoint', endpoint.close)
+    },
+  }
+}

@@ -1,0 +1,39 @@
+/** The window that shows the traffic with the local core. Nothing of it loads until its keys are pressed. */
+
+import electron, { app } from 'electron'
+import { errorMessage } from '../../src/lib/coded-error'
+import { lazy } from '../../src/lib/lazy'
+import type { AccountApi } from '../../src/startup/first-page/account-api'
+import type { Needs } from '../bootstrap'
+import { cloudConfig } from '../cloud-config'
+import type { CoreSockets } from './core-sockets'
+
+type AccessModule = typeof import('../../src/core/ws-inspector/access')
+type WindowModule = typeof import('../../src/core/ws-inspector/window')
+
+export interface InspectorOptions extends Needs<'handlers' | 'resolvePath'> {
+  api: Pick<AccountApi, 'fetchUid'>
+  coreSockets: CoreSockets
+}
+
+/** Returns the request to open it, which decides itself who may. */
+export function wireInspector({ api, coreSockets, handlers, resolvePath }: InspectorOptions) {
+  const inspector = lazy(() => {
+    const { createInspectorWindow }: WindowModule = require('../../src/core/ws-inspector/window')
+    return createInspectorWindow({ electron, handlers, resolvePath, store: coreSockets.traffic() })
+  })
+
+  return () => {
+    const { requestOpenInspector }: AccessModule = require('../../src/core/ws-inspector/access')
+    return requestOpenInspector({
+      isPackaged: app.isPackaged,
+      loadPolicy,
+      resolveUid: api.fetchUid,
+      openInspector: () => inspector().openInspector(),
+    }).catch(error => console.error(`[ws-inspector] open failed: ${errorMessage(error)}`))
+  }
+}
+
+function loadPolicy() {
+  return cloudConfig().resolveWsInspectorAllowlist()
+}

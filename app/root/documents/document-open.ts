@@ -1,0 +1,115 @@
+/** Documents that the system opens with the client. They may come before the desktop exists; the first one loads the registry. */
+import path from 'node:path'
+import { app, session, shell } from 'electron'
+import { createDocumentOpenEntryRouter } from '../../src/documents/document-open/entry-router'
+import type { IntakeOptions } from '../../src/documents/document-open/intake'
+import { documentCaller } from '../../src/documents/document-open/page/callers'
+import { DOCUMENT_REQUEST } from '../../src/documents/document-open/page/channels'
+import type { OfficePreviewManager } from '../../src/documents/office-preview/contracts'
+import { lazy } from '../../src/lib/lazy'
+import { fieldsOf, textOf } from '../../src/lib/values'
+import type { Releases } from '../../src/quit/releases'
+import type { MainWindowKeeper } from '../../src/window/main-window-keeper'
+import type { Needs } from '../bootstrap'
+import type { wireExternalOpen } from '../launch/external-open'
+
+type AccountModule = typeof import('../../src/startup/first-page/account-api')
+type BridgeModule = typeof import('../../src/documents/document-open/page/bridge')
+type OpenerModule = typeof import('../../src/documents/document-open/default-guide/opener')
+type RequestsModule = typeof import('../../src/documents/office-preview/open-requests')
+type ServiceModule = typeof import('../../src/documents/document-open/service')
+
+const FORBIDDEN = { succ: false, error: { code: 'FORBIDDEN' } }
+
+export interface DocumentOpenOptions extends Pick<IntakeOptions, 'onAttachmentsOpened'> {
+  externalOpen: ReturnType<typeof wireExternalOpen>
+  releases: Releases
+}
+
+interface Desktop extends Needs<'grants' | 'handlers'> {
+  office: () => OfficePreviewManager
+  windows: Pick<MainWindowKeeper, 'main' | 'onOpened'>
+}
+
+export interface DocumentOpen {
+  accept(paths: readonly string[]): void
+  /** Resolves when every local path so far has been delivered. */
+  flushBatch(): Promise<void>
+  takePendingUrl(): string | undefined
+  hasDocuments(): boolean
+  hasResource(resourceId: string): boolean
+  /** Before the first main window opens. */
+  connect(desktop: Desktop): void
+}
+
+export function wireDocumentOpen(options: DocumentOpenOptions): DocumentOpen {
+  const { externalOpen, onAttachmentsOpened, releases } = options
+  let windows: Desktop['windows'] | undefined
+  const router = createDocumentOpenEntryRouter({
+    whenReady: () => app.whenReady(),
+    getWindow: () => windows?.main(),
+    isLoggedIn() {
+      const { isLoggedIn }: AccountModule = require('../../src/startup/first-page/account-api')
+      return isLoggedIn(session.defaultSession)
+    },
+  })
+
+  const service = lazy(() => {
+    const module: ServiceModule = require('../../src/documents/document-open/service')
+    const opener: OpenerModule = require('../../src/documents/document-open/default-guide/opener')
+    const registry = module.createDocumentOpenService({
+      defaultGuide: {
+        recordPath: path.join(app.getPath('userData'), 'document-default-guide.json'),
+        native: opener.createDefaultOpener(app),
+      },
+      downloader: externalOpen,
+      onDownloadError: externalOpen.showExternalDownloadError,
+      onDocumentsOpened: router.opened,
+      onAttachmentsOpened,
+    })
+    const window = windows?.main()
+    if (window) registry.attachWindow(window)
+    releases.add('documents', registry.dispose)
+    return registry
+  })
+
+  return {
+    accept: paths => service().accept(paths),
+    flushBatch: async () => service.ifMade()?.flushBatch(),
+    takePendingUrl: router.takePendingUrl,
+    hasDocuments: () => service.ifMade()?.hasDocuments() ?? false,
+    hasResource: resourceId => service.ifMade()?.hasResource(resourceId) ?? false,
+
+    connect(desktop) {
+      windows = desktop.windows
+      windows.onOpened(window => service.ifMade()?.attachWindow(window))
+      const bridge = lazy(() => loadBridge(service(), desktop))
+      const stop = desktop.handlers.answer(
+        DOCUMENT_REQUEST,
+        sender => documentCaller(sender, desktop.windows.main()),
+        FORBIDDEN,
+        ({ method, input }, caller) => bridge()(textOf(method), fieldsOf(input), caller),
+      )
+      releases.add('documents', stop)
+    },
+  }
+}
+
+function loadBridge(
+  service: ReturnType<ServiceModule['createDocumentOpenService']>,
+  { grants, office }: Desktop,
+) {
+  const module: BridgeModule = require('../../src/documents/document-open/page/bridge')
+  const requests: RequestsModule = require('../../src/documents/office-preview/open-requests')
+  const previews: typeof import('./local-preview') = require('./local-preview')
+  return module.createDocumentBridge({
+    service,
+    office,
+    openRequests: requests.createOfficeOpenRequests({
+      closeRequest: (requestId, owner) => office().closeRequest(requestId, owner),
+    }),
+    getScope: async () => (await previews.readAccountKey()) || 'guest',
+    grants,
+    shell,
+  })
+}

@@ -1,0 +1,108 @@
+/** Native document views. Their requests are answered from the start; all behind them loads with the first one. */
+import { app, BrowserWindow, dialog, WebContentsView } from 'electron'
+import { createCallerChecks } from '../../src/bridge/frame-owner'
+import type { DocumentSources } from '../../src/documents/office-preview/contracts'
+import { createDraftGuards } from '../../src/documents/office-preview/page/draft-guards'
+import type { PageOpenerOptions } from '../../src/documents/office-preview/page/page-opener'
+import {
+  answerViewMessages,
+  type ViewMessageOptions,
+} from '../../src/documents/office-preview/page/view-messages'
+import { lazy } from '../../src/lib/lazy'
+import type { Sender } from '../../src/lib/message-handlers'
+import type { LoginCookies } from '../agent/login-cookies'
+import type { Needs } from '../bootstrap'
+import type { Windows } from '../shell/windows'
+
+type AnalyticsModule = typeof import('../../src/documents/document-open/analytics')
+type HostsModule = typeof import('../../src/documents/office-preview/module-hosts')
+type ManagerModule = typeof import('../../src/documents/office-preview/manager/manager')
+type OpenerModule = typeof import('../../src/documents/office-preview/page/page-opener')
+type OverlaysModule = typeof import('./document-overlays')
+type RequestsModule = typeof import('../../src/documents/office-preview/open-requests')
+type RuntimeModule = typeof import('../../src/documents/office-preview/manager/office-runtime')
+type TextModule = typeof import('../../src/documents/office-preview/text-editor/text-host')
+
+export interface DocumentsOptions
+  extends Needs<'handlers' | 'quit' | 'releases' | 'resolvePath'>,
+    Pick<PageOpenerOptions, 'findLocalFile'>,
+    Pick<ViewMessageOptions, 'setBrowserNotification'> {
+  loginCookies: Pick<LoginCookies, 'onLoginChange' | 'onLogout'>
+  windows: Pick<Windows, 'main' | 'resurfaceGlobalOverlay'>
+}
+
+export type Documents = ReturnType<typeof wireDocuments>
+
+const log = (line: string) => console.log(`[office-preview] ${line}`)
+
+export function wireDocuments(options: DocumentsOptions) {
+  const { findLocalFile, handlers, loginCookies, quit, setBrowserNotification, windows } = options
+  let sources: DocumentSources | undefined
+
+  const manager = lazy(() => loadManager(options))
+  const opener = lazy(() => {
+    const module: OpenerModule = require('../../src/documents/office-preview/page/page-opener')
+    const requests: RequestsModule = require('../../src/documents/office-preview/open-requests')
+    const analytics: AnalyticsModule = require('../../src/documents/document-open/analytics')
+    return module.createPageOpener({
+      manager: manager(),
+      requests: requests.createOfficeOpenRequests(manager()),
+      findLocalFile,
+      findCloudCopy: async (...copy) => sources?.findCloudCopy(...copy) ?? null,
+      createOutbox: analytics.createDocumentAnalytics,
+    })
+  })
+  const checks = createCallerChecks({ windows: BrowserWindow, getMainWindow: windows.main })
+  answerViewMessages({ handlers, checks, manager, opener, setBrowserNotification })
+
+  const drafts = createDraftGuards({ manager: manager.ifMade, sources: () => sources })
+  quit.guardDrafts(drafts)
+  for (const on of [loginCookies.onLoginChange, loginCookies.onLogout]) {
+    on('cloud edits', drafts.saveCloudEdits)
+    on('documents', drafts.releaseAccountViews)
+  }
+
+  return {
+    manager,
+    drafts,
+    /** A view that is being saved in the background closes when that is done. */
+    closeViews(resourceId: string, owner: Sender) {
+      manager.ifMade()?.closeResource(resourceId, owner, true)
+    },
+    connect(documentSources: DocumentSources) {
+      sources = documentSources
+    },
+  }
+}
+
+function loadManager({ handlers, releases, resolvePath, windows }: DocumentsOptions) {
+  const module: ManagerModule = require('../../src/documents/office-preview/manager/manager')
+  const runtime: RuntimeModule = require('../../src/documents/office-preview/manager/office-runtime')
+  const hosts: HostsModule = require('../../src/documents/office-preview/module-hosts')
+  const text: TextModule = require('../../src/documents/office-preview/text-editor/text-host')
+  const { makeSelectionHost, makeViewOverlays }: OverlaysModule = require('./document-overlays')
+  const { resurfaceGlobalOverlay } = windows
+
+  const createTextPreviewHost = text.createTextEditors({
+    createView: preferences => new WebContentsView(preferences),
+    getLocale: () => app.getLocale(),
+    dialog,
+    handlers,
+    resolvePath,
+  })
+  const manager = module.createOfficePreviewManager({
+    createTextEditor: (win, hooks) => ({
+      host: createTextPreviewHost(win, hooks),
+      rendererFile: text.TEXT_RENDERER,
+    }),
+    runtimeLayout: runtime.resolveRuntimeLayout(app),
+    moduleHosts: { pdf: hosts.createPdfPreviewHost, markdown: hosts.createMarkdownPreviewHost },
+    overlays: makeViewOverlays({ handlers, log, resolvePath, resurfaceGlobalOverlay }),
+    selection: makeSelectionHost({ handlers }),
+    handlers,
+    log,
+    resurfaceGlobalOverlay,
+  })
+  releases.add('office preview', () => manager.dispose())
+  return manager
+}

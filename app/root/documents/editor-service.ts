@@ -1,0 +1,27 @@
+/** The service through which agents edit open documents. It listens from the start; its tools load when first asked for. */
+import { app } from 'electron'
+import { createEditorService } from '../../src/editor-service/server'
+import { errorMessage, publicErrorCode } from '../../src/lib/coded-error'
+import type { Needs } from '../bootstrap'
+import type { Documents } from './documents'
+
+type ToolsModule = typeof import('../../src/editor-service/tools/editor-tools')
+
+export interface EditorServiceOptions extends Needs<'releases'> {
+  documents: Pick<Documents, 'manager'>
+}
+
+const log = (line: string) => console.log(`[editor-service] ${line}`)
+
+export function wireEditorService({ documents, releases }: EditorServiceOptions) {
+  const service = createEditorService({
+    loadTools() {
+      const module: ToolsModule = require('../../src/editor-service/tools/editor-tools')
+      return module.createEditorTools({ manager: documents.manager() })
+    },
+    version: app.getVersion(),
+    log,
+  })
+  service.start().catch(error => log(`unavailable: ${publicErrorCode(error, errorMessage(error))}`))
+  releases.add('editor service', service.close)
+}

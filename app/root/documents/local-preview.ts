@@ -1,0 +1,86 @@
+/** Previews of local files. Their gate stands before any page loads; the rest is loaded by its first use. */
+import { BrowserWindow, dialog, session } from 'electron'
+import { createCallerChecks } from '../../src/bridge/frame-owner'
+import type { Forwarder } from '../../src/interception/forwarder'
+import type { RequestHooks } from '../../src/interception/request-hooks'
+import { lazy } from '../../src/lib/lazy'
+import type { Sender } from '../../src/lib/message-handlers'
+import type { FrameNavigation } from '../../src/local-preview/frames/navigation-policy'
+import { answerPreviewMessages } from '../../src/local-preview/page/preview-messages'
+import { FRAME_GATE_URLS } from '../../src/local-preview/preview-urls'
+import { type AccountApi, MY_DEVICES_URL } from '../../src/startup/first-page/account-api'
+import type { LoginCookies } from '../agent/login-cookies'
+import type { Needs } from '../bootstrap'
+import type { Windows } from '../shell/windows'
+
+type AccountKeyModule = typeof import('../../src/local-preview/attestation/account-key')
+type AuthorizerModule = typeof import('../../src/local-preview/attestation/authorizer')
+type OpenerModule = typeof import('../../src/local-preview/page/preview-opener')
+type ServiceModule = typeof import('../../src/local-preview/preview-service')
+
+const DEVICE_LIST_LIMIT_MS = 5000
+
+export interface LocalPreviewOptions
+  extends Needs<'grants' | 'handlers' | 'identity' | 'releases'> {
+  api: Pick<AccountApi, 'fetchMyDevicesDirect'>
+  loginCookies: Pick<LoginCookies, 'onLoginChange' | 'onLogout'>
+  closeViews: (resourceId: string, owner: Sender) => void
+  requestHooks: RequestHooks
+  windows: Pick<Windows, 'main'>
+}
+
+export function wireLocalPreview(options: LocalPreviewOptions) {
+  const { api, grants, handlers, identity, loginCookies, releases, requestHooks, windows } = options
+  const log = (line: string) => console.log(`[local-preview] ${line}`)
+
+  const authorizer = lazy(() => {
+    const module: AuthorizerModule = require('../../src/local-preview/attestation/authorizer')
+    return module.createLocalPreviewAuthorizer({
+      getDeviceIdSource: identity.getDeviceIdSource,
+      getAuthContextHash: readAccountKey,
+      fetchDevices: () => api.fetchMyDevicesDirect(DEVICE_LIST_LIMIT_MS, log),
+      log,
+    })
+  })
+  const service = lazy(() => {
+    const module: ServiceModule = require('../../src/local-preview/preview-service')
+    const previews = module.createLocalPreviewService({ authorizer: authorizer() })
+    releases.add('local preview', previews.dispose)
+    return previews
+  })
+
+  const callers = createCallerChecks({ windows: BrowserWindow, getMainWindow: windows.main })
+  const authenticate = (sender: Sender) =>
+    callers.authenticateLocalPreviewEvent(sender, authorizer())
+  const opener = lazy(() => {
+    const module: OpenerModule = require('../../src/local-preview/page/preview-opener')
+    return module.createPreviewOpener({ service: service(), grants, authenticate, dialog })
+  })
+  const inspect = callers.inspectLocalPreviewEvent
+  const { closeViews } = options
+  answerPreviewMessages({ handlers, inspect, authenticate, service, opener, closeViews })
+
+  requestHooks.onBeforeRequest(FRAME_GATE_URLS, request => ({
+    cancel: !service().authorizeBeforeRequest(request),
+  }))
+  for (const on of [loginCookies.onLoginChange, loginCookies.onLogout]) {
+    on('preview authorization', () => authorizer().invalidate())
+    on('local preview', () => service.ifMade()?.releaseAll())
+  }
+
+  const handleRequest: Forwarder = request => service().handleRequest(request)
+  return {
+    authorizer,
+    service,
+    handleRequest,
+    handleFrameNavigation: (navigation: FrameNavigation) =>
+      service.ifMade()?.handleFrameNavigation(navigation) ?? ('pass' as const),
+  }
+}
+
+/** The key of the account that is signed in; the empty text without one. */
+export async function readAccountKey(): Promise<string> {
+  const module: AccountKeyModule = require('../../src/local-preview/attestation/account-key')
+  const cookies = await session.defaultSession.cookies.get({ url: MY_DEVICES_URL })
+  return module.hashAuthCookieContext(cookies)
+}

@@ -1,0 +1,40 @@
+/** Files that the user drops on the desktop, on their way to quick chat or the main window's page. Windows only. */
+import type { AcceptedFileDrop } from '../../src/intake/file-drop/channels'
+import { createFileDropDeliveryQueue } from '../../src/intake/file-drop/delivery-queue'
+import {
+  broadcastDesktopFilesDrop,
+  listenForFileDrop,
+} from '../../src/intake/file-drop/main-window-messages'
+import type { Windows } from '../shell/windows'
+import type { DropCardOptions } from './drop-card'
+import type { FloatingBall } from './floating-ball'
+
+type FileDropOptions = Omit<DropCardOptions, 'targets'> & {
+  floatingBall: FloatingBall
+  windows: Windows
+}
+
+/** Before the first main window opens. */
+export function wireFileDrop(options: FileDropOptions) {
+  const { floatingBall, handlers, releases, windows } = options
+  if (process.platform !== 'win32') return
+  const mainQueue = createFileDropDeliveryQueue<AcceptedFileDrop>({
+    broadcast: broadcastDesktopFilesDrop,
+  })
+  const { acknowledge } = mainQueue
+  releases.add(
+    'file drop',
+    listenForFileDrop({ handlers, getMainWindow: windows.main, acknowledge }),
+  )
+  releases.add('file drop', mainQueue.dispose)
+  windows.onOpened(mainQueue.attachWindow)
+
+  return {
+    start() {
+      const { startDropCard }: typeof import('./drop-card') = require('./drop-card')
+      const openMain = () => windows.bringForward('[main] show-main-window')
+      const openSmall = floatingBall.controller.openEntryWithFiles
+      return startDropCard({ ...options, targets: { mainQueue, openMain, openSmall } })
+    },
+  }
+}

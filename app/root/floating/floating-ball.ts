@@ -1,0 +1,171 @@
+/** The floating ball and quick chat: their controller, and what joins it to the main window and its pages. */
+import path from 'node:path'
+import { globalShortcut, net } from 'electron'
+import type { VoiceHost } from '../../src/floating-ball/contracts'
+import { createFloatingBallController } from '../../src/floating-ball/controller/controller'
+import { createEntryShortcut } from '../../src/floating-ball/entry/entry-shortcut'
+import { floatingBallCommands } from '../../src/floating-ball/messages/commands'
+import { createMainWindowLink } from '../../src/floating-ball/messages/main-window-link'
+import { answerMainWindowMessages } from '../../src/floating-ball/messages/main-window-messages'
+import type { FloatingBallViewState } from '../../src/floating-ball/records'
+import { createProductAnalytics } from '../../src/foundation/telemetry/product-analytics'
+import { createImageHandoffHost } from '../../src/intake/image-handoff/host'
+import { inspectTrustedWorkSource } from '../../src/intake/image-handoff/work-source'
+import { isFileAttachSupportedPlatform } from '../../src/launch/file-attach/file-attach-intent'
+import { lazy } from '../../src/lib/lazy'
+import type { NotificationPresenter } from '../../src/notify/notification-presenter'
+import type { LoginCookies } from '../agent/login-cookies'
+import type { Needs } from '../bootstrap'
+import type { Windows } from '../shell/windows'
+import { makeNativeSide } from './floating-native'
+import { wireVoice } from './voice'
+
+type WindowsModule = typeof import('./floating-windows')
+type FileDropModule = typeof import('../../src/floating-ball/entry/entry-file-drop')
+type QueueModule = typeof import('../../src/intake/file-drop/delivery-queue')
+
+export interface FloatingBallWiring
+  extends Needs<
+    | 'handlers'
+    | 'identity'
+    | 'installChannel'
+    | 'launches'
+    | 'releases'
+    | 'resolvePath'
+    | 'settingsFolder'
+  > {
+  isQuitAllowed(): boolean
+  onLogout: LoginCookies['onLogout']
+  presenter: Pick<NotificationPresenter, 'systemNotification'>
+  windows: Windows
+}
+
+export type FloatingBall = ReturnType<typeof wireFloatingBall>
+
+const log = (message: string) => console.log(`[floating-ball] ${message}`)
+
+export function wireFloatingBall(wiring: FloatingBallWiring) {
+  const { handlers, identity, launches, releases, resolvePath, settingsFolder, windows } = wiring
+  const { platform } = process
+  const stateListeners: ((state: FloatingBallViewState) => void)[] = []
+  const mainImportFiles = lazy(loadMainImportFiles)
+  const mainWindow = createMainWindowLink(() => {
+    windows.prepareMainWindow()
+    return windows.main()
+  })
+  windows.onOpened(mainWindow.attachWindow)
+
+  const voice = wireVoice({
+    getEntryUrl,
+    getHost: (): VoiceHost => controller.getVoiceHost(),
+    handlers,
+    isQuitAllowed: wiring.isQuitAllowed,
+    log,
+    openMain: mainWindow.openMain,
+    presenter: wiring.presenter,
+    resolvePath,
+    shortcutSettingsPath: path.join(settingsFolder, 'voice-shortcut.json'),
+  })
+  const controller = createFloatingBallController({
+    platform,
+    deviceId: identity.getDeviceId(),
+    installChannel: wiring.installChannel.channel,
+    settingsPath: path.join(settingsFolder, 'floating-ball.json'),
+    createWindowManager(callbacks) {
+      const { makeFloatingWindows }: WindowsModule = require('./floating-windows')
+      return makeFloatingWindows({ handlers, resolvePath, onEntryWindowCreated }, callbacks)
+    },
+    createNativeSide: hooks => makeNativeSide({ resolvePath }, hooks),
+    createShortcut: hooks =>
+      createEntryShortcut({
+        platform,
+        globalShortcut,
+        filePath: path.join(settingsFolder, 'entry-shortcut.json'),
+        ...hooks,
+      }),
+    onShortcutUnavailable: accelerator =>
+      wiring.presenter.systemNotification({
+        title: '对话小窗快捷键暂不可用',
+        body: `${accelerator} 注册失败，可能已被其他应用占用。请在常规设置中修改快捷键。`,
+      }),
+    voice: voice.side,
+    getEntryUrl,
+    openMainAction: mainWindow.openMainAction,
+    openMain: mainWindow.openMain,
+    clearMainFiles: () => mainImportFiles.ifMade()?.dispose(),
+    reportProductEvent: createProductAnalytics({
+      fetch: net.fetch,
+      getDeviceId: identity.getDeviceId,
+      getUserId: (): string => controller.getUserId(),
+      allPlatforms: true,
+      onFailure: reason => log(`analytics outcome=failed reason=${reason}`),
+    }),
+    onStateChanged(state) {
+      for (const listener of stateListeners) listener(state)
+    },
+    log,
+  })
+  releases.add('floating ball', controller.dispose)
+
+  // The page's context passes this host, which notes the frame that quick chat takes its address from.
+  const imageHandoffHost = createImageHandoffHost({
+    getMainWindow: windows.main,
+    getFloatingBallController: () => controller,
+    getImageHandoffController: launches.imageHandoff.controller,
+  })
+  releases.add('image handoff', imageHandoffHost.dispose)
+  wiring.onLogout('image handoff', () => imageHandoffHost.clearContext({ signedOut: true }))
+  answerMainWindowMessages(handlers, { controller, mainImportFiles, getMainWindow: windows.main })
+
+  return {
+    controller,
+    imageHandoffHost,
+    onStateChanged: (listener: (state: FloatingBallViewState) => void) =>
+      void stateListeners.push(listener),
+
+    commands: {
+      ...floatingBallCommands({
+        ...controller,
+        setContext: (context, { sender }) => imageHandoffHost.setContext(context, sender),
+        clearContext: () => imageHandoffHost.clearContext(),
+      }),
+      ...voice.commands,
+    },
+
+    /** False when it failed; the rest of the client then goes on without the ball. */
+    async start() {
+      try {
+        await controller.start()
+        launches.requestBigWindowWith(() => {
+          controller
+            .requestOpenMainAction()
+            .catch(() => log('big window unavailable code=INTERNAL'))
+        })
+        return true
+      } catch {
+        log('startup unavailable code=INTERNAL')
+        return false
+      }
+    },
+  }
+
+  function getEntryUrl(): string | null {
+    const firstPage = () => inspectTrustedWorkSource(windows.firstPageUrl() ?? '')
+    return imageHandoffHost.getEntryUrl() ?? firstPage()?.url ?? null
+  }
+
+  function onEntryWindowCreated(window: Electron.BrowserWindow, surface: string) {
+    if (isFileAttachSupportedPlatform(platform) && surface === 'floating_work')
+      launches.deliveries.fileAttach.attachWindow(window, 'small')
+  }
+}
+
+function loadMainImportFiles() {
+  const {
+    createEntryFileDrop,
+  }: FileDropModule = require('../../src/floating-ball/entry/entry-file-drop')
+  const {
+    createFileDropDeliveryQueue,
+  }: QueueModule = require('../../src/intake/file-drop/delivery-queue')
+  return createEntryFileDrop({ createQueue: createFileDropDeliveryQueue, sendToFrames: true })
+}

@@ -1,0 +1,80 @@
+/** Images that other programs ask the client to edit. They may come before the desktop exists; the first one loads the service. */
+import { app, dialog } from 'electron'
+import type { ExternalLoginIntent } from '../../src/auth/login-import/login-intent'
+import { registerImageEditBridge } from '../../src/intake/image-edit/bridge'
+import type { ImageEditEntryOptions } from '../../src/intake/image-edit/entry'
+import type { ImageEditIntent } from '../../src/intake/image-edit/launch-intent'
+import { publicErrorCode } from '../../src/lib/coded-error'
+import { lazy } from '../../src/lib/lazy'
+import type { MessageHandlers } from '../../src/lib/message-handlers'
+import type { Releases } from '../../src/quit/releases'
+import type { MainWindowKeeper } from '../../src/window/main-window-keeper'
+import type { wireExternalOpen } from '../launch/external-open'
+
+type EntryModule = typeof import('../../src/intake/image-edit/entry')
+type ServiceModule = typeof import('../../src/intake/image-edit/service')
+type Windows = Pick<MainWindowKeeper, 'main' | 'onOpened'>
+
+const TOO_MANY_IMAGES = 'Too many pending images. Please try again.'
+const LOGIN_FAILED = '登录同步失败，将继续打开图片编辑器。请稍后重试登录。'
+
+export interface ImageEditOptions {
+  externalOpen: ReturnType<typeof wireExternalOpen>
+  loginImport: {
+    accept: ImageEditEntryOptions['acceptLogin']
+    waitForIdle: ImageEditEntryOptions['waitForLogin']
+  }
+  releases: Releases
+}
+
+export function wireImageEdit({ externalOpen, loginImport, releases }: ImageEditOptions) {
+  let windows: Windows | undefined
+
+  const service = lazy(() => {
+    const { createImageEditService }: ServiceModule = require('../../src/intake/image-edit/service')
+    const made = createImageEditService({
+      downloader: externalOpen,
+      onDownloadError: externalOpen.showExternalDownloadError,
+    })
+    const window = windows?.main()
+    if (window) made.attachWindow(window)
+    releases.add('image edit', made.dispose)
+    return made
+  })
+
+  const entry = lazy(() => {
+    const { createImageEditEntry }: EntryModule = require('../../src/intake/image-edit/entry')
+    return createImageEditEntry({
+      service: service(),
+      acceptLogin:
+        process.platform === 'win32'
+          ? loginImport.accept
+          : () => ({ ok: false, error: 'UNSUPPORTED_PLATFORM' }),
+      waitForLogin: loginImport.waitForIdle,
+      onLoginFailure(code) {
+        const shown = publicErrorCode({ code }, 'LOGIN_FAILED')
+        console.log(`[image-edit] login failed code=${shown}; opening anonymous editor`)
+        return externalOpen.showMessage(LOGIN_FAILED)
+      },
+    })
+  })
+
+  return {
+    hasImages: () => service.ifMade()?.hasImages() ?? false,
+
+    handleImageEditLaunchIntent(intent: ImageEditIntent, login?: ExternalLoginIntent) {
+      if (!entry()(intent, login))
+        void app.whenReady().then(() => dialog.showErrorBox('OrvoDesk', TOO_MANY_IMAGES))
+    },
+
+    /** Before the first main window opens. */
+    connect(handlers: MessageHandlers, keeper: Windows) {
+      windows = keeper
+      keeper.onOpened(window => service.ifMade()?.attachWindow(window))
+      releases.add(
+        'image edit',
+        registerImageEditBridge({ handlers, getWindow: keeper.main, getService: service.ifMade }),
+      )
+    },
+  }
+}

@@ -1,0 +1,78 @@
+/** Hold-to-talk voice input. The floating ball's controller starts and ends it, and only then is it loaded. */
+import electron from 'electron'
+import type { KeyEvent } from '../../src/desktop-voice/keys/key-adapter'
+import { voiceShortcutCommands } from '../../src/desktop-voice/messages/shortcut-commands'
+import type { VoiceServices } from '../../src/desktop-voice/voice'
+import type { VoiceHost, VoiceSide } from '../../src/floating-ball/contracts'
+import { createEntryShortcut } from '../../src/floating-ball/entry/entry-shortcut'
+import { isFloatingBallSupportedPlatform } from '../../src/floating-ball/settings/platform'
+import { lazy } from '../../src/lib/lazy'
+import type { NotificationPresenter } from '../../src/notify/notification-presenter'
+import type { Needs } from '../bootstrap'
+
+type VoiceModule = typeof import('../../src/desktop-voice/desktop-voice')
+type NoticesModule = typeof import('../../src/desktop-voice/voice-notices')
+type WindowsModule = typeof import('../../src/desktop-voice/keys/windows-input')
+type MacModule = typeof import('../../src/desktop-voice/keys/mac-input')
+type ReadersModule = typeof import('../../src/floating-ball/system/mac-readers')
+
+export interface VoiceWiring
+  extends Needs<'handlers' | 'resolvePath'>,
+    Pick<VoiceServices, 'getEntryUrl' | 'isQuitAllowed' | 'log' | 'openMain'> {
+  presenter: Pick<NotificationPresenter, 'systemNotification'>
+  shortcutSettingsPath: string
+  getHost(): VoiceHost
+}
+
+export function wireVoice({ presenter, getHost, ...services }: VoiceWiring) {
+  const { platform } = process
+  const voice = lazy(() => {
+    const { createDesktopVoice }: VoiceModule = require('../../src/desktop-voice/desktop-voice')
+    return createDesktopVoice({
+      ...services,
+      ...getHost(),
+      platform,
+      electron,
+      globalShortcut: electron.globalShortcut,
+      createShortcut: createEntryShortcut,
+      createNative: platform === 'darwin' ? loadMacKeys : loadWindowsKeys,
+      onUnavailable,
+    })
+  })
+  const side: VoiceSide = {
+    start: () => voice().start(),
+    dispose: () => voice.ifMade()?.dispose(),
+    contextChanged: () => voice.ifMade()?.contextChanged(),
+    entryCommand: (...command) => voice().entryCommand(...command),
+  }
+
+  return {
+    side,
+    commands: voiceShortcutCommands(() =>
+      isFloatingBallSupportedPlatform(platform) ? voice().shortcut : undefined,
+    ),
+  }
+
+  function onUnavailable(code: string): void {
+    const { showVoiceNotice }: NoticesModule = require('../../src/desktop-voice/voice-notices')
+    showVoiceNotice(code, {
+      presenter,
+      showMessageBox: box => electron.dialog.showMessageBox(box),
+      openExternal: url => electron.shell.openExternal(url),
+      requestPermission: () => voice().shortcut.requestInputMonitoringPermission(),
+    })
+  }
+}
+
+function loadWindowsKeys(onKey: (event: KeyEvent) => void) {
+  const { BrowserWindow, screen } = electron
+  const keys: WindowsModule = require('../../src/desktop-voice/keys/windows-input')
+  return keys.createWindowsVoiceInput({ BrowserWindow, screen, onKey })
+}
+
+function loadMacKeys(onKey: (event: KeyEvent) => void) {
+  const { globalShortcut, screen } = electron
+  const readers: ReadersModule = require('../../src/floating-ball/system/mac-readers')
+  const keys: MacModule = require('../../src/desktop-voice/keys/mac-input')
+  return keys.createMacVoiceInput({ ...readers, globalShortcut, screen, onKey })
+}

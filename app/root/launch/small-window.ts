@@ -1,0 +1,62 @@
+/** Leads the launches for the small window to the floating ball. */
+import { session } from 'electron'
+import { createLoginPrompt } from '../../src/auth/login-prompt'
+import { lazy } from '../../src/lib/lazy'
+import type { LoginCookies } from '../agent/login-cookies'
+import type { Needs } from '../bootstrap'
+import type { FloatingBall } from '../floating/floating-ball'
+import type { Windows } from '../shell/windows'
+
+type LaunchModule = typeof import('../../src/auth/small-window/small-window-launch')
+type AuthStateModule = typeof import('../../src/intake/image-handoff/auth-state')
+
+export interface SmallWindowOptions extends Needs<'launches' | 'releases'> {
+  floatingBall: FloatingBall
+  loginCookies: LoginCookies
+  windows: Windows
+}
+
+/** For the moment when the floating ball has started. */
+export function wireSmallWindow(options: SmallWindowOptions) {
+  const { floatingBall, launches, loginCookies } = options
+  const { initializeSmallWindowLaunch, refresh } = launches.smallWindow
+  floatingBall.onStateChanged(refresh)
+  loginCookies.onLoginChange('small window', refresh)
+  loginCookies.onLogout('small window', refresh)
+  initializeSmallWindowLaunch({
+    coordinator: lazy(() => makeCoordinator(options)),
+    cancelPendingEntry: floatingBall.controller.cancelPendingEntry,
+  })
+}
+
+function makeCoordinator({ floatingBall, launches, releases, windows }: SmallWindowOptions) {
+  const {
+    createSmallWindowLaunchController,
+  }: LaunchModule = require('../../src/auth/small-window/small-window-launch')
+  const {
+    probeImageHandoffAuthState,
+  }: AuthStateModule = require('../../src/intake/image-handoff/auth-state')
+  const { controller: ball } = floatingBall
+  const { controller: loginImport } = launches.externalLogin
+  const prompt = createLoginPrompt({
+    prepareWindow: () => windows.prepareMainWindow({ preserveSmallWindowLaunch: true }),
+    getWindow: windows.main,
+  })
+  const coordinator = createSmallWindowLaunchController({
+    probeAuthState: () => probeImageHandoffAuthState(session.defaultSession.cookies),
+    openLogin: prompt.open,
+    isImportPending() {
+      const { pending, processing } = loginImport.getState()
+      return pending || processing
+    },
+    waitForImport: loginImport.waitForIdle,
+    isContextReady: () => ball.getViewState().imageHandoffAvailable,
+    isAnonymousEntryAvailable: () => true,
+    openEntry: ball.requestOpenEntry,
+    cancelEntry: ball.cancelPendingEntry,
+    log: message => console.log(`[client-launch] ${message}`),
+  })
+  releases.add('launch prompts', prompt.dispose)
+  releases.add('launch prompts', coordinator.dispose)
+  return coordinator
+}

@@ -1,0 +1,51 @@
+/** The page bridge: the commands of all subsystems, and the messages that belong to none. */
+import { BrowserWindow, dialog, shell } from 'electron'
+import { type AppCommands, answerAppCommands } from '../../src/bridge/app-commands'
+import { answerBridgeMessages } from '../../src/bridge/bridge-messages'
+import { clientCommands } from '../../src/bridge/client-commands'
+import { fileCommands } from '../../src/bridge/files/file-commands'
+import { answerGrantMessages } from '../../src/bridge/files/grant-messages'
+import { firstMessageCommands } from '../../src/bridge/first-message'
+import { createVmMapStore } from '../../src/bridge/vm-map'
+import { CLIENT_VERSION } from '../../src/foundation/version'
+import { withoutQuery } from '../../src/lib/addresses'
+import { answerFailurePages, retryCommands } from '../../src/offline-page/recovery'
+import type { Needs } from '../bootstrap'
+
+export interface BridgeOptions
+  extends Needs<
+    'grants' | 'handlers' | 'identity' | 'installChannel' | 'quit' | 'sls' | 'userConfig'
+  > {
+  commands: AppCommands[]
+}
+
+export function wireBridge(options: BridgeOptions) {
+  const { commands, grants, handlers, identity, installChannel, quit, sls, userConfig } = options
+  console.log('[bridge] register ready')
+  answerAppCommands(handlers, BrowserWindow, [
+    clientCommands({
+      clientVersion: CLIENT_VERSION,
+      installChannel: installChannel.channel,
+      identity,
+      userConfig,
+    }),
+    fileCommands({ dialog, shell, grants }),
+    firstMessageCommands(),
+    retryCommands(),
+    ...commands,
+  ])
+  answerBridgeMessages({
+    handlers,
+    windows: BrowserWindow,
+    clientVersion: CLIENT_VERSION,
+    getDeviceId: identity.getDeviceId,
+    vmMap: createVmMapStore(),
+  })
+  answerGrantMessages(handlers, grants, shell)
+  answerFailurePages({
+    handlers,
+    BrowserWindow,
+    requestRestart: quit.requestRestart,
+    log: record => sls.logPending({ ...record, target_url: withoutQuery(record.target_url) }),
+  })
+}

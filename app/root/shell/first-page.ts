@@ -1,0 +1,38 @@
+/** The account service's answers that decide the first page. */
+import { app, net, session } from 'electron'
+import { createAccountApi } from '../../src/startup/first-page/account-api'
+import { chooseFirstPage } from '../../src/startup/first-page/first-page'
+import type { Needs } from '../bootstrap'
+
+const UID_LIMIT_MS = 2500
+
+export function wireFirstPage({
+  identity,
+  sls,
+  userConfig,
+}: Needs<'identity' | 'sls' | 'userConfig'>) {
+  const api = createAccountApi({
+    fetch: net.fetch,
+    getDeviceId: identity.getDeviceId,
+    getUserAgent: () => app.userAgentFallback,
+  })
+
+  return {
+    api,
+
+    async choose() {
+      const { url, uid } = await chooseFirstPage({
+        api,
+        sls,
+        session: session.defaultSession,
+        isPackaged: app.isPackaged,
+        getDeviceIdSource: identity.getDeviceIdSource,
+        lastVMId: userConfig.get('lastVMId'),
+      })
+      // The identity's records say whose device it is; the window doesn't wait for that.
+      if (uid) identity.identityObserver.flush(uid)
+      else api.fetchUid(UID_LIMIT_MS).then(identity.identityObserver.flush)
+      return url
+    },
+  }
+}

@@ -1,0 +1,48 @@
+/** Takes over the default session's http and https requests. Both steps come before any page loads. */
+import { app, net, session } from 'electron'
+import { installChannelHeaders } from '../../src/foundation/install-channel/install-channel'
+import { clearOfflineCache, getOfflineCacheDir } from '../../src/interception/cache/cache-store'
+import { applyDevCertBypass, extraCertificateHosts } from '../../src/interception/dev-certificates'
+import type { Forwarder } from '../../src/interception/forwarder'
+import { parseProxyConfig } from '../../src/interception/local-proxy'
+import { registerOfflineCache } from '../../src/interception/registration'
+import type { RequestHooks } from '../../src/interception/request-hooks'
+import type { CoreSockets } from '../agent/core-sockets'
+import type { LoginCookies } from '../agent/login-cookies'
+import type { Needs } from '../bootstrap'
+
+export function trustDevelopmentCertificates({ sls, timeline }: Needs<'sls' | 'timeline'>) {
+  const extraHosts = extraCertificateHosts(parseProxyConfig())
+  const endSpan = timeline.markSpan('证书与会话')
+  applyDevCertBypass(session.defaultSession, { isPackaged: app.isPackaged, sls, extraHosts })
+  endSpan()
+}
+
+export interface InterceptionOptions
+  extends Needs<'installChannel' | 'sls' | 'statistic' | 'timeline'> {
+  coreSockets: CoreSockets
+  onLogout: LoginCookies['onLogout']
+  requestHooks: RequestHooks
+  localPreviewHandler: Forwarder
+}
+
+export function wireInterception(options: InterceptionOptions) {
+  const { coreSockets, installChannel, onLogout, requestHooks, sls, statistic, timeline } = options
+  const cacheDir = getOfflineCacheDir(app.getPath('userData'))
+  const endSpan = timeline.markSpan('离线缓存注册')
+  registerOfflineCache(session.defaultSession, {
+    net,
+    fromPartition: name => session.fromPartition(name),
+    requestHooks,
+    isPackaged: app.isPackaged,
+    cacheDir,
+    cacheEnabled: process.env.OFFLINE_CACHE !== '0',
+    requestHeaders: installChannelHeaders(installChannel.channel),
+    localPreviewHandler: options.localPreviewHandler,
+    openCoreSocket: coreSockets.open,
+    sls,
+    statisticClient: statistic,
+  })
+  endSpan()
+  onLogout('offline cache', () => clearOfflineCache(cacheDir))
+}

@@ -1,0 +1,140 @@
+/** The notifications about tasks, and the tray icon with its menu. */
+import path from 'node:path'
+import electron, { net } from 'electron'
+import { broadcastOpenUrlCallback } from '../../src/bridge/open-url-callback'
+import { APPLICATION_ID } from '../../src/foundation/application'
+import { createProductAnalytics } from '../../src/foundation/telemetry/product-analytics'
+import { errorMessage } from '../../src/lib/coded-error'
+import { describeWindowState } from '../../src/lib/window-description'
+import { createNotificationPresenter } from '../../src/notify/notification-presenter'
+import { notifyCommands } from '../../src/notify/notify-commands'
+import { createNotifySettings } from '../../src/notify/notify-settings'
+import { createTaskDoneNotifier } from '../../src/notify/task-done-notifier'
+import { buildHistoryDeeplink, openTaskInWindow, openTrayLink } from '../../src/notify/task-links'
+import { createToastWindow } from '../../src/notify/toast/toast-window'
+import { createRecentTasksStore } from '../../src/notify/tray/recent-tasks'
+import { type AppTray, createAppTray } from '../../src/notify/tray/tray'
+import { createTrayAttention } from '../../src/notify/tray/tray-attention'
+import type { Needs } from '../bootstrap'
+import type { Windows } from './windows'
+
+export interface NoticesOptions
+  extends Needs<
+    | 'handlers'
+    | 'identity'
+    | 'quit'
+    | 'quitGate'
+    | 'releases'
+    | 'resolvePath'
+    | 'settingsFolder'
+    | 'sls'
+    | 'timeline'
+  > {
+  computerUse?: { togglePaused: () => unknown; isPaused: () => boolean }
+  windows: Windows
+}
+
+export function wireNotices(options: NoticesOptions) {
+  const {
+    handlers,
+    identity,
+    quit,
+    quitGate,
+    releases,
+    resolvePath,
+    settingsFolder,
+    sls,
+    timeline,
+    windows,
+  } = options
+  let appTray: AppTray | undefined
+
+  const recentTasks = createRecentTasksStore({ onChange: () => appTray?.refreshMenu() })
+  const notifySettings = createNotifySettings(path.join(settingsFolder, 'notify-settings.json'))
+  const toastWindow =
+    process.platform === 'win32'
+      ? createToastWindow({ electron, resolvePath, messages: handlers })
+      : undefined
+  releases.add('toast', () => toastWindow?.destroy())
+
+  const presenter = createNotificationPresenter({ electron, appId: APPLICATION_ID })
+  const taskDoneNotifier = createTaskDoneNotifier({
+    sls,
+    getWindow: windows.main,
+    settings: notifySettings,
+    presenter,
+    trayAttention: createTrayAttention({ electron, getTray: () => appTray?.tray }),
+    toastWindow,
+    buildDeeplink: buildHistoryDeeplink,
+    onDeeplink({ win, deeplink }) {
+      windows.requestVisibility()
+      const window = win ?? windows.current() ?? windows.open()
+      windows.focusExistingWindow(window)
+      if (deeplink) broadcastOpenUrlCallback(window, deeplink)
+    },
+  })
+
+  const report = createProductAnalytics({
+    fetch: net.fetch,
+    getDeviceId: identity.getDeviceId,
+    getUserId: () => recentTasks.getAnalyticsContext().userId,
+    allPlatforms: true,
+  })
+  const reportPersonal = (event: Record<string, unknown>) => {
+    if (recentTasks.getAnalyticsContext().personal) report(event)
+  }
+
+  const endTraySpan = timeline.markSpan('托盘创建')
+  try {
+    appTray = createAppTray({
+      electron,
+      getWindow: () => windows.current() ?? windows.open(),
+      getCurrentWindow: windows.current,
+      focusWindow: windows.focusExistingWindow,
+      onShow: windows.requestVisibility,
+      onQuit() {
+        quit.markTrayQuit(() =>
+          reportPersonal({ action: 'click', page: 'desktop_tray_pop', set: 'quit' }),
+        )
+        quitGate.requestQuit()
+      },
+      reportProductEvent: event => reportPersonal({ ...event }),
+      onComputerUseToggle: () => options.computerUse?.togglePaused(),
+      isComputerUsePaused: options.computerUse?.isPaused,
+      getRecentTasks: recentTasks.getTop,
+      isLoggedIn: recentTasks.isLoggedIn,
+      onNewTask: () =>
+        openTrayLink(windows.bringForward, 'onNewTask', 'orvodesk://router/vude/new'),
+      onShowWindow: () =>
+        openTrayLink(windows.bringForward, 'onShowWindow', 'orvodesk://router/vude/show-window'),
+      onOpenTask: task => openTaskInWindow(windows.bringForward, task),
+    })
+    releases.add('tray', () => appTray?.tray.destroy())
+  } catch (error) {
+    // Such as a picture that is missing after an incomplete update.
+    console.error(`[main] no tray: ${errorMessage(error)}`)
+  }
+  endTraySpan()
+
+  windows.onOpened(window => window.on('focus', () => clearAttention(window)))
+
+  return {
+    commands: notifyCommands({ recentTasks, notifySettings, taskDoneNotifier }),
+    clearAttention,
+    presenter,
+    recentTasks,
+  }
+
+  /** The user is back, so the blinking, flashing and bouncing stop. */
+  function clearAttention(window = windows.current()) {
+    const log = (outcome: string) => console.log(`[main] clear-task-done-attention ${outcome}`)
+    log(`start ${describeWindowState(window)}`)
+    try {
+      taskDoneNotifier.clearActivationEffects(window)
+      log(`result=ok ${describeWindowState(window)}`)
+    } catch (error) {
+      const message = errorMessage(error)
+      log(message ? `error err=${message}` : 'error')
+    }
+  }
+}

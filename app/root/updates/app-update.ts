@@ -1,0 +1,140 @@
+/** The client's own update. A start that finds no trace of an install loads little more than where to look for one. */
+
+import path from 'node:path'
+import { app, type BrowserWindow, dialog } from 'electron'
+import { type Chain, type Chains, describeChains } from '../../src/app-update/chains'
+import { APP_UPDATE_STATUS } from '../../src/app-update/channels'
+import { appUpdateCommands } from '../../src/app-update/commands'
+import type { CoordinatorOptions } from '../../src/app-update/coordinator/coordinator'
+import {
+  hasInstallTraces,
+  scheduleAutomaticChecks,
+  settlePreviousInstall,
+} from '../../src/app-update/startup'
+import { installChannelHeaders } from '../../src/foundation/install-channel/install-channel'
+import type { Statistic } from '../../src/foundation/telemetry/statistics'
+import { sendToAllFrames } from '../../src/lib/frames'
+import { lazy } from '../../src/lib/lazy'
+import { createCompletePackageContract } from '../../src/runtimes/registry'
+import type { Needs } from '../bootstrap'
+import { cloudConfig } from '../cloud-config'
+import type { Windows } from '../shell/windows'
+import type { wireComponentCheck } from './resource-updates'
+
+type WatchModule = typeof import('../../src/app-update/install/helper-watch')
+type ServiceModule = typeof import('../../src/app-update/package/service')
+type ControllerModule = typeof import('../../src/app-update/install/controller')
+type CoordinatorModule = typeof import('../../src/app-update/coordinator/coordinator')
+type ReportsModule = typeof import('../../src/runtimes/updates/protocol/update-reports')
+
+const reportsModule = (): ReportsModule =>
+  require('../../src/runtimes/updates/protocol/update-reports')
+const chains = lazy(() =>
+  describeChains({
+    isPackaged: app.isPackaged,
+    isSupportedTarget: createCompletePackageContract().supported,
+  }),
+)
+
+/** Asked before Electron is ready: no window may open while the install helper replaces the client's files. */
+export function isBeingInstalled(statistic: Statistic): boolean {
+  return Object.values(chains())
+    .filter(hasInstallTraces)
+    .some(chain => {
+      const {
+        shouldBlockStartup,
+      }: WatchModule = require('../../src/app-update/install/helper-watch')
+      return shouldBlockStartup(chain, reportsModule().createUpdateReports({ statistic }))
+    })
+}
+
+type AppUpdateOptions = Needs<
+  | 'identity'
+  | 'installChannel'
+  | 'quit'
+  | 'quitGate'
+  | 'settingsFolder'
+  | 'sls'
+  | 'statistic'
+  | 'timeline'
+  | 'timers'
+>
+
+interface Neighbours {
+  componentCheck: ReturnType<typeof wireComponentCheck>
+  windows: Pick<Windows, 'main'>
+}
+
+export function wireAppUpdate(options: AppUpdateOptions) {
+  const { quit, quitGate, timeline, timers } = options
+  let mainWindow: (() => BrowserWindow | null | undefined) | undefined
+  const coordinator = lazy(() =>
+    loadCoordinator(options, chains(), snapshot =>
+      sendToAllFrames(mainWindow?.()?.webContents, APP_UPDATE_STATUS, snapshot),
+    ),
+  )
+
+  return {
+    /** False when the start ends here. */
+    async reconcile() {
+      const { requestQuit } = quitGate
+      const needs = { chains: chains(), coordinator, dialog, requestQuit, timeline }
+      return (await settlePreviousInstall(needs)) && !quit.isCleaningUp()
+    },
+
+    /** Starts the automatic checks, and returns the page commands. */
+    serve({ componentCheck, windows }: Neighbours) {
+      mainWindow = windows.main
+      componentCheck.onFirstCheckSettled(() =>
+        scheduleAutomaticChecks({
+          coordinator,
+          resolveIntervalMs,
+          isQuitting: quit.isCleaningUp,
+          scheduleStartupTask: timers.scheduleStartupTask,
+        }),
+      )
+      const { checkResourceUpdates } = componentCheck
+      return appUpdateCommands({ coordinator, checkResourceUpdates })
+    },
+  }
+}
+
+function loadCoordinator(
+  { identity, installChannel, quitGate, settingsFolder, sls, statistic }: AppUpdateOptions,
+  { full, shell }: Chains,
+  onStatusChange: CoordinatorOptions['onStatusChange'],
+) {
+  const { createAppUpdateService }: ServiceModule = require('../../src/app-update/package/service')
+  const {
+    createAppUpdateController,
+  }: ControllerModule = require('../../src/app-update/install/controller')
+  const {
+    createAppUpdateCoordinator,
+  }: CoordinatorModule = require('../../src/app-update/coordinator/coordinator')
+  const reports = reportsModule().createUpdateReports({ sls, statistic })
+  const mid = identity.getDeviceId()
+  const requestHeaders = installChannelHeaders(installChannel.channel)
+
+  const controllerOf = (chain: Chain) =>
+    createAppUpdateController({
+      app,
+      chain,
+      dialog,
+      reports,
+      service: createAppUpdateService({ chain, mid, reports, requestHeaders }),
+      resourceUpdateRoot: path.resolve(settingsFolder, 'resource-updates'),
+      requestQuit: quitGate.requestQuit,
+    })
+
+  return createAppUpdateCoordinator({
+    full: controllerOf(full),
+    shell: controllerOf(shell),
+    getCurrentVersion: () => app.getVersion(),
+    onStatusChange,
+    log: line => console.log(`[main] ${line}`),
+  })
+}
+
+function resolveIntervalMs() {
+  return cloudConfig().resolveOrvodeskUpgradeIntervalMs()
+}

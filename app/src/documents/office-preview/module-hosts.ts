@@ -1,0 +1,111 @@
+/** The hosts of PDF and markdown views. The office runtime's modules make the views and keep their edits. */
+import path from 'node:path'
+import type { BrowserWindow, WebContents, WebContentsView } from 'electron'
+import type { HostHooks, OfficeViewHost, PdfZoom, ViewMode } from './contracts'
+import type { OfficeRuntime, RuntimePaths } from './manager/office-runtime'
+import { confinePage, createViewSlot, OFFICE_PARTITION } from './view-slot'
+
+type PagePaths = RuntimePaths['docs']
+
+export interface PdfModule {
+  configurePdfRuntime(settings: PagePaths & { partition: string; mode?: ViewMode }): void
+  /** Without a zoom the view goes back to where the user was reading. */
+  createPdfView(filePath: string, initialZoom?: PdfZoom): WebContentsView
+  requestPdfClose(page: WebContents, win: BrowserWindow): Promise<boolean>
+  flushPdfSave(page: WebContents): Promise<boolean>
+  clearPdfDirty(pageId: number): void
+}
+
+export interface MarkdownModule {
+  configureMarkdownRuntime(paths: PagePaths): void
+  createMarkdownView(filePath: string, options: { mode: 'tab' | 'preview' }): WebContentsView
+  requestMarkdownClose(page: WebContents, win: BrowserWindow): Promise<boolean>
+  requestMarkdownSave(page: WebContents): Promise<boolean>
+  discardMarkdownChanges(page: WebContents): Promise<void>
+}
+
+export interface ModuleHostOptions {
+  paths: RuntimePaths
+  runtime: OfficeRuntime
+  hooks: HostHooks
+  resurfaceGlobalOverlay(win: BrowserWindow): void
+}
+
+export type ModuleHostFactory = typeof createPdfPreviewHost
+
+export function createPdfPreviewHost(
+  win: BrowserWindow,
+  { paths, runtime }: ModuleHostOptions,
+): OfficeViewHost {
+  const { main, ...pagePaths } = paths.pdf
+  const settings = { ...pagePaths, partition: OFFICE_PARTITION }
+  const pdf: PdfModule = require(main)
+  const slot = createViewSlot(win)
+  runtime.registerPreviewShellIpc?.()
+  pdf.configurePdfRuntime(settings)
+
+  return {
+    mount({ filePath, mode, bounds, pdfInitialZoom }) {
+      slot.empty()
+      if (path.extname(filePath).toLowerCase() !== '.pdf') throw new Error('UNSUPPORTED_TYPE')
+      pdf.configurePdfRuntime({ ...settings, mode })
+      const view = pdf.createPdfView(filePath, pdfInitialZoom)
+      confinePage(view.webContents)
+      return slot.fill(view, bounds, true)
+    },
+    setBounds: slot.setBounds,
+    setVisible: slot.setVisible,
+    requestClose: () => askAbout(slot.page(), page => pdf.requestPdfClose(page, win)),
+    saveChanges: () => askAbout(slot.page(), page => pdf.flushPdfSave(page)),
+    discardChanges() {
+      const page = slot.page()
+      if (page) pdf.clearPdfDirty(page.id)
+    },
+    dispose: slot.empty,
+  }
+}
+
+export function createMarkdownPreviewHost(
+  win: BrowserWindow,
+  { paths, runtime, hooks, resurfaceGlobalOverlay }: ModuleHostOptions,
+): OfficeViewHost {
+  const { main, ...pagePaths } = paths.markdown
+  const markdown: MarkdownModule = require(main)
+  const slot = createViewSlot(win)
+  let isEditing = false
+  const edited = () => (isEditing ? slot.page() : undefined)
+  runtime.registerPreviewShellIpc?.()
+  markdown.configureMarkdownRuntime(pagePaths)
+
+  return {
+    mount({ filePath, mode, bounds }) {
+      slot.empty()
+      isEditing = mode === 'edit'
+      const view = markdown.createMarkdownView(filePath, { mode: isEditing ? 'tab' : 'preview' })
+      confinePage(view.webContents, isEditing ? undefined : hooks.onEscape)
+      slot.fill(view, bounds, true)
+      resurfaceGlobalOverlay(win)
+      return view
+    },
+    setBounds: slot.setBounds,
+    setVisible(visible) {
+      slot.setVisible(visible)
+      if (visible && slot.page()) resurfaceGlobalOverlay(win)
+    },
+    requestClose: () => askAbout(edited(), page => markdown.requestMarkdownClose(page, win)),
+    saveChanges: () => askAbout(edited(), page => markdown.requestMarkdownSave(page)),
+    async discardChanges() {
+      const page = slot.page()
+      if (page) await markdown.discardMarkdownChanges(page)
+    },
+    dispose: slot.empty,
+  }
+}
+
+/** Without a page there is nothing to save or to ask about. */
+async function askAbout(
+  page: WebContents | undefined,
+  ask: (page: WebContents) => Promise<boolean>,
+) {
+  return page ? ask(page) : true
+}

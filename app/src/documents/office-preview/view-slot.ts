@@ -1,0 +1,50 @@
+/** What every editor's host does with its view: it lays it into the owner's window, and keeps its page at home. */
+import type { BrowserWindow, WebContents, WebContentsView } from 'electron'
+import type { Bounds } from './channels'
+
+/** The browsing session of the office runtime's views, in memory only. */
+export const OFFICE_PARTITION = 'orvo-office-preview'
+
+/** Holds one view at a time. */
+export function createViewSlot(win: BrowserWindow) {
+  // Electron takes the page from a view once it is destroyed.
+  let held: { view: WebContentsView; page: WebContents } | undefined
+
+  return {
+    empty,
+    page: () => (held?.page.isDestroyed() ? undefined : held?.page),
+    setBounds: (bounds: Bounds) => held?.view.setBounds(bounds),
+    setVisible: (visible: boolean) => held?.view.setVisible(visible),
+
+    fill(view: WebContentsView, bounds: Bounds, visible = false) {
+      empty()
+      held = { view, page: view.webContents }
+      win.contentView.addChildView(view)
+      view.setBounds(bounds)
+      view.setVisible(visible)
+      return view
+    },
+  }
+
+  function empty() {
+    if (!held) return
+    const { view, page } = held
+    held = undefined
+    view.setVisible(false)
+    if (!win.isDestroyed()) win.contentView.removeChildView(view)
+    if (!page.isDestroyed()) page.close()
+  }
+}
+
+/** No navigation and no new window. With `onEscape` the page never gets that key. */
+export function confinePage(page: WebContents, onEscape?: () => void) {
+  page.setWindowOpenHandler(() => ({ action: 'deny' }))
+  page.on('will-navigate', event => event.preventDefault())
+  page.on('will-attach-webview', event => event.preventDefault())
+  if (!onEscape) return
+  page.on('before-input-event', (event, { type, key }) => {
+    if (type !== 'keyDown' || key !== 'Escape') return
+    event.preventDefault()
+    onEscape()
+  })
+}

@@ -1,0 +1,216 @@
+/**
+ * What the agent tools expect of the editors in the office runtime. Types only, so that pages and the main process
+ * can both import it. Whatever a page returns must be plain JSON data.
+ */
+
+/** A refusal is returned, not thrown. */
+export interface Refusal<Code extends string = string> {
+  error: Code
+}
+
+// Native commands: the tools editor_capabilities and editor_execute.
+
+export interface NativeInspect {
+  op: 'inspect'
+  /** Also describe this command; UNKNOWN_COMMAND when there is none of that name. */
+  command?: string
+  includeDocument?: boolean
+}
+
+export interface NativeExecute {
+  op: 'execute'
+  command: string
+  /** As the agent sent it: an object or a list. Rich text takes a list, sheets and slides an object. */
+  arguments: unknown
+  /** Rich text only: the selection to set first. */
+  anchor?: { from?: unknown; to?: unknown }
+  /** Compare it with the present snapshot in the same uninterrupted run as the command: STALE_DOCUMENT. */
+  expectedSnapshot: string
+}
+
+export type NativeInput = NativeInspect | NativeExecute
+
+/** Pages also get the kind of their view; the slides agent does not. */
+export type NativePageInput = NativeInput & { kind: 'docx' | 'markdown' | 'xlsx' }
+
+/** The agent receives all of it but `snapshot`, whose SHA-256 becomes its `documentHash`. */
+export interface NativeInspection {
+  /** A text that changes whenever the content or the selection does. It crosses twice a command: keep it short. */
+  snapshot: string
+  commands: string[]
+  /** Where a command would act: the selection, the current sheet or slide. */
+  context: object
+  /** Only when a command was asked for. The definition tells the agent which arguments it takes. */
+  command?: { name: string; argumentsType: 'array' | 'object'; definition: unknown }
+  /** Only with `includeDocument`. */
+  document?: unknown
+  schema?: unknown
+}
+
+export type NativeErrorCode =
+  | 'EDITOR_NOT_READY'
+  | 'READ_ONLY_VIEW'
+  | 'EDITOR_BUSY'
+  | 'STALE_DOCUMENT'
+  | 'UNKNOWN_COMMAND'
+  | 'INVALID_ARGUMENT'
+  | 'COMMAND_REJECTED'
+
+/** The agent reads `detail` after the code's message. */
+export type NativeRefusal = Refusal<NativeErrorCode> & { detail?: string }
+
+export type NativeAnswer = NativeInspection | { applied: true } | NativeRefusal
+
+// Word processor
+
+/** The agent knows it as "ribbon." and its name. */
+export interface RibbonAction {
+  /** JSON data that tells the agent what the action does and its positional arguments. Without it, it is not offered. */
+  nativeDefinition?: () => unknown
+  /** Acts on the present selection and is awaited. It refuses by throwing; its return value is ignored. */
+  nativeExecute(...args: never[]): unknown
+}
+
+/**
+ * The page global `__aidocs`; `Editor` is Tiptap's. The markdown page has no global: its editor is the `editor`
+ * property of the `.ProseMirror` element, or else of `.doc-editor`.
+ *
+ * In both editors an agent's text edit is one transaction with the meta "closeHistory$", followed by an empty one
+ * with the same meta, so the history keeps it apart from the user's typing. The editor needs `undo` and `redo`.
+ */
+export interface DocsAgent<Editor = unknown> {
+  editor: Editor
+  /** State beyond the document and the selection, as JSON data. It becomes part of the snapshot. */
+  getNativeState?(): unknown
+  getNativeActions?(): Record<string, RibbonAction>
+}
+
+// Sheets
+
+/** Counted from 0, both ends included. The tools ask for at most 5000 cells, which may lie outside the used range. */
+export interface CellRegion {
+  startRow: number
+  endRow: number
+  startColumn: number
+  endColumn: number
+}
+
+export type CellValue = string | number | boolean | null
+
+/** In a region's text the keys stand in this order, and what is absent is null. */
+export interface CellRecord {
+  row: number
+  column: number
+  value: CellValue
+  /** With its leading "=". */
+  formula: string | null
+  richText: unknown
+}
+
+/** A `value` is never a formula, whatever it begins with, and keeps its type: "007" stays a text. Null clears. */
+export type CellInput = { value: CellValue } | { formula: string }
+
+export interface SheetRead {
+  /** Absent for the current sheet. */
+  sheetId?: string
+  range: CellRegion
+}
+
+export interface SheetWrite {
+  sheetId: string
+  range: CellRegion
+  /** Write only while the region's text still equals this: STALE_SELECTION. */
+  expectedText: string
+  /** Rows of the region. An undo sends back the records it read: formula before rich text before value. */
+  cells: (CellInput | CellRecord)[][]
+}
+
+export interface SheetRegion {
+  sheetId: string
+  sheetName: string
+  /** Such as "B2:C5", without the sheet's name. */
+  a1: string
+  range: CellRegion
+  /** `JSON.stringify` of `CellRecord[][]`: the very text that a selection of this region carries. */
+  text: string
+}
+
+export type SheetErrorCode =
+  | 'EDITOR_NOT_READY'
+  | 'SHEET_NOT_FOUND'
+  | 'RANGE_NOT_LOADED'
+  | 'STALE_SELECTION'
+  | 'READ_ONLY_VIEW'
+  | 'EDITOR_BUSY'
+  | 'WRITE_FAILED'
+
+export type SheetAnswer = SheetRegion | Refusal<SheetErrorCode>
+
+/** "loading" is asked again every 500 ms; "not-ready" fails the save. */
+export type CsvSaveState = 'ready' | 'not-csv' | 'loading' | 'not-ready'
+
+type NowOrLater<T> = T | Promise<T>
+
+/** The page global `orvoOfficeAgentSheets`, in the page's own world. */
+export interface SheetsAgent {
+  read(input: SheetRead): NowOrLater<SheetAnswer>
+  /** One undo step. Returns the region as it is afterwards, with formulas calculated. */
+  write(input: SheetWrite): NowOrLater<SheetAnswer>
+  /** With "ready", the next save skips the question about keeping the delimited format. */
+  prepareCsvSave(): NowOrLater<CsvSaveState>
+  /** Takes that skip back. Called after every agent save of a delimited file, whatever became of it. */
+  cancelCsvSave(): unknown
+  nativeCommand(input: NativePageInput): NowOrLater<NativeAnswer>
+}
+
+// Slides
+
+export interface SlideTextBox {
+  /** The `objectId` in the anchor of a selection. */
+  id: string
+  type: string
+  /** Such as "title"; null for a shape that is no placeholder. */
+  placeholder: string | null
+  /** Paragraphs joined by line feeds. */
+  text: string
+}
+
+export interface SlideTexts {
+  /** Its position in the deck, from 0. */
+  index: number
+  elements: SlideTextBox[]
+}
+
+export interface SetTextOp {
+  op: 'setText'
+  /** `slide` counts from 0. */
+  target: { slide: number; el: string }
+  /** Replaces the whole text and keeps its font. A run's text may be empty or hold a carriage return. */
+  paragraphs: { runs: { text: string }[] }[]
+}
+
+export interface SlidesTransaction {
+  ops: SetTextOp[]
+}
+
+export type SlidesOutcome<Deck = unknown> =
+  { applied: true; slides: Deck } | { applied: false; failures?: { error: string }[] }
+
+/**
+ * What `orvoSlidesAgent(page)` returns, in the main process. Every operation is synchronous. `Deck` is whatever the
+ * runtime sends to its page: the tools only hand it from `applyTxn` and `undo` to `pushDeck`.
+ */
+export interface SlidesAgent<Deck = unknown> {
+  ready(): boolean
+  read(): SlideTexts[] | null | undefined
+  /** All ops or none, as one undo step. */
+  applyTxn(transaction: SlidesTransaction): SlidesOutcome<Deck>
+  /** Shows the deck in the editor's page. */
+  pushDeck(slides: Deck): void
+  /** The unique id of the newest undo step, never a depth. Compared with `===`. */
+  historyTop(): string | number | null
+  /** Nothing when there is no step to undo. */
+  undo(): Deck | null | undefined
+  /** Shows the change in the page itself. `target.slide` in the arguments counts from 0. */
+  nativeCommand(input: NativeInput): NativeAnswer
+}

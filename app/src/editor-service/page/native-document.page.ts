@@ -1,0 +1,127 @@
+/**
+ * Lists and runs the commands that a word-processor or markdown editor has registered. No agent's code is evaluated.
+ * A long document's snapshot has megabytes, which would hold up the main process, so its SHA-256 travels in its place.
+ */
+import type { Editor, Command as EditorCommand } from '@tiptap/core'
+import type { NodeSpec } from '@tiptap/pm/model'
+import type {
+  DocsAgent,
+  NativeAnswer,
+  NativeExecute,
+  NativeInspect,
+  NativeInspection,
+  NativePageInput,
+  RibbonAction,
+} from '../editor-agents'
+import { closeHistory, findEditor } from './rich-editor.page'
+import { isSpanWithin, type Span } from './text-operations.page'
+
+type Page = DocsAgent<Editor>
+type Command = { definition: unknown; action?: RibbonAction }
+
+export async function nativeDocumentPage(input: NativePageInput): Promise<NativeAnswer> {
+  const page = findEditor(input.kind)
+  if (!page) return { error: 'EDITOR_NOT_READY' }
+  return input.op === 'inspect' ? inspect(page, input) : execute(page, input)
+}
+
+async function inspect(
+  page: Page,
+  { command: name, includeDocument }: NativeInspect,
+): Promise<NativeAnswer> {
+  const { state, schema } = page.editor
+  const commands = commandsOf(page)
+  const answer: NativeInspection = {
+    snapshot: await sha256(snapshotOf(page)),
+    commands: [...commands.keys()],
+    context: { selection: state.selection.toJSON() },
+  }
+  if (name !== undefined) {
+    const command = commands.get(name)
+    if (!command) return { error: 'UNKNOWN_COMMAND' }
+    answer.command = { name, argumentsType: 'array', definition: command.definition }
+  }
+  if (includeDocument) {
+    answer.document = state.doc.toJSON()
+    answer.schema = { nodes: describeTypes(schema.nodes), marks: describeTypes(schema.marks) }
+  }
+  // Attribute declarations may hold functions, which cannot leave the page.
+  return includeDocument ? JSON.parse(JSON.stringify(answer)) : answer
+}
+
+/** Nothing waits between the last comparison of the snapshot and the start of the command. */
+async function execute(page: Page, input: NativeExecute): Promise<NativeAnswer> {
+  const { editor } = page
+  const { anchor, arguments: args } = input
+  const snapshot = snapshotOf(page)
+  const isExpected = (await sha256(snapshot)) === input.expectedSnapshot
+  if (!editor.isEditable) return { error: 'READ_ONLY_VIEW' }
+  if (editor.view.composing) return { error: 'EDITOR_BUSY' }
+  if (!isExpected || snapshotOf(page) !== snapshot) return { error: 'STALE_DOCUMENT' }
+  const command = commandsOf(page).get(input.command)
+  if (!command) return { error: 'UNKNOWN_COMMAND' }
+  if (!Array.isArray(args)) return { error: 'INVALID_ARGUMENT' }
+  if (anchor && !isSpanWithin(anchor, editor.state.doc.content.size)) {
+    return { error: 'INVALID_ARGUMENT' }
+  }
+
+  closeHistory(editor)
+  try {
+    const chain = editor.chain()
+    if (anchor) chain.setTextSelection({ from: anchor.from, to: anchor.to } as Span)
+    if (!command.action) {
+      chain.command(wholeOrNothing(input.command, args))
+      return chain.run() ? { applied: true } : { error: 'COMMAND_REJECTED' }
+    }
+    if (anchor) chain.run()
+    await command.action.nativeExecute(...(args as never[]))
+    return { applied: true }
+  } catch (error) {
+    return { error: 'COMMAND_REJECTED', detail: String((error as Error)?.message ?? error) }
+  } finally {
+    closeHistory(editor)
+  }
+}
+
+/** Tiptap dispatches what a command has done so far, even when the command then reports failure. */
+function wholeOrNothing(name: string, args: unknown[]): EditorCommand {
+  return ({ commands, tr }) => {
+    const isApplied = Reflect.get(commands, name)(...args) === true
+    if (!isApplied) tr.setMeta('preventDispatch', true)
+    return isApplied
+  }
+}
+
+function snapshotOf(page: Page): string {
+  const { doc, selection } = page.editor.state
+  const metadata = page.getNativeState?.()
+  return JSON.stringify({ document: doc.toJSON(), selection: selection.toJSON(), metadata })
+}
+
+async function sha256(text: string): Promise<string> {
+  const digest = await crypto.subtle.digest('SHA-256', new TextEncoder().encode(text))
+  return Array.from(new Uint8Array(digest), byte => byte.toString(16).padStart(2, '0')).join('')
+}
+
+/** An agent learns the arguments of a Tiptap command from its source text. */
+function commandsOf(page: Page): Map<string, Command> {
+  const commands = new Map<string, Command>()
+  for (const [name, command] of Object.entries(page.editor.extensionManager.commands)) {
+    commands.set(name, { definition: String(command) })
+  }
+  for (const [name, action] of Object.entries(page.getNativeActions?.() ?? {})) {
+    const definition = action.nativeDefinition?.()
+    if (definition) commands.set(`ribbon.${name}`, { definition, action })
+  }
+  return commands
+}
+
+function describeTypes(
+  types: Record<string, { spec: Pick<NodeSpec, 'content' | 'group' | 'attrs'> }>,
+) {
+  const described = Object.entries(types).map(([name, { spec }]) => {
+    const { content, group, attrs } = spec
+    return [name, { content, group, attrs }]
+  })
+  return Object.fromEntries(described)
+}

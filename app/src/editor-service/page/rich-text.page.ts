@@ -1,0 +1,51 @@
+/** The text tools in the word-processor and markdown editors. Anchors are ProseMirror positions. */
+import type { Editor } from '@tiptap/core'
+import type { Node } from '@tiptap/pm/model'
+import type {} from '@tiptap/starter-kit' // declares the commands undo and redo
+import type { TextPageInput } from '../page-calls'
+import { findEditor } from './rich-editor.page'
+import { writeRichText } from './rich-text-write.page'
+import { findAll, operate, type Span, type TextSurface } from './text-operations.page'
+
+const OBJECT_REPLACEMENT = '\uFFFC'
+
+export function richTextPage(input: TextPageInput) {
+  const editor = findEditor(input.kind)?.editor
+  return editor ? operate(surfaceOf(editor), input) : { error: 'EDITOR_NOT_READY' }
+}
+
+function surfaceOf(editor: Editor): TextSurface<Node> {
+  const size = () => editor.state.doc.content.size
+  return {
+    anchorFields: ['from', 'to'],
+    positionsPerChar: 2,
+    isEditable: editor.isEditable,
+    isComposing: editor.view.composing,
+    content: () => editor.state.doc,
+    isEqual: (one, other) => one.eq(other),
+    size,
+    // As the selection assistant reads it, so that the hash of a user's selection matches.
+    textOf: ({ from, to }) => editor.state.doc.textBetween(from, Math.min(to, size()), '\n', '\n'),
+    find: (query, limit) => find(editor.state.doc, query, limit),
+    write: edits => writeRichText(editor, edits),
+    undo: () => editor.commands.undo(),
+    redo: () => editor.commands.redo(),
+  }
+}
+
+/** A match lies within one text block. */
+function find(doc: Node, query: string, limit: number): Span[] {
+  const spans: Span[] = []
+  doc.descendants((node, position) => {
+    if (spans.length >= limit) return false
+    if (!node.isTextblock) return true
+    // One character for every position, so that an index into the text is an offset into the block.
+    const text = node.children.map(child => child.text ?? OBJECT_REPLACEMENT.repeat(child.nodeSize))
+    for (const index of findAll(text.join(''), query, limit - spans.length)) {
+      const from = position + 1 + index
+      spans.push({ from, to: from + query.length })
+    }
+    return false
+  })
+  return spans
+}

@@ -1,0 +1,79 @@
+/** The text tools in the plain-text editor. They write with editing commands, which enter the text area's history. */
+import type { TextPageInput } from '../page-calls'
+import {
+  findAll,
+  operate,
+  type PlacedEdit,
+  type Span,
+  type TextSurface,
+  takeBack,
+} from './text-operations.page'
+
+const page = window as { orvoTextEditorState?(): { composing: boolean } }
+const WRITE_FAILED = { error: 'WRITE_FAILED' }
+const MAX_TYPED_LINES = 20
+
+export function textAreaPage(input: TextPageInput) {
+  const area = document.getElementById('editor')
+  if (!(area instanceof HTMLTextAreaElement)) return { error: 'EDITOR_NOT_READY' }
+  return operate(surfaceOf(area), input)
+}
+
+function surfaceOf(area: HTMLTextAreaElement): TextSurface<string> {
+  const surface: TextSurface<string> = {
+    anchorFields: ['start', 'end'],
+    positionsPerChar: 1,
+    isEditable: !area.readOnly && !area.disabled,
+    isComposing: !!page.orvoTextEditorState?.().composing,
+    content: () => area.value,
+    isEqual: (one, other) => one === other,
+    size: () => area.value.length,
+    textOf: ({ from, to }) => area.value.slice(from, to),
+    find: (query, limit) =>
+      findAll(area.value, query, limit).map(from => ({ from, to: from + query.length })),
+    write,
+    undo: () => run('undo'),
+    redo: () => run('redo'),
+  }
+
+  /** The region from the first edit to the last is written at once, which makes the batch one undo step. */
+  function write(edits: PlacedEdit[]) {
+    const before = area.value
+    const { from, to, text, spans } = joinEdits(before, edits)
+    if (from === to && !text) return WRITE_FAILED
+    area.focus()
+    area.setSelectionRange(from, to)
+    const isDone = text ? insert(text) : run('delete')
+    if (isDone && area.value === before.slice(0, from) + text + before.slice(to)) return spans
+    // The agent will try again, and must not find half of its text there.
+    if (area.value !== before) takeBack(surface, before)
+    return WRITE_FAILED
+  }
+
+  /** Chromium's insertText lays the page out after every line, which takes many seconds for a few thousand lines. */
+  function insert(text: string): boolean {
+    if (text.split('\n').length <= MAX_TYPED_LINES) return run('insertText', text)
+    return run('insertHTML', text.replaceAll('&', '&amp;').replaceAll('<', '&lt;'))
+  }
+
+  function run(command: string, text?: string): boolean {
+    area.focus()
+    return document.execCommand(command, false, text)
+  }
+
+  return surface
+}
+
+function joinEdits(value: string, edits: PlacedEdit[]) {
+  const { from } = edits[0]!
+  const spans: Span[] = []
+  let to = from
+  let text = ''
+  for (const edit of edits) {
+    text += value.slice(to, edit.from) + edit.text
+    const end = from + text.length
+    spans[edit.index] = { from: end - edit.text.length, to: end }
+    to = edit.to
+  }
+  return { from, to, text, spans }
+}

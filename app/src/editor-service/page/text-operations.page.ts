@@ -1,0 +1,141 @@
+/**
+ * Reading, finding, replacing and undoing, alike for rich and plain text. An operation runs from its checks to its
+ * write without waiting, so the user's typing cannot come between them.
+ */
+import type { TextAnchor, TextEdit, TextInput, TextRefusal, TextResult } from '../page-calls'
+
+export interface Span {
+  from: number
+  to: number
+}
+
+/** `index` is its place in the request. */
+export interface PlacedEdit extends Span, Omit<TextEdit, 'anchor'> {
+  index: number
+}
+
+/** An editor as the operations see it. `Content` is its document at one moment. */
+export interface TextSurface<Content> {
+  anchorFields: [string, string]
+  /** How many positions surely hold one character of context. */
+  positionsPerChar: number
+  isEditable: boolean
+  isComposing: boolean
+  content(): Content
+  isEqual(one: Content, other: Content): boolean
+  size(): number
+  textOf(span: Span): string
+  find(query: string, limit: number): Span[]
+  /** One undo step for all edits, which come sorted. Returns the span of each new text under the edit's `index`. */
+  write(edits: PlacedEdit[]): Span[] | TextRefusal
+  undo(): void
+  redo(): void
+}
+
+const page = window as { __orvoAgentLastEdit?: { token: string; before: unknown; after: unknown } }
+
+export function operate<Content>(
+  surface: TextSurface<Content>,
+  input: TextInput,
+): TextResult | TextRefusal {
+  switch (input.op) {
+    case 'read': {
+      if (!('anchor' in input)) return readSlice(surface, input.offset, input.maxChars)
+      const span = spanOf(surface, input.anchor)
+      return span ? passageAt(surface, span, input.contextChars) : { error: 'ANCHOR_OUT_OF_RANGE' }
+    }
+    case 'find': {
+      const spans = surface.find(input.query, input.limit)
+      return { matches: spans.map(span => passageAt(surface, span, input.contextChars)) }
+    }
+    case 'replace':
+      return replace(surface, input.token, input.edits)
+    case 'undo':
+      return undo(surface, input.token)
+    default:
+      return { error: 'INVALID_ARGUMENT' }
+  }
+}
+
+/** Where the query begins in the text. Hits never overlap. */
+export function findAll(text: string, query: string, limit: number): number[] {
+  const hits: number[] = []
+  for (let at = text.indexOf(query); at >= 0 && hits.length < limit; ) {
+    hits.push(at)
+    at = text.indexOf(query, at + query.length)
+  }
+  return hits
+}
+
+/** Runs the editor's undo. When that removes more than was wanted, such as the user's typing, it is redone. */
+export function takeBack<Content>(surface: TextSurface<Content>, wanted: Content): boolean {
+  const present = surface.content()
+  surface.undo()
+  if (surface.content() === present) return false
+  if (surface.isEqual(surface.content(), wanted)) return true
+  surface.redo()
+  return false
+}
+
+export function isSpanWithin({ from, to }: { from?: unknown; to?: unknown }, size: number) {
+  if (!Number.isInteger(from) || !Number.isInteger(to)) return false
+  return 0 <= Number(from) && Number(from) <= Number(to) && Number(to) <= size
+}
+
+function spanOf<Content>(surface: TextSurface<Content>, anchor: TextAnchor): Span | undefined {
+  const [from, to] = surface.anchorFields.map(field => anchor[field])
+  if (isSpanWithin({ from, to }, surface.size())) return { from: from!, to: to! }
+}
+
+function anchorOf<Content>({ anchorFields: [first, second] }: TextSurface<Content>, span: Span) {
+  return { [first]: span.from, [second]: span.to }
+}
+
+function readSlice<Content>(surface: TextSurface<Content>, offset: number, maxChars: number) {
+  const whole = surface.textOf({ from: 0, to: surface.size() })
+  const text = whole.slice(offset, offset + maxChars)
+  return { length: whole.length, offset, text, truncated: offset + maxChars < whole.length }
+}
+
+function passageAt<Content>(surface: TextSurface<Content>, span: Span, contextChars: number) {
+  const reach = contextChars * surface.positionsPerChar
+  const before = surface.textOf({ from: Math.max(0, span.from - reach), to: span.from })
+  const after = surface.textOf({ from: span.to, to: span.to + reach })
+  return {
+    anchor: anchorOf(surface, span),
+    text: surface.textOf(span),
+    before: before.slice(Math.max(0, before.length - contextChars)),
+    after: after.slice(0, contextChars),
+  }
+}
+
+function replace<Content>(surface: TextSurface<Content>, token: string, edits: TextEdit[]) {
+  if (!surface.isEditable) return { error: 'READ_ONLY_VIEW' }
+  if (surface.isComposing) return { error: 'EDITOR_BUSY' }
+  const placed: PlacedEdit[] = []
+  for (const [index, { anchor, expected, text }] of edits.entries()) {
+    const span = spanOf(surface, anchor)
+    if (!span) return { error: 'ANCHOR_OUT_OF_RANGE', index }
+    if (surface.textOf(span) !== expected) return { error: 'STALE_SELECTION', index }
+    // A text area never holds a carriage return, and in a paragraph it would be a stray character.
+    placed.push({ ...span, index, expected, text: text.replace(/\r\n?/g, '\n') })
+  }
+  placed.sort((one, other) => one.from - other.from)
+  const overlapping = placed.find((edit, at) => edit.from < (placed[at - 1]?.to ?? 0))
+  if (overlapping) return { error: 'OVERLAPPING_EDITS', index: overlapping.index }
+
+  const before = surface.content()
+  const spans = surface.write(placed)
+  if ('error' in spans) return spans
+  page.__orvoAgentLastEdit = { token, before, after: surface.content() }
+  return { anchors: spans.map(span => anchorOf(surface, span)), texts: spans.map(surface.textOf) }
+}
+
+function undo<Content>(surface: TextSurface<Content>, token: string) {
+  const last = page.__orvoAgentLastEdit
+  if (!last || last.token !== token) return { error: 'UNDO_NOT_AVAILABLE' }
+  if (surface.content() !== last.after) return { error: 'CHANGED_AFTER_EDIT' }
+  page.__orvoAgentLastEdit = undefined
+  const isUndone = takeBack(surface, last.before as Content)
+  return isUndone ? { undone: true as const } : { error: 'UNDO_NOT_AVAILABLE' }
+}

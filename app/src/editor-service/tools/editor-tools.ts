@@ -1,0 +1,91 @@
+/** The tools for the documents that the user has open, in the order in which agents see them. */
+import type { Fields } from '../../lib/values'
+import { type EditorTool, EditorToolError, objectSchema } from '../tool'
+import { createEditLog } from './edit-log'
+import { createHistoryTools } from './history-tools'
+import { createNativeTools } from './native-tools'
+import { saveRecord } from './saving'
+import { createSheetTools } from './sheet-tools'
+import { createSlideTools } from './slide-tools'
+import { createTextTools } from './text-tools'
+import { type Editors, requireEditable, requireFileId } from './views'
+
+const WRITE_TOOLS = [
+  'text_replace',
+  'sheet_write',
+  'slides_set_text',
+  'undo_edit',
+  'editor_execute',
+]
+
+const GET_POOL_STATUS = {
+  name: 'get_pool_status',
+  description:
+    '列出 Desktop 中当前打开的文档编辑器：fileId、文件名、格式、是否编辑模式、是否有未保存修改。',
+  inputSchema: objectSchema({}),
+}
+
+const SAVE_FILE = {
+  name: 'save_file',
+  description: '保存指定文件在编辑器里的修改到磁盘。返回 saved=true 表示已保存。',
+  inputSchema: objectSchema(
+    {
+      fileId: {
+        type: 'string',
+        minLength: 1,
+        description: '文件 ID：get_pool_status 返回的 fileId，也是选区里的 viewId',
+      },
+    },
+    'fileId',
+  ),
+}
+
+export function createEditorTools({ manager }: { manager: Editors }): EditorTool[] {
+  const log = createEditLog()
+  const tools = [
+    { ...GET_POOL_STATUS, handler: listFiles },
+    { ...SAVE_FILE, handler: saveFile },
+    ...createTextTools(manager, log),
+    ...createSheetTools(manager, log),
+    ...createSlideTools(manager, log),
+    ...createHistoryTools(manager, log),
+    ...createNativeTools(manager),
+  ]
+  return tools.map(tool => (WRITE_TOOLS.includes(tool.name) ? reportingWrites(tool) : tool))
+
+  async function listFiles() {
+    const files = []
+    for (const { fileId, fileName, kind, mode, ready } of manager.listEditors()) {
+      const editable = mode === 'edit'
+      const unsaved = editable && (await isUnsaved(fileId))
+      files.push({ fileId, fileName, kind, editable, ready, unsaved })
+    }
+    return { files }
+  }
+
+  /** An editor that is closing or hangs must not keep the others from being listed. */
+  async function isUnsaved(fileId: string) {
+    return (await manager.editorHasUnsavedChanges(fileId).catch(() => null)) === true
+  }
+
+  async function saveFile(args: Fields) {
+    const view = requireEditable(manager, requireFileId(args))
+    if (await saveRecord(manager, view)) return { fileId: view.viewId, saved: true }
+    throw new EditorToolError(
+      'SAVE_FAILED',
+      '保存失败，修改仍保留在编辑器里；请让用户在编辑器里手动保存',
+    )
+  }
+
+  /** A selection that the workspace has queued before the write can no longer be trusted. */
+  function reportingWrites(tool: EditorTool): EditorTool {
+    return {
+      ...tool,
+      async handler(args, context) {
+        const payload = await tool.handler(args, context)
+        manager.markAgentWrite(String(payload.fileId))
+        return payload
+      },
+    }
+  }
+}

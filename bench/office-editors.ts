@@ -1,0 +1,119 @@
+/** How fast large documents show and save, and how long they hold the main thread meanwhile. */
+import { createRequire } from 'node:module'
+import path from 'node:path'
+import { parseXml } from '@rgrove/parse-xml'
+import { buildSync } from 'esbuild'
+import { connectAgent } from '../tests/editor-agent.ts'
+import type { Client } from '../tests/harness/running-client.ts'
+import { createWorkspace } from '../tests/harness/workspace.ts'
+import { showOffice } from '../tests/office.ts'
+import { CHANGES } from '../tests/office-samples.ts'
+import { type Bench, median, timed } from './harness/bench.ts'
+
+type Archives = typeof import('../office-runtime/package/archives.fixture.ts')
+type AtomicFile = typeof import('../app/src/lib/atomic-file.ts')
+
+const ROUNDS = 5
+const DOCUMENTS = [
+  { name: '100 pages', extension: 'docx', module: 'docs', make: 'largeDocx', readyMs: 2000 },
+  { name: '50 slides', extension: 'pptx', module: 'slides', make: 'largePptx', readyMs: 2000 },
+  { name: '200 PDF pages', extension: 'pdf', module: 'pdf', make: 'largePdf', readyMs: 2000 },
+  {
+    name: '100,000 cells',
+    extension: 'xlsx',
+    module: 'sheets',
+    make: 'largeWorkbook',
+    readyMs: 5000,
+  },
+] as const
+
+export default async function ({ report, load, folder }: Bench) {
+  const { changedParts, partsOf, zipOf } = loadSource<Archives>('package/archives.fixture.ts')
+  const { writeFileAtomic } = load<AtomicFile>('src/lib/atomic-file')
+  const workspace = await createWorkspace({ platform: 'darwin' })
+  try {
+    const client = await workspace.start({ signedIn: true })
+    const office = await showOffice(workspace, client)
+    const agent = await connectAgent(workspace)
+
+    for (const { name, extension, module, make, readyMs } of DOCUMENTS) {
+      const fixture = loadSource<Record<string, () => Promise<Uint8Array>>>(
+        `${module}/large.fixture.ts`,
+      )
+      const original = await fixture[make]!()
+      const times: Record<'ready' | 'held' | 'save' | 'bare', number[]> = {
+        ready: [],
+        held: [],
+        save: [],
+        bare: [],
+      }
+      for (let round = 0; round < ROUNDS; round++) {
+        await office.close()
+        const longestHold = await watchMainThread(client)
+        const document = await office.open(office.write(`large.${extension}`, original))
+        times.ready.push(
+          Number(
+            client
+              .output()
+              .match(/(?<="ready","elapsedMs":)\d+/g)!
+              .at(-1),
+          ),
+        )
+        if (extension !== 'pdf') {
+          await CHANGES[extension](agent, document, '改')
+          times.save.push(await timed(document.save))
+          const changed = await changedParts(original, document.read())
+          if (!changed.length) throw new Error(`${name}: nothing was saved`)
+          times.bare.push(await timed(() => repack(original, changed)))
+        }
+        times.held.push(await longestHold())
+      }
+      report(`${name} ready`, { ours: median(times.ready), bare: 0, limit: { value: readyMs } })
+      report(`${name} longest hold`, {
+        ours: Math.max(...times.held),
+        bare: 0,
+        limit: { value: 100 },
+      })
+      if (times.save.length)
+        report(`${name} saved`, {
+          ours: median(times.save),
+          bare: median(times.bare),
+          limit: { ratio: 1.5 },
+        })
+    }
+  } finally {
+    await workspace.remove()
+  }
+
+  async function repack(file: Uint8Array, changed: string[]) {
+    const parts = await partsOf(file)
+    for (const name of changed) if (parts[name]) parseXml(String(parts[name]))
+    writeFileAtomic(path.join(folder, 'bare.zip'), await zipOf(parts))
+  }
+
+  /** The runtime's sources are written for the bundler. */
+  function loadSource<Module>(file: string): Module {
+    const source = path.join(import.meta.dirname, '..', 'office-runtime', file)
+    const outfile = path.join(folder, `${file}.cjs`)
+    buildSync({ entryPoints: [source], outfile, bundle: true, platform: 'node' })
+    return createRequire(outfile)(outfile)
+  }
+}
+
+/** Returns how to ask for the longest time, in ms, that the main thread has been held since. */
+async function watchMainThread(client: Client) {
+  type Watching = { delays: ReturnType<typeof import('node:perf_hooks').monitorEventLoopDelay> }
+  await client.evaluate(() => {
+    const delays = process
+      .getBuiltinModule('node:perf_hooks')
+      .monitorEventLoopDelay({ resolution: 1 })
+    Object.assign(globalThis, { delays })
+    delays.enable()
+  })
+  return () =>
+    client.evaluate(() => {
+      const { delays } = globalThis as unknown as Watching
+      delays.disable()
+      return delays.max / 1e6
+    })
+}

@@ -1,0 +1,114 @@
+/** Changes the format of the selected text and paragraphs, and tells which format they have. */
+import type { Node } from '@tiptap/pm/model'
+import type { EditorState, Transaction } from '@tiptap/pm/state'
+import { isNewList, type ListKind } from '../format/numbering'
+import { type Formats, LIST_LEVELS } from '../format/properties'
+import { isGap } from '../grid'
+import type { WordFile } from '../model'
+import { runOf } from '../schema'
+import { runOfParagraph, takesFormat } from './new-text'
+
+type Selected = Pick<EditorState, 'doc' | 'selection' | 'storedMarks'>
+type Placed = { node: Node; position: number }
+
+export function selectedParagraphs({ doc, selection }: Selected): Placed[] {
+  const found: Placed[] = []
+  for (const { $from, $to } of selection.ranges) {
+    doc.nodesBetween($from.pos, $to.pos, (node, position) => {
+      // A selection dragged to the very start of a paragraph does not mean that paragraph.
+      const isOnlyReached = $to.pos === position + 1 && $from.pos < position
+      if (node.isTextblock && !isOnlyReached) found.push({ node, position })
+      return !node.isTextblock && !isGap(node)
+    })
+  }
+  return found
+}
+
+/** The run's attributes at the caret, or at the start of the selection. */
+export function selectedRun({ body }: WordFile, { selection, storedMarks }: Selected): Formats {
+  const { $from, empty } = selection
+  const marks = empty ? (storedMarks ?? $from.marks()) : ($from.nodeAfter?.marks ?? [])
+  const inner = $from.nodeAfter?.firstChild
+  const run = marks.find(mark => mark.type.name === 'run') ?? (inner && runOf(inner))
+  return (run ?? runOfParagraph(body, $from.parent)).attrs
+}
+
+/** Without a selection, it is the format of what is typed next. */
+export function formatText(file: WordFile, tr: Transaction, change: (run: Formats) => Formats) {
+  const type = tr.doc.type.schema.marks.run!
+  if (tr.selection.empty) tr.addStoredMark(type.create(change(selectedRun(file, tr))))
+  for (const { $from, $to } of tr.selection.empty ? [] : tr.selection.ranges) {
+    tr.doc.nodesBetween($from.pos, $to.pos, (node, position) => {
+      if (!takesFormat(file.body, node)) return
+      const [from, to] = [
+        Math.max(position, $from.pos),
+        Math.min(position + node.nodeSize, $to.pos),
+      ]
+      tr.addMark(from, to, type.create(change(runOf(node)?.attrs ?? {})))
+    })
+  }
+  return true
+}
+
+export function formatParagraphs(tr: Transaction, change: (paragraph: Formats) => Formats) {
+  const paragraphs = selectedParagraphs(tr)
+  const { storedMarks } = tr
+  for (const { node, position } of paragraphs) {
+    for (const [name, value] of Object.entries(change(node.attrs))) {
+      if (node.attrs[name] !== value) tr.setNodeAttribute(position, name, value)
+    }
+  }
+  if (storedMarks) tr.setStoredMarks(storedMarks)
+  return paragraphs.length > 0
+}
+
+export function isInList({ numbering }: WordFile, state: Selected, kind: ListKind): boolean {
+  const paragraphs = selectedParagraphs(state)
+  return (
+    paragraphs.length > 0 &&
+    paragraphs.every(({ node }) => numbering.itemOf(node.attrs)?.kind === kind)
+  )
+}
+
+/** Continues the list of the paragraph above where there is one of this kind. */
+export function toggleList(file: WordFile, tr: Transaction, kind: ListKind): boolean {
+  if (isInList(file, tr, kind)) return leaveList(file, tr)
+  const [first] = selectedParagraphs(tr)
+  const above = first && tr.doc.resolve(first.position).nodeBefore
+  const item = above?.isTextblock && above.attrs.list && file.numbering.itemOf(above.attrs)
+  const joined = item && item.kind === kind ? item : undefined
+  const list = joined?.list ?? newList(tr.doc, kind)
+  return formatParagraphs(tr, attrs => ({
+    list,
+    level: file.numbering.itemOf(attrs)?.level ?? joined?.level ?? 0,
+  }))
+}
+
+/** A paragraph whose style is numbered has to say that it is not. */
+export function leaveList({ numbering }: WordFile, tr: Transaction): boolean {
+  return formatParagraphs(tr, attrs => {
+    const byStyle = numbering.itemOf({ ...attrs, list: null, level: null })
+    return byStyle ? { list: '0', level: 0 } : { list: null, level: null }
+  })
+}
+
+/** False outside a list. */
+export function changeListLevel({ numbering }: WordFile, tr: Transaction, step: number): boolean {
+  if (!selectedParagraphs(tr).some(({ node }) => numbering.itemOf(node.attrs))) return false
+  return formatParagraphs(tr, attrs => {
+    const item = numbering.itemOf(attrs)
+    const level = Math.min(Math.max((item?.level ?? 0) + step, 0), LIST_LEVELS - 1)
+    const moved = item && { list: item.list, level }
+    return moved && level !== item.level && numbering.itemOf({ ...attrs, ...moved }) ? moved : {}
+  })
+}
+
+/** The name of a list that no paragraph is in yet. */
+export function newList(doc: Node, kind: ListKind): string {
+  let highest = 0
+  doc.descendants(({ attrs, isTextblock }) => {
+    if (isNewList(attrs.list)) highest = Math.max(highest, Number(attrs.list.split('-')[1]))
+    return !isTextblock
+  })
+  return `${kind}-${highest + 1}`
+}

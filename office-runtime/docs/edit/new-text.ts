@@ -1,0 +1,65 @@
+/** Gives new text the format that Word would give it, where ProseMirror's own rules give it none. */
+
+import { isHistoryTransaction } from '@tiptap/pm/history'
+import type { Mark, Node } from '@tiptap/pm/model'
+import { type EditorState, Plugin, type Transaction } from '@tiptap/pm/state'
+import { RUN } from '../format/properties'
+import type { Story } from '../model'
+import { runOf } from '../schema'
+import { overwritesOf } from './rules'
+
+export function formatNewText(story: Story): Plugin {
+  return new Plugin({
+    appendTransaction(changes, before, state) {
+      // Changing marks would end the input method's composition.
+      if (changes.some(one => one.getMeta('composition') !== undefined)) return
+      const { tr } = state
+      if (state.doc !== before.doc && !changes.some(isHistoryTransaction)) {
+        if (changes.length === 1) keepWrappers(changes[0]!, tr)
+        settleRuns(story, before, tr)
+      }
+      const { empty, $from } = tr.selection
+      const isInEmptyParagraph = empty && $from.parent.isTextblock && !$from.parent.childCount
+      if (state.storedMarks && tr.docChanged) tr.setStoredMarks(state.storedMarks)
+      else if (!state.storedMarks && isInEmptyParagraph)
+        tr.setStoredMarks([runOfParagraph(story, $from.parent)])
+      return tr.docChanged || tr.storedMarksSet ? tr : undefined
+    },
+  })
+}
+
+/** The format of the paragraph's own mark. */
+export function runOfParagraph(story: Story, paragraph: Node): Mark {
+  const properties = story.markProperties[paragraph.attrs.properties] ?? null
+  const formats = RUN.read(story.runProperties[properties ?? -1])
+  return paragraph.type.schema.mark('run', { properties, ...formats })
+}
+
+/** Fields and the like bring their own runs. */
+export const takesFormat = (story: Story, node: Node) =>
+  node.isInline && story.objects[node.attrs.id]?.level !== 'inline'
+
+/** Words written over a hyperlink's text stay its text. A typed character begins something new. */
+function keepWrappers(change: Transaction, tr: Transaction) {
+  for (const { mark, from, to } of overwritesOf(change)) {
+    if (to - from > 1) tr.addMark(from, to, mark)
+  }
+}
+
+function settleRuns(story: Story, before: EditorState, tr: Transaction) {
+  const { doc } = tr
+  const start = before.doc.content.findDiffStart(doc.content)
+  if (start === null) return
+  const end = before.doc.content.findDiffEnd(doc.content)!.b
+  doc.nodesBetween(Math.min(start, end), Math.max(start, end), (paragraph, position) => {
+    if (!paragraph.isTextblock) return true
+    let last = runOfParagraph(story, paragraph)
+    paragraph.forEach((node, offset) => {
+      const [from, run] = [position + 1 + offset, runOf(node)]
+      if (!takesFormat(story, node)) tr.removeMark(from, from + node.nodeSize, last.type)
+      else if (run) last = run
+      else tr.addMark(from, from + node.nodeSize, last)
+    })
+    return false
+  })
+}

@@ -1,0 +1,93 @@
+/** Turns what is pasted or dropped into content that the file can hold. */
+import { Fragment, type Node, type ResolvedPos, Slice } from '@tiptap/pm/model'
+import type { Formats } from '../format/properties'
+import type { WordFile } from '../model'
+import { runOf, wrapperOf } from '../schema'
+import { runOfParagraph } from './new-text'
+import { keepsColumns } from './rules'
+
+/** Text from elsewhere: nothing of it is kept but its words and these few formats. */
+export interface ForeignParagraph {
+  heading?: number
+  list?: string
+  /** A line feed is a line break. */
+  runs: { text: string; formats: Formats }[]
+}
+
+/** It looks like the text at `$place`. */
+export function fromForeign(
+  file: WordFile,
+  $place: ResolvedPos,
+  paragraphs: ForeignParagraph[],
+): Slice {
+  const { schema } = $place.doc.type
+  const host = $place.parent.isTextblock ? $place.parent : schema.node('paragraph')
+  const marks = $place.marks()
+  const run = marks.find(mark => mark.type.name === 'run') ?? runOfParagraph(file.body, host)
+  const nodes = paragraphs.map(({ heading, list, runs }) => {
+    const style =
+      heading && paragraphs.length > 1 ? file.styles.named(`heading ${heading}`)?.id : undefined
+    const own = style ? { style, wrapper: host.attrs.wrapper } : { ...host.attrs, source: null }
+    const content = runs.flatMap(({ text, formats }) => {
+      const all = run.type.create({ ...(!style && run.attrs), ...formats }).addToSet(marks)
+      const parts = text.split(/(\n)/).filter(Boolean)
+      return parts.map(part =>
+        part === '\n' ? schema.node('hardBreak').mark(all) : schema.text(part, all),
+      )
+    })
+    return host.type.create(list && !style ? { ...own, list, level: 0 } : own, content)
+  })
+  return nodes.length ? new Slice(Fragment.from(nodes), 1, 1) : Slice.empty
+}
+
+/**
+ * A piece of this very document. What must exist only once comes along only if it is being moved or has been cut,
+ * and a part of a table comes as its paragraphs.
+ */
+export function fromOwn(
+  { body }: WordFile,
+  $place: ResolvedPos,
+  slice: Slice,
+  isMove: boolean,
+): Slice {
+  const present = { objects: new Set<number>(), wrappers: new Set<number | null>() }
+  if (!isMove) {
+    $place.doc.descendants(node => {
+      present.objects.add(node.attrs.id)
+      present.wrappers.add(wrapperOf(node))
+    })
+  }
+  const around = $place.marks().filter(mark => mark.type.name !== 'run')
+  const blocks = slice.content.content.flatMap((node, index, all) => {
+    const depth = Math.max(index ? 0 : slice.openStart, index < all.length - 1 ? 0 : slice.openEnd)
+    const isWhole = node.type.name === 'table' && depth <= 1 && keepsColumns(body, node)
+    return isWhole ? [node] : flatten(node)
+  })
+  const nodes = blocks.flatMap(node =>
+    copy(node, $place.parent.isTextblock ? wrapperOf($place.parent) : null),
+  )
+  const openness = (node: Node | undefined, depth: number) =>
+    Number(!!node?.isTextblock && depth > 0)
+  return new Slice(
+    Fragment.from(nodes),
+    openness(nodes[0], slice.openStart),
+    openness(nodes.at(-1), slice.openEnd),
+  )
+
+  function copy(node: Node, wrapper: number | null): Node[] {
+    if (body.objects[node.attrs.id]?.isUnique && present.objects.has(node.attrs.id)) return []
+    if (node.isInline) {
+      const id = wrapperOf(node)
+      const source = body.wrappers[id ?? -1]
+      const isLink = source?.node.name === 'w:hyperlink' && source.parent === null
+      if (source && (isLink || !present.wrappers.has(id))) return [node]
+      return [node.mark(runOf(node)?.addToSet(around) ?? around)]
+    }
+    const content = node.children.flatMap(inner => copy(inner, null))
+    return [node.type.create({ ...node.attrs, source: null, wrapper }, content)]
+  }
+}
+
+function flatten(node: Node): Node[] {
+  return node.type.spec.tableRole ? node.children.flatMap(flatten) : [node]
+}

@@ -1,0 +1,85 @@
+/** Adds and removes paragraphs and table rows. */
+import type { Node } from '@tiptap/pm/model'
+import { type EditorState, Selection, TextSelection, type Transaction } from '@tiptap/pm/state'
+import { deleteRow, deleteTable, isInTable, selectedRect } from '@tiptap/pm/tables'
+import { val } from '../format/values'
+import { isGap, slotsOf } from '../grid'
+import type { WordFile } from '../model'
+import { leaveList, selectedRun } from './formatting'
+
+/** What Enter does. */
+export function splitParagraph(file: WordFile, tr: Transaction): boolean {
+  const run = tr.doc.type.schema.mark('run', selectedRun(file, tr))
+  const wasEmpty = tr.selection.empty
+  if (!tr.selection.$from.parent.isTextblock) return addParagraphBeside(tr)
+  tr.deleteSelection()
+  const { $from } = tr.selection
+  const { parent, parentOffset } = $from
+  if (!parent.isTextblock) return true
+  if (wasEmpty && !parent.childCount && file.numbering.itemOf(parent.attrs))
+    return leaveList(file, tr)
+
+  const attrs = { ...parent.attrs, source: null }
+  if (parentOffset === 0 && parent.childCount) {
+    // The paragraph itself moves down unchanged, with its bookmarks.
+    tr.insert($from.before(), parent.type.create(attrs))
+    return true
+  }
+  const style = file.styles.find('paragraph', parent.attrs.style)
+  const next = file.styles.all.get(val(style?.node, 'w:next') ?? '')
+  const changesStyle =
+    parentOffset === parent.content.size && next?.type === 'paragraph' && next !== style
+  const isDefault = next === file.styles.find('paragraph', null)
+  const following = { wrapper: parent.attrs.wrapper, style: isDefault ? null : next?.id }
+  tr.split($from.pos, 1, [{ type: parent.type, attrs: changesStyle ? following : attrs }])
+  if (!changesStyle) tr.setStoredMarks([run])
+  return true
+}
+
+/** For a caret between two tables, or a selected frame. */
+function addParagraphBeside(tr: Transaction): boolean {
+  const { $to } = tr.selection
+  const paragraph = tr.doc.type.schema.node('paragraph')
+  if (!$to.parent.canReplaceWith($to.index(), $to.index(), paragraph.type)) return false
+  tr.insert($to.pos, paragraph).setSelection(TextSelection.create(tr.doc, $to.pos + 1))
+  return true
+}
+
+/** The new row is modelled on the selected one. A merged cell that crosses the place grows. */
+export function addRow(state: EditorState, tr: Transaction, side: 'above' | 'below'): boolean {
+  if (!isInTable(state)) return false
+  const { table, tableStart, top, bottom } = selectedRect(state)
+  const [place, model] = side === 'above' ? [top, top] : [bottom, bottom - 1]
+  const slots = slotsOf(table)
+  const cells: Node[] = []
+  for (const { cell, offset } of slots[model]!) {
+    const crosses = slots[place]?.some(slot => slot.offset === offset && slot.isContinued)
+    if (crosses) tr.setNodeAttribute(tableStart + offset, 'rowspan', cell.attrs.rowspan + 1)
+    else cells.push(emptyLike(cell))
+  }
+  const row = table.child(model)
+  const position = table.children
+    .slice(0, place)
+    .reduce((sum, one) => sum + one.nodeSize, tableStart)
+  const wrapper =
+    table.maybeChild(place - 1)?.attrs.wrapper === table.maybeChild(place)?.attrs.wrapper
+      ? row.attrs.wrapper
+      : null
+  tr.insert(position, row.type.create({ ...row.attrs, source: null, wrapper }, cells))
+  const first = cells.findIndex(cell => !isGap(cell))
+  const before = cells.slice(0, Math.max(first, 0)).reduce((sum, one) => sum + one.nodeSize, 0)
+  tr.setSelection(Selection.near(tr.doc.resolve(position + 1 + before)))
+  return true
+}
+
+/** With its last row the table goes. `state` is that of a Tiptap command, whose `tr` is the command's own. */
+export function deleteRows(state: EditorState): boolean {
+  const dispatch = () => {}
+  return deleteRow(state, dispatch) || deleteTable(state, dispatch)
+}
+
+function emptyLike(cell: Node): Node {
+  const model = cell.children.find(block => block.isTextblock)!
+  const paragraph = model.type.create({ ...model.attrs, source: null, wrapper: null })
+  return cell.type.create({ ...cell.attrs, rowspan: 1, wrapper: null }, paragraph)
+}

@@ -1,0 +1,350 @@
+/** Edits a Word file with the editor's own commands and rules, writes it, and reads it again. */
+import { Editor, Extension } from '@tiptap/core'
+import { closeHistory, undoDepth } from '@tiptap/pm/history'
+import type { Node } from '@tiptap/pm/model'
+import { Plugin, TextSelection } from '@tiptap/pm/state'
+import { expect, test } from 'vitest'
+import { changedParts, partsOf } from '../package/archives.fixture'
+import { outerXml } from '../package/xml'
+import type { Bytes } from '../package/zip'
+import { createEditing } from './edit/editing'
+import { fromOwn } from './edit/pasting'
+import { PARAGRAPH, RUN } from './format/properties'
+import { createAdorner } from './look/adornments'
+import { createTextLook } from './look/text'
+import { wrapperChain } from './model'
+import { readWordFile } from './read/document'
+import { heading, item, paragraph, REPORT, run, withSettings, wordFile } from './report.fixture'
+import { MARKS, NODES, runOf, wrapperOf } from './schema'
+import { writeWordFile } from './write/document'
+
+const SEEDS = 60
+const report = await wordFile(REPORT)
+
+async function open(bytes: Bytes) {
+  const file = await readWordFile(bytes)
+  const { extension, markers, canHold } = createEditing(file)
+  const guard = Extension.create({
+    name: 'guard',
+    addProseMirrorPlugins: () => [
+      new Plugin({ filterTransaction: tr => !tr.docChanged || canHold(tr) }),
+    ],
+  })
+  const editor = new Editor({
+    element: null,
+    enableContentCheck: true,
+    enableCoreExtensions: { delete: false, textDirection: false },
+    extensions: [...NODES, ...MARKS, extension, guard],
+    content: { type: 'doc', content: file.body.content },
+  })
+  // Tiptap adds the plug-ins only together with a view.
+  editor.view.updateState(editor.state.reconfigure({ plugins: editor.extensionManager.plugins }))
+  const original = editor.state.doc
+  const save = ({ doc } = editor.state) =>
+    writeWordFile(file, { original, doc, positions: markers.positionsIn(doc) })
+
+  /** Where these words are, within one paragraph. */
+  function find(words: string) {
+    let from = -1
+    editor.state.doc.descendants((node, position) => {
+      const index = node.isTextblock
+        ? node.textBetween(0, node.content.size, '', '*').indexOf(words)
+        : -1
+      if (index >= 0) from = position + 1 + index
+    })
+    return { from, to: from + words.length }
+  }
+
+  return {
+    file,
+    editor,
+    original,
+    save,
+    find,
+    at: (words: string, offset = 0) => editor.chain().setTextSelection(find(words).from + offset),
+    over: (words: string) => editor.chain().setTextSelection(find(words)),
+    type: (text: string) => editor.view.dispatch(editor.state.tr.insertText(text)),
+    xml: async () => String((await partsOf(await save()))['word/document.xml']),
+  }
+}
+
+type Opened = Awaited<ReturnType<typeof open>>
+
+/** All that the document says, free of indexes and of the numbers that a save hands out. */
+function meaning({ file: { body, numbering }, editor }: Opened) {
+  const plain = (xml = '') =>
+    xml.replace(/ (w:)?id="\d+"/g, '').replace(/<w:[pr]Pr\/>|<w:pPrChange.*Change>/g, '')
+  const describe = (node: Node): string => {
+    const { attrs } = node
+    const wrappers = wrapperChain(body, wrapperOf(node)).map(id => body.wrappers[id]!.node.name)
+    const formats = runOf(node)?.attrs
+    const look = `${wrappers}${plain(formats && RUN.write(body.runProperties[formats.properties], formats))}`
+    if (node.isText) return [...node.text!].map(character => `${character}${look}`).join('\n')
+    const properties = node.isTextblock && [
+      plain(
+        PARAGRAPH.write(body.paragraphProperties[attrs.properties], { ...attrs, list: null }),
+      ).replace('<w:pPr></w:pPr>', ''),
+      numbering.itemOf(attrs)?.kind,
+    ]
+    const own = [
+      node.type.name,
+      look,
+      properties,
+      attrs.colspan,
+      attrs.rowspan,
+      plain(body.objects[attrs.id]?.xml),
+    ]
+    return [own.join(' '), ...node.children.map(describe), 'end'].join('\n')
+  }
+  return describe(editor.state.doc)
+}
+
+/** Section breaks apart: each is read as the last marker of its paragraph. */
+const markersOf = ({ file }: Opened) =>
+  [true, false].map(isBreak =>
+    file.body.markers
+      .filter(({ place }) => (place === 'section') === isBreak)
+      .map(({ node }) => outerXml(node)),
+  )
+
+/** An edit of each kind that a key, the toolbar, the clipboard or an agent can make. */
+function randomEdits({ editor, file }: Opened, random: (below: number) => number) {
+  const pick = <T>(...all: T[]) => all[random(all.length)]!
+  const somewhere = () => random(editor.state.doc.content.size + 1)
+  const dispatch = editor.view.dispatch
+  const paste = (isMove: boolean) => {
+    const { state } = editor
+    const slice = state.selection.content()
+    const tr = isMove ? state.tr.deleteSelection() : state.tr
+    const to = random(tr.doc.content.size + 1)
+    dispatch(tr.replaceRange(to, to, fromOwn(file, tr.doc.resolve(to), slice, isMove)))
+  }
+  const edits: ((commands: Editor['commands']) => unknown)[] = [
+    () => dispatch(editor.state.tr.insertText(pick('x', '新的 <词> & ', '\t', ' '))),
+    commands => commands.splitParagraph(),
+    commands => commands.splitBlock(),
+    commands => commands.insertLineBreak(),
+    commands => commands.deleteSelection(),
+    () => editor.chain().selectTextblockStart().joinTextblockBackward().run(),
+    commands =>
+      commands.formatText(
+        pick<object>(
+          { bold: true },
+          { italic: false },
+          { size: 10.5 },
+          { color: '#00B0F0' },
+          { font: 'Arial' },
+          { highlight: pick('#FFFF00', '#FFCCC7') },
+        ),
+      ),
+    commands => commands.clearTextFormat(),
+    commands =>
+      commands.formatParagraphs(
+        pick<object>({ align: 'justify' }, { style: pick('1', 'Heading2', 'Missing') }),
+      ),
+    commands => commands.toggleParagraphList(pick('bullet', 'ordered')),
+    commands => commands.changeListLevel(pick(1, -1)),
+    commands => commands.addTableRow(pick('above', 'below')),
+    commands => commands.deleteTableRows(),
+    () => paste(false),
+    () => paste(true),
+    commands =>
+      commands.insertContent(
+        editor.state.doc.nodeAt(somewhere())?.toJSON() ?? { type: 'paragraph' },
+      ),
+    commands =>
+      commands.updateAttributes(pick('paragraph', 'tableRow', 'tableCell', 'object', 'run'), {
+        [pick('properties', 'source', 'wrapper', 'id', 'rowspan')]: random(6),
+      }),
+    commands => commands.setMark(pick('wrapper', 'control'), { id: random(9) }),
+    commands =>
+      pick(
+        commands.unsetAllMarks,
+        commands.clearNodes,
+        commands.liftEmptyBlock,
+        commands.deleteCurrentNode,
+      )(),
+    commands => pick(commands.undo, commands.redo)(),
+  ]
+  return () => {
+    const { doc, tr } = editor.state
+    const from = somewhere()
+    const to = Math.min(from + pick(0, 0, 2, 12, 60), doc.content.size)
+    dispatch(
+      closeHistory(tr.setSelection(TextSelection.between(doc.resolve(from), doc.resolve(to)))),
+    )
+    pick(...edits)(editor.commands)
+  }
+}
+
+test('after any edits the file reads back as the editor showed it, and undoing them all gives the original', async () => {
+  const first = await open(report)
+  const originalXml = String((await partsOf(report))['word/document.xml'])
+  for (let seed = 1; seed <= SEEDS; seed++) {
+    let state = seed * 7919
+    const random = (below: number) => {
+      state = (state * 48_271) % 2_147_483_647
+      return state % below
+    }
+    const opened = await open(report)
+    const edit = randomEdits(opened, random)
+    for (let count = 0; count < 30; count++) edit()
+
+    const again = await open(await opened.save())
+    const xml = await opened.xml()
+    expect(meaning(again), `seed ${seed}`).toBe(meaning(opened))
+    expect(markersOf(again), `seed ${seed}`).toEqual(markersOf(first))
+    for (const ids of [
+      /<w:(?:ins|del|\w+Change) w:id="(\d+)/g,
+      /<w:id w:val="(\d+)/g,
+      /<wp:docPr id="(\d+)/g,
+    ]) {
+      const all = Array.from(xml.matchAll(ids), ([, id]) => id)
+      expect(all, `seed ${seed}`).toEqual([...new Set(all)])
+    }
+
+    while (undoDepth(opened.editor.state)) opened.editor.commands.undo()
+    expect(await opened.xml(), `seed ${seed}`).toBe(originalXml)
+  }
+}, 60_000)
+
+test.each<[string, (opened: Opened) => unknown]>([
+  [
+    'joining the paragraph after a section break',
+    ({ at }) => at('经营概况').joinTextblockBackward().run(),
+  ],
+  ['typing in a control that is bound to data', ({ at, type }) => at('年度', 1).run() && type('x')],
+  [
+    'writing over the whole of such a control',
+    ({ over, type }) => over('年度经营报告').run() && type('新标题'),
+  ],
+  [
+    'deleting a formula that holds one end of a bookmark',
+    ({ over }) => over('公式 *').deleteSelection().run(),
+  ],
+  ['typing into the gap beside a short row', ({ at, type }) => at('合计', -4).run() && type('x')],
+  ['merging cells', ({ at }) => at('收入').updateAttributes('tableCell', { colspan: 2 }).run()],
+  ['XML in a format', ({ over }) => over('The end').setMark('run', { color: '"/><w:x/>' }).run()],
+  [
+    'XML as properties',
+    ({ at }) => at('The end').updateAttributes('paragraph', { properties: '<w:pPr/>' }).run(),
+  ],
+  [
+    'an unknown list',
+    ({ at }) => at('The end').updateAttributes('paragraph', { list: '99' }).run(),
+  ],
+])('%s is refused', async (_, edit) => {
+  const opened = await open(report)
+  edit(opened)
+  expect(opened.editor.state.doc).toBe(opened.original)
+})
+
+test.each<[string, (opened: Opened) => unknown, RegExp]>([
+  [
+    'typing at the end of a bookmark stays outside it',
+    ({ at, type }) => at('稳步增长').run() && type('也'),
+    /营业收入<\/w:t><\/w:r><w:bookmarkEnd w:id="2"\/><w:r><w:rPr><w:b\/>.*?>也</,
+  ],
+  [
+    "words written over a link's text are still the link",
+    ({ over, type }) => over('our web site').run() && type('官网'),
+    /<w:hyperlink r:id="site"><w:r><w:rPr><w:rStyle w:val="Link"\/><\/w:rPr><w:t[^>]*>官网</,
+  ],
+  [
+    'a control that is filled in no longer shows its prompt',
+    ({ over, type }) => over('请填写姓名').run() && ['王', '芳'].map(type),
+    /<w:id w:val="13"\/><w:text\/><\/w:sdtPr><w:sdtContent><w:r><w:t[^>]*>王芳</,
+  ],
+  [
+    'text in an empty paragraph gets the format of its mark',
+    ({ at, type }) => at('1,500', 10).run() && type('大\u0001'),
+    /<w:r><w:rPr><w:sz w:val="28"\/><\/w:rPr><w:t[^>]*>大</,
+  ],
+  [
+    'a section break goes to the later half of its paragraph',
+    ({ at, type }) => at('经营概况', -2).run() && [type('ab'), at('ab', 1).splitParagraph().run()],
+    />a<\/w:t><\/w:r><\/w:p><w:p><w:pPr><w:sectPr>.*?<\/w:sectPr><\/w:pPr><w:r><w:t[^>]*>b</,
+  ],
+  [
+    "Enter after a heading begins the style's successor",
+    ({ at, type }) => at('数据', 2).splitParagraph().run() && type('正文'),
+    /<w:bookmarkEnd w:id="4"\/><\/w:p><w:p><w:r><w:t[^>]*>正文</,
+  ],
+  [
+    "a new format takes its place in the schema's order",
+    ({ over }) => over('营业收入').formatText({ underline: true, size: 12, font: 'Arial' }).run(),
+    /<w:rFonts w:ascii="Arial" w:hAnsi="Arial"\/><w:b\/><w:color [^>]*><w:sz w:val="24"\/><w:szCs [^>]*><w:u [^>]*><w:lang /,
+  ],
+])('%s', async (_, edit, expected) => {
+  const opened = await open(report)
+  edit(opened)
+  expect(await opened.xml()).toMatch(expected)
+})
+
+test('a note goes with its reference', async () => {
+  const { over, save } = await open(report)
+  over('增长*').deleteSelection().run()
+  expect(String((await partsOf(await save()))['word/footnotes.xml'])).not.toContain('未经审计')
+})
+
+test('a deleted picture or link leaves the file, but not while a copy still needs it', async () => {
+  const { file, editor, original, over, save } = await open(report)
+  const id = file.body.objects.findIndex(({ xml }) => xml.includes('<a:blip'))
+  original.descendants((node, from) => {
+    if (node.attrs.id === id) editor.commands.deleteRange({ from, to: from + 1 })
+  })
+  over('our web site').deleteSelection().run()
+  const parts = await partsOf(await save())
+  expect(parts['word/media/a.png']).toBeUndefined()
+  expect(String(parts['word/_rels/document.xml.rels'])).not.toMatch(/a\.png|example\.com/)
+
+  over('The end').insertContent({ type: 'object', attrs: { id } }).run()
+  expect((await partsOf(await save()))['word/media/a.png']).toBeDefined()
+})
+
+test.each([
+  ['<w:documentProtection w:edit="readOnly" w:enforcement="1"/>', false],
+  ['<w:documentProtection w:edit="trackedChanges" w:enforcement="true"/>', false],
+  ['<w:writeProtection w:hashValue="AAAA"/>', false],
+  ['<w:documentProtection w:edit="forms" w:enforcement="0"/>', true],
+  ['<w:documentProtection w:formatting="1" w:enforcement="1"/>', true],
+  ['<w:writeProtection w:recommended="1"/>', true],
+])('with %s, typing changes the document: %s', async (settings, changes) => {
+  const { editor, original, at, type } = await open(await withSettings(settings))
+  at('The end').run()
+  type('x')
+  expect(editor.state.doc !== original).toBe(changes)
+})
+
+test('a file without lists and styles gets their parts, and a moved element keeps its namespace', async () => {
+  const foreign = '<w:p xmlns:x="urn:x"><w:r><w:t>two</w:t><x:thing/></w:r></w:p>'
+  const bytes = await wordFile(paragraph(run('one')) + foreign, false)
+  const { at, save } = await open(bytes)
+  at('two').joinTextblockBackward().run()
+  at('one').toggleParagraphList('ordered').formatParagraphs({ style: 'Heading1' }).run()
+  const saved = await save()
+  const { file, original } = await open(saved)
+  expect(file.numbering.itemOf(original.firstChild!.attrs)?.kind).toBe('ordered')
+  expect(file.styles.all.get('Heading1')?.isNew).toBe(false)
+  expect(file.root.attributes['xmlns:x']).toBe('urn:x')
+  expect(await changedParts(bytes, saved)).toHaveLength(5)
+})
+
+test('lists count by level and by definition, restart where they say so, and come with a style', async () => {
+  const items = [
+    [1, 0],
+    [1, 1],
+    [1, 1],
+    [3, 0],
+    [4, 0],
+    [1, 1],
+    [5, 0],
+    [5, 0],
+  ] as const
+  const body = items.map(([list, level]) => item('', list, level)).join('') + heading('').repeat(11)
+  const { file, original } = await open(await wordFile(body))
+  const adornments = createAdorner(file, file.body, createTextLook(file, file.body))(original)
+  expect(adornments.map(one => one.attributes['data-label']).join(' ')).toBe(
+    '1. 1.a) 1.b) • 2. 2.a) 1. 2. 一、 二、 三、 四、 五、 六、 七、 八、 九、 十、 十一、',
+  )
+})

@@ -1,0 +1,79 @@
+/** The word processor's page. */
+import { Extension } from '@tiptap/core'
+import type { DocsAgent } from '../../app/src/editor-service/editor-agents'
+import type { Bytes } from '../package/zip'
+import { html } from '../page/dom.page'
+import { createRichText } from '../page/rich-text.page'
+import { editable } from '../page/setting.page'
+import { startEditor } from '../page/shell.page'
+import { createEditing } from './edit/editing'
+import { sheetOf } from './look/sheet'
+import { createActions } from './page/actions.page'
+import { clipboardProps } from './page/clipboard.page'
+import { decorate } from './page/decorations.page'
+import { createDrawing } from './page/drawing.page'
+import { drawnSchema } from './page/drawn-schema.page'
+import { LABELS } from './page/labels.page'
+import { loadMargins } from './page/margins.page'
+import { openPart } from './page/parts.page'
+import { createRibbon } from './page/ribbon.page'
+import { alignTabs } from './page/tabs.page'
+import { createZoom } from './page/zoom.page'
+import { readWordFile } from './read/document'
+import { writeWordFile } from './write/document'
+import './page/docs.css'
+
+startEditor<Bytes>('docx', async shell => {
+  const file = await readWordFile(shell.content)
+  const part = openPart(file.package, file.part)
+  const margins = await loadMargins(file, part)
+  const drawing = createDrawing(file, file.body, part)
+  const { extension, markers, canHold } = createEditing(file)
+  const sheet = sheetOf(file)
+  const page = html('article', { className: 'doc-page', style: sheet.css })
+  const body = html('div', { className: 'doc-body' })
+  const decorations = Extension.create({
+    name: 'decorations',
+    addProseMirrorPlugins: () => [decorate(file.body, drawing, markers, margins.comments, layOut)],
+  })
+
+  const { editor, base } = createRichText(shell, {
+    element: body,
+    editable: editable && !file.isProtected,
+    content: { type: 'doc', content: file.body.content },
+    extensions: [...drawnSchema(drawing), extension, decorations],
+    editorProps: {
+      ...clipboardProps(file, drawing),
+      attributes: { 'data-document-root': '', spellcheck: 'false' },
+    },
+    canHold,
+    // Once every change is undone, the file gets its own bytes back.
+    write: ({ doc }) =>
+      doc.eq(original)
+        ? shell.content
+        : writeWordFile(file, { original, doc, positions: markers.positionsIn(doc) }),
+  })
+  const original = editor.state.doc
+  const actions = createActions(editor, file, drawing.look)
+  const editControls = editor.isEditable
+    ? createRibbon(editor, file, drawing.look, actions)
+    : [{ element: html('span', { className: 'lock-notice' }, LABELS.protected) }]
+
+  const desk = shell.main.appendChild(html('div', { className: 'doc-desk' }))
+  const viewControls = createZoom(desk, page, sheet.width)
+  page.append(...margins.surround(body, editor.schema))
+  const __aidocs: DocsAgent = {
+    editor,
+    getNativeState: () => ({ markers: markers.positionsIn(editor.state.doc) }),
+    getNativeActions: () => actions.all,
+  }
+  Object.assign(window, { __aidocs })
+  desk.append(page)
+  layOut()
+  return { ...base, editControls, viewControls }
+
+  function layOut() {
+    margins.listNotes(body)
+    alignTabs(page)
+  }
+})

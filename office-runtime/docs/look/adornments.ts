@@ -1,0 +1,63 @@
+/** The part of a story's look that depends on a node's neighbours: list labels, cell borders, tab stops. */
+import type { Node } from '@tiptap/pm/model'
+import type { Story, WordFile } from '../model'
+import { cellLooks } from './tables'
+import type { TextLook } from './text'
+
+/** HTML attributes for a node, or for one tab character. */
+export interface Adornment {
+  from: number
+  to: number
+  attributes: Record<string, string>
+  isTab?: boolean
+}
+
+export function createAdorner(file: WordFile, story: Story, look: TextLook) {
+  const tables = new WeakMap<Node, Map<number, string>>()
+
+  return function adorn(doc: Node): Adornment[] {
+    const all: Adornment[] = []
+    const labelOf = file.numbering.count()
+    doc.descendants((node, from, parent, index) => {
+      if (node.type.name === 'table') adornCells(node, from + 1)
+      if (!node.isTextblock) return true
+      const { item, style, isTight, tabs } = look.paragraph(node.attrs)
+      const attributes: Adornment['attributes'] = {}
+      if (item) attributes['data-label'] = labelOf(item)
+      for (const [name, step] of isTight ? Object.entries({ above: -1, below: 1 }) : []) {
+        const other = parent!.maybeChild(index + step)
+        if (other?.isTextblock && look.paragraph(other.attrs).style === style)
+          attributes[`data-tight-${name}`] = ''
+      }
+      if (Object.keys(attributes).length) all.push({ from, to: from + node.nodeSize, attributes })
+      if (tabs.length) adornTabs(node, from + 1, JSON.stringify(tabs))
+      return false
+    })
+    return all
+
+    function adornCells(table: Node, start: number) {
+      if (!tables.has(table)) tables.set(table, cellLooks(file, story, table))
+      table.forEach((row, rowOffset) => {
+        row.forEach((cell, cellOffset) => {
+          const offset = rowOffset + 1 + cellOffset
+          const [from, style] = [start + offset, tables.get(table)!.get(offset)]
+          if (style) all.push({ from, to: from + cell.nodeSize, attributes: { style } })
+        })
+      })
+    }
+
+    function adornTabs(paragraph: Node, start: number, stops: string) {
+      paragraph.forEach(({ text = '' }, offset) => {
+        for (const { index } of text.matchAll(/\t/g)) {
+          const from = start + offset + index
+          all.push({
+            from,
+            to: from + 1,
+            attributes: { class: 'tab', 'data-stops': stops },
+            isTab: true,
+          })
+        }
+      })
+    }
+  }
+}

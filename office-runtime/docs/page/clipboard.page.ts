@@ -1,0 +1,142 @@
+/**
+ * Copy, paste and drop. HTML from the clipboard gives only words and a few formats. What was copied in this very
+ * editor is remembered here and recognised by a token, so its indexes never pass through the clipboard.
+ */
+import {
+  DOMSerializer,
+  type Node as ModelNode,
+  DOMParser as ModelParser,
+  type ResolvedPos,
+  Schema,
+  type Slice,
+} from '@tiptap/pm/model'
+import type { EditorProps } from '@tiptap/pm/view'
+import { newList } from '../edit/formatting'
+import { type ForeignParagraph, fromForeign, fromOwn } from '../edit/pasting'
+import type { ListKind } from '../format/numbering'
+import { textIn } from '../format/values'
+import type { WordFile } from '../model'
+import type { Drawing } from './drawing.page'
+
+/** Word copies a list item as a paragraph that begins with its bullet or number. */
+const WORD_LABEL = 'span[style*="mso-list"][style*="Ignore"]'
+
+const describe = (element: HTMLElement) => ({
+  heading: Number(element.tagName.match(/^H(\d)$/)?.[1] ?? 0),
+  list: listKindOf(element),
+})
+const isBold = (weight: string) => /^(bold|[6-9]00)/.test(weight)
+const FOREIGN = new Schema({
+  nodes: {
+    doc: { content: 'paragraph*' },
+    paragraph: {
+      content: 'inline*',
+      attrs: { heading: { default: 0 }, list: { default: null } },
+      parseDOM: [
+        { tag: WORD_LABEL, ignore: true },
+        { tag: 'pre', preserveWhitespace: 'full' },
+        {
+          tag: 'p, h1, h2, h3, h4, h5, h6, :is(li, td, th):not(:has(> p, > div))',
+          getAttrs: describe,
+        },
+      ],
+    },
+    text: { group: 'inline' },
+    hardBreak: { group: 'inline', inline: true, parseDOM: [{ tag: 'br' }] },
+  },
+  marks: {
+    bold: {
+      parseDOM: [
+        { tag: 'b, strong', getAttrs: ({ style }) => style.fontWeight !== 'normal' && null },
+        { style: 'font-weight', getAttrs: weight => isBold(weight) && null },
+      ],
+    },
+    italic: { parseDOM: [{ tag: 'i, em' }, { style: 'font-style=italic' }] },
+    underline: { parseDOM: [{ tag: 'u' }, { style: 'text-decoration-line=underline' }] },
+    strike: { parseDOM: [{ tag: 's, strike' }, { style: 'text-decoration-line=line-through' }] },
+  },
+})
+
+export function clipboardProps(file: WordFile, { nodes, marks }: Drawing): EditorProps {
+  const serializer = new DOMSerializer(nodes, marks)
+  let copied: { slice: Slice; token: string } | undefined
+  let pasted = { html: '', text: '' }
+  let $drop: ResolvedPos | undefined
+
+  return {
+    transformCopied(slice) {
+      copied = { slice, token: crypto.randomUUID() }
+      return slice
+    },
+    clipboardSerializer: Object.assign(Object.create(serializer), {
+      serializeFragment(...args: Parameters<DOMSerializer['serializeFragment']>) {
+        const fragment = serializer.serializeFragment(...args)
+        fragment.firstElementChild?.setAttribute('data-copy', copied?.token ?? '')
+        return fragment
+      },
+    }),
+    clipboardTextSerializer: ({ content }) =>
+      content.content
+        .map(node => plainText(file, node))
+        .join(content.firstChild?.isInline ? '' : '\n'),
+    // ProseMirror's own parser gets nothing to look at.
+    transformPastedHTML(html) {
+      pasted = { html, text: '' }
+      return ''
+    },
+    transformPastedText(text) {
+      pasted = { html: '', text }
+      return ' '
+    },
+    // What brings nothing, such as a picture from elsewhere, must not delete the selection.
+    handlePaste: (_view, _event, slice) => slice.size === 0,
+    handleDOMEvents: {
+      drop(view, event) {
+        const found = view.posAtCoords({ left: event.clientX, top: event.clientY })
+        $drop = found ? view.state.doc.resolve(found.pos) : undefined
+      },
+      paste() {
+        $drop = undefined
+      },
+    },
+    transformPasted(slice, { state, dragging }) {
+      const $place = $drop?.doc === state.doc ? $drop : state.selection.$from
+      if ($drop && dragging) return fromOwn(file, $place, slice, dragging.move)
+      if (copied && pasted.html.includes(copied.token))
+        return fromOwn(file, $place, copied.slice, false)
+      const lines = pasted.text.split(/\r\n?|\n/).map(text => ({ runs: [{ text, formats: {} }] }))
+      return fromForeign(file, $place, pasted.html ? readHtml(pasted.html, $place) : lines)
+    },
+  }
+}
+
+function plainText(file: WordFile, node: ModelNode): string {
+  if (node.isText) return node.text!
+  if (node.type.name === 'hardBreak') return '\n'
+  const field = file.body.objects[node.attrs.id]?.field
+  if (field) return field.result.map(piece => textIn(piece.node)).join('')
+  const between = node.isTextblock ? '' : node.type.name === 'tableRow' ? '\t' : '\n'
+  return node.children.map(inner => plainText(file, inner)).join(between)
+}
+
+function listKindOf(element: HTMLElement): ListKind | null {
+  const label = element.querySelector(WORD_LABEL)?.textContent.trim()
+  if (label) return /^\D$/.test(label) ? 'bullet' : 'ordered'
+  if (!element.closest('li')) return null
+  return element.closest('ol, ul')?.tagName === 'OL' ? 'ordered' : 'bullet'
+}
+
+/** The parsed page is inert: it runs nothing and loads nothing. */
+function readHtml(html: string, { doc }: ResolvedPos): ForeignParagraph[] {
+  const { body } = new DOMParser().parseFromString(html, 'text/html')
+  const { children } = ModelParser.fromSchema(FOREIGN).parse(body)
+  const lists = { bullet: newList(doc, 'bullet'), ordered: newList(doc, 'ordered') }
+  return children.map(({ attrs, children }) => ({
+    heading: attrs.heading,
+    list: lists[attrs.list as keyof typeof lists],
+    runs: children.map(({ text = '\n', marks }) => ({
+      text,
+      formats: Object.fromEntries(marks.map(mark => [mark.type.name, true])),
+    })),
+  }))
+}

@@ -1,0 +1,91 @@
+/** Shows in the editor what its document does not hold: list labels, cell borders, tracked deletions, comments. */
+import type { Node } from '@tiptap/pm/model'
+import { Plugin, type Transaction } from '@tiptap/pm/state'
+import { ReplaceStep } from '@tiptap/pm/transform'
+import { Decoration, DecorationSet } from '@tiptap/pm/view'
+import { html } from '../../page/dom.page'
+import type { Markers } from '../edit/markers'
+import { textIn } from '../format/values'
+import type { Story } from '../model'
+import type { Drawing } from './drawing.page'
+import { LABELS } from './labels.page'
+
+const SHOWN_IN_TEXT = /^w:(commentRange(Start|End)|del|moveFrom)$/
+
+/** `comments` are their texts by id. `onLayout` is called when more than plain text has changed. */
+export function decorate(
+  story: Story,
+  drawing: Drawing,
+  markers: Markers,
+  comments: Map<string | undefined, string>,
+  onLayout: () => void,
+): Plugin {
+  const shown = story.markers.flatMap(({ node }, index) =>
+    SHOWN_IN_TEXT.test(node.name) ? index : [],
+  )
+  let isLayoutDue = false
+  const plugin: Plugin<DecorationSet> = new Plugin({
+    state: {
+      init: (_, { doc }) => build(doc),
+      apply(change, set) {
+        if (!change.docChanged) return set
+        if (isPlainTyping(change)) return set.map(change.mapping, change.doc)
+        isLayoutDue = true
+        return build(change.doc)
+      },
+    },
+    props: { decorations: state => plugin.getState(state) },
+    view: () => ({
+      update() {
+        if (isLayoutDue) onLayout()
+        isLayoutDue = false
+      },
+    }),
+  })
+  return plugin
+
+  function build(doc: Node): DecorationSet {
+    const adornments = drawing
+      .adorn(doc)
+      .map(({ from, to, attributes, isTab }) =>
+        Decoration[isTab ? 'inline' : 'node'](from, to, attributes),
+      )
+    return DecorationSet.create(doc, [...adornments, ...showMarkers(doc)])
+  }
+
+  function showMarkers(doc: Node): Decoration[] {
+    const positions = markers.positionsIn(doc)
+    const starts = new Map<string | undefined, number>()
+    return story.markers.flatMap(({ node, place, side }, index) => {
+      const [position, id] = [positions[index]!, node.attributes['w:id']]
+      if (node.name === 'w:commentRangeStart') starts.set(id, position)
+      if (node.name === 'w:commentRangeEnd' && starts.get(id)! < position) {
+        return Decoration.inline(starts.get(id)!, position, {
+          class: 'commented',
+          title: comments.get(id),
+        })
+      }
+      if (place === 'section') {
+        const $end = doc.resolve(position)
+        return Decoration.node($end.before(), $end.after(), { 'data-break': LABELS.sectionBreak })
+      }
+      const text = (node.name === 'w:del' || node.name === 'w:moveFrom') && textIn(node)
+      if (!text || !doc.resolve(position).parent.isTextblock) return []
+      const draw = () => html('del', { title: node.attributes['w:author'] ?? '' }, text)
+      return Decoration.widget(position, draw, { side, key: String(index) })
+    })
+  }
+
+  /** Text within one paragraph that has no tabs to align, no object that goes, and no marker in the way. */
+  function isPlainTyping({ steps: [step, second], before }: Transaction): boolean {
+    if (second || !(step instanceof ReplaceStep)) return false
+    const { from, to, slice } = step
+    const $from = before.resolve(from)
+    const { parent } = $from
+    if (!parent.isTextblock || to > $from.end() || parent.textContent.includes('\t')) return false
+    const positions = markers.positionsIn(before)
+    if (shown.some(index => positions[index]! >= from && positions[index]! <= to)) return false
+    const touched = [...slice.content.content, ...before.slice(from, to).content.content]
+    return touched.every(node => node.isText && !node.text!.includes('\t'))
+  }
+}

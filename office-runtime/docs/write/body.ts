@@ -1,0 +1,151 @@
+/** Writes the blocks of the body. A paragraph that is as it was read, markers included, is copied from the source. */
+import type { Node } from '@tiptap/pm/model'
+import { child, outerXml, type XmlNode } from '../../package/xml'
+import { element, rewrite } from '../../package/xml-edit'
+import { order, untracked } from '../format/properties'
+import { isGap, type Slot, slotsOf } from '../grid'
+import type { Level, SourceRow, WordFile } from '../model'
+import { HEADS } from '../read/tables'
+import type { Revision } from './document'
+import { settleIds, verbatim } from './ids'
+import { type PlacedMarker, writeParagraph } from './paragraph'
+import { type Item, joinItems } from './wrappers'
+
+const CELL_ORDER = order(`cnfStyle tcW gridSpan hMerge vMerge tcBorders shd noWrap tcMar
+  textDirection tcFitText vAlign hideMark headers cellIns cellDel cellMerge tcPrChange`)
+
+export function writeBody(
+  file: WordFile,
+  { original, doc, positions }: Revision,
+  listNumbers: Map<string, string>,
+): string {
+  const story = file.body
+  /** A source is used once; a second node that names it is a copy. */
+  const unusedParagraphs = paragraphsBySource(original)
+  const usedRows = new Set<number>()
+  let nextMarker = 0
+
+  const blocks = writeBlocks(doc, 0)
+  const left = takeMarkers(Infinity, 0)
+  const empty = doc.type.schema.node('paragraph')
+  return settleIds(blocks + (left.length ? writeParagraph(file, empty, left) : ''))
+
+  function writeBlocks(parent: Node, start: number): string {
+    const items: Item[] = []
+    parent.forEach((node, offset) => {
+      items.push(...markersBefore(start + offset))
+      items.push({ xml: writeBlock(node, start + offset + 1), wrapper: node.attrs.wrapper, node })
+    })
+    return join(items, 'block', start + parent.content.size)
+  }
+
+  function writeBlock(node: Node, start: number): string {
+    if (node.type.name === 'table') return writeTable(node, start)
+    if (!node.isTextblock) return story.objects[node.attrs.id]!.xml
+
+    const firstMarker = nextMarker
+    const markers = takeMarkers(start + node.content.size, start)
+    const before = unusedParagraphs.get(node.attrs.source)
+    const source = before && story.paragraphs[node.attrs.source]!
+    unusedParagraphs.delete(node.attrs.source)
+    const isUnchanged =
+      source?.markerCount === markers.length &&
+      markers.every(
+        ({ offset }, at) =>
+          source.firstMarker === firstMarker &&
+          offset === story.positions[firstMarker + at]! - source.start,
+      ) &&
+      node.eq(before!)
+    if (isUnchanged) return verbatim(outerXml(source.node))
+    return writeParagraph(file, node, markers, source?.node, listNumbers.get(node.attrs.list))
+  }
+
+  function writeTable(table: Node, start: number): string {
+    const slots = slotsOf(table)
+    const items: Item[] = []
+    table.forEach((row, offset, index) => {
+      items.push(...markersBefore(start + offset))
+      const source = story.rows[row.attrs.properties]!
+      const isOriginal =
+        row.attrs.source === row.attrs.properties && !usedRows.has(row.attrs.source)
+      usedRows.add(row.attrs.source)
+      const cells = slots[index]!.flatMap(slot =>
+        writeSlot(slot, start, isOriginal ? source : undefined),
+      )
+      const content = join(cells, 'cell', start + offset + row.nodeSize - 1)
+      const xml = isOriginal
+        ? withContent(source.node, content)
+        : element('w:tr', {}, headOf(source.node, untracked) + content)
+      items.push({ xml, wrapper: row.attrs.wrapper, node: row })
+    })
+    const content = join(items, 'row', start + table.content.size)
+    return withContent(story.tables[table.attrs.properties]!, content)
+  }
+
+  function writeSlot(slot: Slot, start: number, row: SourceRow | undefined): Item[] {
+    const { cell, offset, column, isContinued } = slot
+    if (isGap(cell)) return []
+    const source = story.cells[cell.attrs.properties]!
+    if (isContinued) {
+      const kept = row?.continued.get(column)
+      if (kept) return [{ xml: verbatim(outerXml(kept.node)), wrapper: kept.wrapper }]
+      const xml = element('w:tc', {}, `${withMerge(source.node, '<w:vMerge/>')}<w:p/>`)
+      return [{ xml, wrapper: null }]
+    }
+    const markers = markersBefore(start + offset)
+    const head = cellHead(source.node, source.rowspan > 1, cell.attrs.rowspan > 1)
+    const xml = rewrite(source.node, { content: head + writeBlocks(cell, start + offset + 1) })
+    return [...markers, { xml, wrapper: cell.attrs.wrapper, node: cell }]
+  }
+
+  function join(items: Item[], level: Level, end: number): string {
+    return joinItems(story, [...items, ...markersBefore(end)], level)
+  }
+
+  /** One that needs a paragraph waits for the next, and keeps those after it waiting. */
+  function markersBefore(position: number): Item[] {
+    const items: Item[] = []
+    while (positions[nextMarker]! <= position && story.markers[nextMarker]!.place === 'anywhere') {
+      const { xml, wrapper } = story.markers[nextMarker++]!
+      items.push({ xml, wrapper, isMarker: true })
+    }
+    return items
+  }
+
+  function takeMarkers(end: number, start: number): PlacedMarker[] {
+    const taken: PlacedMarker[] = []
+    for (; positions[nextMarker]! <= end; nextMarker++) {
+      const offset = Math.max(positions[nextMarker]! - start, 0)
+      taken.push({ marker: story.markers[nextMarker]!, offset })
+    }
+    return taken
+  }
+}
+
+function paragraphsBySource(doc: Node): Map<number, Node> {
+  const paragraphs = new Map<number, Node>()
+  doc.descendants(node => {
+    if (node.isTextblock && node.attrs.source !== null) paragraphs.set(node.attrs.source, node)
+    return !node.isTextblock
+  })
+  return paragraphs
+}
+
+function headOf(node: XmlNode, write = outerXml): string {
+  const head = node.children.filter(one => HEADS.has(one.name))
+  return head.map(one => write(one)).join('')
+}
+
+const withContent = (node: XmlNode, content: string) =>
+  rewrite(node, { content: headOf(node) + content })
+
+function cellHead(cell: XmlNode, wasMerged: boolean, isMerged: boolean): string {
+  if (wasMerged === isMerged) return headOf(cell)
+  return withMerge(cell, isMerged ? '<w:vMerge w:val="restart"/>' : null)
+}
+
+function withMerge(cell: XmlNode, merge: string | null): string {
+  const properties = child(cell, 'w:tcPr')
+  if (!properties) return element('w:tcPr', {}, merge ?? '')
+  return rewrite(properties, { children: { 'w:vMerge': merge }, order: CELL_ORDER })
+}

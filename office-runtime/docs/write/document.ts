@@ -1,0 +1,149 @@
+/** Makes the new file: the original with its body's changes, and what those need in the other parts. */
+import { parseXml as parse } from '@rgrove/parse-xml'
+import type { Node } from '@tiptap/pm/model'
+import { NAMESPACES } from '../../package/namespaces'
+import type { PackageEdit } from '../../package/package'
+import { child, childrenNamed, outerXml, parseXml, type XmlNode } from '../../package/xml'
+import { element, replacing, rewrite, splice } from '../../package/xml-edit'
+import type { Bytes } from '../../package/zip'
+import { defineList, isNewList } from '../format/numbering'
+import { order } from '../format/properties'
+import type { WordFile } from '../model'
+import { writeBody } from './body'
+
+const NUMBERING_ORDER = order('numPicBullet abstractNum num numIdMacAtCleanup')
+const CONTENT_TYPE = 'application/vnd.openxmlformats-officedocument.wordprocessingml'
+
+export interface Revision {
+  /** The editor's document as it was opened, and as it is now. */
+  original: Node
+  doc: Node
+  /** Where the markers stand now. */
+  positions: readonly number[]
+}
+
+export async function writeWordFile(file: WordFile, revision: Revision): Promise<Bytes> {
+  const edit = file.package.edit()
+  const { lists, styles, objects } = findUses(file, revision.doc)
+  const deleted = file.body.objects.flatMap(({ node, field }, id) =>
+    objects.has(id)
+      ? []
+      : [node, ...(field?.result ?? []).map(piece => piece.node)].flatMap(withDescendants),
+  )
+  const listNumbers = await addLists(file, edit, lists)
+  await addStyles(file, edit, styles)
+  for (const kind of ['footnote', 'endnote']) await removeNotes(file, edit, kind, deleted)
+
+  const xml = withBody(file, writeBody(file, revision, listNumbers))
+  // The parser alone checks it: nobody needs the elements' places.
+  edit.replace(file.part, xml, parse)
+  const unused = unusedLinks([...deleted, ...file.body.wrappers.map(({ node }) => node)], xml)
+  if (unused.length) await edit.unlink(file.part, unused)
+  return edit.toBytes()
+}
+
+const withDescendants = (node: XmlNode): XmlNode[] => [
+  node,
+  ...node.children.flatMap(withDescendants),
+]
+
+/** The relationships of deleted pictures, charts and links. What the user has deleted must not travel on in the file. */
+function unusedLinks(nodes: XmlNode[], xml: string): string[] {
+  return nodes
+    .flatMap(({ attributes }) => Object.entries(attributes))
+    .flatMap(([name, id]) => (id && /^r:|:relid$/.test(name) ? [id] : []))
+    .filter(id => !xml.includes(`"${id}"`) && !xml.includes(`'${id}'`))
+}
+
+function findUses({ styles }: WordFile, doc: Node) {
+  const uses = { lists: new Set<string>(), styles: new Set<XmlNode>(), objects: new Set<number>() }
+  doc.descendants(({ attrs }) => {
+    const style = styles.all.get(attrs.style)
+    if (style?.isNew) uses.styles.add(style.node)
+    if (isNewList(attrs.list)) uses.lists.add(attrs.list)
+    if (attrs.id !== undefined) uses.objects.add(attrs.id)
+  })
+  return uses
+}
+
+/** Returns the number that each new list has in the file. */
+async function addLists(file: WordFile, edit: PackageEdit, lists: Set<string>) {
+  const numbers = new Map<string, string>()
+  if (lists.size === 0) return numbers
+  await changePart(file, edit, 'numbering', root => {
+    const definitions = childrenNamed(root, 'w:abstractNum')
+    const instances = childrenNamed(root, 'w:num')
+    const highest = (nodes: XmlNode[], name: string) =>
+      nodes.reduce((most, node) => Math.max(most, Number(node.attributes[name]) || 0), 0)
+    let definition = highest(definitions, 'w:abstractNumId')
+    let number = highest(instances, 'w:numId')
+    const children = {
+      'w:abstractNum': definitions.map(outerXml).join(''),
+      'w:num': instances.map(outerXml).join(''),
+    }
+    for (const list of lists) {
+      children['w:abstractNum'] += defineList(list, ++definition, file.isStrict)
+      const link = element('w:abstractNumId', { 'w:val': definition })
+      children['w:num'] += element('w:num', { 'w:numId': ++number }, link)
+      numbers.set(list, String(number))
+    }
+    return rewrite(root, { children, order: NUMBERING_ORDER })
+  })
+  return numbers
+}
+
+async function addStyles(file: WordFile, edit: PackageEdit, styles: Set<XmlNode>) {
+  if (styles.size === 0) return
+  const added = [...styles].map(outerXml).join('')
+  await changePart(file, edit, 'styles', root => rewrite(root, { children: { added } }))
+}
+
+/** A note goes with its reference: other programs match the two by their order. */
+async function removeNotes(file: WordFile, edit: PackageEdit, kind: string, deleted: XmlNode[]) {
+  const gone = deleted
+    .filter(({ name }) => name === `w:${kind}Reference`)
+    .map(reference => reference.attributes['w:id'])
+  const part = gone.length && (await file.package.related(file.part, `${kind}s`))
+  if (!part) return
+  const root = await file.package.xml(part)
+  const notes = root.children.filter(note => gone.includes(note.attributes['w:id']))
+  edit.replace(
+    part,
+    splice(
+      root,
+      notes.map(note => replacing(note, '')),
+    ),
+  )
+}
+
+/** Creates the part when the file has none. */
+async function changePart(
+  file: WordFile,
+  edit: PackageEdit,
+  type: 'numbering' | 'styles',
+  change: (root: XmlNode) => string,
+) {
+  const name = await file.package.related(file.part, type)
+  if (name) {
+    const root = await file.package.xml(name)
+    return edit.replace(name, splice(root, [replacing(root, change(root))]))
+  }
+  const empty = element(`w:${type}`, { 'xmlns:w': NAMESPACES.w![Number(file.isStrict)] })
+  let free = `word/${type}.xml`
+  for (let number = 2; file.package.has(free); number++) free = `word/${type}${number}.xml`
+  const contentType = `${CONTENT_TYPE}.${type}+xml`
+  await edit.add({ name: free, contentType, xml: change(parseXml(empty)), from: file.part, type })
+}
+
+/** New XML, and content that has left the element which declared its namespace, find theirs on the root. */
+function withBody({ root, body, isStrict }: WordFile, blocks: string): string {
+  if (root.scope.has('w')) throw new Error('the prefix "w" has another meaning in this file')
+  const needed = Object.entries({ 'xmlns:w': NAMESPACES.w![Number(isStrict)], ...body.namespaces })
+  const attributes = Object.fromEntries(needed.filter(([name]) => !root.attributes[name]))
+  const old = child(root, 'w:body')!
+  const last = old.children.at(-1)
+  const content = blocks + (last?.name === 'w:sectPr' ? outerXml(last) : '')
+  const children = { 'w:body': rewrite(old, { content }) }
+  const { source, start, end } = root
+  return source.slice(0, start) + rewrite(root, { attributes, children }) + source.slice(end)
+}

@@ -1,0 +1,34 @@
+/** The main-process half of an editor: it turns a file into what the page shows, and the page's draft into a file. */
+import type { Bytes } from '../package/zip'
+
+export interface DocumentSource {
+  bytes: Bytes
+  /** In lower case, without the dot. */
+  extension: string
+  editable: boolean
+  /** Reaches the page's `onModelNews`. */
+  tellPage(news: unknown): void
+}
+
+export interface Backend {
+  /** What the page opens. */
+  content(): unknown
+  /** The draft comes from the page, unchecked. `onSaved` is called once the bytes are on disk. */
+  serialize(draft: unknown): Promise<{ bytes: Bytes; onSaved?(): void }>
+  /** Answers the page's `callModel`. */
+  answer?(message: unknown): unknown
+  /** For the client's agent tools. */
+  agent?: unknown
+  dispose?(): void
+}
+
+export type OpenBackend = (source: DocumentSource) => Backend | Promise<Backend>
+
+/** For a page that reads and writes the format itself. */
+export const passBytes: OpenBackend = ({ bytes }) => ({
+  content: () => bytes,
+  async serialize(draft) {
+    if (!(draft instanceof Uint8Array)) throw new TypeError('the draft is no file')
+    return { bytes: draft as Bytes }
+  },
+})

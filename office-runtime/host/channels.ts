@@ -1,0 +1,59 @@
+/** What an editor's page and its host tell each other. The page never learns the file's path. */
+import type { Theme } from '../../app/src/documents/office-preview/channels'
+import type {
+  RendererStatus,
+  ZoomCommand,
+} from '../../app/src/documents/office-preview/editor-channels'
+import { notice, push, request } from '../../app/src/lib/messages'
+
+export interface OpenedDocument<Content = unknown> {
+  /** In lower case, without the dot. */
+  extension: string
+  /** The same for the same file, and says nothing about it. */
+  fileKey: string
+  content: Content
+}
+
+export type OpenAnswer = OpenedDocument | { failure: string }
+export type SaveError = 'conflict' | 'readOnly' | 'unencodable' | 'unavailable'
+export type SaveAnswer = { error?: SaveError }
+export type Question = { message: string; detail?: string; accept: string }
+
+export interface SaveOptions {
+  /** Nobody is there to answer a question. */
+  background?: boolean
+}
+
+export const OPEN = request<void, OpenAnswer>('orvo-office:open')
+export const SAVE = request<{ draft: unknown }, SaveAnswer>('orvo-office:save')
+export const GET_THEME = request<void, Theme>('orvo-office:theme')
+export const CONFIRM = request<Question, boolean>('orvo-office:confirm')
+export const ESCAPE = notice('orvo-office:escape')
+/** Between a page and a document model that lives in the main process. */
+export const MODEL_CALL = request<{ message: unknown }, unknown>('orvo-office:model-call')
+export const MODEL_NEWS = push<unknown>('orvo-office:model-news')
+
+/** The page's global `orvoOfficeHost`. */
+export interface HostBridge {
+  open(): Promise<OpenAnswer>
+  save(draft: unknown): Promise<SaveAnswer>
+  getTheme(): Promise<Theme>
+  confirm(question: Question): Promise<boolean>
+  escape(): void
+  callModel(message: unknown): Promise<unknown>
+  reportStatus(status: RendererStatus): void
+  reportOperation(type: 'edit' | 'parse-start' | 'parse-result', failure?: string): void
+  reportDirty(kind: string, isDirty: boolean): void
+  onModelNews(listener: (news: unknown) => void): void
+  onThemeChanged(listener: (theme: Theme) => void): void
+  onMenuCommand(listener: (command: ZoomCommand) => void): void
+  answerCloseCheck(isDirty: () => boolean): void
+}
+
+/** The page's global `orvoOfficeEditor`, which the host calls. */
+export interface PageControls {
+  /** True when everything that was typed is on disk. */
+  save(options: SaveOptions): Promise<boolean>
+  /** Waits for a running save first. */
+  hasUnsavedChanges(): Promise<boolean>
+}

@@ -1,0 +1,66 @@
+import { EventEmitter } from 'node:events'
+import fs from 'node:fs'
+import path from 'node:path'
+import { type BrowserWindow, dialog, type WebContents } from 'electron'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { scratchFolder } from '../../app/src/lib/scratch-folder.fixture'
+import { passBytes } from './backend'
+import { openDocument } from './document'
+import { ANSWER_LIMIT_MS } from './page-calls'
+
+vi.mock('electron', () => ({ app: { getLocale: () => 'en' }, dialog: { showMessageBox: vi.fn() } }))
+
+const win = { isVisible: () => true } as BrowserWindow
+const DISCARD = { response: 1, checkboxChecked: false }
+
+/** Its page answers only when the test lets it. */
+function open() {
+  const filePath = path.join(scratchFolder(), 'a.md')
+  fs.writeFileSync(filePath, 'old')
+  const answer = Promise.withResolvers()
+  const page = Object.assign(new EventEmitter(), {
+    isDestroyed: () => false,
+    isCrashed: () => false,
+    getBackgroundThrottling: () => false,
+    executeJavaScript: () => answer.promise,
+  })
+  const options = { filePath, editable: true, openBackend: passBytes }
+  const document = openDocument(page as unknown as WebContents, options)
+  return { document, page, answer: answer.resolve }
+}
+
+beforeEach(() => void vi.useFakeTimers())
+afterEach(() => void vi.useRealTimers())
+
+test('a page that is loaded again never gets the content from before the saves', async () => {
+  const { document } = open()
+  expect(await document.describe()).toHaveProperty('content')
+  expect(await document.write(new TextEncoder().encode('new'))).toEqual({})
+  expect(await document.describe()).toEqual({ failure: 'other' })
+})
+
+test('a save fails as soon as the page crashes', async () => {
+  const { document, page } = open()
+  const saving = document.saveChanges()
+  page.emit('render-process-gone')
+  await expect(saving).rejects.toThrow('gone')
+})
+
+test('a save waits for as long as the user thinks about its question', async () => {
+  const { document, answer } = open()
+  const choice = Promise.withResolvers<boolean>()
+  const saving = document.saveChanges()
+  const asking = document.serve(() => choice.promise)
+  await vi.advanceTimersByTimeAsync(3.5 * ANSWER_LIMIT_MS)
+  choice.resolve(true)
+  await asking
+  answer(true)
+  expect(await saving).toBe(true)
+})
+
+test('the user can give up a document whose page hangs', async () => {
+  vi.mocked(dialog.showMessageBox).mockResolvedValue(DISCARD)
+  const closing = open().document.requestClose(win)
+  await vi.advanceTimersByTimeAsync(ANSWER_LIMIT_MS)
+  expect(await closing).toBe(true)
+})

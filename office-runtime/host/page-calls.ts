@@ -1,0 +1,56 @@
+/** Calls the controls of an editor's page. A page that crashes or hangs must not hold a save, or the quit, for ever. */
+import type { WebContents } from 'electron'
+
+/** Long enough for a renderer that is laying out a large document. */
+export const ANSWER_LIMIT_MS = 30_000
+
+export function createPageCalls(page: WebContents) {
+  const limits = new Set<NodeJS.Timeout>()
+  let servedRequests = 0
+  const isGone = () => page.isDestroyed() || page.isCrashed()
+
+  return {
+    isGone,
+
+    /** Rejects when the page is gone, the call fails or no answer comes. */
+    async ask(call: string): Promise<unknown> {
+      if (isGone()) throw new Error('the editor is gone')
+      // A hidden editor needs its timers and animation frames to finish what is being typed.
+      const wasThrottled = page.getBackgroundThrottling()
+      if (wasThrottled) page.setBackgroundThrottling(false)
+      try {
+        return await run(`orvoOfficeEditor.${call}`)
+      } finally {
+        if (wasThrottled && !isGone()) page.setBackgroundThrottling(true)
+      }
+    },
+
+    /** While the page waits for the disk or for the user, it is not late. Its time begins anew afterwards. */
+    async serve<Result>(request: () => Promise<Result>): Promise<Result> {
+      servedRequests++
+      try {
+        return await request()
+      } finally {
+        servedRequests--
+        for (const limit of limits) limit.refresh()
+      }
+    },
+  }
+
+  /** Electron never settles a script whose renderer has ended. */
+  function run(script: string): Promise<unknown> {
+    const { promise, resolve, reject } = Promise.withResolvers()
+    const onGone = () => reject(new Error('the editor is gone'))
+    const limit = setInterval(() => {
+      if (!servedRequests) reject(new Error('the editor did not answer'))
+    }, ANSWER_LIMIT_MS)
+    limits.add(limit)
+    page.on('render-process-gone', onGone).on('destroyed', onGone)
+    page.executeJavaScript(script).then(resolve, reject)
+    return promise.finally(() => {
+      clearInterval(limit)
+      limits.delete(limit)
+      page.off('render-process-gone', onGone).off('destroyed', onGone)
+    })
+  }
+}

@@ -1,0 +1,118 @@
+/** Makes the views of all editors and answers their pages. A page reaches only its own document. */
+import { pathToFileURL } from 'node:url'
+import { app, BrowserWindow, dialog, ipcMain, type WebContents, WebContentsView } from 'electron'
+import { OFFICE_PREVIEW_RENDERER_STATUS_CHANNEL } from '../../app/src/documents/office-preview/editor-channels'
+import type { ThemeResolver } from '../../app/src/documents/office-preview/manager/office-runtime'
+import { textLabels } from '../../app/src/documents/office-preview/text-editor/labels'
+import { confinePage, OFFICE_PARTITION } from '../../app/src/documents/office-preview/view-slot'
+import { isSameFrame, topFrame } from '../../app/src/lib/frames'
+import { createMessageHandlers, type Sender } from '../../app/src/lib/message-handlers'
+import type { Unchecked } from '../../app/src/lib/messages'
+import { textOf } from '../../app/src/lib/values'
+import { CONFIRM, ESCAPE, GET_THEME, MODEL_CALL, OPEN, type Question, SAVE } from './channels'
+import { type DocumentOptions, type OpenDocument, openDocument } from './document'
+
+export interface ModulePaths {
+  preload: string
+  renderer: string
+}
+
+export interface ViewOptions extends DocumentOptions {
+  paths: ModulePaths
+  partition?: string
+  /** For the page's address, beside the mode and the language. */
+  query?: Record<string, string>
+}
+
+/** By the page's id. The runtime is loaded once, and every module's script shares this. */
+const documents = new Map<number, OpenDocument>()
+let resolveTheme: ThemeResolver | undefined
+let isAnswering = false
+
+export const documentOf = (pageId: number) => documents.get(pageId)
+
+export function createDocumentView(options: ViewOptions): WebContentsView {
+  const { paths, partition = OFFICE_PARTITION, editable, query } = options
+  const view = new WebContentsView({
+    webPreferences: {
+      preload: paths.preload,
+      partition,
+      sandbox: true,
+      contextIsolation: true,
+      spellcheck: false,
+      // The view loads hidden, and without animation frames it would never draw its document.
+      backgroundThrottling: false,
+    },
+  })
+  const page = view.webContents
+  const { id } = page
+  const document = openDocument(page, options)
+  documents.set(id, document)
+  confinePage(page)
+  throttleOnceOpen(page)
+  page.once('destroyed', () => {
+    documents.delete(id)
+    document.dispose()
+  })
+
+  const address = pathToFileURL(paths.renderer)
+  const mode = editable ? 'tab' : 'preview'
+  address.search = new URLSearchParams({ mode, lang: app.getLocale(), ...query }).toString()
+  page.loadURL(address.href).catch(() => {}) // the client watches the load
+  return view
+}
+
+/** A call without a resolver keeps the present one. */
+export function registerPreviewShellIpc(resolver?: ThemeResolver) {
+  resolveTheme = resolver ?? resolveTheme
+  if (isAnswering) return
+  isAnswering = true
+
+  const handlers = createMessageHandlers(ipcMain)
+  const own = (sender: Sender) =>
+    (isSameFrame(topFrame(sender.contents), sender) && documentOf(sender.contents.id)) || null
+  const editor = (sender: Sender) => (own(sender) ? sender : null)
+  handlers.answer(OPEN, own, { failure: 'other' }, (_, document) => document.describe())
+  handlers.answer(SAVE, own, { error: 'unavailable' }, ({ draft }, it) => it.write(draft))
+  handlers.answer(MODEL_CALL, own, undefined, ({ message }, it) => it.callModel(message))
+  handlers.listen(ESCAPE, own, (_, document) => document.escape())
+  handlers.answer(
+    GET_THEME,
+    editor,
+    'light',
+    (_, { contents, frame }) => resolveTheme?.({ sender: contents, senderFrame: frame }) ?? 'light',
+  )
+  handlers.answer(CONFIRM, editor, false, (question, { contents }) =>
+    documentOf(contents.id)!.serve(() => confirm(contents, question)),
+  )
+}
+
+async function confirm(page: WebContents, question: Unchecked<Question>): Promise<boolean> {
+  const win = windowShowing(page)
+  if (!win) return false
+  if (!win.isVisible()) win.show()
+  const { response } = await dialog.showMessageBox(win, {
+    type: 'question',
+    message: textOf(question.message),
+    detail: textOf(question.detail),
+    buttons: [textOf(question.accept), textLabels(app.getLocale()).cancel],
+    defaultId: 0,
+    cancelId: 1,
+    noLink: true,
+  })
+  return response === 0
+}
+
+function windowShowing(page: WebContents): BrowserWindow | undefined {
+  return BrowserWindow.getAllWindows().find(win =>
+    win.contentView.children.some(view => (view as WebContentsView).webContents === page),
+  )
+}
+
+function throttleOnceOpen(page: WebContents) {
+  page.on('ipc-message', function hear(_event, channel) {
+    if (channel !== OFFICE_PREVIEW_RENDERER_STATUS_CHANNEL.name) return
+    page.off('ipc-message', hear)
+    page.setBackgroundThrottling(true)
+  })
+}

@@ -1,0 +1,56 @@
+/** The markdown editor's page. */
+import { type Node as ModelNode, Slice } from '@tiptap/pm/model'
+import { Selection } from '@tiptap/pm/state'
+import { html } from '../page/dom.page'
+import { createRichText } from '../page/rich-text.page'
+import { startEditor } from '../page/shell.page'
+import { editControls } from './page/controls.page'
+import { EXTENSIONS } from './page/extensions.page'
+import { LABELS } from './page/labels.page'
+import { withoutForeignSource } from './page/source.page'
+import { readMarkdown } from './read/file'
+import { UnwritableBlock, writeMarkdown } from './write/file'
+import { createLimits } from './write/limits'
+import './page/markdown.css'
+
+const EXCERPT_LENGTH = 30
+
+startEditor<Uint8Array>('markdown', shell => {
+  const { file, content } = readMarkdown(shell.content)
+  const scroller = html('div', { className: 'markdown-page' })
+  const { editor, base } = createRichText(shell, {
+    element: scroller,
+    content,
+    extensions: EXTENSIONS,
+    // They would take the signs out of a pasted "2 * 3 * 4" or "__init__".
+    enablePasteRules: false,
+    editorProps: {
+      attributes: { class: 'doc-editor' },
+      transformPasted: ({ content, openStart, openEnd }) =>
+        new Slice(withoutForeignSource(content, canHold), openStart, openEnd),
+    },
+    canHold: ({ doc }) => canHold(doc),
+    write({ doc }) {
+      try {
+        return writeMarkdown(file, opened, doc)
+      } catch (error) {
+        if (error instanceof UnwritableBlock) {
+          shell.notify(LABELS.unwritable + error.block.textContent.slice(0, EXCERPT_LENGTH))
+        }
+        throw error
+      }
+    },
+  })
+  const opened: ModelNode = editor.state.doc
+  const canHold = createLimits(opened)
+
+  // With the front matter selected, the first keystroke would replace it.
+  const firstText = Selection.findFrom(opened.resolve(0), 1, true)
+  if (firstText) editor.view.dispatch(editor.state.tr.setSelection(firstText))
+  for (const [kind, label] of Object.entries(LABELS.kinds)) {
+    scroller.style.setProperty(`--label-${kind}`, JSON.stringify(label))
+  }
+  scroller.onclick = event => event.preventDefault() // links are not followed
+  shell.main.append(scroller)
+  return { ...base, editControls: editControls(editor) }
+})

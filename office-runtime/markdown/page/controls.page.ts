@@ -1,0 +1,158 @@
+/** The markdown editor's toolbar. */
+import type { ChainedCommands, Editor } from '@tiptap/core'
+import { isInTable } from '@tiptap/pm/tables'
+import { html } from '../../page/dom.page'
+import { ICONS } from '../../page/icons.page'
+import { commonButton } from '../../page/rich-text.page'
+import { button, type Control, select, separator } from '../../page/toolbar.page'
+import { LABELS } from './labels.page'
+import { itemAt } from './lists.page'
+
+const LEVELS = [1, 2, 3, 4, 5, 6] as const
+const OWN_ICONS = {
+  code: 'M5.5 4.5L2 8l3.5 3.5M10.5 4.5L14 8l-3.5 3.5',
+  link: 'M6.7 9.3l2.6-2.6M7.3 4.6l1.2-1.2a2.9 2.9 0 0 1 4.1 4.1l-1.2 1.2M8.7 11.4l-1.2 1.2a2.9 2.9 0 0 1-4.1-4.1l1.2-1.2',
+  tasks: 'M2.5 4.5l1.3 1.3L6 3.2M8.5 4.5h5M2.5 9.8h3.2V13H2.5zM8.5 11.5h5',
+  quote: 'M3 3v10M6.5 4.5h7M6.5 8h7M6.5 11.5h4.5',
+  rule: 'M2 8h12M5 4h6M5 12h6',
+  table: 'M2.5 3h11v10h-11zM2.5 6.3h11M2.5 9.7h11M8 3v10',
+  addColumn: ICONS.addColumn,
+  deleteColumn: ICONS.deleteColumn,
+  deleteTable: ICONS.remove,
+}
+
+type Command = (chain: ChainedCommands) => ChainedCommands
+
+export function editControls(editor: Editor): Control[] {
+  const inTable = () => isInTable(editor.state)
+  const outsideTables = () => !inTable()
+  const hasMarks = () => !editor.state.selection.$from.parent.type.spec.code
+  const isTask = () => typeof itemAt(editor.state.selection.$from)?.attrs.checked === 'boolean'
+  const does = (command: Command, isEnabled: () => boolean, active?: string) => ({
+    run: () => command(editor.chain().focus()).run(),
+    isEnabled,
+    isActive: active ? () => editor.isActive(active) : undefined,
+  })
+  const own = (name: keyof typeof OWN_ICONS, behaviour: ReturnType<typeof does>) =>
+    button({ label: LABELS[name], icon: OWN_ICONS[name], ...behaviour })
+  const mark = (name: string) => does(chain => chain.toggleMark(name), hasMarks, name)
+  const list = (name: string) =>
+    does(chain => chain.toggleList(name, 'listItem'), outsideTables, name)
+
+  // The buttons for blocks and those for tables never work at the same place, so they share the row.
+  const forBlocks = [
+    commonButton('bulletList', list('bulletList')),
+    commonButton('orderedList', list('orderedList')),
+    own('tasks', { ...does(chain => chain.toggleTasks(), outsideTables), isActive: isTask }),
+    own(
+      'quote',
+      does(chain => chain.toggleBlockquote(), outsideTables, 'blockquote'),
+    ),
+    own(
+      'rule',
+      does(chain => chain.setHorizontalRule(), outsideTables),
+    ),
+    own(
+      'table',
+      does(chain => chain.insertTable(), outsideTables),
+    ),
+  ]
+  const forTables = [
+    commonButton(
+      'addRow',
+      does(chain => chain.addRowAfter(), inTable),
+    ),
+    commonButton(
+      'deleteRow',
+      does(chain => chain.deleteRow(), inTable),
+    ),
+    own(
+      'addColumn',
+      does(chain => chain.addColumnAfter(), inTable),
+    ),
+    own(
+      'deleteColumn',
+      does(chain => chain.deleteColumn(), inTable),
+    ),
+    own(
+      'deleteTable',
+      does(chain => chain.deleteTable(), inTable),
+    ),
+  ]
+  return [
+    styleChoice(editor, outsideTables),
+    separator(),
+    ...(['bold', 'italic', 'strike'] as const).map(name => commonButton(name, mark(name))),
+    own('code', mark('code')),
+    linkControl(editor, hasMarks),
+    separator(),
+    ...[...forBlocks, ...forTables].map(shownWhileEnabled),
+  ]
+}
+
+function shownWhileEnabled({ element, refresh }: Control): Control {
+  return {
+    element,
+    refresh() {
+      refresh?.()
+      element.hidden = element.matches(':disabled')
+    },
+  }
+}
+
+function styleChoice(editor: Editor, isEnabled: () => boolean): Control {
+  return select({
+    label: LABELS.style,
+    choices: [
+      ['paragraph', LABELS.paragraph],
+      ...LEVELS.map(level => [String(level), `${LABELS.heading} ${level}`] as const),
+      ['codeBlock', LABELS.codeBlock],
+    ],
+    isEnabled,
+    value() {
+      const { type, attrs } = editor.state.selection.$from.parent
+      return String(attrs.level ?? (type.name === 'codeBlock' ? type.name : 'paragraph'))
+    },
+    run(value) {
+      const level = Number(value)
+      const chain = editor.chain().focus()
+      return (level ? chain.setNode('heading', { level }) : chain.setNode(value)).run()
+    },
+  })
+}
+
+function linkControl(editor: Editor, isEnabled: () => boolean): Control {
+  const address = html('input', {
+    className: 'tool',
+    placeholder: 'https://',
+    ariaLabel: LABELS.address,
+    autofocus: true,
+  })
+  const setLink = (href: string) => {
+    form.hidePopover()
+    const chain = editor.chain().focus()
+    return (href ? chain.setLinkTarget({ href }) : chain.removeLink()).run()
+  }
+  const apply = () => setLink(address.value.trim())
+  const remove = button({ label: LABELS.removeLink, run: () => setLink('') }).element
+  const form = html('div', { className: 'link-form', popover: 'auto' }, address)
+  form.append(button({ label: LABELS.apply, run: apply }).element, remove)
+  address.onkeydown = event => {
+    if (event.key !== 'Enter' || event.isComposing) return
+    event.preventDefault()
+    apply()
+  }
+
+  const opener = button({
+    label: LABELS.link,
+    icon: OWN_ICONS.link,
+    isEnabled,
+    isActive: () => editor.isActive('link'),
+    run() {
+      address.value = editor.getAttributes('link').href ?? ''
+      remove.hidden = !address.value
+    },
+  })
+  ;(opener.element as HTMLButtonElement).popoverTargetElement = form
+  return { ...opener, element: html('span', {}, opener.element, form) }
+}

@@ -1,0 +1,64 @@
+/** The editor's schema and commands: what markdown can hold, and nothing else. */
+import { type AnyExtension, InputRule, type Mark, type Node } from '@tiptap/core'
+import { isInTable } from '@tiptap/pm/tables'
+import StarterKit from '@tiptap/starter-kit'
+import { carried } from './attributes.page'
+import { LineWrap, Link, Picture } from './inline.page'
+import { Bullets, Item, Numbers } from './lists.page'
+import { SourceBlock, SourceInline, SourceText } from './source.page'
+import { TABLES } from './tables.page'
+
+type Typed = Parameters<InputRule['handler']>[0]
+
+const ADJUSTMENTS: Record<string, (extension: AnyExtension) => AnyExtension> = {
+  // Code can be bold, or a link.
+  code: mark => (mark as Mark).extend({ excludes: 'code' }),
+
+  codeBlock: node =>
+    (node as Node).extend({
+      addAttributes() {
+        return { ...this.parent?.(), ...carried('meta') }
+      },
+      renderHTML({ node: { attrs }, HTMLAttributes }) {
+        const code = { class: attrs.language && `language-${attrs.language}` }
+        return ['pre', { ...HTMLAttributes, 'data-language': attrs.language }, ['code', code, 0]]
+      },
+    }),
+
+  // Dashes typed into a cell are text; a rule would split the table.
+  horizontalRule: node => withoutInputRulesWhere(node, ({ state }) => isInTable(state)),
+  bold: mark => withoutInputRulesWhere(mark, hasBlankAtEdge),
+  italic: mark => withoutInputRulesWhere(mark, hasBlankAtEdge),
+}
+
+function withoutInputRulesWhere(extension: AnyExtension, isText: (typed: Typed) => boolean) {
+  return (extension as Node).extend({
+    addInputRules() {
+      return this.parent!().map(
+        ({ find, handler }) =>
+          new InputRule({ find, handler: typed => (isText(typed) ? null : handler(typed)) }),
+      )
+    },
+  })
+}
+
+/** The stars of "2 * 3 * 4" are no emphasis. */
+const hasBlankAtEdge = ({ match }: Typed) => /^\s|\s$/.test(match.at(-1)!)
+
+const Basics = StarterKit.extend({
+  addExtensions() {
+    return this.parent!().map(extension => ADJUSTMENTS[extension.name]?.(extension) ?? extension)
+  },
+}).configure({
+  trailingNode: false,
+  underline: false,
+  link: false,
+  bulletList: false,
+  orderedList: false,
+  listItem: false,
+})
+
+export const EXTENSIONS = [
+  ...[Basics, Bullets, Numbers, Item, ...TABLES],
+  ...[Link, Picture, LineWrap, SourceBlock, SourceText, SourceInline],
+]

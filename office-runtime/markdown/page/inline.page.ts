@@ -1,0 +1,77 @@
+/** Links, pictures and wrapped lines. Nothing here ever loads or opens an address. */
+import { Mark } from '@tiptap/core'
+import Image from '@tiptap/extension-image'
+import { carried } from './attributes.page'
+
+declare module '@tiptap/core' {
+  interface Commands<ReturnType> {
+    markdownLink: {
+      setLinkTarget(target: { href: string; title?: string | null }): ReturnType
+      removeLink(): ReturnType
+    }
+  }
+}
+
+/** Tiptap would read "007" as the number 7. */
+const text = (name: string) => ({
+  default: null,
+  rendered: false,
+  parseHTML: (element: HTMLElement) =>
+    element.getAttribute(`data-${name}`) ?? element.getAttribute(name),
+})
+
+const REFERENCE = { ...carried('identifier'), ...carried('label'), ...carried('referenceType') }
+
+export const Link = Mark.create({
+  name: 'link',
+  priority: 1000,
+  inclusive: false,
+  keepOnSplit: false,
+  addAttributes: () => ({ href: text('href'), title: text('title'), ...REFERENCE }),
+  parseHTML: () => [{ tag: 'a[href]' }, { tag: 'a[data-href]' }],
+  renderHTML({ mark: { attrs }, HTMLAttributes }) {
+    // A web address stays a link when it is copied into another program.
+    const href = /^(https?|mailto):/i.test(attrs.href) ? attrs.href : null
+    const own = { 'data-href': attrs.href, 'data-title': attrs.title ?? '' }
+    return ['a', { ...HTMLAttributes, ...own, href, title: attrs.title || attrs.href }, 0]
+  },
+  addCommands: () => ({
+    setLinkTarget:
+      ({ href, title }) =>
+      ({ chain, tr, editor }) => {
+        const attrs = title === undefined ? { href } : { href, title }
+        const isNew = tr.selection.empty && !editor.isActive('link')
+        return isNew
+          ? chain()
+              .insertContent({ type: 'text', text: href, marks: [{ type: 'link', attrs }] })
+              .run()
+          : chain().extendMarkRange('link').setMark('link', attrs).run()
+      },
+    removeLink:
+      () =>
+      ({ commands }) =>
+        commands.unsetMark('link', { extendEmptyMarkRange: true }),
+  }),
+})
+
+/** The page has neither paths nor a network, so only a picture inside the file can show. */
+export const Picture = Image.extend({
+  addAttributes: () => ({ src: text('src'), alt: text('alt'), title: text('title'), ...REFERENCE }),
+  parseHTML: () => [{ tag: 'img[src]' }, { tag: 'span[data-src]' }],
+  renderHTML({ node, HTMLAttributes }) {
+    const { src, alt, title } = node.attrs
+    if (/^data:image\//i.test(src)) return ['img', { ...HTMLAttributes, src, alt, title }]
+    const own = { 'data-src': src, 'data-alt': alt, 'data-title': title ?? '' }
+    const look = { class: 'kept-frame', title: src }
+    return ['span', { ...HTMLAttributes, ...own, ...look }, String(alt || src)]
+  },
+}).configure({ inline: true })
+
+/** On the space that stands for a line end inside a paragraph. */
+export const LineWrap = Mark.create({
+  name: 'lineWrap',
+  inclusive: false,
+  keepOnSplit: false,
+  parseHTML: () => [{ tag: 'span[data-wrap]' }],
+  renderHTML: () => ['span', { 'data-wrap': '' }, 0],
+})

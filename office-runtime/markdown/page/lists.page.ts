@@ -1,0 +1,100 @@
+/** Lists as markdown has them: any item can be a task, and can begin with any block. */
+import { InputRule } from '@tiptap/core'
+import { BulletList, ListItem, OrderedList } from '@tiptap/extension-list'
+import type { ResolvedPos } from '@tiptap/pm/model'
+import { Plugin } from '@tiptap/pm/state'
+import type { EditorView } from '@tiptap/pm/view'
+import { carried } from './attributes.page'
+
+declare module '@tiptap/core' {
+  interface Commands<ReturnType> {
+    markdownTasks: { toggleTasks(): ReturnType }
+  }
+}
+
+/** Whether blank lines stand between the items, or between an item's blocks. */
+const SPREAD = carried('spread', false)
+
+export const Bullets = BulletList.extend({ addAttributes: () => SPREAD })
+
+export const Numbers = OrderedList.extend({
+  addAttributes: () => ({ start: { default: 1 }, ...SPREAD }),
+  // Its plugin reads pasted lines such as "a. text" as lists with letters.
+  addProseMirrorPlugins: () => [],
+})
+
+/** The item whose first block holds this position. */
+export const itemAt = ($position: ResolvedPos) =>
+  $position.depth > 2 && $position.node(-1).type.name === 'listItem' && !$position.index(-1)
+    ? $position.node(-1)
+    : undefined
+
+export const Item = ListItem.extend({
+  content: 'block+',
+  addAttributes: () => ({
+    ...SPREAD,
+    checked: {
+      default: null,
+      renderHTML: ({ checked }) => ({ 'data-checked': checked }),
+      parseHTML: ({ dataset }) => (dataset.checked ? dataset.checked === 'true' : null),
+    },
+  }),
+  renderHTML({ node, HTMLAttributes }) {
+    const { checked } = node.attrs
+    if (checked === null) return ['li', HTMLAttributes, 0]
+    const box = {
+      class: 'task-box',
+      role: 'checkbox',
+      'aria-checked': checked,
+      contenteditable: false,
+    }
+    return ['li', HTMLAttributes, ['span', box], ['div', 0]]
+  },
+
+  addCommands: () => ({
+    toggleTasks:
+      () =>
+      ({ tr, commands }) => {
+        if (tr.selection.$from.parent.type.name === 'heading') commands.setParagraph()
+        if (!itemAt(tr.selection.$from) && !commands.wrapInList('bulletList')) return false
+        const { $from, from, to } = tr.selection
+        const checked = typeof itemAt($from)?.attrs.checked === 'boolean' ? null : false
+        tr.doc.nodesBetween(from, to, (node, position) => {
+          const isFirst = node.type.name === 'paragraph' && itemAt(tr.doc.resolve(position + 1))
+          if (isFirst) tr.setNodeAttribute(position - 1, 'checked', checked)
+        })
+        return true
+      },
+  }),
+
+  addKeyboardShortcuts() {
+    const Enter = () => {
+      const isTask = typeof this.editor.getAttributes(this.name).checked === 'boolean'
+      if (this.editor.state.selection.$from.parent.type.spec.code) return false
+      return this.editor.commands.splitListItem(this.name, { checked: isTask ? false : null })
+    }
+    return { ...this.parent?.(), Enter }
+  },
+
+  addInputRules: () => [
+    new InputRule({
+      find: /^\[([ x]?)\] $/,
+      handler({ state: { tr, selection }, range, match }) {
+        if (!itemAt(selection.$from)) return null
+        tr.delete(range.from, range.to)
+        tr.setNodeAttribute(selection.$from.before(-1), 'checked', match[1] === 'x')
+      },
+    }),
+  ],
+
+  addProseMirrorPlugins: () => [new Plugin({ props: { handleDOMEvents: { mousedown: tickBox } } })],
+})
+
+function tickBox(view: EditorView, event: MouseEvent): boolean {
+  const box = event.target as Element
+  if (!box.matches('.task-box') || event.button) return false
+  event.preventDefault()
+  const position = view.posAtDOM(box.nextSibling!, 0) - 1
+  view.dispatch(view.state.tr.setNodeAttribute(position, 'checked', box.ariaChecked !== 'true'))
+  return true
+}

@@ -1,0 +1,87 @@
+/**
+ * Front matter, HTML, formulas, footnotes and definitions, shown as their source text. The text is their content, so
+ * that agents and the selection toolbar read it, but the caret never enters them.
+ */
+import { Node } from '@tiptap/core'
+import { selectNodeBackward, selectNodeForward } from '@tiptap/pm/commands'
+import { Fragment, type Node as ModelNode, type Schema } from '@tiptap/pm/model'
+import type { Command } from '@tiptap/pm/state'
+import { carried } from './attributes.page'
+
+const textOf = (element: { textContent: string | null }, schema: Schema) =>
+  Fragment.from(element.textContent ? schema.text(element.textContent) : null)
+
+export const SourceBlock = Node.create({
+  name: 'sourceBlock',
+  group: 'block',
+  content: 'sourceText',
+  atom: true,
+  isolating: true,
+  addAttributes: () => carried('kind'),
+  parseHTML: () => [
+    {
+      tag: 'pre.source[data-kind]',
+      priority: 60,
+      getContent: (element, schema) =>
+        Fragment.from(schema.node('sourceText', null, textOf(element, schema))),
+    },
+  ],
+  renderHTML: ({ node, HTMLAttributes }) => [
+    'pre',
+    { ...HTMLAttributes, class: 'source' },
+    node.textContent,
+  ],
+
+  // It can't be typed again, so one key too many beside it selects it and only the next one deletes it.
+  addKeyboardShortcuts() {
+    const select = (side: -1 | 1, command: Command) => () => {
+      const { state, dispatch } = this.editor.view
+      const { $from } = state.selection
+      if (!$from.parent.isTextblock || !$from.parent.childCount) return false
+      const neighbour = $from.node(-1).maybeChild($from.index(-1) + side)
+      return neighbour?.type === this.type && command(state, dispatch)
+    }
+    return { Backspace: select(-1, selectNodeBackward), Delete: select(1, selectNodeForward) }
+  },
+})
+
+/** A level of its own, which keeps commands such as `setHeading` from taking the source for a paragraph. */
+export const SourceText = Node.create({
+  name: 'sourceText',
+  content: 'text*',
+  marks: '',
+  code: true,
+  renderHTML: () => ['pre', 0],
+})
+
+export const SourceInline = Node.create({
+  name: 'sourceInline',
+  group: 'inline',
+  inline: true,
+  content: 'text*',
+  marks: '',
+  atom: true,
+  addAttributes: () => carried('kind'),
+  parseHTML: () => [{ tag: 'span.source[data-kind]', getContent: textOf }],
+  renderHTML: ({ node, HTMLAttributes }) => [
+    'span',
+    { ...HTMLAttributes, class: 'source' },
+    node.textContent,
+  ],
+})
+
+/** Source text that is pasted from another file arrives as code. */
+export function withoutForeignSource(
+  content: Fragment,
+  canHold: (node: ModelNode) => boolean,
+): Fragment {
+  const nodes = content.content.flatMap(node => {
+    if (node.isLeaf) return node
+    if (!('kind' in node.attrs)) return node.copy(withoutForeignSource(node.content, canHold))
+    if (canHold(node)) return node
+    const { schema } = node.type
+    if (node.isBlock) return schema.node('codeBlock', null, textOf(node, schema))
+    return node.textContent ? schema.text(node.textContent, [schema.mark('code')]) : []
+  })
+  return Fragment.fromArray(nodes)
+}

@@ -1,0 +1,141 @@
+/** Tables as markdown has them: the first row is the heading, a cell is one line, and a column has one alignment. */
+import type { Command } from '@tiptap/core'
+import { Table, TableCell, TableRow } from '@tiptap/extension-table'
+import { Fragment, type Node as ModelNode, Slice } from '@tiptap/pm/model'
+import { type EditorState, Plugin } from '@tiptap/pm/state'
+import { isInTable } from '@tiptap/pm/tables'
+
+const LEFT_OUT = /^(mergeCells|splitCell|mergeOrSplit|toggleHeader.*|setCellAttribute)$/
+/** An agent may ask for a table of any size, and a huge one would hang the page with its draft. */
+const MAX_NEW_CELLS = 10_000
+const ALIGNMENTS = ['left', 'center', 'right']
+
+const fixed = (value: unknown) => ({ default: value, rendered: false, parseHTML: () => value })
+
+const Cell = TableCell.extend({
+  content: 'paragraph',
+  addAttributes: () => ({
+    colspan: fixed(1),
+    rowspan: fixed(1),
+    colwidth: fixed(null),
+    align: {
+      default: null,
+      renderHTML: ({ align }) => ({ align }),
+      parseHTML: cell =>
+        ALIGNMENTS.find(it => it === (cell.getAttribute('align') ?? cell.style.textAlign)),
+    },
+  }),
+  parseHTML: () => [{ tag: 'td' }, { tag: 'th' }],
+})
+
+const Grid = Table.extend({
+  addCommands() {
+    const commands = this.parent!()
+    return {
+      ...Object.fromEntries(Object.entries(commands).filter(([name]) => !LEFT_OUT.test(name))),
+      insertTable:
+        ({ rows = 3, cols = 3 } = {}): Command =>
+        props =>
+          !isInTable(props.state) &&
+          [rows, cols, rows * cols].every(count => count >= 1 && count <= MAX_NEW_CELLS) &&
+          commands.insertTable!({ rows, cols, withHeaderRow: false })(props),
+    }
+  },
+
+  addKeyboardShortcuts() {
+    const Enter = () => this.editor.commands.goToNextCell()
+    return { ...this.parent?.(), Enter }
+  },
+
+  addProseMirrorPlugins() {
+    let dropTarget: Element | undefined
+    const tidy = new Plugin({
+      appendTransaction: (_, before, after) => alignColumns(before, after),
+      props: {
+        transformPastedHTML: flattenPastedCells,
+        // A drop lands under the pointer, a paste at the caret.
+        handleDOMEvents: {
+          drop(_, { target }) {
+            dropTarget = target as Element
+          },
+          paste() {
+            dropTarget = undefined
+          },
+        },
+        transformPasted: (slice, { state }) =>
+          (dropTarget ? dropTarget.closest('td') : isInTable(state))
+            ? asOneLine(slice, state, !dropTarget)
+            : slice,
+      },
+    })
+    return [...this.parent!(), tidy]
+  },
+})
+
+export const TABLES = [Grid, TableRow.extend({ content: 'tableCell*' }), Cell]
+
+/** New and pasted cells take the alignment of their column. */
+function alignColumns(before: EditorState, { doc, tr }: EditorState) {
+  const from = before.doc.content.findDiffStart(doc.content)
+  if (from === null) return null
+  const to = Math.max(from, before.doc.content.findDiffEnd(doc.content)!.b)
+  doc.nodesBetween(from, to, (table, start) => {
+    if (table.type.name !== 'table') return !table.isTextblock
+    const aligns: (string | null)[] = []
+    for (const row of table.children) {
+      for (const [column, cell] of row.children.entries()) aligns[column] ??= cell.attrs.align
+    }
+    table.descendants((cell, offset, _row, column) => {
+      if (cell.type.name !== 'tableCell') return true
+      const align = aligns[column]
+      if (cell.attrs.align !== align) tr.setNodeAttribute(start + 1 + offset, 'align', align)
+      return false
+    })
+    return false
+  })
+  return tr.docChanged ? tr : null
+}
+
+/** Merged cells are taken apart, and the blocks of a cell become one line. */
+function flattenPastedCells(html: string): string {
+  if (!/<table/i.test(html)) return html
+  const { body } = new DOMParser().parseFromString(html, 'text/html')
+  const inner =
+    'br, hr, p, div, pre, blockquote, ul, ol, li, h1, h2, h3, h4, h5, h6, table, tbody, thead, tr, td, th'
+  for (const block of body.querySelectorAll(`:is(td, th) :is(${inner})`)) {
+    block.replaceWith(...block.childNodes, block.nextSibling ? ' ' : '')
+  }
+  for (const table of body.querySelectorAll('table')) splitMergedCells([...table.rows])
+  return body.innerHTML
+}
+
+function splitMergedCells(rows: HTMLTableRowElement[]) {
+  for (let column = 0; rows.some(row => row.cells[column]); column++) {
+    for (const [index, row] of rows.entries()) {
+      const cell = row.cells[column]
+      if (!cell) continue
+      const below = rows[index + 1]
+      if (cell.rowSpan > 1 && below) {
+        const { colSpan, rowSpan } = cell
+        const filler = below.insertCell(Math.min(column, below.cells.length))
+        Object.assign(filler, { colSpan, rowSpan: rowSpan - 1 })
+      }
+      if (cell.colSpan > 1) row.insertCell(column + 1).colSpan = cell.colSpan - 1
+    }
+  }
+}
+
+/** Blocks put into a cell would split the table. Pasted cells fill the grid, dropped ones can't. */
+function asOneLine(slice: Slice, { schema }: EditorState, isPasted: boolean): Slice {
+  const { content } = slice
+  const role = content.firstChild?.type.spec.tableRole
+  if (isPasted && (role === 'row' || (role && content.childCount === 1))) return slice
+  const line: ModelNode[] = []
+  content.descendants(node => {
+    if (node.type.name === 'hardBreak' || (node.isTextblock && line.length))
+      line.push(schema.text(' '))
+    else if (node.isInline) line.push(node)
+    return !node.isInline
+  })
+  return new Slice(Fragment.fromArray(line), 0, 0)
+}

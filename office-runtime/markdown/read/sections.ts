@@ -1,0 +1,60 @@
+/** Parses a file in sections of whole blocks, because the parser's time grows with the square of a text's length. */
+import type { Root } from 'mdast'
+import { endOf, findDefinitions, startOf } from './content'
+import { FRONT_MATTER, parseFragment } from './syntax'
+
+const SECTION_LENGTH = 16 * 1024
+
+export interface Section {
+  /** Where `text` begins in the file. The tree's offsets count from there. */
+  offset: number
+  text: string
+  tree: Root
+}
+
+export function parseSections(text: string) {
+  const frontMatter = FRONT_MATTER.exec(text)?.[0]
+  const sections = frontMatter ? [frontMatterSection(frontMatter)] : []
+  for (let offset = frontMatter?.length ?? 0; offset < text.length; ) {
+    sections.push(sectionAt(text, offset))
+    offset += sections.at(-1)!.text.length
+  }
+
+  // A reference may stand in another section than its definition.
+  const definitions = findDefinitions({
+    type: 'root',
+    children: sections.flatMap(({ tree }) => tree.children),
+  })
+  for (const section of sections.slice(frontMatter ? 1 : 0)) {
+    if (definitions.size && section.text.includes('['))
+      section.tree = parseFragment(section.text, definitions.keys())
+  }
+  return { sections, definitions }
+}
+
+/** It ends above a block that follows a blank line, where nothing further down can change it. */
+function sectionAt(file: string, offset: number): Section {
+  for (let length = SECTION_LENGTH; ; length *= 4) {
+    const end = file.indexOf('\n', offset + length) + 1 || file.length
+    const text = file.slice(offset, end)
+    const tree = parseFragment(text)
+    if (end === file.length) return { offset, text, tree }
+    const next = tree.children.findLastIndex(
+      (node, index, nodes) =>
+        index > 0 && node.position!.start.line > nodes[index - 1]!.position!.end.line + 1,
+    )
+    if (next < 0) continue
+    // The next section begins with the line feed, or the parser would skip a U+FEFF as a byte-order mark.
+    const cut = text.lastIndexOf('\n', startOf(tree.children[next]!))
+    if (cut < endOf(tree.children[next - 1]!)) continue // lines end with CR alone
+    tree.children.length = next
+    return { offset, text: text.slice(0, cut), tree }
+  }
+}
+
+function frontMatterSection(text: string): Section {
+  const point = (offset: number) => ({ line: 1, column: 1, offset })
+  const position = { start: point(0), end: point(text.length) }
+  const children = [{ type: 'yaml' as const, value: text, position }]
+  return { offset: 0, text, tree: { type: 'root', children } }
+}

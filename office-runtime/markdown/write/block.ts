@@ -1,0 +1,97 @@
+/** Writes one block. Spellings are tried from the least intrusive on, until one reads back as the block. */
+import type { JSONContent } from '@tiptap/core'
+import type * as Md from 'mdast'
+import { gfmToMarkdown } from 'mdast-util-gfm'
+import { mathToMarkdown } from 'mdast-util-math'
+import { defaultHandlers, type Handle, type Options, toMarkdown } from 'mdast-util-to-markdown'
+import { blockContent, type Definitions } from '../read/content'
+import type { Style } from '../read/style'
+import { parseFragment } from '../read/syntax'
+import { inAuthorsHand } from './patch'
+import { textIn } from './phrasing'
+import { blockTree } from './tree'
+
+const DEFAULT_STYLE: Style = { bullet: '-', rule: '-' }
+const EXTENSIONS = [gfmToMarkdown({ tablePipeAlign: false }), mathToMarkdown()]
+const BARE_ADDRESS = /((?:https?:\/\/|www\.)[^\s<]+|[\w.+-]{1,64}@[\w.-]+)/
+
+const asItStands: Handle = node => node.value
+const escapedButAddresses: Handle = (node: Md.Text, _parent, state, info) =>
+  node.value
+    .split(BARE_ADDRESS)
+    .map((part, index, parts) => {
+      const around = {
+        before: parts[index - 1] ?? info.before,
+        after: parts[index + 1] ?? info.after,
+      }
+      return index % 2 ? part : state.safe(part, around)
+    })
+    .join('')
+
+/** Needless escapes would break `[!NOTE]`, `[[page]]` and bare addresses for other programs. */
+const SPELLINGS: Options[] = [
+  { handlers: { text: asItStands } },
+  { handlers: { text: escapedButAddresses } },
+  {},
+  { emphasis: '*', strong: '*', rule: '_', fences: true, setext: false, join: [() => 1] },
+]
+
+export interface BlockOptions {
+  definitions: Definitions
+  style: Style
+  /** The block that this one grew out of. */
+  before?: { tree: Md.BlockContent; source: string }
+}
+
+/** Lines end with line feeds. Nothing when no spelling reads back. */
+export function writeBlock(block: JSONContent, { definitions, style, before }: BlockOptions) {
+  const tree = blockTree(block, definitions)!
+  const meaning = meaningOf(tree)
+  let nearest: string | undefined
+  for (const spelling of SPELLINGS) {
+    const fresh = spell(tree, style, spelling)
+    const patched = before
+      ? inAuthorsHand(fresh, spell(before.tree, style, spelling), before.source)
+      : []
+    for (const text of new Set([...patched, fresh])) {
+      const read = readBack(text, definitions)
+      if (!read) continue
+      if (meaningOf(blockTree(read, definitions)) === meaning) return text
+      if (lettersOf(read) === lettersOf(block)) nearest = text
+    }
+  }
+  // Source text depends on its surroundings: a tag alone on its line is a block, a footnote needs its definition.
+  return hasInlineSource(block) ? nearest : undefined
+}
+
+function spell(tree: Md.BlockContent, { hardBreak, ...style }: Style, spelling: Options): string {
+  const lineBreak: typeof defaultHandlers.break = (node, parent, state, info) => {
+    const usual = defaultHandlers.break(node, parent, state, info)
+    return usual === '\\\n' && hardBreak && info.before !== '\n' ? hardBreak : usual
+  }
+  const handlers = { source: asItStands, break: lineBreak, ...spelling.handlers }
+  const options = { ...DEFAULT_STYLE, ...style, ...spelling, handlers, extensions: EXTENSIONS }
+  return toMarkdown({ type: 'root', children: [tree] }, options).replace(/\n$/, '')
+}
+
+/** Nothing unless the text is one block. */
+function readBack(text: string, definitions: Definitions) {
+  const whole = `\n${text}\n`
+  const [parsed, more] = parseFragment(whole, definitions.keys()).children
+  return parsed && !more ? blockContent(parsed, whole, definitions) : undefined
+}
+
+/** Blank lines in lists, the form of a reference and the places where lines wrap give way when they must. */
+function meaningOf(tree: Md.BlockContent | undefined): string {
+  return JSON.stringify(tree, function (key, value) {
+    if (key === 'spread' || key === 'label' || key === 'referenceType') return undefined
+    return key === 'value' && /^(text|inlineCode)$/.test(this.type)
+      ? value.replaceAll('\n', ' ')
+      : value
+  })
+}
+
+const lettersOf = (block: JSONContent) => textIn(block).replace(/\s/g, '')
+
+const hasInlineSource = (node: JSONContent): boolean =>
+  node.type === 'sourceInline' || !!node.content?.some(hasInlineSource)

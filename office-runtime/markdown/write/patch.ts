@@ -1,0 +1,51 @@
+/** Carries an edit over into the author's own text of a block, so that as little of it changes as can be. */
+import { LINE_END } from '../read/content'
+
+/** Indentation, quote signs and a list item's marker. */
+const MARGIN = /^[ \t>]*(?:(?:[-*+]|\d+[.)])[ \t]+)?/
+/** How many characters before and after a change are tried to find its place. */
+const CONTEXTS = [12, 3].flatMap(size => [
+  { left: size, right: size },
+  { left: size, right: 0 },
+  { left: 0, right: size },
+])
+
+/**
+ * `fresh` and `freshBefore` are the writer's spelling of the block after and before the edit. Returns guesses, the
+ * finest first, which the caller must read back.
+ */
+export function inAuthorsHand(fresh: string, freshBefore: string, source: string): string[] {
+  const [after, before, authors] = [
+    fresh.split('\n'),
+    freshBefore.split('\n'),
+    source.split(LINE_END),
+  ]
+  if (before.length !== authors.length) return []
+
+  const marginOf = (line: string) => MARGIN.exec(line)![0]
+  const lines = new Map(before.map((line, index) => [line, authors[index]!]))
+  const margins = new Map(before.map((line, index) => [marginOf(line), marginOf(authors[index]!)]))
+  const untouched = after.map((line, at) => (line === before[at] ? authors[at] : lines.get(line)))
+  const byLine = after.map(
+    (line, at) => untouched[at] ?? line.replace(MARGIN, margin => margins.get(margin) ?? margin),
+  )
+  if (after.length !== before.length) return [byLine.join('\n')]
+  const byCharacter = after.map(
+    (line, at) => untouched[at] ?? patchLine(line, before[at]!, authors[at]!) ?? byLine[at],
+  )
+  return [byCharacter.join('\n'), byLine.join('\n')]
+}
+
+function patchLine(after: string, before: string, authors: string): string | undefined {
+  const shortest = Math.min(after.length, before.length)
+  let [head, tail] = [0, 0]
+  while (head < shortest && after[head] === before[head]) head++
+  while (head + tail < shortest && after.at(-1 - tail) === before.at(-1 - tail)) tail++
+
+  for (const { left, right } of CONTEXTS) {
+    const around = (line: string) =>
+      line.slice(Math.max(head - left, 0), line.length - tail + right)
+    const parts = authors.split(around(before))
+    if (around(before) && parts.length === 2) return parts.join(around(after))
+  }
+}

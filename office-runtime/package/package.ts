@@ -1,0 +1,239 @@
+/** A docx, xlsx or pptx file as its parts and their relationships. Part names have no leading slash. */
+import { unreadable } from './failure'
+import { isStrict } from './namespaces'
+import { checkPrefixes } from './prefixes'
+import { childrenNamed, parseXml, type XmlNode } from './xml'
+import { element, replacing, rewrite, splice } from './xml-edit'
+import { type Bytes, pack, readZip, unpack, writeZip, type ZipEntry } from './zip'
+
+const CONTENT_TYPES = '[Content_Types].xml'
+const DECLARATION = '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\r\n'
+const NO_RELATIONSHIPS =
+  '<Relationships xmlns="http://schemas.openxmlformats.org/package/2006/relationships"/>'
+const RELATIONSHIP_TYPES = {
+  transitional: 'http://schemas.openxmlformats.org/officeDocument/2006/relationships',
+  strict: 'http://purl.oclc.org/ooxml/officeDocument/relationships',
+}
+
+export interface Relationship {
+  id: string
+  /** The last word of the type's address: "styles", "image", "slideLayout". */
+  type: string
+  /** A part's name, or the address of something outside. */
+  target: string
+  isExternal: boolean
+}
+
+export interface NewPart {
+  name: string
+  contentType: string
+  /** Without the XML declaration. */
+  xml: string
+  /** The part that refers to it, and as what: "numbering", "worksheet". */
+  from: string
+  type: string
+}
+
+export type OfficePackage = ReturnType<typeof openPackage>
+export type PackageEdit = ReturnType<typeof editPackage>
+
+export function openPackage(file: Bytes) {
+  const entries = new Map<string, ZipEntry>()
+  for (const entry of readZip(file)) {
+    if (entries.has(keyOf(entry.name))) throw unreadable('corrupted', `${entry.name} occurs twice`)
+    entries.set(keyOf(entry.name), entry)
+  }
+  const has = (name: string) => entries.has(keyOf(name))
+  const text = async (name: string) => decode(await bytes(name))
+  const xml = async (name: string) => parseXml(await text(name))
+
+  return {
+    has,
+    bytes,
+    text,
+    xml,
+    relationships,
+    related,
+
+    /** The document itself. Where its root isn't what the extension promises, the caller fails the open. */
+    async mainPart(): Promise<string> {
+      const name = await related('', 'officeDocument')
+      if (!name) throw unreadable('type_mismatch', 'the archive holds no document')
+      return name
+    },
+
+    /** Begins a changed copy. This package stays the original. */
+    edit: () => editPackage(entries, text),
+  }
+
+  async function bytes(name: string): Promise<Bytes> {
+    const entry = entries.get(keyOf(name))
+    if (!entry) throw unreadable('corrupted', `${name} is missing`)
+    return unpack(entry)
+  }
+
+  /** Those of the package itself for the empty name. */
+  async function relationships(from: string): Promise<Relationship[]> {
+    const list = relationshipsOf(from)
+    if (!has(list)) return []
+    return childrenNamed(await xml(list), 'Relationship').map(one => readRelationship(one, from))
+  }
+
+  /** The first part of this type that is really there. */
+  async function related(from: string, type: string): Promise<string | undefined> {
+    const all = await relationships(from)
+    return all.find(one => one.type === type && !one.isExternal && has(one.target))?.target
+  }
+}
+
+/** Its operations are awaited one after the other. */
+function editPackage(entries: Map<string, ZipEntry>, original: (name: string) => Promise<string>) {
+  const changes = new Map<string, { name: string; text: string | null }>()
+  /** The targets of the relationships that were dropped. */
+  const unlinked: string[] = []
+
+  return {
+    replace,
+
+    /** Returns the id of the new relationship. */
+    async add({ name, contentType, xml, from, type }: NewPart): Promise<string> {
+      replace(name, DECLARATION + xml)
+      const override = element('Override', { PartName: `/${name}`, ContentType: contentType })
+      append(CONTENT_TYPES, await current(CONTENT_TYPES), override)
+
+      const root = await current(relationshipsOf(from))
+      const taken = new Set(root.children.map(one => one.attributes.Id))
+      let number = taken.size + 1
+      while (taken.has(`rId${number}`)) number++
+      const isStrictFile = root.children.some(one => isStrict(one.attributes.Type ?? ''))
+      const Type = `${RELATIONSHIP_TYPES[isStrictFile ? 'strict' : 'transitional']}/${type}`
+      const Target = name.startsWith(folderOf(from))
+        ? name.slice(folderOf(from).length)
+        : `/${name}`
+      const Id = `rId${number}`
+      append(relationshipsOf(from), root, element('Relationship', { Id, Type, Target }))
+      return Id
+    },
+
+    /** Also takes it out of the content types and of the relationships of the part `from`. */
+    async remove(name: string, from: string) {
+      const isIt = (other = '') => keyOf(other) === keyOf(name)
+      changes.set(keyOf(name), { name, text: null })
+      await drop(CONTENT_TYPES, one => isIt(one.attributes.PartName))
+      await drop(relationshipsOf(from), one => isIt(readRelationship(one, from).target))
+    },
+
+    /** Drops relationships of the part `from`. Parts that only they led to are left out of the file. */
+    async unlink(from: string, ids: string[]) {
+      unlinked.push(...(await targetsOf(from, ids)))
+      await drop(relationshipsOf(from), one => ids.includes(one.attributes.Id ?? ''))
+    },
+
+    async toBytes(): Promise<Bytes> {
+      if (unlinked.length) await removeUnreachable()
+      const written = [...new Set([...entries.keys(), ...changes.keys()])].flatMap(key => {
+        const entry = entries.get(key)
+        const change = changes.get(key)
+        if (!change) return [Promise.resolve(entry!)]
+        return change.text === null ? [] : [pack(entry?.name ?? change.name, encode(change.text))]
+      })
+      return writeZip(await Promise.all(written))
+    },
+  }
+
+  /** Throws unless the text parses. A part too large to parse at once brings a check of its own. */
+  function replace(name: string, text: string, check: (text: string) => unknown = parseXml) {
+    check(text)
+    checkPrefixes(text)
+    changes.set(keyOf(name), { name, text })
+  }
+
+  async function removeUnreachable() {
+    const [kept, loose] = [await reachedFrom(['']), await reachedFrom(unlinked)]
+    const gone = [...loose].filter(([key]) => !kept.has(key)).map(([, name]) => name)
+    const names = gone.flatMap(name => [name, relationshipsOf(name)])
+    const keys = new Set(names.map(keyOf))
+    for (const name of names)
+      if (entries.has(keyOf(name))) changes.set(keyOf(name), { name, text: null })
+    await drop(CONTENT_TYPES, one => keys.has(keyOf(one.attributes.PartName ?? '')))
+  }
+
+  /** The names by their keys. The loop also visits what it adds to the map. */
+  async function reachedFrom(starts: string[]) {
+    const reached = new Map(starts.map(name => [keyOf(name), name]))
+    for (const name of reached.values())
+      for (const target of await targetsOf(name)) reached.set(keyOf(target), target)
+    return reached
+  }
+
+  async function targetsOf(from: string, ids?: string[]): Promise<string[]> {
+    return (await current(relationshipsOf(from))).children
+      .map(one => readRelationship(one, from))
+      .filter(one => !one.isExternal && (!ids || ids.includes(one.id)))
+      .map(one => one.target)
+  }
+
+  /** Only a list of relationships can be missing. */
+  async function current(name: string): Promise<XmlNode> {
+    const changed = changes.get(keyOf(name))?.text
+    if (changed) return parseXml(changed)
+    const isNew = name !== CONTENT_TYPES && !entries.has(keyOf(name))
+    return parseXml(isNew ? DECLARATION + NO_RELATIONSHIPS : await original(name))
+  }
+
+  function append(name: string, root: XmlNode, xml: string) {
+    replace(name, splice(root, [replacing(root, rewrite(root, { children: { new: xml } }))]))
+  }
+
+  async function drop(name: string, goes: (node: XmlNode) => boolean) {
+    const root = await current(name)
+    const removals = root.children.filter(goes).map(one => replacing(one, ''))
+    if (removals.length) replace(name, splice(root, removals))
+  }
+}
+
+function readRelationship({ attributes }: XmlNode, from: string): Relationship {
+  const { Id = '', Type = '', Target = '', TargetMode } = attributes
+  const isExternal = TargetMode === 'External'
+  const target = isExternal ? Target : resolve(Target, from)
+  return { id: Id, type: Type.slice(Type.lastIndexOf('/') + 1), target, isExternal }
+}
+
+function resolve(target: string, from: string): string {
+  const steps: string[] = []
+  for (const step of (target.startsWith('/') ? target : folderOf(from) + target).split(/[/\\]/)) {
+    if (step === '..') steps.pop()
+    else if (step && step !== '.') steps.push(step)
+  }
+  return steps.join('/')
+}
+
+const folderOf = (name: string) => name.slice(0, name.lastIndexOf('/') + 1)
+
+function relationshipsOf(name: string): string {
+  return `${folderOf(name)}_rels/${name.slice(folderOf(name).length)}.rels`
+}
+
+/** Part names are compared without regard to case and to percent escapes. */
+function keyOf(name: string): string {
+  const plain = name.replaceAll('\\', '/').replace(/^\//, '')
+  try {
+    return decodeURIComponent(plain).toLowerCase()
+  } catch {
+    return plain.toLowerCase() // the percent sign is part of the name
+  }
+}
+
+function decode(bytes: Bytes): string {
+  const encoding = { 255: 'utf-16le', 254: 'utf-16be' }[bytes[0] ?? 0] ?? 'utf-8'
+  try {
+    return new TextDecoder(encoding, { fatal: true }).decode(bytes)
+  } catch {
+    throw unreadable('encoding_error', `a part is not ${encoding}`)
+  }
+}
+
+function encode(text: string): Bytes {
+  const declared = text.replace(/^(<\?xml[^>]*encoding=["'])utf-16\w*/i, '$1UTF-8')
+  return new TextEncoder().encode(declared)
+}

@@ -1,0 +1,210 @@
+/**
+ * ZIP archives in memory, in pages, workers and the main process alike. An entry stays packed until it is needed, and
+ * one that is not changed is written back as it was read.
+ */
+import { unreadable } from './failure'
+
+const MIB = 1024 * 1024
+const MAX_ENTRIES = 50_000
+const MAX_ENTRY_BYTES = 400 * MIB
+const MAX_TOTAL_BYTES = 1024 * MIB
+/** No real document's large part shrinks this much. */
+const BOMB = { minBytes: 16 * MIB, ratio: 300 }
+
+const SIGNATURES = { local: 0x04034b50, central: 0x02014b50, end: 0x06054b50, end64: 0x07064b50 }
+/** An encrypted Office file is a compound file around the archive. */
+const COMPOUND_FILE = 0xe011cfd0
+const STORED = 0
+const DEFLATED = 8
+const IN_ZIP64 = 0xffffffff
+const UTF8_NAMES = 0x800
+const FIRST_OF_1980 = 0x00210000
+const GZIP_HEADER = Uint8Array.of(0x1f, 0x8b, 8, 0, 0, 0, 0, 0, 0, 0)
+
+export type Bytes = Uint8Array<ArrayBuffer>
+
+export interface ZipEntry {
+  name: string
+  nameBytes: Bytes
+  flags: number
+  method: number
+  modified: number
+  crc: number
+  /** Unpacked. */
+  size: number
+  packed: Bytes
+}
+
+export function readZip(bytes: Bytes): ZipEntry[] {
+  try {
+    if (viewOf(bytes).getUint32(0, true) === COMPOUND_FILE)
+      throw unreadable('encrypted', 'the file is encrypted, or of an old format')
+    const entries = readDirectory(bytes)
+    if (entries.some(entry => entry.flags & 1))
+      throw unreadable('encrypted', 'the archive is encrypted')
+    // A save would write each of them out in full.
+    if (entries.reduce((sum, entry) => sum + entry.packed.length, 0) > bytes.length)
+      throw unreadable('corrupted', "the archive's entries overlap")
+    if (entries.reduce((sum, entry) => sum + entry.size, 0) > MAX_TOTAL_BYTES)
+      throw unreadable('too_large', 'the archive unpacks to too much')
+    return entries
+  } catch (error) {
+    throw error instanceof RangeError ? unreadable('corrupted', 'the archive is cut off') : error
+  }
+}
+
+/** Framed as gzip, the data has its checksum and size checked by the platform's own code. */
+export async function unpack({ name, method, crc, size, packed }: ZipEntry): Promise<Bytes> {
+  if (method === STORED) return packed
+  if (method !== DEFLATED) throw unreadable('unsupported_parse', `${name} has method ${method}`)
+  if (size > MAX_ENTRY_BYTES || (size > BOMB.minBytes && size > packed.length * BOMB.ratio))
+    throw unreadable('too_large', `${name} unpacks to too much`)
+  const unpacked = new Uint8Array(size)
+  let length = 0
+  try {
+    const framed = [GZIP_HEADER, packed, littleEndian([4, crc], [4, size])]
+    await transform(framed, new DecompressionStream('gzip'), chunk => {
+      unpacked.set(chunk, length) // throws for an entry that is larger than it says
+      length += chunk.length
+    })
+  } catch {
+    throw unreadable('corrupted', `${name} is damaged`)
+  }
+  return unpacked
+}
+
+export async function pack(name: string, content: Bytes): Promise<ZipEntry> {
+  const chunks: Bytes[] = []
+  await transform([content], new CompressionStream('gzip'), chunk => chunks.push(chunk))
+  const framed = join(chunks)
+  return {
+    name,
+    nameBytes: new TextEncoder().encode(name),
+    flags: UTF8_NAMES,
+    method: DEFLATED,
+    modified: FIRST_OF_1980,
+    crc: viewOf(framed).getUint32(framed.length - 8, true),
+    size: content.length,
+    packed: framed.subarray(GZIP_HEADER.length, -8),
+  }
+}
+
+export function writeZip(entries: ZipEntry[]): Bytes {
+  const body: Bytes[] = []
+  const directory: Bytes[] = []
+  let offset = 0
+  for (const { nameBytes, flags, method, modified, crc, size, packed } of entries) {
+    const facts: Field[] = [
+      [2, 20],
+      [2, flags & UTF8_NAMES],
+      [2, method],
+      [4, modified],
+      [4, crc],
+      [4, packed.length],
+      [4, size],
+      [2, nameBytes.length],
+      [2, 0],
+    ]
+    const header = littleEndian([4, SIGNATURES.local], ...facts)
+    body.push(header, nameBytes, packed)
+    const record = littleEndian([4, SIGNATURES.central], [2, 20], ...facts, [10, 0], [4, offset])
+    directory.push(record, nameBytes)
+    offset += header.length + nameBytes.length + packed.length
+  }
+  const listed = join(directory)
+  const count: Field = [2, entries.length]
+  const place: Field[] = [count, count, [4, listed.length], [4, offset]]
+  return join([...body, listed, littleEndian([4, SIGNATURES.end], [4, 0], ...place, [2, 0])])
+}
+
+function readDirectory(bytes: Bytes): ZipEntry[] {
+  const view = viewOf(bytes)
+  const short = (at: number) => view.getUint16(at, true)
+  const word = (at: number) => view.getUint32(at, true)
+  const long = (at: number) => Number(view.getBigUint64(at, true))
+
+  let end = bytes.length - 22
+  while (word(end) !== SIGNATURES.end) {
+    if (bytes.length - --end > 0xffff + 22) throw unreadable('corrupted', 'the file is no archive')
+  }
+  const end64 = end >= 20 && word(end - 20) === SIGNATURES.end64 ? long(end - 12) : undefined
+  const count = end64 === undefined ? short(end + 10) : long(end64 + 32)
+  if (count > MAX_ENTRIES) throw unreadable('too_large', 'the archive has too many entries')
+  let at = end64 === undefined ? word(end + 16) : long(end64 + 48)
+
+  return Array.from({ length: count }, () => {
+    const nameEnd = at + 46 + short(at + 28)
+    const extraEnd = nameEnd + short(at + 30)
+    let next64 = findZip64Fields(nameEnd, extraEnd) - 8
+    const wide = (value: number) => {
+      if (value !== IN_ZIP64) return value
+      next64 += 8
+      return long(next64)
+    }
+    const size = wide(word(at + 24))
+    const packedSize = wide(word(at + 20))
+    const local = wide(word(at + 42))
+    const start = local + 30 + short(local + 26) + short(local + 28)
+    const isSound = word(at) === SIGNATURES.central && word(local) === SIGNATURES.local
+    if (!isSound || start + packedSize > bytes.length)
+      throw unreadable('corrupted', "the archive's directory is damaged")
+    const nameBytes = bytes.subarray(at + 46, nameEnd)
+    const entry = {
+      name: new TextDecoder().decode(nameBytes),
+      nameBytes,
+      flags: short(at + 8),
+      method: short(at + 10),
+      modified: word(at + 12),
+      crc: word(at + 16),
+      size,
+      packed: bytes.subarray(start, start + packedSize),
+    }
+    at = extraEnd + short(at + 32)
+    return entry
+  })
+
+  function findZip64Fields(from: number, to: number): number {
+    for (let field = from; field + 4 <= to; field += 4 + short(field + 2))
+      if (short(field) === 1) return field + 4
+    return bytes.length // reading there fails
+  }
+}
+
+async function transform(
+  input: Bytes[],
+  stream: CompressionStream | DecompressionStream,
+  take: (chunk: Bytes) => void,
+) {
+  const source = new ReadableStream<Bytes>({
+    start(controller) {
+      // In small pieces, since one piece is expanded whole before its size can be checked.
+      for (const piece of input)
+        for (let at = 0; at < piece.length; at += 0x10000)
+          controller.enqueue(piece.subarray(at, at + 0x10000))
+      controller.close()
+    },
+  })
+  await source.pipeThrough(stream).pipeTo(new WritableStream({ write: chunk => void take(chunk) }))
+}
+
+type Field = [byteLength: number, value: number]
+
+function littleEndian(...fields: Field[]): Bytes {
+  return Uint8Array.from(
+    fields.flatMap(([length, value]) =>
+      Array.from({ length }, (_, place) => (place < 4 ? value >>> (8 * place) : 0)),
+    ),
+  )
+}
+
+function join(pieces: Bytes[]): Bytes {
+  const joined = new Uint8Array(pieces.reduce((sum, piece) => sum + piece.length, 0))
+  let at = 0
+  for (const piece of pieces) {
+    joined.set(piece, at)
+    at += piece.length
+  }
+  return joined
+}
+
+const viewOf = (bytes: Bytes) => new DataView(bytes.buffer, bytes.byteOffset, bytes.length)

@@ -1,0 +1,120 @@
+/** What the word processor and the markdown editor share: a Tiptap editor inside the shell, and its common buttons. */
+import { Editor, type EditorOptions, Extension, type JSONContent } from '@tiptap/core'
+import { redoDepth, undoDepth } from '@tiptap/pm/history'
+import type { Node as ModelNode } from '@tiptap/pm/model'
+import { Plugin, type Transaction } from '@tiptap/pm/state'
+import type {} from '@tiptap/starter-kit' // declares the commands undo and redo
+import { unreadable } from '../package/failure'
+import { ICONS } from './icons.page'
+import { editable, translate } from './setting.page'
+import type { Shell, Editor as ShellEditor } from './shell.page'
+import { button, type Control } from './toolbar.page'
+
+const LABELS = translate({
+  en: {
+    bold: 'Bold',
+    italic: 'Italic',
+    underline: 'Underline',
+    strike: 'Strikethrough',
+    bulletList: 'Bulleted list',
+    orderedList: 'Numbered list',
+    addRow: 'Insert row below',
+    deleteRow: 'Delete row',
+    refused: "This change can't be saved in this kind of file.",
+  },
+  zh: {
+    bold: '加粗',
+    italic: '斜体',
+    underline: '下划线',
+    strike: '删除线',
+    bulletList: '项目符号列表',
+    orderedList: '编号列表',
+    addRow: '在下方插入行',
+    deleteRow: '删除行',
+    refused: '此文件格式无法保存该修改。',
+  },
+})
+
+interface RichTextOptions extends Partial<EditorOptions> {
+  /** Receives the editor's root. Attach it to the page afterwards, so that its ready marker never shows early. */
+  element: HTMLElement
+  content: JSONContent
+  /** Whether the file can hold the result of a change. One that it can't is refused whole, whoever made it. */
+  canHold?(change: Transaction): boolean
+  /** The file's new bytes. `state` is the editor's at the moment of the save. */
+  write(state: Editor['state']): Uint8Array | Promise<Uint8Array>
+}
+
+/** `extensions` must bring the undo history, and must not bring `trailingNode`, with which a caret move is a change. */
+export function createRichText(
+  shell: Shell<unknown>,
+  { canHold = () => true, write, extensions = [], ...options }: RichTextOptions,
+) {
+  let wasRefused = false
+  const filterTransaction = (change: Transaction) => {
+    // Tiptap runs commands even when the editor is not editable.
+    if (!change.docChanged || (editable && canHold(change))) return true
+    wasRefused = true
+    if (editable) shell.notify(LABELS.refused)
+    return false
+  }
+  const guard = Extension.create({
+    name: 'guard',
+    addProseMirrorPlugins: () => [new Plugin({ filterTransaction })],
+  })
+
+  const editor = new Editor({
+    editable,
+    enableContentCheck: true,
+    // Nobody listens for deletions, and finding them is slow in large changes.
+    enableCoreExtensions: { delete: false, textDirection: false },
+    extensions: [...extensions, guard],
+    onContentError({ error }) {
+      throw unreadable('unsupported_parse', String(error.cause ?? error))
+    },
+    ...options,
+  })
+  editor.on('transaction', shell.refresh)
+
+  // Tiptap reports a chain as applied even when its transaction was refused.
+  const startChain = editor.chain.bind(editor)
+  editor.chain = () => {
+    const chain = startChain()
+    const { run } = chain
+    chain.run = () => {
+      wasRefused = false
+      return run() && !wasRefused
+    }
+    return chain
+  }
+
+  let saved: ModelNode = editor.state.doc
+  const base: ShellEditor = {
+    // Unchanged blocks are the same objects in both documents, so this compares only what was edited.
+    isDirty: () => !editor.state.doc.eq(saved),
+    async takeDraft() {
+      const { state } = editor
+      return {
+        payload: await write(state),
+        onSaved() {
+          saved = state.doc
+        },
+      }
+    },
+    history: {
+      undo: () => editor.chain().focus().undo().run(),
+      redo: () => editor.chain().focus().redo().run(),
+      canUndo: () => undoDepth(editor.state) > 0,
+      canRedo: () => redoDepth(editor.state) > 0,
+    },
+  }
+  return { editor, base }
+}
+
+/** A button that both editors have, with its label and icon. */
+export function commonButton(
+  name: Exclude<keyof typeof LABELS, 'refused'>,
+  behaviour: { run(): unknown; isActive?(): boolean; isEnabled?(): boolean },
+): Control {
+  return button({ label: LABELS[name], icon: ICONS[name], ...behaviour })
+}

@@ -1,0 +1,74 @@
+/** Saves an editor's draft: on request, and with auto-save every 30 seconds and when the window loses the focus. */
+import { createSerialQueue } from '../../app/src/lib/serial-queue'
+import type { SaveError, SaveOptions } from '../host/channels'
+import { host } from './setting.page'
+
+const AUTO_SAVE_INTERVAL_MS = 30_000
+
+export interface Draft {
+  /** For the backend's `serialize`: the new file's bytes where the page writes the format itself. */
+  payload: unknown
+  /** What was taken is on disk; what was typed since then is not. */
+  onSaved(): void
+}
+
+export interface Saveable {
+  isDirty(): boolean
+  /** Called only while dirty. Nothing when the user has called the save off. */
+  takeDraft(options: SaveOptions): Draft | undefined | Promise<Draft | undefined>
+  /** Whether there is input that the document doesn't hold yet, such as a cell being typed. */
+  isTyping?(): boolean
+  /** Brings that input into the document. Auto-save never interrupts it. */
+  finishTyping?(): unknown
+}
+
+export type Saving = ReturnType<typeof createSaving>
+
+export function createSaving(editor: Saveable, onChange: () => void) {
+  const inTurn = createSerialQueue().run
+  const state: { isSaving: boolean; error?: SaveError } = { isSaving: false }
+  const isUnsaved = () => editor.isDirty() || !!editor.isTyping?.()
+
+  return {
+    state,
+    isUnsaved,
+
+    /** True when everything typed is on disk, so not when the user typed on meanwhile. */
+    save: (options: SaveOptions = {}) =>
+      inTurn(async () => {
+        await editor.finishTyping?.()
+        return (await write(options)) && !isUnsaved()
+      }),
+
+    hasUnsavedChanges: () =>
+      inTurn(async () => {
+        await editor.finishTyping?.()
+        return isUnsaved()
+      }),
+
+    keepSaving(isOn: () => boolean) {
+      const autoSave = () => void (isOn() && inTurn(() => write({ background: true })))
+      setInterval(autoSave, AUTO_SAVE_INTERVAL_MS)
+      addEventListener('blur', autoSave)
+    },
+  }
+
+  async function write(options: SaveOptions): Promise<boolean> {
+    if (!editor.isDirty()) return true
+    state.isSaving = true
+    onChange()
+    try {
+      const draft = await editor.takeDraft(options)
+      if (!draft) return false
+      state.error = (await host.save(draft.payload)).error
+      if (!state.error) draft.onSaved()
+    } catch (error) {
+      console.error('The draft could not be written:', error)
+      state.error = 'unavailable'
+    } finally {
+      state.isSaving = false
+      onChange()
+    }
+    return !state.error
+  }
+}

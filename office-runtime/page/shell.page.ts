@@ -1,0 +1,199 @@
+/** The frame around every editor: it opens the document, tells the client how that went, and holds the toolbars. */
+import type { ViewKind } from '../../app/src/documents/office-preview/contracts'
+import { OFFICE_AUTO_SAVE_STORAGE_KEYS } from '../../app/src/documents/office-preview/editor-channels'
+import { textLabels } from '../../app/src/documents/office-preview/text-editor/labels'
+import { codedError } from '../../app/src/lib/coded-error'
+import { fieldsOf, textOf } from '../../app/src/lib/values'
+import type { OpenedDocument, PageControls } from '../host/channels'
+import { html } from './dom.page'
+import { ICONS } from './icons.page'
+import { createSaving, type Saveable, type Saving } from './saving.page'
+import { editable, host, locale, translate } from './setting.page'
+import { button, type Control } from './toolbar.page'
+import './shell.css'
+
+const NOTICE_MS = 4000
+const LABELS = {
+  ...textLabels(locale),
+  ...translate({
+    en: {
+      readOnly: 'The file is read-only. Your changes are kept.',
+      unencodable: "The file's encoding lacks a character you entered. Your changes are kept.",
+    },
+    zh: {
+      readOnly: '文件为只读，修改已保留。',
+      unencodable: '文件的编码无法保存输入的某些字符，修改已保留。',
+    },
+  }),
+}
+
+export interface Shell<Content> extends OpenedDocument<Content> {
+  /** Fills the page below the toolbars. */
+  main: HTMLElement
+  isDark(): boolean
+  onThemeChanged(listener: () => void): void
+  /** To be called after every change of the document or the selection. Calls in one task count once. */
+  refresh(): void
+  /** Shows a short text for a moment, such as why something is refused. */
+  notify(text: string): void
+}
+
+export interface Editor extends Saveable {
+  history?: { undo(): unknown; redo(): unknown; canUndo(): boolean; canRedo(): boolean }
+  /** In the first row, in previews too: zoom, search, slide show. */
+  viewControls?: Control[]
+  /** In the second row, which a preview doesn't have. */
+  editControls?: Control[]
+}
+
+/** `open` resolves once the document shows, and rejects, best with `unreadable`, when it can't. */
+export function startEditor<Content>(
+  kind: ViewKind,
+  open: (shell: Shell<Content>) => Editor | Promise<Editor>,
+) {
+  const quick = html('header', { className: 'ribbon-tabs' })
+  const ribbon = html('div', { className: 'ribbon', role: 'toolbar' })
+  const main = html('main', { className: 'app-main' })
+  const controls: Control[] = []
+  let isRefreshDue = false
+  // Both rows have their height from the start, so that the editor is laid out once.
+  ribbon.hidden = !editable
+  document.body.append(quick, ribbon, main)
+  document.documentElement.lang = locale
+  if (!editable) addEventListener('keydown', passEscape, true)
+  // Reload in the macOS menu acts on the focused page, and would take the draft with it. Closing never asks here.
+  addEventListener('beforeunload', event => event.preventDefault())
+
+  const opening = openDocument()
+  opening.then(
+    () => reportOutcome(kind),
+    error => reportOutcome(kind, error ?? new Error()),
+  )
+  const orvoOfficeEditor: PageControls = {
+    save: async options => (await opening).save(options),
+    hasUnsavedChanges: async () => (await opening).hasUnsavedChanges(),
+  }
+  Object.assign(window, { orvoOfficeEditor })
+
+  async function openDocument(): Promise<Saving> {
+    host.reportOperation('parse-start')
+    const [opened, theme] = await Promise.all([host.open(), followTheme()])
+    if ('failure' in opened) throw codedError(opened.failure)
+    const shell = { ...opened, ...theme, main, refresh, notify } as Shell<Content>
+    const editor = await open(shell)
+    const saving = createSaving(editor, refresh)
+    const { viewControls = [], editControls = [] } = editor
+    if (editable) {
+      fill(quick, [...fileControls(kind, editor, saving), statusLine(kind, saving)])
+      fill(ribbon, editControls)
+    }
+    fill(quick, viewControls)
+    for (const row of [quick, ribbon]) row.hidden = !row.firstChild
+    host.answerCloseCheck(saving.isUnsaved)
+    refresh()
+    return saving
+  }
+
+  function fill(row: HTMLElement, added: Control[]) {
+    row.append(...added.map(control => control.element))
+    controls.push(...added)
+  }
+
+  function refresh() {
+    if (isRefreshDue) return
+    isRefreshDue = true
+    queueMicrotask(() => {
+      isRefreshDue = false
+      for (const control of controls) control.refresh?.()
+    })
+  }
+}
+
+function reportOutcome(kind: ViewKind, error?: unknown) {
+  const failure = error ? textOf(fieldsOf(error).code) || 'other' : undefined
+  if (error) console.error('The document could not be opened:', error)
+  host.reportOperation('parse-result', failure)
+  const code = failure && `DOCUMENT_${failure.toUpperCase()}`
+  host.reportStatus({ kind, state: code ? 'error' : 'ready', code })
+}
+
+async function followTheme() {
+  const { dataset } = document.documentElement
+  const listeners: (() => void)[] = []
+  host.onThemeChanged(theme => {
+    dataset.theme = theme
+    for (const listener of listeners) listener()
+  })
+  dataset.theme = await host.getTheme()
+  return {
+    isDark: () => dataset.theme === 'dark',
+    onThemeChanged: (listener: () => void) => void listeners.push(listener),
+  }
+}
+
+function fileControls(kind: ViewKind, { history }: Editor, saving: Saving): Control[] {
+  const run = () => saving.save()
+  const save = button({ label: LABELS.save, icon: ICONS.save, isEnabled: saving.isUnsaved, run })
+  save.element.classList.add('qa-btn')
+  addEventListener(
+    'keydown',
+    event => {
+      const isAlone = !event.altKey && !event.shiftKey
+      if (!(event.ctrlKey || event.metaKey) || !isAlone || event.key.toLowerCase() !== 's') return
+      event.preventDefault()
+      void run()
+    },
+    true,
+  )
+  const steps = history
+    ? [
+        { label: LABELS.undo, icon: ICONS.undo, isEnabled: history.canUndo, run: history.undo },
+        { label: LABELS.redo, icon: ICONS.redo, isEnabled: history.canRedo, run: history.redo },
+      ]
+    : []
+  const key = OFFICE_AUTO_SAVE_STORAGE_KEYS[kind]
+  return [save, ...steps.map(button), ...(key ? [autoSaveSwitch(key, saving)] : [])]
+}
+
+/** All documents of a kind share the switch, and the client reads it from the storage when one closes. */
+function autoSaveSwitch(key: string, saving: Saving): Control {
+  const isOn = () => localStorage.getItem(key) === '1'
+  const box = html('input', { type: 'checkbox', role: 'switch', checked: isOn() })
+  box.onchange = () => localStorage.setItem(key, box.checked ? '1' : '0')
+  addEventListener('storage', () => Object.assign(box, { checked: isOn() }))
+  saving.keepSaving(isOn)
+  const look = { className: 'switch', title: LABELS.autoSaveTip }
+  return { element: html('label', look, box, LABELS.autoSave) }
+}
+
+/** It shows the user, and tells the client, whether there are unsaved changes. */
+function statusLine(kind: ViewKind, { state, isUnsaved }: Saving): Control {
+  const element = html('span', { className: 'status', role: 'status' })
+  let wasDirty = false
+  return {
+    element,
+    refresh() {
+      const isDirty = isUnsaved()
+      const error = isDirty && !state.isSaving && state.error
+      const name = error || (state.isSaving ? 'saving' : isDirty ? 'unsaved' : 'saved')
+      element.textContent = element.title = LABELS[name]
+      element.classList.toggle('error', !!error)
+      if (isDirty === wasDirty) return
+      wasDirty = isDirty
+      host.reportDirty(kind, isDirty)
+      if (isDirty) host.reportOperation('edit')
+    },
+  }
+}
+
+/** Escape closes a preview, unless it ends a slide show. */
+function passEscape({ key, isComposing }: KeyboardEvent) {
+  if (key === 'Escape' && !isComposing && !document.querySelector('.slideshow')) host.escape()
+}
+
+function notify(text: string) {
+  document.querySelector('.notice')?.remove()
+  const notice = html('div', { className: 'notice', role: 'alert' }, text)
+  document.body.append(notice)
+  setTimeout(() => notice.remove(), NOTICE_MS)
+}

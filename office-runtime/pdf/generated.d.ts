@@ -1,0 +1,77 @@
+/** The modules that scripts/pdf-worker.ts generates. */
+
+declare module 'pdf:worker-text' {
+  const text: string
+  export default text
+}
+
+/** The worker of pdf.js, as far as the editor reaches into it. */
+declare module 'pdf:worker-internals' {
+  export interface Xref {
+    trailer: Dict
+    fetchIfRef(value: unknown): unknown
+    getNewTemporaryRef(): object
+  }
+  /** The objects that a save appends, by their references. */
+  export interface Changes {
+    get(ref: object): { data: Dict; needAppearances?: boolean } | undefined
+    put(ref: object, change: { data: object; needAppearances?: boolean }): void
+  }
+  export type Storage = Map<string, { value?: unknown; annotationType?: number }>
+
+  export class Dict {
+    constructor(xref: Xref)
+    has(key: string): boolean
+    get(key: string): unknown
+    getRaw(key: string): object
+    clone(): Dict
+    set(key: string, value: unknown): void
+    delete(key: string): void
+  }
+  export const Name: { get(name: string): object }
+  export const Stream: new (bytes: Uint8Array, start: number, length: number, dict: Dict) => object
+  export const StringStream: new (text: string, dict: Dict) => object
+
+  export class WidgetAnnotation {
+    ref: object | null
+    width: number
+    height: number
+    rotation: number
+    data: {
+      id: string
+      fieldType: string | null
+      fieldValue: unknown
+      password: boolean
+      combo?: boolean
+      multiLine?: boolean
+      textAlignment?: number | null
+      options?: { exportValue: string; displayValue: string }[]
+      defaultAppearanceData: { fontSize: number; fontColor: ArrayLike<number> }
+    }
+    getBorderAndBackgroundAppearances(storage: Storage): string
+    save(
+      evaluator: { xref: Xref },
+      task: unknown,
+      storage: Storage,
+      changes: Changes,
+    ): Promise<void>
+  }
+  export class TextWidgetAnnotation extends WidgetAnnotation {}
+
+  export class FreeTextAnnotation {
+    data: { titleObj?: { str: string } }
+    mustBeViewed(storage: Storage, isEditing: boolean): boolean
+    static createNewAnnotation(
+      xref: Xref,
+      note: {
+        value: string
+        lines: string[]
+        rect: number[]
+        rotation: number
+        oldAnnotation?: Dict
+      },
+      changes: Changes,
+      options: unknown,
+    ): Promise<{ ref: object }>
+  }
+}

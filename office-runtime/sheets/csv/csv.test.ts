@@ -1,0 +1,115 @@
+import fs from 'node:fs'
+import { expect, test } from 'vitest'
+import type { Bytes } from '../../package/zip'
+import { readCsv } from './read'
+import { writeCsv } from './write'
+
+const SAMPLE = new Uint8Array(fs.readFileSync(new URL('../samples/sample.csv', import.meta.url)))
+const bytesOf = (text: string, encoding?: BufferEncoding) =>
+  new Uint8Array(Buffer.from(text, encoding))
+
+type Edit = (rows: string[][]) => unknown
+const set =
+  (row: number, column: number, text: string): Edit =>
+  rows => {
+    rows[row] ??= []
+    rows[row][column] = text
+  }
+
+/** As the page sends them. */
+function rowsOf(file: Bytes, extension = 'csv'): string[][] {
+  const rows = Object.values(readCsv(file, extension).sheets[0]!.cellData)
+  return rows.map(cells =>
+    Array.from(Object.assign([], cells), (cell?: { v: unknown }) => String(cell?.v ?? '')),
+  )
+}
+
+function save(file: Bytes, edit: Edit, extension = 'csv'): Buffer {
+  const rows = rowsOf(file, extension)
+  edit(rows)
+  return Buffer.from(writeCsv(file, extension, JSON.parse(JSON.stringify(rows))))
+}
+
+test('one edit changes one field, and numerals stay as they were written', () => {
+  expect(rowsOf(SAMPLE)[1]).toEqual(['007', '张三', '第一行\n第二行', '12.50'])
+  expect(rowsOf(SAMPLE)[3]![0]).toBe('110101199003074477')
+  expect(String(save(SAMPLE, set(1, 1, '赵六')))).toBe(
+    String(Buffer.from(SAMPLE)).replace('张三', '赵六'),
+  )
+})
+
+test.each<[string, string, Edit, string]>([
+  ['nothing', 'a,"b"\n\n"c"x,\r\n,\n\n', () => {}, 'a,"b"\n\n"c"x,\r\n,\n\n'],
+  ['quoting', 'a,b\nc,d', set(1, 0, 'x,"\ny'), 'a,b\n"x,""\ny",d'],
+  ['all quoted', '"a","b"\n', set(1, 0, 'c'), '"a","b"\n"c",""\n'],
+  ['semicolons', 'a;b\n1,5;2,5\n', set(1, 1, '3,5'), 'a;b\n1,5;3,5\n'],
+  ['a declared delimiter', 'sep=|\na,b|c\n', set(0, 1, 'd'), 'sep=|\na,b|d\n'],
+  ['a row after an open end', 'a,b\r\nc,d', set(3, 0, 'e'), 'a,b\r\nc,d\r\n,\r\ne,'],
+  ['a row into the empty end', 'a,b\n,\n,\n', set(1, 1, 'c'), 'a,b\n,c\n,\n'],
+  ['a row like a later one', 'a\nb\n"a"\n"c"\n', set(1, 0, 'c'), 'a\nc\n"a"\n"c"\n'],
+  ['a cleared last field', 'a,b\nc,d\n', set(1, 1, ''), 'a,b\nc,\n'],
+  ['a cell beyond the others', 'a,b\nc,d\n', set(1, 2, 'e'), 'a,b\nc,d,e\n'],
+  ['an unclosed quote', '"a,b\nc,d\n', set(1, 0, ','), '"""a",b\n",",d\n'],
+  ['a stray quote', '"a,b\nc,d\n', set(1, 0, 'e'), '"a,b\ne,d\n'],
+  [
+    'a control character in several lines',
+    '"a\v\nb"\nc',
+    rows => rows.splice(0, 2, ['a\nb'], ['d']),
+    '"a\v\nb"\nd',
+  ],
+  [
+    'a further column, partly filled',
+    'a,b\n1,2\n3,\n',
+    rows => [set(0, 2, 'c')(rows), set(1, 2, 'x')(rows)],
+    'a,b,c\n1,2,x\n3,\n',
+  ],
+  ['an empty file', '', set(0, 1, 'a'), ',a\r\n'],
+  ['a deleted last row', 'a\nb\n\n', rows => rows.splice(1, 1), 'a\n\n'],
+  [
+    'rows in and out',
+    'h,i\n"1",a\r\n2,"b"\n3,c\n"4",d\n',
+    rows => rows.splice(0, 4, rows[0]!, ['new'], rows[1]!, rows[2]!),
+    'h,i\nnew,\n"1",a\r\n2,"b"\n"4",d\n',
+  ],
+  [
+    'a deleted column',
+    'a,b,c\n"1",2,3\n4,,\n',
+    rows => rows.map(row => row.splice(1, 1)),
+    'a,c\n"1",3\n4,\n',
+  ],
+  [
+    'a new column',
+    'a,b\n1,"2"\n3,\n',
+    rows => rows.map(row => row.splice(1, 0, '')),
+    'a,,b\n1,,"2"\n3,,\n',
+  ],
+])('%s', (_, before, edit, after) => {
+  expect(String(save(bytesOf(before), edit))).toBe(after)
+})
+
+test('a tsv file splits at tabs alone', () => {
+  expect(String(save(bytesOf('a,b\n'), set(0, 1, 'c,d'), 'tsv'))).toBe('a,b\tc,d\n')
+})
+
+test.each([
+  ['UTF-16', 'fffe2d4e0a006100', '中', '文', 'fffe2d4e0a008765'],
+  ['UTF-16, high byte first', 'feff4e2d000a0061', '中', '文', 'feff4e2d000a6587'],
+  ['GB18030', 'd6d0cec40a61', '中文', '镕¥😀', 'd6d0cec40ae946813084369439fc36'],
+  ["GB18030 with Excel's euro sign", 'd6d0cec4800a61', '中文€', 'b', 'd6d0cec4800a62'],
+  ['Western', '4de9740a61', 'Mét', 'ü€', '4de9740afc80'],
+])('%s is kept', (_, before, first, typed, after) => {
+  expect(rowsOf(bytesOf(before, 'hex'))[0]).toEqual([first])
+  expect(save(bytesOf(before, 'hex'), set(1, 0, typed)).toString('hex')).toBe(after)
+})
+
+test('a character that the encoding lacks fails the save', () => {
+  expect(() => save(bytesOf('Mét', 'latin1'), set(1, 0, '中'))).toThrow('windows-1252')
+})
+
+test.each([
+  ['type_mismatch', 'PK\x03\x04\0\0'],
+  ['encoding_error', '\xef\xbb\xbf\xff'],
+  ['too_large', `${','.repeat(9999)}\n`.repeat(201)],
+])('an unusable file fails as %s', (code, text) => {
+  expect(() => rowsOf(bytesOf(text, 'latin1'))).toThrow(expect.objectContaining({ code }))
+})

@@ -1,0 +1,74 @@
+/** The sheets editor, for xlsx, csv and tsv files. */
+import { IUndoRedoService } from '@univerjs/core'
+import { IEditorBridgeService } from '@univerjs/preset-sheets-core'
+import { html } from '../page/dom.page'
+import { type Editor, type Shell, startEditor } from '../page/shell.page'
+import { fromBytes, type Workbook } from './model'
+import { createAgent } from './page/agent.page'
+import { followCalculation } from './page/calculation.page'
+import { trackWorkbook } from './page/changes.page'
+import { trackCsv } from './page/csv.page'
+import { showDrawings } from './page/drawings.page'
+import { createGrid, type Grid } from './page/grid.page'
+import { guardWorkbook } from './page/guard.page'
+import { fitRows, wrapTypedLines } from './page/heights.page'
+import { readSelection } from './page/regions.page'
+import { editControls, offerContextMenu } from './page/toolbar.page'
+import { UNIT_ID, whenRendered } from './page/univer.page'
+import './page/sheets.css'
+
+let isReady = false
+Object.assign(window, { desktopApi: { isOfficePreviewReady: () => isReady } })
+startEditor('xlsx', openWorkbook)
+
+async function openWorkbook(shell: Shell<Uint8Array>): Promise<Editor> {
+  const area = shell.main.appendChild(html('div', { className: 'workbook-area' }))
+  const grid = createGrid(area, fromBytes<Workbook>(shell.content), shell.isDark())
+  const calculation = followCalculation(grid, () => guard.takeBackSpill())
+  const guard = guardWorkbook(grid, calculation, shell.notify)
+  const csv = grid.isCsv ? trackCsv(grid, calculation) : undefined
+  const saveable = csv?.saveable ?? trackWorkbook(grid, calculation)
+  shell.onThemeChanged(() => grid.api.toggleDarkMode(shell.isDark()))
+  await whenRendered(grid)
+
+  showDrawings(grid)
+  fitRows(grid)
+  wrapTypedLines(grid)
+  offerContextMenu(grid)
+  growWithSelection(grid)
+  grid.commands.onCommandExecuted(shell.refresh)
+  Object.assign(window, {
+    orvoOfficeAgentSheets: createAgent({
+      grid,
+      calculation,
+      guard,
+      setAgentSaving: csv?.setAgentSaving,
+    }),
+    orvoOfficeReadSelection: () => readSelection(grid),
+    orvoOfficePrepareSelection: () => calculation.isBusy() && calculation.settle().then(() => true),
+  })
+  isReady = true
+
+  const steps = () => grid.injector.get(IUndoRedoService).getUndoRedoStatus(UNIT_ID)
+  return {
+    ...saveable,
+    isTyping: () => grid.isEditing() && grid.injector.get(IEditorBridgeService).getEditorDirty(),
+    finishTyping: () => grid.finishTyping().then(calculation.settle),
+    editControls: editControls(grid),
+    history: {
+      undo: () => grid.book.undo(),
+      redo: () => grid.book.redo(),
+      canUndo: () => steps().undos > 0,
+      canRedo: () => steps().redos > 0,
+    },
+  }
+}
+
+/** There are always some empty rows and columns beyond the active cell. */
+function growWithSelection(grid: Grid) {
+  grid.commands.onCommandExecuted(({ id }) => {
+    if (!id.startsWith('sheet.command.move-selection')) return
+    const { sheet, row, column } = grid.activeCell()
+    grid.grow(sheet, row, column)
+  })
+}

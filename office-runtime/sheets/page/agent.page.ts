@@ -1,0 +1,221 @@
+/** What agents can do in the open workbook: read and write regions, and run the commands that have a description. */
+import type { Worksheet } from '@univerjs/core'
+import { deserializeRangeWithSheet, serializeRange } from '@univerjs/preset-sheets-core'
+import type {
+  CellInput,
+  CellRecord,
+  NativeAnswer,
+  NativeExecute,
+  NativeInspect,
+  SheetAnswer,
+  SheetRead,
+  SheetsAgent,
+  SheetWrite,
+} from '../../../app/src/editor-service/editor-agents'
+import { type Fields, fieldsOf } from '../../../app/src/lib/values'
+import { editable } from '../../page/setting.page'
+import { type Content, MAX_COLUMNS, MAX_ROWS, type Range, type Run } from '../model'
+import type { Calculation } from './calculation.page'
+import { type Argument, COMMANDS, commandOf, runCommand } from './commands.page'
+import { boundsOf, type Grid } from './grid.page'
+import type { Guard } from './guard.page'
+import { REFUSALS } from './labels.page'
+import { cellCount, readCells, writeCells } from './regions.page'
+
+const MAX_COMMAND_CELLS = 200_000
+const A1 = /^[A-Z]{1,3}[1-9]\d{0,6}(:[A-Z]{1,3}[1-9]\d{0,6})?$/i
+
+/** Every command takes them; they become the selection. */
+const TARGET: Record<string, Argument> = {
+  sheetId: {
+    description: 'optional; the current sheet without it',
+    accepts: (id, _, grid) =>
+      id === undefined || (typeof id === 'string' && isShown(sheetOf(grid, id))),
+  },
+  range: {
+    description: `such as "B2:C5", at most ${MAX_COMMAND_CELLS} cells; optional, the selection without it`,
+    accepts: a1 =>
+      a1 === undefined ||
+      (typeof a1 === 'string' &&
+        A1.test(a1) &&
+        isOnSheet(rangeOf(a1)) &&
+        cellCount(rangeOf(a1)) <= MAX_COMMAND_CELLS),
+  },
+}
+
+interface AgentOptions {
+  grid: Grid
+  calculation: Calculation
+  guard: Guard
+  /** Only for a csv or tsv file. */
+  setAgentSaving?(isOn: boolean): void
+}
+
+export function createAgent({
+  grid,
+  calculation,
+  guard,
+  setAgentSaving,
+}: AgentOptions): SheetsAgent {
+  const { workbook } = grid
+  let revision = 0
+  grid.commands.onCommandExecuted(({ id }, options) => {
+    const isLayout = /-(count|row-auto-height)$/.test(id)
+    if (id.startsWith('sheet.mutation.') && !options?.onlyLocal && !isLayout) revision++
+  })
+
+  return {
+    read,
+    write,
+    nativeCommand: input => (input.op === 'inspect' ? inspect(input) : execute(input)),
+    cancelCsvSave: () => setAgentSaving?.(false),
+    prepareCsvSave() {
+      setAgentSaving?.(true)
+      return setAgentSaving ? 'ready' : 'not-csv'
+    },
+  }
+
+  async function read({ sheetId, range }: SheetRead): Promise<SheetAnswer> {
+    await calculation.settle()
+    const sheet = sheetOf(grid, sheetId)
+    if (!sheet) return { error: 'SHEET_NOT_FOUND' }
+    const text = textOf(sheet, range)
+    return {
+      sheetId: sheet.getSheetId(),
+      sheetName: sheet.getName(),
+      a1: serializeRange(range),
+      range,
+      text,
+    }
+  }
+
+  async function write({ sheetId, range, expectedText, cells }: SheetWrite): Promise<SheetAnswer> {
+    await calculation.settle()
+    const sheet = sheetOf(grid, sheetId)
+    if (!editable) return { error: 'READ_ONLY_VIEW' }
+    if (!sheet) return { error: 'SHEET_NOT_FOUND' }
+    if (grid.isEditing()) return { error: 'EDITOR_BUSY' }
+    if (textOf(sheet, range) !== expectedText) return { error: 'STALE_SELECTION' }
+    const contents = cells.map(row => row.map(toContent))
+    const refusal = await attempt(
+      () =>
+        isOnSheet(range) && writeCells(grid, sheet, range.startRow, range.startColumn, contents),
+    )
+    return refusal ? { error: 'WRITE_FAILED' } : read({ sheetId, range })
+  }
+
+  function inspect({ command: name, includeDocument }: NativeInspect): NativeAnswer {
+    const command = name === undefined ? undefined : commandOf(grid, name)
+    if (name !== undefined && !command?.description) return { error: 'UNKNOWN_COMMAND' }
+    const takes = Object.entries({ ...TARGET, ...command?.arguments })
+    const definition = {
+      description: command?.description,
+      arguments: Object.fromEntries(takes.map(([key, { description }]) => [key, description])),
+    }
+    return {
+      snapshot: snapshot(),
+      commands: Object.keys(COMMANDS).filter(id => commandOf(grid, id)?.description),
+      context: { ...context(), sheets: workbook.getSheets().map(nameOf) },
+      ...(name && { command: { name, argumentsType: 'object', definition } }),
+      ...(includeDocument && { document: { sheets: workbook.getSheets().map(outlineOf) } }),
+    }
+  }
+
+  async function execute(input: NativeExecute): Promise<NativeAnswer> {
+    const command = commandOf(grid, input.command)
+    if (!editable) return { error: 'READ_ONLY_VIEW' }
+    if (grid.isEditing()) return { error: 'EDITOR_BUSY' }
+    if (snapshot() !== input.expectedSnapshot) return { error: 'STALE_DOCUMENT' }
+    if (!command?.description) return { error: 'UNKNOWN_COMMAND' }
+    if (Array.isArray(input.arguments)) return { error: 'INVALID_ARGUMENT' }
+    const args = fieldsOf(input.arguments)
+    const wrong = wrongArgument(args, { ...TARGET, ...command.arguments })
+    if (wrong) return { error: 'INVALID_ARGUMENT', detail: wrong }
+    const { sheetId, range, ...own } = args as { sheetId?: string; range?: string }
+    select(sheetOf(grid, sheetId)!, range)
+    const refusal = await attempt(() => runCommand(grid, input.command, own))
+    return refusal ? { error: 'COMMAND_REJECTED', ...refusal } : { applied: true }
+  }
+
+  function wrongArgument(args: Fields, takes: Record<string, Argument>): string | undefined {
+    const unknown = Object.keys(args).find(key => !Object.hasOwn(takes, key))
+    return unknown ?? Object.keys(takes).find(key => !takes[key]!.accepts(args[key], args, grid))
+  }
+
+  function select(sheet: Worksheet, a1?: string) {
+    if (sheet !== workbook.getActiveSheet()) grid.book.setActiveSheet(sheet.getSheetId())
+    if (!a1) return
+    const range = rangeOf(a1)
+    grid.grow(sheet, range.endRow, range.endColumn)
+    grid.book.getActiveSheet().getRange(range).activate()
+  }
+
+  /** A command reports success even when the guard takes its step back. */
+  async function attempt(
+    change: () => boolean | Promise<boolean>,
+  ): Promise<{ detail?: string } | undefined> {
+    const { count } = guard.refusals
+    const isDone = await change()
+    await calculation.settle()
+    if (guard.refusals.count > count) return { detail: REFUSALS[guard.refusals.last!] }
+    return isDone ? undefined : {}
+  }
+
+  function textOf(sheet: Worksheet, range: Range): string {
+    return JSON.stringify(readCells(grid, sheet, range))
+  }
+
+  function context() {
+    const selection = grid.selectedRanges().map(range => serializeRange(range))
+    return { ...nameOf(workbook.getActiveSheet()), selection }
+  }
+
+  /** The time tells this opening of the file from others. */
+  function snapshot(): string {
+    return JSON.stringify([performance.timeOrigin, revision, context()])
+  }
+}
+
+const nameOf = (sheet: Worksheet) => ({ sheetId: sheet.getSheetId(), sheetName: sheet.getName() })
+const isShown = (sheet?: Worksheet) => !!sheet && !sheet.isSheetHidden()
+const isOnSheet = (range: Range) => range.endRow < MAX_ROWS && range.endColumn < MAX_COLUMNS
+
+function sheetOf({ workbook }: Grid, id?: string): Worksheet | undefined {
+  return (
+    (id === undefined ? workbook.getActiveSheet() : workbook.getSheetBySheetId(id)) ?? undefined
+  )
+}
+
+function rangeOf(a1: string): Range {
+  const { startRow, endRow, startColumn, endColumn } = deserializeRangeWithSheet(
+    a1.toUpperCase(),
+  ).range
+  return {
+    startRow: Math.min(startRow, endRow),
+    endRow: Math.max(startRow, endRow),
+    startColumn: Math.min(startColumn, endColumn),
+    endColumn: Math.max(startColumn, endColumn),
+  }
+}
+
+/** The cells themselves are read region by region. */
+function outlineOf(sheet: Worksheet) {
+  const [endRow, endColumn] = [sheet.getLastRowWithContent(), sheet.getLastColumnWithContent()]
+  return {
+    ...nameOf(sheet),
+    hidden: !isShown(sheet),
+    usedRange: serializeRange({
+      startRow: 0,
+      startColumn: 0,
+      endRow: Math.max(endRow, 0),
+      endColumn: Math.max(endColumn, 0),
+    }),
+    merges: sheet.getMergeData().map(range => serializeRange(boundsOf(range))),
+  }
+}
+
+function toContent(cell: CellInput | CellRecord): Content {
+  const { formula, richText, value } = cell as Partial<CellRecord>
+  if (formula) return { formula }
+  return richText ? { runs: richText as Run[] } : { value: value ?? undefined }
+}

@@ -1,0 +1,258 @@
+/** Follows the formula engine: when it is done, which results are fresh, and where it can't be trusted. */
+import type { Worksheet } from '@univerjs/core'
+import {
+  deserializeRangeWithSheet,
+  FormulaDataModel,
+  IFunctionService,
+} from '@univerjs/preset-sheets-core'
+import { isAcceptable } from '../formulas/checks'
+import { doubtfulAmong, type Formula } from '../formulas/doubt'
+import { type Area, createInputFinder } from '../formulas/inputs'
+import type { Cell, Range, Value } from '../model'
+import { typedValue } from './cells'
+import { adjustEngine } from './engine.page'
+import {
+  type CellMatrix,
+  cellsIn,
+  type Grid,
+  keyOf,
+  type Mutation,
+  placeOf,
+  placesIn,
+  rangeAt,
+  SET_CELLS,
+  setsContent,
+} from './grid.page'
+import { UNIT_ID } from './univer.page'
+
+const STARTED = 'formula.mutation.set-formula-calculation-start'
+const NOTIFIED = 'formula.mutation.set-formula-calculation-notification'
+/** Nothing was to calculate, or all is calculated. */
+const FINAL_STATES: unknown[] = [2, 3]
+/** They tell of the engine's limits more often than of the formula. */
+const ENGINE_ERRORS: unknown[] = ['#NAME?', '#SPILL!']
+
+export type Calculation = ReturnType<typeof followCalculation>
+
+export function followCalculation(grid: Grid, onDone: () => void) {
+  const { commands, injector } = grid
+  /** For each sheet, whether the engine succeeded with a cell. */
+  const outcomes = new Map<string, Map<number, boolean>>()
+  const edits = { made: 0, started: 0, done: 0 }
+  /** For each sheet, the cells whose content was set, also by an undo. */
+  const touched = new Map<string, Set<number>>()
+  /** The engine filled these, though the file's formula doesn't. */
+  const overflows = new Map<string, Area>()
+  let doubtful: Map<string, Set<number>> | undefined
+  let inputsOf: ReturnType<typeof createInputFinder> | undefined
+  const executorOf = (name: string) => injector.get(IFunctionService).getExecutor(name)
+
+  adjustEngine(grid)
+  handOverArrays()
+  commands.beforeCommandExecuted(({ id, params }, options) => {
+    if (id === SET_CELLS && options?.applyFormulaCalculationResult) takeResults(params as Mutation)
+  })
+  commands.onCommandExecuted(({ id, params }, options) => {
+    if (id === SET_CELLS) doubtful = undefined
+    if (id === SET_CELLS && !options?.onlyLocal) noteEdit(params as Mutation)
+    if (id.endsWith('-sheet')) inputsOf = undefined
+    if (id === STARTED) edits.started = edits.made
+    const { functionsExecutedState } = (params ?? {}) as { functionsExecutedState?: number }
+    if (id !== NOTIFIED || !FINAL_STATES.includes(functionsExecutedState)) return
+    edits.done = edits.started
+    queueMicrotask(onDone)
+  })
+
+  return {
+    isBusy: () => edits.done < edits.made,
+    hasFailed: (sheetId: string, key: number) => isInDoubt(sheetId, key),
+    hasSpill,
+
+    async settle() {
+      while (edits.done < edits.made) {
+        const { made, started } = edits
+        await grid.api.getFormula().onCalculationResultApplied()
+        await new Promise(resolve => setTimeout(resolve))
+        const hasNothingToDo = edits.started === started && edits.done >= started
+        if (hasNothingToDo) edits.done = Math.max(edits.done, made)
+      }
+    },
+
+    /** Whether Excel would accept it. */
+    isWellFormed: (formula: string) =>
+      isAcceptable(formula, {
+        sheetNames: grid.workbook.getSheets().map(sheet => sheet.getName()),
+        tables: grid.file.tables,
+        hasLink,
+        argumentCountsOf(name) {
+          const { minParams: min, maxParams } = executorOf(name) ?? {}
+          if (min === undefined || maxParams === undefined) return
+          return { min, max: maxParams < 0 ? Number.POSITIVE_INFINITY : maxParams }
+        },
+      }),
+
+    /** Of the file's formulas that were calculated since it was opened, or should have been; null where that failed. */
+    resultsOf(sheetId: string): Map<number, Value | null> {
+      const sheet = grid.workbook.getSheetBySheetId(sheetId)!
+      const results = new Map<number, Value | null>()
+      const keys = [...(outcomes.get(sheetId)?.keys() ?? []), ...(doubts().get(sheetId) ?? [])]
+      for (const key of keys) {
+        const [row, column] = placeOf(key)
+        const opened = grid.openedSheet(sheetId)?.cellData[row]?.[column]
+        if (!opened?.f) continue
+        for (const place of [placeOf(key), ...membersOf(opened.ref)]) {
+          const value = isInDoubt(sheetId, key) ? null : grid.contentAt(sheet, ...place).value
+          results.set(keyOf(...place), value ?? null)
+        }
+      }
+      return results
+    },
+  }
+
+  function noteEdit({ subUnitId, cellValue }: Mutation) {
+    const keys = touched.get(subUnitId) ?? new Set()
+    const set = [...cellsIn(cellValue)].filter(([, , cell]) => setsContent(cell))
+    for (const [row, column] of set) keys.add(keyOf(row, column))
+    touched.set(subUnitId, keys)
+    if (set.length) edits.made++
+  }
+
+  /** The engine keeps the results of an array formula apart from the cells, and finds values there in its way. */
+  function handOverArrays() {
+    for (const { id, locks } of grid.file.sheets) {
+      const arrays = locks.filter(lock => lock.reason === 'arrayFormula').map(lock => lock.range)
+      if (arrays.length) injector.get(FormulaDataModel).getSheetFormulaData(UNIT_ID, id)
+      const sheet = grid.workbook.getSheetBySheetId(id)!
+      for (const [row, column] of placesIn(arrays)) setStored(sheet, row, column)
+    }
+  }
+
+  /** Where the engine fails with one of the file's formulas, the stored result stays. */
+  function takeResults({ subUnitId, cellValue }: Mutation) {
+    const sheet = grid.workbook.getSheetBySheetId(subUnitId)!
+    const openedCells = grid.openedSheet(subUnitId)?.cellData
+    const known = outcomes.get(subUnitId) ?? new Map<number, boolean>()
+    outcomes.set(subUnitId, known)
+    for (const [row, column, result] of cellsIn(cellValue)) {
+      if (!result) continue
+      // The engine hands on the number formats of the operands, and no undo would take them back.
+      delete result.s
+      const { formula = '' } = grid.contentAt(sheet, row, column)
+      const { f, v, t, ref } = openedCells?.[row]?.[column] ?? {}
+      const hasFailed =
+        ENGINE_ERRORS.includes(result.v) || describe(subUnitId, row, column, formula).isBeyondEngine
+      if (f === formula && result.v !== '#SPILL!') noteOverflow(subUnitId, row, column, ref)
+      if (hasFailed && f === formula && v !== undefined) Object.assign(result, { v, t })
+      if (hasFailed)
+        for (const [down, across] of membersOf(ref))
+          setStored(sheet, down, across, openedCells?.[down]?.[across])
+      known.set(keyOf(row, column), !hasFailed)
+    }
+  }
+
+  /** A formula that the file has as an ordinary one never fills further cells. A dynamic array may grow. */
+  function noteOverflow(sheetId: string, row: number, column: number, ref?: string) {
+    const model = injector.get(FormulaDataModel)
+    const range = model.getArrayFormulaRange()[UNIT_ID]?.[sheetId]?.[row]?.[column]
+    const own = ref ? rangeOf(ref) : rangeAt(row, column)
+    if (!range || (range.endRow <= own.endRow && range.endColumn <= own.endColumn)) return
+    const beyond = [
+      { ...range, startRow: own.endRow + 1 },
+      { ...range, startColumn: own.endColumn + 1 },
+    ].filter(part => part.startRow <= part.endRow && part.startColumn <= part.endColumn)
+    for (const part of beyond) {
+      const area = { sheetId, range: part }
+      overflows.set(JSON.stringify(area), area)
+    }
+    if (ref) return
+    const filled = model.getArrayFormulaCellData()[UNIT_ID]?.[sheetId]
+    for (const [down, across] of placesIn([range])) delete filled?.[down]?.[across]
+    model.deleteArrayFormulaRange(UNIT_ID, sheetId, row, column)
+  }
+
+  function isInDoubt(sheetId: string, key: number): boolean {
+    return !!grid.file.calculatesOtherwise || !!doubts().get(sheetId)?.has(key)
+  }
+
+  /** For each sheet, the formulas whose results must not be saved. */
+  function doubts() {
+    doubtful ??= findDoubts()
+    return doubtful
+  }
+
+  function findDoubts() {
+    const formulas: Formula[] = []
+    const edited: Area[] = []
+    const unsound = [...overflows.values()]
+    for (const sheet of grid.workbook.getSheets()) {
+      const sheetId = sheet.getSheetId()
+      const opened = grid.openedSheet(sheetId)
+      for (const [row, column, cell] of cellsIn(sheet.getCellMatrix().getMatrix() as CellMatrix)) {
+        const formula = (cell?.f || cell?.si) && grid.contentAt(sheet, row, column).formula
+        if (!formula) continue
+        formulas.push(describe(sheetId, row, column, formula))
+        if (outcomes.get(sheetId)?.get(keyOf(row, column)) === false) unsound.push(formulas.at(-1)!)
+      }
+      for (const [row, column] of [...(touched.get(sheetId) ?? [])].map(placeOf)) {
+        const { formula, value } = grid.contentAt(sheet, row, column)
+        const old = opened?.cellData[row]?.[column]
+        if (formula !== old?.f || (!formula && value !== typedValue(old)))
+          edited.push({ sheetId, range: rangeAt(row, column) })
+      }
+      // The engine doesn't calculate a data table.
+      for (const { range, reason } of opened?.locks ?? [])
+        if (reason === 'dataTable' && edits.made) unsound.push({ sheetId, range })
+    }
+    const found = new Map<string, Set<number>>()
+    for (const { sheetId, range } of doubtfulAmong(formulas, { edited, unsound })) {
+      const keys = found.get(sheetId) ?? new Set()
+      found.set(sheetId, keys.add(keyOf(range.startRow, range.startColumn)))
+    }
+    return found
+  }
+
+  function describe(sheetId: string, row: number, column: number, formula: string): Formula {
+    inputsOf ??= createInputFinder({
+      ...grid.file,
+      sheets: grid.workbook.getSheets().map(one => ({ id: one.getSheetId(), name: one.getName() })),
+      knowsFunction: name => !!executorOf(name),
+    })
+    const { f, ref } = grid.openedSheet(sheetId)?.cellData[row]?.[column] ?? {}
+    const range = ref ? rangeOf(ref) : rangeAt(row, column)
+    return { sheetId, range, ...inputsOf(formula, sheetId, !!ref || f !== formula) }
+  }
+
+  function hasLink(link: string): boolean {
+    return grid.file.sheets.some(({ cellData }) =>
+      [...cellsIn(cellData)].some(([, , cell]) => cell?.f?.includes(link)),
+    )
+  }
+
+  /** Whether the result of a new formula fills further cells. The file would hold only the first. */
+  function hasSpill(): boolean {
+    const bySheet = injector.get(FormulaDataModel).getArrayFormulaRange()[UNIT_ID] ?? {}
+    for (const [sheetId, ranges] of Object.entries(bySheet)) {
+      const sheet = grid.workbook.getSheetBySheetId(sheetId)
+      for (const row in sheet ? ranges : {}) {
+        for (const [column, range] of Object.entries(ranges![+row]!)) {
+          const { formula } = grid.contentAt(sheet!, +row, +column)
+          const isNew = formula !== grid.openedSheet(sheetId)?.cellData[+row]?.[+column]?.f
+          if (formula && isNew && (range.endRow > +row || range.endColumn > +column)) return true
+        }
+      }
+    }
+    return false
+  }
+}
+
+const rangeOf = (ref: string): Range => deserializeRangeWithSheet(ref).range
+
+/** Without the first cell, which holds the formula. */
+function membersOf(ref?: string) {
+  return ref ? [...placesIn([rangeOf(ref)])].slice(1) : []
+}
+
+function setStored(sheet: Worksheet, row: number, column: number, { v, t }: Cell = {}) {
+  const cell = sheet.getCellRaw(row, column)
+  if (!cell?.f) sheet.getCellMatrix().setValue(row, column, { ...cell, v, t })
+}

@@ -1,0 +1,158 @@
+/** A csv or tsv file in the grid: what is typed or pasted stays as it is, and a save takes every row as texts. */
+import {
+  DOCS_NORMAL_EDITOR_UNIT_ID_KEY,
+  type DocumentDataModel,
+  IUniverInstanceService,
+} from '@univerjs/core'
+import {
+  AFTER_CELL_EDIT,
+  ISheetClipboardService,
+  SheetInterceptorService,
+} from '@univerjs/preset-sheets-core'
+import type { Saveable } from '../../page/saving.page'
+import { host } from '../../page/setting.page'
+import { parseRecords, textOfField, withLineFeeds } from '../csv/records'
+import { type Content, toBytes } from '../model'
+import type { Calculation } from './calculation.page'
+import { textOfRuns, toGridInput } from './cells'
+import { cellsIn, type Grid } from './grid.page'
+import { LABELS } from './labels.page'
+import { readCells, writeCells } from './regions.page'
+import { UNIT_ID } from './univer.page'
+
+const BEFORE_NUMBER_FORMATS = 1000
+const MOVES_OR_SETS_CELLS = /^sheet\.mutation\.(set-range-values|(insert|remove)-(rows?|col))$/
+
+export function trackCsv(grid: Grid, calculation: Calculation) {
+  let rows: string[][] | undefined
+  const presentRows = () => (rows ??= readRows(grid))
+  let saved = presentRows()
+  let isFormatConfirmed = false
+  let isAgentSaving = false
+
+  grid.commands.onCommandExecuted(({ id }) => {
+    if (MOVES_OR_SETS_CELLS.test(id)) rows = undefined
+  })
+  keepTypedText(grid)
+  copyAndPasteTexts(grid)
+
+  const saveable: Saveable = {
+    isDirty: () => !isSameRows(presentRows(), saved),
+
+    async takeDraft({ background }) {
+      const isAsked = !isFormatConfirmed && !background && !isAgentSaving
+      isAgentSaving = false
+      if (isAsked) {
+        const { keepFormat: message, keepFormatDetail: detail, keep: accept } = LABELS
+        isFormatConfirmed = await host.confirm({ message, detail, accept })
+        if (!isFormatConfirmed) return
+      }
+      await calculation.settle()
+      const taken = presentRows()
+      return {
+        payload: toBytes({ format: 'csv', rows: taken }),
+        onSaved() {
+          saved = taken
+        },
+      }
+    },
+  }
+  return {
+    saveable,
+    /** The next save is an agent's, and asks nothing. */
+    setAgentSaving(isOn: boolean) {
+      isAgentSaving = isOn
+    },
+  }
+}
+
+/** Empty cells and rows at the end are left out. */
+function readRows(grid: Grid): string[][] {
+  const sheet = grid.workbook.getActiveSheet()
+  const rows: string[][] = []
+  for (const [row, column] of cellsIn(sheet.getCellMatrix().getMatrix() as never)) {
+    const text = toText(grid.contentAt(sheet, row, column))
+    if (!text) continue
+    while (rows.length <= row) rows.push([])
+    while (rows[row]!.length < column) rows[row]!.push('')
+    rows[row]![column] = text
+  }
+  return rows
+}
+
+function toText({ value = '', formula, runs }: Content): string {
+  if (runs) return textOfRuns(runs)
+  if (typeof value === 'boolean') return value ? 'TRUE' : 'FALSE'
+  return String(formula && typeof value === 'number' ? Number(value.toPrecision(15)) : value)
+}
+
+function isSameRows(one: string[][], other: string[][]): boolean {
+  const isSame = (cells: string[], row: number) =>
+    cells.length === other[row]!.length &&
+    cells.every((text, column) => text === other[row]![column])
+  return one === other || (one.length === other.length && one.every(isSame))
+}
+
+/** A number only where nothing of the text is lost: "007", "1/2" and "50%" stay texts. */
+function fromText(text: string): Content {
+  const number = Number(text)
+  return { value: Number.isFinite(number) && String(number) === text ? number : text }
+}
+
+/** The text comes from the cell's editor: the grid has by now respelled "true" and "１２３", and dropped a leading quote. */
+function keepTypedText(grid: Grid) {
+  const { injector } = grid
+  injector.get(SheetInterceptorService).writeCellInterceptor.intercept(AFTER_CELL_EDIT, {
+    priority: BEFORE_NUMBER_FORMATS,
+    handler(cell, { worksheet, row, col }, next) {
+      const editor = injector
+        .get(IUniverInstanceService)
+        .getUnit<DocumentDataModel>(DOCS_NORMAL_EDITOR_UNIT_ID_KEY)
+      const text = withLineFeeds(editor!.getBody()!.dataStream.replace(/\r\n$/, ''))
+      // A text of the file that only looks like a formula stays one until it is changed.
+      if (cell?.f && text !== grid.contentAt(worksheet, row, col).value) return next(cell)
+      return toGridInput(fromText(text), {}, true)
+    },
+  })
+}
+
+/** The grid would copy numbers rounded as it shows them, and paste formats, dates and numbers in the place of texts. */
+function copyAndPasteTexts(grid: Grid) {
+  const paste = (text = '') => {
+    const [{ startRow = 0, startColumn = 0 } = {}] = grid.selectedRanges()
+    const contents = Array.from(parseRecords(text, '\t'), ({ fields }) =>
+      fields.map(field => fromText(field.endsWith('"') ? textOfField(field) : field)),
+    )
+    return writeCells(grid, grid.workbook.getActiveSheet(), startRow, startColumn, contents)
+  }
+  const copy = async () => {
+    const [range] = grid.selectedRanges()
+    const rows = readCells(grid, grid.workbook.getActiveSheet(), range!)
+    const lines = rows.map(cells =>
+      cells.map(({ value }) => quoted(toText({ value: value ?? '' }))).join('\t'),
+    )
+    await navigator.clipboard.writeText(`${lines.join('\n')}\n`)
+    return true
+  }
+  const clipboard: Pick<ISheetClipboardService, 'copy' | 'cut' | 'paste' | 'legacyPaste'> = {
+    copy,
+    async cut() {
+      const [ranges, subUnitId] = [
+        grid.selectedRanges().slice(0, 1),
+        grid.workbook.getActiveSheet().getSheetId(),
+      ]
+      await copy()
+      return grid.commands.executeCommand('sheet.command.clear-selection-content', {
+        unitId: UNIT_ID,
+        subUnitId,
+        ranges,
+      })
+    },
+    legacyPaste: async (_html, text) => paste(text),
+    paste: async item =>
+      item.types.includes('text/plain') && paste(await (await item.getType('text/plain')).text()),
+  }
+  Object.assign(grid.injector.get(ISheetClipboardService), clipboard)
+}
+
+const quoted = (text: string) => (/["\t\n]/.test(text) ? `"${text.replaceAll('"', '""')}"` : text)

@@ -1,0 +1,149 @@
+/** The open workbook as the rest of the page sees it: the file as it was opened, and the cells as they are now. */
+import {
+  type ICellData,
+  ICommandService,
+  type IObjectMatrixPrimitiveType,
+  type IRange,
+  type Worksheet,
+} from '@univerjs/core'
+import {
+  FormulaDataModel,
+  IEditorBridgeService,
+  ILayoutService,
+  SheetsSelectionsService,
+} from '@univerjs/preset-sheets-core'
+import {
+  type Content,
+  MAX_COLUMNS,
+  MAX_ROWS,
+  type Range,
+  type Style,
+  type Workbook,
+} from '../model'
+import { constantOf, typedValue } from './cells'
+import { startUniver, UNIT_ID } from './univer.page'
+
+export const SET_CELLS = 'sheet.mutation.set-range-values'
+const SPARE = { rows: 50, columns: 5 }
+
+export type Grid = ReturnType<typeof createGrid>
+export type CellMatrix = IObjectMatrixPrimitiveType<ICellData | null>
+
+/** The parameters of the mutations that this page looks into. */
+export interface Mutation {
+  subUnitId: string
+  cellValue?: CellMatrix
+  ranges?: IRange[]
+  values?: Record<string, { ranges: IRange[] }>
+}
+
+export function createGrid(container: HTMLElement, file: Workbook, isDark: boolean) {
+  const univer = startUniver(container, file, isDark)
+  const { injector, book } = univer
+  const workbook = book.getWorkbook()
+  const commands = injector.get(ICommandService)
+  const formulas = injector.get(FormulaDataModel)
+  const selections = injector.get(SheetsSelectionsService)
+  const rawCell = (sheet: Worksheet, row: number, column: number) =>
+    sheet.getCellRaw(row, column) ?? undefined
+  let composingIn: HTMLElement | undefined
+  addEventListener('compositionstart', ({ target }) => (composingIn = target as HTMLElement), true)
+  addEventListener('compositionend', () => (composingIn = undefined), true)
+
+  return {
+    ...univer,
+    file,
+    workbook,
+    commands,
+    isCsv: file.format === 'csv',
+    contentAt,
+    styleAt,
+    grow,
+    /** Nothing for a sheet that was added since. */
+    openedSheet: (id: string) => file.sheets.find(sheet => sheet.id === id),
+    selectedRanges: () => selections.getCurrentSelections().map(({ range }) => boundsOf(range)),
+    isEditing: () => injector.get(IEditorBridgeService).isVisible().visible,
+    focus: () => injector.get(ILayoutService).focus(),
+
+    finishTyping() {
+      // This ends the input method's composition, whose later text would find no editor and be lost.
+      const input = composingIn
+      input?.blur()
+      input?.focus()
+      return book.endEditingAsync(true)
+    },
+
+    activeCell() {
+      const { actualRow = 0, actualColumn = 0 } =
+        selections.getCurrentLastSelection()?.primary ?? {}
+      return { sheet: workbook.getActiveSheet(), row: actualRow, column: actualColumn }
+    },
+  }
+
+  /** A formula comes with its result. */
+  function contentAt(sheet: Worksheet, row: number, column: number): Content {
+    const id = sheet.getSheetId()
+    const cell = rawCell(sheet, row, column)
+    const spilled = formulas.getArrayFormulaCellData()[UNIT_ID]?.[id]?.[row]?.[column] ?? undefined
+    const formula =
+      cell?.f || (cell?.si && formulas.getFormulaStringByCell(row, column, id, UNIT_ID))
+    if (formula) return { formula, value: typedValue(cell) }
+    return constantOf(spilled ?? cell, () => styleAt(sheet, row, column))
+  }
+
+  function styleAt(
+    sheet: Worksheet,
+    row: number,
+    column: number,
+    cell = rawCell(sheet, row, column),
+  ) {
+    const styles = workbook.getStyles()
+    const layers = ['0', sheet.getColumnStyle(column), sheet.getRowStyle(row), cell?.s]
+    return Object.assign({}, ...layers.map(layer => layer && styles.get(layer))) as Style
+  }
+
+  /** The grid's size is no part of the file, so this is neither a change nor a step to undo. */
+  function grow(sheet: Worksheet, endRow: number, endColumn: number) {
+    const target = { unitId: UNIT_ID, subUnitId: sheet.getSheetId() }
+    const rowCount = Math.min(endRow + SPARE.rows, MAX_ROWS)
+    const columnCount = Math.min(endColumn + SPARE.columns, MAX_COLUMNS)
+    const resize = (what: string, size: object) =>
+      commands.syncExecuteCommand(`sheet.mutation.set-worksheet-${what}-count`, {
+        ...target,
+        ...size,
+      })
+    if (rowCount > sheet.getRowCount()) resize('row', { rowCount })
+    if (columnCount > sheet.getColumnCount()) resize('column', { columnCount })
+  }
+}
+
+/** The grid's ranges carry further keys. */
+export function boundsOf({ startRow, endRow, startColumn, endColumn }: Range): Range {
+  return { startRow, endRow, startColumn, endColumn }
+}
+
+export const rangeAt = (row: number, column: number): Range => ({
+  startRow: row,
+  endRow: row,
+  startColumn: column,
+  endColumn: column,
+})
+
+export function* placesIn(ranges: Range[]) {
+  for (const { startRow, endRow, startColumn, endColumn } of ranges)
+    for (let row = startRow; row <= endRow; row++)
+      for (let column = startColumn; column <= endColumn; column++) yield [row, column] as const
+}
+
+export function* cellsIn(matrix: CellMatrix = {}) {
+  for (const row in matrix)
+    for (const column in matrix[row]) yield [+row, +column, matrix[row][+column]] as const
+}
+
+/** False for a cell of a mutation that only sets a style. */
+export const setsContent = (cell: ICellData | null | undefined) =>
+  !cell || [cell.v, cell.f, cell.si, cell.p].some(part => part !== undefined)
+
+/** One number for a cell's place; they sort row by row. */
+export const keyOf = (row: number, column: number) => row * MAX_COLUMNS + column
+export const placeOf = (key: number) => [Math.floor(key / MAX_COLUMNS), key % MAX_COLUMNS] as const

@@ -1,0 +1,180 @@
+/**
+ * Keeps out of the workbook what the file can't take. A command that isn't listed is refused before it runs. A listed
+ * one, such as a paste, may still do anything: its step is judged as a whole, and taken back as a whole.
+ */
+import {
+  CommandType,
+  CustomCommandExecutionError,
+  type ICommandInfo,
+  type IMutationInfo,
+  IUndoRedoService,
+  sequenceExecute,
+} from '@univerjs/core'
+import { AFTER_CELL_EDIT, SheetInterceptorService } from '@univerjs/preset-sheets-core'
+import { editable } from '../../page/setting.page'
+import { MAX_COLUMNS, MAX_ROWS, MAX_TEXT_LENGTH, type Range } from '../model'
+import { overlap, refusalOf } from '../rules'
+import type { Calculation } from './calculation.page'
+import { reduceRichText, toGridInput, writableStyle } from './cells'
+import { COMMANDS, commandOf } from './commands.page'
+import { cellsIn, type Grid, type Mutation, rangeAt, SET_CELLS, setsContent } from './grid.page'
+import { LABELS, REFUSALS, type Refusal } from './labels.page'
+import { UNIT_ID } from './univer.page'
+
+const START_TYPING = 'sheet.operation.set-cell-edit-visible'
+/** Univer runs them even when the start of the typing was refused. */
+const TYPES_TEXT = /^doc\.command\.(insert-text|ime-input)$/
+/** They move the selection or the view, or act within the cell that is being typed. */
+const HARMLESS =
+  /^(nil|doc\.|docs?-|univer\.command\.copy|sheet\.command\.(move-selection|expand-selection|select-|scroll-|set-scroll-|(set|change)-zoom-|set-worksheet-activate|set-(row|col)-header-))/
+/** They open parts of Univer that this editor doesn't offer. */
+const PANELS =
+  /sidebar|panel|dialog|feature-search|more-functions|calculation-options|rename-sheet/i
+const RESTRUCTURES = /\.(cut|(insert|remove|move)-|set-worksheet-(name|order))/
+const WRITTEN =
+  /^sheet\.mutation\.(set-range-values|(set|remove)\.numfmt|(add|remove)-worksheet-merge|insert-(sheet|row|col)|remove-(rows|col)|set-worksheet-(col-width|row-height|row-is-auto-height|row-auto-height))$/
+/** Filling and clearing would copy and cut conditional formats, which stay as the file has them. */
+const IGNORED = ['add', 'set', 'delete'].map(verb => `sheet.mutation.${verb}-conditional-rule`)
+
+export type Guard = ReturnType<typeof guardWorkbook>
+
+export function guardWorkbook(
+  grid: Grid,
+  calculation: Calculation,
+  notify: (text: string) => void,
+) {
+  const { commands, injector, workbook, file } = grid
+  const history = injector.get(IUndoRedoService)
+  const addStep = history.pushUndoRedo.bind(history)
+  const refusals: { count: number; last?: Refusal } = { count: 0 }
+  /** The ids of the steps whose calculation isn't finished. */
+  const uncheckedSteps: string[] = []
+
+  for (const id of IGNORED.filter(id => commands.hasCommand(id))) {
+    commands.unregisterCommand(id)
+    commands.registerCommand({ id, type: CommandType.MUTATION, handler: () => true })
+  }
+  commands.beforeCommandExecuted(command => {
+    if (command.id === SET_CELLS) reduceCells(command.params as Mutation)
+    const refusal = judgeCommand(command)
+    if (!refusal) return
+    refuse(refusal)
+    throw new CustomCommandExecutionError(command.id)
+  })
+  history.pushUndoRedo = step => {
+    if (step.unitID !== UNIT_ID) return addStep(step)
+    const refusal = step.redoMutations.map(judgeMutation).find(Boolean)
+    if (refusal) {
+      sequenceExecute(step.undoMutations, commands)
+      return refuse(refusal)
+    }
+    const { id = crypto.randomUUID() } = step
+    if (calculation.isBusy()) uncheckedSteps.push(id)
+    addStep({ ...step, id })
+  }
+  keepBadFormulasAsText()
+
+  return {
+    refusals,
+
+    /** Only the calculation shows whether a formula spills. */
+    takeBackSpill() {
+      if (calculation.isBusy()) return
+      const steps = uncheckedSteps.splice(0).reverse()
+      if (!steps.length || !calculation.hasSpill()) return
+      for (const id of steps) history.rollback(id, UNIT_ID)
+      refuse('spill')
+    },
+  }
+
+  function refuse(refusal: Refusal) {
+    refusals.count++
+    refusals.last = refusal
+    notify(REFUSALS[refusal])
+  }
+
+  function judgeCommand({ id, type, params }: ICommandInfo): Refusal | undefined {
+    if (id.startsWith(START_TYPING) && (params as { visible?: boolean })?.visible !== false)
+      return grid.isEditing() ? undefined : judgeTyping()
+    if (TYPES_TEXT.test(id) && !grid.isEditing()) return judgeTyping()
+    if (type === CommandType.OPERATION) return PANELS.test(id) ? 'unsupported' : undefined
+    if (type === CommandType.MUTATION || HARMLESS.test(id)) return
+    if (!editable) return 'readOnly'
+    if (id === 'univer.command.cut' && grid.isEditing()) return
+    const command = commandOf(grid, id)
+    if (!command && grid.isCsv) return COMMANDS[id] ? 'valuesOnly' : 'unsupported'
+    if (!command) return RESTRUCTURES.test(id) ? 'structure' : 'unsupported'
+    if (id.endsWith('insert-sheet')) return file.isStructureLocked ? 'protected' : undefined
+    const { protection } = grid.openedSheet(workbook.getActiveSheet().getSheetId()) ?? {}
+    return protection && !command.setsValues ? 'protected' : undefined
+  }
+
+  function judgeTyping(): Refusal | undefined {
+    const { sheet, row, column } = grid.activeCell()
+    return editable ? lockOf(sheet.getSheetId(), rangeAt(row, column)) : 'readOnly'
+  }
+
+  /** It has run already. */
+  function judgeMutation({ id, params }: IMutationInfo): Refusal | undefined {
+    if (!id.includes('.mutation.') || IGNORED.includes(id)) return
+    if (!WRITTEN.test(id)) return 'unsupported'
+    const mutation = params as Mutation
+    const sheet = workbook.getSheetBySheetId(mutation.subUnitId)
+    if (sheet && (sheet.getRowCount() > MAX_ROWS || sheet.getColumnCount() > MAX_COLUMNS))
+      return 'tooLarge'
+    if (id === SET_CELLS) return judgeCells(mutation)
+    if (!id.endsWith('-merge')) return
+    return mutation.ranges!.map(range => judgeMerge(mutation.subUnitId, range)).find(Boolean)
+  }
+
+  function judgeCells({ subUnitId, cellValue }: Mutation): Refusal | undefined {
+    const openedCells = grid.openedSheet(subUnitId)?.cellData
+    for (const [row, column, cell] of cellsIn(cellValue)) {
+      if (!setsContent(cell)) continue
+      const lock = lockOf(subUnitId, rangeAt(row, column))
+      if (lock) return lock
+      const { v, f } = cell ?? {}
+      const fits = typeof v === 'number' ? Number.isFinite(v) : `${v}`.length <= MAX_TEXT_LENGTH
+      if (!fits || row >= MAX_ROWS || column >= MAX_COLUMNS) return 'tooLarge'
+      if (f && f !== openedCells?.[row]?.[column]?.f && !calculation.isWellFormed(f))
+        return 'badFormula'
+    }
+  }
+
+  function judgeMerge(sheetId: string, range: Range): Refusal | undefined {
+    if (grid.openedSheet(sheetId)?.protection) return 'protected'
+    const isInTable = file.tables.some(
+      table => table.sheetId === sheetId && overlap(table.range, range),
+    )
+    return isInTable ? 'tableMerge' : lockOf(sheetId, range)
+  }
+
+  function lockOf(sheetId: string, range: Range): Refusal | undefined {
+    const opened = grid.openedSheet(sheetId)
+    return opened && refusalOf(opened, range)
+  }
+
+  function reduceCells({ subUnitId, cellValue }: Mutation) {
+    const keepsStyles = grid.isCsv || grid.openedSheet(subUnitId)?.protection
+    for (const [row, column, cell] of cellsIn(cellValue)) {
+      if (!cell) continue
+      if (cell.p) reduceRichText(cell)
+      if (keepsStyles) delete cell.s
+      else if (cell.s && typeof cell.s === 'object') cell.s = writableStyle(cell.s)
+      // The copy of an array formula is an ordinary one.
+      if (cell.ref && !lockOf(subUnitId, rangeAt(row, column))) delete cell.ref
+    }
+  }
+
+  /** Refusing one would lose what the user has typed. */
+  function keepBadFormulasAsText() {
+    injector.get(SheetInterceptorService).writeCellInterceptor.intercept(AFTER_CELL_EDIT, {
+      priority: Number.MAX_SAFE_INTEGER,
+      handler(cell, _, next) {
+        if (!cell?.f || calculation.isWellFormed(cell.f)) return next(cell)
+        notify(LABELS.keptAsText)
+        return toGridInput({ value: cell.f }, {}, grid.isCsv)
+      },
+    })
+  }
+}

@@ -1,0 +1,113 @@
+import fs from 'node:fs'
+import { expect, test } from 'vitest'
+import { refusalOf } from '../rules'
+import { MAIN, OFFICE, relationships, workbookOf } from '../workbooks.fixture'
+import { parseRange } from './address'
+import { readWorkbook } from './workbook'
+
+const SAMPLE = new Uint8Array(fs.readFileSync(new URL('../samples/sample.xlsx', import.meta.url)))
+const range = (text: string) => parseRange(text)!
+const read = async (...contents: Parameters<typeof workbookOf>) =>
+  readWorkbook(await workbookOf(...contents))
+
+test("another program's workbook is read with all that it shows", async () => {
+  const { sheets, styles, names, tables, pictures } = await readWorkbook(SAMPLE)
+  const [sales, pivot] = sheets
+  expect(sales).toMatchObject({
+    name: '销售',
+    freeze: { ySplit: 2, startRow: 2, startColumn: -1 },
+    mergeData: [range('A1:E1')],
+    rowData: { 0: { h: 42, ia: 0 } },
+    cellData: { 2: { 6: { f: '=C3:C6*2', ref: 'G3:G6' } }, 5: { 4: { f: '=C6*D6', v: 480 } } },
+    conditionalFormats: [
+      { rule: { operator: 'greaterThan', value: 100, style: { bg: { rgb: '#C6EFCE' } } } },
+    ],
+    drawings: [
+      { kind: 'chart', chart: { title: '各产品金额' }, from: { row: 13, column: 0 } },
+      { kind: 'picture', picture: Object.keys(pictures)[0] },
+      { kind: 'frame', what: 'shape', text: '内部资料' },
+    ],
+  })
+  expect(styles[sales!.cellData[1]![0]!.s!]).toMatchObject({ bl: 1, bg: { rgb: '#4472C4' }, ht: 2 })
+  expect(names).toMatchObject([{ name: '税率', formula: '=销售!$B$11' }])
+  expect(tables).toMatchObject([{ name: 'Sales', range: range('A2:E6') }])
+  expect(['C3:E6', 'A1:B2', 'G5'].map(text => refusalOf(sales!, range(text)))).toEqual([
+    undefined,
+    'tableHeader',
+    'arrayFormula',
+  ])
+  expect(refusalOf(pivot!, range('B3'))).toBe('pivotTable')
+})
+
+test.each([
+  ['<c t="s"><v>0</v></c>', { v: '東京', t: 1 }],
+  ['<c t="s"><v>1</v></c>', { v: 'ab', runs: [{ text: 'a' }, { text: 'b', style: { bl: 1 } }] }],
+  ['<c t="inlineStr"><is><t>a_x000D_\n_x005F_x0041_</t></is></c>', { v: 'a\r\n_x0041_' }],
+  [
+    '<c t="inlineStr"><is><t><![CDATA[<row></sheetData>]]></t></is></c>',
+    { v: '<row></sheetData>' },
+  ],
+  ['<c t="str"><f>"007"</f><v>007</v></c>', { v: '007', t: 1, f: '="007"' }],
+  ['<c t="e"><f>_xlfn.IFS(0,1)</f><v>#N/A</v></c>', { v: '#N/A', f: '=IFS(0,1)' }],
+  ['<c t="b"><v>1</v></c>', { v: 1, t: 3 }],
+  ['<c t="d"><v>2024-03-15T12:00:00</v></c>', { v: 45366.5, t: 2 }],
+])('the cell %s', async (xml, cell) => {
+  const sharedStrings =
+    '<si><t>東京</t><rPh sb="0" eb="2"><t>トウキョウ</t></rPh></si>' +
+    '<si><r><t>a</t></r><r><rPr><b/></rPr><t>b</t></r></si>'
+  const { sheets } = await read({
+    sheet: `<sheetData><row>${xml}</row></sheetData>`,
+    sharedStrings,
+  })
+  expect(sheets[0]!.cellData[0]![0]).toMatchObject(cell)
+})
+
+test('the 1904 system, data tables and protection are known', async () => {
+  const { is1904, isStructureLocked, sheets } = await read({
+    settings: '<workbookPr date1904="1"/><workbookProtection lockStructure="1"/>',
+    styles: '<cellXfs><xf/><xf><protection locked="0"/></xf></cellXfs>',
+    sheet: `<cols><col min="2" max="2" style="1"/></cols><sheetData><row><c t="d"><v>1904-01-03</v></c><c/></row>
+      <row r="5"><c r="B5" s="1"><f t="dataTable" ref="B5:B6" r1="A1"/><v>3</v></c></row></sheetData><sheetProtection sheet="1"/>`,
+  })
+  expect([is1904, isStructureLocked, sheets[0]!.cellData[0]![0]!.v]).toEqual([true, true, 2])
+  expect(['A1', 'B1', 'B2:B4', 'B6'].map(text => refusalOf(sheets[0]!, range(text)))).toEqual([
+    'protected',
+    'protected',
+    undefined,
+    'dataTable',
+  ])
+})
+
+test('a chart sheet is a protected sheet, and a hidden sheet is never the active one', async () => {
+  const { sheets, activeSheetId } = await read({
+    sheet: '<sheetData/>',
+    parts: {
+      'xl/workbook.xml': `<workbook xmlns="${MAIN}" xmlns:r="${OFFICE}"><sheets><sheet name="a" sheetId="1" state="veryHidden" r:id="rId1"/><sheet name="b" sheetId="2" r:id="rId2"/></sheets></workbook>`,
+      'xl/_rels/workbook.xml.rels': relationships(
+        ['worksheet', 'worksheets/sheet1.xml'],
+        ['chartsheet', 'c.xml'],
+      ),
+      'xl/c.xml': `<chartsheet xmlns="${MAIN}"/>`,
+    },
+  })
+  expect([sheets[0]!.hidden, activeSheetId]).toEqual([2, sheets[1]!.id])
+  expect(refusalOf(sheets[1]!, range('A1'))).toBe('protected')
+})
+
+test.each([
+  ['corrupted', { sheet: '<sheetData><row r="2"/><row r="1"/></sheetData>' }],
+  ['corrupted', { sheet: '<sheetData><row><c></row></sheetData>' }],
+  ['corrupted', { sheet: '<sheetData><row><c r="ZZZ1"/></row></sheetData>' }],
+  ['type_mismatch', { sheet: '', parts: { 'xl/workbook.xml': '<document/>' } }],
+])('a damaged workbook fails as %s', async (code, contents) => {
+  await expect(read(contents)).rejects.toMatchObject({ code })
+})
+
+test.each([
+  ['reservationPassword="CC3D"', 'protected'],
+  ['readOnlyRecommended="1"', undefined],
+])('a workbook that is shared with %s is %s', async (how, refusal) => {
+  const book = await read({ sheet: '<sheetData/>', settings: `<fileSharing ${how}/>` })
+  expect(refusalOf(book.sheets[0]!, range('A1'))).toBe(refusal)
+  expect(book.isStructureLocked).toBe(!!refusal)
+})

@@ -1,0 +1,188 @@
+import fs from 'node:fs'
+import { expect, test } from 'vitest'
+import { changedParts, partsOf } from '../../package/archives.fixture'
+import type { Bytes } from '../../package/zip'
+import { largeWorkbook } from '../large.fixture'
+import type { Content, SheetChange } from '../model'
+import { parseRange } from '../read/address'
+import { readWorkbook } from '../read/workbook'
+import { MAIN, workbookOf } from '../workbooks.fixture'
+import { writeWorkbook } from './workbook'
+
+const SAMPLE = new Uint8Array(fs.readFileSync(new URL('../samples/sample.xlsx', import.meta.url)))
+const SHEET = 'xl/worksheets/sheet1.xml'
+const range = (text: string) => parseRange(text)!
+const at = (text: string) => ({ row: range(text).startRow, column: range(text).startColumn })
+
+async function save(file: Bytes | Promise<Bytes>, change: Omit<SheetChange, 'id'>) {
+  const bytes = await writeWorkbook(await file, [{ id: 'sheet-1', ...change }])
+  const parts = await partsOf(bytes)
+  const book = await readWorkbook(bytes)
+  return { bytes, sheet: book.sheets[0]!, text: (name = SHEET) => String(parts[name]) }
+}
+
+test('changing an input and the first shared cell touches nothing else', async () => {
+  const { bytes, sheet, text } = await save(SAMPLE, {
+    cells: [
+      { ...at('C4'), content: { value: 50 } },
+      { ...at('E3'), content: { formula: '=C3*D3+1', value: 56 } },
+    ],
+    results: [
+      [3, 4, 150],
+      [3, 6, 100],
+      [6, 4, null],
+    ],
+  })
+  expect(await changedParts(SAMPLE, bytes)).toEqual(['xl/workbook.xml', SHEET])
+  expect(text()).not.toContain('shared')
+  expect(text('xl/workbook.xml')).toContain('fullCalcOnLoad="1"')
+  expect(
+    [2, 3, 4, 5, 6].map(row => [sheet.cellData[row]![4]!.f, sheet.cellData[row]![4]!.v]),
+  ).toEqual([
+    ['=C3*D3+1', 56],
+    ['=C4*D4', 150],
+    ['=C5*D5', 120],
+    ['=C6*D6', 480],
+    ['=SUM(E3:E6)', undefined],
+  ])
+  expect(sheet.cellData[3]![6]!.v).toBe(100)
+  const outside = (xml: string) => xml.replace(/<row r="3".*(?=<row r="9")/, '')
+  expect(outside(text())).toBe(outside(String((await partsOf(SAMPLE))[SHEET])))
+})
+
+test.each<[Content, object | undefined]>([
+  [{ value: '007' }, { v: '007', t: 1 }],
+  [{ value: true }, { v: 1, t: 3 }],
+  [{ value: '=1' }, { v: '=1', t: 1 }],
+  [{ value: ' <a>&\r\n_x0041_\u0001😀' }, { v: ' <a>&\r\n_x0041_😀', t: 1 }],
+  [
+    { formula: '=CONCAT(1,"<")', value: '1<' },
+    { f: '=CONCAT(1,"<")', v: '1<', t: 1 },
+  ],
+  [
+    { formula: '=1/0', value: '#DIV/0!' },
+    { f: '=1/0', v: '#DIV/0!', t: 1 },
+  ],
+  [{ formula: '=SUM(B1:B3*2)' }, { f: '=SUM(B1:B3*2)', ref: 'A1' }],
+  [{ formula: '=SUM(' }, { v: '=SUM(', t: 1 }],
+  [
+    { runs: [{ text: 'a', style: { bl: 1 } }] },
+    { v: 'a', t: 1, runs: [{ text: 'a', style: { bl: 1, it: 0, ff: 'Calibri', fs: 11 } }] },
+  ],
+  [{}, undefined],
+])('%j reads back', async (content, cell) => {
+  const file = workbookOf({
+    sheet: '<sheetData><row><c t="e" vm="1"><f>X()</f><v>#VALUE!</v></c></row></sheetData>',
+    calcChain: '<c r="A1" i="1"/>',
+  })
+  const { sheet, text } = await save(file, { cells: [{ ...at('A1'), content }] })
+  expect(sheet.cellData[0]![0]).toEqual(cell)
+  expect(text()).not.toContain('vm=')
+  expect(text('[Content_Types].xml') + text('xl/_rels/workbook.xml.rels')).not.toContain(
+    'calcChain',
+  )
+})
+
+test("a format is the cell's own with only the changed properties replaced", async () => {
+  const file = await workbookOf({
+    sheet: '<sheetData><row><c s="1" t="s"><v>0</v></c><c s="1"/><c s="1"/></row></sheetData>',
+    sharedStrings: '<si><t>a</t></si>',
+    styles:
+      '<fonts count="1"><font><sz val="11"/><color theme="4" tint="0.4"/><name val="等线"/><scheme val="minor"/></font></fonts>' +
+      '<borders count="1"><border><left style="thin"><color theme="5"/></left><right/></border></borders>' +
+      '<cellXfs count="2"><xf/><xf numFmtId="14" odd="1"><alignment indent="2"/><protection locked="0"/></xf></cellXfs>' +
+      '<dxfs><dxf><numFmt numFmtId="170" formatCode="0.0"/></dxf></dxfs>',
+  })
+  const own = (await readWorkbook(file)).styles[1]!
+  const bold = { ...own, bl: 1, ht: 2, bd: { ...own.bd, t: { s: 8, cl: { rgb: '#f00' } } } }
+  const other = { ...own, ff: 'Arial', n: { pattern: '0.000' }, bg: { rgb: 'rgb(0, 128, 255)' } }
+  const { bytes, text } = await save(file, {
+    cells: [bold, bold, other].map((style, column) => ({ row: 0, column, style })),
+  })
+
+  expect(await changedParts(file, bytes)).toEqual(['xl/styles.xml', SHEET])
+  expect(text()).toContain('<c s="2" t="s" r="A1"><v>0</v></c><c s="2" r="B1"/><c s="3" r="C1"/>')
+  for (const xml of [
+    '<numFmts count="1"><numFmt numFmtId="171" formatCode="0.000"/></numFmts><fonts count="3">',
+    '<font><b/><sz val="11"/><color theme="4" tint="0.4"/><name val="等线"/><scheme val="minor"/></font>',
+    '<name val="Arial"/></font></fonts><fills count="3">',
+    '<fgColor rgb="FF0080FF"/>',
+    '<color theme="5"/></left><right/><top style="medium"><color rgb="FFFF0000"/></top></border>',
+    '<cellXfs count="4">',
+    '<xf numFmtId="14" odd="1" fontId="1" applyFont="1" borderId="1" applyBorder="1" applyAlignment="1"><alignment indent="2" horizontal="center"/><protection locked="0"/></xf>',
+  ])
+    expect(text('xl/styles.xml')).toContain(xml)
+})
+
+test('new cells, rows and columns find their places, also under a prefix and without numbers', async () => {
+  const xml =
+    '<x:dimension ref="A1:B4"/><x:cols><x:col min="1" max="5" width="20" style="1"/></x:cols><x:sheetData>' +
+    '<x:row spans="1:2"><x:c><x:v>1</x:v></x:c><x:c><x:v>2</x:v></x:c></x:row>' +
+    '<x:row r="4"><x:c r="B4"><x:v>3</x:v></x:c><x:c><x:v>4</x:v></x:c></x:row></x:sheetData><x:pageMargins/>'
+  const file = workbookOf({
+    sheet: '',
+    styles: '<cellXfs><xf/><xf numFmtId="9"/></cellXfs>',
+    parts: { [SHEET]: `<x:worksheet xmlns:x="${MAIN}">${xml}</x:worksheet>` },
+  })
+  const { sheet, text } = await save(file, {
+    cells: ['G9', 'A4', 'C4', 'D1', 'A2'].map(name => ({ ...at(name), content: { value: name } })),
+    rows: [{ index: 2, size: 40 }],
+    columns: [
+      { index: 2, size: 70 },
+      { index: 6, size: 35 },
+    ],
+    merges: [range('A6:B7')],
+  })
+  const values = Object.values(sheet.cellData).map(row => Object.values(row).map(cell => cell.v))
+  expect(values).toEqual([[1, 2, 'D1'], ['A2'], ['A4', 3, 'C4'], ['G9']])
+  expect(sheet.rowData[2]).toEqual({ h: 40, ia: 0 })
+  expect([1, 2, 3, 4, 6].map(index => sheet.columnData[index]!.w)).toEqual([140, 70, 140, 140, 35])
+  expect(sheet.cellData[1]![0]!.s).toBe('1')
+  expect(text()).toContain(`xmlns="${MAIN}"`)
+  expect(text()).toContain('ref="A1:G9"')
+  expect(text()).toContain(
+    '<mergeCells count="1"><mergeCell ref="A6:B7"/></mergeCells><x:pageMargins/>',
+  )
+  expect(text()).not.toContain('spans')
+})
+
+test('a change deep in a large sheet leaves the other rows as they are', async () => {
+  const file = await largeWorkbook(5000)
+  const { text } = await save(file, { cells: [{ ...at('C400'), content: { value: -1 } }] })
+  const before = String((await partsOf(file))[SHEET])
+  expect(text()).toBe(before.replace(/(?<=<c r="C400"><v>)\d+/, '-1'))
+})
+
+test('new sheets get parts and ids of their own, and styles where the file has none', async () => {
+  const file = await workbookOf({
+    sheet: '<sheetData/>',
+    parts: { 'xl/worksheets/sheet2.xml': '<left/>' },
+  })
+  const cells = [{ ...at('B2'), content: { value: 1 }, style: { bl: 1 } }]
+  const bytes = await writeWorkbook(file, [
+    { id: 'x', newName: '新 & 表', cells },
+    { id: 'y', newName: 'Empty' },
+  ])
+  const { sheets, styles } = await readWorkbook(bytes)
+  expect(sheets.map(sheet => sheet.name)).toEqual(['Data', '新 & 表', 'Empty'])
+  expect(styles[sheets[1]!.cellData[1]![1]!.s!]).toMatchObject({ bl: 1 })
+  const parts = await partsOf(bytes)
+  expect(String(parts['xl/worksheets/sheet2.xml'])).toBe('<left/>')
+  expect(String(parts['xl/workbook.xml']).match(/(?<=sheetId=")\d/g)).toEqual(['1', '3', '4'])
+})
+
+test.each<[string, Omit<SheetChange, 'id'>]>([
+  ['arrayFormula', { cells: [{ ...at('G5'), content: { value: 1 } }] }],
+  ['tableHeader', { cells: [{ ...at('A2'), content: {} }] }],
+  ['overlaps', { merges: [range('A1:E1'), range('E1:F1')] }],
+  ['valid name', { newName: '销售' }],
+  ['valid name', { newName: 'a/b' }],
+  ['no sheet has', { cells: [{ row: 0.5, column: 0, content: {} }] }],
+  ['longer', { cells: [{ ...at('C3'), content: { value: 'x'.repeat(32_768) } }] }],
+])('a draft that would damage the file fails: %s', async (message, change) => {
+  await expect(save(SAMPLE, change)).rejects.toThrow(message)
+})
+
+test('a draft without changes gives the very bytes', async () => {
+  expect((await save(SAMPLE, { cells: [], results: [] })).bytes).toBe(SAMPLE)
+})

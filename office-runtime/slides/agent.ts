@@ -1,0 +1,112 @@
+/** The deck as the client's agent tools see it. Nothing is thrown: a refusal is returned. */
+import type {
+  NativeAnswer,
+  NativeErrorCode,
+  NativeExecute,
+  NativeInspect,
+  SlidesAgent,
+  SlideTextBox,
+} from '../../app/src/editor-service/editor-agents'
+import { errorMessage } from '../../app/src/lib/coded-error'
+import { fieldsOf, isRecord } from '../../app/src/lib/values'
+import { COMMANDS, DOCUMENT_SCHEMA } from './commands'
+import type { LiveDeck } from './live-deck'
+import { type Change, type Shape, textOfBody } from './model'
+import { withMembers } from './read/slide'
+import { lookUp } from './read/values'
+
+interface AgentOptions {
+  deck: LiveDeck
+  size: { width: number; height: number }
+  tellPage(change: Change): void
+  isOpen(): boolean
+}
+
+export function createAgent({ deck, size, tellPage, isOpen }: AgentOptions): SlidesAgent<Change> {
+  const views = () => deck.slides().map(slide => slide.view)
+
+  return {
+    ready: isOpen,
+    pushDeck: tellPage,
+    historyTop: () => deck.state().version,
+    undo: () => deck.travel(-1),
+    nativeCommand: input => (input.op === 'inspect' ? inspect(input) : execute(input)),
+
+    read: () =>
+      views().map(({ shapes }, index) => ({
+        index,
+        elements: withMembers(shapes).flatMap(textBoxOf),
+      })),
+
+    applyTxn(transaction) {
+      try {
+        return { applied: true, slides: deck.editForAgent(fieldsOf(transaction).ops) }
+      } catch (error) {
+        return { applied: false, failures: [{ error: errorMessage(error) }] }
+      }
+    },
+  }
+
+  function snapshot(): string {
+    const { slide, shapes } = deck.selection
+    return JSON.stringify({ version: deck.state().version, slide, shapes })
+  }
+
+  function inspect({ command: name, includeDocument }: NativeInspect): NativeAnswer {
+    const definition = lookUp(COMMANDS, name)
+    if (name !== undefined && !definition) return { error: 'UNKNOWN_COMMAND' }
+    const { slide, shapes } = deck.selection
+    const describeSlides = () =>
+      views().map((view, index) => ({
+        index,
+        isHidden: view.isHidden,
+        shapes: view.shapes.map(describe),
+      }))
+    return {
+      snapshot: snapshot(),
+      commands: Object.keys(COMMANDS),
+      context: { slide, selectedShapes: shapes, slideCount: deck.slides().length, ...size },
+      ...(name && { command: { name, argumentsType: 'object', definition } }),
+      ...(includeDocument && { document: { slides: describeSlides() }, schema: DOCUMENT_SCHEMA }),
+    }
+  }
+
+  function execute({ command, arguments: given, expectedSnapshot }: NativeExecute): NativeAnswer {
+    const checks: [boolean, NativeErrorCode][] = [
+      [deck.editable, 'READ_ONLY_VIEW'],
+      [!deck.selection.isComposing, 'EDITOR_BUSY'],
+      [expectedSnapshot === snapshot(), 'STALE_DOCUMENT'],
+      [!!lookUp(COMMANDS, command), 'UNKNOWN_COMMAND'],
+      [isRecord(given), 'INVALID_ARGUMENT'],
+    ]
+    const failed = checks.find(([holds]) => !holds)
+    if (failed) return { error: failed[1] }
+    try {
+      const by = lookUp({ undo: -1, redo: 1 } as const, command)
+      const change = by ? deck.travel(by) : deck.editForAgent([{ ...fieldsOf(given), op: command }])
+      if (!change) return { error: 'COMMAND_REJECTED', detail: `there is nothing to ${command}` }
+      tellPage(change)
+      return { applied: true }
+    } catch (error) {
+      const isInvalid = fieldsOf(error).code === 'invalid'
+      return {
+        error: isInvalid ? 'INVALID_ARGUMENT' : 'COMMAND_REJECTED',
+        detail: errorMessage(error),
+      }
+    }
+  }
+}
+
+function textBoxOf(shape: Shape): SlideTextBox[] {
+  if (shape.kind !== 'shape' || !shape.text) return []
+  const { id, kind: type, placeholder = null } = shape
+  return [{ id, type, placeholder, text: textOfBody(shape.text) }]
+}
+
+function describe(shape: Shape): object {
+  const { id, name, kind, placeholder, frame, can } = shape
+  const common = { id, name, kind, placeholder, frame, can }
+  if (shape.kind === 'group') return { ...common, shapes: shape.shapes.map(describe) }
+  if (shape.kind !== 'table') return { ...common, text: textBoxOf(shape)[0]?.text }
+  return { ...common, rows: shape.rows.map(row => row.cells.map(cell => textOfBody(cell.text))) }
+}

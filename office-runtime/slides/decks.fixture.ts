@@ -1,0 +1,61 @@
+/** Opens the sample deck, or a variation of it, in the model, and plays its page. */
+import fs from 'node:fs'
+import { changedParts, partsOf, zipOf } from '../package/archives.fixture.ts'
+import { openSlides } from './backend.ts'
+import type { Change, Figure, Operation } from './model.ts'
+import { withMembers } from './read/slide.ts'
+
+export const SAMPLE = new Uint8Array(fs.readFileSync('office-runtime/slides/samples/sample.pptx'))
+
+/** By the name of a part under "ppt/", what to make of its text. */
+export type Variation = Record<string, (xml: string) => string>
+
+export async function openDeck(variation: Variation = {}, editable = true) {
+  const parts: Record<string, string | Buffer> = await partsOf(SAMPLE)
+  for (const [name, vary] of Object.entries(variation))
+    parts[`ppt/${name}`] = vary(String(parts[`ppt/${name}`]))
+  const bytes = await zipOf(parts)
+  const news: unknown[] = []
+  const tellPage = (change: unknown) => void news.push(change)
+  const backend = await openSlides({ bytes, extension: 'pptx', editable, tellPage })
+  const state = () => backend.content().state
+  const call = (message: object) => backend.answer(message) as Change
+
+  return {
+    ...backend,
+    bytes,
+    news,
+    state,
+    call,
+    edit: (op: Operation, burst?: string) =>
+      call({ type: 'edit', revision: state().revision, ops: [op], burst }),
+
+    shape: <Kind = Figure>(slide: number, id: string) =>
+      withMembers(backend.content().slides[slide]!.shapes).find(one => one.id === id) as Kind,
+
+    async save(version = state().version) {
+      const saved = (await backend.serialize({ version })).bytes
+      const savedParts = await partsOf(saved)
+      const part = (name: string) => String(savedParts[`ppt/${name}`])
+      return { bytes: saved, part, changed: await changedParts(bytes, saved) }
+    },
+  }
+}
+
+/** Adds elements on top of the first slide. */
+export const adding = (xml: string): Variation => ({
+  'slides/slide1.xml': slide => slide.replace('</p:spTree>', `${xml}</p:spTree>`),
+})
+
+export function shapeXml(id: number, properties: string, paragraphs = '<a:p/>', placeholder = '') {
+  return (
+    `<p:sp><p:nvSpPr><p:cNvPr id="${id}" name=""/><p:cNvSpPr/><p:nvPr>${placeholder}</p:nvPr></p:nvSpPr>` +
+    `<p:spPr>${properties}</p:spPr><p:txBody><a:bodyPr/>${paragraphs}</p:txBody></p:sp>`
+  )
+}
+
+export const settingText = (slide: number, el: string, text: string) => ({
+  op: 'setText' as const,
+  target: { slide, el },
+  paragraphs: text.split('\n').map(line => ({ runs: [{ text: line }] })),
+})

@@ -1,0 +1,114 @@
+/** The slides editor's page. It draws what the model in the main process holds, and sends it every edit. */
+import { html } from '../page/dom.page'
+import { ICONS } from '../page/icons.page'
+import { startEditor } from '../page/shell.page'
+import { button, type Control, separator } from '../page/toolbar.page'
+import type { Deck } from './model'
+import { copyDeck } from './page/deck.page'
+import { picturesLoaded } from './page/draw/fills.page'
+import { followKeys } from './page/keys.page'
+import { LABELS } from './page/labels.page'
+import { followMouse } from './page/mouse.page'
+import { createSlideShow } from './page/show.page'
+import { createSlideList } from './page/slide-list.page'
+import { createStage } from './page/stage.page'
+import './page/slides.css'
+
+const PLAY_ICON = 'M2 2.5h12v9H2zM5.5 14h5M6.8 5.2v3.6L9.9 7z'
+
+startEditor<Deck>('pptx', async shell => {
+  const deck = copyDeck(shell.content)
+  const stage = createStage(deck, shell)
+  const list = createSlideList({ deck, stage, moveSlide: (id, to) => moveSlide(id, () => to) })
+  const show = createSlideShow(deck, stage.goTo)
+  const count = shell.content.slides.length
+  const position = () => deck.positionOf(stage.slideId())
+  const isComposing = () => !!stage.typing()?.isComposing()
+
+  // The stage in the page tells the client that the document shows, so its pictures come first.
+  stage.select([])
+  await picturesLoaded()
+  shell.main.append(html('div', { className: 'slides' }, list.element, stage.element))
+  stage.fit()
+  followMouse(stage)
+  followKeys({ deck, stage, play, moveSlideBy })
+  const slidesApi = { isDirty: () => deck.settle().then(() => deck.isDirty() || isComposing()) }
+  Object.assign(window, { slidesApi, orvoOfficeReadSlideSelection: stage.readSelection })
+
+  return {
+    isDirty: deck.isDirty,
+    takeDraft: deck.takeDraft,
+    history: deck.history,
+    isTyping: isComposing,
+    finishTyping() {
+      stage.typing()?.commit()
+      return deck.settle()
+    },
+    viewControls: [
+      counter(),
+      button({
+        label: LABELS.play,
+        icon: PLAY_ICON,
+        isEnabled: () => count > 0,
+        run: () => play(stage.slideId()),
+      }),
+    ],
+    editControls: shell.content.isLocked ? [lockNotice()] : editControls(),
+  }
+
+  function editControls() {
+    return [
+      button({
+        label: LABELS.moveEarlier,
+        isEnabled: () => position() > 0,
+        run: () => moveSlideBy(-1),
+      }),
+      button({
+        label: LABELS.moveLater,
+        isEnabled: () => position() < count - 1,
+        run: () => moveSlideBy(1),
+      }),
+      separator(),
+      button({
+        label: LABELS.deleteShape,
+        icon: ICONS.remove,
+        isEnabled: () => stage.selected().some(shape => shape.can.delete),
+        run: stage.deleteSelected,
+      }),
+    ]
+  }
+
+  function play(fromId?: string) {
+    stage.select([])
+    show.start(fromId)
+  }
+
+  function moveSlideBy(steps: number) {
+    return moveSlide(stage.slideId(), from => Math.min(Math.max(from + steps, 0), count - 1))
+  }
+
+  async function moveSlide(id: string, destination: (from: number) => number) {
+    const refusal = await deck.edit(() => {
+      const slide = deck.positionOf(id)
+      const to = destination(slide)
+      return to === slide ? [] : [{ op: 'moveSlide', target: { slide }, to }]
+    })
+    if (refusal) shell.notify(LABELS.refused[refusal])
+  }
+
+  /** The list shows the same as the counter, so it is refreshed with it. */
+  function counter(): Control {
+    const element = html('span', { className: 'slide-counter' })
+    return {
+      element,
+      refresh() {
+        element.textContent = `${position() + 1} / ${count}`
+        list.refresh()
+      },
+    }
+  }
+})
+
+function lockNotice(): Control {
+  return { element: html('span', { className: 'lock-notice' }, LABELS.locked) }
+}

@@ -1,0 +1,94 @@
+/** The deck that the user and agents edit together: its history, and what its page has yet to hear of. */
+import { codedError } from '../../app/src/lib/coded-error'
+import { createHistory } from './history'
+import type { Change, ModelState } from './model'
+import { applyOperations } from './operations'
+import type { Presentation } from './read/presentation'
+import type { SlideState } from './read/slide'
+
+export type LiveDeck = ReturnType<typeof createLiveDeck>
+
+export function createLiveDeck({ slides: opened, isLocked }: Presentation, editable: boolean) {
+  const history = createHistory({ slides: opened, slideId: '' })
+  const slides = () => history.current().content.slides
+  /** The revisions in which each slide, and the order, last changed. */
+  const changedIn = new Map<string, number>()
+  let reorderedIn = 0
+  let revision = 0
+  /** The last revision that the page couldn't foresee. */
+  let surprise = 0
+
+  return {
+    editable,
+    slides,
+    state,
+    since,
+    /** Where the user is. */
+    selection: { slide: 0, shapes: [] as string[], isComposing: false },
+    slidesToSave: (version: unknown) => history.keep(version).slides,
+
+    editForPage(seen: unknown, ops: unknown, burst: string | undefined): Change {
+      requireEditable()
+      if (typeof seen !== 'number' || !(seen >= surprise && seen <= revision))
+        throw codedError('stale')
+      const before = slides()
+      try {
+        const next = applyOperations(before, ops)
+        if (next.slides.some((slide, at) => slide !== before[at])) history.push(next, burst)
+      } catch (error) {
+        // The page's edits that are on their way were made on top of this one.
+        surprise = ++revision
+        throw error
+      }
+      return announce(before)
+    },
+
+    /** Makes a step even when nothing changes: the agent's undo must never take the user's step in its place. */
+    editForAgent(ops: unknown): Change {
+      requireEditable()
+      const before = slides()
+      const next = applyOperations(before, ops)
+      history.push(next)
+      return announce(before, next.slideId)
+    },
+
+    /** Undoes with -1 and redoes with 1. Nothing when there is no such step. */
+    travel(by: -1 | 1): Change | undefined {
+      if (!history.canMove(by)) return undefined
+      const left = history.current().content
+      history.move(by)
+      return announce(left.slides, (by < 0 ? left : history.current().content).slideId)
+    },
+  }
+
+  function state(): ModelState {
+    const { version } = history.current()
+    return { revision, version, canUndo: history.canMove(-1), canRedo: history.canMove(1) }
+  }
+
+  function since(seen: unknown): Change {
+    const isNews = (when = 0) => when > (typeof seen === 'number' ? seen : 0)
+    const views = slides().map(slide => slide.view)
+    return {
+      state: state(),
+      slides: views.filter(view => isNews(changedIn.get(view.id))),
+      ...(isNews(reorderedIn) && { order: views.map(view => view.id) }),
+    }
+  }
+
+  /** `reveal` comes with every change but the page's own edits. */
+  function announce(before: SlideState[], reveal?: string): Change {
+    revision++
+    if (reveal) surprise = revision
+    for (const [at, { view }] of slides().entries()) {
+      if (view !== before[at]!.view) changedIn.set(view.id, revision)
+      if (view.id !== before[at]!.view.id) reorderedIn = revision
+    }
+    return { ...since(revision - 1), ...(reveal && { reveal }) }
+  }
+
+  function requireEditable() {
+    if (!editable) throw codedError('readOnly', 'the deck is open as a preview')
+    if (isLocked) throw codedError('readOnly', 'the presentation has a password to modify')
+  }
+}

@@ -1,0 +1,266 @@
+/**
+ * What the slides model in the main process and its page tell each other. Everything that a slide inherits is resolved
+ * already. Lengths are points, angles are degrees clockwise, colours are CSS colours.
+ */
+import type { ChartData } from '../package/chart'
+
+// The deck
+
+/** The page's `content`. */
+export interface Deck {
+  width: number
+  height: number
+  /** It has a password to modify. The editor can't ask for one, so it changes nothing. */
+  isLocked: boolean
+  slides: Slide[]
+  /** The shapes of a master and a layout, bottom first, shared by the slides that use them. */
+  backdrops: Shape[][]
+  state: ModelState
+}
+
+export interface Slide {
+  /** Stays the same when the slide moves. */
+  id: string
+  /** What a slide number on it shows. */
+  number: number
+  /** The slide show skips it. */
+  isHidden: boolean
+  background: Fill
+  /** Its place in `Deck.backdrops`. */
+  backdrop: number
+  /** Bottom first. */
+  shapes: Shape[]
+}
+
+/** The box before it is flipped and then turned around its centre. In a group, measured from the group's corner. */
+export interface Frame {
+  x: number
+  y: number
+  width: number
+  height: number
+  rotation: number
+  flipH: boolean
+  flipV: boolean
+}
+
+export type Shape = Figure | Group | Table | ChartFrame | KeptFrame
+
+interface ShapeBase {
+  /** Unique on its slide. */
+  id: string
+  name: string
+  frame: Frame
+  /** "title", "body", "sldNum" and so on. */
+  placeholder?: string
+  /** What the model accepts for it; the page offers nothing else. In a group that is the text at most. */
+  can: { editText: boolean; move: boolean; resize: boolean; delete: boolean }
+}
+
+/** A shape, a text box, a connector or a picture. A picture is a figure with a picture fill. */
+export interface Figure extends ShapeBase {
+  kind: 'shape' | 'picture' | 'connector'
+  outline: OutlinePath[]
+  fill?: Fill
+  line?: Line
+  shadow?: { color: string; blur: number; x: number; y: number }
+  text?: TextBody
+}
+
+/** Its children are scaled to its frame already; its flips and rotation apply to them all. */
+export interface Group extends ShapeBase {
+  kind: 'group'
+  shapes: Shape[]
+}
+
+export interface Table extends ShapeBase {
+  kind: 'table'
+  columns: number[]
+  /** A row grows when its text needs more than its height. Cells that a merged cell covers are left out. */
+  rows: { height: number; cells: TableCell[] }[]
+}
+
+export interface TableCell {
+  column: number
+  columnSpan: number
+  rowSpan: number
+  fill?: Fill
+  borders: { left?: Line; top?: Line; right?: Line; bottom?: Line }
+  text: Omit<TextBody, 'box'>
+}
+
+export interface ChartFrame extends ShapeBase {
+  kind: 'chart'
+  chart: ChartData
+}
+
+/** What is kept but can't be drawn. It shows as a labelled frame. */
+export interface KeptFrame extends ShapeBase {
+  kind: 'kept'
+  what: 'diagram' | 'chart' | 'media' | 'picture' | 'object'
+}
+
+export interface OutlinePath {
+  /** SVG path data, measured from the frame's corner. It is filled by the even-odd rule. */
+  d: string
+  isFilled: boolean
+  isStroked: boolean
+  /** A side of a solid body, filled darker or lighter than the rest. */
+  shade?: 'darken' | 'lighten'
+}
+
+export type Fill =
+  | { kind: 'solid'; color: string }
+  /** The angle 0 runs from left to right; without one it runs from the centre outwards. `at` goes from 0 to 1. */
+  | { kind: 'gradient'; angle?: number; stops: { at: number; color: string }[] }
+  | PictureFill
+
+export interface PictureFill {
+  kind: 'picture'
+  /** For the message "picture". The same name is the same picture. */
+  picture: string
+  /** The share that is cut off each side; a negative one leaves a margin. The rest fills the frame. */
+  crop: Sides
+  opacity: number
+  /** Repeated at its own size instead of stretched. */
+  isTiled: boolean
+}
+
+export interface Sides {
+  left: number
+  top: number
+  right: number
+  bottom: number
+}
+
+export interface Line {
+  color: string
+  width: number
+  /** Dashes and gaps in line widths; empty for a solid line. */
+  dash: number[]
+  cap: 'butt' | 'round' | 'square'
+  /** At the first and at the last point of the outline. */
+  head?: LineEnd
+  tail?: LineEnd
+}
+
+export type LineEnd = 'triangle' | 'arrow' | 'stealth' | 'diamond' | 'oval'
+
+// Text
+
+export interface TextBody {
+  /** Measured from the frame's corner; the insets lie inside it. Text turns with the frame but is never mirrored. */
+  box: { x: number; y: number; width: number; height: number }
+  insets: Sides
+  anchor: 'top' | 'middle' | 'bottom'
+  wraps: boolean
+  /** "stacked" is East Asian vertical writing; "down" and "up" are lines turned by 90 and 270 degrees. */
+  direction: 'across' | 'stacked' | 'down' | 'up'
+  columns: number
+  /** Never empty. Sizes and spacings include the shrinking that the file asks for. */
+  paragraphs: Paragraph[]
+}
+
+export interface Paragraph {
+  align: 'left' | 'center' | 'right' | 'justify'
+  isRightToLeft: boolean
+  marginLeft: number
+  /** Of the first line, where the bullet stands; usually negative with a bullet. */
+  indent: number
+  spaceBefore: number
+  spaceAfter: number
+  /** A multiple of single spacing, which is 1.2 font sizes, or a fixed height. */
+  lineSpacing: { multiple: number } | { points: number }
+  /** A sign or a number such as "3.". An empty paragraph shows it only while it is edited. */
+  bullet?: { text: string; color: string; size: number; font: string }
+  /** Never empty: an empty paragraph has one run without text, in the style that typing there gets. */
+  runs: Run[]
+}
+
+export interface Run {
+  /** A line break within the paragraph is "\v", in a run of its own. */
+  text: string
+  /** A CSS list of families: the Latin font, the East Asian one and a fallback. */
+  font: string
+  size: number
+  color: string
+  bold?: true
+  italic?: true
+  underline?: true
+  strike?: true
+  capitals?: 'all' | 'small'
+  shift?: 'super' | 'sub'
+  letterSpacing?: number
+  highlight?: string
+  /** In a backdrop the page shows `Slide.number` instead of the text. */
+  isSlideNumber?: true
+}
+
+/** The text that offsets count in: "\n" between paragraphs, "\v" for a line break. */
+export const textOfBody = ({ paragraphs }: Pick<TextBody, 'paragraphs'>) =>
+  paragraphs.map(({ runs }) => runs.map(run => run.text).join('')).join('\n')
+
+// Edits
+
+/** `slide` is the position in the deck, from 0; `el` is a shape's id. */
+export type ShapeTarget = { slide: number; el: string }
+
+export type Operation =
+  /** Offsets are those of `textOfBody`. New text takes the style of the text it replaces, or else of what precedes it. */
+  | { op: 'replaceText'; target: ShapeTarget; from: number; to: number; text: string }
+  /** The whole text. Whatever stays the same keeps its style. */
+  | { op: 'setText'; target: ShapeTarget; paragraphs: { runs: { text: string }[] }[] }
+  /** What is left out stays. */
+  | { op: 'setFrame'; target: ShapeTarget; x?: number; y?: number; width?: number; height?: number }
+  | { op: 'deleteShape'; target: ShapeTarget }
+  /** `to` is its position afterwards. */
+  | { op: 'moveSlide'; target: { slide: number }; to: number }
+
+export interface ModelState {
+  /** Only grows. Of two states, the one with the higher revision is the later. */
+  revision: number
+  /**
+   * Names the content: 0 as opened, a new number after every edit, the earlier number again after an undo. A draft is
+   * `{ version }`, and the deck is dirty while its version is not the one that was last saved.
+   */
+  version: number
+  canUndo: boolean
+  canRedo: boolean
+}
+
+/** The answer to the page's own messages, and the model's news of what an agent did. */
+export interface Change {
+  state: ModelState
+  /** Only the slides that changed. */
+  slides: Slide[]
+  /** The ids of all slides, when their order changed. */
+  order?: string[]
+  /** The id of the slide to show after an undo, a redo or an agent's edit. */
+  reveal?: string
+  /** Nothing was done: the page draws again what it last got. */
+  refused?: Refusal
+}
+
+/** "animated": an animation depends on what would be deleted, in a way that can't be mended. */
+export type Refusal = 'stale' | 'readOnly' | 'invalid' | 'animated'
+
+/** What the page passes to `callModel`, by `type`, with the answer. */
+export interface ModelCalls {
+  /**
+   * All operations or none, as one undo step. `revision` is the last one that the page has drawn. A transaction is stale
+   * after any change that wasn't one of the page's own accepted edits.
+   * Consecutive edits with the same `burst` share one undo step, until a pause of two seconds or a save.
+   */
+  edit: { message: { revision: number; ops: Operation[]; burst?: string }; answer: Change }
+  undo: { message: object; answer: Change }
+  redo: { message: object; answer: Change }
+  /** Whatever changed after that revision, in case news are still on their way. For use before a save. */
+  catchUp: { message: { revision: number }; answer: Change }
+  /** Null when it is missing or damaged. */
+  picture: { message: { picture: string }; answer: { bytes: Uint8Array; name: string } | null }
+  /** Where the user is, for agents. While `isComposing`, their native commands are refused. */
+  select: { message: { slide: number; shapes: string[]; isComposing: boolean }; answer: null }
+}
+
+export type ModelMessage<Type extends keyof ModelCalls = keyof ModelCalls> = {
+  [One in Type]: { type: One } & ModelCalls[One]['message']
+}[Type]

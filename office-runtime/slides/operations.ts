@@ -1,0 +1,167 @@
+/** The edits of a deck. They come from the page or from an agent, so each checks its arguments; a refusal is thrown. */
+import { codedError } from '../../app/src/lib/coded-error'
+import { type Fields, fieldsOf } from '../../app/src/lib/values'
+import { child, descendants } from '../package/xml'
+import type { Operation, Shape } from './model'
+import { identityOf } from './read/context'
+import { changePieces, renumber, type SlideState, withMembers } from './read/slide'
+import { lookUp } from './read/values'
+import { writeFrame } from './write/frame'
+import { replacedIn } from './write/pieces'
+import { removeShape } from './write/removal'
+import {
+  type EditedParagraph,
+  paragraphsOf,
+  type Replacement,
+  replace,
+  writeBody,
+} from './write/text'
+import { differences, splitsCharacter } from './write/text-difference'
+
+const MAX_OPERATIONS = 500
+const MAX_TEXT_LENGTH = 100_000
+/** Each line repeats the properties of its paragraph and run in the file. */
+const MAX_LINES = 5000
+/** In points. PowerPoint keeps coordinates in 32 bits. */
+const MAX_COORDINATE = 50_000
+
+type Slides = SlideState[]
+type Edit = (slide: SlideState, op: Fields) => SlideState
+
+const OPERATIONS: Record<Operation['op'], (slides: Slides, op: Fields) => Slides> = {
+  replaceText: onSlide(replaceText),
+  setText: onSlide(setText),
+  setFrame: onSlide(setFrame),
+  deleteShape: onSlide(deleteShape),
+  moveSlide,
+}
+
+/** Returns the new slides, which share what is unchanged with the old ones, and the id of the last one edited. */
+export function applyOperations(before: Slides, ops: unknown) {
+  if (!Array.isArray(ops) || !ops.length || ops.length > MAX_OPERATIONS)
+    throw invalid(`a transaction has 1 to ${MAX_OPERATIONS} operations`)
+  let [slides, slideId] = [before, '']
+  for (const op of Array.from(ops, fieldsOf)) {
+    const apply = typeof op.op === 'string' && lookUp(OPERATIONS, op.op)
+    if (!apply) throw invalid('there is no such operation')
+    slideId = slides[positionOf(slides, op)]!.view.id
+    slides = apply(slides, op)
+  }
+  return { slides, slideId }
+}
+
+function onSlide(edit: Edit) {
+  return (slides: Slides, op: Fields) => {
+    const position = positionOf(slides, op)
+    return slides.with(position, edit(slides[position]!, op))
+  }
+}
+
+function replaceText(slide: SlideState, op: Fields): SlideState {
+  return changeText(slide, op, paragraphs => {
+    const whole = paragraphs.map(one => one.text).join('\n')
+    const to = integer(op.to, 'to', whole.length)
+    const from = integer(op.from, 'from', to)
+    if (splitsCharacter(whole, from) || splitsCharacter(whole, to))
+      throw invalid('an offset lies inside a character')
+    return [{ from, to, text: checkedText(op.text) }]
+  })
+}
+
+function setText(slide: SlideState, op: Fields): SlideState {
+  const listOf = (value: unknown) => {
+    if (Array.isArray(value)) return Array.from(value, fieldsOf)
+    throw invalid('paragraphs must be a list of { runs: [{ text }] }')
+  }
+  const lineOf = ({ runs }: Fields) =>
+    listOf(runs)
+      .map(run => checkedText(run.text))
+      .join('')
+  const text = checkedText(listOf(op.paragraphs).map(lineOf).join('\n'))
+  return changeText(slide, op, paragraphs => differences(paragraphs, text))
+}
+
+function changeText(
+  slide: SlideState,
+  op: Fields,
+  plan: (old: EditedParagraph[]) => Replacement[],
+) {
+  const { piece, shape } = findShape(slide, op, 'editText')
+  const outer = piece.node!
+  const label = descendants(outer, 'p:cNvPr')[piece.ids.indexOf(shape.id)]
+  const owner = [outer, ...descendants(outer, 'p:sp')].find(
+    one => child(identityOf(one), 'p:cNvPr') === label,
+  )
+  const body = child(owner, 'p:txBody')!
+  const old = paragraphsOf(body, slide.view.number)
+  const paragraphs = plan(old).reduceRight(replace, old)
+  if (paragraphs === old) return slide
+  if (linesIn(paragraphs) > Math.max(linesIn(old), MAX_LINES))
+    throw invalid(`a text has at most ${MAX_LINES} lines`)
+  const xml = replacedIn(outer, [[body, writeBody(body, paragraphs)]])
+  return changePieces(slide, new Map([[piece, xml]]))
+}
+
+const linesIn = (paragraphs: EditedParagraph[]) =>
+  paragraphs.reduce((sum, { text }) => sum + text.split('\v').length, 0)
+
+function setFrame(slide: SlideState, op: Fields): SlideState {
+  const { piece, shape } = findShape(slide, op, 'move')
+  const frame = { ...shape.frame }
+  const sides = (['x', 'y', 'width', 'height'] as const).filter(name => op[name] !== undefined)
+  if (!sides.length) throw invalid('one of x, y, width and height is needed')
+  for (const name of sides) {
+    const least = name === 'x' || name === 'y' ? -MAX_COORDINATE : 0
+    const value = op[name]
+    if (typeof value !== 'number' || !(value >= least && value <= MAX_COORDINATE))
+      throw invalid(`${name} must be a number from ${least} to ${MAX_COORDINATE}`)
+    frame[name] = value
+  }
+  const isResized = frame.width !== shape.frame.width || frame.height !== shape.frame.height
+  if (isResized && !shape.can.resize) throw forbidden(shape, 'resize')
+  if (sides.every(name => frame[name] === shape.frame[name])) return slide
+  return changePieces(slide, new Map([[piece, writeFrame(piece.node!, frame)]]))
+}
+
+function deleteShape(slide: SlideState, op: Fields): SlideState {
+  return changePieces(slide, removeShape(slide, findShape(slide, op, 'delete').piece))
+}
+
+/** The slide joins the section of the one whose place it takes, so every section stays in one piece. */
+function moveSlide(slides: Slides, op: Fields): Slides {
+  const [from, to] = [positionOf(slides, op), integer(op.to, 'to', slides.length - 1)]
+  if (from === to) return slides
+  const moved = { ...slides[from]!, section: slides[to]!.section }
+  return slides
+    .toSpliced(from, 1)
+    .toSpliced(to, 0, moved)
+    .map((slide, at) => renumber(slide, slides[at]!.view.number))
+}
+
+function findShape(slide: SlideState, op: Fields, right: keyof Shape['can']) {
+  const { el } = fieldsOf(op.target)
+  const piece = slide.pieces.find(one => one.ids.some(id => id === el))
+  const shape = piece?.shape && withMembers([piece.shape]).find(one => one.id === el)
+  if (!piece || !shape) throw invalid('target.el is the id of no shape on that slide')
+  if (!shape.can[right]) throw forbidden(shape, right)
+  return { piece, shape }
+}
+
+const positionOf = (slides: Slides, op: Fields) =>
+  integer(fieldsOf(op.target).slide, 'target.slide', slides.length - 1)
+
+function integer(value: unknown, name: string, most: number): number {
+  if (typeof value === 'number' && Number.isInteger(value) && value >= 0 && value <= most)
+    return value
+  throw invalid(`${name} must be a whole number from 0 to ${most}`)
+}
+
+function checkedText(value: unknown): string {
+  if (typeof value === 'string' && value.length <= MAX_TEXT_LENGTH) return value
+  throw invalid(`text must be a string of at most ${MAX_TEXT_LENGTH} characters`)
+}
+
+const invalid = (message: string) => codedError('invalid', message)
+
+const forbidden = (shape: Shape, right: string) =>
+  codedError('forbidden', `shape ${shape.id} doesn't allow "${right}"`)

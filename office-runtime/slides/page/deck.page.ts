@@ -1,0 +1,109 @@
+/** The page's copy of the deck, and its one way to the model: messages go out one at a time, in the order of the user's actions. */
+import { createSerialQueue } from '../../../app/src/lib/serial-queue'
+import type { Draft } from '../../page/saving.page'
+import { editable } from '../../page/setting.page'
+import type { Change, Deck, Operation, Refusal, Slide } from '../model'
+import { callModel, onNews } from './model-calls.page'
+
+const ATTEMPTS = 3
+
+/** Who caused a change: the user by an edit or by undo and redo, or an agent. */
+export type Cause = 'edit' | 'history' | 'agent'
+
+interface EditOptions {
+  burst?: string
+  /** The operations fit whatever an agent does meanwhile, so a stale edit is built and sent again. */
+  canAdapt?: boolean
+}
+
+export type DeckCopy = ReturnType<typeof copyDeck>
+
+export function copyDeck(opened: Deck) {
+  const queue = createSerialQueue()
+  const listeners: ((change: Change, cause: Cause) => void)[] = []
+  let { state } = opened
+  const known = new Map(opened.slides.map(slide => [slide.id, { slide, revision: state.revision }]))
+  let order = { ids: [...known.keys()], revision: state.revision }
+  let savedVersion = state.version
+  let unanswered = 0
+  onNews(change => adopt(change, 'agent'))
+
+  return {
+    width: opened.width,
+    height: opened.height,
+    backdrops: opened.backdrops,
+    isEditable: editable && !opened.isLocked,
+    slides: (): Slide[] => order.ids.map(id => known.get(id)!.slide),
+    slide: (id: string) => known.get(id)?.slide,
+    positionOf: (id: string) => order.ids.indexOf(id),
+    revisionOf: (id: string) => known.get(id)?.revision,
+    onChange: (listener: (typeof listeners)[number]) => void listeners.push(listener),
+
+    /** `build` runs once the earlier edits are answered, so it sees the deck that its operations will meet. */
+    edit(build: () => Operation[], options: EditOptions = {}): Promise<Refusal | undefined> {
+      return change('edit', () => transact(build, options))
+    },
+
+    history: {
+      undo: () => change('history', () => callModel({ type: 'undo' })),
+      redo: () => change('history', () => callModel({ type: 'redo' })),
+      canUndo: () => state.canUndo,
+      canRedo: () => state.canRedo,
+    },
+
+    /** Resolves when the model has every edit, and the page every change of the model. */
+    settle: () => queue.run(catchUp),
+    isDirty: () => unanswered > 0 || state.version !== savedVersion,
+
+    takeDraft: () =>
+      queue.run(async (): Promise<Draft> => {
+        await catchUp()
+        const { version } = state
+        return {
+          payload: { version },
+          onSaved() {
+            savedVersion = version
+          },
+        }
+      }),
+  }
+
+  function change(cause: Cause, send: () => Promise<Change>) {
+    unanswered++
+    return queue.run(async () => {
+      const answer = await send().catch(error => {
+        console.error('The slides model did not answer:', error)
+        return { state, slides: [], refused: 'invalid' } satisfies Change
+      })
+      unanswered--
+      adopt(answer, cause)
+      return answer.refused
+    })
+  }
+
+  async function transact(build: () => Operation[], { burst, canAdapt }: EditOptions) {
+    for (let attempt = 1; ; attempt++) {
+      const ops = build()
+      if (!ops.length) return { state, slides: [] }
+      const answer = await callModel({ type: 'edit', revision: state.revision, ops, burst })
+      if (answer.refused !== 'stale') return answer
+      await catchUp()
+      if (!canAdapt || attempt === ATTEMPTS) return answer
+    }
+  }
+
+  async function catchUp() {
+    const missed = await callModel({ type: 'catchUp', revision: state.revision })
+    if (missed.state.revision > state.revision) adopt(missed, 'agent')
+  }
+
+  /** News can arrive after an answer that already held them. */
+  function adopt(change: Change, cause: Cause) {
+    const { revision } = change.state
+    for (const slide of change.slides)
+      if (revision >= (known.get(slide.id)?.revision ?? 0)) known.set(slide.id, { slide, revision })
+    if (change.order && revision >= order.revision) order = { ids: change.order, revision }
+    if (revision >= state.revision) state = change.state
+    for (const listener of listeners) listener(change, cause)
+  }
+}

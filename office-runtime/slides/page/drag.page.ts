@@ -1,0 +1,41 @@
+/** Follows the mouse from a press to its release. */
+import type { Point } from './shapes'
+
+const SLACK = 3
+
+export interface Drag {
+  move(by: Point, event: PointerEvent): void
+  drop(): void
+  /** Released without having moved. */
+  click?(): void
+  /** Escape was pressed, or the window lost the mouse. */
+  cancel(): void
+}
+
+export function followDrag(press: PointerEvent, drag: Drag) {
+  const listening = new AbortController()
+  const options = { signal: listening.signal, capture: true }
+  let hasMoved = false
+  const endWith = (last: () => void) => () => {
+    listening.abort()
+    last()
+  }
+  const cancel = endWith(drag.cancel)
+  const release = endWith(() => (hasMoved ? drag.drop() : drag.click?.()))
+  addEventListener('pointermove', move, options)
+  addEventListener('pointerup', release, options)
+  addEventListener('pointercancel', cancel, options)
+  addEventListener('keydown', holdKey, options)
+  addEventListener('blur', cancel, { signal: listening.signal })
+
+  function move(event: PointerEvent) {
+    const by = { x: event.clientX - press.clientX, y: event.clientY - press.clientY }
+    hasMoved ||= Math.hypot(by.x, by.y) > SLACK
+    if (hasMoved) drag.move(by, event)
+  }
+
+  function holdKey(event: KeyboardEvent) {
+    event.stopPropagation()
+    if (event.key === 'Escape') cancel()
+  }
+}

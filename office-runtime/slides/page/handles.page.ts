@@ -1,0 +1,43 @@
+/** The frames around the selected shapes, with the handles that size them. */
+import { html } from '../../page/dom.page'
+import { editable } from '../../page/setting.page'
+import type { Frame, Shape } from '../model'
+import { place } from './draw/slide.page'
+import { type Point, turned } from './shapes'
+
+const HANDLES = [-1, 0, 1].flatMap(y => [-1, 0, 1].map(x => ({ x, y })))
+const CURSORS = ['ew', 'nwse', 'ns', 'nesw']
+
+export function drawSelection(overlay: Element, shapes: Shape[], frames?: Map<string, Frame>) {
+  const drawn = shapes.map(({ id, can, frame: own }) => {
+    const frame = frames?.get(id) ?? own
+    const element = html('div', { className: 'selection' })
+    element.dataset.shape = id
+    if (editable && can.move) element.append(html('i', { className: 'edge' }))
+    if (editable && can.resize && shapes.length === 1) element.append(...drawHandles(own))
+    return place(element, { ...frame, flipH: false, flipV: false })
+  })
+  // An element that goes while the mouse is pressed on it takes its click with it.
+  const isSame = drawn.every((element, index) =>
+    element.isEqualNode(overlay.children[index] ?? null),
+  )
+  if (!isSame || drawn.length !== overlay.children.length) overlay.replaceChildren(...drawn)
+}
+
+export function handleAt(target: Element): Point | undefined {
+  const [x, y] = target.getAttribute('data-handle')?.split(' ').map(Number) ?? []
+  return x === undefined || y === undefined ? undefined : { x, y }
+}
+
+/** A level or upright line has handles at its two ends only. */
+function drawHandles({ width, height, rotation }: Frame) {
+  const usable = HANDLES.filter(({ x, y }) => (x || y) && (width || !x) && (height || !y))
+  return usable.map(handle => {
+    const { x, y } = turned(handle, rotation)
+    const cursor = CURSORS[(Math.round(Math.atan2(y, x) / (Math.PI / 4)) + 4) % 4]
+    const style = `left: ${50 + handle.x * 50}%; top: ${50 + handle.y * 50}%; cursor: ${cursor}-resize`
+    const element = html('i', { className: 'handle', style })
+    element.dataset.handle = `${handle.x} ${handle.y}`
+    return element
+  })
+}

@@ -1,0 +1,78 @@
+/** What the mouse does on the stage: a press on text puts the caret there, a press elsewhere on a shape takes the shape. */
+import type { Frame, Shape } from '../model'
+import { followDrag } from './drag.page'
+import { handleAt } from './handles.page'
+import { findShape, moved, type Point, resized, textOfShape } from './shapes'
+import type { Stage } from './stage.page'
+
+const WHEEL_PAUSE_MS = 200
+
+export function followMouse(stage: Stage) {
+  let lastWheel = -Infinity
+  stage.element.addEventListener('pointerdown', event => event.button === 0 && press(event))
+  stage.element.ondragstart = event => event.preventDefault()
+  // A touch pad sends a long tail of events for one stroke.
+  stage.element.onwheel = ({ deltaY, timeStamp, ctrlKey }) => {
+    if (timeStamp - lastWheel > WHEEL_PAUSE_MS && !ctrlKey && !stage.typing())
+      stage.step(Math.sign(deltaY))
+    lastWheel = timeStamp
+  }
+
+  function press(event: PointerEvent) {
+    const target = event.target as Element
+    if (target.closest('[contenteditable]')) return
+    const id = target.closest<HTMLElement>('[data-shape]')?.dataset.shape ?? ''
+    const outer = stage.shapes().find(shape => findShape([shape], id))
+    if (!outer) return stage.select([])
+    const before = stage.selected().map(shape => shape.id)
+    const wasSelected = before.includes(outer.id)
+    const handle = handleAt(target)
+    if (!stage.isEditable) return stage.select([outer.id])
+    if (!handle && (event.shiftKey || event.ctrlKey || event.metaKey))
+      return stage.select(
+        wasSelected ? before.filter(one => one !== outer.id) : [...before, outer.id],
+      )
+    const isAmongOthers = wasSelected && before.length > 1
+    // Chromium goes on to put the caret where the press is.
+    if (target.closest('.text span') && !isAmongOthers && stage.beginTyping(id)) return
+
+    stage.select(wasSelected ? before : [outer.id])
+    const isEmptyPlaceholder = outer.placeholder && !textOfShape(outer)
+    drag(event, handle, () => {
+      if (isAmongOthers) return stage.select([outer.id])
+      if (handle || target.matches('.edge')) return
+      if (wasSelected || isEmptyPlaceholder) stage.beginTyping(id)?.focus()
+    })
+  }
+
+  function drag(event: PointerEvent, handle: Point | undefined, click: () => void) {
+    const shapes = stage.selected().filter(({ can }) => (handle ? can.resize : can.move))
+    let frames = new Map<string, Frame>()
+    followDrag(event, {
+      click,
+      cancel: () => stage.preview(),
+
+      move({ x, y }, { shiftKey }) {
+        const by = { x: x / stage.view.scale(), y: y / stage.view.scale() }
+        frames = new Map(shapes.map(shape => [shape.id, dragged(shape, handle, by, shiftKey)]))
+        stage.preview(frames)
+      },
+
+      async drop() {
+        await stage.editShapes(({ id }, target) => {
+          if (!frames.has(id)) return false
+          const { x, y, width, height } = frames.get(id)!
+          return { op: 'setFrame', target, x, y, ...(handle && { width, height }) }
+        })
+        stage.preview()
+      },
+    })
+  }
+}
+
+/** Shift keeps a move level or upright, and the proportions of a shape; a picture keeps them without Shift. */
+function dragged({ frame, kind }: Shape, handle: Point | undefined, by: Point, isShifted: boolean) {
+  if (handle) return resized(frame, handle, by, isShifted !== (kind === 'picture'))
+  if (!isShifted) return moved(frame, by)
+  return moved(frame, Math.abs(by.x) > Math.abs(by.y) ? { ...by, y: 0 } : { ...by, x: 0 })
+}

@@ -1,0 +1,167 @@
+/** The slide that is being looked at, and what is selected or typed on it. */
+import { SLIDE_SELECTION_EVENT } from '../../../app/src/documents/office-preview/selection/page/editors.page'
+import { html } from '../../page/dom.page'
+import type { Shell } from '../../page/shell.page'
+import type { Change, Frame, Operation, Shape, ShapeTarget } from '../model'
+import type { Cause, DeckCopy } from './deck.page'
+import { createSlideView } from './draw/slide.page'
+import { drawSelection } from './handles.page'
+import { LABELS } from './labels.page'
+import { callModel } from './model-calls.page'
+import { editableText, findShape, textOfShape } from './shapes'
+import { startTyping, type Typing } from './typing.page'
+
+const MARGIN = 16
+
+export type Stage = ReturnType<typeof createStage>
+
+export function createStage(deck: DeckCopy, shell: Pick<Shell<unknown>, 'notify' | 'refresh'>) {
+  const view = createSlideView(deck, { isStage: true })
+  const overlay = html('div', { className: 'overlay' })
+  const element = html('div', { className: 'stage-wrap', tabIndex: 0 }, view.element)
+  let slideId = deck.slides()[0]?.id ?? ''
+  /** Shapes of the slide itself, never those within a group. */
+  let selectedIds: string[] = []
+  let typing: Typing | undefined
+  let announced = ''
+  const shapes = () => deck.slide(slideId)?.shapes ?? []
+  const selected = () => shapes().filter(shape => selectedIds.includes(shape.id))
+
+  view.element.classList.add('stage-rel')
+  view.element.classList.toggle('is-editable', deck.isEditable)
+  view.sheet.append(overlay)
+  if (!slideId) view.element.replaceWith(LABELS.noSlides)
+  new ResizeObserver(fit).observe(element)
+  deck.onChange(follow)
+
+  return {
+    element,
+    view,
+    isEditable: deck.isEditable,
+    shapes,
+    selected,
+    slideId: () => slideId,
+    typing: () => typing,
+    fit,
+    goTo,
+    select,
+    editShapes,
+
+    step(by: number) {
+      const slides = deck.slides()
+      const position = Math.min(Math.max(deck.positionOf(slideId) + by, 0), slides.length - 1)
+      goTo(slides[position]?.id ?? '')
+    },
+
+    /** Makes the text of a shape editable, with its outermost group selected. Nothing when that text can't be edited. */
+    beginTyping(shapeId: string): Typing | undefined {
+      if (!deck.isEditable || !editableText(findShape(shapes(), shapeId))) return
+      if (typing?.shapeId === shapeId) return typing
+      endTyping()
+      selectedIds = shapes().flatMap(shape => (findShape([shape], shapeId) ? shape.id : []))
+      const findBox = () => view.textBoxOf(shapeId)
+      const { notify } = shell
+      typing = startTyping({ deck, slideId, shapeId, findBox, notify, onActivity: () => draw() })
+      draw()
+      return typing
+    },
+
+    /** Shows where a drag would put the selected shapes. Without frames they are back in their places. */
+    preview(frames = new Map<string, Frame>()) {
+      view.displace(frames)
+      drawSelection(overlay, selected(), frames)
+    },
+
+    deleteSelected: () =>
+      editShapes((shape, target) => shape.can.delete && { op: 'deleteShape', target }),
+
+    /** For the client's selection toolbar. While the user types, only selected text concerns it. */
+    readSelection() {
+      const chosen = selected()
+      if (typing || !chosen.length) return
+      const boxes = [...overlay.children].map(child => child.getBoundingClientRect())
+      return {
+        pageIndex: deck.positionOf(slideId),
+        objectIds: chosen.map(shape => shape.id),
+        revision: deck.revisionOf(slideId),
+        text: chosen.map(textOfShape).filter(Boolean).join('\n'),
+        rect: {
+          left: Math.min(...boxes.map(box => box.left)),
+          top: Math.min(...boxes.map(box => box.top)),
+          bottom: Math.max(...boxes.map(box => box.bottom)),
+        },
+      }
+    },
+  }
+
+  function fit() {
+    view.fit(element.clientWidth - 2 * MARGIN, element.clientHeight - 2 * MARGIN)
+  }
+
+  function goTo(id: string) {
+    if (id === slideId) return
+    endTyping()
+    slideId = id
+    select([])
+  }
+
+  function select(ids: string[]) {
+    endTyping()
+    selectedIds = ids
+    draw()
+  }
+
+  function endTyping() {
+    if (!typing) return
+    const [ended, hadFocus] = [typing, element.contains(document.activeElement)]
+    typing = undefined
+    ended.end()
+    if (hadFocus) element.focus()
+  }
+
+  /** One undo step for all selected shapes, each as it is when the edit's turn has come. */
+  async function editShapes(
+    operationFor: (shape: Shape, target: ShapeTarget) => Operation | false,
+    burst?: string,
+  ) {
+    const [id, ids] = [slideId, selectedIds]
+    const build = () =>
+      (deck.slide(id)?.shapes ?? [])
+        .filter(shape => ids.includes(shape.id))
+        .flatMap(shape => operationFor(shape, { slide: deck.positionOf(id), el: shape.id }) || [])
+    const refusal = await deck.edit(build, { burst })
+    if (refusal) shell.notify(LABELS.refused[refusal])
+  }
+
+  /** An agent's edit on another slide doesn't take the user away from what they are working on. */
+  function follow({ reveal }: Change, cause: Cause) {
+    if (reveal && (cause === 'history' || (cause === 'agent' && !selectedIds.length))) goTo(reveal)
+    draw(cause)
+  }
+
+  function draw(cause: Cause = 'edit') {
+    if (typing && !typing.exists() && !typing.isComposing()) endTyping()
+    const slide = deck.slide(slideId)
+    if (!slide) return
+    view.show(slide, typing && { id: typing.shapeId, isComposing: typing.isComposing() })
+    typing?.sync(cause)
+    selectedIds = selected().map(shape => shape.id)
+    drawSelection(overlay, selected())
+    view.element.classList.toggle('is-typing', !!typing)
+    announce()
+    shell.refresh()
+  }
+
+  function announce() {
+    const where = {
+      slide: deck.positionOf(slideId),
+      shapes: typing ? [typing.shapeId] : selectedIds,
+      isComposing: !!typing?.isComposing(),
+    }
+    const key = JSON.stringify([where, !typing])
+    if (key === announced) return
+    announced = key
+    void callModel({ type: 'select', ...where })
+    dispatchEvent(new Event(SLIDE_SELECTION_EVENT))
+  }
+}

@@ -1,0 +1,69 @@
+/** Changes of a text box's text, at the offsets of `textOfBody`. */
+import type { Paragraph, Run } from '../model'
+
+export type Span = { from: number; to: number }
+export type Replacement = Span & { text: string }
+
+/** What the model will make of it, near enough to show until its answer is there. */
+export function replaceIn(paragraphs: Paragraph[], { from, to, text }: Replacement): Paragraph[] {
+  const lengths = paragraphs.map(({ runs }) => runs.reduce((sum, run) => sum + run.text.length, 0))
+  const [start, end] = [locate(lengths, from), locate(lengths, to)]
+  const first = paragraphs[start.index]!
+  const head = sliceRuns(first.runs, 0, start.offset)
+  const tail = sliceRuns(paragraphs[end.index]!.runs, end.offset, Infinity)
+  const [replaced] = sliceRuns(first.runs, start.offset, start.offset + to - from)
+  const style = replaced ?? head.at(-1) ?? first.runs[0]!
+  const lines = text.split('\n').map((line, index, all) => {
+    const own = { ...style, text: line }
+    const runs = [...(index ? [] : head), own, ...(index < all.length - 1 ? [] : tail)]
+    return { ...first, runs: runs.some(hasText) ? runs.filter(hasText) : [own] }
+  })
+  return paragraphs.toSpliced(start.index, end.index - start.index + 1, ...lines)
+}
+
+/** The paragraph that holds an offset, given their lengths, and the offset within it. */
+export function locate(lengths: number[], offset: number) {
+  let index = 0
+  for (; index < lengths.length - 1 && offset > lengths[index]!; index++)
+    offset -= lengths[index]! + 1
+  return { index, offset: Math.min(offset, lengths[index]!) }
+}
+
+/** Carries a span over to a text that somebody else has changed. What they wrote is never within it. */
+export function carryOver({ from, to }: Span, before: string, after: string): Span {
+  const change = difference(before, after)
+  if (to <= change.from) return { from, to }
+  const shift = after.length - before.length
+  if (from >= change.to) return { from: from + shift, to: to + shift }
+  return { from: change.to + shift, to: change.to + shift }
+}
+
+/** The span of `before` that differs. It never parts the two halves of a character. */
+export function difference(before: string, after: string): Span {
+  const [old, fresh] = [[...before], [...after]]
+  const most = Math.min(old.length, fresh.length)
+  let [head, tail] = [0, 0]
+  while (head < most && old[head] === fresh[head]) head++
+  while (head + tail < most && old.at(-1 - tail) === fresh.at(-1 - tail)) tail++
+  const upTo = (count: number) => old.slice(0, count).join('').length
+  return { from: upTo(head), to: upTo(old.length - tail) }
+}
+
+/** Pasted text, with line feeds only and without the characters that a file can't hold. */
+export const plainText = (text: string) =>
+  text
+    .toWellFormed()
+    .replace(/\r\n?/g, '\n')
+    .replace(/(?![\t\n\v])[\p{Cc}\uFFFE\uFFFF]/gu, '')
+
+const hasText = (run: Run) => run.text !== ''
+
+function sliceRuns(runs: Run[], from: number, to: number): Run[] {
+  let end = 0
+  const parts = runs.map(run => {
+    const start = end
+    end += run.text.length
+    return { ...run, text: run.text.slice(Math.max(from - start, 0), Math.max(to - start, 0)) }
+  })
+  return parts.filter(hasText)
+}

@@ -1,0 +1,204 @@
+/**
+ * Edits a text box in place. Chromium only moves the caret and shows an input method's composition: every input is
+ * turned into a replacement, which is drawn at once and sent to the model.
+ */
+import { type Operation, type Paragraph, textOfBody } from '../model'
+import { selectedSpan, selectSpan, spanOf } from './caret.page'
+import type { Cause, DeckCopy } from './deck.page'
+import { drawParagraphs } from './draw/text.page'
+import { LABELS } from './labels.page'
+import { editableText, findShape } from './shapes'
+import { carryOver, difference, plainText, replaceIn, type Span } from './text-changes'
+
+const QUOTED_LENGTH = 200
+
+/** What each kind of input puts in the place of its range. Deletions put nothing; the rest, such as bold, is not offered. */
+const INSERTED: Record<string, (event: InputEvent) => string> = {
+  insertParagraph: () => '\n',
+  insertLineBreak: () => '\v',
+  insertText: textOfInput,
+  insertReplacementText: textOfInput,
+  insertFromPaste: textOfInput,
+  insertFromYank: textOfInput,
+}
+
+interface TypingOptions {
+  deck: DeckCopy
+  slideId: string
+  shapeId: string
+  /** The drawn text box, which is a new element after its shape was drawn again. */
+  findBox(): HTMLElement | null
+  notify(text: string): void
+  /** An edit is on its way, or a composition has begun or ended. */
+  onActivity(): void
+}
+
+export type Typing = ReturnType<typeof startTyping>
+
+export function startTyping({
+  deck,
+  slideId,
+  shapeId,
+  findBox,
+  notify,
+  onActivity,
+}: TypingOptions) {
+  const burst = `typing:${crypto.randomUUID()}`
+  const inModel = () => editableText(findShape(deck.slide(slideId)?.shapes ?? [], shapeId))
+  const text = () => textOfBody({ paragraphs })
+  let { paragraphs } = inModel()!
+  let selection: Span = { from: text().length, to: text().length }
+  /** The span that the running composition will replace. */
+  let composition: (Span & { hasBegun?: boolean }) | undefined
+  let unanswered = 0
+  let box: HTMLElement
+  let listening = new AbortController()
+  attach(findBox()!)
+
+  return {
+    shapeId,
+    isComposing: () => !!composition,
+    exists: () => !!inModel(),
+    insert: (text: string) => replace(selectedSpan(box) ?? selection, text),
+    focus,
+    sync,
+
+    /** Chromium commits a composition when its element loses the focus. */
+    commit() {
+      if (!composition) return
+      box.blur()
+      focus()
+    },
+
+    end() {
+      box.blur()
+      listening.abort()
+      box.removeAttribute('contenteditable')
+      if (selectedSpan(box)) getSelection()?.empty()
+    },
+  }
+
+  function attach(element: HTMLElement) {
+    listening.abort()
+    listening = new AbortController()
+    const { signal } = listening
+    box = Object.assign(element, { contentEditable: 'true', spellcheck: false })
+    box.addEventListener('beforeinput', takeInput, { signal })
+    box.addEventListener('compositionstart', beginComposition, { signal })
+    box.addEventListener('compositionend', endComposition, { signal })
+    box.addEventListener('copy', copy, { signal })
+    box.addEventListener('cut', copy, { signal })
+    document.addEventListener('selectionchange', noteSelection, { signal })
+  }
+
+  function focus() {
+    box.focus({ preventScroll: true })
+    selectSpan(box, selection)
+  }
+
+  function noteSelection() {
+    if (!composition) selection = selectedSpan(box) ?? selection
+  }
+
+  function takeInput(event: InputEvent) {
+    const { inputType } = event
+    const span = spanOf(box, event.getTargetRanges()[0]) ?? selectedSpan(box)
+    if (composition) {
+      // An input method may take up text that is there already, which only its first input tells.
+      if (!composition.hasBegun && composition.from === composition.to)
+        Object.assign(composition, span)
+      composition.hasBegun = true
+      return
+    }
+    event.preventDefault()
+    if (inputType === 'historyUndo') return void deck.history.undo()
+    if (inputType === 'historyRedo') return void deck.history.redo()
+    if (span && inputType.startsWith('delete')) return replace(span, '')
+    const inserted = plainText(INSERTED[inputType]?.(event) ?? '')
+    if (span && inserted) replace(span, inserted)
+  }
+
+  /** Chromium's own copy has an empty line after each paragraph, which a paste would make a paragraph of. */
+  function copy(event: ClipboardEvent) {
+    const span = selectedSpan(box)
+    if (composition || !span || span.from === span.to) return
+    event.preventDefault()
+    const copied = text().slice(span.from, span.to)
+    event.clipboardData?.setData('text/plain', copied.replaceAll('\v', '\n'))
+    if (event.type === 'cut') replace(span, '')
+  }
+
+  function beginComposition() {
+    composition = { ...(selectedSpan(box) ?? selection) }
+    onActivity()
+  }
+
+  function endComposition({ data }: CompositionEvent) {
+    const ended = composition
+    composition = undefined
+    if (ended?.hasBegun) replace(ended, plainText(data))
+    onActivity()
+  }
+
+  function replace({ from, to }: Span, inserted: string) {
+    const before = text()
+    const caret = from + inserted.length
+    show(replaceIn(paragraphs, { from, to, text: inserted }), { from: caret, to: caret })
+    if (from < to || inserted) void send(before, { from, to }, inserted)
+  }
+
+  /** An agent may have changed the box since the user saw `before`: then the typing goes in beside that change. */
+  async function send(before: string, span: Span, inserted: string) {
+    const build = (): Operation[] => {
+      const body = inModel()
+      if (!body) return []
+      const { from, to } = carryOver(span, before, textOfBody(body))
+      const target = { slide: deck.positionOf(slideId), el: shapeId }
+      return from < to || inserted ? [{ op: 'replaceText', target, from, to, text: inserted }] : []
+    }
+    unanswered++
+    const answer = deck.edit(build, { burst, canAdapt: true })
+    onActivity()
+    const refusal = await answer
+    unanswered--
+    if (inserted.trim() && (refusal || !inModel()))
+      notify(LABELS.lostTyping(inserted.slice(0, QUOTED_LENGTH)))
+    else if (refusal) notify(LABELS.refused[refusal])
+    sync('edit')
+  }
+
+  /** Shows the model's text, unless the page is ahead of it. */
+  function sync(cause: Cause) {
+    const [body, drawn] = [inModel(), findBox()]
+    const hasEnded = listening.signal.aborted
+    // After its end the box may belong to a later typing.
+    if (composition || !body || !drawn || (hasEnded && box.isContentEditable)) return
+    const isReplaced = drawn !== box && !hasEnded
+    if (isReplaced) attach(drawn)
+    else noteSelection()
+    if (unanswered) show(paragraphs, selection)
+    else show(body.paragraphs, selectionIn(textOfBody(body), cause))
+    if (isReplaced && document.activeElement === document.body) focus()
+  }
+
+  function selectionIn(after: string, cause: Cause): Span {
+    const before = text()
+    if (cause !== 'history' || before === after) return carryOver(selection, before, after)
+    const caret = difference(before, after).to + after.length - before.length
+    return { from: caret, to: caret }
+  }
+
+  function show(next: Paragraph[], span: Span) {
+    paragraphs = next
+    selection = span
+    drawParagraphs(box, paragraphs)
+    // Setting a selection again would lose its direction.
+    const now = selectedSpan(box)
+    const isInPlace = now?.from === span.from && now.to === span.to && span.from < span.to
+    if (!isInPlace && document.activeElement === box) selectSpan(box, span)
+  }
+}
+
+function textOfInput({ data, dataTransfer }: InputEvent): string {
+  return data ?? dataTransfer?.getData('text/plain') ?? ''
+}

@@ -1,0 +1,80 @@
+/**
+ * A slide as the model holds it. It never changes: an edit makes a new one, which shares all untouched pieces with the
+ * old one, so a keystroke parses and reads one shape and not the slide.
+ */
+import { child, descendants, outerXml, parseXml, type XmlNode } from '../../package/xml'
+import type { Shape, Slide } from '../model'
+import { type ReadContext, shapeNodesOf } from './context'
+import { readShape } from './shapes'
+
+/** An element of the slide that edits replace as a whole: a shape that is in no group, or the animations. */
+export interface Piece {
+  original: XmlNode
+  /** Missing once it is deleted. */
+  node?: XmlNode
+  /** For each `p:cNvPr` in it. Files repeat ids, the model doesn't. */
+  ids: string[]
+  shape?: Shape
+}
+
+export interface SlideState {
+  context: ReadContext
+  /** Its `p:sldId` in the presentation. */
+  entry: XmlNode
+  /** The position of its section, or -1. */
+  section: number
+  pieces: Piece[]
+  view: Slide
+}
+
+export function readPieces(context: ReadContext): Piece[] {
+  const { root } = context.part
+  const counts = new Map<string, number>()
+  const uniqueId = ({ attributes: { id = '' } }: XmlNode) => {
+    const count = (counts.get(id) ?? 0) + 1
+    counts.set(id, count)
+    return count > 1 || !/^\d+$/.test(id) ? `${id}#${count}` : id
+  }
+  return [...shapeNodesOf(root), child(root, 'p:timing') ?? []].flat().map(node => {
+    const ids = descendants(node, 'p:cNvPr').map(uniqueId)
+    return readPiece({ original: node, node, ids }, context)
+  })
+}
+
+/** `changes` gives pieces their new XML; the empty text deletes one. */
+export function changePieces(slide: SlideState, changes: Map<Piece, string>): SlideState {
+  const pieces = slide.pieces.map(piece => {
+    const xml = changes.get(piece)
+    if (xml === undefined || (piece.node && xml === outerXml(piece.node))) return piece
+    const node = xml ? parseXml(xml, piece.original.scope) : undefined
+    return readPiece({ ...piece, node }, slide.context)
+  })
+  return pieces.every((piece, at) => piece === slide.pieces[at]) ? slide : showing(slide, pieces)
+}
+
+export function renumber(slide: SlideState, number: number): SlideState {
+  if (number === slide.view.number) return slide
+  const context = { ...slide.context, slideNumber: number }
+  const pieces = slide.pieces.map(piece =>
+    piece.node && outerXml(piece.node).includes('slidenum') ? readPiece(piece, context) : piece,
+  )
+  return showing({ ...slide, context, view: { ...slide.view, number } }, pieces)
+}
+
+export const shapesOf = (pieces: Piece[]) => pieces.flatMap(piece => piece.shape ?? [])
+
+/** The shapes and all that their groups hold. */
+export function withMembers(shapes: Shape[]): Shape[] {
+  return shapes.flatMap(one => (one.kind === 'group' ? [one, ...withMembers(one.shapes)] : [one]))
+}
+
+function showing(slide: SlideState, pieces: Piece[]): SlideState {
+  return { ...slide, pieces, view: { ...slide.view, shapes: shapesOf(pieces) } }
+}
+
+function readPiece(piece: Piece, context: ReadContext): Piece {
+  const ids = new Map(descendants(piece.node, 'p:cNvPr').map((one, at) => [one, piece.ids[at]!]))
+  const idOf = (label: XmlNode) => ids.get(label)!
+  const freedom = context.isLocked ? 'none' : 'all'
+  return { ...piece, shape: piece.node && readShape(piece.node, { ...context, idOf, freedom }) }
+}

@@ -1,0 +1,23 @@
+/** Changes inside one piece of a slide. */
+import type { XmlNode } from '../../package/xml'
+
+/** The XML of `outer` with other XML in place of some elements in it, which are given in document order. */
+export function replacedIn(outer: XmlNode, changes: [XmlNode, string][]): string {
+  let [xml, at] = ['', outer.start]
+  for (const [node, text] of changes) {
+    xml += outer.source.slice(at, node.start) + text
+    at = node.end
+  }
+  return xml + outer.source.slice(at, outer.end)
+}
+
+export const removedFrom = (outer: XmlNode, nodes: XmlNode[]) =>
+  replacedIn(
+    outer,
+    nodes.map(node => [node, '']),
+  )
+
+/** The outermost elements in it that pass the test, in document order. */
+export function search(outer: XmlNode | undefined, test: (node: XmlNode) => boolean): XmlNode[] {
+  return (outer?.children ?? []).flatMap(node => (test(node) ? [node] : search(node, test)))
+}

@@ -1,0 +1,129 @@
+import { expect, test } from 'vitest'
+import { adding, openDeck, settingText, shapeXml } from '../decks.fixture.ts'
+import { type Operation, textOfBody } from '../model.ts'
+
+const target = { slide: 0, el: '9' }
+const run = (text: string, style = '') => `<a:r>${style}<a:t>${text}</a:t></a:r>`
+const paragraph = (...content: string[]) => `<a:p>${content.join('')}</a:p>`
+const BOLD = '<a:rPr b="1"/>'
+const LINK = '<a:rPr i="1"><a:hlinkClick r:id="rId9"/></a:rPr>'
+const UNLINKED = '<a:rPr i="1"/>'
+const CENTRED = '<a:pPr algn="ctr"/>'
+const INDENTED = '<a:pPr lvl="1"/>'
+const DATE = `<a:fld id="{1}" type="datetime1">${BOLD}<a:t>5月1日</a:t></a:fld>`
+/** Written so that any rewriting shows. */
+const ODD = "<a:r ><a:rPr  u='sng'/><a:t>&#20445;留</a:t></a:r>"
+
+const replacing = (from: number, to: number, text: string): Operation => ({
+  op: 'replaceText',
+  target,
+  from,
+  to,
+  text,
+})
+
+test.each<[string, string[], Operation, string[]]>([
+  [
+    'typing continues the run before it',
+    [paragraph(run('甲', BOLD), ODD)],
+    replacing(1, 1, '<&\0'),
+    [paragraph(run('甲&lt;&amp;', BOLD), ODD)],
+  ],
+  [
+    'Enter splits a run, and both halves keep their formats',
+    [paragraph(CENTRED, run('甲乙', BOLD), ODD)],
+    replacing(1, 1, '\n'),
+    [paragraph(CENTRED, run('甲', BOLD)), paragraph(CENTRED, run('乙', BOLD), ODD)],
+  ],
+  [
+    'joined paragraphs are like the first',
+    [paragraph(CENTRED, run('甲')), paragraph(INDENTED, ODD)],
+    replacing(1, 2, ''),
+    [paragraph(CENTRED, run('甲'), ODD)],
+  ],
+  [
+    'an emptied paragraph remembers its format',
+    [paragraph(CENTRED, run('甲', BOLD))],
+    replacing(0, 1, ''),
+    [paragraph(CENTRED, '<a:endParaRPr b="1"/>')],
+  ],
+  [
+    'an empty paragraph gives that format to new text',
+    [paragraph('<a:endParaRPr b="1"/>')],
+    replacing(0, 0, '甲\v乙'),
+    [paragraph(run('甲', BOLD), `<a:br>${BOLD}</a:br>`, run('乙', BOLD), '<a:endParaRPr b="1"/>')],
+  ],
+  [
+    'text within a link is linked',
+    [paragraph(run('甲乙', LINK))],
+    replacing(1, 1, '新'),
+    [paragraph(run('甲新乙', LINK))],
+  ],
+  [
+    'text after a link is not',
+    [paragraph(run('甲乙', LINK))],
+    replacing(2, 2, '新'),
+    [paragraph(run('甲乙', LINK), run('新', UNLINKED))],
+  ],
+  [
+    'text after a field leaves it a field',
+    [paragraph(DATE)],
+    replacing(4, 4, '晚'),
+    [paragraph(DATE, run('晚', BOLD))],
+  ],
+  [
+    'a field that is typed into becomes text',
+    [paragraph(DATE)],
+    replacing(0, 1, '6'),
+    [paragraph(run('6月1日', BOLD))],
+  ],
+  [
+    'a whole new text keeps the runs, fields and links that are still in it',
+    [paragraph(run('前'), ODD, run('中'), DATE, run('链接', LINK), run('后'))],
+    settingText(0, '9', '头保留腰5月1日链接尾'),
+    [paragraph(run('头'), ODD, run('腰'), DATE, run('链接', LINK), run('尾'))],
+  ],
+  [
+    'and the paragraphs, wherever others come and go',
+    [paragraph(CENTRED, run('去')), paragraph(INDENTED, ODD), paragraph(DATE)],
+    settingText(0, '9', '保留\n新\n5月1日'),
+    [paragraph(INDENTED, ODD), paragraph(INDENTED, run('新', '<a:rPr u="sng"/>')), paragraph(DATE)],
+  ],
+  [
+    'new lines are like the paragraphs they replace, and like their first runs',
+    [paragraph(CENTRED, run('甲', BOLD), run('乙')), paragraph(INDENTED, run('丙'))],
+    settingText(0, '9', '一\n二\n三'),
+    [
+      paragraph(CENTRED, run('一', BOLD)),
+      paragraph(INDENTED, run('二')),
+      paragraph(INDENTED, run('三')),
+    ],
+  ],
+  [
+    'characters that share half their code are replaced whole',
+    [paragraph(run('😀'))],
+    settingText(0, '9', '😁'),
+    [paragraph(run('😁'))],
+  ],
+])('%s', async (_, before, op, after) => {
+  const deck = await openDeck(adding(shapeXml(9, '', before.join(''))))
+  expect(deck.edit(op).refused).toBeUndefined()
+  const slide = (await deck.save()).part('slides/slide1.xml')
+  expect(slide.match(/.*<a:bodyPr\/>(.*)<\/p:txBody>/)![1]).toBe(after.join(''))
+})
+
+test('whatever text is set is the text afterwards', async () => {
+  const deck = await openDeck(adding(shapeXml(9, '', paragraph(ODD, run('ab', BOLD), DATE))))
+  const pieces = ['a', 'ab', '保留', '5月1日', '\n', '\n', '\v', '\r', '😀', '😁']
+  let seed = 1
+  const pick = (count: number) => {
+    seed = (seed * 48_271) % 2_147_483_647
+    return seed % count
+  }
+  for (let round = 0; round < 1000; round++) {
+    const text = Array.from({ length: pick(9) }, () => pieces[pick(pieces.length)]).join('')
+    deck.edit(settingText(0, '9', text))
+    expect(textOfBody(deck.shape(0, '9').text!)).toBe(text)
+    if (!pick(3)) deck.call({ type: 'undo' })
+  }
+})

@@ -1,0 +1,158 @@
+/** Changes the text of a `p:txBody`. Paragraphs, runs and fields that an edit doesn't touch keep their XML. */
+import { child, childrenNamed, outerXml, type XmlNode } from '../../package/xml'
+import { element, escapeXml, rewrite } from '../../package/xml-edit'
+import { inlinesOf } from '../read/text'
+
+const LINKS = ['a:hlinkClick', 'a:hlinkMouseOver']
+
+/** Offsets count in the text with "\n" between its paragraphs. */
+export interface Replacement {
+  from: number
+  to: number
+  text: string
+}
+
+interface Inline {
+  text: string
+  /** An `a:rPr` or `a:endParaRPr`. */
+  style?: XmlNode
+  /** Its XML in the file, for as long as it is whole. */
+  node?: XmlNode
+}
+
+export interface EditedParagraph {
+  /** The `a:p` whose properties it has. */
+  node: XmlNode
+  inlines: Inline[]
+  text: string
+  /** What typing gets while it is empty. */
+  endStyle?: XmlNode
+}
+
+export function paragraphsOf(body: XmlNode, slideNumber: number): EditedParagraph[] {
+  return childrenNamed(body, 'a:p').map(paragraph => {
+    const inlines = inlinesOf(paragraph, slideNumber).map(({ node, text }) => ({
+      node,
+      text,
+      style: child(node, 'a:rPr'),
+    }))
+    return paragraphOf(paragraph, inlines, child(paragraph, 'a:endParaRPr'))
+  })
+}
+
+/** Each new line takes the place of one of the paragraphs in the range; further lines are like the last of them. */
+export function replace(paragraphs: EditedParagraph[], { from, to, text }: Replacement) {
+  if (from === to && !text) return paragraphs
+  const [start, end] = [locate(paragraphs, from), locate(paragraphs, to)]
+  const [first, last] = [paragraphs[start.index]!, paragraphs[end.index]!]
+  const head = slice(first.inlines, 0, start.offset)
+  const tail = slice(last.inlines, end.offset, Infinity)
+  const lines = text.split('\n')
+  const style = styleAt(first, start.offset, to - from, lines.length > 1)
+
+  const made = lines.map((line, at): EditedParagraph => {
+    const isFinal = at === lines.length - 1
+    const before = at ? [] : head
+    const isOnlyTail = !before.length && !line && (tail.length > 0 || end.offset === 0)
+    const isLast = isFinal && (isOnlyTail || (at > 0 && tail.length > 0))
+    const source = isLast ? last : paragraphs[Math.min(start.index + at, end.index)]!
+    const isAtCaret = source === first && (!at || !line)
+    const own = isAtCaret ? style : withoutLink(source.inlines[0]?.style ?? source.endStyle)
+    const typed = join(before, line ? [{ text: line, style: own }] : [])
+    const inlines = join(typed, isFinal ? tail : [], from === to && !before.length)
+    const isEmptied = !inlines.length && source.inlines.length > 0
+    return paragraphOf(source.node, inlines, isEmptied ? withoutLink(own) : source.endStyle)
+  })
+  return paragraphs.slice(0, start.index).concat(made, paragraphs.slice(end.index + 1))
+}
+
+export function writeBody(body: XmlNode, paragraphs: EditedParagraph[]): string {
+  return rewrite(body, { children: { 'a:p': paragraphs.map(writeParagraph).join('') } })
+}
+
+function paragraphOf(node: XmlNode, inlines: Inline[], endStyle?: XmlNode): EditedParagraph {
+  return { node, inlines, endStyle, text: inlines.map(one => one.text).join('') }
+}
+
+function locate(paragraphs: EditedParagraph[], position: number) {
+  let [index, offset] = [0, position]
+  while (offset > paragraphs[index]!.text.length) offset -= paragraphs[index++]!.text.length + 1
+  return { index, offset }
+}
+
+/** A piece of a field is a plain run. */
+function slice(inlines: Inline[], from: number, to: number): Inline[] {
+  let end = 0
+  return inlines.flatMap(inline => {
+    const start = end
+    end += inline.text.length
+    if (start >= from && end <= to && start < to) return [inline]
+    const text = inline.text.slice(Math.max(from - start, 0), Math.max(to - start, 0))
+    return text ? [{ text, style: inline.style }] : []
+  })
+}
+
+/** That of the first replaced letter, or else of the letter before. A link holds new text only from within. */
+function styleAt(paragraph: EditedParagraph, offset: number, length: number, isSplit: boolean) {
+  let end = 0
+  for (const inline of paragraph.inlines) {
+    const start = end
+    end += inline.text.length
+    if (length ? end <= offset : end < offset) continue
+    const isWithin = length ? offset + length <= end : start < offset && offset < end
+    return isWithin && !isSplit ? inline.style : withoutLink(inline.style)
+  }
+  return withoutLink(paragraph.inlines.at(-1)?.style ?? paragraph.endStyle)
+}
+
+function withoutLink(style: XmlNode | undefined): XmlNode | undefined {
+  if (!style?.children.some(one => LINKS.includes(one.name))) return style
+  return { ...style, children: style.children.filter(one => !LINKS.includes(one.name)) }
+}
+
+/**
+ * Merges the runs that meet, or every keystroke would leave a run of its own. A whole run after the seam stays as it
+ * is, unless the new text is typed at its start.
+ */
+function join(before: Inline[], after: Inline[], isTypedAtStart = false): Inline[] {
+  const [one, other] = [before.at(-1), after[0]]
+  const isRun = ({ node }: Inline) => !node || node.name === 'a:r'
+  const isMerged =
+    one &&
+    other &&
+    [one, other].every(isRun) &&
+    (!other.node || isTypedAtStart) &&
+    writeStyle(one.style) === writeStyle(other.style)
+  if (!isMerged) return [...before, ...after]
+  const merged = { text: one.text + other.text, style: one.style }
+  return [...before.slice(0, -1), merged, ...after.slice(1)]
+}
+
+function writeParagraph({ node, inlines, endStyle }: EditedParagraph): string {
+  const ownEnd = child(node, 'a:endParaRPr')
+  const own = inlinesOf(node, undefined)
+  const isSame =
+    own.length === inlines.length && own.every((one, at) => one.node === inlines[at]!.node)
+  if (isSame && endStyle === ownEnd) return outerXml(node)
+  const properties = child(node, 'a:pPr')
+  const content = [
+    properties ? outerXml(properties) : '',
+    ...inlines.map(writeInline),
+    writeStyle(endStyle, 'a:endParaRPr'),
+  ]
+  return rewrite(node, { content: content.join('') })
+}
+
+function writeInline({ node, text, style }: Inline): string {
+  if (node) return outerXml(node)
+  const properties = writeStyle(style)
+  return text
+    .split('\v')
+    .map(escapeXml)
+    .map(line => line && element('a:r', {}, properties + element('a:t', {}, line)))
+    .join(element('a:br', {}, properties))
+}
+
+function writeStyle(style: XmlNode | undefined, name = 'a:rPr'): string {
+  return style ? element(name, style.attributes, style.children.map(outerXml).join('')) : ''
+}

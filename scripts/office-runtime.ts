@@ -1,0 +1,176 @@
+/** Builds the document editors, with all their libraries, into the folder where the client looks for them. */
+import fs from 'node:fs'
+import path from 'node:path'
+import { type BuildOptions, build, type Plugin } from 'esbuild'
+import { PDF_WORKER } from './pdf-worker.ts'
+
+const ROOT = path.join(import.meta.dirname, '..')
+const SOURCE = path.join(ROOT, 'office-runtime')
+const POLICY = [
+  "default-src 'none'",
+  "style-src 'self' 'unsafe-inline'",
+  'img-src blob: data:',
+  "font-src 'self' data:",
+  "base-uri 'none'",
+  "form-action 'none'",
+]
+
+interface Module {
+  /** For the bundle of its page. */
+  page?: BuildOptions
+  policy?: string[]
+  /** It has a script for the main process. */
+  hasMain?: boolean
+  /** Files and folders of libraries that its page loads: the name beside the page, and the source. */
+  assets?: Record<string, string>
+}
+
+/** Agents read the source of the rich-text editors' commands, names included. */
+const READABLE = { minify: false, minifyWhitespace: true }
+
+/** Univer would load these patterns, over 4 MB, to hyphenate documents. Cells are never hyphenated. */
+const WITHOUT_HYPHENATION: Plugin = {
+  name: 'without-hyphenation',
+  setup: ({ onResolve }) =>
+    onResolve({ filter: /^\.\// }, ({ kind, importer }) => {
+      const isPattern = kind === 'dynamic-import' && importer.includes('engine-render')
+      return isPattern ? { external: true } : undefined
+    }),
+}
+
+const MODULES: Record<string, Module> = {
+  docs: { page: READABLE },
+  sheets: { page: { plugins: [WITHOUT_HYPHENATION] } },
+  slides: {},
+  markdown: { page: READABLE, hasMain: true },
+  pdf: {
+    page: {
+      plugins: [PDF_WORKER],
+      loader: { '.svg': 'dataurl', '.gif': 'dataurl' },
+      define: { 'import.meta.url': '""' },
+    },
+    hasMain: true,
+    policy: [
+      "script-src 'self' 'wasm-unsafe-eval'",
+      "worker-src 'self' blob:",
+      "connect-src 'self'",
+    ],
+    assets: {
+      cmaps: 'pdfjs-dist/cmaps',
+      standard_fonts: 'pdfjs-dist/standard_fonts',
+      // The picture decoders alone: the folder also holds an engine for documents' scripts.
+      ...Object.fromEntries(
+        ['JBIG2', 'OPENJPEG']
+          .flatMap(name => [
+            `${name.toLowerCase()}.wasm`,
+            `LICENSE_${name}`,
+            `LICENSE_PDFJS_${name}`,
+          ])
+          .map(file => [`wasm/${file}`, `pdfjs-dist/wasm/${file}`]),
+      ),
+    },
+  },
+}
+
+const FOR_NODE: BuildOptions = { platform: 'node', format: 'cjs', external: ['electron'] }
+const FOR_PAGES: BuildOptions = { format: 'iife', target: 'chrome150', minify: true }
+
+/** The modules' own scripts use the entry script's state, not a copy of it. */
+const SHARE_ENTRY: Plugin = {
+  name: 'share-entry',
+  setup: ({ onResolve }) =>
+    onResolve({ filter: /\/host\/entry$/ }, () => ({
+      path: '../../../runtime/index.js',
+      external: true,
+    })),
+}
+
+export async function buildOfficeRuntime(output: string, names = Object.keys(MODULES)) {
+  const inputs = new Set<string>()
+  fs.rmSync(output, { recursive: true, force: true })
+  fs.mkdirSync(path.join(output, 'modules'), { recursive: true })
+  await Promise.all([
+    bundle('host/entry.ts', 'runtime/index.js', FOR_NODE),
+    // An installation has the sidecar of its own system directly in `native`.
+    ...['darwin', 'win32'].map(system => {
+      const name = `xlsx-sidecar${system === 'win32' ? '.exe' : ''}`
+      return bundle(
+        'sheets/sidecar.worker.ts',
+        `native/${system}-${process.arch}/${name}`,
+        FOR_NODE,
+      )
+    }),
+    ...names.map(buildModule),
+  ])
+  fs.writeFileSync(path.join(output, 'LICENSES.txt'), gatherLicences(inputs))
+  // Node.js would otherwise ask any package.json above the installation, such as one in the user's home.
+  for (const folder of ['runtime', 'modules'])
+    fs.writeFileSync(path.join(output, folder, 'package.json'), '{ "type": "commonjs" }\n')
+
+  async function buildModule(name: string) {
+    const { page, policy, hasMain, assets = {} } = MODULES[name]!
+    const folder = `modules/${name}`
+    await Promise.all([
+      bundle(`${name}/index.page.ts`, `${folder}/renderer/index.js`, { ...FOR_PAGES, ...page }),
+      bundle('host/bridge.preload.ts', `${folder}/preload/index.js`, {
+        format: 'cjs',
+        external: ['electron'],
+      }),
+      hasMain &&
+        bundle(`${name}/main.ts`, `${folder}/main/index.js`, {
+          ...FOR_NODE,
+          plugins: [SHARE_ENTRY],
+        }),
+    ])
+    const renderer = path.join(output, folder, 'renderer')
+    fs.writeFileSync(path.join(renderer, 'index.html'), pageHtml(policy))
+    for (const [target, source] of Object.entries(assets)) {
+      const from = path.join(ROOT, 'node_modules', source)
+      fs.cpSync(from, path.join(renderer, target), { recursive: true })
+    }
+  }
+
+  async function bundle(entry: string, target: string, options: BuildOptions) {
+    const { metafile } = await build({
+      ...options,
+      absWorkingDir: ROOT,
+      entryPoints: [path.join(SOURCE, entry)],
+      outfile: path.join(output, target),
+      bundle: true,
+      metafile: true,
+      logLevel: 'warning',
+    })
+    for (const input of Object.keys(metafile.inputs)) inputs.add(input)
+  }
+}
+
+function pageHtml(policy = ["script-src 'self'"]): string {
+  return `<!doctype html>
+<html data-theme="light">
+  <head>
+    <meta charset="utf-8">
+    <meta http-equiv="Content-Security-Policy" content="${[...POLICY, ...policy].join('; ')}">
+    <link rel="stylesheet" href="index.css">
+    <script src="index.js" defer></script>
+  </head>
+  <body></body>
+</html>
+`
+}
+
+/** The licence of every package that went into a bundle. */
+function gatherLicences(inputs: Set<string>): string {
+  const folders = [...inputs].flatMap(
+    input => input.match(/node_modules\/(?:.*\/node_modules\/)?(?:@[^/]+\/)?[^/]+/) ?? [],
+  )
+  return [...new Set(folders)]
+    .sort()
+    .map(folder => {
+      const read = (name: string) => fs.readFileSync(path.join(ROOT, folder, name), 'utf8')
+      const { name, version, license } = JSON.parse(read('package.json'))
+      const files = fs.readdirSync(path.join(ROOT, folder))
+      const texts = files.filter(file => /^(licen[cs]e|notice)/i.test(file)).map(read)
+      return [`${name} ${version} (${license})`, ...texts].join('\n\n')
+    })
+    .join(`\n\n${'-'.repeat(80)}\n\n`)
+}

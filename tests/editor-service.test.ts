@@ -1,0 +1,372 @@
+/** An agent with the official MCP client edits what the user has open, and the built page functions do the writing. */
+import { once } from 'node:events'
+import fs from 'node:fs'
+import http from 'node:http'
+import path from 'node:path'
+import { buildSync } from 'esbuild'
+import { afterEach, describe, expect, test } from 'vitest'
+import { shareClient } from './client.ts'
+import { openText, showOwnDevice, typeText } from './documents.ts'
+import { connectAgent, type Payload } from './editor-agent.ts'
+import { writeArtifact } from './previews.ts'
+
+type ToolsModule = typeof import('../app/src/editor-service/tools/editor-tools.ts')
+type Call = (tool: string, args?: object) => Promise<Payload>
+/** From, to and the new text. */
+type Edit = [number, number, string]
+
+const { workspace, client } = await shareClient({ platform: 'win32', signedIn: true })
+const agent = await connectAgent(workspace)
+
+/** Replaces whatever stands at each place now. */
+async function replaceAt(call: Call, [first, second]: string[], edits: Edit[]) {
+  const checked = []
+  for (const [from, to, text] of edits) {
+    const anchor = { [first!]: from, [second!]: to }
+    checked.push({ anchor, text, originalHash: (await call('text_read', { anchor })).hash })
+  }
+  return call('text_replace', { edits: checked })
+}
+
+test('the service listens from the start, and loads its tools when they are asked for', async () => {
+  const loaded = await client.evaluate(() =>
+    Object.keys(process.getBuiltinModule('node:module').createRequire(process.execPath).cache),
+  )
+  expect(loaded.filter(file => /editor-service.server/.test(file))).toHaveLength(1)
+  expect(loaded.filter(file => /editor-service.tools|manager.stage|vendor/.test(file))).toEqual([])
+
+  expect(agent.mcp.getServerVersion()?.name).toBe('orvodesk-editor-service')
+  expect((await agent.mcp.listTools()).tools.map(tool => tool.name).join(' ')).toBe(
+    'get_pool_status save_file text_read text_find text_replace sheet_read sheet_write slides_read ' +
+      'slides_set_text list_edits undo_edit editor_capabilities editor_execute',
+  )
+  expect(await agent.call('get_pool_status')).toEqual({ files: [] })
+})
+
+test.for([{ origin: 'https://evil.example' }, { host: `evil.example:${workspace.ports.editor}` }])(
+  'a request with %j gets nothing',
+  async headers => {
+    const request = http.request(`http://127.0.0.1:${workspace.ports.editor}/mcp`, {
+      method: 'POST',
+      headers: { 'content-type': 'application/json', ...headers },
+    })
+    request.end(JSON.stringify({ jsonrpc: '2.0', id: 1, method: 'tools/list' }))
+    const [response] = await once(request, 'response')
+    expect([response.statusCode, await response.toArray()]).toEqual([403, []])
+  },
+)
+
+describe('plain text', () => {
+  const opened: string[] = []
+  let devicePage: ReturnType<typeof showOwnDevice> | undefined
+
+  async function open(content: string, options = {}) {
+    devicePage ??= showOwnDevice(workspace, client)
+    await devicePage
+    const file = writeArtifact(workspace, `${opened.length}.txt`, content)
+    const { viewId: fileId, resourceId, editor, page } = await openText(client, file, options)
+    opened.push(resourceId)
+    const call: Call = (tool, args) => agent.call(tool, { fileId, ...args })
+    return {
+      ...{ fileId, file, editor, page, call },
+      replace: (...edits: Edit[]) => replaceAt(call, ['start', 'end'], edits),
+      onDisk: () => fs.readFileSync(file, 'utf8'),
+      shown: () => editor.run('orvoTextEditorState().text'),
+    }
+  }
+
+  async function closeLast() {
+    await (await devicePage)?.run(`orvoDesktopLocalPreview.release('${opened.at(-1)}')`)
+    await expect.poll(() => agent.call('get_pool_status')).toEqual({ files: [] })
+  }
+  afterEach(closeLast)
+
+  test('is read, searched, replaced, undone and saved', async () => {
+    const { call, fileId, onDisk, page, shown } = await open('你好 aaa\r\n再见 aa')
+    const queuedAt = Date.now()
+    expect(await call('text_read', { offset: 3, maxChars: 4 })).toEqual({
+      ...{ fileId, length: 12, offset: 3 },
+      ...{ text: 'aaa\n', truncated: true },
+    })
+    const { matches } = await call('text_find', { query: 'aa', contextChars: 2 })
+    expect(matches).toMatchObject([
+      { anchor: { start: 3, end: 5 }, before: '好 ', after: 'a\n' },
+      { anchor: { start: 10, end: 12 }, before: '见 ', after: '' },
+    ])
+
+    const edits = matches
+      .toReversed()
+      .map(({ anchor, hash }: Payload) => ({ anchor, originalHash: hash, text: '一\r\n二' }))
+    expect(await call('text_replace', { edits })).toMatchObject({
+      edits: [{ anchor: { start: 11, end: 14 } }, { anchor: { start: 3, end: 6 } }],
+      saved: true,
+    })
+    expect(onDisk()).toBe('你好 一\r\n二a\r\n再见 一\r\n二')
+    const queued = JSON.stringify({ viewId: fileId, since: queuedAt })
+    expect(await page.run(`orvoDesktopOfficePreview.checkSelection(${queued})`)).toMatchObject({
+      reason: 'changed',
+    })
+
+    expect(await call('undo_edit', { save: false })).toMatchObject({ undone: true, saved: false })
+    expect(await shown()).toBe('你好 aaa\n再见 aa')
+    expect((await agent.call('get_pool_status')).files).toEqual([
+      { fileId, fileName: '0.txt', kind: 'text', editable: true, ready: true, unsaved: true },
+    ])
+    expect(await call('save_file')).toEqual({ fileId, saved: true })
+    expect(onDisk()).toBe('你好 aaa\r\n再见 aa')
+  })
+
+  test('a batch across many lines is written at once, character for character', async () => {
+    const lines = '\n\t <b>&amp;  \u00a0中😀 \n\n'.repeat(20)
+    const { call, editor, onDisk, replace, shown } = await open(`a${lines}b`)
+    const end = lines.length + 2
+    await editor.run(`inputs = 0; editor.addEventListener('input', () => void inputs++)`)
+    await replace([0, 1, '\n'], [end - 1, end, '\n'])
+    expect([onDisk(), await editor.run('inputs')]).toEqual([`\n${lines}\n`, 1])
+    await call('undo_edit')
+    expect(await shown()).toBe(`a${lines}b`)
+  })
+
+  test("the user's typing is neither overwritten nor undone", async () => {
+    const { call, editor, replace, shown } = await open('one two')
+    const [{ anchor, hash }] = (await call('text_find', { query: 'two' })).matches
+    const replaceFound = (at: object) =>
+      call('text_replace', { edits: [{ anchor: at, originalHash: hash, text: '2' }] })
+    await typeText(client, '0')
+    expect((await replaceFound(anchor)).error.code).toBe('STALE_SELECTION')
+    expect((await replaceFound({ start: 8, end: 9 })).error.code).toBe('ANCHOR_OUT_OF_RANGE')
+
+    await replace([1, 1, 'at the caret'])
+    expect((await call('undo_edit')).undone).toBe(true)
+    expect(await shown()).toBe('0one two')
+
+    await replace([1, 4, ''])
+    await typeText(client, '1')
+    expect((await call('undo_edit')).error.code).toBe('CHANGED_AFTER_EDIT')
+    await editor.run(`editor.dispatchEvent(new Event('compositionstart'))`)
+    expect((await replace([0, 0, 'x'])).error.code).toBe('EDITOR_BUSY')
+    expect(await shown()).toBe('01 two')
+  })
+
+  test('a write that comes out wrong is taken back, and a failed save keeps the draft', async () => {
+    const { call, editor, file, onDisk, replace, shown } = await open('abc')
+    expect((await replace([1, 1, ''])).error.code).toBe('WRITE_FAILED')
+    await editor.run('editor.maxLength = 5')
+    expect((await replace([1, 1, 'too long'])).error.code).toBe('WRITE_FAILED')
+    expect(await shown()).toBe('abc')
+
+    fs.writeFileSync(file, 'changed outside')
+    expect(await replace([1, 1, 'x'])).toMatchObject({
+      saved: false,
+      saveError: expect.any(String),
+    })
+    expect((await call('save_file')).error.code).toBe('SAVE_FAILED')
+    expect([await shown(), onDisk()]).toEqual(['axbc', 'changed outside'])
+  })
+
+  test('a preview can only be read, and a closed document not at all', async () => {
+    const { call, replace } = await open('abc', { mode: 'preview' })
+    expect((await call('text_read')).text).toBe('abc')
+    expect((await replace([0, 1, 'x'])).error.code).toBe('READ_ONLY_VIEW')
+    await closeLast()
+    expect((await call('text_read')).error.code).toBe('FILE_NOT_OPEN')
+  })
+})
+
+describe('rich text', () => {
+  /** A word processor with one attribute that a split must not copy. It refuses the word "unsaveable". */
+  const EDITOR = `
+    import { Editor, Extension } from '@tiptap/core'
+    import { Plugin } from '@tiptap/pm/state'
+    import StarterKit from '@tiptap/starter-kit'
+    const Rules = Extension.create({
+      addGlobalAttributes: () => [{ types: ['heading'], attributes: { id: { keepOnSplit: false } } }],
+      addProseMirrorPlugins: () => [
+        new Plugin({ filterTransaction: tr => !tr.doc.textContent.includes('unsaveable') }),
+      ],
+    })
+    window.show = content => {
+      window.editor?.destroy()
+      const extensions = [StarterKit.configure({ trailingNode: false }), Rules]
+      window.editor = new Editor({ element: document.body, extensions, content })
+      const actions = {
+        bold: { nativeDefinition: () => 'no arguments', nativeExecute: () => editor.commands.setBold() },
+        broken: { nativeDefinition: () => 'throws', nativeExecute: () => Promise.reject(Error('why')) },
+        hidden: { nativeExecute() {} },
+      }
+      window.__aidocs = { editor, getNativeActions: () => actions }
+    }`
+  let editorPage: ReturnType<typeof openEditorPage> | undefined
+
+  async function openEditorPage() {
+    const file = path.join(workspace.home, 'rich-text.html')
+    const stdin = { contents: EDITOR, resolveDir: import.meta.dirname }
+    buildSync({ stdin, bundle: true, outfile: path.join(workspace.home, 'editor.js') })
+    const policy = `default-src 'none'; script-src 'self'; style-src 'unsafe-inline'`
+    const head = `<meta http-equiv="Content-Security-Policy" content="${policy}">`
+    fs.writeFileSync(file, `${head}<body><script src="editor.js"></script>`)
+    await client.evaluate(async ({ BrowserWindow, load }, file) => {
+      const window = new BrowserWindow({ show: false, webPreferences: { partition: 'rich-text' } })
+      await window.loadFile(file)
+      const view = {
+        viewId: 'v',
+        kind: 'docx',
+        mode: 'edit',
+        state: 'ready',
+        page: window.webContents,
+      }
+      const manager = { editorRecord: () => view, saveEditor: () => true, markAgentWrite() {} }
+      const { createEditorTools } = load<ToolsModule>('src/editor-service/tools/editor-tools')
+      Object.assign(globalThis, { richTextTools: createEditorTools({ manager } as never) })
+    }, file)
+    return client.page(/rich-text\.html/)
+  }
+
+  const call: Call = (name, args) =>
+    client.evaluate(
+      (_electron, { name, args }) =>
+        Reflect.get(globalThis, 'richTextTools')
+          .find((tool: Payload) => tool.name === name)
+          .handler({ fileId: 'v', ...args })
+          .catch(({ code, message }: Payload) => ({ error: { code, message } })),
+      { name, args },
+    )
+  const replace = (...edits: Edit[]) => replaceAt(call, ['from', 'to'], edits)
+
+  async function show(content: string) {
+    editorPage ??= openEditorPage()
+    const page = await editorPage
+    await page.run(`show(${JSON.stringify(content)})`)
+    return { page, html: () => page.run<string>('editor.getHTML()') }
+  }
+
+  const THREE = '<h1>ab</h1><p>cd</p><ul><li><p>ef</p></li></ul>'
+
+  // biome-ignore format: a case a line
+  test.for<[string, string, Edit[], string, string[]?]>([
+    ['a line for each block keeps its type', THREE, [[1, 13, '一\n\n三']], '<h1>一</h1><p></p><ul><li><p>三</p></li></ul>'],
+    ['other lines take the type of the first block', THREE, [[1, 13, '1\r\n2']], '<h1>1</h1><h1>2</h1>', ['1\n2']],
+    ['a block touched only at its start stays', '<p>ab</p><h1>cd</h1>', [[1, 5, 'x']], '<p>x</p><h1>cd</h1>'],
+    ['also when the new text repeats the separator', '<p>ab</p><h1>cd</h1>', [[1, 5, 'x\n']], '<p>x</p><h1>cd</h1>', ['x']],
+    ['a block touched only at its end stays', '<p>ab</p><h1>cd</h1>', [[3, 7, '\nx']], '<p>ab</p><h1>x</h1>', ['x']],
+    ['an empty paragraph at the edge takes its line', '<h1>ab</h1><p></p>', [[1, 5, 'x\ny']], '<h1>x</h1><p>y</p>'],
+    ['the whole document', '<h1>ab</h1><p>cd</p>', [[0, 8, 'x']], '<h1>x</h1>'],
+    ['a split keeps marks and level, but not the id', '<h2 id="a"><em>ab</em>c</h2>', [[1, 3, 'x\ny']], '<h2 id="a"><em>x</em></h2><h2><em>y</em>c</h2>'],
+    ['splits after other edits fall in their place', '<p>abc</p>', [[1, 2, '1\n2'], [3, 4, '3\n4']], '<p>1</p><p>2b3</p><p>4</p>'],
+    ['a code block stays one block', '<pre><code>ab</code></pre>', [[1, 3, 'x\ny']], '<pre><code>x\ny</code></pre>'],
+    ['insertions at one point keep their order', '<p>ab</p>', [[2, 2, '1'], [2, 2, '22']], '<p>a122b</p>'],
+    ['an insertion after a replacement', '<p>ab</p>', [[1, 2, '11'], [2, 2, '2']], '<p>112b</p>'],
+    ['an insertion before a replacement', '<p>ab</p>', [[1, 1, '1'], [1, 2, '22'], [2, 3, '']], '<p>122</p>'],
+  ])('%s', async ([, content, edits, expected, texts = edits.map(([, , text]) => text)]) => {
+    const { html } = await show(content)
+    const before = await html()
+    const written = await replace(...edits)
+    expect(await html()).toBe(expected)
+    for (const [index, { anchor, hash }] of written.edits.entries()) {
+      expect(await call('text_read', { anchor })).toMatchObject({ hash, text: texts[index] })
+    }
+    expect((await call('undo_edit')).undone).toBe(true)
+    expect(await html()).toBe(before)
+  })
+
+  test('a match spans marks, but no blocks, and its position counts other nodes', async () => {
+    await show('<p>a<br>x<b>y</b></p><hr><blockquote><p>x</p><p>y xy xy</p></blockquote>')
+    expect(
+      (await call('text_find', { query: 'xy', limit: 2, contextChars: 3 })).matches,
+    ).toMatchObject([
+      { anchor: { from: 3, to: 5 }, before: 'a\n', after: '\n\n\n' },
+      { anchor: { from: 14, to: 16 }, before: '\ny ', after: ' xy' },
+    ])
+    expect((await call('text_find', { query: 'x\ny' })).matches).toEqual([])
+  })
+
+  test.for<[string, string, Edit, string]>([
+    ['nothing to write', '', [1, 1, ''], 'WRITE_FAILED'],
+    ['a change that the editor filters out', '', [1, 1, 'unsaveable'], 'WRITE_FAILED'],
+    ['lines outside any paragraph', '', [0, 0, 'a\nb'], 'WRITE_FAILED'],
+    ['an editor that is not editable', 'editor.setEditable(false)', [1, 1, 'x'], 'READ_ONLY_VIEW'],
+  ])('%s is refused', async ([, script, edit, code]) => {
+    const { html, page } = await show('<p>ab</p>')
+    await page.run(script)
+    expect((await replace(edit)).error.code).toBe(code)
+    expect(await html()).toBe('<p>ab</p>')
+  })
+
+  test("an edit is an undo step of its own, and leaves the user's caret and format alone", async () => {
+    const { html, page } = await show('<p>ab</p>')
+    const type = (text: string) => page.run(`editor.commands.insertContent('${text}')`)
+    await page.run('editor.commands.setTextSelection(3)')
+    await type('c')
+    await page.run('editor.commands.setBold()')
+    await replace([3, 4, 'xyz'])
+    await type('d')
+    expect(await html()).toBe('<p>abxyzd</p>')
+    expect((await call('undo_edit')).error.code).toBe('CHANGED_AFTER_EDIT')
+    await page.run('editor.commands.undo()')
+    expect(await html()).toBe('<p>abxyz</p>')
+
+    await type('e')
+    await replace([7, 7, '!'])
+    await call('undo_edit')
+    expect(await html()).toBe('<p>abxyze</p>')
+  })
+
+  test("an undo that takes the user's typing along is redone", async () => {
+    const { html, page } = await show('<p>a</p>')
+    await page.run(`{
+      const { dispatch } = editor.view
+      editor.view.dispatch = tr => tr.getMeta('closeHistory$') || dispatch(tr.setTime(1))
+      editor.commands.insertContentAt(2, 'b')
+    }`)
+    await replace([3, 3, 'c'])
+    expect((await call('undo_edit')).error.code).toBe('UNDO_NOT_AVAILABLE')
+    expect(await html()).toBe('<p>abc</p>')
+  })
+
+  test('native commands are listed, described and run', async () => {
+    const { html, page } = await show('<p>ab</p>')
+    const found = await call('editor_capabilities', {
+      command: 'setHeading',
+      includeDocument: true,
+    })
+    expect(found.commands.slice(-2)).toEqual(['ribbon.bold', 'ribbon.broken'])
+    expect(found).toMatchObject({
+      command: { argumentsType: 'array', definition: expect.stringContaining('level') },
+      document: { type: 'doc' },
+      schema: { nodes: { heading: { content: 'inline*' } } },
+    })
+    await page.run('editor.commands.setTextSelection(2)')
+    const execute = async (command: string, args: object, more?: object) => {
+      const { documentHash } = await call('editor_capabilities')
+      const input = { command, arguments: args, documentHash, ...more }
+      const { error, applied } = await call('editor_execute', input)
+      return error?.code ?? applied
+    }
+
+    expect([
+      await execute('setBold', [], { documentHash: found.documentHash }),
+      await execute('setBold', {}),
+      await execute('setBold', [], { anchor: { from: 1, to: 5 } }),
+      await execute('ribbon.hidden', []),
+      await execute('constructor', []),
+      await execute('ribbon.broken', []),
+      await execute('setHeading', [{ level: 9 }]),
+    ]).toEqual([
+      'STALE_DOCUMENT',
+      ...['INVALID_ARGUMENT', 'INVALID_ARGUMENT', 'UNKNOWN_COMMAND', 'UNKNOWN_COMMAND'],
+      ...['COMMAND_REJECTED', 'COMMAND_REJECTED'],
+    ])
+    expect(await html()).toBe('<p>ab</p>')
+
+    expect(await execute('ribbon.bold', [], { anchor: { from: 1, to: 2 } })).toBe(true)
+    expect(await execute('setItalic', [], { anchor: { from: 2, to: 3 } })).toBe(true)
+    expect(await html()).toBe('<p><strong>a</strong><em>b</em></p>')
+    await execute('undo', [])
+    expect(await html()).toBe('<p><strong>a</strong>b</p>')
+
+    // Tiptap turns the heading into a paragraph before it finds that there is no such list.
+    await show('<h1>ab</h1>')
+    expect(await execute('toggleList', ['horizontalRule', 'listItem'])).toBe('COMMAND_REJECTED')
+    expect(await html()).toBe('<h1>ab</h1>')
+  })
+})

@@ -1,0 +1,330 @@
+/** The word processor in the running client: what it shows, and what the user and an agent can save with it. */
+import fs from 'node:fs'
+import path from 'node:path'
+import { expect, test } from 'vitest'
+import {
+  paragraph,
+  REPORT,
+  run,
+  withSettings,
+  wordFile,
+} from '../office-runtime/docs/report.fixture.ts'
+import { changedParts, partsOf } from '../office-runtime/package/archives.fixture.ts'
+import { shareClient } from './client.ts'
+import { connectAgent } from './editor-agent.ts'
+import { showOffice } from './office.ts'
+
+const EDITOR = '__aidocs.editor'
+const SAMPLE = fs.readFileSync(
+  path.join(import.meta.dirname, '../office-runtime/docs/samples/sample.docx'),
+)
+const report = await wordFile(REPORT)
+
+const { workspace, client } = await shareClient({ platform: 'win32', signedIn: true })
+const office = await showOffice(workspace, client)
+const agent = await connectAgent(workspace)
+
+const bodyOf = async (file: Uint8Array) => String((await partsOf(file))['word/document.xml'])
+const paragraphsOf = (xml: string) => xml.split(/(?=<w:p[ >])/)
+
+async function open(bytes: Uint8Array, mode: 'edit' | 'preview' = 'edit') {
+  const doc = await office.open(office.write('report.docx', bytes), { mode })
+  const fileId = doc.viewId
+  const find = async (query: string) =>
+    (await agent.call('text_find', { fileId, query })).matches[0]
+  const select = (range: unknown) =>
+    doc.editor.run(
+      `${EDITOR}.commands.setTextSelection(${JSON.stringify(range)}), ${EDITOR}.view.focus()`,
+    )
+  return {
+    ...doc,
+    fileId,
+    find,
+    select,
+    caretAfter: async (words: string) => select((await find(words)).anchor.to),
+    shows: (words: string) =>
+      doc.editor.waitFor(`${EDITOR}.getText({ blockSeparator: '|' }).includes('${words}')`),
+    async saved() {
+      expect(await doc.save()).toBe(true)
+      return bodyOf(doc.read())
+    },
+  }
+}
+
+/** An input method shows each of `steps` in the text, and then puts `text` in their place. */
+const compose = (steps: string[], text: string) =>
+  client.evaluate(
+    async ({ webContents }, { steps, text }) => {
+      const page = webContents
+        .getAllWebContents()
+        .find(one => one.getURL().includes('modules/docs'))!
+      page.focus()
+      page.debugger.attach()
+      for (const text of steps) {
+        const caret = { selectionStart: text.length, selectionEnd: text.length }
+        await page.debugger.sendCommand('Input.imeSetComposition', { text, ...caret })
+      }
+      await page.debugger.sendCommand('Input.insertText', { text })
+      page.debugger.detach()
+    },
+    { steps, text },
+  )
+
+test('a report shows with its styles, numbers, table, picture and margins, and looking changes nothing', async () => {
+  const doc = await open(report)
+  await doc.editor.waitFor(`document.querySelector('.drawing img')?.naturalWidth === 2`)
+  const shown = await doc.editor.run(`{
+    const all = selector => [...document.querySelectorAll(selector)]
+    const styleOf = words => getComputedStyle(all('.run').findLast(one => one.textContent === words))
+    const cell = words => all('td').find(one => one.textContent === words)
+    const right = element => element.getBoundingClientRect().right
+    const pageNumber = all('.ProseMirror .field')[0];
+    ({
+      title: [styleOf('年度经营报告').fontFamily, styleOf('年度经营报告').color],
+      labels: all('[data-label]').map(one => one.dataset.label).join(' '),
+      head: [getComputedStyle(cell('指标')).backgroundColor, styleOf('指标').color],
+      spans: [cell('指标').colSpan, cell('华东').rowSpan],
+      isAtTabStop: right(pageNumber.closest('p')) - right(pageNumber) < 5,
+      around: all('.doc-header, .text-box, .doc-notes, .doc-footer').map(one => one.textContent),
+    }) }`)
+  expect(shown).toEqual({
+    title: [expect.stringMatching(/^Calibri, .*黑体/), 'rgb(31, 56, 100)'],
+    labels: '一、 1. 1.a) 1.b) 2. • 二、',
+    head: ['rgb(68, 114, 196)', 'rgb(255, 255, 255)'],
+    spans: [2, 2],
+    isAtTabStop: true,
+    around: ['示例公司\t内部资料', '文本框里的说明', ' 未经审计。', '第 1 页'],
+  })
+
+  for (const place of ['td', '.drawing img', '.ProseMirror > p:last-child']) await doc.click(place)
+  await doc.press('Up')
+  expect(await doc.isDirty()).toBe(false)
+  expect(await doc.save()).toBe(true)
+  expect(doc.read().equals(report)).toBe(true)
+})
+
+test.each([
+  ['Word', report],
+  ['LibreOffice', SAMPLE],
+])('typing and Enter change one paragraph of a file as %s spells it', async (_, bytes) => {
+  const doc = await open(bytes)
+  await doc.caretAfter('营业')
+  await doc.type('总')
+  await doc.shows('营业总收入')
+  await doc.press('Enter')
+  await doc.shows('营业总|收入')
+
+  const [before, after] = [paragraphsOf(await bodyOf(bytes)), paragraphsOf(await doc.saved())]
+  const index = before.findIndex(one => one.includes('营业收入'))
+  expect(after.toSpliced(index, 2)).toEqual(before.toSpliced(index, 1))
+  expect(await changedParts(bytes, doc.read())).toEqual(['word/document.xml'])
+  const outline = (xml: string) =>
+    xml.replace(
+      /<\/?w:(p|r|t|[pr]Pr)( [^>]*)?\/?>|<w:(?!book|comm|foot|del |ins |hyper|fld)[^>]*>/g,
+      '',
+    )
+  expect(outline(after[index]! + after[index + 1]!)).toBe(
+    outline(before[index]!).replace('营业', '营业总'),
+  )
+  expect(after[index]).toMatch(/<w:b\/>.*C00000.*>营业总</)
+})
+
+test("an agent finds words across a bookmark, and takes back its own edit but not the user's", async () => {
+  const doc = await open(report)
+  const { fileId } = doc
+  await doc.caretAfter('今年')
+  await doc.type('全年')
+  await doc.shows('全年的')
+  const { anchor, hash } = await doc.find('的营业')
+  const edits = [{ anchor, originalHash: hash, text: '主营' }]
+  expect(await agent.call('text_replace', { fileId, edits })).toMatchObject({ saved: true })
+  expect(await bodyOf(doc.read())).toMatch(
+    /今年全年主营<.*name="income".*>收入<.*<w:bookmarkEnd w:id="2"/,
+  )
+
+  expect(await agent.call('undo_edit', { fileId })).toMatchObject({ undone: true, saved: true })
+  expect(await bodyOf(doc.read())).toBe((await bodyOf(report)).replace('今年的', '今年全年的'))
+  expect((await agent.call('text_read', { fileId })).text).toContain('今年全年的营业收入')
+})
+
+test("an agent runs the toolbar's actions and the editor's commands, as far as the file can hold them", async () => {
+  const doc = await open(report)
+  const execute = async (command: string, args: unknown[], words: string) =>
+    agent.execute(doc.fileId, command, args, { anchor: (await doc.find(words)).anchor })
+  expect(await execute('ribbon.style', ['Heading2'], 'The end')).toMatchObject({ saved: true })
+  expect(await execute('formatText', [{ color: '#00A650' }], 'end')).toMatchObject({ saved: true })
+  expect(await execute('ribbon.addRow', [], '1,200')).toMatchObject({ saved: true })
+  const xml = await bodyOf(doc.read())
+  expect(xml).toMatch(/<w:pStyle w:val="Heading2"\/>.*00A650"\/><\/w:rPr><w:t[^>]*>end</)
+  expect(xml.match(/<w:vMerge\/>/g)).toHaveLength(2)
+
+  for (const refused of [
+    await execute('ribbon.fontSize', ['huge'], 'end'),
+    await execute('formatText', [{ fontSize: 12 }], 'end'),
+    await execute('ribbon.deleteRow', [], 'end'),
+    await execute('insertContent', ['x'], '年度'),
+    await execute('setContent', ['<p>nothing else</p>'], 'end'),
+  ]) {
+    expect(refused.error.code).toBe('COMMAND_REJECTED')
+  }
+  expect(await doc.isDirty()).toBe(false)
+})
+
+test('the toolbar and its keys format, make lists and delete a picture', async () => {
+  const doc = await open(report)
+  await doc.select((await doc.find('The end')).anchor)
+  await doc.press('b', [process.platform === 'darwin' ? 'meta' : 'control'])
+  await doc.editor.waitFor(`!!document.querySelector('[title=Bold][aria-pressed=true]')`)
+  await doc.click('[title="Numbered list"]')
+  await doc.click('.drawing img')
+  await doc.editor.waitFor(`!document.querySelector('[title="Delete picture"]').disabled`)
+  await doc.click('[title="Delete picture"]')
+  await doc.editor.waitFor(`!document.querySelector('.drawing img')`)
+
+  const xml = await doc.saved()
+  expect(xml).toMatch(/<w:numId w:val="6"\/><\/w:numPr><\/w:pPr><w:r><w:rPr><w:b\/>.*>The end</)
+  expect(xml).not.toContain('<a:blip')
+  expect(await changedParts(report, doc.read())).toEqual([
+    'word/_rels/document.xml.rels',
+    'word/document.xml',
+    'word/media/a.png',
+    'word/numbering.xml',
+  ])
+})
+
+test('an input method leaves the caret and the bookmarks where they were, and undoing it restores the file', async () => {
+  const bytes = await wordFile(
+    paragraph(
+      `<w:bookmarkStart w:id="1" w:name="all"/>${run('稳步增')}<w:bookmarkEnd w:id="1"/>${run('长')}`,
+    ),
+  )
+  const doc = await open(bytes)
+  await doc.caretAfter('稳步')
+  await compose(['n', 'ni', "ni'hao"], '你好')
+  await compose(['m', 'ma'], '吗')
+  await doc.shows('稳步你好吗增长')
+  expect(await doc.saved()).toContain('稳步你好吗增</w:t></w:r><w:bookmarkEnd')
+  await doc.editor.run(`while (${EDITOR}.commands.undo());`)
+  await doc.saved()
+  expect(doc.read().equals(bytes)).toBe(true)
+})
+
+test('pasted HTML brings only words and plain formats, and a copy repeats nothing that must be single', async () => {
+  const doc = await open(report)
+  const paste = (html: string) =>
+    doc.editor.run(`${EDITOR}.view.pasteHTML(${JSON.stringify(html)})`)
+  await doc.select({
+    from: (await doc.find('今年')).anchor.from,
+    to: (await doc.find('扩大')).anchor.to,
+  })
+  const copied = await doc.editor.run<string>(
+    `${EDITOR}.view.serializeForClipboard(${EDITOR}.state.selection.content()).dom.innerHTML`,
+  )
+  await doc.caretAfter('The end.')
+  await paste(copied)
+  await doc.caretAfter('升级设备')
+  await paste(`<p data-pm-slice='1 1 ["table",{"properties":0}]' properties="1" source="0">甲<b>乙</b>
+    <img src=x onerror="window.ran = true"></p><table><tr><td>丙</table><script>window.ran = true</script>`)
+  await doc.editor.run(`${EDITOR}.view.pasteText('丁\\r\\n戊')`)
+  await doc.shows('升级设备甲乙|丙丁|戊')
+
+  const xml = await doc.saved()
+  const count = (part: string) => xml.split(part).length - 1
+  const once = [
+    '<w:footnoteReference',
+    'name="income"',
+    '<w:commentRangeStart',
+    '<w:del ',
+    '<w:tbl>',
+  ]
+  expect(once.map(count)).toEqual(once.map(() => 1))
+  expect(['营业收入', 'r:id="site"', ' DATE '].map(count)).toEqual([2, 2, 2])
+  expect(xml).toMatch(/<w:b\/><w:bCs\/><\/w:rPr><w:t[^>]*>乙</)
+  expect(await doc.editor.run('window.ran')).toBeUndefined()
+})
+
+test("copied text has a line for each paragraph, Word's bullets become a list, and a picture alone replaces nothing", async () => {
+  const doc = await open(report)
+  const paste = (html: string) =>
+    doc.editor.run(`${EDITOR}.view.pasteHTML(${JSON.stringify(html)})`)
+  await doc.select({
+    from: (await doc.find('截至')).anchor.from,
+    to: (await doc.find('扩大')).anchor.to,
+  })
+  expect(
+    await doc.editor.run(
+      `${EDITOR}.view.serializeForClipboard(${EDITOR}.state.selection.content()).text`,
+    ),
+  ).toBe('截至 2024-12-31。\n扩大')
+  await paste('<img src="a.png">')
+  expect(await doc.isDirty()).toBe(false)
+
+  await doc.caretAfter('The end.')
+  await paste(
+    `<p>甲<p><![if !supportLists]><span style='mso-list:Ignore'>l&nbsp;</span><![endif]>乙<p>丙`,
+  )
+  expect(await doc.saved()).toMatch(/<\/w:numPr><\/w:pPr><w:r><w:t[^>]*>乙</)
+})
+
+test('a document whose editing is restricted says so, and takes no change', async () => {
+  const doc = await open(
+    await withSettings('<w:documentProtection w:edit="readOnly" w:enforcement="1"/>'),
+  )
+  expect(await doc.editor.run(`document.querySelector('.ribbon').textContent`)).toContain(
+    'restricted',
+  )
+  expect((await agent.execute(doc.fileId, 'insertContent', ['x'])).error.code).toBe(
+    'READ_ONLY_VIEW',
+  )
+})
+
+test('the selection toolbar sends selected text, and selected cells with their spans', async () => {
+  const doc = await open(report)
+  await office.page.run(`document.querySelector('#overlays-selection').click()`)
+  await doc.editor.waitFor('!!window.orvoOfficeSelectionController')
+  const submit = async () => {
+    await doc.editor.run(
+      `${EDITOR}.view.dom.dispatchEvent(new KeyboardEvent('keyup', { key: 'Shift', bubbles: true }))`,
+    )
+    await doc.editor.waitFor(`!!document.querySelector('.file-selection:not([hidden])')`)
+    await doc.click('.file-selection__actions button')
+  }
+  const sent = () =>
+    office.page.run(
+      `sample.overlays.events.findLast(event => event.type === 'submit')?.request.selection`,
+    )
+  const { anchor } = await doc.find('海外市场表现突出')
+  await doc.select(anchor)
+  await submit()
+  await expect.poll(sent).toMatchObject({ text: '海外市场表现突出', anchor })
+
+  await doc.click('td[rowspan="2"] .run')
+  await doc.caretAfter('华东')
+  await doc.press('Right', ['shift'])
+  await doc.editor.waitFor(`document.querySelectorAll('.selectedCell').length > 1`)
+  await submit()
+  await expect.poll(sent).toMatchObject({
+    text: expect.stringContaining('{"row":2,"column":1,"rowspan":2,"colspan":1,"text":"华东"}'),
+  })
+})
+
+test('a preview changes nothing, and full screen has a zoom of its own', async () => {
+  const doc = await open(SAMPLE, 'preview')
+  expect(await doc.editor.run(`${EDITOR}.chain().insertContent('x').run()`)).toBe(false)
+  const zoom = () => doc.editor.run<number>(`document.querySelector('.doc-page').currentCSSZoom`)
+  const send = (command: string) =>
+    client.evaluate(({ webContents }, command) => {
+      webContents
+        .getAllWebContents()
+        .find(one => one.getURL().includes('modules/docs'))!
+        .send('menu:command', command)
+    }, command)
+  const fitting = await zoom()
+  await doc.click('[title="Zoom out"]')
+  await expect.poll(zoom).toBeLessThan(fitting)
+  const chosen = await zoom()
+  await send('zoom-enter-fullscreen')
+  await expect.poll(zoom).toBeGreaterThanOrEqual(fitting)
+  await send('zoom-exit-fullscreen')
+  await expect.poll(zoom).toBe(chosen)
+})

@@ -1,0 +1,160 @@
+/** What every office editor promises about the user's file, in an installed client. */
+import fs from 'node:fs'
+import path from 'node:path'
+import { describe, expect, test } from 'vitest'
+import { partsOf, zipOf } from '../office-runtime/package/archives.fixture.ts'
+import { shareClient } from './client.ts'
+import { withOfficeRuntime } from './documents.ts'
+import { connectAgent } from './editor-agent.ts'
+import { showOffice } from './office.ts'
+import { CHANGES, type Extension, sample } from './office-samples.ts'
+
+const { workspace, client } = await shareClient({
+  platform: 'win32',
+  packaged: true,
+  signedIn: true,
+  args: ['--lang=en-US'],
+  prepare: withOfficeRuntime,
+})
+const office = await showOffice(workspace, client)
+const agent = await connectAgent(workspace)
+
+async function open(extension: Extension, options?: Parameters<typeof office.open>[1]) {
+  const document = await office.open(office.write(`a.${extension}`, sample(extension)), options)
+  return {
+    ...document,
+    isUntouched: () => document.read().equals(sample(extension)),
+    status: () => document.editor.text('.status'),
+    async change(text = '改') {
+      await CHANGES[extension](agent, document, text)
+      await expect.poll(document.isDirty).toBe(true)
+    },
+    async requestClose(button?: string): Promise<boolean> {
+      if (button) await client.evaluate(({ user }, button) => user.answerDialog({ button }), button)
+      return (await office.call('requestClose', document.viewId)).proceed
+    },
+  }
+}
+
+/** Lets the next save's temporary file fail, or wait until `resume` is called. */
+const interfere = (how: 'fail' | 'hold') =>
+  client.evaluate((_, how) => {
+    const { promises } = process.getBuiltinModule('node:fs')
+    const { open } = promises
+    promises.open = async (...request) => {
+      if (!String(request[0]).includes('.orvo-office-')) return open(...request)
+      promises.open = open
+      if (how === 'fail') throw Object.assign(new Error('disk full'), { code: 'ENOSPC' })
+      process.stdout.write('save held\n')
+      await new Promise(resume => Object.assign(globalThis, { resume }))
+      return open(...request)
+    }
+  }, how)
+
+const countQuestions = () => client.evaluate(({ user }) => user.dialogs.length)
+
+test.each(['docx', 'md', 'xlsx', 'pptx', 'pdf'] as const)(
+  'a %s file is written only with changes, never over a changed file, and keeps its draft',
+  async extension => {
+    const document = await open(extension)
+    const { file, change, requestClose, isUntouched, save, status } = document
+    const questions = await countQuestions()
+    const { mtimeMs } = fs.statSync(file)
+    expect([await save(), await requestClose(), fs.statSync(file).mtimeMs]).toEqual([
+      ...[true, true, mtimeMs],
+    ])
+    expect(await countQuestions()).toBe(questions)
+
+    await change()
+    fs.appendFileSync(file, 'x')
+    expect([await save(), document.read().at(-1)]).toEqual([false, 'x'.charCodeAt(0)])
+    expect(await status()).toMatch(/changed outside/)
+    fs.truncateSync(file, sample(extension).length)
+
+    await interfere('fail')
+    expect([await requestClose('Save'), await requestClose('Cancel')]).toEqual([false, false])
+    expect([isUntouched(), await document.isDirty()]).toEqual([true, true])
+    expect([await requestClose('Save'), isUntouched(), await status()]).toEqual([
+      ...[true, false, 'Saved'],
+    ])
+    expect(fs.globSync(path.join(path.dirname(file), '.orvo-*'))).toEqual([])
+  },
+)
+
+test.each(['docx', 'md', 'xlsx', 'pptx', 'pdf'] as const)(
+  'what is typed into a %s file during a save stays unsaved, and a task switch saves it',
+  async extension => {
+    const { viewId, change, isDirty, read, save } = await open(extension)
+    const held = client.output().split('save held').length
+    await change('一')
+    await interfere('hold')
+    const saving = save()
+    await client.written('save held', held)
+    await change('二')
+    await client.evaluate(() => (globalThis as unknown as { resume(): void }).resume())
+    expect([await saving, await isDirty()]).toEqual([false, true])
+
+    const first = read()
+    expect(await office.call('releaseForTaskSwitch', viewId)).toMatchObject({ succ: true })
+    expect(read().equals(first)).toBe(false)
+  },
+)
+
+test('a read-only file stays as it is, and so does one whose changes are discarded', async () => {
+  const { file, change, isUntouched, requestClose, save, status } = await open('md')
+  await change()
+  fs.chmodSync(file, 0o444)
+  expect([await save(), await status()]).toEqual([false, expect.stringMatching(/read-only/)])
+  fs.chmodSync(file, 0o644)
+  expect(await requestClose('Discard')).toBe(true)
+  await office.close()
+  expect(isUntouched()).toBe(true)
+})
+
+test('with auto-save on, losing the focus and closing save without a question', async () => {
+  const { change, click, editor, isDirty, read, requestClose } = await open('md')
+  await click('.switch input')
+  await change('甲')
+  await editor.run(`dispatchEvent(new Event('blur'))`)
+  await expect.poll(isDirty).toBe(false)
+  await change('乙')
+  const questions = await countQuestions()
+  expect([await requestClose(), await countQuestions()]).toEqual([true, questions])
+  expect(String(read())).toContain('甲乙')
+  await click('.switch input')
+})
+
+test.each([
+  ['docx', true],
+  ['md', true],
+  ['pdf', false],
+] as const)("a %s preview can't save; Escape reaches its owner: %s", async (extension, passes) => {
+  const { editor, isUntouched, press } = await open(extension, { mode: 'preview', theme: 'dark' })
+  expect(await editor.run('document.documentElement.dataset.theme')).toBe('dark')
+  expect(await editor.run('orvoOfficeHost.save(new Uint8Array(1))')).toHaveProperty('error')
+  expect(isUntouched()).toBe(true)
+
+  await office.page.run(`window.keys = []; void (onkeydown = ({ key }) => keys.push(key))`)
+  await editor.run(`window.keys = []; addEventListener('keyup', ({ key }) => keys.push(key), true)`)
+  await press('Escape')
+  await editor.waitFor('keys.length')
+  await expect.poll(() => office.page.run('keys')).toEqual(passes ? ['Escape'] : [])
+})
+
+describe.each([
+  ['docx', 'word/document.xml'],
+  ['xlsx', 'xl/worksheets/sheet1.xml'],
+  ['pptx', 'ppt/slides/slide1.xml'],
+] as const)('a %s file', (extension, part) => {
+  test.each([
+    ['CORRUPTED', async () => sample(extension).subarray(0, -200)],
+    ['ENCRYPTED', async () => Buffer.from('d0cf11e0a1b11ae1'.padEnd(1024, '0'), 'hex')],
+    [
+      'TOO_LARGE',
+      async () => zipOf({ ...(await partsOf(sample(extension))), [part]: Buffer.alloc(2e7, ' ') }),
+    ],
+  ])('fails as %s', async (reason, damage) => {
+    const { error } = await office.tryOpen(office.write(`a.${extension}`, await damage()))
+    expect(error).toBe(`DOCUMENT_${reason}`)
+  })
+})

@@ -1,0 +1,197 @@
+/** The markdown editor in the running client, used by a person and by an agent. */
+import fs from 'node:fs'
+import { expect, test } from 'vitest'
+import { shareClient } from './client.ts'
+import { connectAgent } from './editor-agent.ts'
+import { showOffice } from './office.ts'
+
+const SAMPLE = fs.readFileSync('office-runtime/markdown/samples/sample.md', 'utf8')
+const FROM_WINDOWS = `\uFEFF${SAMPLE.replaceAll('\n', '\r\n')}`
+const EDITOR = `document.querySelector('.doc-editor').editor`
+
+const { workspace, client } = await shareClient({ platform: 'win32', signedIn: true })
+const office = await showOffice(workspace, client)
+const agent = await connectAgent(workspace)
+
+async function open(text: string, mode?: 'preview') {
+  const doc = await office.open(office.write('报告.md', text), { mode })
+  const call = (tool: string, input?: object) => agent.call(tool, { fileId: doc.viewId, ...input })
+  const find = async (query: string) => (await call('text_find', { query })).matches[0]
+  return {
+    ...doc,
+    call,
+    find,
+    caretAfter: async (words: string) =>
+      doc.editor.run(
+        `void ${EDITOR}.chain().setTextSelection(${(await find(words)).anchor.to}).run(), ${EDITOR}.view.focus()`,
+      ),
+    paste: (html: string) => doc.editor.run(`${EDITOR}.view.pasteHTML(${JSON.stringify(html)})`),
+    shows: (selector: string) => doc.editor.waitFor(`!!document.querySelector('${selector}')`),
+    async saved() {
+      expect(await doc.save()).toBe(true)
+      return doc.read().toString()
+    },
+  }
+}
+
+test('only what was edited changes, and nothing in the file runs or loads', async () => {
+  const doc = await open(FROM_WINDOWS)
+  expect(await doc.editor.text('pre[data-kind=html]')).toContain('<script>')
+  expect(await doc.editor.text('.kept-frame')).toBe('收入趋势')
+  expect(
+    await doc.editor.run(`document.querySelector('main :is(script, details, img[src])')`),
+  ).toBe(null)
+
+  await doc.click('.doc-editor td')
+  await doc.caretAfter('新客户')
+  expect(await doc.isDirty()).toBe(false)
+  expect(await doc.saved()).toBe(FROM_WINDOWS)
+
+  await doc.type('们')
+  await expect.poll(doc.isDirty).toBe(true)
+  await doc.press('z', ['control'])
+  await expect.poll(doc.isDirty).toBe(false)
+
+  await doc.type('群')
+  await expect.poll(doc.isDirty).toBe(true)
+  expect(await doc.saved()).toBe(FROM_WINDOWS.replace('新客户', '新客户群'))
+  expect(await doc.isDirty()).toBe(false)
+})
+
+test('tasks, links and tables are edited with keys, buttons and paste', async () => {
+  const doc = await open('+ [ ] one\n\nsite\n\n| a |\n| -: |\n| b |\n\nend\n')
+  await doc.click('.task-box')
+  await doc.shows('[data-checked=true]')
+  await doc.caretAfter('one')
+  await doc.press('Enter')
+  await doc.shows('li + li')
+  await doc.type('two')
+
+  await doc.editor.run(
+    `void ${EDITOR}.commands.setTextSelection(${JSON.stringify((await doc.find('site')).anchor)})`,
+  )
+  await doc.click('.tool:has(+ .link-form)')
+  await doc.shows('.link-form input:focus')
+  await doc.type('https://example.com/')
+  await doc.press('Enter')
+  await doc.shows('.doc-editor a')
+
+  await doc.caretAfter('b')
+  await doc.paste('<h1>c</h1><ul><li><u>d</u></li></ul>')
+  await doc.editor.run(`void ${EDITOR}.chain().addRowAfter().addRowBefore().run()`)
+  await doc.caretAfter('end')
+  await doc.paste('<table><tr><th colspan=2>e<tr><td rowspan=2><p>f<p>g<td>h<br>i<tr><td>j</table>')
+
+  expect(await doc.saved()).toBe(`+ [x] one
++ [ ] two
+
+[site](https://example.com/)
+
+| a |
+| -: |
+| |
+| bc d |
+| |
+
+end
+
+| e | |
+| - | - |
+| f g | h i |
+| | j |
+`)
+})
+
+test('a drop splits no table, a paste loses no sign, and Backspace first selects front matter', async () => {
+  const doc = await open('---\na: b\n---\n\ntop\n\n| a | b |\n| - | - |\n| c | d |\n')
+  await doc.caretAfter('top')
+  await doc.editor.run(`${EDITOR}.view.pasteText(' 2 * 3 * 4')`)
+  await doc.editor.run(`{
+    const target = document.querySelector('tr + tr p')
+    const { x, y } = target.getBoundingClientRect()
+    const dataTransfer = new DataTransfer()
+    dataTransfer.setData('text/html', '<h1>x</h1><p>y</p>')
+    target.dispatchEvent(new DragEvent('drop', { dataTransfer, clientX: x, clientY: y + 8, bubbles: true })) }`)
+
+  const { from } = (await doc.find('top')).anchor
+  await doc.editor.run(`void ${EDITOR}.commands.setTextSelection(${from})`)
+  await doc.press('Backspace')
+  await doc.shows('pre.ProseMirror-selectednode')
+  expect(await doc.saved()).toBe(
+    '---\na: b\n---\n\ntop 2 * 3 * 4\n\n| a | b |\n| - | - |\n| x yc | d |\n',
+  )
+})
+
+test('an agent reads, replaces, undoes, saves and runs commands', async () => {
+  const doc = await open(SAMPLE)
+  const replace = async (query: string, text: string) => {
+    const { anchor, hash } = await doc.find(query)
+    return doc.call('text_replace', { edits: [{ anchor, originalHash: hash, text }] })
+  }
+  expect((await doc.call('text_read')).text).toMatch(
+    /^---\ntitle: 季度报告.*。 详见年度计划.*\$r = /s,
+  )
+
+  expect(await replace('杭州', '苏州\n南京')).toMatchObject({ saved: true })
+  expect(doc.read().toString()).toMatch(/\* 苏州\n+ +南京\n/)
+  expect(await doc.call('undo_edit', { save: false })).toMatchObject({ undone: true })
+  expect(await doc.call('save_file')).toMatchObject({ saved: true })
+  expect(doc.read().toString()).toBe(SAMPLE)
+
+  const { anchor } = await doc.find('信任')
+  expect(await agent.execute(doc.viewId, 'toggleBold', [], { anchor })).toMatchObject({
+    saved: true,
+  })
+  const edited = SAMPLE.replace('信任', '**信任**')
+  expect(doc.read().toString()).toBe(edited)
+
+  const cell = { anchor: (await doc.find('华南')).anchor }
+  for (const [command, args, code] of [
+    ['toggleUnderline', [], 'UNKNOWN_COMMAND'],
+    ['mergeCells', [], 'UNKNOWN_COMMAND'],
+    ['setHardBreak', [], 'COMMAND_REJECTED'],
+    ['insertTable', [], 'COMMAND_REJECTED'],
+    ['updateAttributes', ['tableCell', { colspan: 2 }], 'COMMAND_REJECTED'],
+    ['insertContent', [{ type: 'video' }], 'COMMAND_REJECTED'],
+  ] as const) {
+    expect((await agent.execute(doc.viewId, command, args, cell)).error?.code, command).toBe(code)
+  }
+  expect((await replace('title: 季度报告', 'a')).error.code).toBe('WRITE_FAILED')
+  expect(await doc.saved()).toBe(edited)
+})
+
+test('the clipboard keeps what the file has, and brings in no other source text', async () => {
+  const text =
+    '- a $x$ <b>\n\n- [ ] [007][r] ![1](b.png "c")\n  wrapped\n\n```js x\n```\n\n<hr>\n\n[r]: /r\n'
+  const doc = await open(text)
+  const copied = await doc.editor.run<string>(`{
+    const { view, commands } = ${EDITOR}
+    commands.selectAll()
+    view.serializeForClipboard(view.state.selection.content()).dom.innerHTML }`)
+  await doc.paste(copied.replace('$x$', '$y$').replace('wrapped', 'pasted'))
+  expect(await doc.saved()).toBe(text.replace('$x$', () => '`$y$`').replace('wrapped', 'pasted'))
+})
+
+test('the selection toolbar sends the selected text with its anchor', async () => {
+  const doc = await open(SAMPLE)
+  await office.page.run(`document.querySelector('#overlays-selection').click()`)
+  const { anchor } = await doc.find('客户的信任比短期的数字更重要。')
+  await doc.editor.waitFor('!!window.orvoOfficeSelectionController')
+  await doc.caretAfter('更重要。')
+  // Shift+Home, released before the page has told the editor of the new selection.
+  await doc.editor.run(`{
+    getSelection().modify('extend', 'backward', 'lineboundary')
+    ${EDITOR}.view.dom.dispatchEvent(new KeyboardEvent('keyup', { key: 'Home', bubbles: true })) }`)
+  await doc.shows('.file-selection:not([hidden])')
+  await doc.click('.file-selection__actions button')
+  await expect
+    .poll(() => office.page.run(`sample.overlays.events.find(event => event.type === 'submit')`))
+    .toMatchObject({ request: { selection: { text: '客户的信任比短期的数字更重要。', anchor } } })
+})
+
+test('a preview changes nothing', async () => {
+  const doc = await open(SAMPLE, 'preview')
+  await doc.click('.task-box')
+  expect(await doc.editor.run(`${EDITOR}.chain().clearContent().run()`)).toBe(false)
+  expect(await doc.editor.run(`document.querySelectorAll('[data-checked=true]').length`)).toBe(1)
+})

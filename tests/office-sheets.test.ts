@@ -1,0 +1,372 @@
+/** The sheets editor in the running client: what the user and agents do in the grid, and what reaches the file. */
+import fs from 'node:fs'
+import { describe, expect, test } from 'vitest'
+import { changedParts } from '../office-runtime/package/archives.fixture.ts'
+import { GRID } from '../office-runtime/sheets/read/styles.ts'
+import { readWorkbook } from '../office-runtime/sheets/read/workbook.ts'
+import { workbookOf } from '../office-runtime/sheets/workbooks.fixture.ts'
+import { shareClient } from './client.ts'
+import { connectAgent, type Payload } from './editor-agent.ts'
+import { showOffice } from './office.ts'
+
+const sample = (extension: string) =>
+  fs.readFileSync(new URL(`../office-runtime/sheets/samples/sample.${extension}`, import.meta.url))
+const XLSX = sample('xlsx')
+const CSV = sample('csv')
+const NAME_BOX = '[data-u-comp=defined-name] input'
+
+const { workspace, client } = await shareClient({
+  platform: 'win32',
+  signedIn: true,
+  args: ['--lang=en-US'],
+})
+const office = await showOffice(workspace, client)
+const agent = await connectAgent(workspace)
+const countQuestions = () => client.evaluate(({ user }) => user.dialogs.length)
+
+function workbookWithRow(cells: string[]) {
+  const sheet = `<sheetData><row>${cells.map(cell => `<c>${cell}</c>`).join('')}</row></sheetData>`
+  return workbookOf({ sheet })
+}
+
+async function open(file: string, mode: 'edit' | 'preview' = 'edit') {
+  const doc = await office.open(file, { mode })
+  const { viewId: fileId, editor } = doc
+  const readRegion = (range: string) => agent.call('sheet_read', { fileId, range })
+  const selection = () => editor.run<string | undefined>('orvoOfficeReadSelection()?.a1')
+
+  async function select(a1: string) {
+    await doc.click(NAME_BOX)
+    await editor.run('document.activeElement.select()')
+    await doc.type(a1)
+    await doc.press('Enter')
+    await expect.poll(selection).toBe(a1)
+    await editor.waitFor('document.activeElement.isContentEditable')
+  }
+
+  async function startTyping(a1: string, text: string) {
+    await select(a1)
+    await doc.type(text)
+    await expect.poll(selection).toBeFalsy()
+  }
+
+  return {
+    ...doc,
+    fileId,
+    selection,
+    select,
+    startTyping,
+
+    async enter(a1: string, text: string) {
+      await startTyping(a1, text)
+      await doc.press('Enter')
+      await expect.poll(selection).toBeTruthy()
+    },
+
+    paste: (data: Record<string, string>) =>
+      editor.run(`{
+        const clipboardData = new DataTransfer()
+        for (const entry of ${JSON.stringify(Object.entries(data))}) clipboardData.setData(...entry)
+        document.activeElement.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true }))
+      }`),
+
+    /** Waits for one, and takes it away. */
+    async notice() {
+      const text = await editor.waitFor<string>(`document.querySelector('.notice')?.textContent`)
+      await editor.run(`document.querySelector('.notice')?.remove()`)
+      return text
+    },
+
+    values: async (range: string) =>
+      (await readRegion(range)).cells.flat().map((cell: Payload) => cell.value),
+
+    async write(range: string, values: unknown[][], save = false) {
+      const { hash } = await readRegion(range)
+      return agent.call('sheet_write', { fileId, range, values, originalHash: hash, save })
+    },
+
+    execute: (name: string, args: object) =>
+      agent.execute(fileId, `sheet.command.${name}`, args, { save: false }),
+    saved: () => readWorkbook(new Uint8Array(doc.read())),
+  }
+}
+
+describe('a workbook with a chart, a pivot table, a table and an array formula', () => {
+  let doc: Awaited<ReturnType<typeof open>>
+
+  test('moving the caret and undoing back leave it as it is', async () => {
+    doc = await open(office.write('sales.xlsx', XLSX))
+    await doc.select('A12')
+    expect(await doc.isDirty()).toBe(false)
+    await doc.enter('C3', '50%')
+    expect([await doc.isDirty(), await doc.values('E3')]).toEqual([true, [2.75]])
+    await doc.press('z', ['control'])
+    await expect.poll(doc.isDirty).toBe(false)
+    expect([await doc.save(), doc.read().equals(XLSX)]).toEqual([true, true])
+  })
+
+  test.each<[string, string, () => Promise<unknown>, RegExp]>([
+    ['typing on a table header', 'B2', () => doc.type('x'), /header/],
+    ['clearing a member of the array', 'G4', () => doc.press('Delete'), /array/],
+    [
+      'a paste that reaches into the array',
+      'F3',
+      () => doc.paste({ 'text/plain': '1\t2' }),
+      /array/,
+    ],
+    ['moving cells', 'C3', () => doc.press('x', ['control']), /stay in place/],
+    ['a formula that spills', 'I3', () => doc.enter('I3', '=SEQUENCE(3)'), /several cells/],
+  ])('%s is refused as a whole', async (_, a1, act, notice) => {
+    const before = await doc.values('A2:I6')
+    await doc.select(a1)
+    await act()
+    expect(await doc.notice()).toMatch(notice)
+    expect([await doc.values('A2:I6'), await doc.isDirty()]).toEqual([before, false])
+  })
+
+  test('an agent is refused the same', async () => {
+    const { documentHash } = await agent.call('editor_capabilities', { fileId: doc.fileId })
+    await doc.select('H1')
+    const stale = {
+      fileId: doc.fileId,
+      command: 'univer.command.redo',
+      arguments: {},
+      documentHash,
+    }
+    const answers = [
+      await agent.call('editor_execute', stale),
+      await doc.execute('insert-row-by-range', { range: 'A3' }),
+      await doc.execute('insert-sheet', { name: 'a/b' }),
+      await doc.execute('add-worksheet-merge', { range: 'A3:B3' }),
+      await doc.write('A2:A3', [['x'], ['y']]),
+      await doc.write('G4', [[1]]),
+      await doc.write('I3', [['=SUM()']]),
+    ]
+    expect(answers.map(answer => answer.error?.code)).toEqual([
+      'STALE_DOCUMENT',
+      'UNKNOWN_COMMAND',
+      'INVALID_ARGUMENT',
+      'COMMAND_REJECTED',
+      'WRITE_FAILED',
+      'WRITE_FAILED',
+      'WRITE_FAILED',
+    ])
+    expect(await doc.isDirty()).toBe(false)
+  })
+
+  test('an input and the first shared formula are saved with fresh results, and nothing else', async () => {
+    await doc.enter('C4', '2')
+    await doc.enter('C5', '3')
+    await doc.enter('E3', '=C3+1')
+    expect(await doc.save()).toBe(true)
+
+    const { sheets } = await doc.saved()
+    const { cellData } = sheets[0]!
+    expect([2, 3, 4, 6].map(row => cellData[row]![4])).toMatchObject([
+      { f: '=C3+1', v: 11 },
+      { f: '=C4*D4', v: 6 },
+      { f: '=C5*D5', v: 12 },
+      { v: 509 },
+    ])
+    expect([2, 3, 4, 5].map(row => cellData[row]![6]!.v)).toEqual([20, 4, 6, 80])
+    expect(sheets[1]!.cellData[7]![1]!.v).toBe(509)
+    const parts = await changedParts(XLSX, doc.read())
+    expect(parts.filter(name => !/workbook\.xml$|worksheets\/sheet/.test(name))).toEqual([])
+  })
+
+  test('a cell with a conditional format can be copied', async () => {
+    await doc.editor.run(`void (navigator.clipboard.write = async ([item]) => {
+      window.copied = await (await item.getType('text/html')).text()
+    })`)
+    await doc.select('E6')
+    await doc.press('c', ['control'])
+    const html = await doc.editor.waitFor<string>('window.copied')
+    await doc.select('E8')
+    await doc.paste({ 'text/html': html })
+    await expect.poll(doc.isDirty).toBe(true)
+    expect(await doc.save()).toBe(true)
+    expect((await doc.saved()).sheets[0]!.cellData[7]![4]!.f).toBe('=C8*D8')
+  })
+
+  test('a typed line break wraps its cell, and the taller row is saved as an automatic one', async () => {
+    await doc.startTyping('A5', '一')
+    await doc.press('Enter', ['alt'])
+    await doc.type('二')
+    expect(await doc.save()).toBe(true)
+    const { sheets, styles } = await doc.saved()
+    const cell = sheets[0]!.cellData[4]![0]!
+    expect([cell.v, styles[cell.s!]!.tb]).toEqual(['一\n二', GRID.wrap])
+    const { ia, h } = sheets[0]!.rowData[4]!
+    expect([ia, h! > 1.5 * sheets[0]!.defaultRowHeight]).toEqual([1, true])
+  })
+
+  test('formats, sizes, merges, a new sheet and what is left of pasted HTML are saved', async () => {
+    await doc.select('I2')
+    const html =
+      '<table><tr><td style="background:yellow"><a href="https://a.test">链接</a></td></tr></table>'
+    await doc.paste({ 'text/html': html })
+    await expect.poll(doc.isDirty).toBe(true)
+    await doc.click('[aria-label=Bold]')
+    await doc.execute('numfmt.set.numfmt', { range: 'B9', pattern: 'General' })
+    await doc.execute('set-worksheet-col-width', { range: 'I1', value: 120 })
+    await doc.execute('set-row-height', { range: 'A8', value: 40 })
+    await doc.execute('add-worksheet-merge', { range: 'I5:J6' })
+    await doc.execute('insert-sheet', { name: '新表' })
+    expect(await doc.save()).toBe(true)
+
+    const { sheets, styles } = await doc.saved()
+    const { cellData, columnData, rowData, mergeData } = sheets[0]!
+    expect([cellData[1]![8]!.v, cellData[8]![1]!.v]).toEqual(['链接', '007'])
+    expect(styles[cellData[1]![8]!.s!]).toMatchObject({ bl: 1, bg: { rgb: '#FFFF00' } })
+    expect([columnData[8]!.w, rowData[7]!.h]).toEqual([120, 40])
+    expect(mergeData).toContainEqual({ startRow: 4, endRow: 5, startColumn: 8, endColumn: 9 })
+    expect(sheets.map(sheet => sheet.name)).toEqual(['销售', '透视', '新表'])
+  })
+})
+
+test('the hash of a selection serves a write, and types survive it, its undo and reopening', async () => {
+  const doc = await open(office.write('types.xlsx', XLSX))
+  const { fileId } = doc
+  await doc.select('A12:B12')
+  await office.page.run(`document.querySelector('#overlays-selection').click()`)
+  await doc.editor.waitFor('!!window.orvoOfficeSelectionController')
+  await doc.press('Right', ['shift'])
+  await doc.editor.waitFor(`document.querySelector('.file-selection')?.hidden === false`)
+  await doc.click('.file-selection__actions button')
+  const selection = await office.page.waitFor<Payload>(
+    'sample.overlays.events.at(-1)?.request?.selection',
+  )
+  const { anchor, originalHash, rangeLabel } = selection
+  expect(rangeLabel).toBe('销售!A12:C12')
+
+  const values = [['007', true, '=C3*2']]
+  const write = () =>
+    agent.call('sheet_write', { fileId, ...anchor, originalHash, values, save: false })
+  const { hash } = await write()
+  expect((await write()).error.code).toBe('STALE_SELECTION')
+  await agent.call('undo_edit', { fileId, save: false })
+  expect(await doc.isDirty()).toBe(false) // A12 has its rich text again
+  await write()
+  await doc.click('[aria-label=Undo]')
+  await expect.poll(doc.isDirty).toBe(false)
+
+  await write()
+  await doc.write('A12:C12', [[1, 2, 3]])
+  expect(await agent.call('undo_edit', { fileId })).toMatchObject({ saved: true })
+  const reopened = await open(doc.file)
+  expect(await reopened.values('A12:C12')).toEqual(['007', true, 20])
+  expect(await agent.call('sheet_read', { fileId: reopened.fileId, ...anchor })).toMatchObject({
+    hash,
+  })
+})
+
+test('a stored result stays where the engine fails, and a cell being typed is saved on close', async () => {
+  const cells = ['<v>1</v>', '<f>NOSUCH(A1)</f><v>42</v>', '<f>B1+1</f><v>43</v>', '<f>A1+1</f>']
+  const doc = await open(office.write('unknown.xlsx', await workbookWithRow(cells)))
+  await expect.poll(() => doc.values('A1:D1')).toEqual([1, 42, 43, 2])
+  expect(await doc.isDirty()).toBe(false)
+  await doc.write('A1', [[2]])
+  expect(await doc.values('A1:D1')).toEqual([2, 42, 43, 3])
+
+  await doc.editor.run(`localStorage.setItem('ai-sheets-auto-save', '1')`)
+  await doc.startTyping('A1', '7')
+  expect((await doc.write('A2', [[1]])).error.code).toBe('EDITOR_BUSY')
+  const questions = await countQuestions()
+  expect((await office.call('requestClose', doc.viewId)).proceed).toBe(true)
+  expect(await countQuestions()).toBe(questions)
+  const saved = Object.values((await doc.saved()).sheets[0]!.cellData[0]!)
+  expect(saved.map(cell => cell.v)).toEqual([7, undefined, undefined, 8])
+})
+
+test('no result is saved that may rest on a failure of the engine', async () => {
+  const cells = [
+    '<v>1</v>',
+    '<f>NOSUCH(A1)</f><v>42</v>',
+    '<f>IFERROR(B1*2,0)</f><v>84</v>',
+    '<f t="array" ref="D1:D2">A1:A2*2</f><v>2</v>',
+    '<f>SUM(_xlfn.ANCHORARRAY(D1))</f><v>2</v>',
+  ]
+  const doc = await open(office.write('hidden.xlsx', await workbookWithRow(cells)))
+  await doc.write('A1', [[2]], true)
+  const [, unknown, hiding, , sum] = Object.values((await doc.saved()).sheets[0]!.cellData[0]!)
+  expect([unknown!.v, hiding!.v, sum!.v]).toEqual([undefined, undefined, undefined])
+})
+
+test("saved results are Excel's where the engine by itself calculates otherwise", async () => {
+  const results = {
+    'SUM(A1:A3)': 13,
+    'SUBTOTAL(9,A1:A3)': 8,
+    'SUMIF(A1:A3,5,A1)': 5,
+    'A1+1': 3,
+    'SUM(A1:A3*2)': undefined,
+    'A1:A3': undefined,
+  }
+  const formulas = Object.keys(results).map(formula => `<c><f>${formula}</f><v>0</v></c>`)
+  const sheet = `<sheetData><row><c><v>1</v></c>${formulas.join('')}</row>
+    <row hidden="1"><c><v>5</v></c></row><row><c s="1"><v>6</v></c></row></sheetData>
+    <autoFilter ref="A1:A3"><filterColumn colId="0"><filters/></filterColumn></autoFilter>`
+  const styles = '<cellXfs><xf/><xf numFmtId="49"/></cellXfs>'
+  const doc = await open(office.write('engine.xlsx', await workbookOf({ sheet, styles })))
+  await doc.write('A1', [[2]], true)
+  const saved = Object.values((await doc.saved()).sheets[0]!.cellData[0]!)
+  expect(saved.map(cell => cell.v)).toEqual([2, ...Object.values(results)])
+  expect(await doc.values('G2:G3')).toEqual([null, null])
+})
+
+test('a preview changes nothing', async () => {
+  const doc = await open(office.write('preview.xlsx', XLSX), 'preview')
+  await doc.editor.run(`localStorage.removeItem('ai-sheets-auto-save')`)
+  await doc.select('C3')
+  for (const act of [
+    () => doc.type('5'),
+    () => doc.press('Delete'),
+    () => doc.paste({ 'text/plain': '5' }),
+  ]) {
+    await act()
+    expect(await doc.notice()).toMatch(/preview/)
+  }
+  expect(await doc.values('C3')).toEqual([10])
+})
+
+test('a csv file: one edit changes one record, and only the user is asked about the format, once', async () => {
+  const doc = await open(office.write('people.csv', CSV))
+  const questions = await countQuestions()
+  expect(await doc.write('B4', [['赵六']], true)).toMatchObject({ saved: true })
+  expect(String(doc.read())).toBe(String(CSV).replace('王五', '赵六'))
+  expect(await countQuestions()).toBe(questions)
+
+  await doc.enter('A2', '0099')
+  await doc.press('s', ['control'])
+  await expect.poll(countQuestions).toBe(questions + 1)
+  await expect.poll(() => doc.editor.text('.status')).toBe('Unsaved')
+  await client.evaluate(({ user }) => user.answerDialog({ button: 'Keep Format' }))
+  await doc.press('s', ['control'])
+  await expect.poll(doc.isDirty).toBe(false)
+
+  await doc.execute('insert-row-by-range', { range: 'A3' })
+  await doc.select('A3')
+  await doc.paste({ 'text/plain': '1/2\t50%\r\n', 'text/html': '<b>1/2</b>' })
+  await doc.enter('D3', '=D4*0.1')
+  await doc.press('s', ['control'])
+  await expect.poll(doc.isDirty).toBe(false)
+  expect(String(doc.read())).toMatch(
+    /\n0099,张三,"第一行\r\n第二行",12.50\r\n1\/2,"?50%"?,,30\r\n008,/,
+  )
+  expect(await countQuestions()).toBe(questions + 2)
+})
+
+test('a tsv file keeps texts as they are typed and pasted, and as they were', async () => {
+  const doc = await open(office.write('texts.tsv', '=1+1\t"a,b"\n'))
+  await doc.select('A1')
+  await doc.press('F2')
+  await expect.poll(doc.selection).toBeFalsy()
+  await doc.press('Enter')
+  await expect.poll(doc.selection).toBe('A2')
+  await doc.enter('A2', 'true')
+  await doc.enter('B2', "'１２")
+  await doc.select('A3')
+  await doc.paste({ 'text/plain': '"Yes" he said' })
+  await expect.poll(() => doc.values('A3')).toEqual(['"Yes" he said'])
+  expect(await doc.write('B3', [[1]], true)).toMatchObject({ saved: true })
+  expect(String(doc.read())).toBe(`=1+1\t"a,b"\ntrue\t'１２\n"""Yes"" he said"\t1\n`)
+})

@@ -1,0 +1,371 @@
+/** The slides editor in the running client, used by a person and by an agent. */
+import { expect, test } from 'vitest'
+import { changedParts, partsOf, zipOf } from '../office-runtime/package/archives.fixture.ts'
+import { SAMPLE } from '../office-runtime/slides/decks.fixture.ts'
+import { largePptx } from '../office-runtime/slides/large.fixture.ts'
+import { shareClient } from './client.ts'
+import { connectAgent, type Payload } from './editor-agent.ts'
+import { showOffice } from './office.ts'
+
+const EDITOR = /modules\/slides\/renderer/
+const TITLE = '2026 年度业务回顾'
+
+const { workspace, client } = await shareClient({ platform: 'win32', signedIn: true })
+const office = await showOffice(workspace, client)
+const agent = await connectAgent(workspace)
+
+const shape = (id: string) => `.stage-rel .shape[data-shape="${id}"]`
+const thumbnail = (number: number) => `.slide-item:nth-child(${number})`
+
+async function open(bytes: Uint8Array = SAMPLE, mode: 'edit' | 'preview' = 'edit') {
+  const doc = await office.open(office.write('deck.pptx', bytes), { mode })
+  const fileId = doc.viewId
+  const readBox = async (slide: number, elementId: string): Promise<Payload> =>
+    (await agent.call('slides_read', { fileId, slide, elementId })).slides[0]?.elements[0]
+  /** The page answers once the model has all its edits. */
+  const settle = () => doc.editor.run<boolean>('slidesApi.isDirty()')
+
+  return {
+    ...doc,
+    fileId,
+    settle,
+    shows: (selector: string, text: string) =>
+      expect.poll(() => doc.editor.text(selector)).toContain(text),
+    part: async (name: string) => String((await partsOf(doc.read()))[`ppt/${name}.xml`]),
+    textInModel: (slide: number, id: string) =>
+      settle().then(async () => (await readBox(slide, id))?.text),
+
+    textOnStage: (id: string) =>
+      doc.editor.run(
+        selector =>
+          [...document.querySelectorAll(`${selector} p`)]
+            .map(paragraph => paragraph.textContent.replaceAll('\n', '\v'))
+            .join('\n'),
+        shape(id),
+      ),
+
+    async frameInModel(slide: number, id: string) {
+      await settle()
+      const { document } = await agent.call('editor_capabilities', {
+        fileId,
+        includeDocument: true,
+      })
+      return document.slides[slide - 1].shapes.find((one: Payload) => one.id === id)?.frame
+    },
+
+    async agentWrites(slide: number, elementId: string, text: string, save = false) {
+      const { hash: originalHash } = await readBox(slide, elementId)
+      const edits = [{ slide, elementId, originalHash, text }]
+      return agent.call('slides_set_text', { fileId, edits, save })
+    },
+  }
+}
+
+/** Chromium's own input, which has input methods and returns when the page has handled it. */
+function input(method: string, parameters: object) {
+  return client.evaluate(
+    async ({ webContents }, { address, method, parameters }) => {
+      const page = webContents.getAllWebContents().find(one => address.test(one.getURL()))!
+      if (!page.debugger.isAttached()) page.debugger.attach()
+      await page.debugger.sendCommand(`Input.${method}`, parameters)
+    },
+    { address: EDITOR, method, parameters },
+  )
+}
+
+const KEY_CODES: Record<string, number> = { Backspace: 8, Enter: 13, End: 35, Home: 36, Delete: 46 }
+const [CONTROL, SHIFT] = [2, 8]
+
+async function keys(...presses: (string | [key: string, modifiers: number])[]) {
+  for (const press of presses) {
+    const [key, modifiers] = typeof press === 'string' ? [press, 0] : press
+    const event = { key, modifiers, windowsVirtualKeyCode: KEY_CODES[key] }
+    const text = key === 'Enter' ? '\r' : undefined
+    await input('dispatchKeyEvent', { type: 'keyDown', text, ...event })
+    await input('dispatchKeyEvent', { type: 'keyUp', ...event })
+  }
+}
+
+const type = (text: string) => input('insertText', { text })
+const compose = (text: string) =>
+  input('imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length })
+const command = (name: string) => input('dispatchKeyEvent', { type: 'keyDown', commands: [name] })
+
+/** From the middle of an element to the middle of another, or by a distance in pixels. */
+function drag(from: string, to: string | { x: number; y: number }) {
+  return client.evaluate(
+    async ({ findFrame, user }, { address, from, to }) => {
+      const find = (selector: string) => user.find(findFrame(address)!, selector)
+      const start = await find(from)
+      const end = typeof to === 'string' ? await find(to) : { x: start.x + to.x, y: start.y + to.y }
+      await user.press(start)
+      await user.moveTo(end)
+      await user.release()
+    },
+    { address: EDITOR, from, to },
+  )
+}
+
+/** From now on the page hears nothing of what agents do, as if the news were still on its way. */
+function holdBackNews() {
+  return client.evaluate(({ findFrame }, address) => {
+    const frame = findFrame(address)!
+    const send = frame.send.bind(frame)
+    frame.send = (channel, ...rest) =>
+      void (channel.endsWith('model-news') || send(channel, ...rest))
+  }, EDITOR)
+}
+
+test('a title shows where its layout puts it, and looking around changes nothing', async () => {
+  const doc = await open()
+  const box = await doc.editor.run(selector => {
+    const slide = document.querySelector('.stage-rel')!.getBoundingClientRect()
+    const { x, y, width } = document.querySelector(selector)!.getBoundingClientRect()
+    return [x - slide.x, y - slide.y, width].map(length => Math.round((length * 960) / slide.width))
+  }, shape('2'))
+  expect(box).toEqual([80, 150, 640])
+
+  await doc.click(`${shape('2')} span`)
+  await keys('Home', 'Backspace', 'End', 'Delete', 'Escape', 'Escape', 'PageDown')
+  await doc.shows('.slide-counter', '2 / 5')
+  await doc.click(shape('4'))
+  expect([await doc.settle(), await doc.isDirty()]).toEqual([false, false])
+  expect(await doc.save()).toBe(true)
+  expect(doc.read().equals(SAMPLE)).toBe(true)
+})
+
+test('an agent replaces, saves and undoes, and never undoes over the user', async () => {
+  const doc = await open()
+  const { fileId } = doc
+  const first = await doc.agentWrites(1, '2', '新的标题', true)
+  expect(first.saved).toBe(true)
+  await doc.shows(shape('2'), '新的标题')
+  await doc.shows(thumbnail(1), '新的标题')
+  expect(await changedParts(SAMPLE, doc.read())).toEqual(['ppt/slides/slide1.xml'])
+  expect(await doc.part('slides/slide1')).toContain('typeface="Georgia"/></a:rPr><a:t>新的标题')
+  expect(await doc.isDirty()).toBe(false)
+  await agent.call('undo_edit', { fileId, editId: first.editId, save: false })
+  await doc.shows(shape('2'), TITLE)
+  expect(await doc.isDirty()).toBe(true)
+
+  const { editId } = await doc.agentWrites(1, '2', '又一个标题')
+  await doc.shows(shape('2'), '又一个标题')
+  await doc.click(`${shape('2')} span`)
+  await keys(['z', CONTROL])
+  await doc.shows(shape('2'), TITLE)
+  await type('！')
+  expect(await doc.textInModel(1, '2')).toBe(`${TITLE}！`)
+  const refused = await agent.call('undo_edit', { fileId, editId })
+  expect(refused.error.code).toBe('CHANGED_AFTER_EDIT')
+
+  await keys('Escape', 'Escape')
+  await doc.settle()
+  const target = { slide: 2, el: '4' }
+  expect(await agent.execute(fileId, 'deleteShape', { target })).not.toHaveProperty('error')
+  await doc.shows('.slide-counter', '3 / 5')
+  expect(await doc.editor.text(shape('4'))).toBe(null)
+})
+
+test('typing, Enter, Shift+Enter, deleting and pasting keep the look of each run', async () => {
+  const doc = await open()
+  await doc.click(thumbnail(2))
+  const rest = (await doc.textInModel(2, '3')).split('\n').slice(2).join('\n')
+  await doc.click(`${shape('3')} span:nth-child(2)`)
+  await doc.editor.run('getSelection().collapse(getSelection().anchorNode, 2)')
+  await type('.5')
+  await keys('End', 'Enter', 'Enter', 'Backspace')
+  await type('甲')
+  await keys(['Enter', SHIFT])
+  await type('乙')
+  await keys('Delete')
+  await doc.editor.run(`addEventListener('copy', event => {
+    event.clipboardData.setData('text/html', '<h1>丙</h1><img src="x">')
+    event.clipboardData.setData('text/plain', '<b>丙\\r\\n')
+    event.preventDefault()
+  }), document.execCommand('copy')`)
+  await command('paste')
+  await command('bold')
+
+  const expected = `营业收入同比增长 38.5%，连续四个季度盈利\n甲\v乙<b>丙\n华东与华南贡献了七成新增客户\n${rest}`
+  expect(await doc.textInModel(2, '3')).toBe(expected)
+  expect(await doc.textOnStage('3')).toBe(expected)
+  expect(await doc.save()).toBe(true)
+  expect(await changedParts(SAMPLE, doc.read())).toEqual(['ppt/slides/slide2.xml'])
+  expect(await doc.part('slides/slide2')).toMatch(/b="1">(?:(?!<a:r>).)*<a:t>38\.5%<\/a:t>/)
+
+  await command('selectAll')
+  await keys('Backspace')
+  expect(await doc.textInModel(2, '3')).toBe('')
+  await compose('kong')
+  await type('空')
+  expect([await doc.textInModel(2, '3'), await doc.textOnStage('3')]).toEqual(['空', '空'])
+})
+
+test('paragraphs that are cut and pasted come back as they were', async () => {
+  const doc = await open()
+  await doc.click(thumbnail(2))
+  const before = await doc.textInModel(2, '3')
+  await doc.click(`${shape('3')} span`)
+  await command('selectAll')
+  await command('cut')
+  expect(await doc.textInModel(2, '3')).toBe('')
+  await command('paste')
+  expect(await doc.textInModel(2, '3')).toBe(before.replaceAll('\v', '\n'))
+})
+
+test('a composition outlives an agent’s edit of its box, and a save takes it in', async () => {
+  const doc = await open()
+  await doc.click(`${shape('2')} span`)
+  await keys('End')
+  await compose('zong')
+  await doc.agentWrites(1, '2', `远山 ${TITLE}`)
+  await doc.shows(thumbnail(1), `远山 ${TITLE}`)
+  expect(await doc.textOnStage('2')).toBe(`${TITLE}zong`)
+  await compose('zongjie')
+  await type('总结')
+  expect(await doc.textInModel(1, '2')).toBe(`远山 ${TITLE}总结`)
+
+  await compose('稿')
+  expect(await doc.save()).toBe(true)
+  expect(await doc.part('slides/slide1')).toContain(`远山 ${TITLE}总结稿<`)
+  expect(await doc.textOnStage('2')).toBe(`远山 ${TITLE}总结稿`)
+})
+
+test('edits that cross an agent’s are neither lost silently nor misplaced', async () => {
+  const doc = await open()
+  await holdBackNews()
+  await doc.agentWrites(1, '3', '副标题')
+  expect(await doc.textOnStage('3')).not.toBe('副标题')
+  expect(await doc.save()).toBe(true)
+  expect(await doc.part('slides/slide1')).toContain('<a:t>副标题<')
+
+  await doc.click(`${shape('2')} span`)
+  await keys('End')
+  await doc.agentWrites(1, '2', `远山 ${TITLE}`)
+  await type('甲')
+  await type('乙')
+  expect(await doc.textInModel(1, '2')).toBe(`远山 ${TITLE}甲乙`)
+  expect(await doc.textOnStage('2')).toBe(`远山 ${TITLE}甲乙`)
+
+  await agent.execute(doc.fileId, 'deleteShape', { target: { slide: 0, el: '2' } }, { save: false })
+  await type('来不及')
+  await doc.shows('.notice', '来不及')
+  expect(await doc.editor.text(shape('2'))).toBe(null)
+
+  await keys('Tab')
+  await doc.agentWrites(1, '3', '刚写好')
+  await keys('Delete')
+  expect([await doc.textInModel(1, '3'), await doc.textOnStage('3')]).toEqual(['刚写好', '刚写好'])
+})
+
+test('shapes are moved, sized and deleted with mouse and keys, and slides reordered', async () => {
+  const doc = await open()
+  await doc.click(thumbnail(3))
+  const scale = await doc.editor.run<number>(
+    `document.querySelector('.stage-rel').clientWidth / 960`,
+  )
+  const near = (value: number) => expect.closeTo(value, -0.5)
+  const star = await doc.frameInModel(3, '8')
+  await drag(shape('8'), { x: 0, y: 30 })
+  await keys('ArrowRight', 'ArrowRight')
+  const y = star.y + 30 / scale
+  expect(await doc.frameInModel(3, '8')).toEqual({ ...star, x: near(star.x + 8), y: near(y) })
+
+  // The star is turned: the handle follows the mouse, and the opposite one stays.
+  const handle = (place: string) => `.handle[data-handle="${place}"]`
+  const corners = () =>
+    doc.editor.run(
+      selectors =>
+        selectors
+          .map(one => document.querySelector(one)!.getBoundingClientRect())
+          .flatMap(({ x, y }) => [x, y]),
+      [handle('-1 1'), handle('1 -1')],
+    )
+  const before = await corners()
+  await drag(handle('1 -1'), { x: 40, y: -20 })
+  await doc.settle()
+  expect(await corners()).toEqual(before.map((value, at) => near(value + [0, 0, 40, -20][at]!)))
+
+  await keys('Delete')
+  expect(await doc.frameInModel(3, '8')).toBe(undefined)
+  await keys(['z', CONTROL])
+  expect((await doc.frameInModel(3, '8')).width).toBeGreaterThan(star.width)
+
+  await drag(thumbnail(1), thumbnail(4))
+  await doc.shows('.slide-counter', '4 / 5')
+  await doc.click('.ribbon button')
+  await doc.shows(thumbnail(3), TITLE)
+  expect(await doc.save()).toBe(true)
+  const order = (await doc.part('presentation')).match(/(?<=<p:sldId id=")\d+/g)
+  expect(order).toEqual(['257', '258', '256', '259', '260'])
+})
+
+test('the selection toolbar gets a shape or selected text, and its field leaves the edit alone', async () => {
+  const doc = await open()
+  await office.page.run(`sample.overlays.events.length = 0
+    orvoDesktopOfficePreview.configureSelection({ viewId: '${doc.viewId}', ...sample.overlays.menu })`)
+  await doc.editor.waitFor('!!window.orvoOfficeSelectionController')
+  const toolbarShows = () => doc.editor.waitFor(`!document.querySelector('.file-selection').hidden`)
+  const submitted = expect.poll(() =>
+    office.page.run(
+      `sample.overlays.events.findLast(event => event.type === 'submit')?.request.selection`,
+    ),
+  )
+  await doc.click(thumbnail(4))
+  await doc.click(`${shape('3')} td`)
+  await toolbarShows()
+  await doc.click('.file-selection__actions button')
+  const text = expect.stringMatching(/^区域\t客户数.*\n华东\t/)
+  await submitted.toMatchObject({ text, anchor: { pageIndex: 3, objectIds: ['3'] } })
+
+  await doc.click(`${shape('2')} span`)
+  await keys('End', ['Home', SHIFT])
+  await toolbarShows()
+  await doc.click('.file-selection__first')
+  await type('改短些')
+  await keys('Backspace', 'Enter')
+  await submitted.toMatchObject({ text: '各区域业绩', anchor: { objectId: '2' } })
+  expect(await doc.editor.text('.stage-rel [contenteditable]')).toBe('各区域业绩')
+  expect(await doc.settle()).toBe(false)
+})
+
+test('a preview changes nothing; its show skips hidden slides, and Escape ends only the show', async () => {
+  const parts: Record<string, string | Buffer> = await partsOf(SAMPLE)
+  parts['ppt/slides/slide2.xml'] = String(parts['ppt/slides/slide2.xml']).replace(
+    '<p:sld ',
+    '<p:sld show="0" ',
+  )
+  const doc = await open(await zipOf(parts), 'preview')
+  await doc.click(`${shape('2')} span`)
+  await type('字')
+  await keys('Delete', 'Enter', ['ArrowDown', CONTROL])
+  await drag(thumbnail(1), thumbnail(3))
+  expect([await doc.settle(), await doc.textOnStage('2')]).toEqual([false, TITLE])
+  expect((await doc.agentWrites(1, '2', '新')).error.code).toBe('READ_ONLY_VIEW')
+
+  await keys('F5')
+  await doc.shows('.slideshow', TITLE)
+  await keys(' ')
+  await doc.shows('.slideshow', '从想法到客户')
+  await doc.click('.slideshow')
+  await keys('ArrowRight', 'ArrowLeft')
+  await doc.shows('.slideshow', '各区域业绩')
+  await keys('Escape')
+  expect(await doc.editor.text('.slideshow')).toBe(null)
+  await doc.shows('.slide-counter', '4 / 5')
+
+  const width = await doc.editor.run<number>('innerWidth')
+  await office.call('play', doc.viewId)
+  await doc.shows('.slideshow', TITLE)
+  await doc.editor.waitFor(`document.querySelector('.slideshow .slide').clientWidth > ${width}`)
+  await keys('End', ' ', ' ')
+  await doc.editor.waitFor(`!document.querySelector('.slideshow') && innerWidth === ${width}`)
+})
+
+test('of a long deck only the thumbnails near the view are drawn', async () => {
+  const doc = await open(await largePptx())
+  await doc.shows(thumbnail(1), TITLE)
+  expect(await doc.editor.text(`${thumbnail(50)} .slide`)).toBe('')
+  await keys('End')
+  await doc.shows(`${thumbnail(50)} .slide`, '远山科技')
+})

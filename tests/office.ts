@@ -1,0 +1,100 @@
+/** For tests and measurements of the office editors in the running client. */
+import fs from 'node:fs'
+import path from 'node:path'
+import { showOwnDevice } from './documents.ts'
+import type { Client } from './harness/running-client.ts'
+import type { Workspace } from './harness/workspace.ts'
+import { writeArtifact } from './previews.ts'
+
+const EDITOR = /modules\/\w+\/renderer\/index\.html/
+
+type Modifier = 'control' | 'meta' | 'shift' | 'alt'
+type OpenOptions = { mode?: 'edit' | 'preview'; surface?: string; theme?: 'light' | 'dark' }
+
+export type Office = Awaited<ReturnType<typeof showOffice>>
+export type OfficeDocument = Awaited<ReturnType<Office['open']>>
+
+/** The own device's page, which opens one document at a time on its right half. */
+export async function showOffice(workspace: Workspace, client: Client) {
+  const page = await showOwnDevice(workspace, client)
+  // biome-ignore lint/suspicious/noExplicitAny: each operation has an answer of its own
+  const call = (operation: string, input: unknown): Promise<any> =>
+    page.run(`orvoDesktopOfficePreview.${operation}(${JSON.stringify(input)})`)
+  let count = 0
+
+  /** Each file gets a name of its own. */
+  const write = (name: string, content: string | Uint8Array) =>
+    writeArtifact(workspace, `${++count}-${name}`, Buffer.from(content))
+
+  return {
+    page,
+    call,
+    write,
+    close,
+    tryOpen,
+
+    /** Drops the document that is open, with its changes, and waits until the new one shows. */
+    async open(file: string, options?: OpenOptions) {
+      const { viewId, resourceId, error } = await tryOpen(file, options)
+      if (error) throw new Error(`${path.basename(file)} did not open: ${error}`)
+      return {
+        viewId,
+        resourceId,
+        file,
+        editor: await client.page(EDITOR),
+        read: () => fs.readFileSync(file),
+        save: async (): Promise<boolean> => (await call('save', viewId)).succ,
+        /** What the editor's status line says; nothing that is being typed is ended. */
+        isDirty: async () =>
+          (await client.page(EDITOR)).run<boolean>(`!document.querySelector('.qa-btn').disabled`),
+        ...userOf(client),
+      }
+    },
+  }
+
+  /** `error` is the code of the view's status. */
+  async function tryOpen(file: string, options: OpenOptions = {}) {
+    await close()
+    const ids = await page.run<{ viewId: string; resourceId: string }>(
+      `sample.documents.open(${JSON.stringify(file)}, ${JSON.stringify(options)})`,
+    )
+    const state = await page.waitFor<string>(
+      `document.querySelector('#documents-state').textContent.match(/^(已打开|打开失败).*/)?.[0]`,
+    )
+    return { ...ids, error: state.split(' ')[1] }
+  }
+
+  async function close() {
+    await page.run('sample.documents.discard()')
+    await client.evaluate(async ({ findFrame }, address) => {
+      while (findFrame(address)) await new Promise(resolve => setTimeout(resolve, 10))
+    }, EDITOR)
+  }
+}
+
+/** The user's keyboard, mouse and eyes on the open editor. */
+function userOf(client: Client) {
+  const input = (action: { text?: string; keyCode?: string; modifiers?: Modifier[] }) =>
+    client.evaluate(
+      async ({ webContents }, { address, text, keyCode = '', modifiers }) => {
+        const page = webContents.getAllWebContents().find(one => address.test(one.getURL()))!
+        page.focus()
+        if (text) return page.insertText(text)
+        page.sendInputEvent({ type: 'keyDown', keyCode, modifiers })
+        page.sendInputEvent({ type: 'keyUp', keyCode, modifiers })
+      },
+      { address: EDITOR, ...action },
+    )
+  return {
+    type: (text: string) => input({ text }),
+    /** Returns before the page has handled the key. */
+    press: (keyCode: string, modifiers?: Modifier[]) => input({ keyCode, modifiers }),
+
+    click: (selector: string) =>
+      client.evaluate(
+        async ({ findFrame, user }, { address, selector }) =>
+          user.click(await user.find(findFrame(address)!, selector)),
+        { address: EDITOR, selector },
+      ),
+  }
+}
