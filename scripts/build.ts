@@ -16,16 +16,11 @@ const NOT_SHIPPED = /\.(test|fixture)\.tsx?$|^tsconfig.*\.json$|^node_modules/
 const PAGE_SCRIPT = /\.page\.tsx?$/
 const PRELOAD = /\.preload\.ts$/
 
-/** `editors` names the office runtime's modules, where not all are wanted. */
-export async function buildApplication(editors?: string[]) {
+export async function buildApplication() {
   const files = listShippedFiles()
   removeStaleOutput(files)
   compileMainProcess()
-  await Promise.all([
-    bundlePreloads(files),
-    bundlePages(files),
-    buildOfficeRuntime(OFFICE_RUNTIME, editors),
-  ])
+  await Promise.all([bundlePreloads(files), bundlePages(files), buildOfficeRuntime(OFFICE_RUNTIME)])
   for (const file of files) if (!/\.tsx?$/.test(file)) copyWhenChanged(file)
 }
 

@@ -85,10 +85,9 @@ const SHARE_ENTRY: Plugin = {
     })),
 }
 
-export async function buildOfficeRuntime(output: string, names = Object.keys(MODULES)) {
+export async function buildOfficeRuntime(output: string) {
   const inputs = new Set<string>()
   fs.rmSync(output, { recursive: true, force: true })
-  fs.mkdirSync(path.join(output, 'modules'), { recursive: true })
   await Promise.all([
     bundle('host/entry.ts', 'runtime/index.js', FOR_NODE),
     // An installation has the sidecar of its own system directly in `native`.
@@ -100,7 +99,7 @@ export async function buildOfficeRuntime(output: string, names = Object.keys(MOD
         FOR_NODE,
       )
     }),
-    ...names.map(buildModule),
+    ...Object.keys(MODULES).map(buildModule),
   ])
   fs.writeFileSync(path.join(output, 'LICENSES.txt'), gatherLicences(inputs))
   // Node.js would otherwise ask any package.json above the installation, such as one in the user's home.

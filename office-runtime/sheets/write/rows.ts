@@ -13,6 +13,9 @@ import type { changeColumns } from './columns'
 import type { StyleWriter } from './styles'
 
 const MAX_HEIGHT = 409
+const NUMBERED_ROW = /^<[^\s>]+\s+r="(\d+)"/
+/** The range of a shared or array formula. In a cell's text it only costs a closer look. */
+const FORMULA_RANGE = /\sref\s*=\s*["']([^"']*)/g
 
 type CellWork = Pick<CellChange, 'content' | 'style'> & {
   result?: Value | null
@@ -31,7 +34,7 @@ export interface RowContext {
   columns: ReturnType<typeof changeColumns>
 }
 
-/** Returns the new content of `sheetData`, the range of its cells, and its array formulas. */
+/** Returns the new content of `sheetData`, the range of its cells, and the array formulas that the change may touch. */
 export function changeRows(part: LargePart, change: SheetChange, context: RowContext) {
   const { styles, writer, needsArray, columns } = context
   const { work, workOn, changesContentIn } = planWork(change)
@@ -40,13 +43,31 @@ export function changeRows(part: LargePart, change: SheetChange, context: RowCon
   const formulaText = createSharedFormulas()
   const dissolved = new Set<string | undefined>()
   const locks: Lock[] = []
+  const stated = parseRange(child(part.root, 'dimension')?.attributes.ref)
   let used: Range | undefined
   let previous = -1
 
-  const pieces = part.pieces.map(changePiece)
+  const pieces = part.pieces.map((piece, at) =>
+    at > 0 && isUnconcerned(piece, part.pieces[at + 1]) ? keepPiece(piece) : changePiece(piece),
+  )
   const rest = newRowsBefore(Number.POSITIVE_INFINITY)
   part.parse(rest)
   return { content: pieces.join('') + rest, used, locks }
+
+  /** Parsing is most of a save's work, and every piece was parsed when the file was opened. */
+  function isUnconcerned(piece: string, next = ''): boolean {
+    const rowAfter = Number(next.match(NUMBERED_ROW)?.[1]) - 1
+    if (!(rowAfter <= (due.at(-1) ?? Number.POSITIVE_INFINITY)) || dissolved.size) return false
+    return Array.from(piece.matchAll(FORMULA_RANGE), ([, ref]) => parseRange(ref)).every(
+      range => range && !changesContentIn(range),
+    )
+  }
+
+  /** Its cells are taken to lie within the columns that the sheet states. */
+  function keepPiece(piece: string): string {
+    if (stated) for (const column of [stated.startColumn, stated.endColumn]) use(previous, column)
+    return piece
+  }
 
   function changePiece(piece: string): string {
     const parsed = part.parse(piece)
@@ -61,7 +82,7 @@ export function changeRows(part: LargePart, change: SheetChange, context: RowCon
     })
     if (!splices.length) return piece
     const changed = contentWith(parsed, splices)
-    part.parse(changed) // the pieces that stay have just been parsed
+    part.parse(changed)
     return changed
   }
 

@@ -17,7 +17,7 @@ const SHEET_ORDER =
 
 export type SheetWriting = Omit<RowContext, 'columns'>
 
-/** The rows of the result have been parsed again; `splitSheet` checks the rest. */
+/** The rows that changed have been parsed again; `splitSheet` checks the rest. */
 export function changeSheet(
   text: string,
   change: SheetChange,

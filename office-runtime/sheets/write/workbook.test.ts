@@ -153,6 +153,29 @@ test('a change deep in a large sheet leaves the other rows as they are', async (
   expect(text()).toBe(before.replace(/(?<=<c r="C400"><v>)\d+/, '-1'))
 })
 
+test('a change far below the start of a shared or array formula still finds it', async () => {
+  const starts: Record<number, string> = {
+    1000: '<c r="B1000"><f t="shared" si="0" ref="B1000:B4000">A1000</f></c>',
+    2000: '<c r="B2000"><f t="shared" si="0"/></c><c r="C2000"><f t="array" ref="C2000:C4000">1</f></c>',
+  }
+  const rows = Array.from({ length: 2500 }, (_, index) => 2 * index + 2).map(row => {
+    const member = row > 1000 && row <= 4000 ? `<c r="B${row}"><f t="shared" si="0"/></c>` : ''
+    return `<row r="${row}"><c r="A${row}"><v>${row}</v></c>${starts[row] ?? member}</row>`
+  })
+  const file = await workbookOf({
+    sheet: `<dimension ref="A2:C5000"/><sheetData>${rows.join('')}</sheetData>`,
+  })
+  const set = (cell: string) => save(file, { cells: [{ ...at(cell), content: { value: 1 } }] })
+
+  await expect(set('C3900')).rejects.toThrow('arrayFormula')
+  const { sheet, text } = await set('B3900')
+  expect([text().includes('shared'), sheet.cellData[1999]![1]!.f]).toEqual([false, '=A2000'])
+  const added = await set('A4501')
+  expect(added.text()).toContain('<dimension ref="A2:C5000"/>')
+  expect(added.text().replace(/<row r="4501">.*?<\/row>/, '')).toContain(rows.join(''))
+  expect(added.sheet.cellData[4500]![0]!.v).toBe(1)
+})
+
 test('new sheets get parts and ids of their own, and styles where the file has none', async () => {
   const file = await workbookOf({
     sheet: '<sheetData/>',

@@ -41,14 +41,10 @@ const SAVE_FILE = {
 }
 
 export function createEditorTools({ manager }: { manager: Editors }): EditorTool[] {
-  const log = createEditLog()
   const tools = [
     { ...GET_POOL_STATUS, handler: listFiles },
     { ...SAVE_FILE, handler: saveFile },
-    ...createTextTools(manager, log),
-    ...createSheetTools(manager, log),
-    ...createSlideTools(manager, log),
-    ...createHistoryTools(manager, log),
+    ...createDocumentTools(manager),
     ...createNativeTools(manager),
   ]
   return tools.map(tool => (WRITE_TOOLS.includes(tool.name) ? reportingWrites(tool) : tool))
@@ -88,4 +84,11 @@ export function createEditorTools({ manager }: { manager: Editors }): EditorTool
       },
     }
   }
+}
+
+/** They share one log of the agents' edits. */
+function createDocumentTools(manager: Editors): EditorTool[] {
+  const log = createEditLog()
+  const groups = [createTextTools, createSheetTools, createSlideTools, createHistoryTools]
+  return groups.flatMap(create => create(manager, log))
 }

@@ -37,9 +37,18 @@ export const editPosition = (index: number) => `第 ${index + 1} 处修改`
 
 /** Returns a page's answer, or throws the refusal that it is. */
 export function accepted<Answer>(answer: Answer): Exclude<Answer, Refusal> {
-  if (!isRecord(answer)) throw failure('EDITOR_NOT_READY')
-  if (!answer.error) return answer as Exclude<Answer, Refusal>
+  const refusal = pageFailure(answer)
+  if (refusal) throw refusal
+  return answer as Exclude<Answer, Refusal>
+}
+
+function pageFailure(answer: unknown): EditorToolError | undefined {
+  if (!isRecord(answer)) return failure('EDITOR_NOT_READY')
+  if (!answer.error) return
   const code = String(answer.error)
   const detail = Number.isInteger(answer.index) ? editPosition(Number(answer.index)) : undefined
-  throw failure(Object.hasOwn(PAGE_ERRORS, code) ? (code as PageErrorCode) : 'WRITE_FAILED', detail)
+  return failure(
+    Object.hasOwn(PAGE_ERRORS, code) ? (code as PageErrorCode) : 'WRITE_FAILED',
+    detail,
+  )
 }
