@@ -117,6 +117,8 @@ export interface Workbook {
   isStructureLocked: boolean
   /** Excel repeats its circular formulas, or rounds its numbers as they show. The grid does neither. */
   calculatesOtherwise?: boolean
+  /** An engine that has these functions calculates all the file's formulas. Absent when that isn't enough. */
+  neededFunctions?: string[]
   activeSheetId: string
   /** Each is complete. "0" is that of a cell, row or column without `s`. */
   styles: Record<string, Style>

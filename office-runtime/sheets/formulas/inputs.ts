@@ -23,6 +23,17 @@ export interface Book extends Pick<Workbook, 'names' | 'tables'> {
   knowsFunction(name: string): boolean
 }
 
+/** The functions that a workbook's formulas call. Nothing when one is beyond the engine for another reason. */
+export function findNeededFunctions(book: Pick<Workbook, 'names' | 'tables' | 'sheets'>) {
+  const needed = new Set<string>()
+  const inputsOf = createInputFinder({ ...book, knowsFunction: name => !!needed.add(name) })
+  for (const { id, cellData } of book.sheets)
+    for (const row of Object.values(cellData))
+      for (const { f, ref } of Object.values(row))
+        if (f && inputsOf(f, id, !!ref).isBeyondEngine) return undefined
+  return [...needed]
+}
+
 export function createInputFinder(book: Book) {
   const dependsOnArray = createArrayTest(book.names)
   const names = Map.groupBy(book.names, ({ name }) => name.toUpperCase())

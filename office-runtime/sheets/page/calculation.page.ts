@@ -184,26 +184,35 @@ export function followCalculation(grid: Grid, onDone: () => void) {
     const formulas: Formula[] = []
     const edited: Area[] = []
     const unsound = [...overflows.values()]
+    let areAllKnown = !!grid.file.neededFunctions?.every(executorOf)
     for (const sheet of grid.workbook.getSheets()) {
       const sheetId = sheet.getSheetId()
       const opened = grid.openedSheet(sheetId)
-      for (const [row, column, cell] of cellsIn(sheet.getCellMatrix().getMatrix() as CellMatrix)) {
-        const formula = (cell?.f || cell?.si) && grid.contentAt(sheet, row, column).formula
-        if (!formula) continue
-        formulas.push(describe(sheetId, row, column, formula))
-        if (outcomes.get(sheetId)?.get(keyOf(row, column)) === false) unsound.push(formulas.at(-1)!)
-      }
+      areAllKnown &&= ![...(outcomes.get(sheetId)?.values() ?? [])].includes(false)
       for (const [row, column] of [...(touched.get(sheetId) ?? [])].map(placeOf)) {
         const { formula, value } = grid.contentAt(sheet, row, column)
         const old = opened?.cellData[row]?.[column]
         if (formula !== old?.f || (!formula && value !== typedValue(old)))
           edited.push({ sheetId, range: rangeAt(row, column) })
+        areAllKnown &&= !formula || !describe(sheetId, row, column, formula).isBeyondEngine
       }
       // The engine doesn't calculate a data table.
       for (const { range, reason } of opened?.locks ?? [])
         if (reason === 'dataTable' && edits.made) unsound.push({ sheetId, range })
     }
     const found = new Map<string, Set<number>>()
+    // Looking at every formula holds up the page, and in most workbooks finds nothing.
+    if (areAllKnown && !unsound.length) return found
+
+    for (const sheet of grid.workbook.getSheets()) {
+      const sheetId = sheet.getSheetId()
+      for (const [row, column, cell] of cellsIn(sheet.getCellMatrix().getMatrix() as CellMatrix)) {
+        const formula = (cell?.f || cell?.si) && grid.contentAt(sheet, row, column).formula
+        if (!formula) continue
+        formulas.push(describe(sheetId, row, column, formula))
+        if (outcomes.get(sheetId)?.get(keyOf(row, column)) === false) unsound.push(formulas.at(-1)!)
+      }
+    }
     for (const { sheetId, range } of doubtfulAmong(formulas, { edited, unsound })) {
       const keys = found.get(sheetId) ?? new Set()
       found.set(sheetId, keys.add(keyOf(range.startRow, range.startColumn)))

@@ -111,3 +111,16 @@ test.each([
   expect(refusalOf(book.sheets[0]!, range('A1'))).toBe(refusal)
   expect(book.isStructureLocked).toBe(!!refusal)
 })
+
+test.each([
+  ['<f>SUM(A2:A3)+Twice</f>', ['SUM', 'ODD']],
+  ['<f t="array" ref="A1">SUM(A2:A3*2)</f>', ['SUM']],
+  ['<f>SUM(A2:A3*2)</f>', undefined],
+  ['<f>[1]Other!A1</f>', undefined],
+])('the formula %s needs the functions %j', async (formula, needed) => {
+  const { neededFunctions } = await read({
+    sheet: `<sheetData><row><c>${formula}</c></row></sheetData>`,
+    names: '<definedNames><definedName name="Twice">ODD(2)</definedName></definedNames>',
+  })
+  expect(neededFunctions).toEqual(needed)
+})

@@ -2,6 +2,7 @@
 import { unreadable } from '../../package/failure'
 import { child, childrenNamed } from '../../package/xml'
 import type { Bytes } from '../../package/zip'
+import { findNeededFunctions } from '../formulas/inputs'
 import { shownFormula } from '../formulas/tokens'
 import type { Sheet, Workbook } from '../model'
 import { readSharedStrings } from './cells'
@@ -38,16 +39,18 @@ export async function readWorkbook(bytes: Bytes): Promise<Workbook> {
   shown.hidden = 0
 
   const settings = child(root, 'calcPr')?.attributes ?? {}
+  const names = readNames(structure)
   const cellStyles = styles.lists.cellXfs.map(styles.ofCell)
   return {
     format: 'xlsx',
     is1904,
     isStructureLocked: isStructureLocked || needsPassword,
     calculatesOtherwise: isOn(settings.iterate) || isOff(settings.fullPrecision),
+    neededFunctions: findNeededFunctions({ names, tables, sheets }),
     activeSheetId: shown.id,
     styles: { 0: styles.ofCell(undefined), ...Object.fromEntries(cellStyles.entries()) },
     sheets,
-    names: readNames(structure),
+    names,
     tables,
     pictures,
   }
