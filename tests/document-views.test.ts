@@ -127,6 +127,21 @@ describe('on macOS', async () => {
     await editor.click('#auto-save')
   })
 
+  test("the menu's Reload keeps a draft", async () => {
+    const { editor } = await open('a')
+    await editor.run(
+      `{ const on = document.querySelector('#auto-save'); if (on.checked) on.click() }`,
+    )
+    await typeText(client, 'b')
+    await client.evaluate(({ webContents }, address) => {
+      const page = webContents.getAllWebContents().find(one => address.test(one.getURL()))!
+      return new Promise<void>(resolve =>
+        page.once('will-prevent-unload', () => resolve()).reload(),
+      )
+    }, TEXT_EDITOR)
+    expect(await editor.run(`document.querySelector('#editor').value`)).toContain('b')
+  })
+
   test('a task switch saves, even when the page gives the file back at once', async () => {
     const { file, viewId, resourceId } = await open('a')
     await typeText(client, '1')

@@ -16,7 +16,7 @@ const UNIQUE =
 
 export type Reader = ReturnType<typeof createReader>
 
-export const isRangeEnd = (node: XmlNode) => RANGE_END.test(node.name)
+const isRangeEnd = (node: XmlNode) => RANGE_END.test(node.name)
 
 export function createReader() {
   const story: Story = {

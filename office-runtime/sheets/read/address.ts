@@ -47,10 +47,6 @@ export function isInSheet(row: number, column: number): boolean {
   return isIndex(row, MAX_ROWS) && isIndex(column, MAX_COLUMNS)
 }
 
-export function cellRange(row: number, column: number): Range {
-  return { startRow: row, endRow: row, startColumn: column, endColumn: column }
-}
-
 export function contains(range: Range, row: number, column: number): boolean {
   const { startRow, endRow, startColumn, endColumn } = range
   return row >= startRow && row <= endRow && column >= startColumn && column <= endColumn

@@ -1,3 +1,4 @@
+/** The texts of the slides editor. */
 import { translate } from '../../page/setting.page'
 
 export const LABELS = translate({
