@@ -3,6 +3,7 @@ import { app, session } from 'electron'
 import { createLoginPrompt } from '../../src/auth/login-prompt'
 import type { Sls } from '../../src/foundation/telemetry/sls'
 import type { ImageHandoffController } from '../../src/intake/image-handoff/controller/controller'
+import type { EarlyTakeover } from '../../src/intake/image-handoff/early-takeover'
 import type { HandoffTelemetry } from '../../src/intake/image-handoff/telemetry'
 import type { ImageHandoffOrder } from '../../src/launch/window-intent'
 import { lazy } from '../../src/lib/lazy'
@@ -46,14 +47,15 @@ export function wireImageHandoff({
 }): ImageHandoff {
   const isSupported = process.platform === 'win32'
   const connected = Promise.withResolvers<Desktop>()
+  let takeover: EarlyTakeover | undefined
   let controller: ImageHandoffController | undefined
 
   const store = lazy(() => {
     const module: StoreModule = require('../../src/intake/image-handoff/store/store')
     const made = module.createImageHandoffStore()
-    releases.add('image handoff', () =>
-      Promise.resolve(controller?.dispose()).finally(made.dispose),
-    )
+    // Both still write receipts.
+    const endRequests = () => Promise.allSettled([takeover?.dispose(), controller?.dispose()])
+    releases.add('image handoff', () => endRequests().then(made.dispose))
     return made
   })
 
@@ -71,8 +73,7 @@ export function wireImageHandoff({
     const early: TakeoverModule = require('../../src/intake/image-handoff/early-takeover')
     const module: LaunchesModule = require('../../src/intake/image-handoff/launches')
     const telemetry = makeTelemetry(sls)
-    const takeover = early.createEarlyImageHandoffTakeover({ store: store(), telemetry })
-    releases.add('launch prompts', takeover.dispose)
+    takeover = early.createEarlyImageHandoffTakeover({ store: store(), telemetry })
     const gate = early.createImageHandoffLaunchGate(takeover)
     const made = module.createImageHandoffLaunches({ takeover, gate, log: console.log })
     const attach = async (desktop: Desktop) => {

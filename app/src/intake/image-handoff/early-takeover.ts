@@ -2,7 +2,7 @@
  * Accepts a request as soon as its launch is seen, since its manifest expires long before a slow start has a window,
  * and answers for it until the controller has taken it over.
  */
-import { CANCELLED, dropOldest, failure, INTERNAL } from './constants'
+import { CANCELLED, dropOldest, type ErrorCode, failure, INTERNAL } from './constants'
 import type { Acceptance, ImageHandoffStore } from './store/store'
 import type { HandoffTelemetry } from './telemetry'
 
@@ -49,13 +49,18 @@ export function createEarlyImageHandoffTakeover({ store, telemetry }: EarlyTakeo
       if (!acceptance) return { ok: true, pending: true }
       if (!isLive(acceptance)) return acceptance
       pending.delete(id)
-      return reportCancelled(id).catch(() => INTERNAL)
+      return reportFailed(id, 'CANCELLED').catch(() => INTERNAL)
     },
 
-    dispose() {
+    /** The controller ends what it has taken over; the viewers of all other requests learn of the quit from here. */
+    async dispose() {
       isDisposed = true
+      const unfinished = [...pending]
       pending.clear()
       withdrawn.clear()
+      const end = async ([id, acceptance]: (typeof unfinished)[number]) =>
+        isLive(await acceptance) && reportFailed(id, 'WINDOW_UNAVAILABLE', true)
+      await Promise.allSettled(unfinished.map(end))
     },
   }
 
@@ -65,7 +70,7 @@ export function createEarlyImageHandoffTakeover({ store, telemetry }: EarlyTakeo
       if (!result.ok)
         telemetry('failed', { requestId, reason: 'VALIDATION_FAILED', code: result.code })
       if (!isLive(result) || !withdrawn.has(requestId)) return result
-      await reportCancelled(requestId)
+      await reportFailed(requestId, 'CANCELLED')
       return CANCELLED
     } catch {
       telemetry('failed', { requestId, reason: 'INTERNAL', code: 'INTERNAL' })
@@ -73,8 +78,8 @@ export function createEarlyImageHandoffTakeover({ store, telemetry }: EarlyTakeo
     }
   }
 
-  function reportCancelled(requestId: string) {
-    return store.report({ requestId, stage: 'failed', errorCode: 'CANCELLED' })
+  function reportFailed(requestId: string, errorCode: ErrorCode, retryable = false) {
+    return store.report({ requestId, stage: 'failed', errorCode, retryable })
   }
 }
 

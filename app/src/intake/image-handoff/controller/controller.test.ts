@@ -59,6 +59,7 @@ function setUp({ isAttached = true } = {}) {
     ...options,
     store,
     controller,
+    takeover,
     launches,
     window,
     records,
@@ -217,6 +218,20 @@ test('of two images kept during the start, the overtaken one gets a final receip
   await vi.waitFor(() => expect(first.status()).toBe(CANCELLED))
   await scene.establish()
   await vi.waitFor(() => expect(scene.window.requestId).toBe(second.id))
+})
+
+test('a quit ends a request that the controller has not taken over yet', async () => {
+  const { launches, controller, takeover, write, probeAuthState } = setUp()
+  const probing = Promise.withResolvers<AuthProbeResult>()
+  probeAuthState.mockReturnValueOnce(probing.promise)
+  const { id, status } = write()
+  const launch = launches.requestImageHandoff(id)
+  await vi.waitFor(() => expect(probeAuthState).toHaveBeenCalled())
+  await Promise.all([takeover.dispose(), controller.dispose()])
+  expect(status()).toBe(NO_WINDOW)
+  probing.resolve(signedIn('a'))
+  await launch
+  expect(status()).toBe(NO_WINDOW)
 })
 
 test.each<[string, (scene: Scene, id: string, sourceId: string) => Promise<unknown>]>([
