@@ -127,6 +127,18 @@ describe('plain text', () => {
     expect(await shown()).toBe(`a${lines}b`)
   })
 
+  test('the user can undo and redo a new text for the whole file', async () => {
+    const { editor, replace, shown } = await open('one\n')
+    await replace([0, 4, 'two\n'])
+    await replace([0, 4, 'three\n'])
+    const texts = []
+    for (const command of ['undo', 'undo', 'redo', 'redo']) {
+      await editor.run(`document.execCommand('${command}')`)
+      texts.push(await shown())
+    }
+    expect(texts).toEqual(['two\n', 'one\n', 'two\n', 'three\n'])
+  })
+
   test("the user's typing is neither overwritten nor undone", async () => {
     const { call, editor, replace, shown } = await open('one two')
     const [{ anchor, hash }] = (await call('text_find', { query: 'two' })).matches
@@ -136,9 +148,14 @@ describe('plain text', () => {
     expect((await replaceFound(anchor)).error.code).toBe('STALE_SELECTION')
     expect((await replaceFound({ start: 8, end: 9 })).error.code).toBe('ANCHOR_OUT_OF_RANGE')
 
-    await replace([1, 1, 'at the caret'])
-    expect((await call('undo_edit')).undone).toBe(true)
-    expect(await shown()).toBe('0one two')
+    for (const edit of [
+      [1, 1, 'at the caret'],
+      [1, 4, 'one'],
+    ] as Edit[]) {
+      await replace(edit)
+      expect((await call('undo_edit')).undone).toBe(true)
+      expect(await shown()).toBe('0one two')
+    }
 
     await replace([1, 4, ''])
     await typeText(client, '1')
@@ -174,7 +191,10 @@ describe('plain text', () => {
 })
 
 describe('rich text', () => {
-  /** A word processor with one attribute that a split must not copy. It refuses the word "unsaveable". */
+  /**
+   * A word processor with one attribute that a split must not copy. It refuses the word "unsaveable", and adds a rule
+   * above the word "ruled".
+   */
   const EDITOR = `
     import { Editor, Extension } from '@tiptap/core'
     import { Plugin } from '@tiptap/pm/state'
@@ -182,7 +202,11 @@ describe('rich text', () => {
     const Rules = Extension.create({
       addGlobalAttributes: () => [{ types: ['heading'], attributes: { id: { keepOnSplit: false } } }],
       addProseMirrorPlugins: () => [
-        new Plugin({ filterTransaction: tr => !tr.doc.textContent.includes('unsaveable') }),
+        new Plugin({
+          filterTransaction: tr => !tr.doc.textContent.includes('unsaveable'),
+          appendTransaction: (_changes, _before, { doc, schema, tr }) =>
+            doc.firstChild.textContent === 'ruled' ? tr.insert(0, schema.node('horizontalRule')) : null,
+        }),
       ],
     })
     window.show = content => {
@@ -253,9 +277,11 @@ describe('rich text', () => {
     ['the whole document', '<h1>ab</h1><p>cd</p>', [[0, 8, 'x']], '<h1>x</h1>'],
     ['a split keeps marks and level, but not the id', '<h2 id="a"><em>ab</em>c</h2>', [[1, 3, 'x\ny']], '<h2 id="a"><em>x</em></h2><h2><em>y</em>c</h2>'],
     ['splits after other edits fall in their place', '<p>abc</p>', [[1, 2, '1\n2'], [3, 4, '3\n4']], '<p>1</p><p>2b3</p><p>4</p>'],
+    ['more lines than steps would fit in memory', '<p>ab</p>', [[2, 2, '\n'.repeat(40_000)]], `<p>a</p>${'<p></p>'.repeat(39_999)}<p>b</p>`],
     ['a code block stays one block', '<pre><code>ab</code></pre>', [[1, 3, 'x\ny']], '<pre><code>x\ny</code></pre>'],
     ['insertions at one point keep their order', '<p>ab</p>', [[2, 2, '1'], [2, 2, '22']], '<p>a122b</p>'],
     ['an insertion after a replacement', '<p>ab</p>', [[1, 2, '11'], [2, 2, '2']], '<p>112b</p>'],
+    ['what the editor adds moves the new text', '<p>ab</p>', [[1, 3, 'ruled']], '<hr><p>ruled</p>'],
     ['an insertion before a replacement', '<p>ab</p>', [[1, 1, '1'], [1, 2, '22'], [2, 3, '']], '<p>122</p>'],
   ])('%s', async ([, content, edits, expected, texts = edits.map(([, , text]) => text)]) => {
     const { html } = await show(content)

@@ -24,10 +24,7 @@ export function writeRichText(editor: Editor, edits: PlacedEdit[]): Span[] | Tex
       const firstStep = tr.steps.length
       const span = writeEdit(editor, tr, edit)
       if (!span) return { ...WRITE_FAILED, index: edit.index }
-      const moves = tr.mapping.slice(firstStep)
-      spans.forEach(({ from, to }, index) => {
-        spans[index] = { from: moves.map(from), to: moves.map(to) }
-      })
+      move(spans, tr.mapping.slice(firstStep))
       spans[edit.index] = span
     }
     tr.setSelection(selection.map(tr.doc, tr.mapping))
@@ -35,9 +32,19 @@ export function writeRichText(editor: Editor, edits: PlacedEdit[]): Span[] | Tex
     return WRITE_FAILED // the schema does not allow it; nothing has been dispatched
   }
   closeHistory(editor)
+  // The editor may add to the change, such as cells that a table is now short of.
+  editor.once('transaction', ({ appendedTransactions }) => {
+    for (const { mapping } of appendedTransactions) move(spans, mapping)
+  })
   editor.view.dispatch(tr)
   closeHistory(editor)
   return editor.state.doc === doc ? WRITE_FAILED : spans
+}
+
+function move(spans: Span[], mapping: Transaction['mapping']) {
+  spans.forEach(({ from, to }, index) => {
+    spans[index] = { from: mapping.map(from), to: mapping.map(to) }
+  })
 }
 
 /** Returns the span of the new text, or nothing when there is no paragraph to split for its lines. */
@@ -106,17 +113,24 @@ function rewrite(editor: Editor, tr: Transaction, span: Span, lines: string[]): 
   // A block of source text holds its line feeds; splitting would make a block of each line.
   const [first = '', ...rest] = start.parent.type.spec.code ? [lines.join('\n')] : lines
   writeLine(tr, span, first)
-  let position = span.from + first.length
-  for (const line of rest) {
-    const block = tr.doc.resolve(position).parent
-    if (!block.isTextblock) return
-    // Not Tiptap's `splitBlock`, which maps its position through the earlier edits once more.
-    tr.split(position, 1, [{ type: block.type, attrs: attributesKeptOnSplit(editor, block) }])
-    position += 2
-    if (line) tr.insert(position, editor.schema.text(line, marks))
-    position += line.length
-  }
-  return { from: span.from, to: position }
+  const end = span.from + first.length
+  const last = rest.pop()
+  if (last === undefined) return { from: span.from, to: end }
+
+  const block = tr.doc.resolve(end).parent
+  if (!block.isTextblock) return
+  const { type } = block
+  const attrs = attributesKeptOnSplit(editor, block)
+  const textOf = (line: string) => (line ? [editor.schema.text(line, marks)] : [])
+  const sizeBefore = tr.doc.content.size
+  // Not Tiptap's `splitBlock`, which maps its position through the earlier edits once more.
+  tr.split(end, 1, [{ type, attrs }]).insert(end + 2, textOf(last))
+  // At once: a transaction keeps the document before each of its steps, and thousands would fill the memory.
+  tr.insert(
+    end + 1,
+    rest.map(line => type.create(attrs, textOf(line))),
+  )
+  return { from: span.from, to: end + tr.doc.content.size - sizeBefore }
 }
 
 function writeLine(tr: Transaction, { from, to }: Span, line: string) {

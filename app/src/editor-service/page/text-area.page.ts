@@ -6,7 +6,6 @@ import {
   type PlacedEdit,
   type Span,
   type TextSurface,
-  takeBack,
 } from './text-operations.page'
 
 const page = window as { orvoTextEditorState?(): { composing: boolean } }
@@ -20,7 +19,7 @@ export function textAreaPage(input: TextPageInput) {
 }
 
 function surfaceOf(area: HTMLTextAreaElement): TextSurface<string> {
-  const surface: TextSurface<string> = {
+  return {
     anchorFields: ['start', 'end'],
     positionsPerChar: 1,
     isEditable: !area.readOnly && !area.disabled,
@@ -41,12 +40,17 @@ function surfaceOf(area: HTMLTextAreaElement): TextSurface<string> {
     const before = area.value
     const { from, to, text, spans } = joinEdits(before, edits)
     if (from === to && !text) return WRITE_FAILED
+    // Chromium's undo and redo lose text once the last line feed has been written over.
+    const old = before.slice(from, to)
+    const isEndKept =
+      to === before.length && old !== text && old.endsWith('\n') && text.endsWith('\n')
+    const written = isEndKept ? text.slice(0, -1) : text
     area.focus()
-    area.setSelectionRange(from, to)
-    const isDone = text ? insert(text) : run('delete')
+    area.setSelectionRange(from, isEndKept ? to - 1 : to)
+    const isDone = written ? insert(written) : run('delete')
     if (isDone && area.value === before.slice(0, from) + text + before.slice(to)) return spans
     // The agent will try again, and must not find half of its text there.
-    if (area.value !== before) takeBack(surface, before)
+    if (area.value !== before) run('undo')
     return WRITE_FAILED
   }
 
@@ -60,8 +64,6 @@ function surfaceOf(area: HTMLTextAreaElement): TextSurface<string> {
     area.focus()
     return document.execCommand(command, false, text)
   }
-
-  return surface
 }
 
 function joinEdits(value: string, edits: PlacedEdit[]) {

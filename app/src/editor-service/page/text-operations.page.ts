@@ -28,7 +28,8 @@ export interface TextSurface<Content> {
   find(query: string, limit: number): Span[]
   /** One undo step for all edits, which come sorted. Returns the span of each new text under the edit's `index`. */
   write(edits: PlacedEdit[]): Span[] | TextRefusal
-  undo(): void
+  /** Whether there was a step to undo. */
+  undo(): boolean
   redo(): void
 }
 
@@ -65,16 +66,6 @@ export function findAll(text: string, query: string, limit: number): number[] {
     at = text.indexOf(query, at + query.length)
   }
   return hits
-}
-
-/** Runs the editor's undo. When that removes more than was wanted, such as the user's typing, it is redone. */
-export function takeBack<Content>(surface: TextSurface<Content>, wanted: Content): boolean {
-  const present = surface.content()
-  surface.undo()
-  if (surface.content() === present) return false
-  if (surface.isEqual(surface.content(), wanted)) return true
-  surface.redo()
-  return false
 }
 
 export function isSpanWithin({ from, to }: { from?: unknown; to?: unknown }, size: number) {
@@ -138,4 +129,12 @@ function undo<Content>(surface: TextSurface<Content>, token: string) {
   page.__orvoAgentLastEdit = undefined
   const isUndone = takeBack(surface, last.before as Content)
   return isUndone ? { undone: true as const } : { error: 'UNDO_NOT_AVAILABLE' }
+}
+
+/** Runs the editor's undo. When that removes more than was wanted, such as the user's typing, it is redone. */
+function takeBack<Content>(surface: TextSurface<Content>, wanted: Content): boolean {
+  const present = surface.content()
+  if (surface.undo() && surface.isEqual(surface.content(), wanted)) return true
+  if (surface.content() !== present) surface.redo()
+  return false
 }
