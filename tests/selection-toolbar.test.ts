@@ -1,14 +1,16 @@
-/** The built toolbar in a page that plays the document, sheet, slide and PDF editors. */
+/** The built toolbar in a page that plays the document, sheet, slide and PDF editors, and in real sheets and slides. */
 import fs from 'node:fs'
 import path from 'node:path'
 import { expect, test } from 'vitest'
 import { shareClient } from './client.ts'
+import { connectAgent } from './editor-agent.ts'
+import { showOffice } from './office.ts'
 
 const EDITORS = `<!doctype html><meta charset="utf-8">
 <meta http-equiv="Content-Security-Policy" content="style-src 'none'">
 <p id="ribbon">ribbon</p><p class="workbook-area">cells</p>
 <div data-document-root><p id="words">some words</p><img></div>
-<div data-page="1"><p class="textLayer">first page</p></div><div data-page="2"><p class="textLayer">second</p></div>
+<div data-page="1"><p class="textLayer">first<br role="presentation">page</p></div><div data-page="2"><p class="textLayer">second</p></div>
 <script>
   const $ = selector => document.querySelector(selector)
   $('img').src = Object.assign(document.createElement('canvas'), { width: 20, height: 20 }).toDataURL()
@@ -37,7 +39,9 @@ const EDITORS = `<!doctype html><meta charset="utf-8">
   }
 </script>`
 
-const { workspace, client } = await shareClient({ platform: 'win32' })
+const { workspace, client } = await shareClient({ platform: 'win32', signedIn: true })
+const office = await showOffice(workspace, client)
+const agent = await connectAgent(workspace)
 const file = path.join(workspace.home, 'editors.html')
 fs.writeFileSync(file, EDITORS)
 await client.evaluate(({ BrowserWindow }, file) => new BrowserWindow().loadFile(file), file)
@@ -158,7 +162,7 @@ test.each<[string, string, string, object | string | null]>([
     'text on one page',
     'pdf',
     `getSelection().selectAllChildren($('.textLayer')); click('.textLayer')`,
-    { text: 'first page', anchor: { objectId: '', readableText: true } },
+    { text: 'first\npage', anchor: { objectId: '', readableText: true } },
   ],
   [
     'text across two pages',
@@ -169,6 +173,62 @@ test.each<[string, string, string, object | string | null]>([
 ])('%s in the %s editor', async (_selected, kind, gesture, expected) => {
   expect({ outcome: await outcome(kind, gesture) }).toMatchObject({ outcome: expected })
   expect(await page.run(`document.querySelectorAll('.file-selection').length`)).toBe(1)
+})
+
+async function openSample(kind: string, extension: string) {
+  const sample = new URL(`../office-runtime/${kind}/samples/sample.${extension}`, import.meta.url)
+  const doc = await office.open(office.write(`sample.${extension}`, fs.readFileSync(sample)))
+  await office.page.run(`document.querySelector('#overlays-selection').click()`)
+  await doc.editor.waitFor('!!window.orvoOfficeSelectionController')
+  const shows = (isShown: boolean) =>
+    doc.editor.waitFor(`document.querySelector('.file-selection').hidden !== ${isShown}`)
+  return {
+    ...doc,
+    shows,
+
+    async submit() {
+      await office.page.run('sample.overlays.events.length = 0')
+      await shows(true)
+      await doc.click('.file-selection__actions button')
+      return office.page.waitFor<{ anchor: object; originalHash: string }>(
+        'sample.overlays.events.at(-1)?.request?.selection',
+      )
+    },
+  }
+}
+
+test('a whole row is sent up to its last value, and the sheet gets the keyboard back', async () => {
+  const doc = await openSample('sheets', 'xlsx')
+  await doc.click('[data-u-comp=defined-name] input')
+  await doc.editor.run('document.activeElement.select()')
+  await doc.type('5:5')
+  await doc.press('Enter')
+  const { anchor, originalHash } = await doc.submit()
+  const { a1, hash } = await agent.call('sheet_read', { fileId: doc.viewId, ...anchor })
+  expect([a1, originalHash]).toEqual(['A5:G5', hash]) // a formula in G3 has put a result into G5
+
+  await doc.press('Down')
+  await doc.shows(true)
+  await doc.click('.file-selection__first')
+  await doc.press('Escape')
+  await doc.shows(false)
+  await doc.press('Down')
+  await doc.shows(true)
+  await doc.click('.workbook-area')
+  await doc.shows(true)
+  await client.evaluate(({ user }) => user.scroll({ x: 0, y: 100 }))
+  await doc.shows(false)
+})
+
+test('a shape chosen and moved by keys keeps its toolbar, and its hash serves a change', async () => {
+  const { viewId: fileId, click, press, isDirty, submit } = await openSample('slides', 'pptx')
+  await click('.slide-item:nth-child(2)')
+  for (const key of ['Tab', 'Tab', 'Tab', 'Right']) await press(key)
+  await expect.poll(isDirty).toBe(true)
+  const { anchor, originalHash } = await submit()
+  expect(anchor).toEqual({ pageIndex: 1, objectIds: ['3'] })
+  const edits = [{ slide: 2, elementId: '3', originalHash, text: '改' }]
+  expect(await agent.call('slides_set_text', { fileId, edits })).toMatchObject({ saved: true })
 })
 
 test('a tooltip drawn inside the page stays within it, and an empty one removes it', async () => {

@@ -61,7 +61,9 @@ export function createGrid(container: HTMLElement, file: Workbook, isDark: boole
     grow,
     /** Nothing for a sheet that was added since. */
     openedSheet: (id: string) => file.sheets.find(sheet => sheet.id === id),
-    selectedRanges: () => selections.getCurrentSelections().map(({ range }) => boundsOf(range)),
+    selectedRanges: () =>
+      selections.getCurrentSelections().map(({ range }) => withinSheet(boundsOf(range))),
+    spilledCells: (sheet: Worksheet) => spilledIn(sheet.getSheetId()),
     isEditing: () => injector.get(IEditorBridgeService).isVisible().visible,
     focus: () => injector.get(ILayoutService).focus(),
 
@@ -80,11 +82,27 @@ export function createGrid(container: HTMLElement, file: Workbook, isDark: boole
     },
   }
 
+  /** Whole columns that were named, as in "A:B", come without rows, and named rows without columns. */
+  function withinSheet({ startRow, endRow, startColumn, endColumn }: Range): Range {
+    const sheet = workbook.getActiveSheet()
+    return {
+      startRow: startRow || 0,
+      endRow: Number.isNaN(endRow) ? sheet.getRowCount() - 1 : endRow,
+      startColumn: startColumn || 0,
+      endColumn: Number.isNaN(endColumn) ? sheet.getColumnCount() - 1 : endColumn,
+    }
+  }
+
+  /** The results that formulas have put into the cells beside them. */
+  function spilledIn(sheetId: string): CellMatrix {
+    return (formulas.getArrayFormulaCellData()[UNIT_ID]?.[sheetId] ?? {}) as CellMatrix
+  }
+
   /** A formula comes with its result. */
   function contentAt(sheet: Worksheet, row: number, column: number): Content {
     const id = sheet.getSheetId()
     const cell = rawCell(sheet, row, column)
-    const spilled = formulas.getArrayFormulaCellData()[UNIT_ID]?.[id]?.[row]?.[column] ?? undefined
+    const spilled = spilledIn(id)[row]?.[column] ?? undefined
     const formula =
       cell?.f || (cell?.si && formulas.getFormulaStringByCell(row, column, id, UNIT_ID))
     if (formula) return { formula, value: typedValue(cell) }

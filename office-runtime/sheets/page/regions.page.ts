@@ -65,7 +65,7 @@ export function readSelection(grid: Grid): SheetSelection | undefined {
   const sheet = grid.workbook.getActiveSheet()
   const selected = grid.selectedRanges()
   if (grid.isEditing() || !selected.length) return
-  const parts = selected.map(range => ({ range, contentRange: filledPart(sheet, range) }))
+  const parts = selected.map(range => ({ range, contentRange: filledPart(grid, sheet, range) }))
   const count = parts.reduce((sum, part) => sum + cellCount(part.contentRange ?? part.range), 0)
   const place = {
     sheetId: sheet.getSheetId(),
@@ -82,17 +82,20 @@ export function readSelection(grid: Grid): SheetSelection | undefined {
   return { ...place, cells: ranges[0]!.cells, ranges }
 }
 
-function filledPart(sheet: Worksheet, range: Range): Range | undefined {
+function filledPart(grid: Grid, sheet: Worksheet, range: Range): Range | undefined {
   const isWholeLine =
     range.endRow - range.startRow + 1 >= sheet.getRowCount() ||
     range.endColumn - range.startColumn + 1 >= sheet.getColumnCount()
   if (!isWholeLine && cellCount(range) <= MAX_SELECTED_CELLS) return
   const filled = rangeAt(range.startRow, range.startColumn)
-  for (const [row, column, cell] of cellsIn(sheet.getCellMatrix().getMatrix() as CellMatrix)) {
-    if ((cell?.v ?? cell?.f ?? null) === null || !overlap(range, rangeAt(row, column))) continue
-    filled.endRow = Math.max(filled.endRow, row)
-    filled.endColumn = Math.max(filled.endColumn, column)
-    if (cellCount(filled) > MAX_SELECTED_CELLS) break
+  const own = sheet.getCellMatrix().getMatrix() as CellMatrix
+  for (const cells of [own, grid.spilledCells(sheet)]) {
+    for (const [row, column, cell] of cellsIn(cells)) {
+      if ((cell?.v ?? cell?.f ?? null) === null || !overlap(range, rangeAt(row, column))) continue
+      filled.endRow = Math.max(filled.endRow, row)
+      filled.endColumn = Math.max(filled.endColumn, column)
+      if (cellCount(filled) > MAX_SELECTED_CELLS) return filled
+    }
   }
   return filled
 }

@@ -18,11 +18,9 @@ export const editableText = (shape: Shape | undefined) =>
 
 export function textOfShape(shape: Shape): string {
   if (shape.kind === 'group') return shape.shapes.map(textOfShape).filter(Boolean).join('\n')
-  const text =
-    shape.kind === 'table'
-      ? shape.rows.map(row => row.cells.map(cell => textOfBody(cell.text)).join('\t')).join('\n')
-      : 'text' in shape && shape.text && textOfBody(shape.text)
-  return text ? text.replaceAll('\v', '\n') : ''
+  if (shape.kind === 'table')
+    return shape.rows.map(row => row.cells.map(cell => textOfBody(cell.text)).join('\t')).join('\n')
+  return 'text' in shape && shape.text ? textOfBody(shape.text) : ''
 }
 
 export const moved = (frame: Frame, by: Point): Frame => ({

@@ -137,6 +137,8 @@ export function createStage(deck: DeckCopy, shell: Pick<Shell<unknown>, 'notify'
   function follow({ reveal }: Change, cause: Cause) {
     if (reveal && (cause === 'history' || (cause === 'agent' && !selectedIds.length))) goTo(reveal)
     draw(cause)
+    // The selection toolbar has to read the changed shapes anew, though the same ones are selected.
+    if (cause !== 'agent' && !typing) dispatchEvent(new Event(SLIDE_SELECTION_EVENT))
   }
 
   function draw(cause: Cause = 'edit') {

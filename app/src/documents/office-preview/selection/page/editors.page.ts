@@ -12,7 +12,8 @@ const SURFACES: Record<string, string> = {
   xlsx: '.workbook-area',
   docx: DOCUMENT_ROOT,
   markdown: MARKDOWN_ROOT,
-  pptx: `.stage-rel, ${SLIDE_TEXT}`,
+  // The keyboard's focus lies on the element around the slide.
+  pptx: `.stage-wrap, .stage-rel, ${SLIDE_TEXT}`,
   pdf: PDF_TEXT_LAYER,
   text: 'textarea#editor',
 }
@@ -24,8 +25,11 @@ export type AnchorRect = { left: number; top: number; bottom: number }
 export interface SelectionCandidate extends Omit<SelectionSnapshot, 'selectionId' | 'image'> {
   key: string
   sourceToken: unknown
-  /** Where the toolbar stands; without one it stands at the pointer. */
-  rect?: AnchorRect
+  /**
+   * Where the toolbar stands; without one it stands at the pointer. It is a getter where measuring takes long, as over
+   * thousands of lines, because most readings are only compared.
+   */
+  readonly rect?: AnchorRect
   /** For painting the selection while the instruction field has the focus. */
   ranges?: Range[]
   imageElement?: HTMLImageElement

@@ -21,6 +21,8 @@ export function followGestures({ state, view, toolbar, capture }: Parts): () => 
   const isEngaged = () => view.isShown() || !!state.submission
   /** The Enter that has submitted is released after the field has gone. */
   let isSubmittingEnterDown = false
+  /** What had the focus before the field. */
+  let editorInput: EventTarget | null = null
 
   document.addEventListener('pointerdown', onPress, capturing)
   document.addEventListener('pointerup', onReleaseAnywhere, capturing)
@@ -29,6 +31,7 @@ export function followGestures({ state, view, toolbar, capture }: Parts): () => 
   document.addEventListener('keyup', onKeyUp, bubbling)
   document.addEventListener('contextmenu', onLeave, capturing)
   document.addEventListener('scroll', onScroll, capturing)
+  document.addEventListener('wheel', onWheel, { ...capturing, passive: true })
   document.addEventListener('compositionstart', onComposition, bubbling)
   document.addEventListener('compositionend', onComposition, bubbling)
   window.addEventListener('blur', onLeave, bubbling)
@@ -41,6 +44,9 @@ export function followGestures({ state, view, toolbar, capture }: Parts): () => 
   shortcuts.addEventListener('click', ({ target }) => {
     const position = [...shortcuts.children].indexOf(target as Element)
     if (position >= 0) toolbar.choose(position + 1)
+  })
+  field.addEventListener('focus', ({ relatedTarget }) => {
+    if (!view.contains(relatedTarget)) editorInput = relatedTarget
   })
   field.addEventListener('input', toolbar.render)
   field.addEventListener('keydown', onFieldKey)
@@ -85,7 +91,17 @@ export function followGestures({ state, view, toolbar, capture }: Parts): () => 
     const isDismissible = state.config.kind === 'xlsx' || capture.isPending() || isEngaged()
     if (event.key === 'Enter' && isSubmittingEnterDown) isSubmittingEnterDown = false
     else if (event.key === 'Escape' && isDismissible) toolbar.dismiss()
-    else capture.now(event)
+    else return capture.now(event)
+    if (!view.isShown()) returnFocus()
+  }
+
+  /** Lets the user type on in the document. The slides editor takes keys from the body, and knows its caret. */
+  function returnFocus() {
+    const { activeElement, body } = document
+    const isLost = activeElement === body || view.contains(activeElement)
+    if (isLost && state.config.kind !== 'pptx' && editorInput instanceof HTMLElement)
+      editorInput.focus({ preventScroll: true })
+    editorInput = null
   }
 
   function onFieldKey(event: KeyboardEvent) {
@@ -113,6 +129,11 @@ export function followGestures({ state, view, toolbar, capture }: Parts): () => 
   function interrupt() {
     capture.forgetPreparation()
     if (capture.isPending() || isEngaged()) toolbar.dismiss()
+  }
+
+  /** The sheets editor scrolls a canvas, which raises no scroll event. */
+  function onWheel(event: WheelEvent) {
+    if (state.config.kind === 'xlsx') onScroll(event)
   }
 
   function onResize() {

@@ -32,7 +32,6 @@ export function readModelBlock(
   const { text, ranges, cells, picture } = block
   const { doc } = model.state
   const { from, to } = model.state.selection
-  const lines = ranges.flatMap(range => [...range.getClientRects()])
   const candidate: SelectionCandidate = {
     text,
     key: `${from}:${to}:${cells?.join(',') ?? ''}:${text}`,
@@ -41,7 +40,12 @@ export function readModelBlock(
     anchor: { from, to, ...(cells && { cells }) },
     rangeLabel: '',
     ranges,
-    rect: anchorRect(lines, pointer),
+    get rect() {
+      return anchorRect(
+        ranges.flatMap(range => [...range.getClientRects()]),
+        pointer,
+      )
+    },
     issue: text.trim() ? undefined : 'unsupported',
     isFresh: () => surface.isConnected && model.state.doc === doc,
   }

@@ -14,6 +14,9 @@ import {
 import { anchorRect, rectAt } from './geometry.page'
 import { readModelBlock } from './model-blocks.page'
 
+/** The PDF viewer marks the end of a line with a `br` that has a role. */
+const LINE_STARTS = 'p + p, tr + tr, br[role]'
+
 type Reading = SelectionCandidate | undefined
 
 export function readSelection(config: SelectionConfig, pointer: Point): Reading {
@@ -117,7 +120,7 @@ function readPageSelection(kind: string | undefined, selector: string, pointer: 
     model?.state.doc ?? (kind === 'pdf' ? surface.textContent : surface.innerHTML)
   const version = versionNow()
   const { from, to } = model?.state.selection ?? {}
-  const text = model ? model.state.doc.textBetween(from!, to!, '\n', '\n') : range.toString()
+  const text = model ? model.state.doc.textBetween(from!, to!, '\n', '\n') : plainText(range)
   const objectId = surface.getAttribute('data-orvo-selection-object') ?? ''
   const place = objectId || surface.closest('[data-page]')?.getAttribute('data-page')
   const ends = JSON.stringify([
@@ -134,9 +137,19 @@ function readPageSelection(kind: string | undefined, selector: string, pointer: 
     anchor: model ? { from, to } : { objectId, readableText: true },
     rangeLabel: '',
     ranges: [range],
-    rect: anchorRect(range.getClientRects(), pointer),
+    get rect() {
+      return anchorRect(range.getClientRects(), pointer)
+    },
     isFresh: () => surface.isConnected && versionNow() === version,
   }
+}
+
+/** Unlike `range.toString()` it keeps words apart that stand in different lines, paragraphs or cells. */
+function plainText(range: Range): string {
+  const content = range.cloneContents()
+  for (const next of content.querySelectorAll(LINE_STARTS)) next.before('\n')
+  for (const next of content.querySelectorAll('td + td')) next.before('\t')
+  return content.textContent
 }
 
 /** The child indexes from the surface down to the node. */

@@ -85,7 +85,8 @@ export function createToolbarView(state: ToolbarState) {
     notice.hidden = noticeText === undefined
 
     const isOffered = !!selection && selection.key !== state.dismissedKey
-    root.hidden = isBusy || !isOffered || actions.length === 0 || !config.active
+    const isEmpty = actions.length === 0 || noticeText === ''
+    root.hidden = isBusy || !isOffered || isEmpty || !config.active
     if (root.hidden || !isFieldOpen) clearPaint(layer)
     if (root.hidden) return
     if (isFieldOpen) sizeField()
