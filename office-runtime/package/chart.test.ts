@@ -34,3 +34,11 @@ test('a chart of another kind is not drawn in part, and a count of points is bou
   expect(read(`<barChart>${series(0)}</barChart><stockChart/>`)).toBeUndefined()
   expect(read(`<pieChart>${series(0, '', 4e9)}</pieChart>`)?.categories).toHaveLength(32_000)
 })
+
+test('the white labels on dark bars leave the axes readable', () => {
+  const look = (color: string) =>
+    `<txPr><a:defRPr><a:solidFill><a:srgbClr val="${color}"/></a:solidFill></a:defRPr></txPr>`
+  const labels = `<dLbls>${look('FFFFFF')}</dLbls>`
+  const chart = read(`<barChart>${series(0, labels)}</barChart><catAx>${look('595959')}</catAx>`)
+  expect(chart?.text.color).toBe('#595959')
+})

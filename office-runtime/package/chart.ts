@@ -175,8 +175,13 @@ function readAxis(node: XmlNode | undefined): ChartAxis {
 /** All texts take the look of the first one outside a title that has a look of its own. */
 function readText(root: XmlNode, context: ColorContext): ChartData['text'] {
   const { theme } = context
-  const looks = descendants(root, 'c:txPr').flatMap(one => descendants(one, 'a:defRPr'))
-  const color = looks.map(look => fillOf(look, context)).find(Boolean)
+  const looksIn = (node: XmlNode) =>
+    descendants(node, 'c:txPr').flatMap(one => descendants(one, 'a:defRPr'))
+  const looks = looksIn(root)
+  // The labels of values are white on dark bars.
+  const onValues = descendants(root, 'c:dLbls').flatMap(looksIn)
+  const colored = looks.filter(look => !onValues.includes(look))
+  const color = colored.map(look => fillOf(look, context)).find(Boolean)
   const size = looks.map(look => numberOf(look.attributes.sz)).filter(one => one !== undefined)
   const fonts = ['+mn-lt', '+mn-ea'].flatMap(name => themeFont(theme, name) ?? [])
   return {

@@ -110,8 +110,14 @@ export interface OutlinePath {
 
 export type Fill =
   | { kind: 'solid'; color: string }
-  /** The angle 0 runs from left to right; without one it runs from the centre outwards. `at` goes from 0 to 1. */
-  | { kind: 'gradient'; angle?: number; stops: { at: number; color: string }[] }
+  /** The angle 0 runs from left to right. With a centre, a share of the box, it runs from there outwards instead. */
+  | {
+      kind: 'gradient'
+      angle: number
+      centre?: { x: number; y: number }
+      /** `at` goes from 0 to 1. */
+      stops: { at: number; color: string }[]
+    }
   | PictureFill
 
 export interface PictureFill {
@@ -121,8 +127,9 @@ export interface PictureFill {
   /** The share that is cut off each side; a negative one leaves a margin. The rest fills the frame. */
   crop: Sides
   opacity: number
-  /** Repeated at its own size instead of stretched. */
-  isTiled: boolean
+  isGrey: boolean
+  /** Repeated at this share of its own size instead of stretched. */
+  tileScale?: number
 }
 
 export interface Sides {
@@ -148,14 +155,20 @@ export type LineEnd = 'triangle' | 'arrow' | 'stealth' | 'diamond' | 'oval'
 // Text
 
 export interface TextBody {
-  /** Measured from the frame's corner; the insets lie inside it. Text turns with the frame but is never mirrored. */
-  box: { x: number; y: number; width: number; height: number }
+  /**
+   * Measured from the frame's corner, before it is turned around its centre; the insets lie inside it. Text turns with
+   * the frame too, but is never mirrored.
+   */
+  box: { x: number; y: number; width: number; height: number; rotation: number }
   insets: Sides
   anchor: 'top' | 'middle' | 'bottom'
+  /** The paragraphs stand in the middle together, however each is aligned. */
+  isCentred: boolean
   wraps: boolean
   /** "stacked" is East Asian vertical writing; "down" and "up" are lines turned by 90 and 270 degrees. */
   direction: 'across' | 'stacked' | 'down' | 'up'
   columns: number
+  columnGap: number
   /** Never empty. Sizes and spacings include the shrinking that the file asks for. */
   paragraphs: Paragraph[]
 }

@@ -64,7 +64,7 @@ function replaceText(slide: SlideState, op: Fields): SlideState {
     const from = integer(op.from, 'from', to)
     if (splitsCharacter(whole, from) || splitsCharacter(whole, to))
       throw invalid('an offset lies inside a character')
-    return [{ from, to, text: checkedText(op.text) }]
+    return [{ from, to, text: withLineFeeds(checkedText(op.text)) }]
   })
 }
 
@@ -77,7 +77,7 @@ function setText(slide: SlideState, op: Fields): SlideState {
     listOf(runs)
       .map(run => checkedText(run.text))
       .join('')
-  const text = checkedText(listOf(op.paragraphs).map(lineOf).join('\n'))
+  const text = withLineFeeds(checkedText(listOf(op.paragraphs).map(lineOf).join('\n')))
   return changeText(slide, op, paragraphs => differences(paragraphs, text))
 }
 
@@ -160,6 +160,9 @@ function checkedText(value: unknown): string {
   if (typeof value === 'string' && value.length <= MAX_TEXT_LENGTH) return value
   throw invalid(`text must be a string of at most ${MAX_TEXT_LENGTH} characters`)
 }
+
+/** Other programs show a carriage return as a paragraph of its own. */
+const withLineFeeds = (text: string) => text.replaceAll('\r\n', '\n').replaceAll('\r', '\v')
 
 const invalid = (message: string) => codedError('invalid', message)
 

@@ -1,5 +1,17 @@
 /** Lines, connectors and block arrows. */
-import { box, line, type Measures, type Outline, open, type Preset, polygon, solid } from './pen'
+import {
+  arc,
+  box,
+  line,
+  type Measures,
+  type Outline,
+  onOval,
+  open,
+  type Preset,
+  polygon,
+  solid,
+  withinOval,
+} from './pen'
 
 /** An arrow that points right: its points, and the box of its text. */
 type Arrow = (measures: Measures) => [points: number[], text: number[]]
@@ -68,6 +80,45 @@ const withBox: Arrow = ({ w, h, s, adj }) => {
   ]
 }
 
+/** A band that swings out to the left and comes back. Its edges are two equal ellipses, one below the other. */
+const curved: Arrow = ({ w, h, s, adj }) => {
+  const [shaft, half] = [s * adj(1, 0.25, 1), (s * adj(2, 0.5, h / s)) / 2]
+  const [r, head, tip] = [(h - half - shaft / 2) / 2, s * adj(3, 0.25, w / s), h - half]
+  const edge = (below: number, from: number, to: number) =>
+    Array.from({ length: 13 }, (_, step) => {
+      const turn = from + ((to - from) * step) / 12
+      return [w - w * Math.cos(turn), r + below + r * Math.sin(turn)]
+    }).flat()
+  const [end, crossing] = [Math.acos(head / w), Math.asin(Math.min(shaft / 2 / r, 1))]
+  const points = [
+    ...edge(0, -Math.PI / 2, 0),
+    ...edge(shaft, 0, end),
+    ...[w - head, tip + half, w, tip, w - head, tip - half],
+    ...edge(0, end, crossing),
+    ...edge(shaft, -crossing, -Math.PI / 2),
+  ]
+  return [points, [0, 0, w, h]]
+}
+
+/** A ring from the fourth handle to the third. The head ends further on by the second. */
+const circular =
+  (direction: 1 | -1): Preset =>
+  ({ w, h, s, adj, angle }) => {
+    const [half, head] = [(s * adj(1, 0.125, 0.25)) / 2, s * adj(5, 0.125, 0.25)]
+    const [start, end] = [angle(4, 180), angle(3, direction * -19.04)]
+    const sweep = (direction * ((((end - start) * direction) % 360) + 360)) % 360
+    const [rx, ry] = [w / 2 - head, h / 2 - head]
+    const at = (wider: number, degrees: number) =>
+      onOval(w / 2, h / 2, rx + wider, ry + wider, degrees).join(' ')
+    const edge = (wider: number, from: number, by: number) =>
+      arc(w / 2, h / 2, rx + wider, ry + wider, from, by)
+    const tip = `L${at(head, end)}L${at(0, end + angle(2, direction * 19.04))}L${at(-head, end)}`
+    return solid(
+      `M${edge(half, start, sweep)}${tip}L${edge(-half, end, -sweep)}Z`,
+      withinOval(w, h),
+    )
+  }
+
 const straight: Preset = ({ w, h }) => open(line(0, 0, w, h))
 
 export const ARROWS: Record<string, Preset> = {
@@ -106,6 +157,24 @@ export const ARROWS: Record<string, Preset> = {
     const stripes = box(0, top, unit, bottom) + box(unit * 2, top, unit * 4, bottom)
     const arrow = polygon(unit * 5, top, ...middle.slice(0, -2), unit * 5, bottom)
     return solid(stripes + arrow, [unit * 5, top, measures.w, bottom])
+  },
+  curvedRightArrow: pointing('right', curved),
+  curvedLeftArrow: pointing('left', curved),
+  curvedDownArrow: pointing('down', curved),
+  curvedUpArrow: pointing('up', curved),
+  circularArrow: circular(1),
+  leftCircularArrow: circular(-1),
+  uturnArrow({ w, h, s, adj }) {
+    const [shaft, half] = [s * adj(1, 0.25, 1), s * adj(2, 0.25, 0.5)]
+    const [tip, outer] = [h * adj(5, 0.75, 1), s * adj(4, 0.4375, (w / s - adj(2, 0.25, 0.5)) / 2)]
+    const [x, y, inner] = [w - half, tip - s * adj(3, 0.25, 1), Math.max(outer - shaft, 0)]
+    const [left, right] = [x - shaft / 2, x + shaft / 2]
+    const bend = (r: number, ...[isClockwise, x, y]: [0 | 1, number, number]) =>
+      `a${r} ${r} 0 0 ${isClockwise} ${x * r} ${y * r}`
+    const out = `M0 ${h}V${outer}${bend(outer, 1, 1, -1)}H${right - outer}${bend(outer, 1, 1, 1)}V${y}`
+    const head = `H${w}L${x} ${tip}L${w - half * 2} ${y}H${left}V${shaft + inner}`
+    const back = `${bend(inner, 0, -1, -1)}H${shaft + inner}${bend(inner, 0, -1, 1)}V${h}Z`
+    return solid(out + head + back)
   },
   homePlate({ w, h, s, adj }) {
     const x = w - s * adj(1, 0.5, w / s)

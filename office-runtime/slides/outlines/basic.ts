@@ -7,6 +7,7 @@ import {
   inset,
   type Measures,
   marked,
+  onOval,
   oval,
   type Preset,
   polygon,
@@ -70,6 +71,11 @@ function cross(l: number, t: number, r: number, b: number, x: number, y: number)
   const upper = [l, t + y, l + x, t + y, l + x, t, r - x, t, r - x, t + y, r, t + y]
   return polygon(...upper, r, b - y, r - x, b - y, r - x, b, l + x, b, l + x, b - y, l, b - y)
 }
+
+const LIGHTNING = [
+  0.392, 0, 0.595, 0.281, 0.512, 0.315, 0.767, 0.556, 0.684, 0.596, 1, 1, 0.464, 0.691, 0.566,
+  0.648, 0.233, 0.449, 0.352, 0.388, 0, 0.18,
+]
 
 const bar = (w: number, y: number, half: number) => box(w * 0.1326, y - half, w * 0.8674, y + half)
 
@@ -187,6 +193,12 @@ export const BASIC: Record<string, Preset> = {
     const [x, y, a] = [w / 2, h / 2, s * adj(1, 0.25, 0.5)]
     return solid(oval(x, y, x, y) + oval(x, y, x - a, y - a), withinOval(w, h))
   },
+  noSmoking({ w, h, s, adj }) {
+    const [x, y, a] = [w / 2, h / 2, s * adj(1, 0.1875, 0.5)]
+    const half = (Math.acos(Math.min(a / (s - a * 2), 1)) * 180) / Math.PI
+    const gap = (towards: number) => `M${arc(x, y, x - a, y - a, towards - half, half * 2)}Z`
+    return solid(oval(x, y, x, y) + gap(315) + gap(135), withinOval(w, h))
+  },
   pie(measures) {
     const [x, y] = [measures.w / 2, measures.h / 2]
     const d = `M${arc(x, y, x, y, ...sector(measures, 0, 270))}L${x} ${y}Z`
@@ -214,6 +226,18 @@ export const BASIC: Record<string, Preset> = {
     const tip = `Q${(x + tipX) / 2} 0 ${tipX} ${tipY}Q${w} ${(y + tipY) / 2} ${w} ${y}`
     return solid(`M${arc(x, y, x, y, 0, 270)}${tip}Z`, withinOval(w, h))
   },
+  sun({ w, h, adj }) {
+    const r = 0.5 - adj(1, 0.25, 0.46875)
+    const ray = (towards: number) => {
+      const at = (reach: number, apart: number) =>
+        onOval(w / 2, h / 2, w * reach, h * reach, towards + apart)
+      const near = r + (0.5 - r) * 0.25
+      return polygon(...at(0.5, 0), ...at(near, 14), ...at(near, -14))
+    }
+    const rays = [0, 45, 90, 135, 180, 225, 270, 315].map(ray).join('')
+    return solid(oval(w / 2, h / 2, w * r, h * r) + rays, inset(w, h, w * 0.3, h * 0.3))
+  },
+  lightningBolt: ({ w, h }) => solid(stretched(w, h, ...LIGHTNING), inset(w, h, w * 0.4, h * 0.35)),
   moon({ w, h, adj }) {
     const a = w * adj(1, 0.5, 0.875)
     return solid(`M${arc(w, h / 2, w, h / 2, 90, 180)}Q${2 * a - w} ${h / 2} ${w} ${h}Z`)

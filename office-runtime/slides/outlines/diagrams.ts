@@ -3,6 +3,7 @@ import { BASIC } from './basic'
 import {
   arc,
   box,
+  edged,
   inset,
   line,
   type Measures,
@@ -43,6 +44,23 @@ function bubble(measures: Measures, r: number) {
   ]
   return solid(d.join(''), inset(w, h, r * 0.29289))
 }
+
+/** The heights and distances of the line's points. */
+const CALLOUT_LINES = [
+  [0.1875, -0.08333, 1.125, -0.38333],
+  [0.1875, -0.08333, 0.1875, -0.16667, 1.125, -0.46667],
+  [0.1875, -0.08333, 0.1875, -0.16667, 1, -0.16667, 1.12963, -0.08333],
+]
+
+/** A box with a line to what it explains. */
+const callout =
+  (usual: number[], look: typeof edged, hasBar: boolean): Preset =>
+  ({ w, h, adj }) => {
+    const sizes = usual.map((size, index) => adj(index + 1, size) * (index % 2 ? w : h))
+    const points = sizes.map((_, index) => sizes[index ^ 1]!)
+    const bar = hasBar ? line(points[0]!, 0, points[0]!, h) : ''
+    return look(box(0, 0, w, h), line(...points) + bar)
+  }
 
 function puffs(w: number, h: number) {
   const count = 11
@@ -110,6 +128,14 @@ export const DIAGRAMS: Record<string, Preset> = {
     return solid(`M${arc(w, y, r, y, 270, -180)}L${arc(r, y, r, y, 90, 180)}Z`, inset(w, h, r, 0))
   },
 
+  ...Object.fromEntries(
+    CALLOUT_LINES.flatMap((usual, index) => [
+      [`callout${index + 1}`, callout(usual, edged, false)],
+      [`borderCallout${index + 1}`, callout(usual, marked, false)],
+      [`accentCallout${index + 1}`, callout(usual, edged, true)],
+      [`accentBorderCallout${index + 1}`, callout(usual, marked, true)],
+    ]),
+  ),
   wedgeRectCallout: measures => bubble(measures, 0),
   wedgeRoundRectCallout: measures => bubble(measures, measures.s * measures.adj(3, 0.16667, 0.5)),
   wedgeEllipseCallout(measures) {

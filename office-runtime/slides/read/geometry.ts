@@ -41,13 +41,14 @@ const FORMULAS: Record<string, (x: number, y: number, z: number) => number> = {
   sat2: (x, y, z) => x * Math.sin(Math.atan2(z, y)),
 }
 
+export type TextBox = Omit<TextBody['box'], 'rotation'>
 type Evaluate = (operand: string | undefined) => number
 
 /** Of an `a:prstGeom` or `a:custGeom`. A preset that has no outline here is drawn as its box. */
 export function readGeometry(
   node: XmlNode | undefined,
   { width, height }: Frame,
-): { outline: OutlinePath[]; textBox: TextBody['box'] } {
+): { outline: OutlinePath[]; textBox: TextBox } {
   const found =
     node?.name === 'a:custGeom' ? readCustom(node, width, height) : readPreset(node, width, height)
   const paths = found?.paths ?? [{ d: box(0, 0, width, height) }]

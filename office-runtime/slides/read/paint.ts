@@ -71,12 +71,14 @@ export function readPicture(node: XmlNode | undefined, { part }: ReadContext) {
   const blip = child(node, 'a:blip')
   const picture = part.pictures.get(blip?.attributes['r:embed'] ?? '')
   if (!picture) return undefined
+  const tile = child(node, 'a:tile')
   return {
     kind: 'picture',
     picture,
     crop: readCrop(child(node, 'a:srcRect'), child(node, 'a:stretch', 'a:fillRect')),
     opacity: share(child(blip, 'a:alphaModFix')?.attributes.amt, 1),
-    isTiled: !!child(node, 'a:tile'),
+    isGrey: !!child(blip, 'a:grayscl'),
+    tileScale: tile && share(tile.attributes.sx, 1),
   } satisfies PictureFill
 }
 
@@ -92,11 +94,19 @@ export function readLine(own: Lineage, reference: XmlNode | undefined, context: 
   return {
     color,
     width: Math.max(points(inheritedAttribute(lineage, 'w')), 0) || USUAL_LINE_WIDTH,
-    dash: lookUp(DASHES, inheritedChild(lineage, 'a:prstDash')?.attributes.val) ?? [],
+    dash: readDash(inheritedChild(lineage, 'a:prstDash', 'a:custDash')),
     cap: lookUp(CAPS, inheritedAttribute(lineage, 'cap')) ?? 'butt',
     head: end('a:headEnd'),
     tail: end('a:tailEnd'),
   } satisfies Line
+}
+
+function readDash(node: XmlNode | undefined): number[] {
+  const own = childrenNamed(node, 'a:ds').flatMap(({ attributes: { d, sp } }) => [
+    share(d),
+    share(sp),
+  ])
+  return own.length ? own : (lookUp(DASHES, node?.attributes.val) ?? [])
 }
 
 export function readShadow(
@@ -130,8 +140,12 @@ function readGradient(node: XmlNode, context: ReadContext) {
       color: colorOf(stop, context) ?? 'transparent',
     }))
     .sort((one, other) => one.at - other.at)
-  const angle = child(node, 'a:path') ? undefined : degrees(child(node, 'a:lin')?.attributes.ang)
-  return stops.length ? ({ kind: 'gradient', angle, stops } satisfies Fill) : undefined
+  const path = child(node, 'a:path')
+  const { l, t, r, b } = child(path, 'a:fillToRect')?.attributes ?? {}
+  const middle = (near?: string, far?: string) => (share(near) + 1 - share(far)) / 2
+  const centre = path && { x: middle(l, r), y: middle(t, b) }
+  const angle = degrees(child(node, 'a:lin')?.attributes.ang)
+  return stops.length ? ({ kind: 'gradient', angle, centre, stops } satisfies Fill) : undefined
 }
 
 /** The source rectangle is stretched to the target rectangle. One crop says the same. */

@@ -3,6 +3,7 @@ import { partsOf, zipOf } from '../../package/archives.fixture.ts'
 import { openSlides } from '../backend.ts'
 import { adding, openDeck, SAMPLE, shapeXml, type Variation } from '../decks.fixture.ts'
 import type { ChartFrame, Group, KeptFrame, Table } from '../model.ts'
+import { PRESETS, presetOutline } from '../outlines/presets.ts'
 
 const BOX = '<a:xfrm><a:off x="0" y="0"/><a:ext cx="1270000" cy="635000"/></a:xfrm>'
 
@@ -85,6 +86,40 @@ test('a custom outline follows its formulas and arcs', async () => {
     </a:path></a:pathLst></a:custGeom>`
   const deck = await openDeck(adding(shapeXml(9, BOX + geometry)))
   expect(deck.shape(0, '9').outline[0]!.d).toBe('M0 50A50 50 0 0 1 50 0A50 50 0 0 1 100 50Z')
+})
+
+test('dashes, gradients, turned text and links look as the file says', async () => {
+  const gradient = `<a:gradFill><a:gsLst><a:gs pos="0"><a:srgbClr val="FFFF00"/></a:gs></a:gsLst>
+    <a:path path="circle"><a:fillToRect l="50000" t="100000" r="50000"/></a:path></a:gradFill>`
+  const line = `<a:ln><a:solidFill><a:srgbClr val="FF0000"/></a:solidFill>
+    <a:custDash><a:ds d="600000" sp="300000"/></a:custDash></a:ln>`
+  const link = (
+    color: string,
+  ) => `<a:p><a:r><a:rPr><a:solidFill><a:srgbClr val="FFFFFF"/></a:solidFill>
+    <a:hlinkClick r:id="rId1"><a:extLst><a:ext uri="{A12FA001-AC4F-418D-AE19-62706E023703}">
+    <ahyp:hlinkClr xmlns:ahyp="http://schemas.microsoft.com/office/drawing/2018/hyperlinkcolor" val="${color}"/>
+    </a:ext></a:extLst></a:hlinkClick></a:rPr><a:t>link</a:t></a:r></a:p>`
+  const xml = shapeXml(9, BOX + gradient + line, link('tx') + link('hlink'))
+  const body = '<a:bodyPr rot="5400000" numCol="2" spcCol="254000"/>'
+  const shape = (await openDeck(adding(xml.replace('<a:bodyPr/>', body)))).shape(0, '9')
+  expect(shape).toMatchObject({
+    fill: { centre: { x: 0.5, y: 1 } },
+    line: { dash: [6, 3] },
+    text: { columnGap: 20, box: { x: 25, y: -25, width: 50, height: 100, rotation: 90 } },
+  })
+  const colors = shape.text!.paragraphs.map(({ runs }) => runs[0]!.color)
+  expect(colors).toEqual(['#FFFFFF', '#2563EB'])
+})
+
+test('every preset shape can be drawn, whatever its handles', () => {
+  const handles = [0, 50_000, -200_000, 21_600_000].map(value =>
+    Object.fromEntries([1, 2, 3, 4, 5].map(index => [`adj${index}`, value])),
+  )
+  const isBroken = (name: string) =>
+    [{}, ...handles].some(one =>
+      /NaN|Infinity|undefined|null/.test(JSON.stringify(presetOutline(name, 100, 50, one))),
+    )
+  expect([...PRESETS.keys()].filter(isBroken)).toEqual([])
 })
 
 test('the page gets pictures on request, and no other part', async () => {

@@ -1,13 +1,22 @@
 /** Turns an element of a slide's shape tree into what the page draws. */
 import { colorOf } from '../../package/theme'
 import { child, descendants, type XmlNode } from '../../package/xml'
-import type { Figure, Fill, Frame, KeptFrame, Shape } from '../model'
+import type { Figure, Fill, Frame, KeptFrame, Shape, TextBody } from '../model'
 import { identityOf, lineageOf, masterStyleOf, placeholderOf, type ReadContext } from './context'
-import { readGeometry } from './geometry'
+import { readGeometry, type TextBox } from './geometry'
 import { FILLS, readFill, readLine, readPicture, readShadow, readStyleFill } from './paint'
 import { readTable } from './table'
 import { isPlainText, readText } from './text'
-import { childOfEach, degrees, inheritedChild, isOn, type Lineage, lookUp, points } from './values'
+import {
+  childOfEach,
+  degrees,
+  inheritedAttribute,
+  inheritedChild,
+  isOn,
+  type Lineage,
+  lookUp,
+  points,
+} from './values'
 
 const FIGURES: Record<string, Figure['kind']> = {
   'p:sp': 'shape',
@@ -122,8 +131,22 @@ function readFigure(kind: Figure['kind'], lineage: XmlNode[], frame: Frame, cont
     fill: ownFill ?? fillOf(properties, reference('a:fillRef'), context),
     line: readLine(childOfEach(properties, 'a:ln'), reference('a:lnRef'), context),
     shadow: readShadow(properties, reference('a:effectRef'), context),
-    text: body && { box: textBox, ...readText(body, sources, context) },
+    text: body && {
+      box: turnBox(textBox, frame, sources.frames),
+      ...readText(body, sources, context),
+    },
   }
+}
+
+/** Text that lies on its side wraps at the box's height. */
+function turnBox(box: TextBox, { rotation, flipV }: Frame, frames: Lineage): TextBody['box'] {
+  const isUpright = isOn(inheritedAttribute(frames, 'upright'))
+  const upright = isUpright ? -rotation - (flipV ? 180 : 0) : 0
+  const turn = degrees(inheritedAttribute(frames, 'rot')) + upright
+  if (Math.round(turn / 90) % 2 === 0) return { ...box, rotation: turn }
+  const { x, y, width, height } = box
+  const shift = (width - height) / 2
+  return { x: x + shift, y: y - shift, width: height, height: width, rotation: turn }
 }
 
 function fillOf(properties: Lineage, reference: XmlNode | undefined, context: ShapeContext) {

@@ -94,9 +94,10 @@ function readCell(cell: XmlNode, regions: Region[], context: ReadContext) {
 }
 
 function readCellText(cell: XmlNode, styles: XmlNode[], context: ReadContext) {
-  const { marL, marT, marR, marB, anchor, vert } = child(cell, 'a:tcPr')?.attributes ?? {}
+  const { marL, marT, marR, marB, anchor, anchorCtr, vert } =
+    child(cell, 'a:tcPr')?.attributes ?? {}
   // A cell says under other names what a shape says in its `a:bodyPr`.
-  const attributes = { lIns: marL, tIns: marT, rIns: marR, bIns: marB, anchor, vert }
+  const attributes = { lIns: marL, tIns: marT, rIns: marR, bIns: marB, anchor, anchorCtr, vert }
   const style = {
     color: styles.map(one => colorOf(one, context)).find(color => !!color),
     font: inheritedChild(styles, 'a:fontRef')?.attributes.idx,

@@ -1,6 +1,6 @@
 /** The text of a shape or a table cell, with the styles that it inherits level by level. */
 import { colorOf, schemeColor, themeFont } from '../../package/theme'
-import { child, childrenNamed, type XmlNode } from '../../package/xml'
+import { child, childrenNamed, descendants, type XmlNode } from '../../package/xml'
 import type { Paragraph, Run, TextBody } from '../model'
 import { createBullets } from './bullets'
 import type { ReadContext } from './context'
@@ -61,9 +61,11 @@ export function readText(body: XmlNode | undefined, sources: TextSources, contex
       bottom: points(value('bIns'), 3.6),
     },
     anchor: lookUp(ANCHORS, value('anchor')) ?? 'top',
+    isCentred: isOn(value('anchorCtr')),
     wraps: value('wrap') !== 'none',
     direction: lookUp(DIRECTIONS, value('vert')) ?? 'across',
     columns: Math.max(numberOf(value('numCol')), 1),
+    columnGap: points(value('spcCol')),
     paragraphs: readParagraphs(body, sources, context),
   } satisfies Omit<TextBody, 'box'>
 }
@@ -179,13 +181,14 @@ function readRunStyle(
     fontIn(own, name) ||
     (style.font ? `+${style.font === 'major' ? 'mj' : 'mn'}-${script}` : fontIn(inherited, name)) ||
     `+mn-${script}`
-  const isLink = !!child(own[0], 'a:hlinkClick')
-  const color = isLink ? schemeColor('hlink', context) : (colorIn(own) ?? style.color)
+  const link = child(own[0], 'a:hlinkClick')
+  const hasOwnColor = !link || descendants(link, 'ahyp:hlinkClr')[0]?.attributes.val === 'tx'
+  const color = hasOwnColor ? (colorIn(own) ?? style.color) : schemeColor('hlink', context)
   const baseline = share(value('baseline'))
   const marks = {
     bold: flag('b', style.bold),
     italic: flag('i', style.italic),
-    underline: isLink || (value('u') ?? 'none') !== 'none',
+    underline: !!link || (value('u') ?? 'none') !== 'none',
     strike: (value('strike') ?? 'noStrike') !== 'noStrike',
     capitals: lookUp(CAPITALS, value('cap')),
     shift: baseline && (baseline > 0 ? 'super' : 'sub'),

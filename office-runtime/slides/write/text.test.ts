@@ -100,6 +100,12 @@ test.each<[string, string[], Operation, string[]]>([
     ],
   ],
   [
+    'the line ends of Windows leave nothing behind',
+    [paragraph(run('甲'))],
+    settingText(0, '9', '一\r\n二\r'),
+    [paragraph(run('一')), paragraph(run('二'), '<a:br/>')],
+  ],
+  [
     'characters that share half their code are replaced whole',
     [paragraph(run('😀'))],
     settingText(0, '9', '😁'),
@@ -114,7 +120,7 @@ test.each<[string, string[], Operation, string[]]>([
 
 test('whatever text is set is the text afterwards', async () => {
   const deck = await openDeck(adding(shapeXml(9, '', paragraph(ODD, run('ab', BOLD), DATE))))
-  const pieces = ['a', 'ab', '保留', '5月1日', '\n', '\n', '\v', '\r', '😀', '😁']
+  const pieces = ['a', 'ab', '保留', '5月1日', '\n', '\n', '\v', '😀', '😁']
   let seed = 1
   const pick = (count: number) => {
     seed = (seed * 48_271) % 2_147_483_647

@@ -57,9 +57,13 @@ function drawPicture(fill: Fill, outline: string) {
   })
 }
 
-function gradient({ angle, stops }: Fill & { kind: 'gradient' }, { width, height }: Frame) {
+function gradient({ angle, centre, stops }: Fill & { kind: 'gradient' }, { width, height }: Frame) {
   const colors = stops.map(({ at, color }) => svg('stop', { offset: at, 'stop-color': color }))
-  if (angle === undefined) return svg('radialGradient', { r: Math.SQRT1_2 }, ...colors)
+  if (centre) {
+    const reach = (at: number) => Math.max(Math.abs(at), Math.abs(1 - at))
+    const r = Math.hypot(reach(centre.x), reach(centre.y))
+    return svg('radialGradient', { cx: centre.x, cy: centre.y, r }, ...colors)
+  }
   // It reaches from corner to corner.
   const { x, y } = turned({ x: 1, y: 0 }, angle)
   const reach = (Math.abs(x) * width + Math.abs(y) * height) / 2

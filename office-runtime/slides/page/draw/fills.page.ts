@@ -13,10 +13,10 @@ export function paint<Box extends HTMLElement>(element: Box, fill?: Fill, onMiss
   if (fill?.kind === 'solid') element.style.background = fill.color
   if (fill?.kind === 'gradient') {
     const stops = fill.stops.map(({ at, color }) => `${color} ${at * 100}%`)
-    element.style.background =
-      fill.angle === undefined
-        ? `radial-gradient(${stops})`
-        : `linear-gradient(${fill.angle + 90}deg, ${stops})`
+    const { angle, centre } = fill
+    element.style.background = centre
+      ? `radial-gradient(at ${centre.x * 100}% ${centre.y * 100}%, ${stops})`
+      : `linear-gradient(${angle + 90}deg, ${stops})`
   }
   if (fill?.kind === 'picture')
     void urlOf(fill.picture).then(url => (url ? showPicture(element, fill, url) : onMissing?.()))
@@ -34,11 +34,18 @@ function urlOf(picture: string) {
   return pictures.get(picture)!
 }
 
-function showPicture({ style }: HTMLElement, { crop, opacity, isTiled }: PictureFill, url: string) {
+function showPicture(
+  { style }: HTMLElement,
+  { crop, opacity, isGrey, tileScale }: PictureFill,
+  url: string,
+) {
   const size = (near: number, far: number) => `${100 / (1 - near - far)}%`
   const position = (near: number, far: number) => `${(100 * near) / (near + far || 1)}%`
   const { left, top, right, bottom } = crop
   const fitted = `${position(left, right)} ${position(top, bottom)} / ${size(left, right)} ${size(top, bottom)} no-repeat`
-  style.background = `url("${url}") ${isTiled ? '' : fitted}`
+  // A picture's pixel is three quarters of a point.
+  const tiled = `image-set("${url}" ${4 / 3 / (tileScale || 1)}x)`
+  style.background = tileScale === undefined ? `url("${url}") ${fitted}` : tiled
+  style.filter = isGrey ? 'grayscale(1)' : ''
   style.opacity = String(opacity)
 }

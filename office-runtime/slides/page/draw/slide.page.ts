@@ -156,10 +156,11 @@ function drawContent(shape: Shape, setting: Setting): Element[] {
       return [html('div', { className: 'kept-frame' }, LABELS.kept[shape.what])]
     default: {
       if (!shape.text) return [drawFigure(shape)]
-      const { x, y, width, height } = shape.text.box
+      const { x, y, width, height, rotation } = shape.text.box
       const text = drawText(shape.text, setting)
       text.style.cssText += `left: ${x}px; top: ${y}px; width: ${width}px; height: ${height}px`
       if (setting.isMirrored) text.style.scale = '-1 1'
+      if (rotation) text.style.rotate = `${setting.isMirrored ? -rotation : rotation}deg`
       return [drawFigure(shape), text]
     }
   }

@@ -15,12 +15,14 @@ export interface TextSetting {
 }
 
 export function drawText(body: Omit<TextBody, 'box'>, setting: TextSetting): HTMLElement {
-  const { insets, anchor, wraps, direction, columns, paragraphs } = body
+  const { insets, anchor, isCentred, wraps, direction, columns, columnGap, paragraphs } = body
   const box = styled(html('div', { className: wraps ? 'text' : 'text unwrapped' }), {
     padding: `${insets.top}px ${insets.right}px ${insets.bottom}px ${insets.left}px`,
     alignContent: `unsafe ${ANCHORS[anchor]}`,
     writingMode: WRITING_MODES[direction],
     columnCount: columns > 1 && String(columns),
+    columnGap: `${columnGap}px`,
+    display: isCentred && 'grid',
   })
   drawParagraphs(box, paragraphs, setting)
   return box
