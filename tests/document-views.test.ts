@@ -205,6 +205,30 @@ describe('on macOS', async () => {
     expect(await call('status', { viewId })).toEqual({ succ: true, status })
   })
 
+  test('another window closes only after the answer about its draft', async () => {
+    await (await client.page()).command('openUrlByNewWindow', `${OWN_DEVICE.url}#window`)
+    const other = await client.page(/#window/)
+    await other.waitFor('!!window.sample?.documents')
+    const file = writeArtifact(workspace, 'window.txt', 'a')
+    await other.run(`sample.documents.open(${JSON.stringify(file)})`)
+    await other.waitFor(`document.querySelector('#documents-state').textContent === '已打开'`)
+    await typeText(client, '1')
+    const closeWindow = () =>
+      client.evaluate(({ BrowserWindow }) =>
+        BrowserWindow.getAllWindows()
+          .find(({ webContents }) => webContents.getURL().endsWith('#window'))
+          ?.close(),
+      )
+    const asked = await countQuestions(client)
+    await answerQuestion(client, 'cancel')
+    await closeWindow()
+    await expect.poll(() => countQuestions(client)).toBe(asked + 1)
+    await answerQuestion(client, 'save')
+    await closeWindow()
+    await expect.poll(() => client.evaluate(({ findFrame }) => !findFrame(/#window/))).toBe(true)
+    expect([await countQuestions(client), read(file)]).toEqual([asked + 2, '1a'])
+  })
+
   test('a navigation that comes to nothing leaves the view, and a new document in its frame releases it', async () => {
     const { viewId } = await open('a')
     workspace.route('GET desktop.orvodesk.test/nothing', () => ({ status: 204, headers: {} }))
@@ -236,8 +260,10 @@ test('on Windows, an imported login and a quit wait for the answer about a draft
   await runStrictImport(workspace, strictRequest(encryptFor(workspace, loginOf(SAMPLE_USER))))
   expect(await countQuestions(client)).toBe(1)
   await answerQuestion(client, 'cancel')
+  await client.evaluate(({ mainWindow }) => mainWindow().minimize())
   await requestQuit()
   await expect.poll(() => countQuestions(client)).toBe(2)
+  expect(await client.evaluate(({ mainWindow }) => mainWindow().isMinimized())).toBe(false)
   expect(await listViews(client)).toMatchObject([{ visible: true }])
 
   await answerQuestion(client, 'save')

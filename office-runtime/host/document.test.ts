@@ -10,7 +10,7 @@ import { ANSWER_LIMIT_MS } from './page-calls'
 
 vi.mock('electron', () => ({ app: { getLocale: () => 'en' }, dialog: { showMessageBox: vi.fn() } }))
 
-const win = { isVisible: () => true } as BrowserWindow
+const win = { isVisible: () => true, isMinimized: () => false } as BrowserWindow
 const DISCARD = { response: 1, checkboxChecked: false }
 
 /** Its page answers only when the test lets it. */

@@ -1,6 +1,7 @@
 /** Makes the views of all editors and answers their pages. A page reaches only its own document. */
 import { pathToFileURL } from 'node:url'
 import { app, BrowserWindow, dialog, ipcMain, type WebContents, WebContentsView } from 'electron'
+import { revealForQuestion } from '../../app/src/documents/office-preview/draft-question'
 import { OFFICE_PREVIEW_RENDERER_STATUS_CHANNEL } from '../../app/src/documents/office-preview/editor-channels'
 import type { ThemeResolver } from '../../app/src/documents/office-preview/manager/office-runtime'
 import { textLabels } from '../../app/src/documents/office-preview/text-editor/labels'
@@ -90,7 +91,7 @@ export function registerPreviewShellIpc(resolver?: ThemeResolver) {
 async function confirm(page: WebContents, question: Unchecked<Question>): Promise<boolean> {
   const win = windowShowing(page)
   if (!win) return false
-  if (!win.isVisible()) win.show()
+  revealForQuestion(win)
   const { response } = await dialog.showMessageBox(win, {
     type: 'question',
     message: textOf(question.message),

@@ -99,6 +99,7 @@ export interface OfficePreviewManager {
   closeResource(resourceId: string, owner: Sender, preservePendingSave?: boolean): boolean
   saveResources(resourceIds: readonly string[]): Promise<boolean>
   requestCloseResources(isAsked: (resourceId: string) => boolean): Promise<boolean>
+  mayHoldDrafts(): boolean
   dispose(options?: { preserveResource?: (resourceId: string) => boolean }): void
 
   configureSelection(viewId: string, owner: Sender, input: unknown): boolean

@@ -10,8 +10,7 @@ export async function askAboutDraft(
   win: BrowserWindow,
   labels: Record<DraftChoice | 'closeTitle', string>,
 ): Promise<DraftChoice> {
-  // A quit from the tray finds the window hidden, and a question attached to it could not be answered.
-  if (!win.isVisible()) win.show()
+  revealForQuestion(win)
   const { response } = await dialog.showMessageBox(win, {
     type: 'question',
     message: labels.closeTitle,
@@ -21,4 +20,12 @@ export async function askAboutDraft(
     noLink: true,
   })
   return CHOICES[response] ?? 'cancel'
+}
+
+/** A quit from the tray finds the window hidden, and a question attached to it could not be answered. */
+export function revealForQuestion(win: BrowserWindow) {
+  if (win.isMinimized()) win.restore()
+  if (win.isVisible()) return
+  win.setSkipTaskbar(false) // it left the taskbar when it was closed to the tray
+  win.show()
 }

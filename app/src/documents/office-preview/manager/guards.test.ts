@@ -48,6 +48,15 @@ test('a broken document costs no other its save, and blocks no quit', async () =
   expect(await manager.requestCloseResources(() => true)).toBe(false)
 })
 
+test('a PDF form holds a reload back, as every document that the user can change', () => {
+  const { manager, start, open } = createViews()
+  start('loading.docx')
+  open('read.docx', { mode: 'preview' })
+  expect(manager.mayHoldDrafts()).toBe(false)
+  open('form.pdf')
+  expect(manager.mayHoldDrafts()).toBe(true)
+})
+
 test.each([true, false])('a background save that ends %s is not cut short', async isSaved => {
   const { manager, owner, open, start, editors } = createViews()
   const view = open('a.txt')

@@ -160,6 +160,8 @@ export function createOfficePreviewManager(options: ManagerOptions): OfficePrevi
       return true
     },
 
+    mayHoldDrafts: () => stage.views().some(mayHoldDraft),
+
     dispose({ preserveResource } = {}) {
       const goes = ({ resourceId }: { resourceId: string }) => !preserveResource?.(resourceId)
       for (const { resumablePdfs } of stage.previewDefaults) {

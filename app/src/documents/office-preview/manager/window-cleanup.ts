@@ -1,8 +1,12 @@
-/** Releases views, and forgets what a frame configured, once their owner's document or window is gone. */
-import type { BrowserWindow } from 'electron'
+/**
+ * Releases views, and forgets what a frame configured, once their owner's document or window is gone. A window that
+ * the user closes waits for the answers about its drafts.
+ */
+import type { BrowserWindow, Event } from 'electron'
 import { allFrames, isSameFrame } from '../../../lib/frames'
 import { type Navigation, watchNavigations } from '../../../window/navigation-watcher'
 import type { ViewOwner } from '../contracts'
+import { mayHoldDraft, requestCloseView } from './guards'
 import type { Stage } from './stage'
 import { releaseView } from './view-life'
 
@@ -13,8 +17,20 @@ export function createWindowCleanup(stage: Stage) {
     ensureWindowCleanup(win: BrowserWindow) {
       if (stops.has(win)) return
       const stopWatching = watchNavigations(win.webContents, { replaced })
-      win.on('closed', closed)
+      let mayClose = false
+      win.on('close', closing).on('closed', closed)
       stops.set(win, stop)
+
+      /** The main window only hides, and has prevented its closing by now. */
+      async function closing(event: Event) {
+        const drafts = stage.views().filter(view => view.win === win && mayHoldDraft(view))
+        if (event.defaultPrevented || mayClose || !drafts.length) return
+        event.preventDefault()
+        for (const view of drafts) if (!(await requestCloseView(stage, view))) return
+        mayClose = true
+        if (!win.isDestroyed()) win.close()
+        mayClose = false
+      }
 
       /** A frame takes its children with it, and after a move to another process its ids are new. */
       function replaced({ isMainFrame, from }: Navigation) {
@@ -30,7 +46,7 @@ export function createWindowCleanup(stage: Stage) {
 
       function stop() {
         stopWatching()
-        win.off('closed', closed)
+        win.off('close', closing).off('closed', closed)
         stops.delete(win)
         stage.windowThemes.delete(win)
       }

@@ -38,10 +38,7 @@ export function createDraftGuards({ manager, sources }: DraftGuardOptions) {
     prepareReload: async () => (await saveCloudEdits()) && closeDocuments(),
 
     /** For a reload that nobody has asked for, and that can be left out. */
-    wouldReloadLoseWork(): boolean {
-      const editors = manager()?.listEditors() ?? []
-      return editors.some(({ mode }) => mode === 'edit')
-    },
+    wouldReloadLoseWork: () => manager()?.mayHoldDrafts() ?? false,
 
     /**
      * Files opened from the system belong to no account. A cloud copy that could not be saved stays too: a login is
