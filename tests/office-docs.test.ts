@@ -209,6 +209,29 @@ test('an input method leaves the caret and the bookmarks where they were, and un
   expect(doc.read().equals(bytes)).toBe(true)
 })
 
+test('an emoji over several paragraphs replaces only the selected words', async () => {
+  const deletion = '<w:del w:id="2"><w:r><w:delText>略降</w:delText></w:r></w:del>'
+  const rest = `<w:bookmarkStart w:id="1" w:name="all"/>${run('收入')}<w:bookmarkEnd w:id="1"/>${deletion}`
+  const doc = await open(await wordFile(paragraph(run('今年稳步')) + paragraph(run('增长') + rest)))
+  const from = (await doc.find('稳步')).anchor.from
+  await doc.select({ from, to: (await doc.find('增长')).anchor.to })
+  await compose([], '😀')
+  await doc.shows('今年😀收入')
+  expect(await doc.saved()).toContain(`今年😀</w:t></w:r>${rest}</w:p>`)
+})
+
+test('what is written in place of the whole text has the format of its beginning', async () => {
+  const title = paragraph(run('标题', '<w:sz w:val="44"/>'), '<w:jc w:val="center"/>')
+  const doc = await open(await wordFile(title + paragraph(run('正文'))))
+  await doc.select(1)
+  await doc.press('a', [process.platform === 'darwin' ? 'meta' : 'control'])
+  await doc.press('Delete')
+  await doc.editor.waitFor(`${EDITOR}.isEmpty`)
+  await doc.type('新')
+  await doc.shows('新')
+  expect(await doc.saved()).toMatch(/"center"\/><\/w:pPr><w:r>.*>新</)
+})
+
 test('pasted HTML brings only words and plain formats, and a copy repeats nothing that must be single', async () => {
   const doc = await open(report)
   const paste = (html: string) =>

@@ -14,7 +14,17 @@ import { createAdorner } from './look/adornments'
 import { createTextLook } from './look/text'
 import { wrapperChain } from './model'
 import { readWordFile } from './read/document'
-import { heading, item, paragraph, REPORT, run, withSettings, wordFile } from './report.fixture'
+import {
+  fieldMark,
+  fieldStart,
+  heading,
+  item,
+  paragraph,
+  REPORT,
+  run,
+  withSettings,
+  wordFile,
+} from './report.fixture'
 import { MARKS, NODES, runOf, wrapperOf } from './schema'
 import { writeWordFile } from './write/document'
 
@@ -300,6 +310,41 @@ test('a deleted picture or link leaves the file, but not while a copy still need
 
   over('The end').insertContent({ type: 'object', attrs: { id } }).run()
   expect((await partsOf(await save()))['word/media/a.png']).toBeDefined()
+})
+
+test('text that takes the place of the whole document also takes over its comments', async () => {
+  const commented = `<w:commentRangeStart w:id="0"/>${run('two')}<w:commentRangeEnd w:id="0"/>`
+  const comment = '<w:r><w:commentReference w:id="0"/></w:r>'
+  const { editor, type, xml } = await open(
+    await wordFile(paragraph(run('one')) + paragraph(commented + comment), false),
+  )
+  editor.chain().selectAll().deleteSelection().run()
+  type('new')
+  expect(await xml()).toMatch(
+    /<w:body><w:p>(?!.*<w:p>).*>new<.*commentReference.*<\/w:p><\/w:body>/,
+  )
+})
+
+test('a deleted table of contents leaves no field that would bring it back', async () => {
+  const contents = paragraph(fieldStart('TOC') + run('one')) + paragraph(run('two'))
+  const { editor, find, xml } = await open(
+    await wordFile(contents + paragraph(fieldMark('end')) + paragraph(run('rest')), false),
+  )
+  editor.commands.deleteRange({ from: find('one').from, to: find('two').to - 1 })
+  expect((await xml()).match(/<w:fldChar/g)).toHaveLength(3)
+  editor.commands.deleteRange(find('o'))
+  expect(await xml()).not.toMatch(/fldChar|instrText/)
+})
+
+test('page set-up that stands before the text is kept there, and shows as nothing', async () => {
+  const setUp = '<w:sectPr><w:pgSz w:w="9000" w:h="9000"/></w:sectPr>'
+  const { original, at, type, xml } = await open(
+    await wordFile(setUp + paragraph(run('one')), false),
+  )
+  expect(original.childCount).toBe(1)
+  at('one').run()
+  type('x')
+  expect(await xml()).toContain(`<w:body>${setUp}<w:p `)
 })
 
 test.each([

@@ -41,8 +41,8 @@ export const table = (rows: string) =>
 const by = (id: number) => `w:id="${id}" w:author="李明" w:date="2024-05-06T08:00:00Z"`
 const bookmark = (id: number, name: string, content: string) =>
   `<w:bookmarkStart w:id="${id}" w:name="${name}"/>${content}<w:bookmarkEnd w:id="${id}"/>`
-const fieldMark = (type: string) => bare(`<w:fldChar w:fldCharType="${type}"/>`)
-const fieldStart = (code: string) =>
+export const fieldMark = (type: string) => bare(`<w:fldChar w:fldCharType="${type}"/>`)
+export const fieldStart = (code: string) =>
   fieldMark('begin') +
   bare(within('instrText', ` ${code} `, 'xml:space="preserve"')) +
   fieldMark('separate')

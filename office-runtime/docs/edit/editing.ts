@@ -2,7 +2,7 @@
 import { type Command, Extension } from '@tiptap/core'
 import { gapCursor } from '@tiptap/pm/gapcursor'
 import { history, redo, undo } from '@tiptap/pm/history'
-import type { Selection } from '@tiptap/pm/state'
+import { type Selection, TextSelection } from '@tiptap/pm/state'
 import { goToNextCell, isInTable, tableEditing } from '@tiptap/pm/tables'
 import type {} from '@tiptap/starter-kit' // declares the commands undo and redo
 import type { Formats } from '../format/properties'
@@ -64,6 +64,7 @@ export function createEditing(file: WordFile) {
         Enter: always(({ commands }) => commands.splitParagraph()),
         'Shift-Enter': always(({ commands }) => commands.insertLineBreak()),
         Backspace: run(({ tr }) => isAtItemStart(file, tr.selection) && leaveList(file, tr)),
+        'Mod-a': run(selectText),
         Tab: always(pressTab(file, 1)),
         'Shift-Tab': always(pressTab(file, -1)),
         'Mod-z': always(({ commands }) => commands.undo()),
@@ -142,6 +143,11 @@ const pressTab =
     const meansLevel = step < 0 || $from.parentOffset === 0 || !$from.sameParent($to)
     return (meansLevel && changeListLevel(file, tr, step)) || (step > 0 && !!tr.insertText('\t'))
   }
+
+/** What is written over ProseMirror's own selection of the whole document would have no format. */
+const selectText: Command = ({ tr }) =>
+  tr.doc.firstChild!.isTextblock &&
+  !!tr.setSelection(TextSelection.create(tr.doc, 1, tr.doc.content.size - 1))
 
 function isAtItemStart({ numbering }: WordFile, { empty, $from }: Selection): boolean {
   return (

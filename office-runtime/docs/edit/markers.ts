@@ -32,10 +32,13 @@ export function trackMarkers({ markers, positions: opened }: Story) {
   }
 
   /** No marker ever passes the one before it, so every pair stays in order. */
-  function positionsAfter({ before, mapping }: Transaction): number[] {
+  function positionsAfter({ before, doc, mapping }: Transaction): number[] {
     let least = 0
     return positionsIn(before).map((position, index) => {
-      least = Math.max(least, mapping.map(position, markers[index]!.side))
+      const moved = mapping.map(position, markers[index]!.side)
+      // Those in a replaced document go into the last paragraph of the new one, not behind it.
+      const isBehindAll = position === before.content.size
+      least = Math.max(least, isBehindAll ? moved : Math.min(moved, doc.content.size - 1))
       return least
     })
   }

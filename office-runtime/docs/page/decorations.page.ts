@@ -1,8 +1,8 @@
 /** Shows in the editor what its document does not hold: list labels, cell borders, tracked deletions, comments. */
 import type { Node } from '@tiptap/pm/model'
-import { Plugin, type Transaction } from '@tiptap/pm/state'
+import { Plugin, TextSelection, type Transaction } from '@tiptap/pm/state'
 import { ReplaceStep } from '@tiptap/pm/transform'
-import { Decoration, DecorationSet } from '@tiptap/pm/view'
+import { Decoration, DecorationSet, type EditorView } from '@tiptap/pm/view'
 import { html } from '../../page/dom.page'
 import type { Markers } from '../edit/markers'
 import { textIn } from '../format/values'
@@ -34,7 +34,10 @@ export function decorate(
         return build(change.doc)
       },
     },
-    props: { decorations: state => plugin.getState(state) },
+    props: {
+      decorations: state => plugin.getState(state),
+      handleDOMEvents: { beforeinput: replaceSelection },
+    },
     view: () => ({
       update() {
         if (isLayoutDue) onLayout()
@@ -88,4 +91,18 @@ export function decorate(
     const touched = [...slice.content.content, ...before.slice(from, to).content.content]
     return touched.every(node => node.isText && !node.text!.includes('\t'))
   }
+}
+
+/**
+ * Text that comes without a key press, as from an emoji panel. Chromium would join the selected paragraphs itself, and
+ * ProseMirror would then read tracked deletions as text and lose the markers' places.
+ */
+function replaceSelection({ state, dispatch }: EditorView, event: InputEvent): boolean {
+  const { selection } = state
+  const isInOneParagraph =
+    selection instanceof TextSelection && selection.$from.sameParent(selection.$to)
+  if (event.inputType !== 'insertText' || !event.data || isInOneParagraph) return false
+  event.preventDefault()
+  dispatch(state.tr.insertText(event.data).scrollIntoView())
+  return true
 }

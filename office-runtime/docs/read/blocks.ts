@@ -37,6 +37,8 @@ function readBlocks(reader: Reader, container: XmlNode): JSONContent[] {
   function read(nodes: XmlNode[], wrapper: number | null) {
     for (const node of nodes) {
       if (node.name === 'w:p') blocks.push(readParagraph(reader, node, wrapper, container))
+      // Some programs write the page's set-up before the text.
+      else if (node.name === 'w:sectPr') reader.addMarker(node, 'anywhere', wrapper, -1)
       else if (!reader.readCommon(node, 'block', wrapper, read))
         blocks.push(readOther(node, wrapper))
     }

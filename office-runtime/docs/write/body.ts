@@ -4,7 +4,8 @@ import { child, outerXml, type XmlNode } from '../../package/xml'
 import { element, rewrite } from '../../package/xml-edit'
 import { order, untracked } from '../format/properties'
 import { isGap, type Slot, slotsOf } from '../grid'
-import type { Level, SourceRow, WordFile } from '../model'
+import type { Level, SourceRow, Story, WordFile } from '../model'
+import { fieldStep } from '../read/reader'
 import { HEADS } from '../read/tables'
 import type { Revision } from './document'
 import { settleIds, verbatim } from './ids'
@@ -23,10 +24,11 @@ export function writeBody(
   /** A source is used once; a second node that names it is a copy. */
   const unusedParagraphs = paragraphsBySource(original)
   const usedRows = new Set<number>()
+  const emptied = emptiedFields(story, { original, doc, positions })
   let nextMarker = 0
 
   const blocks = writeBlocks(doc, 0)
-  const left = takeMarkers(Infinity, 0)
+  const left = takeMarkers(Infinity, Infinity)
   const empty = doc.type.schema.node('paragraph')
   return settleIds(blocks + (left.length ? writeParagraph(file, empty, left) : ''))
 
@@ -115,11 +117,30 @@ export function writeBody(
   function takeMarkers(end: number, start: number): PlacedMarker[] {
     const taken: PlacedMarker[] = []
     for (; positions[nextMarker]! <= end; nextMarker++) {
+      if (emptied.has(nextMarker)) continue
       const offset = Math.max(positions[nextMarker]! - start, 0)
       taken.push({ marker: story.markers[nextMarker]!, offset })
     }
     return taken
   }
+}
+
+/** The codes of long fields, such as a table of contents, whose text is all deleted. Word would bring it back. */
+function emptiedFields(story: Story, { original, doc, positions }: Revision): Set<number> {
+  const emptied = new Set<number>()
+  const starts: number[] = []
+  const isEmpty = (within: Node, [start, end]: [number, number], places: readonly number[]) =>
+    !within.textBetween(places[start]!, places[end]!, '', '*')
+  story.markers.forEach(({ node }, index) => {
+    const step = fieldStep(node)
+    if (step === 1) starts.push(index)
+    const start = step === -1 ? starts.pop() : undefined
+    if (start === undefined || !isEmpty(doc, [start, index], positions)) return
+    if (isEmpty(original, [start, index], story.positions)) return
+    for (let at = start; at <= index; at++)
+      if (/^w:(fldChar|instrText)$/.test(story.markers[at]!.node.name)) emptied.add(at)
+  })
+  return emptied
 }
 
 function paragraphsBySource(doc: Node): Map<number, Node> {
