@@ -313,6 +313,54 @@ test("saved results are Excel's where the engine by itself calculates otherwise"
   expect(await doc.values('G2:G3')).toEqual([null, null])
 })
 
+test('typed and pasted texts stay texts, and formatted cells keep their formats', async () => {
+  const styles = '<cellXfs><xf/><xf numFmtId="10"/><xf numFmtId="49"/></cellXfs>'
+  const cells = [1, 2, 2, 0, 1, 1, 0, 0].map(style => `<c s="${style}"/>`).join('')
+  const sheet = `<sheetData><row>${cells}</row></sheetData>`
+  const doc = await open(office.write('typing.xlsx', await workbookOf({ sheet, styles })))
+  await doc.enter('A1', '15')
+  await doc.enter('B1', '=1+1')
+  await doc.enter('C1', 'true')
+  await doc.enter('D1', '0x1F')
+  await doc.select('E1')
+  await doc.paste({ 'text/plain': '0.5\t2\r\n' })
+  await doc.select('G1')
+  const css = '.xl65 {mso-number-format:"\\@";}'
+  const copied = '<td class=xl65>007</td><td class=xl65>3-4</td>'
+  await doc.paste({ 'text/html': `<style>${css}</style><table><tr>${copied}</tr></table>` })
+  await expect.poll(() => doc.values('H1')).toEqual(['3-4'])
+  expect(await doc.save()).toBe(true)
+
+  const { sheets, styles: saved } = await doc.saved()
+  const row = Object.values(sheets[0]!.cellData[0]!)
+  expect(row.map(({ v, runs, s }) => [v, runs, saved[s ?? '0']!.n?.pattern])).toEqual([
+    [0.15, undefined, '0.00%'],
+    ['=1+1', undefined, '@'],
+    ['true', undefined, '@'],
+    ['0x1F', undefined, undefined],
+    [0.5, undefined, '0.00%'],
+    [2, undefined, '0.00%'],
+    ['007', undefined, '@'],
+    ['3-4', undefined, '@'],
+  ])
+})
+
+test('a number without a format is rounded to the width of its column', async () => {
+  const cells = ['<v>0.3333333333333333</v>', '<v>1234.56789012</v>', '<v>1234567890123</v>']
+  const doc = await open(office.write('narrow.xlsx', await workbookWithRow(cells)))
+  await doc.editor.run(`{
+    const { fillText } = CanvasRenderingContext2D.prototype
+    window.drawn = ''
+    void (CanvasRenderingContext2D.prototype.fillText = function (text, ...rest) {
+      window.drawn += text + ' '
+      return fillText.call(this, text, ...rest)
+    })
+  }`)
+  await doc.write('A2', [['end']])
+  const drawn = await doc.editor.waitFor<string>(`drawn.includes('end') && drawn`)
+  expect(drawn).toMatch(/0\.333\d* 1234\.\d+ 1\.?\d*E\+12 /)
+})
+
 test('a preview changes nothing', async () => {
   const doc = await open(office.write('preview.xlsx', XLSX), 'preview')
   await doc.editor.run(`localStorage.removeItem('ai-sheets-auto-save')`)

@@ -7,6 +7,7 @@ import { fromBytes, type Workbook } from './model'
 import { createAgent } from './page/agent.page'
 import { followCalculation } from './page/calculation.page'
 import { trackWorkbook } from './page/changes.page'
+import { pasteAsExcel } from './page/clipboard.page'
 import { trackCsv } from './page/csv.page'
 import { showDrawings } from './page/drawings.page'
 import { createGrid, type Grid } from './page/grid.page'
@@ -14,6 +15,7 @@ import { guardWorkbook } from './page/guard.page'
 import { fitRows, wrapTypedLines } from './page/heights.page'
 import { readSelection } from './page/regions.page'
 import { editControls, offerContextMenu } from './page/toolbar.page'
+import { typeAsExcel } from './page/typing.page'
 import { UNIT_ID, whenRendered } from './page/univer.page'
 import './page/sheets.css'
 
@@ -28,6 +30,10 @@ async function openWorkbook(shell: Shell<Uint8Array>): Promise<Editor> {
   const guard = guardWorkbook(grid, calculation, shell.notify)
   const csv = grid.isCsv ? trackCsv(grid, calculation) : undefined
   const saveable = csv?.saveable ?? trackWorkbook(grid, calculation)
+  if (!csv) {
+    typeAsExcel(grid)
+    pasteAsExcel(grid)
+  }
   shell.onThemeChanged(() => grid.api.toggleDarkMode(shell.isDark()))
   await whenRendered(grid)
 

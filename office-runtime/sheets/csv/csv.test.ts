@@ -43,6 +43,7 @@ test.each<[string, string, Edit, string]>([
   ['quoting', 'a,b\nc,d', set(1, 0, 'x,"\ny'), 'a,b\n"x,""\ny",d'],
   ['all quoted', '"a","b"\n', set(1, 0, 'c'), '"a","b"\n"c",""\n'],
   ['semicolons', 'a;b\n1,5;2,5\n', set(1, 1, '3,5'), 'a;b\n1,5;3,5\n'],
+  ['records of different lengths', 'a;b;c\nd;e\n', set(1, 1, 'f'), 'a;b;c\nd;f\n'],
   ['a declared delimiter', 'sep=|\na,b|c\n', set(0, 1, 'd'), 'sep=|\na,b|d\n'],
   ['a row after an open end', 'a,b\r\nc,d', set(3, 0, 'e'), 'a,b\r\nc,d\r\n,\r\ne,'],
   ['a row into the empty end', 'a,b\n,\n,\n', set(1, 1, 'c'), 'a,b\n,c\n,\n'],

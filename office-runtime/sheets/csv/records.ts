@@ -69,7 +69,8 @@ function guessDelimiter(text: string): string {
       .map(({ fields }) => fields.length)
     const usual = mostFrequent(counts.filter(count => count > 1)) ?? 0
     const agreeing = counts.filter(count => count === usual).length
-    const isLikely = delimiter === ',' || agreeing > counts.length / 2
+    const splitting = counts.filter(count => count > 1).length
+    const isLikely = delimiter === ',' || splitting > counts.length / 2
     return { delimiter, usual, agreeing: isLikely ? agreeing : -1 }
   })
   scores.sort((one, other) => other.agreeing - one.agreeing || other.usual - one.usual)

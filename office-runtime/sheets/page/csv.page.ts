@@ -1,23 +1,19 @@
 /** A csv or tsv file in the grid: what is typed or pasted stays as it is, and a save takes every row as texts. */
 import {
-  DOCS_NORMAL_EDITOR_UNIT_ID_KEY,
-  type DocumentDataModel,
-  IUniverInstanceService,
-} from '@univerjs/core'
-import {
   AFTER_CELL_EDIT,
   ISheetClipboardService,
   SheetInterceptorService,
 } from '@univerjs/preset-sheets-core'
 import type { Saveable } from '../../page/saving.page'
 import { host } from '../../page/setting.page'
-import { parseRecords, textOfField, withLineFeeds } from '../csv/records'
+import { parseRecords, textOfField } from '../csv/records'
 import { type Content, toBytes } from '../model'
 import type { Calculation } from './calculation.page'
 import { textOfRuns, toGridInput } from './cells'
 import { cellsIn, type Grid } from './grid.page'
 import { LABELS } from './labels.page'
 import { readCells, writeCells } from './regions.page'
+import { typedText } from './typing.page'
 import { UNIT_ID } from './univer.page'
 
 const BEFORE_NUMBER_FORMATS = 1000
@@ -105,10 +101,7 @@ function keepTypedText(grid: Grid) {
   injector.get(SheetInterceptorService).writeCellInterceptor.intercept(AFTER_CELL_EDIT, {
     priority: BEFORE_NUMBER_FORMATS,
     handler(cell, { worksheet, row, col }, next) {
-      const editor = injector
-        .get(IUniverInstanceService)
-        .getUnit<DocumentDataModel>(DOCS_NORMAL_EDITOR_UNIT_ID_KEY)
-      const text = withLineFeeds(editor!.getBody()!.dataStream.replace(/\r\n$/, ''))
+      const text = typedText(injector)
       // A text of the file that only looks like a formula stays one until it is changed.
       if (cell?.f && text !== grid.contentAt(worksheet, row, col).value) return next(cell)
       return toGridInput(fromText(text), {}, true)

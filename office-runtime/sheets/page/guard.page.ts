@@ -12,7 +12,7 @@ import {
 } from '@univerjs/core'
 import { AFTER_CELL_EDIT, SheetInterceptorService } from '@univerjs/preset-sheets-core'
 import { editable } from '../../page/setting.page'
-import { MAX_COLUMNS, MAX_ROWS, MAX_TEXT_LENGTH, type Range } from '../model'
+import { CELL_TYPES, MAX_COLUMNS, MAX_ROWS, MAX_TEXT_LENGTH, type Range } from '../model'
 import { overlap, refusalOf } from '../rules'
 import type { Calculation } from './calculation.page'
 import { reduceRichText, toGridInput, writableStyle } from './cells'
@@ -30,7 +30,7 @@ const HARMLESS =
 /** They open parts of Univer that this editor doesn't offer. */
 const PANELS =
   /sidebar|panel|dialog|feature-search|more-functions|calculation-options|rename-sheet/i
-const RESTRUCTURES = /\.(cut|(insert|remove|move)-|set-worksheet-(name|order))/
+const RESTRUCTURES = /\.(cut|(insert|remove|move)-(?!defined)|set-worksheet-(name|order))/
 const WRITTEN =
   /^sheet\.mutation\.(set-range-values|(set|remove)\.numfmt|(add|remove)-worksheet-merge|insert-(sheet|row|col)|remove-(rows|col)|set-worksheet-(col-width|row-height|row-is-auto-height|row-auto-height))$/
 /** Filling and clearing would copy and cut conditional formats, which stay as the file has them. */
@@ -159,6 +159,8 @@ export function guardWorkbook(
     for (const [row, column, cell] of cellsIn(cellValue)) {
       if (!cell) continue
       if (cell.p) reduceRichText(cell)
+      // The grid would read "0x1F" as 31.
+      if (/^\s*0[box]/i.test(`${cell.v}`)) cell.t ??= CELL_TYPES.text
       if (keepsStyles) delete cell.s
       else if (cell.s && typeof cell.s === 'object') cell.s = writableStyle(cell.s)
       // The copy of an array formula is an ordinary one.

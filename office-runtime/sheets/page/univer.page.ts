@@ -27,6 +27,7 @@ import zhCN from '@univerjs/preset-sheets-core/locales/zh-CN'
 import { editable, translate } from '../../page/setting.page'
 import type { Cell, Sheet, Workbook } from '../model'
 import { toGridCell } from './cells'
+import { roundNumbersToFit } from './numbers.page'
 import '@univerjs/preset-sheets-core/lib/index.css'
 
 export const UNIT_ID = 'workbook'
@@ -43,6 +44,7 @@ const NEW_SHEET = {
 }
 
 export function startUniver(container: HTMLElement, file: Workbook, darkMode: boolean) {
+  roundNumbersToFit()
   const [locale, texts] = translate({
     en: [LocaleType.EN_US, enUS],
     zh: [LocaleType.ZH_CN, zhCN],

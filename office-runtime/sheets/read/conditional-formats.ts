@@ -17,6 +17,8 @@ const COMPARISONS: Record<string, (cell: string, first?: string, second?: string
   notBetween: (cell, first, second) => `OR(${cell}<(${first}),${cell}>(${second}))`,
 }
 
+const MAX_RULE_CELLS = 500_000
+
 const TEXT_TESTS = [
   'containsText',
   'notContainsText',
@@ -47,11 +49,13 @@ export function readConditionalFormats(root: XmlNode, sheet: Sheet, styles: Styl
   return read as Sheet['conditionalFormats']
 }
 
-/** The grid works out a rule for every cell of its range, also of a whole column. */
+/** The grid works out a rule for every cell of its range, also of a whole column. Millions of them would stop it. */
 function clip(range: Range | undefined, { rowCount, columnCount }: Sheet): Range | undefined {
   if (!range || range.startRow >= rowCount || range.startColumn >= columnCount) return undefined
-  const endRow = Math.min(range.endRow, rowCount - 1)
-  return { ...range, endRow, endColumn: Math.min(range.endColumn, columnCount - 1) }
+  const endColumn = Math.min(range.endColumn, columnCount - 1)
+  const height = Math.ceil(MAX_RULE_CELLS / (endColumn - range.startColumn + 1))
+  const endRow = Math.min(range.endRow, rowCount - 1, range.startRow + height - 1)
+  return { ...range, endRow, endColumn }
 }
 
 function readHighlight(node: XmlNode, range: Range, styles: Styles): object | undefined {

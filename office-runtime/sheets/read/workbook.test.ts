@@ -94,6 +94,15 @@ test('a chart sheet is a protected sheet, and a hidden sheet is never the active
   expect(refusalOf(sheets[1]!, range('A1'))).toBe('protected')
 })
 
+test('a rule for whole columns covers no more cells than the grid can work out', async () => {
+  const rule = '<cfRule type="expression" priority="1"><formula>$C1=3</formula></cfRule>'
+  const { sheets } = await read({
+    sheet: `<sheetData><row r="1000000"><c><v>1</v></c></row></sheetData>
+      <conditionalFormatting sqref="A1:J1048576">${rule}</conditionalFormatting>`,
+  })
+  expect(sheets[0]!.conditionalFormats[0]!.ranges).toEqual([range('A1:J50000')])
+})
+
 test.each([
   ['corrupted', { sheet: '<sheetData><row r="2"/><row r="1"/></sheetData>' }],
   ['corrupted', { sheet: '<sheetData><row><c></row></sheetData>' }],

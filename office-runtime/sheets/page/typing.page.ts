@@ -1,0 +1,36 @@
+/** What is typed into a cell that has a format, where Univer by itself would take it otherwise than Excel. */
+import {
+  DOCS_NORMAL_EDITOR_UNIT_ID_KEY,
+  type DocumentDataModel,
+  type Injector,
+  IUniverInstanceService,
+} from '@univerjs/core'
+import { AFTER_CELL_EDIT, SheetInterceptorService } from '@univerjs/preset-sheets-core'
+import { withLineFeeds } from '../csv/records'
+import { toGridInput } from './cells'
+import type { Grid } from './grid.page'
+
+export function typeAsExcel({ injector, styleAt }: Grid) {
+  injector.get(SheetInterceptorService).writeCellInterceptor.intercept(AFTER_CELL_EDIT, {
+    priority: Number.MAX_SAFE_INTEGER,
+    handler(cell, { worksheet, row, col }, next) {
+      const style = styleAt(worksheet, row, col)
+      const pattern = style.n?.pattern ?? ''
+      const text = typedText(injector)
+      // Univer would write "true" in capitals, and a formula in the colours of its parts.
+      if (pattern === '@' && cell && (!cell.p || text.startsWith('=')))
+        return toGridInput({ value: text }, style, false)
+      const isNumber = /^[-+]?[\d.]+$/.test(text.trim())
+      const isWholePercent = pattern.includes('%') && isNumber && Math.abs(Number(text)) >= 1
+      return next(isWholePercent ? { ...cell, v: `${text}%` } : cell)
+    },
+  })
+}
+
+/** As the cell's editor holds it. */
+export function typedText(injector: Injector): string {
+  const editor = injector
+    .get(IUniverInstanceService)
+    .getUnit<DocumentDataModel>(DOCS_NORMAL_EDITOR_UNIT_ID_KEY)
+  return withLineFeeds(editor!.getBody()!.dataStream.replace(/\r\n$/, ''))
+}
