@@ -60,6 +60,8 @@ export default async function ({ report, load, folder }: Bench) {
           ),
         )
         if (extension !== 'pdf') {
+          const { viewId: fileId } = document
+          await agent.call('editor_capabilities', { fileId, includeDocument: true })
           await CHANGES[extension](agent, document, '改')
           times.save.push(await timed(document.save))
           const changed = await changedParts(original, document.read())

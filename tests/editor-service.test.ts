@@ -252,6 +252,7 @@ describe('rich text', () => {
         Reflect.get(globalThis, 'richTextTools')
           .find((tool: Payload) => tool.name === name)
           .handler({ fileId: 'v', ...args })
+          .then((payload: Payload) => (typeof payload === 'string' ? JSON.parse(payload) : payload))
           .catch(({ code, message }: Payload) => ({ error: { code, message } })),
       { name, args },
     )

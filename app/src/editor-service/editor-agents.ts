@@ -45,6 +45,8 @@ export interface NativeInspection {
   /** Only with `includeDocument`. */
   document?: unknown
   schema?: unknown
+  /** In place of these two: an object with both, as JSON text. A long document's tree would hold up the main thread. */
+  documentText?: string
 }
 
 export type NativeErrorCode =

@@ -32,7 +32,7 @@ afterAll(service.close)
 async function send(body: unknown, { headers, ...options }: http.RequestOptions = {}) {
   const request = http.request({
     ...{ host: '127.0.0.1', port, path: '/mcp', method: 'POST', agent: false, ...options },
-    headers: { 'content-type': 'application/json', connection: 'keep-alive', ...headers },
+    headers: { 'content-type': 'application/json', ...headers },
   })
   request.end(typeof body === 'string' ? body : JSON.stringify(body))
   const [response] = (await once(request, 'response')) as [http.IncomingMessage]
@@ -59,6 +59,7 @@ test('a body may have 1 MiB', async () => {
   const full = JSON.stringify(rpc('ping')).padEnd(1024 * 1024)
   expect((await send(full, { headers })).body).toEqual({ jsonrpc: '2.0', id: 7, result: {} })
   expect((await send(`${full} `)).status).toBe(413)
+  expect((await send(full.repeat(20))).status).toBe(413) // while the caller is still sending
 })
 
 test.for<[string, unknown, number, number | null]>([

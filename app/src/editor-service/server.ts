@@ -9,7 +9,7 @@ import {
   LOOPBACK_HOST,
   passesChecks,
   readBody,
-  sendJson,
+  sendJsonText,
 } from '../lib/loopback-server'
 import { parseJson } from '../lib/values'
 import { createMcpResponder, type McpOptions } from './mcp'
@@ -95,7 +95,7 @@ export function createEditorService({ ports = configuredPorts(), ...mcp }: Edito
     const answer = await respond(parseJson(body.toString()), { signal: cancellation.signal })
     response.off('close', cancel)
     if (cancellation.signal.aborted) return
-    if (answer) sendJson(response, 200, answer)
+    if (answer) sendJsonText(response, 200, answer)
     else sendStatus(response, 202)
   }
 
@@ -118,5 +118,7 @@ function refusalOf(request: IncomingMessage): number | undefined {
 
 function sendStatus(response: ServerResponse, status: number) {
   if (status === 405) response.setHeader('allow', 'POST')
+  // Else Node.js cuts off a caller that has asked for `Connection: close` and is still sending.
+  if (status === 413) response.setHeader('connection', 'keep-alive')
   response.writeHead(status, { 'cache-control': 'no-store', 'content-length': 0 }).end()
 }

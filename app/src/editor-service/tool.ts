@@ -6,8 +6,11 @@ export interface EditorTool {
   description: string
   /** Only advertised: the handler checks its arguments itself. */
   inputSchema: object
-  handler(args: Fields, context: ToolCallContext): Promise<Fields>
+  handler(args: Fields, context: ToolCallContext): Promise<Payload>
 }
+
+/** An object, or its JSON text when it is too large to be handled as one without holding up the main thread. */
+export type Payload = Fields | string
 
 export interface ToolCallContext {
   /** Fires when the caller goes away before it has its answer. */

@@ -93,13 +93,20 @@ export function readBody(request: IncomingMessage, maxBytes: number): Promise<Bu
 }
 
 export function sendJson(response: ServerResponse, status: number, value: unknown) {
-  const body = JSON.stringify(value)
+  sendJsonText(response, status, [JSON.stringify(value)])
+}
+
+/** In pieces, since joining megabytes takes its time too. Node.js sends them together. */
+export type JsonText = (string | Buffer)[]
+
+export function sendJsonText(response: ServerResponse, status: number, pieces: JsonText) {
   response.writeHead(status, {
     'content-type': 'application/json; charset=utf-8',
-    'content-length': Buffer.byteLength(body),
+    'content-length': pieces.reduce((total, piece) => total + Buffer.byteLength(piece), 0),
     'cache-control': 'no-store',
   })
-  response.end(body)
+  for (const piece of pieces) response.write(piece)
+  response.end()
 }
 
 /** Removes the JSON file that publishes an endpoint's `token`, unless another run has written its own since. */

@@ -42,11 +42,10 @@ async function inspect(
     answer.command = { name, argumentsType: 'array', definition: command.definition }
   }
   if (includeDocument) {
-    answer.document = state.doc.toJSON()
-    answer.schema = { nodes: describeTypes(schema.nodes), marks: describeTypes(schema.marks) }
+    const types = { nodes: describeTypes(schema.nodes), marks: describeTypes(schema.marks) }
+    answer.documentText = JSON.stringify({ document: state.doc.toJSON(), schema: types })
   }
-  // Attribute declarations may hold functions, which cannot leave the page.
-  return includeDocument ? JSON.parse(JSON.stringify(answer)) : answer
+  return answer
 }
 
 /** Nothing waits between the last comparison of the snapshot and the start of the command. */

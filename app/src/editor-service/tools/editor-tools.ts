@@ -1,5 +1,5 @@
 /** The tools for the documents that the user has open, in the order in which agents see them. */
-import type { Fields } from '../../lib/values'
+import { type Fields, fieldsOf } from '../../lib/values'
 import { type EditorTool, EditorToolError, objectSchema } from '../tool'
 import { createEditLog } from './edit-log'
 import { createHistoryTools } from './history-tools'
@@ -79,7 +79,7 @@ export function createEditorTools({ manager }: { manager: Editors }): EditorTool
       ...tool,
       async handler(args, context) {
         const payload = await tool.handler(args, context)
-        manager.markAgentWrite(String(payload.fileId))
+        manager.markAgentWrite(String(fieldsOf(payload).fileId))
         return payload
       },
     }

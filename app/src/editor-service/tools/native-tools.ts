@@ -2,6 +2,7 @@
  * The tools that give an agent every command of a live editor. The editor lists its commands at each call; the client
  * keeps no list. These changes are not in the edit log: the editor's own commands undo them.
  */
+import { setImmediate } from 'node:timers/promises'
 import { type Fields, isRecord } from '../../lib/values'
 import type {
   NativeAnswer,
@@ -70,8 +71,12 @@ export function createNativeTools(manager: Editors): EditorTool[] {
     const view = requireReady(manager, requireFileId(args))
     const { command, includeDocument = false } = args
     demand((command === undefined || isName(command)) && typeof includeDocument === 'boolean')
-    const { snapshot, ...rest } = await inspect(view, { command, includeDocument })
-    return { fileId: view.viewId, kind: view.kind, documentHash: hashOf(view, snapshot), ...rest }
+    const { snapshot, documentText, ...rest } = await inspect(view, { command, includeDocument })
+    const documentHash = hashOf(view, snapshot)
+    const payload = { fileId: view.viewId, kind: view.kind, documentHash, ...rest }
+    if (!documentText) return payload
+    await setImmediate() // writing the answer must not add to the time that receiving a long text has taken
+    return `${JSON.stringify(payload).slice(0, -1)},${documentText.slice(1)}`
   }
 
   async function execute(args: Fields) {
