@@ -7,7 +7,7 @@ const ROOT = path.join(import.meta.dirname, '..')
 const LIBRARY = path.join(ROOT, 'node_modules/pdfjs-dist/build/pdf.worker.mjs')
 /** The library exports none of these. The build fails when an update renames one. */
 const INTERNALS =
-  'Dict, FreeTextAnnotation, Name, Stream, StringStream, TextWidgetAnnotation, WidgetAnnotation'
+  'ChoiceWidgetAnnotation, Dict, FreeTextAnnotation, Name, Stream, StringStream, TextWidgetAnnotation, WidgetAnnotation'
 
 export const PDF_WORKER = generatedModule('pdf:worker-text', 'text', async () => {
   const { outputFiles } = await build({

@@ -17,20 +17,26 @@ const radio = (y: number, state: string, shown: string) =>
 
 /** A form with scripts, a password, a foreign note and a highlight; its second page is turned. */
 const FORM = pdfOf({
-  catalog: `/OpenAction ${SCRIPT} /AcroForm << /Fields [5 0 R 6 0 R 7 0 R] /DA (/Helv 12 Tf 0 g)
+  catalog: `/OpenAction ${SCRIPT} /AcroForm << /Fields [5 0 R 6 0 R 7 0 R 12 0 R 13 0 R] /DA (/Helv 12 Tf 0 g)
     /DR << /Font << /Helv << /Type /Font /Subtype /Type1 /BaseFont /Helvetica >> >> >> >>`,
   objects: [
     streamOf('BT /Helv 12 Tf 2 5 Td (Oslo) Tj ET', '/Subtype /Form /BBox [0 0 200 20]'),
     widget(700, `/FT /Tx /T (city) /V (Oslo) /AP << /N 4 0 R >> /AA << /Fo ${SCRIPT} >>`),
     widget(660, '/FT /Tx /T (pin) /Ff 8192'),
-    '<< /FT /Btn /T (size) /Ff 49152 /V /S /Kids [8 0 R 9 0 R] >>',
+    '<< /FT /Btn /T (size) /Ff 49152 /V /S /Kids [8 0 R 9 0 R 14 0 R] >>',
     radio(620, 'S', 'S'),
     radio(590, 'L', 'Off'),
     '<< /Type /Annot /Subtype /FreeText /Rect [300 700 500 720] /Contents (theirs) /DA (/Helv 12 Tf) >>',
     '<< /Type /Annot /Subtype /Highlight /Rect [60 768 100 784] /QuadPoints [60 784 100 784 60 768 100 768] /C [1 1 0] >>',
+    widget(550, '/FT /Ch /T (mood) /Ff 393216 /Opt [(very good) (good)] /V (own words)'),
+    widget(520, '/FT /Ch /T (list) /Opt [(a) (b)] /MK << /BG [1 0 0] >>'),
+    widget(490, '/Parent 7 0 R'),
   ],
   pages: [
-    { lines: ['登记表'], entries: '/Annots [5 0 R 6 0 R 8 0 R 9 0 R 10 0 R 11 0 R]' },
+    {
+      lines: ['登记表'],
+      entries: '/Annots [5 0 R 6 0 R 8 0 R 9 0 R 10 0 R 11 0 R 12 0 R 13 0 R 14 0 R]',
+    },
     { lines: ['附页'], entries: '/Rotate 90' },
     ...Array.from({ length: 28 }, () => ({ lines: ['附页'] })),
   ],
@@ -58,6 +64,10 @@ async function fill(doc: OfficeDocument, selector: string, text: string) {
   await doc.editor.run(`document.querySelector('${selector}').select()`)
   await doc.type(text)
 }
+
+const choose = (doc: OfficeDocument, selector: string, value: string) =>
+  doc.editor.run(`Object.assign(document.querySelector('${selector}'), { value: '${value}' })
+    .dispatchEvent(new Event('input', { bubbles: true }))`)
 
 async function goToPage(doc: OfficeDocument, page: number) {
   await fill(doc, '.page-number', String(page))
@@ -95,8 +105,7 @@ test('fields are appended to the file, save after save, and are there when it op
   await isDirty(doc, false)
   await click(doc, '[name=receipts]')
   await fill(doc, '[name=reason]', '拜访客户\nin Oslo')
-  await doc.editor.run(`Object.assign(document.querySelector('[name=department]'), { value: '市场部' })
-    .dispatchEvent(new Event('input', { bubbles: true }))`)
+  await choose(doc, '[name=department]', '市场部')
   expect(await doc.save()).toBe(true)
   expect(startsWith(doc.read(), original)).toBe(true)
   // This form asked readers to draw its fields themselves, which loses the Chinese text.
@@ -114,12 +123,18 @@ test('what was typed outlives its page leaving the view, and Chinese text gets a
   const doc = await office.open(office.write('form.pdf', FORM))
   await fill(doc, '[name=city]', '上海')
   await click(doc, '[data-element-id="9R"]')
+  const mood = `document.querySelector('[name=mood]').selectedOptions[0].textContent`
+  expect(await doc.editor.run(mood)).toBe('own words')
+  await choose(doc, '[name=mood]', 'very good')
+  await choose(doc, '[name=list]', 'b')
   for (let page = 4; await shownValue(doc, '[name=city]'); page += 3) await goToPage(doc, page)
   await goToPage(doc, 1)
   await shows(doc, '[name=city]', '上海')
+  await shows(doc, '[name=mood]', 'very good')
 
   expect(await doc.save()).toBe(true)
   expect(appended(doc, FORM)).toContain('/ImageMask true')
+  expect(appended(doc, FORM)).toMatch(/^q 1 0 0 rg 0 0 200 20 re f Q/m)
   expect(appended(doc, FORM)).toContain('/V /L')
   expect(appended(doc, FORM)).not.toContain('NeedAppearances')
 })
@@ -179,6 +194,8 @@ test("the menu's Reload keeps the draft; a save counts its offsets from the head
 test('nothing is offered that a save would leave out', async () => {
   const doc = await office.open(office.write('form.pdf', FORM))
   await doc.editor.waitFor(`!!document.querySelector('[name=pin]')?.closest('[inert]')`)
+  const bareButton = `document.querySelector('[data-element-id="14R"]')`
+  expect(await doc.editor.run(`!!${bareButton}.closest('[inert]')`)).toBe(true)
   await doc.editor.run(`for (const one of document.querySelectorAll('.annotationLayer section'))
     one.dispatchEvent(new MouseEvent('dblclick', { bubbles: true }))`)
   expect(await doc.editor.run(`!!document.querySelector('.annotationEditorLayer, .note')`)).toBe(

@@ -51,6 +51,8 @@ test.each([
   ['a tight list', '+ a\n+ OLD\n    * b\n    * c\n'],
   ['the margin of a nested item', '-   a\n    * b\n    * OLD\n'],
   ['a loose list with its start', '7) a\n\n7) OLD\n\n   b\n'],
+  ['a list with few blank lines', '- a\n- OLD\n\n- b\n- c\n'],
+  ['a bold link between letters', '从OLD[**编辑**](/a)开始\n'],
   ['tasks', '- [X] a\n- [ ] OLD\n- [ ]\n'],
   ['a table', '| a  |  b |\n|:---|---:|\n| `c\\|` | d<br>e | beyond\n| OLD   |  f |\n'],
   ['a code block', '~~~~js title="a b"\nOLD\n\n~~~~\n'],
@@ -79,6 +81,7 @@ test.each<[string, string, (it: Opened) => unknown, string]>([
   ['typed brackets are no link', 'a\n\n[r]: /r\n', replace('a', '[r]'), '\\[r]\n\n[r]: /r\n'],
   ['a bar stays in its cell', '| a |\n| - |\n', replace('a', 'b|c'), '| b\\|c |\n| - |\n'],
   ['blanks leave emphasis', '__a__\n\nb c d\n', mark(' c ', 'bold'), '__a__\n\nb __c__ d\n'],
+  ['a part of a word takes stars', '__a__\n\nbcd\n', mark('c', 'bold'), '__a__\n\nb**c**d\n'],
   ['bold can end in Chinese punctuation', '注：文\n', mark('注：', 'bold'), '**注：**&#x6587;\n'],
   ['empty paragraphs are left out', '# a\nb', insertAfter('a', paragraph('')), '# a\nb'],
   [

@@ -45,8 +45,11 @@ export function startEditing(options: EditingOptions) {
   })
   eventBus.on('annotationlayerrendered', async ({ pageNumber }: PageEvent) => {
     const { annotations } = await loadPage(pageNumber)
-    for (const { id } of annotations.filter(one => isUnwritable(one) || isOwnNote(one))) {
-      container.querySelector(`[data-annotation-id="${id}"]`)?.toggleAttribute('inert', true)
+    for (const one of annotations) {
+      const element = container.querySelector(`[data-annotation-id="${one.id}"]`)
+      if (isUnwritable(one) || isOwnNote(one)) element?.toggleAttribute('inert', true)
+      const list = element?.querySelector('select')
+      if (list) fields.correctChoice(list, one)
     }
   })
 

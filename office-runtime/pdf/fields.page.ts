@@ -18,6 +18,14 @@ export function createFields({ annotationStorage }: PDFDocumentProxy) {
       }
     },
 
+    /** pdf.js marks every choice whose text is a part of the chosen one's, and leaves a value that is no choice blank. */
+    correctChoice(list: HTMLSelectElement, { id, fieldValue }: Annotation) {
+      const typed = annotationStorage.getRawValue(id) as { value?: unknown } | undefined
+      if (typeof typed?.value === 'string') list.value = typed.value
+      const [first] = list.options
+      if (first?.hidden) first.textContent = [fieldValue].flat().join()
+    },
+
     /** Against the file as it was opened. */
     changes: (): FieldChange[] =>
       opened.flatMap(field => {
@@ -28,9 +36,15 @@ export function createFields({ annotationStorage }: PDFDocumentProxy) {
   }
 }
 
-/** pdf.js writes neither passwords, nor fields that are no objects of their own, nor all that a reset changes. */
-export const isUnwritable = ({ id, subtype, password, resetForm }: Annotation) =>
-  !!password || !!resetForm || (subtype === 'Widget' && !/^\d+R/.test(id))
+/**
+ * pdf.js writes neither passwords, nor fields that are no objects of their own, nor radio buttons without an
+ * appearance, nor all that a reset changes.
+ */
+export const isUnwritable = (one: Annotation) =>
+  !!one.password ||
+  !!one.resetForm ||
+  (!!one.radioButton && !one.buttonValue) ||
+  (one.subtype === 'Widget' && !/^\d+R/.test(one.id))
 
 export function storedValue(field: Annotation): string {
   const { checkBox, radioButton, fieldValue, exportValue, buttonValue } = field

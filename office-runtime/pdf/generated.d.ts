@@ -57,6 +57,14 @@ declare module 'pdf:worker-internals' {
     ): Promise<void>
   }
   export class TextWidgetAnnotation extends WidgetAnnotation {}
+  export class ChoiceWidgetAnnotation extends WidgetAnnotation {
+    _getAppearance(
+      evaluator: unknown,
+      task: unknown,
+      intent: number,
+      storage: Storage,
+    ): Promise<string | null>
+  }
 
   export class FreeTextAnnotation {
     data: { titleObj?: { str: string } }

@@ -3,7 +3,9 @@ import type { Root } from 'mdast'
 import { endOf, findDefinitions, startOf } from './content'
 import { FRONT_MATTER, parseFragment } from './syntax'
 
-const SECTION_LENGTH = 16 * 1024
+const SECTION_LENGTH = 8 * 1024
+const LABEL = /\[((?:\\.|[^\\[\]])+)\]/gs
+const DEFINITION = new RegExp(`^[ \\t>*+\\d.)-]*${LABEL.source}:`, 'gms')
 
 export interface Section {
   /** Where `text` begins in the file. The tree's offsets count from there. */
@@ -14,30 +16,39 @@ export interface Section {
 
 export function parseSections(text: string) {
   const frontMatter = FRONT_MATTER.exec(text)?.[0]
+  // A reference may stand in another section than its definition.
+  const expected = new Set(namesIn(text, DEFINITION))
   const sections = frontMatter ? [frontMatterSection(frontMatter)] : []
   for (let offset = frontMatter?.length ?? 0; offset < text.length; ) {
-    sections.push(sectionAt(text, offset))
+    sections.push(sectionAt(text, offset, expected))
     offset += sections.at(-1)!.text.length
   }
 
-  // A reference may stand in another section than its definition.
   const definitions = findDefinitions({
     type: 'root',
     children: sections.flatMap(({ tree }) => tree.children),
   })
+  // What looks like a definition can be a line of code.
+  const isMisjudged = (name: string) => expected.has(name) !== definitions.has(name)
   for (const section of sections.slice(frontMatter ? 1 : 0)) {
-    if (definitions.size && section.text.includes('['))
+    if (namesIn(section.text, LABEL).some(isMisjudged))
       section.tree = parseFragment(section.text, definitions.keys())
   }
   return { sections, definitions }
 }
 
+/** As the parser compares them. */
+const namesIn = (text: string, pattern: RegExp) =>
+  Array.from(text.matchAll(pattern), ([, label]) =>
+    label!.trim().replace(/\s+/g, ' ').toLowerCase(),
+  )
+
 /** It ends above a block that follows a blank line, where nothing further down can change it. */
-function sectionAt(file: string, offset: number): Section {
+function sectionAt(file: string, offset: number, defined: Set<string>): Section {
   for (let length = SECTION_LENGTH; ; length *= 4) {
     const end = file.indexOf('\n', offset + length) + 1 || file.length
     const text = file.slice(offset, end)
-    const tree = parseFragment(text)
+    const tree = parseFragment(text, defined)
     if (end === file.length) return { offset, text, tree }
     const next = tree.children.findLastIndex(
       (node, index, nodes) =>

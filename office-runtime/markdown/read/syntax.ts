@@ -5,6 +5,7 @@ import { gfmFromMarkdown } from 'mdast-util-gfm'
 import { mathFromMarkdown } from 'mdast-util-math'
 import { gfm } from 'micromark-extension-gfm'
 import { math } from 'micromark-extension-math'
+import { EditMap } from 'micromark-util-edit-map'
 
 const DOLLAR = 36
 
@@ -19,6 +20,21 @@ const BODY = {
     mathFromMarkdown(),
   ],
 } satisfies Options
+
+/** As the library's own, which copies all events for each item of a nested list, and took minutes for a long one. */
+EditMap.prototype.consume = function (events) {
+  const edits = this.map.splice(0).sort(([one], [other]) => one - other)
+  this.index.clear()
+  const start = edits[0]?.[0] ?? events.length
+  let next = 0
+  const rest = events.splice(start)
+  for (const [at, removed, added] of edits) {
+    for (const event of rest.slice(next, at - start)) events.push(event)
+    for (const event of added) events.push(event)
+    next = at - start + removed
+  }
+  for (const event of rest.slice(next)) events.push(event)
+}
 
 /** For text without front matter. `defined` are the identifiers that the rest of the file defines. */
 export function parseFragment(text: string, defined?: Iterable<string>): Root {

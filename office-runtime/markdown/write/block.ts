@@ -13,6 +13,8 @@ import { blockTree } from './tree'
 
 const DEFAULT_STYLE: Style = { bullet: '-', rule: '-' }
 const EXTENSIONS = [gfmToMarkdown({ tablePipeAlign: false }), mathToMarkdown()]
+/** The writer's last resort beside emphasis, which nobody wants to read. */
+const ENCODED_LETTER = /&#x[\dA-F]+;/
 const BARE_ADDRESS = /((?:https?:\/\/|www\.)[^\s<]+|[\w.+-]{1,64}@[\w.-]+)/
 
 const asItStands: Handle = node => node.value
@@ -32,6 +34,8 @@ const escapedButAddresses: Handle = (node: Md.Text, _parent, state, info) =>
 const SPELLINGS: Options[] = [
   { handlers: { text: asItStands } },
   { handlers: { text: escapedButAddresses } },
+  // Underscores can't mark a part of a word.
+  { handlers: { text: escapedButAddresses }, emphasis: '*', strong: '*' },
   {},
   { emphasis: '*', strong: '*', rule: '_', fences: true, setext: false, join: [() => 1] },
 ]
@@ -47,7 +51,7 @@ export interface BlockOptions {
 export function writeBlock(block: JSONContent, { definitions, style, before }: BlockOptions) {
   const tree = blockTree(block, definitions)!
   const meaning = meaningOf(tree)
-  let nearest: string | undefined
+  let [nearest, encoded]: (string | undefined)[] = []
   for (const spelling of SPELLINGS) {
     const fresh = spell(tree, style, spelling)
     const patched = before
@@ -56,10 +60,14 @@ export function writeBlock(block: JSONContent, { definitions, style, before }: B
     for (const text of new Set([...patched, fresh])) {
       const read = readBack(text, definitions)
       if (!read) continue
-      if (meaningOf(blockTree(read, definitions)) === meaning) return text
+      if (meaningOf(blockTree(read, definitions)) === meaning) {
+        if (!ENCODED_LETTER.test(text) || before?.source.includes('&#')) return text
+        encoded ??= text
+      }
       if (lettersOf(read) === lettersOf(block)) nearest = text
     }
   }
+  if (encoded) return encoded
   // Source text depends on its surroundings: a tag alone on its line is a block, a footnote needs its definition.
   return hasInlineSource(block) ? nearest : undefined
 }

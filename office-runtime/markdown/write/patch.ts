@@ -1,6 +1,6 @@
 /** Carries an edit over into the author's own text of a block, so that as little of it changes as can be. */
-import { LINE_END } from '../read/content'
-
+/** A line with the blank lines below it, whose number the writer would even out in the whole of a list. */
+const LINE_START = /\n(?=[ \t>]*[^ \t>\n])/
 /** Indentation, quote signs and a list item's marker. */
 const MARGIN = /^[ \t>]*(?:(?:[-*+]|\d+[.)])[ \t]+)?/
 /** How many characters before and after a change are tried to find its place. */
@@ -15,11 +15,8 @@ const CONTEXTS = [12, 3].flatMap(size => [
  * finest first, which the caller must read back.
  */
 export function inAuthorsHand(fresh: string, freshBefore: string, source: string): string[] {
-  const [after, before, authors] = [
-    fresh.split('\n'),
-    freshBefore.split('\n'),
-    source.split(LINE_END),
-  ]
+  const linesOf = (text: string) => text.replace(/\r\n?/g, '\n').split(LINE_START)
+  const [after, before, authors] = [linesOf(fresh), linesOf(freshBefore), linesOf(source)]
   if (before.length !== authors.length) return []
 
   const marginOf = (line: string) => MARGIN.exec(line)![0]

@@ -28,8 +28,8 @@ interface Piece {
   spans: string[]
 }
 
-/** Of spans of equal length the earlier one goes outside. */
-const SPANS = { strike: 'delete', italic: 'emphasis', bold: 'strong', link: 'link' }
+/** Of spans of equal length the earlier one goes outside. Next to letters, stars work inside a link's brackets only. */
+const SPANS = { link: 'link', strike: 'delete', italic: 'emphasis', bold: 'strong' }
 
 export function phrasing(
   content: JSONContent[] = [],

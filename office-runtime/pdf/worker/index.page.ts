@@ -4,6 +4,7 @@
  */
 /// <reference path="../generated.d.ts" />
 import {
+  ChoiceWidgetAnnotation,
   type Dict,
   FreeTextAnnotation,
   TextWidgetAnnotation,
@@ -20,6 +21,7 @@ const SMALLEST_FIELD_SIZE = 4
 const { createNewAnnotation } = FreeTextAnnotation
 const { mustBeViewed } = FreeTextAnnotation.prototype
 const { save } = WidgetAnnotation.prototype
+const { _getAppearance } = ChoiceWidgetAnnotation.prototype
 
 /** While the user can edit, text areas stand in for the editor's own notes. */
 FreeTextAnnotation.prototype.mustBeViewed = function (storage, isEditing) {
@@ -29,6 +31,13 @@ FreeTextAnnotation.prototype.mustBeViewed = function (storage, isEditing) {
 
 /** With it, a field that is scrolled back into view shows its old text in place of what was typed. */
 Object.defineProperty(TextWidgetAnnotation.prototype, 'hasTextContent', { value: false })
+
+/** pdf.js leaves out a list's border and background. */
+ChoiceWidgetAnnotation.prototype._getAppearance = async function (...options) {
+  const drawing = await _getAppearance.apply(this, options)
+  const background = this.getBorderAndBackgroundAppearances(options[3])
+  return drawing && !this.data.combo ? `q ${background}Q ${drawing}` : drawing
+}
 
 FreeTextAnnotation.createNewAnnotation = async (xref, note, changes, options) => {
   note.oldAnnotation?.delete('AP')
