@@ -70,8 +70,13 @@ export function startChromium(options: {
       ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
       ...mergeDisabledFeatures(options.switches),
     ],
-    // Ctrl+C in a terminal is for the client, which then closes its pages in order.
-    { detached: true, stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'] },
+    {
+      // Ctrl+C in a terminal is for the client, which then closes its pages in order.
+      detached: true,
+      stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
+      // Without a UTF-8 locale Chromium has no path for a file with a Chinese name.
+      env: { ...process.env, LC_CTYPE: 'C.UTF-8' },
+    },
   )
   const input = child.stdio[3] as Writable
   const output = child.stdio[4] as Readable
