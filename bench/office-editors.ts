@@ -60,13 +60,13 @@ export default async function ({ report, load, folder }: Bench) {
           ),
         )
         if (extension !== 'pdf') {
-          const { viewId: fileId } = document
-          await agent.call('editor_capabilities', { fileId, includeDocument: true })
           await CHANGES[extension](agent, document, '改')
           times.save.push(await timed(document.save))
           const changed = await changedParts(original, document.read())
           if (!changed.length) throw new Error(`${name}: nothing was saved`)
           times.bare.push(await timed(() => repack(original, changed)))
+          const { viewId: fileId } = document
+          await agent.call('editor_capabilities', { fileId, includeDocument: true })
         }
         times.held.push(await longestHold())
       }
