@@ -314,14 +314,17 @@ test("saved results are Excel's where the engine by itself calculates otherwise"
 })
 
 test('typed and pasted texts stay texts, and formatted cells keep their formats', async () => {
-  const styles = '<cellXfs><xf/><xf numFmtId="10"/><xf numFmtId="49"/></cellXfs>'
-  const cells = [1, 2, 2, 0, 1, 1, 0, 0].map(style => `<c s="${style}"/>`).join('')
+  const shownPercent = '<numFmt numFmtId="164" formatCode="0.0&quot;%&quot;"/>'
+  const styles = `<numFmts>${shownPercent}</numFmts>
+    <cellXfs><xf/><xf numFmtId="10"/><xf numFmtId="49"/><xf numFmtId="164"/></cellXfs>`
+  const cells = [1, 2, 2, 0, 1, 1, 0, 0, 3].map(style => `<c s="${style}"/>`).join('')
   const sheet = `<sheetData><row>${cells}</row></sheetData>`
   const doc = await open(office.write('typing.xlsx', await workbookOf({ sheet, styles })))
   await doc.enter('A1', '15')
   await doc.enter('B1', '=1+1')
   await doc.enter('C1', 'true')
   await doc.enter('D1', '0x1F')
+  await doc.enter('I1', '7')
   await doc.select('E1')
   await doc.paste({ 'text/plain': '0.5\t2\r\n' })
   await doc.select('G1')
@@ -342,6 +345,7 @@ test('typed and pasted texts stay texts, and formatted cells keep their formats'
     [2, undefined, '0.00%'],
     ['007', undefined, '@'],
     ['3-4', undefined, '@'],
+    [7, undefined, '0.0"%"'],
   ])
 })
 

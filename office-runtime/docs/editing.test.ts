@@ -336,6 +336,17 @@ test('a deleted table of contents leaves no field that would bring it back', asy
   expect(await xml()).not.toMatch(/fldChar|instrText/)
 })
 
+test("a form's field that is left blank stays in the file", async () => {
+  const start = fieldStart('FORMTEXT').replace('"begin"/>', '"begin"><w:ffData/></w:fldChar>')
+  const inside = `<w:bookmarkStart w:id="1" w:name="city"/>${run('Oslo')}`
+  const after = '<w:bookmarkEnd w:id="1"/>'
+  const { editor, find, xml } = await open(
+    await wordFile(paragraph(start + inside + fieldMark('end') + after), false),
+  )
+  editor.commands.deleteRange(find('Oslo'))
+  expect(await xml()).toMatch(/ffData.*FORMTEXT.*"end"/)
+})
+
 test('page set-up that stands before the text is kept there, and shows as nothing', async () => {
   const setUp = '<w:sectPr><w:pgSz w:w="9000" w:h="9000"/></w:sectPr>'
   const { original, at, type, xml } = await open(

@@ -137,6 +137,7 @@ function emptiedFields(story: Story, { original, doc, positions }: Revision): Se
     const start = step === -1 ? starts.pop() : undefined
     if (start === undefined || !isEmpty(doc, [start, index], positions)) return
     if (isEmpty(original, [start, index], story.positions)) return
+    if (child(story.markers[start]!.node, 'w:ffData')) return // a form's field, which may be left blank
     for (let at = start; at <= index; at++)
       if (/^w:(fldChar|instrText)$/.test(story.markers[at]!.node.name)) emptied.add(at)
   })

@@ -10,6 +10,9 @@ import { withLineFeeds } from '../csv/records'
 import { toGridInput } from './cells'
 import type { Grid } from './grid.page'
 
+/** Not one that is quoted or escaped, and only shown behind the number. */
+const PERCENT = /^(?:"[^"]*"|\\.|[^"\\%])*%/
+
 export function typeAsExcel({ injector, styleAt }: Grid) {
   injector.get(SheetInterceptorService).writeCellInterceptor.intercept(AFTER_CELL_EDIT, {
     priority: Number.MAX_SAFE_INTEGER,
@@ -19,9 +22,12 @@ export function typeAsExcel({ injector, styleAt }: Grid) {
       const text = typedText(injector)
       // Univer would write "true" in capitals, and a formula in the colours of its parts.
       if (pattern === '@' && cell && (!cell.p || text.startsWith('=')))
-        return toGridInput({ value: text }, style, false)
+        return {
+          ...toGridInput({ value: text }, style, false),
+          ...(!text.startsWith('=') && { s: cell.s }),
+        }
       const isNumber = /^[-+]?[\d.]+$/.test(text.trim())
-      const isWholePercent = pattern.includes('%') && isNumber && Math.abs(Number(text)) >= 1
+      const isWholePercent = PERCENT.test(pattern) && isNumber && Math.abs(Number(text)) >= 1
       return next(isWholePercent ? { ...cell, v: `${text}%` } : cell)
     },
   })

@@ -40,6 +40,15 @@ export async function requestCloseView(stage: Stage, view: View): Promise<boolea
   })
 }
 
+/** Whether all of them may close. */
+export async function requestCloseViews(stage: Stage, views: View[]): Promise<boolean> {
+  for (const view of views) {
+    await view.taskSwitchRelease
+    if (mayHoldDraft(view) && !(await requestCloseView(stage, view))) return false
+  }
+  return true
+}
+
 export async function discardView(stage: Stage, view: View): Promise<boolean> {
   const isDiscarded = await attempt(stage, view, 'discard', async () => {
     if (!view.hostDisposed) await view.host.discardChanges()

@@ -24,6 +24,7 @@ import {
   mayHoldDraft,
   releaseForTaskSwitch,
   requestCloseView,
+  requestCloseViews,
   saveLatest,
   saveView,
 } from './guards'
@@ -152,13 +153,11 @@ export function createOfficePreviewManager(options: ManagerOptions): OfficePrevi
       return areAllSaved
     },
 
-    async requestCloseResources(isAsked) {
-      for (const view of stage.views().filter(view => isAsked(view.resourceId))) {
-        await view.taskSwitchRelease
-        if (mayHoldDraft(view) && !(await requestCloseView(stage, view))) return false
-      }
-      return true
-    },
+    requestCloseResources: isAsked =>
+      requestCloseViews(
+        stage,
+        stage.views().filter(view => isAsked(view.resourceId)),
+      ),
 
     mayHoldDrafts: () => stage.views().some(mayHoldDraft),
 

@@ -6,7 +6,7 @@ import type { BrowserWindow, Event } from 'electron'
 import { allFrames, isSameFrame } from '../../../lib/frames'
 import { type Navigation, watchNavigations } from '../../../window/navigation-watcher'
 import type { ViewOwner } from '../contracts'
-import { mayHoldDraft, requestCloseView } from './guards'
+import { mayHoldDraft, requestCloseViews } from './guards'
 import type { Stage } from './stage'
 import { releaseView } from './view-life'
 
@@ -26,7 +26,7 @@ export function createWindowCleanup(stage: Stage) {
         const drafts = stage.views().filter(view => view.win === win && mayHoldDraft(view))
         if (event.defaultPrevented || mayClose || !drafts.length) return
         event.preventDefault()
-        for (const view of drafts) if (!(await requestCloseView(stage, view))) return
+        if (!(await requestCloseViews(stage, drafts))) return
         mayClose = true
         if (!win.isDestroyed()) win.close()
         mayClose = false
