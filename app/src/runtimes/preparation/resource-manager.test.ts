@@ -119,8 +119,9 @@ test('macOS without archives has nothing to prepare', async () => {
 
 test('two slots: Git runs beside the rest and the shared environment, and each counts its own', async () => {
   const run = setUp(ALL, PREWARM)
-  run.extract.mockImplementationOnce(async job => {
-    await vi.waitUntil(() => run.runCommand.mock.calls.length > 0, 30_000)
+  run.extract.mockImplementation(async job => {
+    const isGit = path.basename(job.destination) === 'git'
+    if (isGit) await vi.waitUntil(() => run.runCommand.mock.calls.length > 0, 30_000)
     return extractZip(job)
   })
   const { runtimeId } = await run.prepare()
