@@ -40,6 +40,7 @@ export default defineConfig({
         include: byGroup.get(name) ?? [],
         maxWorkers: Math.ceil(Math.min(workers, 8)),
         sequence: { groupOrder },
+        setupFiles: ['./tests/harness/patience.ts'],
         // Real programs are started, also on slow machines.
         testTimeout: 120_000,
         hookTimeout: 120_000,

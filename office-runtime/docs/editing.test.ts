@@ -216,7 +216,7 @@ test('after any edits the file reads back as the editor showed it, and undoing t
     while (undoDepth(opened.editor.state)) opened.editor.commands.undo()
     expect(await opened.xml(), `seed ${seed}`).toBe(originalXml)
   }
-}, 60_000)
+})
 
 test.each<[string, (opened: Opened) => unknown]>([
   [

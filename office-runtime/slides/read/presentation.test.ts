@@ -161,4 +161,4 @@ test('slides that are too long together fail the open', async () => {
   const bytes = await zipOf(parts, { compress: false })
   const opening = openSlides({ bytes, extension: 'pptx', editable: true, tellPage() {} })
   await expect(opening).rejects.toMatchObject({ code: 'too_large' })
-}, 30_000)
+})

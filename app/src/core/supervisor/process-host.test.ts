@@ -64,7 +64,7 @@ posixTest(
     const grandchild = Number((await once(child.stdout, 'data'))[0])
     await host.terminate(child.pid, { graceMs: 1000 })
     await expect.poll(() => child.signalCode).toBe('SIGKILL')
-    await vi.waitFor(() => expect(() => process.kill(grandchild, 0)).toThrow('ESRCH'), 30_000)
+    await vi.waitFor(() => expect(() => process.kill(grandchild, 0)).toThrow('ESRCH'))
   },
 )
 

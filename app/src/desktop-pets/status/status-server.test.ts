@@ -102,7 +102,7 @@ test('drops a ninth connection at once, and those that never finish their header
   await Promise.all(slow.map(socket => once(socket, 'connect')))
   expect(await text(connect())).toBe('')
   for (const socket of slow) expect(await text(socket)).toMatch(/^HTTP\/1.1 408/)
-}, 15_000)
+})
 
 test('closing removes the private credential file, unless another run has replaced it', async () => {
   const [own, replaced] = [await setUp(), await setUp()]

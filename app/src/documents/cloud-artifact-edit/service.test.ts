@@ -126,7 +126,7 @@ test('a download that hangs is cancelled by its own frame alone, and leaves noth
   const { cloud, cancel, newOwner, open, root } = setUp()
   cloud.interfere.downloadChunk = () => new Promise(() => {})
   const opening = open()
-  await vi.waitUntil(() => cloud.calls.includes('downloadChunk'), 30_000)
+  await vi.waitUntil(() => cloud.calls.includes('downloadChunk'))
   expect([cancel(newOwner()), cancel()]).toEqual([false, true])
   await expect(opening).rejects.toThrow('DOWNLOAD_CANCELLED')
   expect([cancel(), fs.readdirSync(root)]).toEqual([false, []])

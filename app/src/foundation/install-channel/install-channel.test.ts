@@ -160,9 +160,8 @@ describe('the query in the worker thread', () => {
       timeoutMs: 60_000,
       cancelFlag: new Int32Array(new SharedArrayBuffer(4)),
     })
-    const pid = await vi.waitFor(
-      () => Number(/^\d+\n/.exec(fs.readFileSync(path.join(folder, 'started'), 'utf8'))![0]),
-      20_000,
+    const pid = await vi.waitFor(() =>
+      Number(/^\d+\n/.exec(fs.readFileSync(path.join(folder, 'started'), 'utf8'))![0]),
     )
     const ended = once(worker, 'exit')
     worker.postMessage({ type: 'cancel' })

@@ -109,7 +109,7 @@ test('refuses a ninth report until one of eight has ended, be it by the time lim
     const client = connect({ endpoint: url, timeoutMs })
     const reports = Array.from({ length: 9 }, () => client.report('a'))
     expect(reports).toEqual([...Array(8).fill(true), false])
-    await vi.waitFor(() => expect(client.report('a')).toBe(true), 10_000)
+    await vi.waitFor(() => expect(client.report('a')).toBe(true))
   }
 })
 

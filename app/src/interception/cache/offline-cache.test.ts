@@ -125,12 +125,11 @@ test('evicts the oldest entries when it is full', async () => {
   fs.writeFileSync(file('7.bin'), '')
   fs.utimesSync(file('7.json'), 1, 1)
   for (let count = 0; count < EVICT_CHECK_EVERY; count++) await visit(`${WORK}/${count}.js`, JS)
-  await vi.waitFor(
-    () => expect(log).toHaveBeenCalledWith('evicted 1 oldest cache entries (limit 2000)'),
-    20_000,
+  await vi.waitFor(() =>
+    expect(log).toHaveBeenCalledWith('evicted 1 oldest cache entries (limit 2000)'),
   )
   expect(fs.globSync('7.*', { cwd: cacheDir })).toEqual([])
-}, 60_000)
+})
 
 describe('trouble on disk', () => {
   test.each(['{"url":', 'null', '{"status":200,"headers":{"a":5}}', '{"status":"x","headers":{}}'])(

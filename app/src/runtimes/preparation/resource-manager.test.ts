@@ -121,7 +121,7 @@ test('two slots: Git runs beside the rest and the shared environment, and each c
   const run = setUp(ALL, PREWARM)
   run.extract.mockImplementation(async job => {
     const isGit = path.basename(job.destination) === 'git'
-    if (isGit) await vi.waitUntil(() => run.runCommand.mock.calls.length > 0, 30_000)
+    if (isGit) await vi.waitUntil(() => run.runCommand.mock.calls.length > 0)
     return extractZip(job)
   })
   const { runtimeId } = await run.prepare()
@@ -141,7 +141,7 @@ test('a failure stops the other slot, and is thrown only when that has ended', a
   run.extract.mockReturnValueOnce(other.promise).mockRejectedValueOnce(failure)
   const settled = vi.fn()
   const result = run.prepare().catch(settled)
-  await vi.waitUntil(() => run.extract.mock.calls[0]?.[0].signal?.aborted, 30_000)
+  await vi.waitUntil(() => run.extract.mock.calls[0]?.[0].signal?.aborted)
   expect(settled).not.toHaveBeenCalled()
   other.reject(new Error('a later error'))
   await result
