@@ -82,7 +82,7 @@ export function createContents(preferences: WebPreferences = {}, popup?: Popup):
       return navigations.load(url.href)
     },
     stop: () => page.order('Page.stopLoading'),
-    reload: () => page.order('Page.reload'),
+    reload: navigations.reload,
     setWindowOpenHandler: popups.setHandler,
 
     send: (channel, ...args) => mainFrame.send(channel, ...args),

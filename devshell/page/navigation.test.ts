@@ -237,3 +237,21 @@ test('going to a part of the same page is over at once, and a load ends with its
     lost: expect.stringContaining('ERR_FAILED'),
   })
 })
+
+test('a reload during the first load asks for that page again', async () => {
+  const first = Promise.withResolvers<void>()
+  let requests = 0
+  const { switches } = await startServer((_request, response) => {
+    if (++requests > 1) response.end()
+    else first.resolve() // and never answers
+  })
+  const client = startScript(SCRIPT, { args: switches })
+  const end = client.evaluate(async () => {
+    page.loadURL('https://a.example/').catch(() => {})
+    await new Promise<void>(resolve => page.once('did-finish-load', resolve))
+    return page.getURL()
+  })
+  await first.promise
+  await client.evaluate(() => page.reload())
+  expect(await end).toBe('https://a.example/')
+})

@@ -161,19 +161,12 @@ export function createNavigations({ page, frames, refreshHistory, events }: Navi
       return isRedirected ? mayRedirect(navigation, url) : mayStart(navigation)
     },
 
-    async load(url: string): Promise<void> {
-      awaitedUrl = url
-      isAwaitedUnderway = false
-      const answer = await page
-        .send('Page.navigate', { url: toPageUrl(url) })
-        .catch(error => refuse(url, error))
-      await page.caughtUp()
-      const navigation = navigations.get(answer.loaderId)
-      if (isGone) throw createLoadError('ERR_FAILED', url)
-      if (navigation) return navigation.outcome.promise
-      // No navigation: the address lies within the same document, or `beforeunload` has refused.
-      if (awaitedUrl === url) awaitedUrl = ''
-      if (answer.errorText) throw createLoadError('ERR_FAILED', url)
+    load,
+
+    /** A first document that is still on its way is asked for again: Chromium itself would reload the blank one before it. */
+    reload() {
+      if (shownUrl) page.order('Page.reload')
+      else if (awaitedUrl) load(awaitedUrl).catch(() => {}) // the failure reaches the listeners
     },
 
     /** Fails the pending loads of a page that has gone. */
@@ -181,6 +174,21 @@ export function createNavigations({ page, frames, refreshHistory, events }: Navi
       isGone = true
       for (const navigation of navigations.values()) fail(navigation, 'ERR_FAILED')
     },
+  }
+
+  async function load(url: string): Promise<void> {
+    awaitedUrl = url
+    isAwaitedUnderway = false
+    const answer = await page
+      .send('Page.navigate', { url: toPageUrl(url) })
+      .catch(error => refuse(url, error))
+    await page.caughtUp()
+    const navigation = navigations.get(answer.loaderId)
+    if (isGone) throw createLoadError('ERR_FAILED', url)
+    if (navigation) return navigation.outcome.promise
+    // No navigation: the address lies within the same document, or `beforeunload` has refused.
+    if (awaitedUrl === url) awaitedUrl = ''
+    if (answer.errorText) throw createLoadError('ERR_FAILED', url)
   }
 
   /** Emits `did-start-navigation`: once, and before any event that could cancel the navigation. */
