@@ -213,7 +213,7 @@ test('paragraphs that are cut and pasted come back as they were', async () => {
   expect(await doc.textInModel(2, '3')).toBe(before.replaceAll('\v', '\n'))
 })
 
-test('a composition outlives an agent’s edit of its box, and a save takes it in', async () => {
+test('a composition outlives an agent’s edit of its box, and a save, which takes it in', async () => {
   const doc = await open()
   await doc.click(`${shape('2')} span`)
   await keys('End')
@@ -225,10 +225,14 @@ test('a composition outlives an agent’s edit of its box, and a save takes it i
   await type('总结')
   expect(await doc.textInModel(1, '2')).toBe(`远山 ${TITLE}总结`)
 
-  await compose('稿')
+  await compose('gao')
   expect(await doc.save()).toBe(true)
-  expect(await doc.part('slides/slide1')).toContain(`远山 ${TITLE}总结稿<`)
-  expect(await doc.textOnStage('2')).toBe(`远山 ${TITLE}总结稿`)
+  expect(await doc.part('slides/slide1')).toContain(`远山 ${TITLE}总结gao<`)
+  await compose('gaojian')
+  expect(await doc.settle()).toBe(true)
+  await type('稿件')
+  expect(await doc.textInModel(1, '2')).toBe(`远山 ${TITLE}总结稿件`)
+  expect(await doc.textOnStage('2')).toBe(`远山 ${TITLE}总结稿件`)
 })
 
 test('edits that cross an agent’s are neither lost silently nor misplaced', async () => {

@@ -23,7 +23,7 @@ startEditor<Deck>('pptx', async shell => {
   const show = createSlideShow(deck, stage.goTo)
   const count = shell.content.slides.length
   const position = () => deck.positionOf(stage.slideId())
-  const isComposing = () => !!stage.typing()?.isComposing()
+  const isTyping = () => !!stage.typing()?.hasUnsent()
 
   // The stage in the page tells the client that the document shows, so its pictures come first.
   stage.select([])
@@ -32,16 +32,16 @@ startEditor<Deck>('pptx', async shell => {
   stage.fit()
   followMouse(stage)
   followKeys({ deck, stage, play, moveSlideBy })
-  const slidesApi = { isDirty: () => deck.settle().then(() => deck.isDirty() || isComposing()) }
+  const slidesApi = { isDirty: () => deck.settle().then(() => deck.isDirty() || isTyping()) }
   Object.assign(window, { slidesApi, orvoOfficeReadSlideSelection: stage.readSelection })
 
   return {
     isDirty: deck.isDirty,
     takeDraft: deck.takeDraft,
     history: deck.history,
-    isTyping: isComposing,
+    isTyping,
     finishTyping() {
-      stage.typing()?.commit()
+      stage.typing()?.sendComposed()
       return deck.settle()
     },
     viewControls: [

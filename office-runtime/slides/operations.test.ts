@@ -11,6 +11,9 @@ const linking = (slide: string, type: string, target: string): Variation => ({
   [`slides/_rels/${slide}.xml.rels`]: xml =>
     xml.replace('</Rel', `<Relationship Id="rId9" Type="/${type}" Target="${target}"/></Rel`),
 })
+const inVersions = (xml: string) =>
+  '<mc:AlternateContent xmlns:mc="http://schemas.openxmlformats.org/markup-compatibility/2006">' +
+  `<mc:Choice Requires="p14">${xml}</mc:Choice><mc:Fallback>${xml}</mc:Fallback></mc:AlternateContent>`
 const valuesOf = (xml: string, pattern: RegExp) => [...xml.matchAll(pattern)].map(match => match[1])
 
 test('a placeholder that is moved gets a transform of its own', async () => {
@@ -59,6 +62,30 @@ test('a deleted shape leaves no animation and no connection behind', async () =>
   expect((await deck.save()).part('slides/slide3.xml')).not.toContain('p:timing')
 })
 
+test.each([
+  ['一新\n\n二\n三\n四', '0-1 2-3 4-4'],
+  ['一\n三\n四', '0-0 1-1 2-2'],
+  ['四', '0-0'],
+  ['新', '0-0'],
+])('the animations of single paragraphs follow them into %j', async (text, ranges) => {
+  const target = (st: number, end: number) =>
+    `<p:set><p:spTgt spid="9"><p:txEl><p:pRg st="${st}" end="${end}"/></p:txEl></p:spTgt></p:set>`
+  const timing =
+    `<p:timing><p:tnLst><p:par><p:cTn id="1"><p:childTnLst>${target(0, 0)}${target(1, 2)}${target(3, 3)}` +
+    '</p:childTnLst></p:cTn></p:par></p:tnLst></p:timing>'
+  const paragraphs = [...'一二三四'].map(one => `<a:p><a:r><a:t>${one}</a:t></a:r></a:p>`).join('')
+  const deck = await openDeck({
+    'slides/slide1.xml': xml =>
+      xml
+        .replace('</p:spTree>', `${shapeXml(9, '', paragraphs)}$&`)
+        .replace('</p:sld>', `${inVersions(timing)}$&`),
+  })
+  deck.edit(settingText(0, '9', text))
+  const slide = (await deck.save()).part('slides/slide1.xml')
+  const found = slide.matchAll(/st="(\d+)" end="(\d+)"/g)
+  expect(Array.from(found, ([, st, end]) => `${st}-${end}`).join(' ')).toBe(`${ranges} ${ranges}`)
+})
+
 test('a deleted picture leaves the file, unless something else shows it', async () => {
   const deck = await openDeck()
   deck.edit(deleting(1, '4'))
@@ -93,6 +120,23 @@ test('a deleted chart and a deleted diagram take all their parts with them', asy
   expect(Object.keys(parts).filter(name => traces.test(name + parts[name]))).toEqual([])
 })
 
+test('the pictures of embedded objects in older files go with the last of them', async () => {
+  const object = (id: number) =>
+    `<p:graphicFrame><p:nvGraphicFramePr><p:cNvPr id="${id}"/></p:nvGraphicFramePr><a:graphic><a:graphicData>
+    <p:oleObj spid="_x0000_s102${id}" r:id="rId${id}"/></a:graphicData></a:graphic></p:graphicFrame>`
+  const deck = await openDeck({
+    ...adding(object(7) + object(8)),
+    ...linking('slide1', 'vmlDrawing', '../drawings/vmlDrawing1.vml'),
+    'drawings/vmlDrawing1.vml': () => '<xml/>',
+  })
+  const isKept = async () =>
+    'ppt/drawings/vmlDrawing1.vml' in (await partsOf((await deck.save()).bytes))
+  deck.edit(deleting(0, '7'))
+  expect(await isKept()).toBe(true)
+  deck.edit(deleting(0, '8'))
+  expect(await isKept()).toBe(false)
+})
+
 test.each([
   ['starts', '<p:cond evt="onClick"><p:tgtEl><p:spTgt spid="4"/></p:tgtEl></p:cond>'],
   ['has an animation that starts', '<p:cond evt="onEnd"><p:tn val="5"/></p:cond>'],
@@ -105,10 +149,7 @@ test.each([
 })
 
 test('a shape in several versions can only be deleted, and goes whole', async () => {
-  const versions = `<mc:AlternateContent xmlns:mc="http://schemas.openxmlformats.org/markup-compatibility/2006">
-    <mc:Choice Requires="a14">${shapeXml(9, '')}</mc:Choice><mc:Fallback>${shapeXml(9, '')}</mc:Fallback>
-    </mc:AlternateContent>`
-  const deck = await openDeck(adding(versions))
+  const deck = await openDeck(adding(inVersions(shapeXml(9, ''))))
   const { id, can } = deck.content().slides[0]!.shapes.at(-1)!
   expect(can).toEqual({ editText: false, move: false, resize: false, delete: true })
   deck.edit(deleting(0, id))

@@ -6,6 +6,7 @@ import type { Operation, Shape } from './model'
 import { identityOf } from './read/context'
 import { changePieces, renumber, type SlideState, withMembers } from './read/slide'
 import { lookUp } from './read/values'
+import { followParagraphs } from './write/animations'
 import { writeFrame } from './write/frame'
 import { replacedIn } from './write/pieces'
 import { removeShape } from './write/removal'
@@ -99,7 +100,8 @@ function changeText(
   if (linesIn(paragraphs) > Math.max(linesIn(old), MAX_LINES))
     throw invalid(`a text has at most ${MAX_LINES} lines`)
   const xml = replacedIn(outer, [[body, writeBody(body, paragraphs)]])
-  return changePieces(slide, new Map([[piece, xml]]))
+  const animations = followParagraphs(slide, label?.attributes.id, old, paragraphs)
+  return changePieces(slide, new Map([[piece, xml], ...animations]))
 }
 
 const linesIn = (paragraphs: EditedParagraph[]) =>

@@ -48,8 +48,8 @@ export function startTyping({
   const text = () => textOfBody({ paragraphs })
   let { paragraphs } = inModel()!
   let selection: Span = { from: text().length, to: text().length }
-  /** The span that the running composition will replace. */
-  let composition: (Span & { hasBegun?: boolean }) | undefined
+  /** The span that the running composition will replace, and by what. */
+  let composition: (Span & { text?: string }) | undefined
   let unanswered = 0
   let box: HTMLElement
   let listening = new AbortController()
@@ -58,16 +58,19 @@ export function startTyping({
   return {
     shapeId,
     isComposing: () => !!composition,
+    hasUnsent,
     exists: () => !!inModel(),
     insert: (text: string) => replace(selectedSpan(box) ?? selection, text),
     focus,
     sync,
 
-    /** Chromium commits a composition when its element loses the focus. */
-    commit() {
-      if (!composition) return
-      box.blur()
-      focus()
+    /** The composition goes on, since a save can be an agent's. What it ends with takes the place of what was sent. */
+    sendComposed() {
+      if (!composition || !hasUnsent()) return
+      const [before, { from, to, text: composed = '' }] = [text(), composition]
+      paragraphs = replaceIn(paragraphs, { from, to, text: composed })
+      composition.to = from + composed.length
+      void send(before, { from, to }, composed)
     },
 
     end() {
@@ -91,6 +94,12 @@ export function startTyping({
     document.addEventListener('selectionchange', noteSelection, { signal })
   }
 
+  /** Whether the input method holds text that the model doesn't have. */
+  function hasUnsent(): boolean {
+    if (composition?.text === undefined) return false
+    return composition.text !== text().slice(composition.from, composition.to)
+  }
+
   function focus() {
     box.focus({ preventScroll: true })
     selectSpan(box, selection)
@@ -105,10 +114,10 @@ export function startTyping({
     const span = spanOf(box, event.getTargetRanges()[0]) ?? selectedSpan(box)
     if (composition) {
       // An input method may take up text that is there already, which only its first input tells.
-      if (!composition.hasBegun && composition.from === composition.to)
+      if (composition.text === undefined && composition.from === composition.to)
         Object.assign(composition, span)
-      composition.hasBegun = true
-      return
+      composition.text = plainText(event.data ?? '')
+      return onActivity()
     }
     event.preventDefault()
     if (inputType === 'historyUndo') return void deck.history.undo()
@@ -136,7 +145,7 @@ export function startTyping({
   function endComposition({ data }: CompositionEvent) {
     const ended = composition
     composition = undefined
-    if (ended?.hasBegun) replace(ended, plainText(data))
+    if (ended?.text !== undefined) replace(ended, plainText(data))
     onActivity()
   }
 

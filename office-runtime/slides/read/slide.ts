@@ -2,10 +2,13 @@
  * A slide as the model holds it. It never changes: an edit makes a new one, which shares all untouched pieces with the
  * old one, so a keystroke parses and reads one shape and not the slide.
  */
-import { child, descendants, outerXml, parseXml, type XmlNode } from '../../package/xml'
+import { descendants, outerXml, parseXml, type XmlNode } from '../../package/xml'
 import type { Shape, Slide } from '../model'
 import { type ReadContext, shapeNodesOf } from './context'
 import { readShape } from './shapes'
+
+/** They may come in several versions. */
+const ANIMATIONS = ['p:timing', 'mc:AlternateContent']
 
 /** An element of the slide that edits replace as a whole: a shape that is in no group, or the animations. */
 export interface Piece {
@@ -35,7 +38,8 @@ export function readPieces(context: ReadContext): Piece[] {
     counts.set(id, count)
     return count > 1 || !/^\d+$/.test(id) ? `${id}#${count}` : id
   }
-  return [...shapeNodesOf(root), child(root, 'p:timing') ?? []].flat().map(node => {
+  const animations = root.children.filter(one => ANIMATIONS.includes(one.name))
+  return [...shapeNodesOf(root), ...animations].map(node => {
     const ids = descendants(node, 'p:cNvPr').map(uniqueId)
     return readPiece({ original: node, node, ids }, context)
   })

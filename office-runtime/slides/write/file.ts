@@ -8,6 +8,8 @@ import { type Presentation, sectionListsOf } from '../read/presentation'
 import type { SlideState } from '../read/slide'
 
 const DIAGRAM_DRAWING = /:dataModelExt\s[^>]*relId="([^"]+)"/
+/** An embedded object or a control whose picture lies in the slide's VML drawing, as in older files. */
+const IN_VML = /<[\w:]*(oleObj|control)\s[^>]*spid=/
 
 /** Nothing when the file would be the original. */
 export async function writeFile(
@@ -46,7 +48,9 @@ async function unusedLinks(file: OfficePackage, { pieces, context }: SlideState,
     const drawing = links.find(one => one.id === named && one.type === 'diagramDrawing')
     if (drawing) ids.push(drawing.id)
   }
-  return ids
+  const isVmlUsed = IN_VML.test(xml) || !IN_VML.test(context.part.root.source)
+  const vml = links.filter(one => one.type === 'vmlDrawing' && !isVmlUsed)
+  return [...ids, ...vml.map(one => one.id)]
 }
 
 function linksIn({ attributes, children }: XmlNode): string[] {
