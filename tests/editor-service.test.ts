@@ -130,16 +130,16 @@ describe('plain text', () => {
   test('the user can undo and redo a new text for the whole file', async () => {
     const { editor, replace, shown } = await open('one\n')
     await replace([0, 4, 'two\n'])
-    await replace([0, 4, 'three\n'])
+    await replace([0, 4, 'three'])
     const texts = []
     for (const command of ['undo', 'undo', 'redo', 'redo']) {
       await editor.run(`document.execCommand('${command}')`)
       texts.push(await shown())
     }
-    expect(texts).toEqual(['two\n', 'one\n', 'two\n', 'three\n'])
+    expect(texts).toEqual(['two\n', 'one\n', 'two\n', 'three'])
   })
 
-  test("the user's typing is neither overwritten nor undone", async () => {
+  test("the user's typing goes on at the caret, and is neither overwritten nor undone", async () => {
     const { call, editor, replace, shown } = await open('one two')
     const [{ anchor, hash }] = (await call('text_find', { query: 'two' })).matches
     const replaceFound = (at: object) =>
@@ -151,18 +151,20 @@ describe('plain text', () => {
     for (const edit of [
       [1, 1, 'at the caret'],
       [1, 4, 'one'],
+      [5, 8, 'elsewhere'],
     ] as Edit[]) {
       await replace(edit)
       expect((await call('undo_edit')).undone).toBe(true)
       expect(await shown()).toBe('0one two')
     }
 
-    await replace([1, 4, ''])
     await typeText(client, '1')
+    await replace([0, 1, ''], [2, 5, 'three'], [6, 9, ''])
+    await typeText(client, '2')
     expect((await call('undo_edit')).error.code).toBe('CHANGED_AFTER_EDIT')
     await editor.run(`editor.dispatchEvent(new Event('compositionstart'))`)
     expect((await replace([0, 0, 'x'])).error.code).toBe('EDITOR_BUSY')
-    expect(await shown()).toBe('01 two')
+    expect(await shown()).toBe('12three ')
   })
 
   test('a write that comes out wrong is taken back, and a failed save keeps the draft', async () => {
@@ -270,6 +272,9 @@ describe('rich text', () => {
   // biome-ignore format: a case a line
   test.for<[string, string, Edit[], string, string[]?]>([
     ['a line for each block keeps its type', THREE, [[1, 13, '一\n\n三']], '<h1>一</h1><p></p><ul><li><p>三</p></li></ul>'],
+    ['also around a line break', '<h1>ab</h1><p>c<br>d</p><ul><li><p>ef</p></li></ul>', [[1, 15, '1\nc\nx\n3']], '<h1>1</h1><p>c<br>x</p><ul><li><p>3</p></li></ul>'],
+    ['an unchanged block keeps its formats', '<p>a<b>b</b></p><p>cd</p>', [[1, 7, 'ab\nx']], '<p>a<strong>b</strong></p><p>x</p>'],
+    ['the same text changes nothing', '<p>a<b>b</b></p>', [[1, 3, 'ab']], '<p>a<strong>b</strong></p>'],
     ['other lines take the type of the first block', THREE, [[1, 13, '1\r\n2']], '<h1>1</h1><h1>2</h1>', ['1\n2']],
     ['a block touched only at its start stays', '<p>ab</p><h1>cd</h1>', [[1, 5, 'x']], '<p>x</p><h1>cd</h1>'],
     ['also when the new text repeats the separator', '<p>ab</p><h1>cd</h1>', [[1, 5, 'x\n']], '<p>x</p><h1>cd</h1>', ['x']],

@@ -4,7 +4,7 @@ import type { Node } from '@tiptap/pm/model'
 import type { Transaction } from '@tiptap/pm/state'
 import type { TextRefusal } from '../page-calls'
 import { closeHistory } from './rich-editor.page'
-import type { PlacedEdit, Span } from './text-operations.page'
+import { findAll, type PlacedEdit, type Span } from './text-operations.page'
 
 /** What an edit covers of one text block, whose content runs from `start` to `end`. */
 interface BlockPart extends Span {
@@ -38,7 +38,9 @@ export function writeRichText(editor: Editor, edits: PlacedEdit[]): Span[] | Tex
   })
   editor.view.dispatch(tr)
   closeHistory(editor)
-  return editor.state.doc === doc ? WRITE_FAILED : spans
+  // Writing what is there already changes nothing, and is no failure.
+  const mustChange = tr.docChanged || edits.every(({ text }) => !text)
+  return mustChange && editor.state.doc === doc ? WRITE_FAILED : spans
 }
 
 function move(spans: Span[], mapping: Transaction['mapping']) {
@@ -49,6 +51,7 @@ function move(spans: Span[], mapping: Transaction['mapping']) {
 
 /** Returns the span of the new text, or nothing when there is no paragraph to split for its lines. */
 function writeEdit(editor: Editor, tr: Transaction, edit: PlacedEdit): Span | undefined {
+  if (edit.text === edit.expected) return { from: edit.from, to: edit.to }
   const { parts, lines, oldLineCount } = withoutEdgeBlocks(partsOf(tr.before, edit), edit)
   const from = parts[0]?.from ?? edit.from
   const to = parts.at(-1)?.to ?? edit.to
@@ -61,8 +64,14 @@ function writeEdit(editor: Editor, tr: Transaction, edit: PlacedEdit): Span | un
     writeLine(tr, edit, edit.text)
     return grown()
   }
-  if (parts.length > 1 && parts.length === lines.length && parts.length === oldLineCount) {
-    for (const part of parts.toReversed()) writeLine(tr, part, lines.pop()!)
+  const isCountKept = lines.length === oldLineCount
+  const oldLines = isCountKept ? parts.flatMap(part => linesOf(tr.doc, part)) : []
+  if (oldLines.length === lines.length) {
+    // Line by line, so that blocks keep their types and pictures, and unchanged lines their formats.
+    for (const span of oldLines.toReversed()) {
+      const line = lines.pop()!
+      if (line !== tr.doc.textBetween(span.from, span.to)) writeLine(tr, span, line)
+    }
     return grown()
   }
   return rewrite(editor, tr, { from, to }, lines)
@@ -78,6 +87,20 @@ function partsOf(doc: Node, { from, to }: Span): BlockPart[] {
     return false
   })
   return parts
+}
+
+/** A line ends at a line feed in code, and at a line break, a picture or the like, which all read as line feeds. */
+function linesOf(doc: Node, { from, to }: Span): Span[] {
+  const lines = [{ from, to }]
+  doc.nodesBetween(from, to, (node, position) => {
+    const feeds = node.isText ? findAll(node.text!, '\n', Infinity) : node.isLeaf ? [0] : []
+    for (const at of feeds.map(offset => position + offset)) {
+      if (at < from || at >= to) continue
+      lines.at(-1)!.to = at
+      lines.push({ from: at + 1, to })
+    }
+  })
+  return lines
 }
 
 /**

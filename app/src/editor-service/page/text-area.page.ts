@@ -1,6 +1,7 @@
 /** The text tools in the plain-text editor. They write with editing commands, which enter the text area's history. */
 import type { TextPageInput } from '../page-calls'
 import {
+  type Change,
   findAll,
   operate,
   type PlacedEdit,
@@ -19,6 +20,8 @@ export function textAreaPage(input: TextPageInput) {
 }
 
 function surfaceOf(area: HTMLTextAreaElement): TextSurface<string> {
+  const { selectionStart, selectionEnd, selectionDirection } = area
+
   return {
     anchorFields: ['start', 'end'],
     positionsPerChar: 1,
@@ -31,8 +34,15 @@ function surfaceOf(area: HTMLTextAreaElement): TextSurface<string> {
     find: (query, limit) =>
       findAll(area.value, query, limit).map(from => ({ from, to: from + query.length })),
     write,
-    undo: () => run('undo'),
-    redo: () => run('redo'),
+    undo(changes) {
+      const isDone = run('undo')
+      placeCaret(changes)
+      return isDone
+    },
+    redo() {
+      run('redo')
+      placeCaret([])
+    },
   }
 
   /** The region from the first edit to the last is written at once, which makes the batch one undo step. */
@@ -40,23 +50,41 @@ function surfaceOf(area: HTMLTextAreaElement): TextSurface<string> {
     const before = area.value
     const { from, to, text, spans } = joinEdits(before, edits)
     if (from === to && !text) return WRITE_FAILED
-    // Chromium's undo and redo lose text once the last line feed has been written over.
-    const old = before.slice(from, to)
-    const isEndKept =
-      to === before.length && old !== text && old.endsWith('\n') && text.endsWith('\n')
-    const written = isEndKept ? text.slice(0, -1) : text
-    area.focus()
-    area.setSelectionRange(from, isEndKept ? to - 1 : to)
-    const isDone = written ? insert(written) : run('delete')
-    if (isDone && area.value === before.slice(0, from) + text + before.slice(to)) return spans
+    const isDone = overwrite(from, to, text)
+    if (isDone && area.value === before.slice(0, from) + text + before.slice(to)) {
+      placeCaret(edits)
+      return spans
+    }
     // The agent will try again, and must not find half of its text there.
     if (area.value !== before) run('undo')
+    placeCaret([])
     return WRITE_FAILED
   }
 
-  /** Chromium's insertText lays the page out after every line, which takes many seconds for a few thousand lines. */
+  /**
+   * Chromium's undo and redo lose text once the last line feed has been written over. So it stays, or is deleted
+   * afterwards, which joins the undo step of typed text.
+   */
+  function overwrite(from: number, to: number, text: string): boolean {
+    const old = area.value.slice(from, to)
+    const hasEnd = text !== '' && to === area.value.length && old.endsWith('\n')
+    const isEndKept = hasEnd && text !== old && text.endsWith('\n')
+    const isEndDeleted = hasEnd && !isEndKept && isTypeable(text)
+    const written = isEndKept ? text.slice(0, -1) : text
+    area.focus()
+    area.setSelectionRange(from, isEndKept || isEndDeleted ? to - 1 : to)
+    const isWritten = written ? insert(written) : run('delete')
+    return isWritten && (!isEndDeleted || run('forwardDelete'))
+  }
+
+  /** The commands leave it at the text that they have written, where the user's next key would go. */
+  function placeCaret(changes: Change[]) {
+    const [start, end] = [selectionStart, selectionEnd].map(at => follow(at, changes))
+    area.setSelectionRange(start!, end!, selectionDirection)
+  }
+
   function insert(text: string): boolean {
-    if (text.split('\n').length <= MAX_TYPED_LINES) return run('insertText', text)
+    if (isTypeable(text)) return run('insertText', text)
     return run('insertHTML', text.replaceAll('&', '&amp;').replaceAll('<', '&lt;'))
   }
 
@@ -64,6 +92,19 @@ function surfaceOf(area: HTMLTextAreaElement): TextSurface<string> {
     area.focus()
     return document.execCommand(command, false, text)
   }
+}
+
+/** Chromium's insertText lays the page out after every line, which takes many seconds for a few thousand lines. */
+const isTypeable = (text: string) => text.split('\n').length <= MAX_TYPED_LINES
+
+/** Where a position is after the changes. One inside a replaced text goes behind the new text. */
+function follow(position: number, changes: Change[]): number {
+  let moved = position
+  for (const { from, to, text } of changes) {
+    if (position < from || (position === from && from < to)) break
+    moved += text.length - (Math.min(position, to) - from)
+  }
+  return moved
 }
 
 function joinEdits(value: string, edits: PlacedEdit[]) {

@@ -9,9 +9,14 @@ export interface Span {
   to: number
 }
 
+export interface Change extends Span {
+  text: string
+}
+
 /** `index` is its place in the request. */
-export interface PlacedEdit extends Span, Omit<TextEdit, 'anchor'> {
+export interface PlacedEdit extends Change {
   index: number
+  expected: string
 }
 
 /** An editor as the operations see it. `Content` is its document at one moment. */
@@ -28,12 +33,20 @@ export interface TextSurface<Content> {
   find(query: string, limit: number): Span[]
   /** One undo step for all edits, which come sorted. Returns the span of each new text under the edit's `index`. */
   write(edits: PlacedEdit[]): Span[] | TextRefusal
-  /** Whether there was a step to undo. */
-  undo(): boolean
+  /** Whether there was a step to undo. `changes` is what that should do, in document order. */
+  undo(changes: Change[]): boolean
   redo(): void
 }
 
-const page = window as { __orvoAgentLastEdit?: { token: string; before: unknown; after: unknown } }
+interface LastEdit {
+  token: string
+  before: unknown
+  after: unknown
+  /** What takes it back. */
+  changes: Change[]
+}
+
+const page = window as { __orvoAgentLastEdit?: LastEdit }
 
 export function operate<Content>(
   surface: TextSurface<Content>,
@@ -118,7 +131,8 @@ function replace<Content>(surface: TextSurface<Content>, token: string, edits: T
   const before = surface.content()
   const spans = surface.write(placed)
   if ('error' in spans) return spans
-  page.__orvoAgentLastEdit = { token, before, after: surface.content() }
+  const changes = placed.map(({ index, expected }) => ({ ...spans[index]!, text: expected }))
+  page.__orvoAgentLastEdit = { token, before, after: surface.content(), changes }
   return { anchors: spans.map(span => anchorOf(surface, span)), texts: spans.map(surface.textOf) }
 }
 
@@ -127,14 +141,15 @@ function undo<Content>(surface: TextSurface<Content>, token: string) {
   if (!last || last.token !== token) return { error: 'UNDO_NOT_AVAILABLE' }
   if (surface.content() !== last.after) return { error: 'CHANGED_AFTER_EDIT' }
   page.__orvoAgentLastEdit = undefined
-  const isUndone = takeBack(surface, last.before as Content)
+  const isUndone = takeBack(surface, last)
   return isUndone ? { undone: true as const } : { error: 'UNDO_NOT_AVAILABLE' }
 }
 
 /** Runs the editor's undo. When that removes more than was wanted, such as the user's typing, it is redone. */
-function takeBack<Content>(surface: TextSurface<Content>, wanted: Content): boolean {
+function takeBack<Content>(surface: TextSurface<Content>, { before, changes }: LastEdit) {
   const present = surface.content()
-  if (surface.undo() && surface.isEqual(surface.content(), wanted)) return true
+  if (present === before) return true // the new text was the old one
+  if (surface.undo(changes) && surface.isEqual(surface.content(), before as Content)) return true
   if (surface.content() !== present) surface.redo()
   return false
 }
