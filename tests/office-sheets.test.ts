@@ -365,6 +365,19 @@ test('a number without a format is rounded to the width of its column', async ()
   expect(drawn).toMatch(/0\.333\d* 1234\.\d+ 1\.?\d*E\+12 /)
 })
 
+test("an agent's save leaves a cell that the user is typing alone", async () => {
+  const doc = await open(office.write('typing.xlsx', XLSX))
+  await doc.write('N28', [['agent']])
+  await doc.startTyping('N30', 'Hello wo')
+  const { fileId } = doc
+  expect(await agent.call('save_file', { fileId })).toEqual({ fileId, saved: true })
+  expect((await doc.saved()).sheets[0]!.cellData[27]![13]!.v).toBe('agent')
+  await doc.type('rld')
+  await doc.press('Enter')
+  await expect.poll(() => doc.values('N28:N31')).toEqual(['agent', null, 'Hello world', null])
+  expect(await doc.save()).toBe(true)
+})
+
 test('a preview changes nothing', async () => {
   const doc = await open(office.write('preview.xlsx', XLSX), 'preview')
   await doc.editor.run(`localStorage.removeItem('ai-sheets-auto-save')`)

@@ -1,5 +1,6 @@
 /** What an editor's page and its host tell each other. The page never learns the file's path. */
 import type { Theme } from '../../app/src/documents/office-preview/channels'
+import type { SaveOptions } from '../../app/src/documents/office-preview/contracts'
 import type {
   RendererStatus,
   ZoomCommand,
@@ -18,11 +19,6 @@ export type OpenAnswer = OpenedDocument | { failure: string }
 export type SaveError = 'conflict' | 'readOnly' | 'unencodable' | 'unavailable'
 export type SaveAnswer = { error?: SaveError }
 export type Question = { message: string; detail?: string; accept: string }
-
-export interface SaveOptions {
-  /** Nobody is there to answer a question. */
-  background?: boolean
-}
 
 export const OPEN = request<void, OpenAnswer>('orvo-office:open')
 export const SAVE = request<{ draft: unknown }, SaveAnswer>('orvo-office:save')
@@ -52,7 +48,6 @@ export interface HostBridge {
 
 /** The page's global `orvoOfficeEditor`, which the host calls. */
 export interface PageControls {
-  /** True when everything that was typed is on disk. */
   save(options: SaveOptions): Promise<boolean>
   /** Waits for a running save first. */
   hasUnsavedChanges(): Promise<boolean>

@@ -19,6 +19,6 @@ export const {
   createMarkdownView: (filePath, { mode }) =>
     createDocumentView({ paths, filePath, editable: mode === 'tab', openBackend: passBytes }),
   requestMarkdownClose: async (page, win) => documentOf(page.id)?.requestClose(win) ?? true,
-  requestMarkdownSave: async page => documentOf(page.id)?.saveChanges() ?? false,
+  requestMarkdownSave: async (page, options) => documentOf(page.id)?.saveChanges(options) ?? false,
   discardMarkdownChanges: async page => documentOf(page.id)?.discardChanges(),
 } satisfies MarkdownModule

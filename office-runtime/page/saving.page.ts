@@ -1,6 +1,7 @@
 /** Saves an editor's draft: on request, and with auto-save every 30 seconds and when the window loses the focus. */
+import type { SaveOptions } from '../../app/src/documents/office-preview/contracts'
 import { createSerialQueue } from '../../app/src/lib/serial-queue'
-import type { SaveError, SaveOptions } from '../host/channels'
+import type { SaveError } from '../host/channels'
 import { host } from './setting.page'
 
 const AUTO_SAVE_INTERVAL_MS = 30_000
@@ -36,6 +37,7 @@ export function createSaving(editor: Saveable, onChange: () => void) {
     /** True when everything typed is on disk, so not when the user typed on meanwhile. */
     save: (options: SaveOptions = {}) =>
       inTurn(async () => {
+        if (options.besideUser) return write(options)
         await editor.finishTyping?.()
         return (await write(options)) && !isUnsaved()
       }),

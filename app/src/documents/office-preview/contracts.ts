@@ -125,6 +125,13 @@ export interface EditorEntry {
   ready: boolean
 }
 
+export interface SaveOptions {
+  /** Nobody is there to answer a question. */
+  background?: boolean
+  /** For an agent: the user types on undisturbed, and true means only that the document as it was is on disk. */
+  besideUser?: boolean
+}
+
 /** An editor, whatever its kind. */
 export interface OfficeViewHost {
   /** Adds the view to the window; throws when it can't. */
@@ -133,7 +140,8 @@ export interface OfficeViewHost {
   setVisible(visible: boolean): void
   /** The editor asks the user about unsaved changes itself. */
   requestClose(): Promise<boolean>
-  saveChanges(options?: { background: true }): Promise<boolean>
+  /** True when everything that was typed is on disk. */
+  saveChanges(options?: SaveOptions): Promise<boolean>
   discardChanges(): void | Promise<void>
   dispose(): void
   finishPreparing?(): void

@@ -1,7 +1,7 @@
 /** The hosts of PDF and markdown views. The office runtime's modules make the views and keep their edits. */
 import path from 'node:path'
 import type { BrowserWindow, WebContents, WebContentsView } from 'electron'
-import type { HostHooks, OfficeViewHost, PdfZoom, ViewMode } from './contracts'
+import type { HostHooks, OfficeViewHost, PdfZoom, SaveOptions, ViewMode } from './contracts'
 import type { OfficeRuntime, RuntimePaths } from './manager/office-runtime'
 import { confinePage, createViewSlot, OFFICE_PARTITION } from './view-slot'
 
@@ -20,7 +20,7 @@ export interface MarkdownModule {
   configureMarkdownRuntime(paths: PagePaths): void
   createMarkdownView(filePath: string, options: { mode: 'tab' | 'preview' }): WebContentsView
   requestMarkdownClose(page: WebContents, win: BrowserWindow): Promise<boolean>
-  requestMarkdownSave(page: WebContents): Promise<boolean>
+  requestMarkdownSave(page: WebContents, options?: SaveOptions): Promise<boolean>
   discardMarkdownChanges(page: WebContents): Promise<void>
 }
 
@@ -93,7 +93,7 @@ export function createMarkdownPreviewHost(
       if (visible && slot.page()) resurfaceGlobalOverlay(win)
     },
     requestClose: () => askAbout(edited(), page => markdown.requestMarkdownClose(page, win)),
-    saveChanges: () => askAbout(edited(), page => markdown.requestMarkdownSave(page)),
+    saveChanges: options => askAbout(edited(), page => markdown.requestMarkdownSave(page, options)),
     async discardChanges() {
       const page = slot.page()
       if (page) await markdown.discardMarkdownChanges(page)

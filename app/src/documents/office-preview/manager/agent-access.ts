@@ -1,7 +1,7 @@
 /** How agents reach the open editors, by opaque id, and how a page learns that an agent has changed one. */
 import type { Sender } from '../../../lib/message-handlers'
 import type { SelectionCheck } from '../channels'
-import { saveLatest } from './guards'
+import { saveBesideUser } from './guards'
 import type { RuntimeLoader } from './office-runtime'
 import type { Stage, View } from './stage'
 
@@ -31,7 +31,7 @@ export function createAgentAccess(stage: Stage, runtime: Pick<RuntimeLoader, 'if
 
     async saveEditor(viewId: string): Promise<boolean> {
       const view = stage.mounted.get(viewId)
-      return !!view && saveLatest(stage, view) // a running save may have begun before the agent's write
+      return !!view && saveBesideUser(stage, view)
     },
 
     editorSlidesAgent(viewId: string): unknown {

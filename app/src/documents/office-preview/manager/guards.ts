@@ -28,6 +28,15 @@ export async function saveLatest(stage: Stage, view: View, background = false): 
   return saveView(stage, view, background)
 }
 
+/** For an agent. A running save is awaited, since it may have begun before the agent's write. */
+export async function saveBesideUser(stage: Stage, view: View): Promise<boolean> {
+  if (view.mode !== 'edit') return true
+  await view.pendingSave
+  return attempt(stage, view, 'save', async () => {
+    return (await waitForEditorReady(view)) && view.host.saveChanges({ besideUser: true })
+  })
+}
+
 /** Whether the view may close. With auto-save on it is saved; otherwise the editor asks the user. */
 export async function requestCloseView(stage: Stage, view: View): Promise<boolean> {
   if (view.taskSwitchRelease) return view.taskSwitchRelease

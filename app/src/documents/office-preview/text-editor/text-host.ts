@@ -4,7 +4,7 @@ import type { BrowserWindow, Dialog, WebContents, WebContentsView, WebPreference
 import { isSameFrame, sendToFrame, topFrame } from '../../../lib/frames'
 import type { MessageHandlers, Sender } from '../../../lib/message-handlers'
 import { fieldsOf } from '../../../lib/values'
-import type { HostHooks, MountInput, OfficeViewHost } from '../contracts'
+import type { HostHooks, MountInput, OfficeViewHost, SaveOptions } from '../contracts'
 import { askAboutDraft, type DraftChoice } from '../draft-question'
 import { askEditor } from '../view-script'
 import { confinePage, createViewSlot } from '../view-slot'
@@ -75,7 +75,7 @@ export function createTextEditors(options: TextEditorOptions) {
       },
       setBounds: slot.setBounds,
       setVisible: slot.setVisible,
-      saveChanges: async () => shown?.saveChanges() ?? false,
+      saveChanges: async options => shown?.saveChanges(options) ?? false,
       requestClose: async () => shown?.requestClose() ?? false,
       hasPendingChanges: async () => shown?.hasPendingChanges() ?? null,
       discardChanges() {}, // the draft goes with the page
@@ -135,11 +135,11 @@ function openDocument({ filePath, mode }: MountInput, options: DocumentOptions) 
   }
 
   /** True when everything typed is on disk, so not when the user typed on meanwhile. */
-  async function saveChanges(): Promise<boolean> {
+  async function saveChanges({ besideUser }: SaveOptions = {}): Promise<boolean> {
     if (!edited) return true
     const draft = await readDraft()
     if (draft === undefined || !(await persist(edited, draft)).ok) return false
-    return (await readDraft()) === edited.text()
+    return (besideUser ? draft : await readDraft()) === edited.text()
   }
 
   async function mayClose(): Promise<boolean> {
