@@ -229,8 +229,9 @@ describe('on macOS', async () => {
     expect([await countQuestions(client), read(file)]).toEqual([asked + 2, '1a'])
   })
 
-  test('a navigation that comes to nothing leaves the view, and a new document in its frame releases it', async () => {
-    const { viewId } = await open('a')
+  test('a navigation that comes to nothing leaves the view; a reload saves its draft and releases it', async () => {
+    const { file, viewId } = await open('a')
+    await typeText(client, '1')
     workspace.route('GET desktop.orvodesk.test/nothing', () => ({ status: 204, headers: {} }))
     await page.run(`location.href = 'https://desktop.orvodesk.test/nothing'`)
     await expect
@@ -239,6 +240,7 @@ describe('on macOS', async () => {
     expect(await call('status', { viewId })).toMatchObject({ succ: true })
     await page.run('setTimeout(() => location.reload())')
     await expect.poll(() => listViews(client)).toEqual([])
+    expect(read(file)).toBe('1a')
     await page.waitFor('!!window.sample?.documents')
   })
 })

@@ -12,30 +12,33 @@ const sample = (name: string) =>
 const SCRIPT = `<< /S /JavaScript /JS (this.getField\\('city'\\).value = 'ran') >>`
 const widget = (y: number, entries: string) =>
   `<< /Type /Annot /Subtype /Widget /F 4 /Rect [60 ${y} 260 ${y + 20}] ${entries} >>`
-const radio = (y: number, state: string, shown: string) =>
-  widget(y, `/Parent 7 0 R /AS /${shown} /AP << /N << /${state} 4 0 R /Off 4 0 R >> >>`)
+const choice = (y: number, state: string, shown: string, field = 7) =>
+  widget(y, `/Parent ${field} 0 R /AS /${shown} /AP << /N << /${state} 4 0 R /Off 4 0 R >> >>`)
 
 /** A form with scripts, a password, a foreign note and a highlight; its second page is turned. */
 const FORM = pdfOf({
-  catalog: `/OpenAction ${SCRIPT} /AcroForm << /Fields [5 0 R 6 0 R 7 0 R 12 0 R 13 0 R] /DA (/Helv 12 Tf 0 g)
+  catalog: `/OpenAction ${SCRIPT} /AcroForm << /Fields [5 0 R 6 0 R 7 0 R 12 0 R 13 0 R 15 0 R] /DA (/Helv 12 Tf 0 g)
     /DR << /Font << /Helv << /Type /Font /Subtype /Type1 /BaseFont /Helvetica >> >> >> >>`,
   objects: [
     streamOf('BT /Helv 12 Tf 2 5 Td (Oslo) Tj ET', '/Subtype /Form /BBox [0 0 200 20]'),
     widget(700, `/FT /Tx /T (city) /V (Oslo) /AP << /N 4 0 R >> /AA << /Fo ${SCRIPT} >>`),
     widget(660, '/FT /Tx /T (pin) /Ff 8192'),
     '<< /FT /Btn /T (size) /Ff 49152 /V /S /Kids [8 0 R 9 0 R 14 0 R] >>',
-    radio(620, 'S', 'S'),
-    radio(590, 'L', 'Off'),
+    choice(620, 'S', 'S'),
+    choice(590, 'L', 'Off'),
     '<< /Type /Annot /Subtype /FreeText /Rect [300 700 500 720] /Contents (theirs) /DA (/Helv 12 Tf) >>',
     '<< /Type /Annot /Subtype /Highlight /Rect [60 768 100 784] /QuadPoints [60 784 100 784 60 768 100 768] /C [1 1 0] >>',
     widget(550, '/FT /Ch /T (mood) /Ff 393216 /Opt [(very good) (good)] /V (own words)'),
     widget(520, '/FT /Ch /T (list) /Opt [(a) (b)] /MK << /BG [1 0 0] >>'),
     widget(490, '/Parent 7 0 R'),
+    '<< /FT /Btn /T (pay) /V /Card /Kids [16 0 R 17 0 R] >>',
+    choice(460, 'Card', 'Card', 15),
+    choice(430, 'Cash', 'Off', 15),
   ],
   pages: [
     {
       lines: ['登记表'],
-      entries: '/Annots [5 0 R 6 0 R 8 0 R 9 0 R 10 0 R 11 0 R 12 0 R 13 0 R 14 0 R]',
+      entries: '/Annots [5 0 R 6 0 R 8 0 R 9 0 R 10 0 R 11 0 R 12 0 R 13 0 R 14 0 R 16 0 R 17 0 R]',
     },
     { lines: ['附页'], entries: '/Rotate 90' },
     ...Array.from({ length: 28 }, () => ({ lines: ['附页'] })),
@@ -123,6 +126,7 @@ test('what was typed outlives its page leaving the view, and Chinese text gets a
   const doc = await office.open(office.write('form.pdf', FORM))
   await fill(doc, '[name=city]', '上海')
   await click(doc, '[data-element-id="9R"]')
+  await click(doc, '[data-element-id="17R"]')
   const mood = `document.querySelector('[name=mood]').selectedOptions[0].textContent`
   expect(await doc.editor.run(mood)).toBe('own words')
   await choose(doc, '[name=mood]', 'very good')
@@ -136,6 +140,7 @@ test('what was typed outlives its page leaving the view, and Chinese text gets a
   expect(appended(doc, FORM)).toContain('/ImageMask true')
   expect(appended(doc, FORM)).toMatch(/^q 1 0 0 rg 0 0 200 20 re f Q/m)
   expect(appended(doc, FORM)).toContain('/V /L')
+  expect(appended(doc, FORM)).toContain('/V /Cash')
   expect(appended(doc, FORM)).not.toContain('NeedAppearances')
 })
 
@@ -255,6 +260,25 @@ test('Chinese text in a font that is not embedded can be selected and sent', asy
   await expect
     .poll(() => office.page.run('sample.overlays.events.at(-1)'))
     .toMatchObject({ request: { selection: { text: '登记表' } } })
+})
+
+test('a selection that is dragged past the edge of the page stays in its line', async () => {
+  await office.call('configure', { surface: 'right-panel', pdfInitialZoom: 'actual-size' })
+  const doc = await office.open(office.write('long.pdf', largePdf(1)))
+  const line = '.textLayer span:nth-of-type(3)'
+  await doc.editor.waitFor(`!!document.querySelector('${line}')?.checkVisibility()`)
+  const { x, y } = await client.evaluate(async ({ findFrame, user }, line) => {
+    const middle = await user.find(findFrame(/modules\/pdf/)!, line)
+    await user.press(middle)
+    return middle
+  }, line)
+  const moveTo = (x: number) => client.evaluate(({ user }, place) => user.moveTo(place), { x, y })
+  await doc.editor.waitFor(`document.querySelector('${line}').contains(getSelection().anchorNode)`)
+  await moveTo(x + 100)
+  await doc.editor.waitFor('!!getSelection().toString()')
+  await moveTo(x + 530)
+  await client.evaluate(({ user }) => user.release())
+  expect(await doc.editor.run('getSelection().toString()')).toMatch(/^.+\n?$/)
 })
 
 test('page and zoom return after a task switch; a fresh open has the configured zoom', async () => {

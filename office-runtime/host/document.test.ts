@@ -6,7 +6,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { scratchFolder } from '../../app/src/lib/scratch-folder.fixture'
 import { passBytes } from './backend'
 import { openDocument } from './document'
-import { ANSWER_LIMIT_MS } from './page-calls'
+import { ANSWER_LIMIT_MS, PATIENCE_MS } from './page-calls'
 
 vi.mock('electron', () => ({ app: { getLocale: () => 'en' }, dialog: { showMessageBox: vi.fn() } }))
 
@@ -58,9 +58,9 @@ test('a save waits for as long as the user thinks about its question', async () 
   expect(await saving).toBe(true)
 })
 
-test('the user can give up a document whose page hangs', async () => {
+test('the user can soon give up a document whose page hangs', async () => {
   vi.mocked(dialog.showMessageBox).mockResolvedValue(DISCARD)
   const closing = open().document.requestClose(win)
-  await vi.advanceTimersByTimeAsync(ANSWER_LIMIT_MS)
+  await vi.advanceTimersByTimeAsync(PATIENCE_MS)
   expect(await closing).toBe(true)
 })

@@ -14,7 +14,7 @@ import { pickLabels } from '../page/pick-labels'
 import type { Backend, OpenBackend } from './backend'
 import { MODEL_NEWS, type OpenAnswer, type SaveAnswer } from './channels'
 import { openFileSession } from './file-session'
-import { createPageCalls } from './page-calls'
+import { createPageCalls, PATIENCE_MS } from './page-calls'
 
 const CLOSE_QUESTION = {
   en: (name: string) => `Save the changes to “${name}”?`,
@@ -96,7 +96,8 @@ export function openDocument(page: WebContents, options: DocumentOptions) {
 
   async function mayClose(win: BrowserWindow): Promise<boolean> {
     // A page that hangs may hold changes, and the user must still be able to give them up.
-    const isUnsaved = editable && (await calls.ask('hasUnsavedChanges()').catch(() => true))
+    const isUnsaved =
+      editable && (await calls.ask('hasUnsavedChanges()', PATIENCE_MS).catch(() => true))
     if (isUnsaved === false) return true
     if (calls.isGone()) return false
     const locale = app.getLocale()

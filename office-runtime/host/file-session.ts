@@ -2,7 +2,7 @@
 import { randomUUID } from 'node:crypto'
 import fs from 'node:fs'
 import path from 'node:path'
-import { retryWhileHeld, writeFlushed } from '../../app/src/lib/atomic-file'
+import { removeLeftover, retryWhileHeld, writeFlushed } from '../../app/src/lib/atomic-file'
 import { codedError } from '../../app/src/lib/coded-error'
 import { unreadable } from '../package/failure'
 import type { Bytes } from '../package/zip'
@@ -43,7 +43,7 @@ export async function openFileSession(filePath: string) {
           fs.renameSync(temporary, filePath)
         })
       } catch (error) {
-        await fs.promises.unlink(temporary).catch(() => {}) // it may never have been made
+        removeLeftover(temporary)
         throw error
       }
       known = { bytes, stat: statOf(filePath) }

@@ -3,6 +3,8 @@ import type { WebContents } from 'electron'
 
 /** Long enough for a renderer that is laying out a large document. */
 export const ANSWER_LIMIT_MS = 30_000
+/** Whoever closes a document waits for the question that follows, and would soon end a client that shows nothing. */
+export const PATIENCE_MS = 10_000
 
 export function createPageCalls(page: WebContents) {
   const limits = new Set<NodeJS.Timeout>()
@@ -13,13 +15,13 @@ export function createPageCalls(page: WebContents) {
     isGone,
 
     /** Rejects when the page is gone, the call fails or no answer comes. */
-    async ask(call: string): Promise<unknown> {
+    async ask(call: string, limitMs = ANSWER_LIMIT_MS): Promise<unknown> {
       if (isGone()) throw new Error('the editor is gone')
       // A hidden editor needs its timers and animation frames to finish what is being typed.
       const wasThrottled = page.getBackgroundThrottling()
       if (wasThrottled) page.setBackgroundThrottling(false)
       try {
-        return await run(`orvoOfficeEditor.${call}`)
+        return await run(`orvoOfficeEditor.${call}`, limitMs)
       } finally {
         if (wasThrottled && !isGone()) page.setBackgroundThrottling(true)
       }
@@ -38,12 +40,12 @@ export function createPageCalls(page: WebContents) {
   }
 
   /** Electron never settles a script whose renderer has ended. */
-  function run(script: string): Promise<unknown> {
+  function run(script: string, limitMs: number): Promise<unknown> {
     const { promise, resolve, reject } = Promise.withResolvers()
     const onGone = () => reject(new Error('the editor is gone'))
     const limit = setInterval(() => {
       if (!servedRequests) reject(new Error('the editor did not answer'))
-    }, ANSWER_LIMIT_MS)
+    }, limitMs)
     limits.add(limit)
     page.on('render-process-gone', onGone).on('destroyed', onGone)
     page.executeJavaScript(script).then(resolve, reject)

@@ -49,6 +49,8 @@ declare module 'pdf:worker-internals' {
       defaultAppearanceData: { fontSize: number; fontColor: ArrayLike<number> }
     }
     getBorderAndBackgroundAppearances(storage: Storage): string
+    /** The value is a text, several or a name. */
+    setValue(dict: Dict, value: { name?: string }, xref: Xref, changes: Changes): Dict | null
     save(
       evaluator: { xref: Xref },
       task: unknown,

@@ -20,7 +20,7 @@ const SMALLEST_FIELD_SIZE = 4
 
 const { createNewAnnotation } = FreeTextAnnotation
 const { mustBeViewed } = FreeTextAnnotation.prototype
-const { save } = WidgetAnnotation.prototype
+const { save, setValue } = WidgetAnnotation.prototype
 const { _getAppearance } = ChoiceWidgetAnnotation.prototype
 
 /** While the user can edit, text areas stand in for the editor's own notes. */
@@ -31,6 +31,14 @@ FreeTextAnnotation.prototype.mustBeViewed = function (storage, isEditing) {
 
 /** With it, a field that is scrolled back into view shows its old text in place of what was typed. */
 Object.defineProperty(TextWidgetAnnotation.prototype, 'hasTextContent', { value: false })
+
+/** Where check boxes share a field, pdf.js keeps the value of the first, although that is the one now cleared. */
+WidgetAnnotation.prototype.setValue = function (dict, value, xref, changes) {
+  const field = dict.has('T') ? undefined : changes.get(dict.getRaw('Parent'))
+  if (!field) return setValue.call(this, dict, value, xref, changes)
+  if (value.name !== 'Off') field.data.set('V', value)
+  return null
+}
 
 /** pdf.js leaves out a list's border and background. */
 ChoiceWidgetAnnotation.prototype._getAppearance = async function (...options) {

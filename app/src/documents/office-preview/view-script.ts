@@ -6,8 +6,12 @@ import { withTimeLimit } from '../../lib/time-limit'
 const SCRIPT_LIMIT_MS = 30_000
 
 /** Rejects when the page is gone, the script fails or no answer comes. */
-export async function askEditor(page: WebContents, script: string): Promise<unknown> {
-  return withTimeLimit(page.executeJavaScript(script), SCRIPT_LIMIT_MS, () => {
+export async function askEditor(
+  page: WebContents,
+  script: string,
+  limitMs = SCRIPT_LIMIT_MS,
+): Promise<unknown> {
+  return withTimeLimit(page.executeJavaScript(script), limitMs, () => {
     throw new Error('the editor did not answer')
   })
 }

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { createViews } from './views.fixture'
+import { createViews, navigate } from './views.fixture'
 
 type Views = ReturnType<typeof createViews>
 
@@ -94,13 +94,36 @@ test('a PDF resumes after a task switch, but not after its tab was closed', asyn
   expect(await openAndSwitch()).toMatchObject({ pdfInitialZoom: 'page-width' })
 })
 
-test('a login change releases all but the preserved resources', () => {
+test('a login change saves and releases all but the preserved resources', async () => {
   const { manager, open } = createViews()
-  for (const name of ['system.txt', 'account.txt']) open(name)
+  const [system, account] = [open('system.txt'), open('account.txt')]
   manager.dispose({ preserveResource: id => id === 'system.txt' })
   open('later.txt')
+  await vi.waitFor(() => expect(account.host.dispose).toHaveBeenCalled())
+  expect(account.host.saveChanges).toHaveBeenCalledWith({ background: true })
+  expect(system.host.saveChanges).not.toHaveBeenCalled()
   expect(manager.listEditors()).toMatchObject([
     { fileName: 'system.txt' },
     { fileName: 'later.txt', ready: true },
   ])
+})
+
+test('a frame that moves to another process leaves no draft behind but those the user gave up', async () => {
+  const { manager, owner, otherOwner, open } = createViews()
+  const [other, asked, refusing] = [
+    open('a.txt', { owner: otherOwner }),
+    open('b.txt'),
+    open('c.txt'),
+  ]
+  refusing.host.requestClose.mockResolvedValue(false)
+  expect(await manager.requestCloseResources(() => true)).toBe(false)
+  const givenUp = open('d.txt')
+  expect(await manager.requestClose(givenUp.viewId, owner)).toBe(true)
+
+  navigate(owner)
+  await vi.waitFor(() => expect(manager.listEditors()).toHaveLength(1))
+  const saves = [other, asked, refusing, givenUp].map(
+    ({ host }) => host.saveChanges.mock.calls.length,
+  )
+  expect(saves).toEqual([0, 1, 1, 0])
 })

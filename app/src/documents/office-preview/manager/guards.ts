@@ -9,6 +9,8 @@ import { resumeKey, type Stage, type View } from './stage'
 import { releaseView } from './view-life'
 
 const PDF_FLUSH_MS = 500
+/** Without an answer the user is asked, who is waiting for that. */
+const AUTO_SAVE_QUERY_MS = 5000
 
 /** Calls during a running save share it. */
 export async function saveView(stage: Stage, view: View, background = false): Promise<boolean> {
@@ -42,18 +44,21 @@ export async function requestCloseView(stage: Stage, view: View): Promise<boolea
   if (view.taskSwitchRelease) return view.taskSwitchRelease
   if (view.mode !== 'edit') return true
   if (!(await waitForEditorReady(view))) return false
-  return attempt(stage, view, 'close guard', async () => {
+  view.mayClose = await attempt(stage, view, 'close guard', async () => {
     if ((await isAutoSaveOn(stage, view)) && (await saveLatest(stage, view))) return true
     await view.pendingSave
     return !view.disposed && view.host.requestClose()
   })
+  return view.mayClose
 }
 
 /** Whether all of them may close. */
 export async function requestCloseViews(stage: Stage, views: View[]): Promise<boolean> {
   for (const view of views) {
     await view.taskSwitchRelease
-    if (mayHoldDraft(view) && !(await requestCloseView(stage, view))) return false
+    if (!mayHoldDraft(view) || (await requestCloseView(stage, view))) continue
+    for (const staying of views) staying.mayClose = false
+    return false
   }
   return true
 }
@@ -114,6 +119,12 @@ export function releaseForTaskSwitch(stage: Stage, view: View): Promise<boolean>
   return view.taskSwitchRelease
 }
 
+/** For a view whose owner is gone. Nobody can be asked there any more, so its draft is saved as on a task switch. */
+export function abandonView(stage: Stage, view: View) {
+  if (mayHoldDraft(view) && !view.mayClose) void releaseForTaskSwitch(stage, view)
+  else releaseView(stage, view)
+}
+
 /** A view that never opened holds nothing typed, and nothing can save one that has failed. */
 export function mayHoldDraft(view: View): boolean {
   return view.mode === 'edit' && view.saveReady && view.state === 'ready' && !view.disposed
@@ -144,7 +155,8 @@ async function waitForEditorReady(view: View): Promise<boolean> {
 
 async function isAutoSaveOn(stage: Stage, { page, kind }: View): Promise<boolean> {
   try {
-    return (await askEditor(page, buildOfficeAutoSaveQueryScript(kind))) === true
+    const script = buildOfficeAutoSaveQueryScript(kind)
+    return (await askEditor(page, script, AUTO_SAVE_QUERY_MS)) === true
   } catch (error) {
     stage.log(`editor auto-save preference unavailable (${kind}): ${errorMessage(error)}`)
     return false

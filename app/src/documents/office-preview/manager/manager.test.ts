@@ -3,7 +3,7 @@ import path from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { runtimePaths } from './office-runtime'
-import { createViews, navigate } from './views.fixture'
+import { createViews } from './views.fixture'
 
 const pass = vi.advanceTimersByTimeAsync
 const refusal = (code: string) => ({ succ: false, error: { code } })
@@ -113,13 +113,6 @@ describe('readiness', () => {
     const known = views.slice(0, 2).map(({ viewId }) => manager.status(viewId, owner).succ)
     expect(known).toEqual([false, true])
   })
-})
-
-test('a frame that moves to another process loses its views, and no other frame does', () => {
-  const { open, owner, otherOwner } = createViews()
-  const views = [open('a.txt'), open('b.txt', { owner: otherOwner })]
-  navigate(owner)
-  expect(views.map(({ host }) => host.dispose.mock.calls.length)).toEqual([1, 0])
 })
 
 test("the clipboard is for the editor's own page while the user is in it", () => {

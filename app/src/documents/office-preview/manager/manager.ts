@@ -18,6 +18,7 @@ import { OFFICE_PREVIEW_RENDERER_STATUS_CHANNEL } from '../editor-channels'
 import type { ModuleHostFactory } from '../module-hosts'
 import { createAgentAccess } from './agent-access'
 import {
+  abandonView,
   closeResource,
   closeView,
   discardView,
@@ -166,7 +167,8 @@ export function createOfficePreviewManager(options: ManagerOptions): OfficePrevi
       for (const { resumablePdfs } of stage.previewDefaults) {
         for (const [key, pdf] of resumablePdfs) if (goes(pdf)) resumablePdfs.delete(key)
       }
-      for (const view of stage.views().filter(goes)) releaseView(stage, view)
+      const release = preserveResource ? abandonView : releaseView
+      for (const view of stage.views().filter(goes)) release(stage, view)
       if (preserveResource) return // after a login change the page lives on
       stage.previewDefaults.clear()
       stopCleanup()

@@ -150,6 +150,7 @@ function createRecord(
     awaitingInput: false,
     saveReady: false,
     saveReadyWait: Promise.withResolvers(),
+    mayClose: false,
     disposed: false,
     hostDisposed: false,
     onStatus,

@@ -6,7 +6,7 @@ import type { BrowserWindow, Event } from 'electron'
 import { allFrames, isSameFrame } from '../../../lib/frames'
 import { type Navigation, watchNavigations } from '../../../window/navigation-watcher'
 import type { ViewOwner } from '../contracts'
-import { mayHoldDraft, requestCloseViews } from './guards'
+import { abandonView, mayHoldDraft, requestCloseViews } from './guards'
 import type { Stage } from './stage'
 import { releaseView } from './view-life'
 
@@ -36,11 +36,13 @@ export function createWindowCleanup(stage: Stage) {
       function replaced({ isMainFrame, from }: Navigation) {
         const frames = allFrames(win.webContents).filter(frame => !frame.detached)
         const isThere = (owner: ViewOwner) => frames.some(frame => isSameFrame(frame, owner))
-        releaseOwners(win, owner => isMainFrame || isSameFrame(from, owner) || !isThere(owner))
+        const isGone = (owner: ViewOwner) =>
+          isMainFrame || isSameFrame(from, owner) || !isThere(owner)
+        releaseOwners(win, isGone, abandonView)
       }
 
       function closed() {
-        releaseOwners(win, () => true)
+        releaseOwners(win, () => true, releaseView)
         stop()
       }
 
@@ -57,11 +59,15 @@ export function createWindowCleanup(stage: Stage) {
     },
   }
 
-  function releaseOwners(win: BrowserWindow, isGone: (owner: ViewOwner) => boolean) {
+  function releaseOwners(
+    win: BrowserWindow,
+    isGone: (owner: ViewOwner) => boolean,
+    release: typeof releaseView,
+  ) {
     const isOrphan = ({ owner }: { owner: ViewOwner }) => owner.win === win && isGone(owner)
     for (const defaults of stage.previewDefaults) {
       if (isOrphan(defaults)) stage.previewDefaults.delete(defaults)
     }
-    for (const view of stage.views().filter(isOrphan)) releaseView(stage, view)
+    for (const view of stage.views().filter(isOrphan)) release(stage, view)
   }
 }

@@ -6,7 +6,7 @@ import { isUtf8 } from 'node:buffer'
 import { randomUUID } from 'node:crypto'
 import fs from 'node:fs'
 import path from 'node:path'
-import { retryWhileHeld, writeFlushed } from '../../../lib/atomic-file'
+import { removeLeftover, retryWhileHeld, writeFlushed } from '../../../lib/atomic-file'
 import { codedError } from '../../../lib/coded-error'
 import { quietly } from '../../../lib/quietly'
 
@@ -62,7 +62,7 @@ export function openTextFile(filePath: string) {
         })
         commit(draft, bytes)
       } catch (error) {
-        await fs.promises.unlink(temporary).catch(() => {}) // it may never have been made
+        removeLeftover(temporary)
         if (isAlive()) quietly(() => onResult?.('fail'))
         throw error
       }
