@@ -66,6 +66,11 @@ test('tasks, links and tables are edited with keys, buttons and paste', async ()
   await doc.press('Enter')
   await doc.shows('li + li')
   await doc.type('two')
+  const [{ from }, { to }] = [(await doc.find('one')).anchor, (await doc.find('two')).anchor]
+  await doc.editor.run(
+    `void ${EDITOR}.commands.setTextSelection({ from: ${from + 1}, to: ${to - 1} })`,
+  )
+  await doc.press('Enter')
 
   await doc.editor.run(
     `void ${EDITOR}.commands.setTextSelection(${JSON.stringify((await doc.find('site')).anchor)})`,
@@ -82,8 +87,8 @@ test('tasks, links and tables are edited with keys, buttons and paste', async ()
   await doc.caretAfter('end')
   await doc.paste('<table><tr><th colspan=2>e<tr><td rowspan=2><p>f<p>g<td>h<br>i<tr><td>j</table>')
 
-  expect(await doc.saved()).toBe(`+ [x] one
-+ [ ] two
+  expect(await doc.saved()).toBe(`+ [x] o
++ [ ] o
 
 [site](https://example.com/)
 
@@ -117,6 +122,8 @@ test('a drop splits no table, a paste loses no sign, and Backspace first selects
   await doc.editor.run(`void ${EDITOR}.commands.setTextSelection(${from})`)
   await doc.press('Backspace')
   await doc.shows('pre.ProseMirror-selectednode')
+  await doc.press('a', ['control'])
+  await doc.shows('.all-selected')
   expect(await doc.saved()).toBe(
     '---\na: b\n---\n\ntop 2 * 3 * 4\n\n| a | b |\n| - | - |\n| x yc | d |\n',
   )

@@ -1,6 +1,6 @@
 /** The markdown editor's page. */
 import { type Node as ModelNode, Slice } from '@tiptap/pm/model'
-import { Selection } from '@tiptap/pm/state'
+import { AllSelection, Selection } from '@tiptap/pm/state'
 import { html } from '../page/dom.page'
 import { createRichText } from '../page/rich-text.page'
 import { startEditor } from '../page/shell.page'
@@ -25,7 +25,10 @@ startEditor<Uint8Array>('markdown', shell => {
     // They would take the signs out of a pasted "2 * 3 * 4" or "__init__".
     enablePasteRules: false,
     editorProps: {
-      attributes: { class: 'doc-editor' },
+      // Chromium shows no selection that begins or ends with source text.
+      attributes: ({ selection }) => ({
+        class: `doc-editor${selection instanceof AllSelection ? ' all-selected' : ''}`,
+      }),
       transformPasted: ({ content, openStart, openEnd }) =>
         new Slice(withoutForeignSource(content, canHold), openStart, openEnd),
     },

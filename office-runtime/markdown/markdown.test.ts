@@ -1,6 +1,7 @@
 import fs from 'node:fs'
 import type { Node as ModelNode } from '@tiptap/pm/model'
-import { EditorState } from '@tiptap/pm/state'
+import { liftListItem, sinkListItem } from '@tiptap/pm/schema-list'
+import { type Command, EditorState, TextSelection } from '@tiptap/pm/state'
 import { fixTables } from '@tiptap/pm/tables'
 import { canJoin, canSplit, findWrapping, liftTarget, Transform } from '@tiptap/pm/transform'
 import { expect, test } from 'vitest'
@@ -27,6 +28,13 @@ const mark = (words: string, name: string) => (it: Opened) =>
   it.change.addMark(...it.find(words), marks[name]!.create())
 const setAttribute = (words: string, depth: number, name: string, value: unknown) => (it: Opened) =>
   it.change.setNodeAttribute(blockAt(it, words).before(depth), name, value)
+const run = (words: string, command: Command) => (it: Opened) => {
+  const { doc } = it.change
+  const selection = TextSelection.create(doc, it.find(words)[0])
+  command(EditorState.create({ doc, selection }), ({ steps }) => {
+    for (const step of steps) it.change.step(step)
+  })
+}
 const blockOf = (text: string) => openText(text).opened.firstChild!
 
 test.each([
@@ -55,8 +63,10 @@ test.each([
   ['a bold link between letters', '从OLD[**编辑**](/a)开始\n'],
   ['tasks', '- [X] a\n- [ ] OLD\n- [ ]\n'],
   ['a table', '| a  |  b |\n|:---|---:|\n| `c\\|` | d<br>e | beyond\n| OLD   |  f |\n'],
+  ['equal cells', '| a    | b    | c    |\n|------|------|------|\n| OLD  | OLD  | OLD  |\n'],
   ['a code block', '~~~~js title="a b"\nOLD\n\n~~~~\n'],
   ['indented code', '    OLD\n    b\n'],
+  ['line ends that differ within a block', '```\r\na\nOLD\n```\r\n'],
   ['emphasis', '_a_ __b__ ~~c~~ __`d`__ OLD  \nnext &copy; \\*line\n'],
   ['an underlined heading', 'OLD\n---\n'],
   ['signs that need no escape', '> [!NOTE]\n> [[page]] snake_case 2 * 3 https://a.b/c_d_ OLD\n'],
@@ -101,6 +111,37 @@ test.each<[string, string, (it: Opened) => unknown, string]>([
   ['rules open no front matter', 'a\n\n---\n\nb\n\n---\n', removeBlock('a'), '\n---\n\nb\n\n---\n'],
   ['an open fence is closed', '```\na\n', insertAfter('a', paragraph('b')), '```\na\n```\n\nb\n'],
   ['a link outlives its definition', '[a][r]\n\n[r]: /r "t"\n', removeBlock('/r'), '[a](/r "t")\n'],
+  [
+    'an indented item leaves the others as they are',
+    '*   a\\_b\n*   c\\_d\n*   e\n',
+    run('c', sinkListItem(nodes.listItem!)),
+    '*   a\\_b\n    * c\\_d\n*   e\n',
+  ],
+  [
+    'a split list stays as it was',
+    '- a\n\nb\n\n*   c\n*   d\n*   e\\_f\n',
+    run('d', liftListItem(nodes.listItem!)),
+    '- a\n\nb\n\n*   c\n\nd\n\n*   e\\_f\n',
+  ],
+  [
+    'a comment takes no words in',
+    'a <!-- b --> *c*\n',
+    replace('a', ' '),
+    '&#x20;<!-- b --> *c*\n',
+  ],
+  [
+    'a name with a colon defines nothing',
+    '[r]a\n\n[r]: /r\n',
+    replace('a', ': b'),
+    '[r][]: b\n\n[r]: /r\n',
+  ],
+  ['a digit breaks no formula', '$x$a\n', replace('a', '2'), '$x$&#x32;\n'],
+  [
+    'a table stands apart from the words above it',
+    '- a\n',
+    it => it.change.insert(it.find('a')[1] + 1, blockOf('|b|\n|-|')),
+    '- a\n\n  | b |\n  | - |\n',
+  ],
   ['a tag left alone is kept', 'a<img src=b>\n', it => it.change.delete(1, 2), '<img src=b>\n'],
   ['an empty file takes text', '', it => it.change.insert(1, schema.text('a')), 'a\n'],
 ])('%s', (_, text, edit, expected) => {

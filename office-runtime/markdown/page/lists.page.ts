@@ -1,5 +1,5 @@
 /** Lists as markdown has them: any item can be a task, and can begin with any block. */
-import { InputRule } from '@tiptap/core'
+import { type Command, InputRule } from '@tiptap/core'
 import { BulletList, ListItem, OrderedList } from '@tiptap/extension-list'
 import type { ResolvedPos } from '@tiptap/pm/model'
 import { Plugin } from '@tiptap/pm/state'
@@ -69,9 +69,22 @@ export const Item = ListItem.extend({
 
   addKeyboardShortcuts() {
     const Enter = () => {
+      const { $from, $to } = this.editor.state.selection
       const isTask = typeof this.editor.getAttributes(this.name).checked === 'boolean'
-      if (this.editor.state.selection.$from.parent.type.spec.code) return false
-      return this.editor.commands.splitListItem(this.name, { checked: isTask ? false : null })
+      const split: Command = ({ commands }) =>
+        commands.splitListItem(this.name, { checked: isTask ? false : null })
+      if ($from.sameParent($to))
+        return !$from.parent.type.spec.code && this.editor.commands.command(split)
+      // With several blocks selected, Tiptap splits no item, and throws when a heading is the first of them.
+      return this.editor
+        .chain()
+        .deleteSelection()
+        .first(({ commands }) => [
+          () => commands.newlineInCode(),
+          () => commands.command(split),
+          () => commands.splitBlock(),
+        ])
+        .run()
     }
     return { ...this.parent?.(), Enter }
   },

@@ -3,7 +3,13 @@ import type { JSONContent } from '@tiptap/core'
 import type * as Md from 'mdast'
 import { gfmToMarkdown } from 'mdast-util-gfm'
 import { mathToMarkdown } from 'mdast-util-math'
-import { defaultHandlers, type Handle, type Options, toMarkdown } from 'mdast-util-to-markdown'
+import {
+  defaultHandlers,
+  type Handle,
+  type Join,
+  type Options,
+  toMarkdown,
+} from 'mdast-util-to-markdown'
 import { blockContent, type Definitions } from '../read/content'
 import type { Style } from '../read/style'
 import { parseFragment } from '../read/syntax'
@@ -30,6 +36,35 @@ const escapedButAddresses: Handle = (node: Md.Text, _parent, state, info) =>
     })
     .join('')
 
+/** A name in brackets alone joins with a bracket that follows, and with a colon it is a definition. */
+const withBothBrackets: Handle = (node: Md.LinkReference | Md.ImageReference, ...around) => {
+  const isShort = node.referenceType === 'shortcut' && /[[:]/.test(around[2].after)
+  const handle: Handle = defaultHandlers[node.type]
+  return handle(isShort ? { ...node, referenceType: 'collapsed' } : node, ...around)
+}
+
+/** For neighbours that no escape keeps apart. */
+const KEPT_APART: Options['handlers'] = {
+  linkReference: withBothBrackets,
+  imageReference: withBothBrackets,
+  // At the start of a line, HTML would begin a block.
+  html: ({ value }, parent, _state, { before }) =>
+    before === '\n' && parent?.type === 'paragraph' && parent.children.length > 1
+      ? `&#x20;${value}`
+      : value,
+  break: (_node, _parent, _state, { after }) => (after === '<' ? '\\\n&#x20;' : '\\\n'),
+  // A formula ends in front of anything but a digit.
+  text(node, parent, state, info) {
+    const text = escapedButAddresses(node, parent, state, info)
+    return info.before === '$' ? text.replace(/^\d/, digit => `&#x3${digit};`) : text
+  },
+}
+
+const LAST_RESORT: Options = {
+  ...{ emphasis: '*', strong: '*', rule: '_' },
+  ...{ fences: true, setext: false, join: [() => 1] },
+}
+
 /** Needless escapes would break `[!NOTE]`, `[[page]]` and bare addresses for other programs. */
 const SPELLINGS: Options[] = [
   { handlers: { text: asItStands } },
@@ -37,7 +72,8 @@ const SPELLINGS: Options[] = [
   // Underscores can't mark a part of a word.
   { handlers: { text: escapedButAddresses }, emphasis: '*', strong: '*' },
   {},
-  { emphasis: '*', strong: '*', rule: '_', fences: true, setext: false, join: [() => 1] },
+  LAST_RESORT,
+  { ...LAST_RESORT, handlers: KEPT_APART },
 ]
 
 export interface BlockOptions {
@@ -72,13 +108,20 @@ export function writeBlock(block: JSONContent, { definitions, style, before }: B
   return hasInlineSource(block) ? nearest : undefined
 }
 
+/** Many programs see no table right below a paragraph. */
+const apartFromTables: Join = (_, { type }) => (type === 'table' ? 1 : undefined)
+
 function spell(tree: Md.BlockContent, { hardBreak, ...style }: Style, spelling: Options): string {
   const lineBreak: typeof defaultHandlers.break = (node, parent, state, info) => {
     const usual = defaultHandlers.break(node, parent, state, info)
     return usual === '\\\n' && hardBreak && info.before !== '\n' ? hardBreak : usual
   }
   const handlers = { source: asItStands, break: lineBreak, ...spelling.handlers }
-  const options = { ...DEFAULT_STYLE, ...style, ...spelling, handlers, extensions: EXTENSIONS }
+  const join = [apartFromTables, ...(spelling.join ?? [])]
+  const options = {
+    ...{ ...DEFAULT_STYLE, ...style, ...spelling },
+    ...{ handlers, join, extensions: EXTENSIONS },
+  }
   return toMarkdown({ type: 'root', children: [tree] }, options).replace(/\n$/, '')
 }
 

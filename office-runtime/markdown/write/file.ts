@@ -66,7 +66,10 @@ export function writeMarkdown(file: MarkdownFile, opened: ModelNode, doc: ModelN
     const before = canPatch ? { tree, source: old.source } : undefined
     const written =
       writeBlock(piece.node.toJSON(), { definitions, style, before }) ?? fail(piece.node)
-    piece.text = written.replaceAll('\n', LINE_END.exec(old?.source ?? '')?.[0] ?? lineEnd)
+    // Some files mix them, even within a block.
+    const lineEnds = old?.source.match(new RegExp(LINE_END, 'g')) ?? [lineEnd]
+    let line = 0
+    piece.text = written.replaceAll('\n', () => lineEnds[line++] ?? lineEnds[0]!)
     piece.isKept = false
   }
 

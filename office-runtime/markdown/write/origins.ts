@@ -28,7 +28,18 @@ export function findOrigins(opened: readonly ModelNode[], blocks: readonly Model
     return index
   })
   claim(false, (_, next) => next)
+  shareWithParts()
   return origins
+
+  /** The second half of a split list has grown out of the same block as the first. */
+  function shareWithParts() {
+    let last = -1
+    for (const [position, { type, isTextblock }] of blocks.entries()) {
+      if (origins[position]) last = position
+      else if (!isTextblock && blocks[last]?.type === type)
+        origins[position] = { ...origins[last]!, isUnchanged: false }
+    }
+  }
 
   /** `next` is the index that would follow the origin of the blocks before. */
   function claim(

@@ -2,7 +2,7 @@
 /** A line with the blank lines below it, whose number the writer would even out in the whole of a list. */
 const LINE_START = /\n(?=[ \t>]*[^ \t>\n])/
 /** Indentation, quote signs and a list item's marker. */
-const MARGIN = /^[ \t>]*(?:(?:[-*+]|\d+[.)])[ \t]+)?/
+const MARGIN = /^[ \t>]*(?:(?:[-*+]|\d+[.)])(?:[ \t]+|(?=\n|$)))?/
 /** How many characters before and after a change are tried to find its place. */
 const CONTEXTS = [12, 3].flatMap(size => [
   { left: size, right: size },
@@ -20,11 +20,24 @@ export function inAuthorsHand(fresh: string, freshBefore: string, source: string
   if (before.length !== authors.length) return []
 
   const marginOf = (line: string) => MARGIN.exec(line)![0]
+  const wordsOf = (line: string) => line.slice(marginOf(line).length)
   const lines = new Map(before.map((line, index) => [line, authors[index]!]))
+  const words = new Map(before.map((line, index) => [wordsOf(line), wordsOf(authors[index]!)]))
   const margins = new Map(before.map((line, index) => [marginOf(line), marginOf(authors[index]!)]))
+  for (const [at, line] of after.entries()) {
+    const margin = marginOf(line)
+    if (margins.has(margin)) continue
+    // An item at a new depth hangs below the words of the item that holds it.
+    const depth = /^[ \t>]*/.exec(margin)![0].length
+    const holder = marginOf(after.slice(0, at).findLast(it => marginOf(it).length <= depth) ?? '')
+    const outer = (margins.get(holder) ?? holder).replace(/[^\s>]/g, ' ')
+    const withWords = margins.get(`${margin} `)
+    margins.set(margin, withWords?.trimEnd() ?? outer + margin.slice(holder.length))
+  }
   const untouched = after.map((line, at) => (line === before[at] ? authors[at] : lines.get(line)))
   const byLine = after.map(
-    (line, at) => untouched[at] ?? line.replace(MARGIN, margin => margins.get(margin) ?? margin),
+    (line, at) =>
+      untouched[at] ?? margins.get(marginOf(line))! + (words.get(wordsOf(line)) ?? wordsOf(line)),
   )
   if (after.length !== before.length) return [byLine.join('\n')]
   const byCharacter = after.map(
@@ -40,9 +53,14 @@ function patchLine(after: string, before: string, authors: string): string | und
   while (head + tail < shortest && after.at(-1 - tail) === before.at(-1 - tail)) tail++
 
   for (const { left, right } of CONTEXTS) {
-    const around = (line: string) =>
-      line.slice(Math.max(head - left, 0), line.length - tail + right)
-    const parts = authors.split(around(before))
-    if (around(before) && parts.length === 2) return parts.join(around(after))
+    const start = Math.max(head - left, 0)
+    const around = (line: string) => line.slice(start, line.length - tail + right)
+    const context = around(before)
+    const parts = authors.split(context)
+    // A table has many equal cells: the third stays the third.
+    const place = before.slice(0, start).split(context).length
+    if (context && parts.length === before.split(context).length) {
+      return parts.slice(0, place).join(context) + around(after) + parts.slice(place).join(context)
+    }
   }
 }
