@@ -167,6 +167,18 @@ test('an agent reads, replaces, undoes, saves and runs commands', async () => {
   expect(await doc.saved()).toBe(edited)
 })
 
+test("the user can type on after an agent's command that throws", async () => {
+  const doc = await open('one\n\n| a |\n| - |\n| b |\n')
+  await doc.editor.run(`void ${EDITOR}.commands.setTextSelection({ from: 2, to: 14 })`)
+  // Tiptap can't put together what Enter does to a paragraph and a table.
+  expect(
+    await agent.execute(doc.viewId, 'keyboardShortcut', ['Enter'], { save: false }),
+  ).toMatchObject({ error: { code: 'COMMAND_REJECTED' } })
+  await doc.caretAfter('one')
+  await doc.type('!')
+  expect(await doc.saved()).toMatch(/^one!\n/)
+})
+
 test('the clipboard keeps what the file has, and brings in no other source text', async () => {
   const text =
     '- a $x$ <b>\n\n- [ ] [007][r] ![1](b.png "c")\n  wrapped\n\n```js x\n```\n\n<hr>\n\n[r]: /r\n'

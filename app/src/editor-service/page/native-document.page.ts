@@ -76,6 +76,8 @@ async function execute(page: Page, input: NativeExecute): Promise<NativeAnswer> 
     await command.action.nativeExecute(...(args as never[]))
     return { applied: true }
   } catch (error) {
+    // After a key's handler has thrown, Tiptap would go on collecting changes instead of showing them.
+    editor.captureTransaction(() => {})
     return { error: 'COMMAND_REJECTED', detail: String((error as Error)?.message ?? error) }
   } finally {
     closeHistory(editor)
