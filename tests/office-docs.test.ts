@@ -209,6 +209,15 @@ test('an input method leaves the caret and the bookmarks where they were, and un
   expect(doc.read().equals(bytes)).toBe(true)
 })
 
+test('after Enter at the very beginning, the caret is before the text that has moved down', async () => {
+  const doc = await open(await wordFile(paragraph(run('正文'))))
+  await doc.select(1)
+  await doc.press('Enter')
+  await doc.editor.waitFor(`${EDITOR}.state.doc.childCount === 2`)
+  await doc.type('新')
+  await doc.shows('|新正文')
+})
+
 test('an emoji over several paragraphs replaces only the selected words', async () => {
   const deletion = '<w:del w:id="2"><w:r><w:delText>略降</w:delText></w:r></w:del>'
   const rest = `<w:bookmarkStart w:id="1" w:name="all"/>${run('收入')}<w:bookmarkEnd w:id="1"/>${deletion}`
@@ -248,8 +257,8 @@ test('pasted HTML brings only words and plain formats, and a copy repeats nothin
   await doc.caretAfter('升级设备')
   await paste(`<p data-pm-slice='1 1 ["table",{"properties":0}]' properties="1" source="0">甲<b>乙</b>
     <img src=x onerror="window.ran = true"></p><table><tr><td>丙</table><script>window.ran = true</script>`)
-  await doc.editor.run(`${EDITOR}.view.pasteText('丁\\r\\n戊')`)
-  await doc.shows('升级设备甲乙|丙丁|戊')
+  await doc.editor.run(`${EDITOR}.view.pasteText('丁\\r\\n戊\\v己')`)
+  await doc.shows('升级设备甲乙|丙丁|戊\\n己')
 
   const xml = await doc.saved()
   const count = (part: string) => xml.split(part).length - 1
@@ -284,8 +293,10 @@ test("copied text has a line for each paragraph, Word's bullets become a list, a
 
   await doc.caretAfter('The end.')
   await paste(
-    `<p>甲<p><![if !supportLists]><span style='mso-list:Ignore'>l&nbsp;</span><![endif]>乙<p>丙`,
+    `<p>甲<br><p><![if !supportLists]><span style='mso-list:Ignore'>l&nbsp;</span><![endif]>乙<p>丙</p>
+    <br class="Apple-interchange-newline">`,
   )
+  expect(await doc.editor.run(`${EDITOR}.getText({ blockSeparator: '|' })`)).toMatch(/甲\|乙\|丙$/)
   expect(await doc.saved()).toMatch(/<\/w:numPr><\/w:pPr><w:r><w:t[^>]*>乙</)
 })
 

@@ -1,14 +1,14 @@
 /** Edits a Word file with the editor's own commands and rules, writes it, and reads it again. */
 import { Editor, Extension } from '@tiptap/core'
 import { closeHistory, undoDepth } from '@tiptap/pm/history'
-import type { Node } from '@tiptap/pm/model'
+import type { Node, ResolvedPos, Slice } from '@tiptap/pm/model'
 import { Plugin, TextSelection } from '@tiptap/pm/state'
 import { expect, test } from 'vitest'
 import { changedParts, partsOf } from '../package/archives.fixture'
 import { outerXml } from '../package/xml'
 import type { Bytes } from '../package/zip'
 import { createEditing } from './edit/editing'
-import { fromOwn } from './edit/pasting'
+import { fromForeign, fromOwn, pasteParagraphs } from './edit/pasting'
 import { PARAGRAPH, RUN } from './format/properties'
 import { createAdorner } from './look/adornments'
 import { createTextLook } from './look/text'
@@ -21,7 +21,9 @@ import {
   item,
   paragraph,
   REPORT,
+  row,
   run,
+  table,
   withSettings,
   wordFile,
 } from './report.fixture'
@@ -289,6 +291,47 @@ test.each<[string, (opened: Opened) => unknown, RegExp]>([
   const opened = await open(report)
   edit(opened)
   expect(await opened.xml()).toMatch(expected)
+})
+
+test.each([
+  ['Backspace', 'after', 0],
+  ['Delete', 'before', 6],
+])('%s beside a table, when held down, leaves its text alone', async (key, words, offset) => {
+  const body = paragraph(run('before')) + table(row('a', 'b', 'c')) + paragraph(run('after'))
+  const { editor, original, at } = await open(await wordFile(body, false))
+  at(words, offset).run()
+  for (let presses = 0; presses < 3; presses++)
+    editor.state.plugins.some(plugin =>
+      plugin.props.handleKeyDown?.call(plugin, editor.view, { key } as KeyboardEvent),
+    )
+  expect(editor.state.doc).toBe(original)
+})
+
+test('pasted paragraphs keep their formats, and so does the text that they come into', async () => {
+  const body = heading(run('one')) + heading(run('two')) + paragraph(run('text')) + paragraph('')
+  const { file, editor, original, find } = await open(await wordFile(body))
+  const paste = (at: number, make: ($place: ResolvedPos) => Slice) => {
+    const { tr } = editor.state
+    tr.setSelection(TextSelection.create(tr.doc, at))
+    expect(pasteParagraphs(tr, make(tr.selection.$from))).toBe(true)
+    editor.view.dispatch(tr)
+  }
+  const items = ['a', 'b'].map(text => ({ list: 'bullet-1', runs: [{ text, formats: {} }] }))
+  paste(original.content.size - 1, $place => fromForeign(file, $place, items))
+  const whole = original.slice(1, find('two').from)
+  paste(find('text').from, $place => fromOwn(file, $place, whole, false))
+  const shown = editor.state.doc.children.map(({ textContent, attrs }) => [
+    textContent,
+    attrs.style ?? attrs.list,
+  ])
+  expect(shown).toEqual([
+    ['one', '1'],
+    ['two', '1'],
+    ['one', '1'],
+    ['text', null],
+    ['a', 'bullet-1'],
+    ['b', 'bullet-1'],
+  ])
 })
 
 test('a note goes with its reference', async () => {

@@ -2,7 +2,8 @@
 import { Editor, type EditorOptions, Extension, type JSONContent } from '@tiptap/core'
 import { redoDepth, undoDepth } from '@tiptap/pm/history'
 import type { Node as ModelNode } from '@tiptap/pm/model'
-import { Plugin, type Transaction } from '@tiptap/pm/state'
+import { type EditorState, Plugin, type Transaction } from '@tiptap/pm/state'
+import type { EditorView } from '@tiptap/pm/view'
 import type {} from '@tiptap/starter-kit' // declares the commands undo and redo
 import { unreadable } from '../package/failure'
 import { ICONS } from './icons.page'
@@ -60,7 +61,9 @@ export function createRichText(
   }
   const guard = Extension.create({
     name: 'guard',
-    addProseMirrorPlugins: () => [new Plugin({ filterTransaction })],
+    addProseMirrorPlugins: () => [
+      new Plugin({ filterTransaction, view: () => ({ update: renewCaret }) }),
+    ],
   })
 
   const editor = new Editor({
@@ -109,6 +112,14 @@ export function createRichText(
     },
   }
   return { editor, base }
+}
+
+/** Chromium shows the caret, and types, in a paragraph that came in above it, until the selection is set again. */
+function renewCaret(view: EditorView, before: EditorState) {
+  if (view.state.doc.childCount === before.doc.childCount) return
+  const selection = getSelection()
+  if (!selection?.isCollapsed || view.composing || !view.hasFocus()) return
+  selection.collapse(selection.anchorNode, selection.anchorOffset)
 }
 
 /** A button that both editors have, with its label and icon. */

@@ -2,7 +2,7 @@
 import { type Command, Extension } from '@tiptap/core'
 import { gapCursor } from '@tiptap/pm/gapcursor'
 import { history, redo, undo } from '@tiptap/pm/history'
-import { type Selection, TextSelection } from '@tiptap/pm/state'
+import { Plugin, type Selection, TextSelection } from '@tiptap/pm/state'
 import { goToNextCell, isInTable, tableEditing } from '@tiptap/pm/tables'
 import type {} from '@tiptap/starter-kit' // declares the commands undo and redo
 import type { Formats } from '../format/properties'
@@ -56,6 +56,10 @@ export function createEditing(file: WordFile) {
       formatNewText(file.body),
       gapCursor(),
       tableEditing(),
+      // Tiptap's keys would select the table, and when held down go on to empty it.
+      new Plugin({
+        props: { handleKeyDown: ({ state }, { key }) => isStoppedByTable(state.selection, key) },
+      }),
     ],
     addKeyboardShortcuts() {
       const run = (command: Command) => () => this.editor.commands.command(command)
@@ -156,6 +160,15 @@ function isAtItemStart({ numbering }: WordFile, { empty, $from }: Selection): bo
     $from.parentOffset === 0 &&
     !!numbering.itemOf($from.parent.attrs)
   )
+}
+
+function isStoppedByTable({ empty, $from }: Selection, key: string): boolean {
+  const { doc, parent, parentOffset } = $from
+  const isBack = key === 'Backspace'
+  if (!empty || !(isBack || key === 'Delete')) return false
+  if (parent.isTextblock && parentOffset !== (isBack ? 0 : parent.content.size)) return false
+  const $edge = parent.isTextblock ? doc.resolve(isBack ? $from.before() : $from.after()) : $from
+  return (isBack ? $edge.nodeBefore : $edge.nodeAfter)?.type.name === 'table'
 }
 
 const given = (formats: Formats) =>

@@ -1,5 +1,6 @@
 /** Turns what is pasted or dropped into content that the file can hold. */
 import { Fragment, type Node, type ResolvedPos, Slice } from '@tiptap/pm/model'
+import { TextSelection, type Transaction } from '@tiptap/pm/state'
 import type { Formats } from '../format/properties'
 import type { WordFile } from '../model'
 import { runOf, wrapperOf } from '../schema'
@@ -85,6 +86,27 @@ export function fromOwn(
     }
     const content = node.children.flatMap(inner => copy(inner, null))
     return [node.type.create({ ...node.attrs, source: null, wrapper }, content)]
+  }
+}
+
+/**
+ * Several paragraphs keep their formats, and so does the text that they come into. ProseMirror alone would make the
+ * first heading or list item plain text, and the text behind the last one a part of it. False for any other paste.
+ */
+export function pasteParagraphs(tr: Transaction, slice: Slice): boolean {
+  const { selection } = tr
+  const { $from, $to } = selection
+  if (!(selection instanceof TextSelection) || slice.content.childCount < 2) return false
+  tr.replaceSelection(slice)
+  if (slice.openStart && $from.parentOffset === 0)
+    setFormat($from.before(), slice.content.firstChild!)
+  if (slice.openEnd && $to.parentOffset < $to.parent.content.size)
+    setFormat(tr.doc.resolve(tr.mapping.map($to.pos)).before(), $to.parent)
+  return true
+
+  function setFormat(position: number, { attrs: { wrapper, ...attrs } }: Node) {
+    for (const [name, value] of Object.entries({ ...attrs, source: null }))
+      tr.setNodeAttribute(position, name, value)
   }
 }
 

@@ -12,7 +12,7 @@ import {
 } from '@tiptap/pm/model'
 import type { EditorProps } from '@tiptap/pm/view'
 import { newList } from '../edit/formatting'
-import { type ForeignParagraph, fromForeign, fromOwn } from '../edit/pasting'
+import { type ForeignParagraph, fromForeign, fromOwn, pasteParagraphs } from '../edit/pasting'
 import type { ListKind } from '../format/numbering'
 import { textIn } from '../format/values'
 import type { WordFile } from '../model'
@@ -20,6 +20,8 @@ import type { Drawing } from './drawing.page'
 
 /** Word copies a list item as a paragraph that begins with its bullet or number. */
 const WORD_LABEL = 'span[style*="mso-list"][style*="Ignore"]'
+/** Chromium and WebKit end what they copy with it. */
+const COPY_END = '.Apple-interchange-newline'
 
 const describe = (element: HTMLElement) => ({
   heading: Number(element.tagName.match(/^H(\d)$/)?.[1] ?? 0),
@@ -88,8 +90,13 @@ export function clipboardProps(file: WordFile, { nodes, marks }: Drawing): Edito
       pasted = { html: '', text }
       return ' '
     },
-    // What brings nothing, such as a picture from elsewhere, must not delete the selection.
-    handlePaste: (_view, _event, slice) => slice.size === 0,
+    handlePaste({ state: { tr }, dispatch }, _event, slice) {
+      // What brings nothing, such as a picture from elsewhere, must not delete the selection.
+      if (slice.size === 0) return true
+      const isPasted = pasteParagraphs(tr, slice)
+      if (isPasted) dispatch(tr.scrollIntoView())
+      return isPasted
+    },
     handleDOMEvents: {
       drop(view, event) {
         const found = view.posAtCoords({ left: event.clientX, top: event.clientY })
@@ -104,7 +111,10 @@ export function clipboardProps(file: WordFile, { nodes, marks }: Drawing): Edito
       if ($drop && dragging) return fromOwn(file, $place, slice, dragging.move)
       if (copied && pasted.html.includes(copied.token))
         return fromOwn(file, $place, copied.slice, false)
-      const lines = pasted.text.split(/\r\n?|\n/).map(text => ({ runs: [{ text, formats: {} }] }))
+      // Word's line breaks come as vertical tabs, which a file can't hold.
+      const lines = pasted.text
+        .split(/\r\n?|\n/)
+        .map(line => ({ runs: [{ text: line.replaceAll('\v', '\n'), formats: {} }] }))
       return fromForeign(file, $place, pasted.html ? readHtml(pasted.html, $place) : lines)
     },
   }
@@ -129,13 +139,15 @@ function listKindOf(element: HTMLElement): ListKind | null {
 /** The parsed page is inert: it runs nothing and loads nothing. */
 function readHtml(html: string, { doc }: ResolvedPos): ForeignParagraph[] {
   const { body } = new DOMParser().parseFromString(html, 'text/html')
+  body.querySelector(COPY_END)?.remove()
   const { children } = ModelParser.fromSchema(FOREIGN).parse(body)
   const lists = { bullet: newList(doc, 'bullet'), ordered: newList(doc, 'ordered') }
   return children.map(({ attrs, children }) => ({
     heading: attrs.heading,
     list: lists[attrs.list as keyof typeof lists],
-    runs: children.map(({ text = '\n', marks }) => ({
-      text,
+    runs: children.map(({ text = '\n', marks }, index) => ({
+      // In HTML a line break at the end of a paragraph begins no line.
+      text: index === children.length - 1 ? text.replace(/\n$/, '') : text,
       formats: Object.fromEntries(marks.map(mark => [mark.type.name, true])),
     })),
   }))
