@@ -114,6 +114,12 @@ describe('a workbook with a chart, a pivot table, a table and an array formula',
       () => doc.paste({ 'text/plain': '1\t2' }),
       /array/,
     ],
+    [
+      'a paste with a broken formula',
+      'I3',
+      () => doc.paste({ 'text/plain': '$5\t=SUM(' }),
+      /formula/,
+    ],
     ['moving cells', 'C3', () => doc.press('x', ['control']), /stay in place/],
     ['a formula that spills', 'I3', () => doc.enter('I3', '=SEQUENCE(3)'), /several cells/],
   ])('%s is refused as a whole', async (_, a1, act, notice) => {
@@ -317,7 +323,7 @@ test('typed and pasted texts stay texts, and formatted cells keep their formats'
   const shownPercent = '<numFmt numFmtId="164" formatCode="0.0&quot;%&quot;"/>'
   const styles = `<numFmts>${shownPercent}</numFmts>
     <cellXfs><xf/><xf numFmtId="10"/><xf numFmtId="49"/><xf numFmtId="164"/></cellXfs>`
-  const cells = [1, 2, 2, 0, 1, 1, 0, 0, 3].map(style => `<c s="${style}"/>`).join('')
+  const cells = [1, 2, 2, 0, 1, 1, 0, 0, 3, 3].map(style => `<c s="${style}"/>`).join('')
   const sheet = `<sheetData><row>${cells}</row></sheetData>`
   const doc = await open(office.write('typing.xlsx', await workbookOf({ sheet, styles })))
   await doc.enter('A1', '15')
@@ -325,6 +331,7 @@ test('typed and pasted texts stay texts, and formatted cells keep their formats'
   await doc.enter('C1', 'true')
   await doc.enter('D1', '0x1F')
   await doc.enter('I1', '7')
+  await doc.enter('J1', '1,234')
   await doc.select('E1')
   await doc.paste({ 'text/plain': '0.5\t2\r\n' })
   await doc.select('G1')
@@ -346,7 +353,55 @@ test('typed and pasted texts stay texts, and formatted cells keep their formats'
     ['007', undefined, '@'],
     ['3-4', undefined, '@'],
     [7, undefined, '0.0"%"'],
+    [1234, undefined, '0.0"%"'],
   ])
+})
+
+test("a cell's own format is whole, and a new cell has that of its column", async () => {
+  const styles = `<fonts><font/><font><u/><color rgb="FFFF0000"/></font></fonts>
+    <fills><fill/><fill/><fill><patternFill patternType="solid"><fgColor rgb="FFFFFF00"/></patternFill></fill></fills>
+    <cellXfs><xf/><xf fillId="2"/><xf fontId="1"/><xf numFmtId="14"/></cellXfs>`
+  const sheet = `<cols><col min="1" max="1" width="9" style="1"/><col min="2" max="2" width="9" style="3"/></cols>
+    <sheetData><row><c s="2"><v>1</v></c></row></sheetData>`
+  const doc = await open(office.write('column.xlsx', await workbookOf({ sheet, styles })))
+  const set = (range: string, property: string, value: unknown = true) =>
+    doc.execute('set-style', { range, property, value })
+  await set('A1', 'bold')
+  await doc.click('[aria-label=Undo]')
+  await expect.poll(doc.isDirty).toBe(false)
+  await set('A1:A2', 'italic')
+  await set('A3', 'fill', null)
+  await doc.enter('B1', '2024-3-5')
+  expect(await doc.save()).toBe(true)
+  const { sheets, styles: saved } = await doc.saved()
+  expect(sheets[0]!.cellData[0]![1]).toEqual({ v: 45356, t: 2, s: '3' })
+  const fills = [0, 1, 2].map(row => saved[sheets[0]!.cellData[row]![0]!.s!]!.bg?.rgb)
+  expect(fills).toEqual([undefined, '#FFFF00', undefined])
+})
+
+test('what is typed during a long calculation has its results saved, and is kept by an undo of the agent', async () => {
+  const slow = '<c><f>SUMPRODUCT(D$1:D$1500*D$1:D$1500)+A$1</f><v>1501</v></c>'
+  const rows = Array.from(
+    { length: 1500 },
+    () => `<row><c><v>1</v></c><c><f>A2*2</f><v>2</v></c>${slow}<c><v>1</v></c></row>`,
+  )
+  const sheet = `<sheetData>${rows.join('')}</sheetData>`
+  const doc = await open(office.write('long.xlsx', await workbookOf({ sheet })))
+  await doc.enter('A1', '2')
+  await doc.type('5')
+  expect(await doc.save()).toBe(true)
+  const { cellData } = (await doc.saved()).sheets[0]!
+  expect([cellData[1]![0]!.v, cellData[0]![1]!.v, cellData[0]![2]!.v]).toEqual([5, 10, 1502])
+
+  await doc.select('A1')
+  const writing = doc.write('A1', [[3]])
+  await expect.poll(doc.isDirty).toBe(true)
+  await doc.type('7')
+  await doc.press('Enter')
+  await expect.poll(doc.selection).toBe('A2')
+  expect((await writing).editId).toBeTruthy()
+  const undo = await agent.call('undo_edit', { fileId: doc.fileId, save: false })
+  expect(undo.error.code).toBe('CHANGED_AFTER_EDIT')
 })
 
 test('a number without a format is rounded to the width of its column', async () => {

@@ -1,6 +1,6 @@
 /** Splits delimited text into records, each of which remembers how it was written. */
 
-const DELIMITERS = [',', ';', '\t', '|']
+export const DELIMITERS = [',', ';', '\t', '|']
 const SAMPLE = { length: 0x10000, records: 50 }
 /** A first line by which Excel is told the delimiter. */
 const DECLARATION = /^sep=([^"\r\n])(?:\r\n?|\n)/i
@@ -60,7 +60,10 @@ function closingQuote(text: string, opening: number): number {
   return at
 }
 
-/** The one that splits the most records into the same number of fields. */
+/**
+ * One that splits every record, unlike a decimal comma below a header. Then the one that splits the most records into the
+ * same number of fields.
+ */
 function guessDelimiter(text: string): string {
   const scores = DELIMITERS.map(delimiter => {
     const counts = [...parseRecords(text.slice(0, SAMPLE.length), delimiter)]
@@ -71,8 +74,12 @@ function guessDelimiter(text: string): string {
     const agreeing = counts.filter(count => count === usual).length
     const splitting = counts.filter(count => count > 1).length
     const isLikely = delimiter === ',' || splitting > counts.length / 2
-    return { delimiter, usual, agreeing: isLikely ? agreeing : -1 }
+    const splitsAll = Number(splitting === counts.length)
+    return { delimiter, usual, splitsAll, agreeing: isLikely ? agreeing : -1 }
   })
-  scores.sort((one, other) => other.agreeing - one.agreeing || other.usual - one.usual)
+  scores.sort(
+    (one, other) =>
+      other.splitsAll - one.splitsAll || other.agreeing - one.agreeing || other.usual - one.usual,
+  )
   return scores[0]!.delimiter
 }

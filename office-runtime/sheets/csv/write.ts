@@ -4,6 +4,7 @@ import type { CsvDraft } from '../model'
 import { decodeFile } from './encoding'
 import {
   type CsvRecord,
+  DELIMITERS,
   findDialect,
   mostFrequent,
   parseRecords,
@@ -26,9 +27,11 @@ export function writeCsv(file: Bytes, extension: string, draft: CsvDraft['rows']
   const origins = findOrigins(rows, oldRows)
   const lineEnd = mostFrequent(records.map(record => record.lineEnd).filter(Boolean)) ?? '\r\n'
   const finalLineEnd = records.at(-1)?.lineEnd === '' ? '' : lineEnd
+  const isGuessed = extension !== 'tsv' && !preamble
+  const comparison = { rows, oldRows, records, origins, delimiter, isGuessed }
   // A quote that never closes is left alone, unless a new quote further down would close it.
   for (const mendsQuotes of [false, true]) {
-    const written = buildRecords({ rows, oldRows, records, origins, delimiter, mendsQuotes })
+    const written = buildRecords({ ...comparison, mendsQuotes })
     const lines = written.map(
       (record, at) =>
         record.fields.join(delimiter) +
@@ -86,11 +89,13 @@ interface Comparison {
   records: CsvRecord[]
   origins: Origins
   delimiter: string
+  /** The next reader has only the text to find the delimiter by. */
+  isGuessed: boolean
   mendsQuotes: boolean
 }
 
 function buildRecords(comparison: Comparison): CsvRecord[] {
-  const { rows, oldRows, records, origins, delimiter, mendsQuotes } = comparison
+  const { rows, oldRows, records, origins, delimiter, isGuessed, mendsQuotes } = comparison
   const taken = new Set(origins)
   const widthOf = (some: string[][]) => some.reduce((most, row) => Math.max(most, row.length), 0)
   const usualWidth = mostFrequent(records.map(({ fields }) => fields.length)) ?? 0
@@ -103,6 +108,8 @@ function buildRecords(comparison: Comparison): CsvRecord[] {
     oldRows[0]?.some((text, column) => text !== rows[0]?.[column]) &&
     !oldRows.some((row, at) => taken.has(at) && row.length === oldWidth)
   const growth = isReshaped ? widthOf(rows) - oldWidth : 0
+  // A comma in the only column would pass for the delimiter.
+  const isAlone = isGuessed && widthOf(rows) === 1
 
   let next = 0
   const written = rows.map((row, at) => {
@@ -113,7 +120,9 @@ function buildRecords(comparison: Comparison): CsvRecord[] {
     if (index !== undefined) next = index + 1
     const isBlankLine = model?.fields.length === 1 && !model.fields[0]
     const follows = growth && !isBlankLine && model?.fields.length === usualWidth
-    if (origin !== undefined && !follows && !(model!.isBroken && mendsQuotes)) return model!
+    // The empty records below the last row have no origins.
+    const isSame = origin !== undefined || (!row.length && next > oldRows.length)
+    if (model && isSame && !follows && !(model.isBroken && mendsQuotes)) return model
 
     const width = (model && !isBlankLine ? model.fields.length : usualWidth) + growth
     const fields = Array.from({ length: Math.max(row.length, width, 1) }, (_, column) =>
@@ -128,8 +137,9 @@ function buildRecords(comparison: Comparison): CsvRecord[] {
     const same = model?.isBroken
       ? undefined
       : [old, ...(model?.fields ?? [])].find(field => textOfField(field) === text)
-    if (same !== undefined && (same || !quotesAll)) return same
-    const needsQuotes = /["\n]/.test(text) || text.includes(delimiter)
+    const misleads = isAlone && DELIMITERS.some(other => text.includes(other))
+    if (same !== undefined && (same || !quotesAll) && (isQuoted(same) || !misleads)) return same
+    const needsQuotes = misleads || /["\n]/.test(text) || text.includes(delimiter)
     if (!needsQuotes && !quotesAll && !(text && isQuotedByChoice(old))) return text
     return `"${text.replaceAll('"', '""').replaceAll('\n', old.includes('\r\n') ? '\r\n' : '\n')}"`
   }

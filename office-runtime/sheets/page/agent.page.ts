@@ -97,11 +97,18 @@ export function createAgent({
     if (grid.isEditing()) return { error: 'EDITOR_BUSY' }
     if (textOf(sheet, range) !== expectedText) return { error: 'STALE_SELECTION' }
     const contents = cells.map(row => row.map(toContent))
-    const refusal = await attempt(
-      () =>
-        isOnSheet(range) && writeCells(grid, sheet, range.startRow, range.startColumn, contents),
-    )
-    return refusal ? { error: 'WRITE_FAILED' } : read({ sheetId, range })
+    let written: CellRecord[][] = []
+    const refusal = await attempt(() => {
+      if (!isOnSheet(range)) return false
+      const isDone = writeCells(grid, sheet, range.startRow, range.startColumn, contents)
+      written = readCells(grid, sheet, range)
+      return isDone
+    })
+    if (refusal) return { error: 'WRITE_FAILED' }
+    const place = { sheetId: sheet.getSheetId(), range }
+    // An undo must notice what the user has changed here during the calculation.
+    const isChanged = inputsOf(readCells(grid, sheet, range)) !== inputsOf(written)
+    return { ...(await read(place)), ...(isChanged && { text: JSON.stringify(written) }) }
   }
 
   function inspect({ command: name, includeDocument }: NativeInspect): NativeAnswer {
@@ -212,6 +219,13 @@ function outlineOf(sheet: Worksheet) {
     }),
     merges: sheet.getMergeData().map(range => serializeRange(boundsOf(range))),
   }
+}
+
+/** What was entered in the cells, without the results of formulas. */
+function inputsOf(rows: CellRecord[][]): string {
+  return JSON.stringify(
+    rows.flat().map(({ formula, richText, value }) => formula ?? richText ?? value),
+  )
 }
 
 function toContent(cell: CellInput | CellRecord): Content {

@@ -28,7 +28,7 @@ import { UNIT_ID } from './univer.page'
 const STARTED = 'formula.mutation.set-formula-calculation-start'
 const NOTIFIED = 'formula.mutation.set-formula-calculation-notification'
 /** Nothing was to calculate, or all is calculated. */
-const FINAL_STATES: unknown[] = [2, 3]
+const FINAL_STATES = [2, 3]
 /** They tell of the engine's limits more often than of the formula. */
 const ENGINE_ERRORS: unknown[] = ['#NAME?', '#SPILL!']
 
@@ -39,6 +39,7 @@ export function followCalculation(grid: Grid, onDone: () => void) {
   /** For each sheet, whether the engine succeeded with a cell. */
   const outcomes = new Map<string, Map<number, boolean>>()
   const edits = { made: 0, started: 0, done: 0 }
+  let isRunning = false
   /** For each sheet, the cells whose content was set, also by an undo. */
   const touched = new Map<string, Set<number>>()
   /** The engine filled these, though the file's formula doesn't. */
@@ -56,9 +57,14 @@ export function followCalculation(grid: Grid, onDone: () => void) {
     if (id === SET_CELLS) doubtful = undefined
     if (id === SET_CELLS && !options?.onlyLocal) noteEdit(params as Mutation)
     if (id.endsWith('-sheet')) inputsOf = undefined
-    if (id === STARTED) edits.started = edits.made
+    if (id === STARTED) {
+      edits.started = edits.made
+      isRunning = true
+    }
     const { functionsExecutedState } = (params ?? {}) as { functionsExecutedState?: number }
-    if (id !== NOTIFIED || !FINAL_STATES.includes(functionsExecutedState)) return
+    if (id !== NOTIFIED || functionsExecutedState === undefined) return
+    isRunning = false
+    if (!FINAL_STATES.includes(functionsExecutedState)) return
     edits.done = edits.started
     queueMicrotask(onDone)
   })
@@ -71,9 +77,11 @@ export function followCalculation(grid: Grid, onDone: () => void) {
     async settle() {
       while (edits.done < edits.made) {
         const { made, started } = edits
+        // The end of a calculation that is running already says nothing about later edits.
+        const wasIdle = !isRunning
         await grid.api.getFormula().onCalculationResultApplied()
         await new Promise(resolve => setTimeout(resolve))
-        const hasNothingToDo = edits.started === started && edits.done >= started
+        const hasNothingToDo = wasIdle && edits.started === started && edits.done >= started
         if (hasNothingToDo) edits.done = Math.max(edits.done, made)
       }
     },

@@ -3,7 +3,8 @@ import type { ICellData, IDocumentData, ITextRun } from '@univerjs/core'
 import { CELL_TYPES, type Cell, type Content, type Run, type Style, type Value } from '../model'
 
 const FONT_KEYS = ['ff', 'fs', 'bl', 'it', 'ul', 'st', 'va', 'cl'] as const
-const STYLE_KEYS = [...FONT_KEYS, 'bg', 'bd', 'n', 'ht', 'vt', 'tb', 'tr', 'stf'] as const
+/** The last is the mark of a whole style. */
+const STYLE_KEYS = [...FONT_KEYS, 'bg', 'bd', 'n', 'ht', 'vt', 'tb', 'tr', 'stf', 'bbl'] as const
 /** The grid's type for a text that stays one, however it looks. */
 const FORCED_TEXT = 4
 const LOOKS_LIKE_NO_TEXT = /^(?:[='].*|true|false|\s*[-+]?\.?\d[\d.]*(?:e[-+]?\d+)?\s*)$/is
@@ -64,8 +65,11 @@ export const writableStyle = (style: Style) => pick(style, STYLE_KEYS)
 
 /** Equal for styles that look the same: the grid has several ways to say that something is off. */
 export function lookOf(style: Style): string {
-  const { n, ...rest } = writableStyle(style)
-  return JSON.stringify(essence({ ...rest, n: n?.pattern === 'General' ? null : n }) ?? {})
+  const { n, ul, st, ...rest } = writableStyle(style)
+  // Such a line has its text's colour, which the grid repeats there.
+  const lines = [ul, st].map(line => line && { s: line.s, t: line.t })
+  const pattern = n?.pattern === 'General' ? null : n?.pattern
+  return JSON.stringify(essence({ ...rest, lines, pattern }) ?? {})
 }
 
 function essence(value: unknown): unknown {

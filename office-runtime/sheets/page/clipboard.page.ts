@@ -33,8 +33,9 @@ export function pasteAsExcel({ injector, commands }: Grid) {
       isPlainText = false
     }
   }
-  commands.beforeCommandExecuted(({ id, params }) => {
-    if (id !== SET_CELLS || !isPlainText) return
+  commands.beforeCommandExecuted(({ id, params }, options) => {
+    if (id !== SET_CELLS || !isPlainText || options?.applyFormulaCalculationResult) return
+    isPlainText = false // what follows may take the paste back, with its formats
     const mutation = params as Mutation & { isOverrideStyle?: boolean }
     mutation.isOverrideStyle = false
     for (const [, , cell] of cellsIn(mutation.cellValue)) if (cell?.s === null) delete cell.s

@@ -114,10 +114,8 @@ export function createGrid(container: HTMLElement, file: Workbook, isDark: boole
     row: number,
     column: number,
     cell = rawCell(sheet, row, column),
-  ) {
-    const styles = workbook.getStyles()
-    const layers = ['0', sheet.getColumnStyle(column), sheet.getRowStyle(row), cell?.s]
-    return Object.assign({}, ...layers.map(layer => layer && styles.get(layer))) as Style
+  ): Style {
+    return sheet.getComposedCellStyleByCellData(row, column, cell)
   }
 
   /** The grid's size is no part of the file, so this is neither a change nor a step to undo. */

@@ -5,15 +5,23 @@ import {
   type Injector,
   IUniverInstanceService,
 } from '@univerjs/core'
-import { AFTER_CELL_EDIT, SheetInterceptorService } from '@univerjs/preset-sheets-core'
+import {
+  AFTER_CELL_EDIT,
+  INumfmtService,
+  SheetInterceptorService,
+} from '@univerjs/preset-sheets-core'
 import { withLineFeeds } from '../csv/records'
 import { toGridInput } from './cells'
 import type { Grid } from './grid.page'
 
 /** Not one that is quoted or escaped, and only shown behind the number. */
 const PERCENT = /^(?:"[^"]*"|\\.|[^"\\%])*%/
+const GROUPED = /^\s*[-+]?\d{1,3}(,\d{3})+(\.\d*)?\s*$/
 
-export function typeAsExcel({ injector, styleAt }: Grid) {
+export function typeAsExcel({ injector, workbook, styleAt }: Grid) {
+  // Univer would look only into the cell itself, and miss the format of its column.
+  injector.get(INumfmtService).getValue = (_, sheetId, row, column) =>
+    styleAt(workbook.getSheetBySheetId(sheetId)!, row, column).n
   injector.get(SheetInterceptorService).writeCellInterceptor.intercept(AFTER_CELL_EDIT, {
     priority: Number.MAX_SAFE_INTEGER,
     handler(cell, { worksheet, row, col }, next) {
@@ -26,9 +34,12 @@ export function typeAsExcel({ injector, styleAt }: Grid) {
           ...toGridInput({ value: text }, style, false),
           ...(!text.startsWith('=') && { s: cell.s }),
         }
-      const isNumber = /^[-+]?[\d.]+$/.test(text.trim())
-      const isWholePercent = PERCENT.test(pattern) && isNumber && Math.abs(Number(text)) >= 1
-      return next(isWholePercent ? { ...cell, v: `${text}%` } : cell)
+      // Its separators would replace the cell's format.
+      const number = pattern && GROUPED.test(text) ? text.replaceAll(',', '') : text
+      const isNumber = /^[-+]?[\d.]+$/.test(number.trim())
+      const isWholePercent = PERCENT.test(pattern) && isNumber && Math.abs(Number(number)) >= 1
+      if (isWholePercent) return next({ ...cell, v: `${number}%` })
+      return next(number === text ? cell : { ...cell, v: number })
     },
   })
 }

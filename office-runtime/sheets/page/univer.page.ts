@@ -28,6 +28,7 @@ import { editable, translate } from '../../page/setting.page'
 import type { Cell, Sheet, Workbook } from '../model'
 import { toGridCell } from './cells'
 import { roundNumbersToFit } from './numbers.page'
+import { keepWholeStyles, markWhole } from './styles.page'
 import '@univerjs/preset-sheets-core/lib/index.css'
 
 export const UNIT_ID = 'workbook'
@@ -45,6 +46,7 @@ const NEW_SHEET = {
 
 export function startUniver(container: HTMLElement, file: Workbook, darkMode: boolean) {
   roundNumbersToFit()
+  keepWholeStyles()
   const [locale, texts] = translate({
     en: [LocaleType.EN_US, enUS],
     zh: [LocaleType.ZH_CN, zhCN],
@@ -145,7 +147,7 @@ function toSnapshot(file: Workbook, locale: LocaleType): Partial<IWorkbookData> 
     id: UNIT_ID,
     locale,
     dateSystem: file.is1904 ? DateSystem.Date1904 : DateSystem.Date1900,
-    styles: structuredClone(file.styles),
+    styles: markWhole(file.styles),
     defaultStyle: '0',
     sheetOrder: file.sheets.map(sheet => sheet.id),
     sheets: bySheet(sheet => toGridSheet(sheet, file)) as IWorkbookData['sheets'],
