@@ -5,7 +5,8 @@ import { editable } from '../../page/setting.page'
 import type { Change, Deck, Operation, Refusal, Slide } from '../model'
 import { callModel, onNews } from './model-calls.page'
 
-const ATTEMPTS = 3
+/** Agents that write without pause can make an edit stale several times in a row. */
+const ATTEMPTS = 20
 
 /** Who caused a change: the user by an edit or by undo and redo, or an agent. */
 export type Cause = 'edit' | 'history' | 'agent'
