@@ -160,6 +160,13 @@ describe('a workbook with a chart, a pivot table, a table and an array formula',
     expect(await doc.isDirty()).toBe(false)
   })
 
+  test("an agent's edit can be undone where it changes the results of an array", async () => {
+    expect(await doc.write('C4:G4', [[77, 3, '=C4*D4', null, 40]])).toHaveProperty('editId')
+    expect(await doc.values('G4')).toEqual([154])
+    const undo = await agent.call('undo_edit', { fileId: doc.fileId, save: false })
+    expect([undo.undone, await doc.values('G4'), await doc.isDirty()]).toEqual([true, [40], false])
+  })
+
   test('an input and the first shared formula are saved with fresh results, and nothing else', async () => {
     await doc.enter('C4', '2')
     await doc.enter('C5', '3')
@@ -360,7 +367,7 @@ test('typed and pasted texts stay texts, and formatted cells keep their formats'
 test("a cell's own format is whole, and a new cell has that of its column", async () => {
   const styles = `<fonts><font/><font><u/><color rgb="FFFF0000"/></font></fonts>
     <fills><fill/><fill/><fill><patternFill patternType="solid"><fgColor rgb="FFFFFF00"/></patternFill></fill></fills>
-    <cellXfs><xf/><xf fillId="2"/><xf fontId="1"/><xf numFmtId="14"/></cellXfs>`
+    <cellXfs><xf/><xf fillId="2" fontId="1"/><xf fontId="1"/><xf numFmtId="14"/></cellXfs>`
   const sheet = `<cols><col min="1" max="1" width="9" style="1"/><col min="2" max="2" width="9" style="3"/></cols>
     <sheetData><row><c s="2"><v>1</v></c></row></sheetData>`
   const doc = await open(office.write('column.xlsx', await workbookOf({ sheet, styles })))
@@ -371,12 +378,20 @@ test("a cell's own format is whole, and a new cell has that of its column", asyn
   await expect.poll(doc.isDirty).toBe(false)
   await set('A1:A2', 'italic')
   await set('A3', 'fill', null)
+  await set('A3', 'color', null)
   await doc.enter('B1', '2024-3-5')
   expect(await doc.save()).toBe(true)
   const { sheets, styles: saved } = await doc.saved()
   expect(sheets[0]!.cellData[0]![1]).toEqual({ v: 45356, t: 2, s: '3' })
-  const fills = [0, 1, 2].map(row => saved[sheets[0]!.cellData[row]![0]!.s!]!.bg?.rgb)
-  expect(fills).toEqual([undefined, '#FFFF00', undefined])
+  const colors = [0, 1, 2].map(row => {
+    const { bg, cl } = saved[sheets[0]!.cellData[row]![0]!.s!]!
+    return [bg?.rgb, cl?.rgb]
+  })
+  expect(colors).toEqual([
+    [undefined, '#FF0000'],
+    ['#FFFF00', '#FF0000'],
+    [undefined, undefined],
+  ])
 })
 
 test('what is typed during a long calculation has its results saved, and is kept by an undo of the agent', async () => {

@@ -294,18 +294,23 @@ test.each<[string, (opened: Opened) => unknown, RegExp]>([
 })
 
 test.each([
-  ['Backspace', 'after', 0],
-  ['Delete', 'before', 6],
-])('%s beside a table, when held down, leaves its text alone', async (key, words, offset) => {
-  const body = paragraph(run('before')) + table(row('a', 'b', 'c')) + paragraph(run('after'))
-  const { editor, original, at } = await open(await wordFile(body, false))
-  at(words, offset).run()
-  for (let presses = 0; presses < 3; presses++)
-    editor.state.plugins.some(plugin =>
-      plugin.props.handleKeyDown?.call(plugin, editor.view, { key } as KeyboardEvent),
-    )
-  expect(editor.state.doc).toBe(original)
-})
+  ['Backspace', 'after', -2],
+  ['Delete', 'before', 8],
+])(
+  '%s beside a table, when held down, removes an empty line and no text',
+  async (key, words, offset) => {
+    const [line, cells] = [paragraph(''), table(row('a', 'b', 'c'))]
+    const body = paragraph(run('before')) + line + cells + line + paragraph(run('after'))
+    const { editor, original, at } = await open(await wordFile(body, false))
+    at(words, offset).run()
+    for (let presses = 0; presses < 3; presses++)
+      editor.state.plugins.some(plugin =>
+        plugin.props.handleKeyDown?.call(plugin, editor.view, { key } as KeyboardEvent),
+      )
+    const removed = original.child(key === 'Delete' ? 1 : 3)
+    expect(editor.state.doc.children).toEqual(original.children.filter(block => block !== removed))
+  },
+)
 
 test('pasted paragraphs keep their formats, and so does the text that they come into', async () => {
   const body = heading(run('one')) + heading(run('two')) + paragraph(run('text')) + paragraph('')

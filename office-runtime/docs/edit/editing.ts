@@ -2,7 +2,7 @@
 import { type Command, Extension } from '@tiptap/core'
 import { gapCursor } from '@tiptap/pm/gapcursor'
 import { history, redo, undo } from '@tiptap/pm/history'
-import { Plugin, type Selection, TextSelection } from '@tiptap/pm/state'
+import { Plugin, Selection, TextSelection, type Transaction } from '@tiptap/pm/state'
 import { goToNextCell, isInTable, tableEditing } from '@tiptap/pm/tables'
 import type {} from '@tiptap/starter-kit' // declares the commands undo and redo
 import type { Formats } from '../format/properties'
@@ -58,7 +58,13 @@ export function createEditing(file: WordFile) {
       tableEditing(),
       // Tiptap's keys would select the table, and when held down go on to empty it.
       new Plugin({
-        props: { handleKeyDown: ({ state }, { key }) => isStoppedByTable(state.selection, key) },
+        props: {
+          handleKeyDown({ state, dispatch }, { key }) {
+            const isStopped = isStoppedByTable(state.selection, key)
+            if (isStopped && isSpareLine(state.selection)) dispatch(deleteLine(state.tr, key))
+            return isStopped
+          },
+        },
       }),
     ],
     addKeyboardShortcuts() {
@@ -169,6 +175,21 @@ function isStoppedByTable({ empty, $from }: Selection, key: string): boolean {
   if (parent.isTextblock && parentOffset !== (isBack ? 0 : parent.content.size)) return false
   const $edge = parent.isTextblock ? doc.resolve(isBack ? $from.before() : $from.after()) : $from
   return (isBack ? $edge.nodeBefore : $edge.nodeAfter)?.type.name === 'table'
+}
+
+/** An empty paragraph that can go. */
+function isSpareLine({ $from }: Selection): boolean {
+  const { parent } = $from
+  const index = $from.index(-1)
+  return parent.isTextblock && !parent.childCount && $from.node(-1).canReplace(index, index + 1)
+}
+
+/** The caret goes away from the table, so that a key held down spares its text. */
+function deleteLine(tr: Transaction, key: string): Transaction {
+  const { $from } = tr.selection
+  tr.delete($from.before(), $from.after())
+  const $place = tr.doc.resolve($from.before())
+  return tr.setSelection(Selection.near($place, key === 'Backspace' ? 1 : -1)).scrollIntoView()
 }
 
 const given = (formats: Formats) =>

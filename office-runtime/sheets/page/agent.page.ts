@@ -15,9 +15,10 @@ import type {
 import { type Fields, fieldsOf } from '../../../app/src/lib/values'
 import { editable } from '../../page/setting.page'
 import { type Content, MAX_COLUMNS, MAX_ROWS, type Range, type Run } from '../model'
+import { refusalOf } from '../rules'
 import type { Calculation } from './calculation.page'
 import { type Argument, COMMANDS, commandOf, runCommand } from './commands.page'
-import { boundsOf, type Grid } from './grid.page'
+import { boundsOf, type Grid, rangeAt } from './grid.page'
 import type { Guard } from './guard.page'
 import { REFUSALS } from './labels.page'
 import { cellCount, readCells, writeCells } from './regions.page'
@@ -96,18 +97,32 @@ export function createAgent({
     if (!sheet) return { error: 'SHEET_NOT_FOUND' }
     if (grid.isEditing()) return { error: 'EDITOR_BUSY' }
     if (textOf(sheet, range) !== expectedText) return { error: 'STALE_SELECTION' }
-    const contents = cells.map(row => row.map(toContent))
+    const opened = grid.openedSheet(sheet.getSheetId())
+    // An undo also brings back cells that no edit can reach, such as an array's results. They follow by themselves.
+    const isLocked = (cell: CellInput | CellRecord): cell is CellRecord =>
+      'row' in cell &&
+      !cell.formula &&
+      !!opened &&
+      !!refusalOf(opened, rangeAt(cell.row, cell.column))
+    const contents = cells.map(row =>
+      row.map(cell =>
+        isLocked(cell) ? grid.contentAt(sheet, cell.row, cell.column) : toContent(cell),
+      ),
+    )
     let written: CellRecord[][] = []
+    let writtenRevision = 0
     const refusal = await attempt(() => {
       if (!isOnSheet(range)) return false
       const isDone = writeCells(grid, sheet, range.startRow, range.startColumn, contents)
       written = readCells(grid, sheet, range)
+      writtenRevision = revision
       return isDone
     })
     if (refusal) return { error: 'WRITE_FAILED' }
     const place = { sheetId: sheet.getSheetId(), range }
-    // An undo must notice what the user has changed here during the calculation.
-    const isChanged = inputsOf(readCells(grid, sheet, range)) !== inputsOf(written)
+    // An undo must notice what the user has changed here during the calculation, which by itself changes arrays.
+    const isChanged =
+      revision !== writtenRevision && inputsOf(readCells(grid, sheet, range)) !== inputsOf(written)
     return { ...(await read(place)), ...(isChanged && { text: JSON.stringify(written) }) }
   }
 

@@ -44,9 +44,8 @@ const optional = ({ description, accepts }: Argument): Argument => ({
 const FLAG = oneOf('true or false', true, false)
 const COLOR = optional(matching('"#RRGGBB"', /^#[\dA-F]{6}$/i))
 const toLine = (value: unknown) => ({ s: Number(value) })
-const toColor = (value: unknown) => ({ rgb: value ?? null })
-/** Univer drops a null, and the cell would keep the fill of its column. */
-const toFill = (value: unknown) => ({ rgb: value ?? '' })
+/** Univer drops a null, and the cell would keep the colour of its column. */
+const toColor = (value: unknown) => ({ rgb: value ?? '' })
 const indexIn = (...names: string[]) => ({
   ...oneOf(names.map(name => `"${name}"`).join(', '), ...names),
   convert: (value: unknown) => names.indexOf(value as string) + 1,
@@ -61,7 +60,7 @@ const STYLES: Record<string, Argument & { key: string; convert?(value: unknown):
   underline: { key: 'ul', ...FLAG, convert: toLine },
   strike: { key: 'st', ...FLAG, convert: toLine },
   color: { key: 'cl', ...COLOR, convert: toColor },
-  fill: { key: 'bg', ...COLOR, convert: toFill },
+  fill: { key: 'bg', ...COLOR, convert: toColor },
   horizontal: { key: 'ht', ...indexIn('left', 'center', 'right') },
   vertical: { key: 'vt', ...indexIn('top', 'middle', 'bottom') },
   wrap: { key: 'tb', ...FLAG, convert: value => (value ? 3 : 1) },
