@@ -129,6 +129,23 @@ test('a drop splits no table, a paste loses no sign, and Backspace first selects
   )
 })
 
+test('a composition takes the place of the whole text when all is selected', async () => {
+  const doc = await open('```\na\n```\n\nb\n')
+  await doc.editor.run(`void ${EDITOR}.view.focus()`)
+  await doc.press('a', ['control'])
+  await doc.shows('.all-selected')
+  await client.evaluate(async ({ webContents }, address) => {
+    const page = webContents.getAllWebContents().find(one => address.test(one.getURL()))!
+    page.debugger.attach()
+    const place = { selectionStart: 3, selectionEnd: 3 }
+    await page.debugger.sendCommand('Input.imeSetComposition', { text: 'gao', ...place })
+    await page.debugger.sendCommand('Input.insertText', { text: '稿' })
+    page.debugger.detach()
+  }, /modules\/markdown/)
+  await expect.poll(() => doc.editor.run(`${EDITOR}.getText()`)).toBe('稿')
+  expect(await doc.saved()).toBe('稿\n')
+})
+
 test('an agent reads, replaces, undoes, saves and runs commands', async () => {
   const doc = await open(SAMPLE)
   const replace = async (query: string, text: string) => {

@@ -17,7 +17,7 @@ const choice = (y: number, state: string, shown: string, field = 7) =>
 
 /** A form with scripts, a password, a foreign note and a highlight; its second page is turned. */
 const FORM = pdfOf({
-  catalog: `/OpenAction ${SCRIPT} /AcroForm << /Fields [5 0 R 6 0 R 7 0 R 12 0 R 13 0 R 15 0 R] /DA (/Helv 12 Tf 0 g)
+  catalog: `/OpenAction ${SCRIPT} /AcroForm << /Fields [5 0 R 6 0 R 7 0 R 12 0 R 13 0 R 15 0 R 18 0 R] /DA (/Helv 12 Tf 0 g)
     /DR << /Font << /Helv << /Type /Font /Subtype /Type1 /BaseFont /Helvetica >> >> >> >>`,
   objects: [
     streamOf('BT /Helv 12 Tf 2 5 Td (Oslo) Tj ET', '/Subtype /Form /BBox [0 0 200 20]'),
@@ -34,11 +34,13 @@ const FORM = pdfOf({
     '<< /FT /Btn /T (pay) /V /Card /Kids [16 0 R 17 0 R] >>',
     choice(460, 'Card', 'Card', 15),
     choice(430, 'Cash', 'Off', 15),
+    widget(400, '/FT /Tx'),
   ],
   pages: [
     {
       lines: ['登记表'],
-      entries: '/Annots [5 0 R 6 0 R 8 0 R 9 0 R 10 0 R 11 0 R 12 0 R 13 0 R 14 0 R 16 0 R 17 0 R]',
+      entries:
+        '/Annots [5 0 R 6 0 R 8 0 R 9 0 R 10 0 R 11 0 R 12 0 R 13 0 R 14 0 R 16 0 R 17 0 R 18 0 R]',
     },
     { lines: ['附页'], entries: '/Rotate 90' },
     ...Array.from({ length: 28 }, () => ({ lines: ['附页'] })),
@@ -127,6 +129,7 @@ test('what was typed outlives its page leaving the view, and Chinese text gets a
   await fill(doc, '[name=city]', '上海')
   await click(doc, '[data-element-id="9R"]')
   await click(doc, '[data-element-id="17R"]')
+  await fill(doc, '[data-element-id="18R"]', 'nameless')
   const mood = `document.querySelector('[name=mood]').selectedOptions[0].textContent`
   expect(await doc.editor.run(mood)).toBe('own words')
   await choose(doc, '[name=mood]', 'very good')
@@ -141,6 +144,7 @@ test('what was typed outlives its page leaving the view, and Chinese text gets a
   expect(appended(doc, FORM)).toMatch(/^q 1 0 0 rg 0 0 200 20 re f Q/m)
   expect(appended(doc, FORM)).toContain('/V /L')
   expect(appended(doc, FORM)).toContain('/V /Cash')
+  expect(appended(doc, FORM)).toContain('/V (nameless)')
   expect(appended(doc, FORM)).not.toContain('NeedAppearances')
 })
 

@@ -29,6 +29,12 @@ startEditor<Uint8Array>('markdown', shell => {
       attributes: ({ selection }) => ({
         class: `doc-editor${selection instanceof AllSelection ? ' all-selected' : ''}`,
       }),
+      handleDOMEvents: {
+        // Chromium would leave some of the blocks, and letters of the input method in them.
+        compositionstart({ state, dispatch }) {
+          if (state.selection instanceof AllSelection) dispatch(state.tr.deleteSelection())
+        },
+      },
       transformPasted: ({ content, openStart, openEnd }) =>
         new Slice(withoutForeignSource(content, canHold), openStart, openEnd),
     },

@@ -148,6 +148,24 @@ test.each([
   expect((await deck.save()).changed).toEqual([])
 })
 
+test('a paragraph can go although another animation waits for its own', async () => {
+  const effect = (id: number, start: string, at: number) =>
+    `<p:par><p:cTn id="${id}"><p:stCondLst><p:cond ${start}</p:stCondLst><p:childTnLst><p:set><p:spTgt spid="9">
+    <p:txEl><p:pRg st="${at}" end="${at}"/></p:txEl></p:spTgt></p:set></p:childTnLst></p:cTn></p:par>`
+  const timing = `<p:timing><p:tnLst><p:par><p:cTn id="1"><p:childTnLst>${effect(2, 'delay="0"/>', 1)}
+    ${effect(3, 'evt="onEnd"><p:tn val="2"/></p:cond>', 2)}</p:childTnLst></p:cTn></p:par></p:tnLst></p:timing>`
+  const paragraphs = [...'一二三'].map(one => `<a:p><a:r><a:t>${one}</a:t></a:r></a:p>`).join('')
+  const deck = await openDeck({
+    'slides/slide1.xml': xml =>
+      xml
+        .replace('</p:spTree>', `${shapeXml(9, '', paragraphs)}$&`)
+        .replace('</p:sld>', `${timing}$&`),
+  })
+  expect(deck.edit(settingText(0, '9', '一\n三')).refused).toBeUndefined()
+  const slide = (await deck.save()).part('slides/slide1.xml')
+  expect(valuesOf(slide, /<p:pRg (.*?)\/>/g)).toEqual(['st="1" end="1"', 'st="1" end="1"'])
+})
+
 test('a shape in several versions can only be deleted, and goes whole', async () => {
   const deck = await openDeck(adding(inVersions(shapeXml(9, ''))))
   const { id, can } = deck.content().slides[0]!.shapes.at(-1)!

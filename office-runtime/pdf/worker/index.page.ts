@@ -34,7 +34,8 @@ Object.defineProperty(TextWidgetAnnotation.prototype, 'hasTextContent', { value:
 
 /** Where check boxes share a field, pdf.js keeps the value of the first, although that is the one now cleared. */
 WidgetAnnotation.prototype.setValue = function (dict, value, xref, changes) {
-  const field = dict.has('T') ? undefined : changes.get(dict.getRaw('Parent'))
+  const parent = dict.has('T') ? undefined : dict.getRaw('Parent')
+  const field = parent && changes.get(parent)
   if (!field) return setValue.call(this, dict, value, xref, changes)
   if (value.name !== 'Off') field.data.set('V', value)
   return null

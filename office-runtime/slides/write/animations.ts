@@ -24,15 +24,25 @@ export function followParagraphs(
   after: EditedParagraph[],
 ): Changes {
   const isSame = before.length === after.length && before.every((one, at) => isFrom(one, after[at]))
-  return isSame ? [] : mend(slide, new Set([shapeId]), renew)
+  if (isSame) return []
+  const mendWith = (passesOn: boolean) =>
+    mend(slide, new Set([shapeId]), target => renew(target, passesOn))
+  try {
+    return mendWith(false)
+  } catch {
+    // Text can always be edited, so what others depend on passes to the paragraph that is now in that place.
+    return mendWith(true)
+  }
 
-  function renew(target: XmlNode): string {
+  function renew(target: XmlNode, passesOn: boolean): string {
     const range = child(target, 'p:txEl', 'p:pRg')
     const { st, end } = range?.attributes ?? {}
     const animated = before.slice(Number(st), Number(end) + 1)
     if (!range || !animated.length) return outerXml(target)
     const isShown = (one: EditedParagraph) => animated.some(old => isFrom(old, one))
-    const attributes = { st: after.findIndex(isShown), end: after.findLastIndex(isShown) }
+    const place = passesOn ? Math.min(Number(st), after.length - 1) : -1
+    const [first, last] = [after.findIndex(isShown), after.findLastIndex(isShown)]
+    const attributes = first < 0 ? { st: place, end: place } : { st: first, end: last }
     return attributes.st < 0 ? '' : replacedIn(target, [[range, rewrite(range, { attributes })]])
   }
 }
