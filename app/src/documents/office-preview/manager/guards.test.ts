@@ -119,11 +119,14 @@ test('a frame that moves to another process leaves no draft behind but those the
   expect(await manager.requestCloseResources(() => true)).toBe(false)
   const givenUp = open('d.txt')
   expect(await manager.requestClose(givenUp.viewId, owner)).toBe(true)
+  const resumed = open('e.txt')
+  expect(await manager.requestClose(resumed.viewId, owner)).toBe(true)
+  resumed.page.emit('input-event', {}, { type: 'rawKeyDown' })
 
   navigate(owner)
   await vi.waitFor(() => expect(manager.listEditors()).toHaveLength(1))
-  const saves = [other, asked, refusing, givenUp].map(
+  const saves = [other, asked, refusing, givenUp, resumed].map(
     ({ host }) => host.saveChanges.mock.calls.length,
   )
-  expect(saves).toEqual([0, 1, 1, 0])
+  expect(saves).toEqual([0, 1, 1, 0, 1])
 })

@@ -117,6 +117,9 @@ export function createOpener(stage: Stage, options: OpenerOptions) {
     stage.selection.attach(view, view.sourcePath)
     syncRecordTheme(stage, view)
     watchView(stage, view)
+    view.page.on('input-event', (_event, { type }) => {
+      if (type.endsWith('Down')) view.mayClose = false
+    })
   }
 }
 

@@ -31,7 +31,7 @@ export interface View extends OfficeViewRecord {
   /** Settles true with `saveReady`, and false when the view fails or is released first. */
   readonly saveReadyWait: PromiseWithResolvers<boolean>
 
-  /** The user has agreed to the close that was last asked for, perhaps by giving up the draft. */
+  /** The user has agreed to a close, perhaps by giving up the draft, and hasn't worked on since then. */
   mayClose: boolean
   pendingSave?: Promise<boolean>
   taskSwitchRelease?: Promise<boolean>
