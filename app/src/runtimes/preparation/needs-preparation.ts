@@ -12,8 +12,8 @@ import {
   resolveRuntimeDir,
   resolveRuntimeHome,
 } from '../deployment/resource-paths'
+import { describeSharedRuntime, sharedRuntimeIsReady } from '../environment/descriptor'
 import { type ResourceSpec, resourceDirName } from '../registry'
-import { describeSharedRuntime, sharedRuntimeIsReady } from '../shared/descriptor'
 
 export interface RuntimeTarget extends RuntimeHost {
   runtimeResources: readonly ResourceSpec[]

@@ -10,9 +10,12 @@ import { createFastStartup } from '../deployment/fast-startup'
 import type { ResourceDeployerOptions } from '../deployment/resource-deployer'
 import { attachSharedRuntime, type ResourceDeployment } from '../deployment/resource-deployment'
 import { type CoreFolders, resolveBundleRoot } from '../deployment/resource-paths'
+import type { SharedRuntimeDescriptor } from '../environment/descriptor'
+import {
+  createSharedRuntimeManager,
+  type SharedRuntimeManager,
+} from '../environment/shared-runtime'
 import { createRuntimeResources } from '../registry'
-import type { SharedRuntimeDescriptor } from '../shared/descriptor'
-import { createSharedRuntimeManager, type SharedRuntimeManager } from '../shared/shared-runtime'
 import { type AppContext, type ArchiveCounts, createPreparationTelemetry } from './telemetry'
 
 export interface PreparationProgress {

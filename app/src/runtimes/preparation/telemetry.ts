@@ -1,7 +1,7 @@
 /** What a preparation tells the diagnostic log. None of it ever changes the preparation's course. */
 import { errorMessage } from '../../lib/coded-error'
 import { type Fields, fieldsOf } from '../../lib/values'
-import type { LangfuseInstallEvent } from '../shared/tracing-installer'
+import type { LangfuseInstallEvent } from '../environment/tracing-installer'
 
 export const RESOURCE_ACTION = 'bundled_resource_obs'
 export const RUNTIME_FEATURE = 'managed-portable-runtime'

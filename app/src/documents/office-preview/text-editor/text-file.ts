@@ -25,7 +25,7 @@ export interface TextFormat {
   newline: string
 }
 
-export interface SaveOptions {
+interface WriteOptions {
   /** Whether the caller still wants the write. */
   isAlive?: () => boolean
   /** Only for a save that got as far as writing. */
@@ -44,7 +44,7 @@ export function openTextFile(filePath: string) {
     text: () => text,
 
     /** Also throws "invalid" and "conflict". The caller runs one save at a time. */
-    async save(draft: string, { isAlive = () => true, onResult }: SaveOptions = {}) {
+    async save(draft: string, { isAlive = () => true, onResult }: WriteOptions = {}) {
       if (!isAlive()) throw codedError('unavailable')
       if (draft === text) return
       const bytes = encodeText(draft, format)
