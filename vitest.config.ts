@@ -21,10 +21,13 @@ const GROUPS = {
 }
 
 const files = fs
-  .globSync('{app,devshell,native,office-runtime,sandbox,scripts,tests}/**/*.test.{ts,tsx}', {
-    cwd: import.meta.dirname,
-    exclude: ['**/node_modules'],
-  })
+  .globSync(
+    '{app,devshell,lattice,native,office-runtime,sandbox,scripts,tests}/**/*.test.{ts,tsx}',
+    {
+      cwd: import.meta.dirname,
+      exclude: ['**/node_modules'],
+    },
+  )
   .map(file => file.replaceAll('\\', '/'))
 /** A file belongs to the last group that has it. */
 const byGroup = Map.groupBy(

@@ -12,7 +12,9 @@ import { buildOfficeRuntime } from './office-runtime.ts'
 
 const SOURCE = path.join(import.meta.dirname, '..', 'app')
 const OFFICE_RUNTIME = path.join(OUTPUT, 'vendor', 'office-preview')
-const NOT_SHIPPED = /\.(test|fixture)\.tsx?$|^tsconfig.*\.json$|^node_modules/
+/** The video workspace's pages have builds of their own. */
+const NOT_SHIPPED =
+  /\.(test|fixture)\.tsx?$|^tsconfig.*\.json$|^node_modules|^src.video-workspace.(runtime|ui)/
 const PAGE_SCRIPT = /\.page\.tsx?$/
 const PRELOAD = /\.preload\.ts$/
 

@@ -12,6 +12,8 @@ export async function check(): Promise<boolean> {
     run(compiler, '-p', 'app', '--noEmit', '--incremental', 'false'),
     run(compiler, '-p', 'app/tsconfig.preload.json'),
     run(compiler, '-p', 'app/tsconfig.page.json'),
+    run(compiler, '-p', 'app/tsconfig.video.json'),
+    run(compiler, '-p', 'lattice'),
     run(compiler, '-p', 'office-runtime'),
     run(compiler, '-p', 'office-runtime/tsconfig.page.json'),
     run(compiler, '-p', 'office-runtime/tsconfig.mixed.json'),

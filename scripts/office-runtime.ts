@@ -1,5 +1,6 @@
 /** Builds the document editors, with all their libraries, into the folder where the client looks for them. */
 import fs from 'node:fs'
+import { createRequire } from 'node:module'
 import path from 'node:path'
 import { type BuildOptions, build, type Plugin } from 'esbuild'
 import { PDF_WORKER } from './pdf-worker.ts'
@@ -72,6 +73,16 @@ const MODULES: Record<string, Module> = {
   },
 }
 
+/** Libraries of the editors that lie beside the video editor's would otherwise take its older React. */
+const EDITORS_REACT = Object.fromEntries(
+  ['react', 'react-dom'].map(name => {
+    const manifest = createRequire(path.join(SOURCE, 'package.json')).resolve(
+      `${name}/package.json`,
+    )
+    return [name, path.dirname(manifest)]
+  }),
+)
+
 const FOR_NODE: BuildOptions = { platform: 'node', format: 'cjs', external: ['electron'] }
 const FOR_PAGES: BuildOptions = { format: 'iife', target: 'chrome150', minify: true }
 
@@ -136,6 +147,7 @@ export async function buildOfficeRuntime(output: string) {
       entryPoints: [path.join(SOURCE, entry)],
       outfile: path.join(output, target),
       bundle: true,
+      alias: EDITORS_REACT,
       metafile: true,
       logLevel: 'warning',
     })
@@ -160,7 +172,7 @@ function pageHtml(policy = ["script-src 'self'"]): string {
 /** The licence of every package that went into a bundle. */
 function gatherLicences(inputs: Set<string>): string {
   const folders = [...inputs].flatMap(
-    input => input.match(/node_modules\/(?:.*\/node_modules\/)?(?:@[^/]+\/)?[^/]+/) ?? [],
+    input => input.match(/^.*node_modules\/(?:@[^/]+\/)?[^/]+/) ?? [],
   )
   return [...new Set(folders)]
     .sort()

@@ -12,8 +12,11 @@ import { type Chromium, startChromium } from './chromium.ts'
 /** devshell's own servers have their host names under this domain, see session/relay.ts. */
 export const RELAY_DOMAIN = 'devshell.localhost'
 
-// As in Electron, a file page may load its modules and read the files beside it.
-const SHELL_SWITCHES = ['--allow-file-access-from-files']
+// As in Electron, a file page may load its modules and read the files beside it, and sounds play without a click.
+const SHELL_SWITCHES = [
+  '--allow-file-access-from-files',
+  '--autoplay-policy=no-user-gesture-required',
+]
 
 const BROWSER_END_MS = 20_000
 

@@ -1,6 +1,7 @@
 /** The main process's end of the messages from pages. What goes back to a page is text, see wire.ts. */
 import type { IpcMain, IpcMainEvent, IpcMainInvokeEvent, WebContents } from 'electron'
 import type { FrameDocument } from '../page/frames.ts'
+import { toPageUrl } from '../session/protocols.ts'
 import { createEvent, emit, shellObject } from '../shell-object.ts'
 import { toText } from './wire.ts'
 
@@ -27,7 +28,8 @@ export async function invokeHandler({ channel, args, ...from }: Message): Promis
   try {
     const handler = handlers.get(channel)
     if (!handler) throw new Error(`No handler registered for '${channel}'`)
-    return toText(await handler(createMessageEvent(from) as IpcMainInvokeEvent, ...args))
+    const answer = await handler(createMessageEvent(from) as IpcMainInvokeEvent, ...args)
+    return toText(answer, toPageUrl) // the page may load the address in a frame
   } catch (error) {
     console.error(`Error occurred in handler for '${channel}':`, error)
     throw new Error(`Error invoking remote method '${channel}': ${error}`)

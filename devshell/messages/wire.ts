@@ -61,7 +61,12 @@ export function createWire() {
   }
 
   return {
-    toText: (value: unknown) => JSON.stringify(pack(value)),
+    /** `change` gets every text in the value. */
+    toText: (value: unknown, change?: (text: string) => string) =>
+      JSON.stringify(
+        pack(value),
+        change && ((_name, part) => (typeof part === 'string' ? change(part) : part)),
+      ),
     fromText: (text: string) => unpack(JSON.parse(text)),
   }
 }

@@ -1,6 +1,8 @@
 /** Decides every request that a page is about to make: the hooks may change it, and a protocol handler answer it. */
+
+import { readFile } from 'node:fs/promises'
 import type { Session, WebContents } from 'electron'
-import { fromPageUrl, type ProtocolHandler, toPageUrl } from '../session/protocols.ts'
+import { fromPageUrl, type ProtocolHandler, toPagePolicy, toPageUrl } from '../session/protocols.ts'
 import { type Answer, offer } from '../session/relay.ts'
 import { partsOf } from '../session/session.ts'
 import type { Frames } from './frames.ts'
@@ -88,6 +90,12 @@ export function decidePageRequests(options: RequestsOptions): void {
       return decide(paused, 'fulfillRequest', { responseCode: 307, responseHeaders })
     }
     if (handler) return answerByHandler(handler, details, paused)
+    if (details.resourceType === 'mainFrame' && details.url.startsWith('file:')) {
+      const html = await readFile(new URL(details.url), 'utf8').catch(() => '')
+      const changed = toPagePolicy(html)
+      const headers = { 'content-type': 'text/html' }
+      if (changed !== html) return answerAtOnce(paused, new Response(changed, { headers }))
+    }
     decide(paused, 'continueRequest', { headers: requestHeaders && toEntries(requestHeaders) })
   }
 

@@ -41,6 +41,9 @@ interface PageOptions {
   prepare?: (order: Page['order']) => void
 }
 
+/** Each new target gets a session, and waits until it is told to run. */
+const HELD_AND_KNOWN = { autoAttach: true, waitForDebuggerOnStart: true, flatten: true }
+
 const sessions = new Map<string, string>() // by page
 const listeners = new Map<string, Listener>() // by session
 let connected: Promise<Chromium> | undefined
@@ -66,10 +69,14 @@ export function openPage({ contextId, popup, prepare }: PageOptions = {}): Page 
     const chromium = await connect()
     const targetId = popup?.targetId ?? (await createTarget(chromium, await contextId?.()))
     const sessionId = sessions.get(targetId)!
-    listeners.set(sessionId, tell)
+    listeners.set(sessionId, event => {
+      if (event.method === 'Target.attachedToTarget') adoptFrame(chromium, event.params.sessionId)
+      else tell(event)
+    })
     tell({ method: 'attached', params: { targetId } })
     const order: Page['order'] = (method, params) =>
       void chromium.send(method, params, sessionId).catch(report)
+    order('Target.setAutoAttach', { ...HELD_AND_KNOWN, filter: [{ type: 'iframe' }] })
     // Chromium then draws a page in the background as if it were in front.
     order('Emulation.setFocusEmulationEnabled', { enabled: true })
     prepare?.(order)
@@ -80,8 +87,22 @@ export function openPage({ contextId, popup, prepare }: PageOptions = {}): Page 
     return { chromium, targetId, sessionId }
   }
 
-  async function send(method: string, params?: object) {
-    const { chromium, sessionId } = await attached
+  /** A web frame in a file page has a process and a session of its own; its requests are decided as the page's are. */
+  const askedBy = new Map<string, string>() // session, by request
+  function adoptFrame(chromium: Chromium, frameSession: string) {
+    listeners.set(frameSession, event => {
+      if (event.method !== 'Fetch.requestPaused') return
+      askedBy.set(event.params.requestId, frameSession)
+      tell(event)
+    })
+    for (const method of ['Fetch.enable', 'Runtime.runIfWaitingForDebugger'])
+      void chromium.send(method, {}, frameSession).catch(report)
+  }
+
+  async function send(method: string, params?: { requestId?: string }) {
+    const { chromium, sessionId: ownSession } = await attached
+    const sessionId = askedBy.get(params?.requestId ?? '') ?? ownSession
+    askedBy.delete(params?.requestId ?? '')
     // Chromium itself would let a script overtake a key or a click.
     if (method.startsWith('Runtime.')) await input
     const answer = chromium.send(method, params, sessionId)
@@ -129,12 +150,7 @@ async function createTarget(chromium: Chromium, browserContextId?: string): Prom
 function connect(): Promise<Chromium> {
   connected ??= browser().then(async chromium => {
     chromium.listen(receive)
-    await chromium.send('Target.setAutoAttach', {
-      autoAttach: true,
-      waitForDebuggerOnStart: true,
-      flatten: true,
-      filter: [{ type: 'page' }],
-    })
+    await chromium.send('Target.setAutoAttach', { ...HELD_AND_KNOWN, filter: [{ type: 'page' }] })
     return chromium
   })
   return connected

@@ -47,6 +47,15 @@ export function toPageUrl(url: string): string {
     : `https://${scheme}.devshell/${rest}`
 }
 
+/** A file page's content policy that names an own scheme has to name the hosts that stand for it. */
+export function toPagePolicy(html: string): string {
+  return html.replace(/<meta[^>]+Content-Security-Policy[^>]+>/i, tag =>
+    tag.replace(/ ([a-z][\w+.-]*):(?=[ ;"])/g, (all, scheme) =>
+      ownSchemes.has(scheme) ? ` https://*.${scheme}.devshell` : all,
+    ),
+  )
+}
+
 export function fromPageUrl(url: string): string {
   const [, host, scheme, path = ''] =
     /^https:\/\/(?:([^/]+)\.)?([^./]+)\.devshell(\/.*)?$/s.exec(url) ?? []

@@ -1,0 +1,209 @@
+/** Pictures, videos and sounds that follow the frame clock. */
+import {
+  type ComponentPropsWithoutRef,
+  forwardRef,
+  type RefObject,
+  useEffect,
+  useImperativeHandle,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react'
+import { hold } from './hold.ts'
+import { addSound, giveBackAudio, takeAudio } from './sounds.ts'
+import { useFrame, usePlayback, useVideoSize } from './stage.tsx'
+
+interface Timed {
+  src: string
+  /** Leaves out this much of the source's start, in frames of the video. */
+  skip?: number
+  rate?: number
+  /** 0 to 1, or a function of the frame in the sequence. */
+  volume?: number | ((frame: number) => number)
+  muted?: boolean
+}
+
+/** A source's frame begins up to half a millisecond after its exact time, as some formats count milliseconds. */
+const ROUNDING_SECONDS = 0.001
+/** Below this an element that plays is left alone: each correction can be heard. */
+const DRIFT_SECONDS = 0.2
+
+/** A picture. The frame waits until it has been loaded. */
+export const Picture = forwardRef<HTMLImageElement, ComponentPropsWithoutRef<'img'>>(
+  function Picture({ src, ...rest }, outer) {
+    const ref = useShared(outer)
+    useLayoutEffect(() => {
+      const image = ref.current!
+      if (image.complete && image.naturalWidth) return
+      const release = hold(`picture ${src}`)
+      image.onload = release
+      image.onerror = () => report(`This picture cannot be shown: ${src}`)
+      return release
+    }, [src, ref])
+    return <img alt="" decoding="sync" {...rest} src={src} ref={ref} />
+  },
+)
+
+type ClipProps = Timed & Omit<ComponentPropsWithoutRef<'video'>, keyof Timed>
+
+/** A video. The export gets its frames as pictures from the compositor, each exactly that of its time. */
+export const Clip = forwardRef<HTMLVideoElement & HTMLImageElement, ClipProps>(
+  function Clip(props, outer) {
+    const { src, skip, rate = 1, volume, muted, style, ...rest } = props
+    const ref = useShared(outer)
+    const time = useSourceTime(props)
+    const { mode } = usePlayback()
+    const shared = { ...rest, style: { objectFit: 'contain', ...style } as const }
+    useMix(props, time)
+    if (mode === 'export') {
+      const address = `${window.lattice_frames}?${new URLSearchParams({ src: new URL(src, location.href).href, time: (time + ROUNDING_SECONDS).toFixed(4) })}`
+      return <Picture {...(shared as object)} src={address} ref={ref} />
+    }
+    return <PlayedVideo {...props} style={shared.style} time={time} element={ref} />
+  },
+)
+
+/** The same; the name says that its frames in the export don't come from Chromium's own player. */
+export const ExactClip = Clip
+
+function PlayedVideo({
+  time,
+  element,
+  skip,
+  rate,
+  volume,
+  muted,
+  ...rest
+}: ClipProps & { time: number; element: RefObject<HTMLVideoElement> }) {
+  useFollow(element, { src: rest.src, rate, volume, muted }, time)
+  return <video preload="auto" playsInline {...rest} ref={element} />
+}
+
+/** A sound or piece of music. */
+export function Sound(props: Timed) {
+  const time = useSourceTime(props)
+  const { mode } = usePlayback()
+  useMix(props, time)
+  return mode === 'preview' ? <PlayedSound {...props} time={time} /> : null
+}
+
+function PlayedSound({ time, ...props }: Timed & { time: number }) {
+  const [element] = useState(takeAudio)
+  const ref = useRef(element)
+  useLayoutEffect(() => {
+    element.preload = 'auto'
+    element.src = props.src
+    return () => giveBackAudio(element)
+  }, [element, props.src])
+  useFollow(ref, props, time)
+  return null
+}
+
+function useSourceTime({ skip = 0, rate = 1 }: Timed): number {
+  return (skip + useFrame() * rate) / useVideoSize().fps
+}
+
+/** Tells the export what this element adds to the mix of the present frame. */
+function useMix({ src, rate = 1, volume = 1, muted }: Timed, time: number) {
+  const frame = useFrame()
+  const { mode } = usePlayback()
+  const entry = useRef<ReturnType<typeof addSound>>()
+  useLayoutEffect(() => {
+    if (mode !== 'export') return
+    entry.current = addSound()
+    return () => entry.current?.end()
+  }, [mode])
+  useLayoutEffect(() => {
+    if (!entry.current) return
+    const address = new URL(src, location.href).href
+    entry.current.now = muted
+      ? undefined
+      : { src: address, time, rate, volume: loudness(volume, frame) }
+  })
+}
+
+const loudness = (volume: NonNullable<Timed['volume']>, frame: number) =>
+  Math.min(1, Math.max(0, typeof volume === 'function' ? volume(frame) : volume))
+
+/** Keeps an element of the preview at the clock's time: running beside it, or standing exactly at its frame. */
+function useFollow(ref: RefObject<HTMLMediaElement>, props: Timed, time: number) {
+  const { src, rate = 1, volume = 1, muted = false } = props
+  const frame = useFrame()
+  const { playing, waiting } = usePlayback()
+  const isPlaying = useRef(playing)
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another source starts at its beginning.
+  useLayoutEffect(() => {
+    const element = ref.current!
+    isPlaying.current = playing
+    element.playbackRate = rate
+    element.volume = loudness(volume, frame)
+    element.muted = muted || (isSoundRefused && !navigator.userActivation.hasBeenActive)
+    // Playing an element that has ended would start it anew.
+    const isOver = time >= element.duration
+    if (playing && !isOver) {
+      if (Math.abs(element.currentTime - time) > DRIFT_SECONDS) element.currentTime = time
+      if (waiting) element.pause()
+      else if (element.paused) element.play().catch(noteRefusal)
+      return
+    }
+    element.pause()
+    const exact = isOver ? element.duration : time + ROUNDING_SECONDS
+    if (Math.abs(element.currentTime - exact) > 1e-4) element.currentTime = exact
+  }, [ref, src, time, playing, waiting, rate, volume, muted, frame])
+
+  useEffect(() => {
+    const element = ref.current!
+    let release: (() => void) | undefined
+    const check = () => {
+      const enough = isPlaying.current && !element.ended ? 3 : 2
+      const isReady = element.error || (!element.seeking && element.readyState >= enough)
+      if (isReady) release = void release?.()
+      else release ??= hold(`media ${src}`)
+    }
+    const events = [
+      'loadstart',
+      'loadeddata',
+      'canplay',
+      'seeking',
+      'seeked',
+      'waiting',
+      'playing',
+      'pause',
+      'ended',
+      'error',
+    ]
+    for (const name of events) element.addEventListener(name, check)
+    check()
+    return () => {
+      for (const name of events) element.removeEventListener(name, check)
+      release?.()
+    }
+  }, [ref, src])
+}
+
+/** A browser may refuse sound until the user clicks into this page; the next frame then plays on without it. */
+let isSoundRefused = false
+function noteRefusal({ name }: Error) {
+  if (name === 'NotAllowedError') isSoundRefused = true // else a pause came first
+}
+
+function useShared<T>(outer: React.ForwardedRef<T>) {
+  const ref = useRef<T>(null)
+  useImperativeHandle(outer, () => ref.current!)
+  return ref
+}
+
+/** Reaches the page's error listener, which ends an export and tells the editor. */
+function report(message: string) {
+  setTimeout(() => {
+    throw new Error(message)
+  })
+}
+
+declare global {
+  interface Window {
+    /** Where the compositor serves the frames of videos during an export. */
+    lattice_frames?: string
+  }
+}
