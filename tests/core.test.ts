@@ -2,7 +2,7 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import fs from 'node:fs'
-import net from 'node:net'
+import http from 'node:http'
 import path from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { isRunning } from '../sandbox/core/behaviour.ts'
@@ -14,7 +14,7 @@ const READY = 'event=child-ready'
 const STATUS = 'GetOvcoreLifecycleStatus'
 const SWITCH = 'SetOvcorePersistentService'
 
-test('macOS: the core starts, gets the login, is replaced when killed, and goes to service mode and back', async () => {
+test('macOS: the core starts, gets the login, is replaced when killed, and outlasts a failed switch', async () => {
   const workspace = await openWorkspace({ platform: 'darwin' })
   const core = withSampleCore(workspace)
   onTestFinished(core.stopService)
@@ -23,13 +23,11 @@ test('macOS: the core starts, gets the login, is replaced when killed, and goes 
   const page = await client.devicePage()
   await page.waitFor(() => document.querySelector('#core-status')?.textContent === '运行中')
   await client.written('stdout: /desktop/browser-profile/prepare 200')
-  const gateway = { port: workspace.ports.core, stateDir: workspace.stateFolder }
-  const isSignedIn = async () => (await askGateway(gateway, 'sample.echo')).signedIn
-  await expect.poll(isSignedIn).toBe(true)
+  await expect.poll(() => isSignedIn(workspace)).toBe(true)
 
   process.kill((await core.health())!.pid, 'SIGKILL')
   await client.written(READY, 2)
-  await expect.poll(isSignedIn).toBe(true)
+  await expect.poll(() => isSignedIn(workspace)).toBe(true)
 
   expect((await page.command(SWITCH, { enabled: 'yes' })).error.code).toBe('INVALID_ARGUMENT')
   core.behave({ refuse: ['start'] })
@@ -40,8 +38,24 @@ test('macOS: the core starts, gets the login, is replaced when killed, and goes 
     error: { code: 1 },
   }
   expect(await page.command(SWITCH, { enabled: true })).toMatchObject(rolledBack)
-  core.behave({})
+})
+
+test('macOS: a service has the login after each of its starts, stays when the client quits, and is given up', async () => {
+  const workspace = await openWorkspace({ platform: 'darwin' })
+  const core = withSampleCore(workspace)
+  onTestFinished(core.stopService)
+  const client = await workspace.start({ signedIn: true, hurry: { LOOK_INTERVAL_MS: 500 } })
+  const page = await client.devicePage()
+  await client.written(READY)
   expect(await page.command(SWITCH, { enabled: true })).toMatchObject({ succ: true })
+  await expect.poll(() => isSignedIn(workspace)).toBe(true)
+
+  process.kill((await core.health())!.pid, 'SIGKILL')
+  const isHealthy = async () => (await page.command(STATUS)).healthOk
+  await expect.poll(isHealthy).toBe(false)
+  core.startService() // as the system would
+  await expect.poll(isHealthy).toBe(true)
+  await expect.poll(() => isSignedIn(workspace)).toBe(true)
   const service = await core.health()
   expect(service?.runMode).toBe('service')
   expect(await quit(client)).toBe(0)
@@ -49,7 +63,7 @@ test('macOS: the core starts, gets the login, is replaced when killed, and goes 
   const second = await workspace.start({ signedIn: true })
   await second.written('outcome=running mode=service')
   expect(await core.health()).toEqual(service)
-  await expect.poll(isSignedIn).toBe(true)
+  await expect.poll(() => isSignedIn(workspace)).toBe(true)
   const off = await (await second.devicePage()).command(SWITCH, { enabled: false })
   expect(off).toMatchObject({ succ: true, actualMode: 'child', serviceInstalled: false })
   const { pid } = (await core.health())!
@@ -57,12 +71,13 @@ test('macOS: the core starts, gets the login, is replaced when killed, and goes 
   expect(isRunning(pid)).toBe(false)
 })
 
-test('Windows: a stranger is waited for, and the service installed with elevation', async () => {
+test('Windows: a stranger is waited for and gets no login, and the service is installed with elevation', async () => {
   const workspace = await openWorkspace({ platform: 'win32', packaged: true })
   const core = withSampleCore(workspace)
   onTestFinished(core.stopService)
-  const stranger = net.createServer(socket => socket.on('error', () => {}).end('rubbish'))
-  await once(stranger.listen(workspace.ports.core, '127.0.0.1'), 'listening')
+  const bystander = spawn('sleep', ['600'])
+  onTestFinished(() => void bystander.kill())
+  const stranger = await pretendToBeCore(workspace, bystander.pid!)
   const hurry = { UNKNOWN_PORT_WAIT_ATTEMPTS: 1, STOP_GRACE_MS: 100 }
   const client = await workspace.start({ signedIn: true, hurry })
   const page = await client.devicePage()
@@ -71,6 +86,8 @@ test('Windows: a stranger is waited for, and the service installed with elevatio
     portBlocked: true,
     error: { code: 'PORT_IN_USE' },
   })
+  await client.written('notify connect failed')
+  expect([bystander.signalCode, stranger.visits()]).toEqual([null, 0])
   stranger.close()
   await client.written(READY)
   expect(await page.command(STATUS)).toMatchObject({ status: 'running', error: null })
@@ -136,6 +153,24 @@ test('an adopted core hangs, the host’s thread dies, and at last every core cr
   core.behave({})
   expect(await page.command('RetryOvcoreLifecycle')).toMatchObject({ succ: true, healthOk: true })
 })
+
+async function isSignedIn({ ports, stateFolder }: Workspace): Promise<boolean> {
+  return (await askGateway({ port: ports.core, stateDir: stateFolder }, 'sample.echo')).signedIn
+}
+
+/** On the core's port, another program answers in the name of an older core, and of a process that is none. */
+async function pretendToBeCore({ ports }: Workspace, pid: number) {
+  const identity = { ok: true, status: 'live', version: '0.9.0', runMode: 'child', pid }
+  let visits = 0
+  const server = http
+    .createServer((_request, response) => response.end(JSON.stringify(identity)))
+    .on('upgrade', (_request, socket) => {
+      visits++
+      socket.destroy()
+    })
+  await once(server.listen(ports.core, '127.0.0.1'), 'listening')
+  return { visits: () => visits, close: () => server.close().closeAllConnections() }
+}
 
 /** The child core of a client that has crashed. */
 async function leaveCoreBehind({ home, ports }: Workspace, executable: string) {

@@ -2,7 +2,7 @@
 import path from 'node:path'
 import { type Behaviour, setBehaviour } from '../sandbox/core/behaviour.ts'
 import { installSampleCore } from '../sandbox/core/install.ts'
-import { stopService } from '../sandbox/core/service.ts'
+import { startService, stopService } from '../sandbox/core/service.ts'
 import { placeDeployedRuntimes } from '../sandbox/runtimes/deployed.ts'
 import type { Workspace } from './client.ts'
 
@@ -19,6 +19,7 @@ export function withSampleCore(workspace: Workspace, behaviour: Behaviour = {}) 
     executable: installSampleCore(resources, { platform }),
     behave: (next: Behaviour) => setBehaviour(stateFolder, next),
     stopService: () => void stopService(stateFolder),
+    startService: () => void startService(stateFolder, ports.core, { HOME: home }),
 
     /** What the core on the port says of itself; nothing when none answers. */
     async health(): Promise<{ pid: number; runMode: string; version: string } | undefined> {

@@ -60,8 +60,9 @@ export async function openDesktop(client: Client) {
       client.documentOpen.hasDocuments() ||
       client.launches.imageEdit.hasImages() ||
       powers.documents.drafts.wouldReloadLoseWork(),
+    isCoreVerified: () => agent.core.isVerified(),
   })
-  const agent = wireAgent(client, shell)
+  const agent: Agent = wireAgent(client, shell)
   const powers: Powers = wirePowers(client, shell, agent, {
     findLocalFile: (resourceId, owner) => previews.service().getOwnedEntry(resourceId, owner),
   })
@@ -94,10 +95,15 @@ async function settleIn(client: Client): Promise<AppUpdate | undefined> {
 /** The windows, the tray, and the login that everything else follows. */
 function wireShell(
   client: Client,
-  later: Pick<WindowsOptions, 'localPreviewService' | 'mayHoldDrafts'>,
+  {
+    isCoreVerified,
+    ...later
+  }: Pick<WindowsOptions, 'localPreviewService' | 'mayHoldDrafts'> & {
+    isCoreVerified: () => boolean
+  },
 ) {
   const firstPage = wireFirstPage(client)
-  const coreSockets = wireCoreSockets()
+  const coreSockets = wireCoreSockets(isCoreVerified)
   const windows = wireWindows({
     ...client,
     ...later,

@@ -3,6 +3,7 @@
  * libraries are answered by the files in `<platform>/tools/` and `<platform>/libraries/`, which are found by their names.
  * Plain JavaScript, since every thread and child process of the client loads it.
  */
+const fs = require('node:fs')
 const Module = require('node:module')
 const os = require('node:os')
 const path = require('node:path')
@@ -29,6 +30,7 @@ exports.play = platform => {
   process.getSystemVersion = () => system.version
   process.env.DEVSHELL_MACHINE ||= path.join(os.homedir(), '.devshell')
 
+  respectOtherAccounts()
   loadNativePackagesAsLinux()
   answerLibraries()
   require('./programs.cjs').answerTools(path.join(__dirname, platform, 'tools'), load)
@@ -55,6 +57,16 @@ function load(file) {
 
 function setPlatform(value) {
   Object.defineProperty(process, 'platform', { value })
+}
+
+/** The client's user may not signal their programs, also where devshell runs as root. */
+function respectOtherAccounts() {
+  const { kill } = process
+  process.kill = (pid, signal) => {
+    const owner = fs.statSync(`/proc/${Math.abs(pid)}`, { throwIfNoEntry: false })?.uid
+    if (owner === undefined || owner === process.getuid()) return kill.call(process, pid, signal)
+    throw Object.assign(new Error('kill EPERM'), { code: 'EPERM', syscall: 'kill' })
+  }
 }
 
 function loadNativePackagesAsLinux() {

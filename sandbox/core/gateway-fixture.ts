@@ -17,10 +17,19 @@ import type { Params } from './gateway-methods.ts'
 
 export type TestGateway = Awaited<ReturnType<typeof startGateway>>
 
-/** Listens on a free port and keeps its token in a new state directory. */
+/** Listens on a free port as a core that the user runs by hand, and keeps its token in a new state directory. */
 export async function startGateway() {
   const stateDir = fs.mkdtempSync(path.join(os.tmpdir(), 'gateway-'))
-  const server = http.createServer().listen(0, '127.0.0.1')
+  const identity = {
+    ok: true,
+    status: 'live',
+    pid: process.pid,
+    version: '1',
+    runMode: 'standalone',
+  }
+  const server = http
+    .createServer((_request, response) => response.end(JSON.stringify(identity)))
+    .listen(0, '127.0.0.1')
   await once(server, 'listening')
   const requests: GatewayRequest[] = []
   const behaviour: Pick<GatewayOptions, 'intercept'> = {}

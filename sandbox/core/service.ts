@@ -27,11 +27,8 @@ const ACTIONS: Record<string, (registration: Registration | undefined) => void> 
   start(registration) {
     if (!registration) return fail('the service is not installed')
     if (runningPid(registration)) return
-    const [host = '', port = ''] = (process.env.ORVODESK_CORE_ADDR ?? '127.0.0.1:19798').split(':')
-    const args = ['daemon', '--host', host, '--port', port, '--run-mode', 'service']
-    const daemon = spawn(registration.executable, args, { detached: true, stdio: 'ignore' })
-    daemon.unref()
-    writeJson(registrationFile(stateDir), { ...registration, pid: daemon.pid })
+    const [, port = 19798] = (process.env.ORVODESK_CORE_ADDR ?? '').split(':')
+    startService(stateDir, Number(port))
   },
 
   stop() {
@@ -51,6 +48,15 @@ export function runServiceCommand(name: string) {
   if (refuse?.includes(name)) return fail(`service ${name} was refused`)
   if (needElevation?.includes(name) && !process.env.DEVSHELL_ELEVATED) return fail('access denied')
   ACTIONS[name]?.(readJson(registrationFile(stateDir)))
+}
+
+/** What the system does too when the service has died. */
+export function startService(folder: string, port: number, env = process.env) {
+  const registration = readJson<Registration>(registrationFile(folder))!
+  const args = ['daemon', '--port', String(port), '--run-mode', 'service']
+  const daemon = spawn(registration.executable, args, { env, detached: true, stdio: 'ignore' })
+  daemon.unref()
+  writeJson(registrationFile(folder), { ...registration, pid: daemon.pid })
 }
 
 /** False when the service of this state directory was not running. */

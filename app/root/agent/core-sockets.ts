@@ -1,5 +1,9 @@
-/** The main process's sockets to the local core, each tapped for the inspector. Both load with their first use. */
+/**
+ * The main process's sockets to the local core, each tapped for the inspector. The login travels on them, so whoever
+ * else holds the core's port gets none.
+ */
 import type { OpenCoreSocket } from '../../src/core/socket/local-core-socket'
+import { codedError } from '../../src/lib/coded-error'
 import { lazy } from '../../src/lib/lazy'
 
 type StoreModule = typeof import('../../src/core/ws-inspector/store')
@@ -7,11 +11,12 @@ type SocketModule = typeof import('../../src/core/socket/local-core-socket')
 
 export type CoreSockets = ReturnType<typeof wireCoreSockets>
 
-export function wireCoreSockets() {
+export function wireCoreSockets(isCoreVerified: () => boolean) {
   const storeModule = (): StoreModule => require('../../src/core/ws-inspector/store')
   const traffic = lazy(() => storeModule().createStore())
 
   const open: OpenCoreSocket = address => {
+    if (!isCoreVerified()) throw codedError('CORE_NOT_VERIFIED')
     const {
       createLocalCoreWebSocket,
     }: SocketModule = require('../../src/core/socket/local-core-socket')
@@ -20,5 +25,5 @@ export function wireCoreSockets() {
     })
   }
 
-  return { open, traffic }
+  return { isCoreVerified, open, traffic }
 }

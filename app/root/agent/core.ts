@@ -37,10 +37,12 @@ export type Core = ReturnType<typeof wireCore>
 
 export function wireCore(options: CoreOptions) {
   const { loopMonitor, quit, releases, timeline, windows } = options
-  const lifecycle = lazy(() => loadLifecycle(options, handleCoreReady))
+  const lifecycle = lazy(() =>
+    loadLifecycle(options, { onReady: handleCoreReady, onOutsideCore: handleOutsideCore }),
+  )
   releases.add('core lifecycle', () => lifecycle.ifMade()?.stop())
 
-  const { handleCoreReady, start, ...readiness } = createCoreStart({
+  const { handleCoreReady, handleOutsideCore, start, ...readiness } = createCoreStart({
     startLifecycle: () => lifecycle().start(),
     ensureCookieBridge: options.ensureCookieBridge,
     notifyPage: windows.coreReadyReloader.onCoreReady,
@@ -60,6 +62,7 @@ export function wireCore(options: CoreOptions) {
   return {
     ...readiness,
     lifecycle,
+    isVerified: () => lifecycle.ifMade()?.isCoreVerified() ?? false,
 
     start(repairAfterStartup?: RepairAfterStartup) {
       loopMonitor.setStage('core-lifecycle')
@@ -75,7 +78,10 @@ export function wireCore(options: CoreOptions) {
   }
 }
 
-function loadLifecycle(options: CoreOptions, onReady: () => void) {
+function loadLifecycle(
+  options: CoreOptions,
+  listeners: Pick<LifecycleOptions, 'onReady' | 'onOutsideCore'>,
+) {
   const { runtimePreparer, settingsFolder, sls, statistic, timeline, updateCoordinator } = options
   const {
     createCoreLifecycleManager,
@@ -93,6 +99,6 @@ function loadLifecycle(options: CoreOptions, onReady: () => void) {
     sls,
     healthProbe: (host, port, probe) => probeCoreHealth(host, port, { ...probe, statistic }),
     onStageTiming: timeline.mark,
-    onReady,
+    ...listeners,
   })
 }

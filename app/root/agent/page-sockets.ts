@@ -21,9 +21,9 @@ export function wirePageSockets({ coreSockets, handlers, requestHooks }: PageSoc
   const probes = (): Probes => require('../../src/core/supervisor/probes')
 
   registerLocalCoreWsProxy(handlers, { address, createSocket: coreSockets.open })
-  registerVudeWsOriginRewrite(requestHooks, address)
+  registerVudeWsOriginRewrite(requestHooks, address, coreSockets.isCoreVerified)
   answerConnectionMessages(handlers, {
     currentVmStore: createCurrentVmStore(),
-    probePort: (...target) => probes().probePort(...target),
+    probePort: async (...target) => coreSockets.isCoreVerified() && probes().probePort(...target),
   })
 }

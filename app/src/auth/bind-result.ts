@@ -18,6 +18,9 @@ export const CLIENT_ERRORS = {
   INTERNAL_ERROR: '客户端内部异常',
 }
 
+/** The user has signed out meanwhile, or signed in as somebody else. That needs no message. */
+export const LOGIN_CHANGED = { code: 'ABORTED', msg: '登录账号已变化，操作已取消' }
+
 export interface Failure {
   code: number | string
   msg: string

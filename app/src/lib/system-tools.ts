@@ -8,6 +8,7 @@ const MACOS_TOOLS = {
   hdiutil: '/usr/bin/hdiutil',
   ioreg: '/usr/sbin/ioreg',
   killall: '/usr/bin/killall',
+  lsof: '/usr/sbin/lsof',
   lsregister:
     '/System/Library/Frameworks/CoreServices.framework/Frameworks/LaunchServices.framework/Support/lsregister',
   pluginkit: '/usr/bin/pluginkit',

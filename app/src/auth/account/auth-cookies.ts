@@ -27,6 +27,11 @@ export async function readClientQt(store: Pick<Cookies, 'get'>): Promise<QtPair 
   return Q && T ? { Q, T } : null
 }
 
+/** The account's id, which is part of the `Q` cookie. */
+export function accountOf({ Q }: QtPair): string | null {
+  return new URLSearchParams(decodeURIComponent(Q)).get('qid')
+}
+
 /** The web login's callback can come a little before both cookies are stored. False when the time runs out. */
 export async function waitForOrvoAuthCookiePair(
   store: Pick<Cookies, 'get'>,

@@ -203,6 +203,68 @@ test('a login that could break a header line sends nothing', async () => {
   expect(calls).toEqual([])
 })
 
+const RENEWED = { ...ANNA, T: 'renewed' }
+const DONE = 'success/newly_bound'
+const CHANGED = 'fail/login_changed'
+
+/** The client's login before, the phase at which it changes, and what it is then. */
+test.each<[string, QtPair | null, string, QtPair | null, string, string, Scene]>([
+  ['signed in as another', null, 'bind_new_start', BEN, CHANGED, 'bind', {}],
+  ['signed in as another', null, 'core_sync_start', BEN, CHANGED, 'core core-q', {}],
+  ['signed in as another', null, 'my_verify_start', BEN, CHANGED, 'my', {}],
+  [
+    'signed in as another, whom the device belongs to',
+    null,
+    'bind_new_start',
+    BEN,
+    CHANGED,
+    'bind',
+    { answers: { 'bind 1': refusal(332003) } },
+  ],
+  ['signed out', ANNA, 'bind_new_start', null, CHANGED, 'bind', { runtime: STRICT }],
+  [
+    'renewed the login that is being bound',
+    ANNA,
+    'bind_new_start',
+    RENEWED,
+    CHANGED,
+    'bind',
+    { options: { bindCurrentClientSession: true } },
+  ],
+  ['renewed the login', ANNA, 'bind_new_start', RENEWED, DONE, 'info', { runtime: STRICT }],
+  [
+    'had an expired login cleared away',
+    BEN,
+    'bind_new_start',
+    null,
+    DONE,
+    'info',
+    { answers: { 'info 1': refusal(401) } },
+  ],
+])(
+  'a user who has meanwhile %s (%j, %s, %j) leads to %s',
+  async (_what, before, phase, after, event, lastCall, { answers, options, runtime }) => {
+    let login = before
+    const { bind, calls, lastEvent } = setUp({
+      answers,
+      options: {
+        getClientQt: async () => login,
+        async syncBrowserQt(qt) {
+          login = qt
+          return calls.push('browser') > 0
+        },
+        ...options,
+      },
+    })
+    const onProgress = (event: { phase: string }) => {
+      if (event.phase === phase) login = after
+    }
+    const { code } = await bind(ANNA, { ...runtime, onProgress })
+    expect([lastEvent(), calls.at(-1)]).toEqual([event, lastCall])
+    expect(code).toBe(event === DONE ? 0 : 'ABORTED')
+  },
+)
+
 test.each([
   ['my_initial_start', 'my'],
   ['bind_new_start', 'bind'],

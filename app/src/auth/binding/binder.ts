@@ -14,7 +14,12 @@ import {
 } from '../../startup/first-page/device-selection'
 import { buildChildUrl } from '../../startup/first-page/fast-path'
 import { checkAbort, isAbortError } from '../abort'
-import { ACCOUNT_CONFLICT, clientFailure, type DeviceBindResult } from '../bind-result'
+import {
+  ACCOUNT_CONFLICT,
+  clientFailure,
+  type DeviceBindResult,
+  LOGIN_CHANGED,
+} from '../bind-result'
 import type { BinderOptions, BindingRun, BindingRuntime, DeviceCheck, Subject } from './binding-run'
 import { BindingStop, createBindingTrace, mask } from './binding-trace'
 import { chooseLogin } from './choose-login'
@@ -46,11 +51,20 @@ export function createEnsureCurrentDeviceBound(options: BinderOptions): Binder {
 async function bindDevice(run: BindingRun, input: QtPair | undefined) {
   const subject = await chooseLogin(run, input)
   const wasListed = await isListed(run, subject)
-  await handToCore(run, await requestCredentials(run, subject, wasListed))
+  await handToCore(run, subject, await requestCredentials(run, subject, wasListed))
   const device = await awaitListing(run, subject)
   const targetUrl = run.runtime.includeTargetUrl ? requireTargetUrl(run, device) : undefined
+  await insistOnLogin(run, subject)
   const bindState = wasListed ? 'already_bound' : 'newly_bound'
   return signInBrowser(run, subject, { bindState, device, targetUrl })
+}
+
+/** Asked right before each write, which would otherwise undo a sign-out or replace another account. */
+async function insistOnLogin({ getClientQt, runtime, trace }: BindingRun, { agreesWith }: Subject) {
+  // A store that holds two logins is just getting another one.
+  const isSame = await getClientQt().then(agreesWith, () => false)
+  checkAbort(runtime.signal)
+  if (!isSame) throw trace.fail('login_changed', LOGIN_CHANGED)
 }
 
 async function isListed({ account, runtime, trace }: BindingRun, { qt, identity }: Subject) {
@@ -67,14 +81,17 @@ async function isListed({ account, runtime, trace }: BindingRun, { qt, identity 
 
 /** A device that is listed already is bound again, which is how it gets fresh credentials. */
 async function requestCredentials(
-  { account, runtime, trace }: BindingRun,
-  { qt, identity }: Subject,
+  run: BindingRun,
+  subject: Subject,
   recovery: boolean,
 ): Promise<ServerCredentials> {
+  const { account, runtime, trace } = run
+  const { qt, identity } = subject
   const phase = recovery ? 'bind_recovery' : 'bind_new'
   trace.begin(`${phase}_start`)
   const answer = await account.requestBind(qt, identity)
   checkAbort(runtime.signal)
+  await insistOnLogin(run, subject) // a conflict too writes the login into the browser's store
   if (!answer.ok) {
     const { code, msg } = answer.result
     const data = { outcome: 'account_conflict', conflictSource: 'bind' }
@@ -89,12 +106,13 @@ async function requestCredentials(
   return { Q, T, refreshToken, vmId: textOf(vmId) }
 }
 
-async function handToCore(run: BindingRun, credentials: ServerCredentials) {
+async function handToCore(run: BindingRun, subject: Subject, credentials: ServerCredentials) {
   const { runtime, trace } = run
   trace.begin('core_sync_start')
   checkAbort(runtime.signal)
   const isAcknowledged = await run.syncCredentials(credentials).catch(() => false)
   checkAbort(runtime.signal)
+  await insistOnLogin(run, subject)
   if (!isAcknowledged) throw trace.fail('core_sync', clientFailure('CORE_CREDENTIAL_SYNC_FAILED'))
   trace.passed('core_sync_success')
 }

@@ -48,4 +48,6 @@ export interface BindingRun extends BinderOptions {
 export interface Subject {
   qt: QtPair
   identity: DeviceIdentity
+  /** Whether the binding may go on beside what is now the client's login. */
+  agreesWith: (clientQt: QtPair | null) => boolean
 }

@@ -4,6 +4,7 @@ import { isFilled } from '../../core/cookies/header-notifier'
 import { quietly } from '../../lib/quietly'
 import { checkAbort } from '../abort'
 import type { Account, DeviceIdentity } from '../account/account-client'
+import { accountOf } from '../account/auth-cookies'
 import { ACCOUNT_CONFLICT, clientFailure, type Failure } from '../bind-result'
 import type { BindingRun, Subject } from './binding-run'
 import { BindingStop, mask } from './binding-trace'
@@ -27,6 +28,7 @@ export async function chooseLogin(run: BindingRun, input: QtPair | undefined): P
   const { account, runtime, trace } = run
   const isStrict = runtime.accountPolicy === 'require_same_account'
   let knownIdentity: DeviceIdentity | undefined
+  let clientQt: QtPair | null = null
 
   if (isStrict) await identifyImport()
   const client = await readClientSession()
@@ -34,7 +36,7 @@ export async function chooseLogin(run: BindingRun, input: QtPair | undefined): P
   const identity = requireIdentity(failure => trace.setAccountFailure(failure, qt))
   if (isStrict) trace.passed('user_info_success')
   else await describeAccount(qt, identity)
-  return { qt, identity }
+  return { qt, identity, agreesWith }
 
   async function identifyImport() {
     const qt = validate(input)
@@ -53,6 +55,7 @@ export async function chooseLogin(run: BindingRun, input: QtPair | undefined): P
     const qt = await run.getClientQt().catch(() => {
       throw trace.fail('client_auth_read', clientFailure('CLIENT_AUTH_CHECK_FAILED'))
     })
+    clientQt = qt
     checkAbort(runtime.signal)
     if (!qt) return void trace.passed('client_auth_signed_out')
     quietly(() => runtime.onAuthContextLocked?.())
@@ -63,6 +66,13 @@ export async function chooseLogin(run: BindingRun, input: QtPair | undefined): P
     if (!EXPIRED_CODES.includes(Number(code)) && !EXPIRED_MESSAGES.test(msg))
       throw trace.fail('client_auth_request', user.result, { error_msg: mask(msg, qt) })
     trace.raise('progress', 'client_auth_expired', code)
+  }
+
+  function agreesWith(now: QtPair | null): boolean {
+    if (now?.Q === clientQt?.Q && now?.T === clientQt?.T) return true
+    if (run.bindCurrentClientSession) return false
+    // A page clears a login that has expired, and may renew one of the same account.
+    return now ? isSameAccount(now, qt) : !client
   }
 
   /** Returns the client's login when that is the one to bind. */
@@ -111,6 +121,16 @@ export async function chooseLogin(run: BindingRun, input: QtPair | undefined): P
     const failure = clientFailure('DEVICE_ID_UNAVAILABLE')
     onMissing?.(failure)
     throw trace.fail('identity', failure)
+  }
+}
+
+function isSameAccount(one: QtPair, other: QtPair): boolean {
+  if (one.Q === other.Q) return true
+  try {
+    const account = accountOf(one)
+    return !!account && account === accountOf(other)
+  } catch {
+    return false // a `Q` of another form
   }
 }
 

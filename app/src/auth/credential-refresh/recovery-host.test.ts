@@ -2,6 +2,7 @@ import fs from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import type { QtPair } from '../../core/cookies/cookie-domains'
 import { createQtRecoveryHost, type RecoveryHostOptions } from './recovery-host'
 
 const ASKED = { sn: 'serial', box_type: 2, refresh_token: 'old', qid: '7' }
@@ -87,6 +88,18 @@ test('a stranger or a wrong request reaches no service', async () => {
   ]
   for (const [request, expected] of cases) expect(await ask(request)).toEqual(expected)
   expect(sent).toEqual([])
+})
+
+test.each([
+  ['signed out', null, refused('LOGIN_REQUIRED'), 0],
+  ['signed in as another', { Q: 'qid%3D8', T: 't' }, refused('LOGIN_REQUIRED'), 0],
+  ['renewed the login', { Q: 'qid%3D7', T: 'new' }, [200, RENEWED], 1],
+])('a user who has %s during the call', async (_what, after, expected, recoveries) => {
+  const getQt = vi.fn(async (): Promise<QtPair | null> => after)
+  getQt.mockResolvedValueOnce({ Q: 'qid%3D7', T: 't' })
+  const { ask, onRecovered } = await startHost([RENEWED], { getQt })
+  expect(await ask({})).toEqual(expected)
+  expect(onRecovered).toHaveBeenCalledTimes(recoveries)
 })
 
 test('one recovery runs at a time', async () => {

@@ -11,6 +11,7 @@ import {
   TOKEN_VERSION_HEADER,
   WORK_ORIGIN,
 } from '../account/account-client'
+import { accountOf } from '../account/auth-cookies'
 import type { IsolatedRequest } from '../account/isolated-request'
 
 const REFRESH_URL = `https://${deployment().mainWebHost}/api/pylon/refresh_token?appsource=kx`
@@ -31,9 +32,7 @@ export async function recover(asked: Fields, options: RecoveryOptions): Promise<
   const isOurs = asked.sn === sn && asked.box_type === BOX_TYPE
   if (!isOurs || !textOf(asked.refresh_token) || !textOf(asked.qid))
     throw codedError('QT_RECOVERY_INVALID_REQUEST')
-  const qt = await options.getQt()
-  // A device that is bound for one account is never refreshed with the login of another.
-  if (!qt || accountOf(qt) !== asked.qid) throw codedError('QT_RECOVERY_LOGIN_REQUIRED')
+  const qt = await requireLogin()
 
   const headers = {
     ...buildSignHeaders({ mid: sn, userAgent: USER_AGENT }),
@@ -41,9 +40,20 @@ export async function recover(asked: Fields, options: RecoveryOptions): Promise<
     ...TOKEN_VERSION_HEADER,
   }
   let answer = await call(REFRESH_URL, { refresh_token: asked.refresh_token })
-  if (answer.code === REFRESH_TOKEN_EXPIRED) answer = await bindAgain()
+  if (answer.code === REFRESH_TOKEN_EXPIRED) {
+    await requireLogin()
+    answer = await bindAgain()
+  }
   if (answer.code !== 0) throw codedError('QT_RECOVERY_AUTH_FAILED')
+  await requireLogin() // new credentials would undo a sign-out
   return answer.body
+
+  /** A device that is bound for one account is never refreshed with the login of another. */
+  async function requireLogin(): Promise<QtPair> {
+    const qt = await options.getQt()
+    if (!qt || accountOf(qt) !== asked.qid) throw codedError('QT_RECOVERY_LOGIN_REQUIRED')
+    return qt
+  }
 
   /** A binding may return a cached login, so its token is renewed at once. If that fails, the core still needs the token. */
   async function bindAgain() {
@@ -65,8 +75,4 @@ export async function recover(asked: Fields, options: RecoveryOptions): Promise<
     const body = fieldsOf(JSON.parse(text))
     return { body, code: ok ? readCode(body.code) : undefined }
   }
-}
-
-function accountOf({ Q }: QtPair): string | null {
-  return new URLSearchParams(decodeURIComponent(Q)).get('qid')
 }

@@ -17,6 +17,7 @@ const ACCOUNT_CONFLICT_URL = 'orvodesk://router/vude/account-conflict'
 const CONFLICT_CONFIRMATION_MS = 5000
 const CONTENT_FAILURES: Record<string, string> = {
   LOGIN_IMPORT_BUSY: '登录同步正在进行，请稍后重新发起打开请求。',
+  ABORTED: '登录同步未完成，请完成登录后重新发起打开请求。',
   LOGIN_SYNC_PARTIAL: '登录同步未完成，请完成登录后重新发起打开请求。',
 }
 

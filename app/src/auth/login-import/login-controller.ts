@@ -216,7 +216,8 @@ export function createExternalLoginController(options: ExternalLoginControllerOp
     if (strict && result.data?.conflictSource === 'desktop_account_mismatch') return leftToCaller()
     if (Number(result.code) === ACCOUNT_CONFLICT)
       return options.onAccountConflict(result, qt).catch(leftToCaller)
-    if (plain && result.code !== 0) void reportFailure(plain, result)
+    if (plain && result.code !== 0 && result.code !== ABORTED.code)
+      void reportFailure(plain, result)
     return result
   }
 

@@ -105,6 +105,11 @@ test('a failed import asks for the login, also one that failed before there was 
   send(encryptLogin(PAIR, SERIAL))
   expect(await controller.waitForIdle()).toEqual({ code: 'INTERNAL_ERROR', msg: '客户端内部异常' })
   expect(prompt.open).toHaveBeenCalledTimes(2)
+
+  ensureBound.mockResolvedValue({ code: 'ABORTED' }) // the user has signed in or out meanwhile
+  send(encryptLogin(PAIR, SERIAL))
+  await controller.waitForIdle()
+  expect(prompt.open).toHaveBeenCalledTimes(2)
 })
 
 test('a strict import that is given up while it waits never binds', async () => {

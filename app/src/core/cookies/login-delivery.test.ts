@@ -126,6 +126,39 @@ test('a login change during a binding wins, also back to the value delivered bef
   expect(sent).toEqual(['', 'Q=sq; T=st', ''])
 })
 
+test('a sign-out during a slow delivery of server credentials is the last that the core hears', async () => {
+  const { read, answer, sent, syncBoundCredentials, redeliverBound, discardBoundCredentials } =
+    setUp()
+  void syncBoundCredentials(SERVER)
+  await answer(true)
+  void redeliverBound()
+  discardBoundCredentials()
+  const signedOut = read('')
+  expect(sent).toEqual(['Q=sq; T=st', 'Q=sq; T=st'])
+  await answer(true)
+  await answer(true)
+  expect(await signedOut).toBe(true)
+  expect(sent.slice(2)).toEqual([''])
+})
+
+test.each(['the browser', 'a binding'])(
+  'once the core has renewed the login of %s, nothing follows until the cookies are read again',
+  async source => {
+    const { read, answer, sent, syncBoundCredentials, discardBoundCredentials } = setUp()
+    void read('a')
+    if (source === 'a binding') {
+      await answer(true)
+      void syncBoundCredentials(SERVER)
+    }
+    await answer(false)
+    const sentBefore = sent.length
+    discardBoundCredentials()
+    expect([vi.getTimerCount(), sent.length]).toEqual([0, sentBefore])
+    void read('a', true)
+    expect(sent.slice(sentBefore)).toEqual(['a'])
+  },
+)
+
 test('nothing is sent or retried after the stop', async () => {
   const { read, answer, sent, stop, syncBoundCredentials } = setUp()
   void read('a')

@@ -25,21 +25,25 @@ interface BoundCredentials {
   vmId: string
 }
 
+/** The browser's header value, or the credentials of a binding. */
+type Login = string | BoundCredentials
+
 export function createLoginDelivery(
   notify: NotifyHeaders,
   { retryBaseMs = RETRY_BASE_MS, retryMaxMs = RETRY_MAX_MS }: RetryOptions,
 ) {
-  /** The last read of the browser's cookies. */
+  /** The last read of the browser's cookies; none once it is known to be out of date. */
   let desired: CookieHeader | undefined
-  /** The browser's header value that the core is known to hold. */
-  let deliveredCookieStr: string | undefined
   let boundCredentials: BoundCredentials | undefined
   /** The login of an account conflict: the browser may show it, the core must never get it. */
   let browserOnlyImportedQt: QtPair | undefined
   /** The read that held that pair; it stays withheld after the pair is forgotten, until the next read. */
   let withheld: CookieHeader | undefined
+  /** What the core is known to hold. */
+  let held: Login | undefined
+  /** Counts the demands for a delivery that is made even if the core seems to hold the login. */
+  let demands = 0
   let inFlight: Promise<boolean> | undefined
-  let forceDeliveryPending = false
   let retryDelayMs = retryBaseMs
   let retryTimer: NodeJS.Timeout | undefined
   let stopped = false
@@ -49,9 +53,7 @@ export function createLoginDelivery(
     setDesired(header: CookieHeader, force: boolean) {
       desired = header
       noteBrowserOnlyRead()
-      if (!force) return
-      deliveredCookieStr = undefined
-      if (inFlight) forceDeliveryPending = true
+      if (force) demandDelivery()
     },
 
     /** True when the core holds what it should. */
@@ -61,17 +63,19 @@ export function createLoginDelivery(
         cancelRetry()
         return true
       }
-      if (!desired || desired.value === deliveredCookieStr) return true
+      if (!desired || desired.value === held) return true
       log(
         `cookie changed: ${desired.count} cookies, notifying ovcore via system.mcporter.headers.set`,
       )
-      return deliverDesiredCookie()
+      return deliver()
     },
 
     /** Undefined when the device is not bound. A failure waits for the core's next start. */
     redeliverBound(): Promise<boolean> | undefined {
       cancelRetry()
-      return boundCredentials && deliverBound(boundCredentials)
+      if (!boundCredentials) return
+      demandDelivery()
+      return deliver()
     },
 
     /** True only when the core acknowledged exactly these credentials and they are still the current ones. */
@@ -80,19 +84,22 @@ export function createLoginDelivery(
       const previous = boundCredentials
       const candidate = { cookieStr: `Q=${Q}; T=${T}`, refreshToken, vmId }
       boundCredentials = candidate
-      cancelRetry()
-      await inFlight // so that the server credentials are the last thing written
+      await deliver()
       if (boundCredentials !== candidate) return false
-
-      const ok = await deliverBound(candidate)
-      if (boundCredentials !== candidate) return false
+      const ok = held === candidate
       if (ok) browserOnlyImportedQt = undefined
       else boundCredentials = previous
       return ok
     },
 
+    /**
+     * After a change of login, or when the core has renewed its credentials itself. Nothing may be sent then until the
+     * cookies have been read again: an older login would replace the core's new one.
+     */
     discardBoundCredentials() {
       boundCredentials = undefined
+      desired = undefined
+      cancelRetry()
     },
 
     setBrowserOnlyPair(pair: QtPair | undefined) {
@@ -107,55 +114,69 @@ export function createLoginDelivery(
     },
   }
 
-  function deliverBound({ cookieStr, ...context }: BoundCredentials): Promise<boolean> {
-    // The core no longer holds the browser's value: a sign-out back to that very value must be delivered.
-    deliveredCookieStr = undefined
-    return notify(cookieStr, context)
+  /** What the core should hold now; undefined while the client has nothing to tell it. */
+  function wantedLogin(): Login | undefined {
+    if (stopped) return
+    return boundCredentials ?? (isWithheld() ? undefined : desired?.value)
   }
 
-  function deliverDesiredCookie(): Promise<boolean> {
-    if (deliverableValue() === undefined) return Promise.resolve(false)
+  function demandDelivery() {
+    demands++
+    held = undefined
+  }
+
+  /** True when the core holds the wanted login. */
+  function deliver(): Promise<boolean> {
+    if (wantedLogin() === undefined) return Promise.resolve(false)
     inFlight ??= deliverUntilSettled()
     return inFlight
   }
 
+  /** One attempt at a time, so that a slow one is never the last to arrive: a login that has changed follows it. */
   async function deliverUntilSettled(): Promise<boolean> {
     let ok = false
-    for (let target = deliverableValue(); target !== undefined; target = deliverableValue()) {
+    for (let login = wantedLogin(); login !== undefined; ) {
       cancelRetry()
-      // Cleared here and tested below, so that an older attempt never absorbs a forced delivery.
-      forceDeliveryPending = false
-      ok = await notify(target)
-      if (ok) {
-        deliveredCookieStr = target
-        retryDelayMs = retryBaseMs
-      } else scheduleRetry()
-      if (!forceDeliveryPending && desired?.value === target) break
+      const demand = demands
+      held = undefined
+      ok = await send(login)
+      if (ok) held = login
+      const next = wantedLogin()
+      if (next === login && demand === demands) {
+        if (!ok) scheduleRetry(login)
+        break
+      }
+      login = next
     }
     inFlight = undefined
     return ok
   }
 
-  function scheduleRetry() {
-    const value = deliverableValue()
-    if (retryTimer || value === undefined || value === deliveredCookieStr) return
+  async function send(login: Login): Promise<boolean> {
+    if (typeof login !== 'string') {
+      const { cookieStr, ...context } = login
+      return notify(cookieStr, context)
+    }
+    const ok = await notify(login)
+    if (ok) retryDelayMs = retryBaseMs
+    return ok
+  }
+
+  /** Credentials of a binding wait for the core's next start instead. */
+  function scheduleRetry(login: Login) {
+    if (typeof login !== 'string') return
     const delayMs = retryDelayMs
     retryDelayMs = Math.min(delayMs * 2, Math.max(retryMaxMs, retryBaseMs))
     log(`delivery retry scheduled in ${delayMs}ms`)
     retryTimer = setTimeout(() => {
       retryTimer = undefined
-      void deliverDesiredCookie()
+      void deliver()
     }, delayMs).unref()
   }
 
   function cancelRetry() {
     clearTimeout(retryTimer)
     retryTimer = undefined
-  }
-
-  /** Undefined while the browser's cookies must not go to the core. */
-  function deliverableValue(): string | undefined {
-    return stopped || boundCredentials || isWithheld() ? undefined : desired?.value
   }
 
   function isWithheld(): boolean {

@@ -28,7 +28,7 @@ export async function startChild(core: LifecycleContext, reason: StartReason) {
   core.emitStartupStage('runtime-prepare', preparingSince, 'success', { reason })
 
   const result = core.state.isStopped ? STOPPING : await superviseChild(core, reason, binaries)
-  if (result.running) return core.markRunning('child')
+  if (result.running) return core.enter({ actualMode: 'child', status: 'running', lastError: null })
   if (!BLOCKED_REASONS.includes(result.reason)) {
     const message = `failed to start ovcore child: ${result.reason}`
     throw new CoreLifecycleError('CHILD_START_FAILED', message, result)
@@ -37,11 +37,7 @@ export async function startChild(core: LifecycleContext, reason: StartReason) {
   const message = `ovcore port ${core.addr.addr} is occupied; waiting for release (${result.reason})`
   const error = new CoreLifecycleError('PORT_IN_USE', message, result)
   if (reason !== 'app-start') throw error
-  Object.assign(core.state, {
-    actualMode: 'none',
-    status: 'degraded',
-    lastError: errorRecord(error),
-  })
+  core.enter({ actualMode: 'none', status: 'degraded', lastError: errorRecord(error) })
   core.log(`startChild degraded: ${message}`)
 }
 
@@ -72,7 +68,7 @@ async function cleanupLegacyService(core: LifecycleContext, startedAt: number): 
 
   const stopped = await manager.stop()
   if (!stopped.ok && (await core.probeHealth('service')).ok) {
-    core.state.actualMode = 'service'
+    core.enter({ actualMode: 'service' })
     const message = 'legacy ovcore service is still active; disable it before child mode'
     throw new CoreLifecycleError('LEGACY_SERVICE_ACTIVE', message, stopped)
   }

@@ -32,39 +32,37 @@ function setUp(result: Partial<CoreLifecycleSnapshot> | Error, { isQuitting = fa
 }
 
 test.for([
-  [{ status: 'running', actualMode: 'child' }, 'running', 0],
-  [{ status: 'running', actualMode: 'service' }, 'running', 1],
-  [{ status: 'error', actualMode: 'none' }, 'error', 0],
-  [new Error('broken'), 'error', 0],
-] as const)(
-  'the cookies are watched after any start: %j',
-  async ([result, outcome, deliveries]) => {
-    const { core, deliver, ensureCookieBridge, settled, timeline, scheduleStartupTask } =
-      setUp(result)
-    await core.start()
-    expect(ensureCookieBridge).toHaveBeenCalled()
-    expect(deliver).toHaveBeenCalledTimes(deliveries)
-    expect(timeline.markCoreDone.mock.calls).toEqual([[outcome]])
-    expect(settled.mock.calls).toEqual([[{ repairAwaitingUser: false }]])
-    expect(scheduleStartupTask).toHaveBeenCalledWith(expect.any(Function), 60_000)
-  },
-)
+  [{ status: 'running', actualMode: 'child' }, 'running'],
+  [{ status: 'running', actualMode: 'service' }, 'running'],
+  [{ status: 'error', actualMode: 'none' }, 'error'],
+  [new Error('broken'), 'error'],
+] as const)('the cookies are watched after any start: %j', async ([result, outcome]) => {
+  const { core, ensureCookieBridge, settled, timeline, scheduleStartupTask } = setUp(result)
+  await core.start()
+  expect(ensureCookieBridge).toHaveBeenCalled()
+  expect(timeline.markCoreDone.mock.calls).toEqual([[outcome]])
+  expect(settled.mock.calls).toEqual([[{ repairAwaitingUser: false }]])
+  expect(scheduleStartupTask).toHaveBeenCalledWith(expect.any(Function), 60_000)
+})
 
-test('a repair that fails waits for the user, and a repaired service gets the login', async () => {
+test('a repair that fails waits for the user', async () => {
   const failed = setUp({ status: 'error' })
   await failed.core.start(async () => ({ state: 'repair-failed' }))
   expect(failed.settled).toHaveBeenCalledWith({ repairAwaitingUser: true })
+})
 
-  const repaired = setUp({ status: 'error' })
-  const lifecycle = { status: 'running', actualMode: 'service' } as const
-  await repaired.core.start(async () => ({ state: 'repaired', lifecycle }))
-  expect(repaired.deliver).toHaveBeenCalledOnce()
+test('a core that the client has not started gets the login at each of its starts', async () => {
+  const { core, deliver, notifyPage } = setUp({})
+  core.handleOutsideCore()
+  core.handleOutsideCore()
+  expect([deliver, notifyPage].map(spy => spy.mock.calls.length)).toEqual([2, 0])
 })
 
 test('a start that ends during the quit makes nothing any more', async () => {
   const { core, ensureCookieBridge, settled } = setUp({ status: 'running' }, { isQuitting: true })
   await core.start()
   core.handleCoreReady()
+  core.handleOutsideCore()
   expect([ensureCookieBridge.mock.calls, settled.mock.calls]).toEqual([[], []])
 })
 

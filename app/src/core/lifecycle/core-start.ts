@@ -21,9 +21,7 @@ export interface CoreStartOptions {
   timeline: Pick<StartupTimeline, 'mark' | 'markCoreDone' | 'setContext'>
 }
 
-export type RepairAfterStartup = (
-  result: CoreLifecycleSnapshot,
-) => Promise<{ state: string; lifecycle?: StartResult | null }>
+export type RepairAfterStartup = (result: CoreLifecycleSnapshot) => Promise<{ state: string }>
 
 export function createCoreStart(options: CoreStartOptions) {
   const { ensureCookieBridge, isQuitting, timeline } = options
@@ -38,7 +36,7 @@ export function createCoreStart(options: CoreStartOptions) {
     start,
     activateExternalLoginRuntime,
 
-    /** Each time a child core has become healthy. A service gives no such event. */
+    /** Each time a child core has become healthy. */
     onReady: (listener: () => void) => void listeners.ready.push(listener),
     /** Once, when a login can be handed to the core. The listener must not wait for anything. */
     onLoginRuntime: (install: () => void) => void listeners.loginRuntime.push(install),
@@ -51,6 +49,11 @@ export function createCoreStart(options: CoreStartOptions) {
       for (const listener of listeners.ready) guarded(listener)
       activateInBackground(true)
     },
+
+    /** A service, or a core that the user has started, needs the login after each of its starts too. */
+    handleOutsideCore() {
+      if (!isQuitting()) activateInBackground(true)
+    },
   }
 
   /** Never rejects. */
@@ -61,11 +64,9 @@ export function createCoreStart(options: CoreStartOptions) {
       const result = await options.startLifecycle()
       if (isQuitting()) return
       if (result.status === 'running' || result.status === 'degraded') ensureCookieBridge()
-      greetService(result)
       report(startedAt, result)
       const repair = await repairAfterStartup?.(result)
       repairAwaitingUser = repair?.state === 'repair-failed'
-      if (repair?.state === 'repaired') greetService(repair.lifecycle)
     } catch (error) {
       report(startedAt)
       console.error(`[main] core lifecycle start failed: ${errorMessage(error)}`)
@@ -76,11 +77,6 @@ export function createCoreStart(options: CoreStartOptions) {
     for (const listener of listeners.settled) guarded(() => listener({ repairAwaitingUser }))
     if (options.isSupportedTarget())
       options.scheduleStartupTask(() => activateInBackground(false), LATE_ACTIVATION_MS)
-  }
-
-  /** Without a ready event, this is a service's one reliable delivery of the login. */
-  function greetService(result?: StartResult | null) {
-    if (result?.actualMode === 'service' && !isQuitting()) activateInBackground(true)
   }
 
   function report(startedAt: number, result?: StartResult) {

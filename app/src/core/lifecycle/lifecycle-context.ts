@@ -1,4 +1,7 @@
-/** What both run modes share: the lifecycle's collaborators and state, the prepared runtime, and the waits for the port. */
+/**
+ * What both run modes share: the lifecycle's collaborators, how things stand, the prepared runtime, and the waits for
+ * the port.
+ */
 import { setTimeout as wait } from 'node:timers/promises'
 import {
   type CoreAddress,
@@ -11,15 +14,30 @@ import { type Fields, fieldsOf } from '../../lib/values'
 import { codeOf, type Diagnostics, sendRecord } from '../diagnostics'
 import type { CoreRuntimeStager } from '../service/runtime-stager'
 import { type CoreServiceManager, createCoreServiceManager } from '../service/service-manager'
-import { probeCoreHealth, probePort } from '../supervisor/probes'
+import { type CoreHealthResponse, probeCoreHealth, probePort } from '../supervisor/probes'
+import { isAlive as isProcessAlive, mayControl } from '../supervisor/process-stop'
 import type { RunnableCore, SupervisorOptions } from '../supervisor/supervision'
 import { type CoreSupervisor, createCoreSupervisor } from '../supervisor/supervisor'
 import { CoreLifecycleError, type LifecycleErrorRecord } from './lifecycle-error'
-import { describePortOccupier } from './port-occupier'
+import { createOutsideCore } from './outside-core'
+import { describePortOccupier, type PortOccupier } from './port-occupier'
 import type { CoreLifecycleSettings, CoreMode } from './settings'
 
 const WAIT_ATTEMPTS = 60
 const WAIT_INTERVAL_MS = 500
+
+const SERVICE_SILENT: LifecycleErrorRecord = {
+  code: 'HEALTH_LOST',
+  message: 'ovcore service does not answer',
+  retryable: true,
+}
+
+/** Where the core runs, and how the last operation on it has ended. */
+export interface Situation {
+  actualMode: CoreMode | 'none'
+  status: 'stopped' | 'starting' | 'running' | 'degraded' | 'error' | 'transitioning'
+  lastError: LifecycleErrorRecord | null
+}
 
 export type ServiceCommands = Omit<CoreServiceManager, 'corePath' | 'ensureRuntimeEnvironment'>
 
@@ -48,7 +66,10 @@ export interface LifecycleOptions extends Pick<SupervisorOptions, 'onReady' | 'o
   supervisorFactory?: (options: SupervisorOptions) => CoreSupervisor
   healthProbe?: typeof probeCoreHealth
   portProbe?: typeof probePort
-  portOccupierProbe?: typeof describePortOccupier
+  /** Each time a core that the client does not start itself has been found, or has started again. */
+  onOutsideCore?: () => void
+  portOccupierProbe?: (port: number) => Promise<PortOccupier | null>
+  isAlive?: typeof isProcessAlive
   delay?: (ms: number) => Promise<unknown>
 }
 
@@ -61,6 +82,7 @@ export function createLifecycleContext({
   updateCoordinator,
   sls,
   onReady,
+  onOutsideCore = () => {},
   onStageTiming,
   log = message => console.log(`[core-lifecycle] ${message}`),
   addr = parseCoreAddr(),
@@ -69,29 +91,32 @@ export function createLifecycleContext({
   supervisorFactory = createCoreSupervisor,
   healthProbe = probeCoreHealth,
   portProbe = probePort,
-  portOccupierProbe = describePortOccupier,
+  portOccupierProbe = port => describePortOccupier(port),
+  isAlive = isProcessAlive,
   delay = wait,
 }: LifecycleOptions) {
-  const state = {
-    actualMode: 'none' as CoreMode | 'none',
-    status: 'stopped' as
-      | 'stopped'
-      | 'starting'
-      | 'running'
-      | 'degraded'
-      | 'error'
-      | 'transitioning',
-    lastError: null as LifecycleErrorRecord | null,
-    /** From `stop` to the next start: no child is started, and no preparation request is repeated. */
-    isStopped: false,
-  }
+  /** From `stop` to the next start: no child is started, and no preparation request is repeated. */
+  const state = { isStopped: false }
+  let settled: Situation = { actualMode: 'none', status: 'stopped', lastError: null }
+  /** The supervisor's count at that moment. */
+  let settledAt = 0
   const supervisor = supervisorFactory({
     addr,
     log,
     sls,
     onStageTiming,
-    onReady: handleSupervisorReady,
+    onReady,
     probe: healthProbe,
+    portOccupierProbe,
+    isAlive,
+  })
+  const outsideCore = createOutsideCore({
+    probe: options => healthProbe(addr.host, addr.port, options),
+    isPortOpen,
+    isConfirmed,
+    isAlive,
+    hasOwnCore: supervisor.isVerified,
+    onFound: onOutsideCore,
   })
   let prepared: RunnableCore | undefined
   let commandManager = serviceManagerFactory(resolveBinaries())
@@ -100,25 +125,27 @@ export function createLifecycleContext({
   return {
     addr,
     delay,
+    enter,
     log,
+    outsideCore,
     portOccupierProbe,
     settings,
+    situation,
     sls,
     stager,
     state,
     supervisor,
     activatePendingBinaries,
     emitStartupStage,
+    enterService,
     isPortOpen,
-    markRunning,
     prepareRuntimeBinaries,
     probeHealth,
     waitForHealth,
     waitForPortDown,
     hasPendingUpdates: async () => (await updateCoordinator?.hasPendingUpdates?.()) ?? false,
     commandManager: () => commandManager,
-    /** The staged core's commands once there is one, else the installed core's. */
-    serviceManager: () => stableManager ?? commandManager,
+    serviceManager,
 
     async prepareStableManager() {
       stableManager = serviceManagerFactory(await stager.stage(await prepareRuntimeBinaries()))
@@ -126,14 +153,38 @@ export function createLifecycleContext({
     },
   }
 
-  /** The supervisor logs what the callback throws. */
-  function handleSupervisorReady(reason: string) {
-    markRunning('child')
-    onReady?.(reason)
+  /** Every operation says here what it has done. How a running core fares is not stored: see below. */
+  function enter(change: Partial<Situation>) {
+    settled = { ...situation(), ...change }
+    settledAt = supervisor.getStatus().readyCount
   }
 
-  function markRunning(mode: CoreMode) {
-    Object.assign(state, { actualMode: mode, status: 'running', lastError: null })
+  function situation(): Situation {
+    const isService = settled.actualMode === 'service'
+    if (!isService && supervisor.getStatus().readyCount > settledAt)
+      return { actualMode: 'child', status: 'running', lastError: null }
+    if (isService && settled.status === 'running' && outsideCore.runMode() !== 'service')
+      return { ...settled, status: 'degraded', lastError: settled.lastError ?? SERVICE_SILENT }
+    return settled
+  }
+
+  /** Once the service has answered. */
+  async function enterService(lastError: LifecycleErrorRecord | null = null) {
+    await outsideCore.look()
+    enter({ actualMode: 'service', status: 'running', lastError })
+  }
+
+  async function isConfirmed({ pid, runMode }: CoreHealthResponse): Promise<boolean> {
+    const occupier = await portOccupierProbe(addr.port)
+    if (occupier && occupier.occupierPid !== pid) return false
+    if (occupier && mayControl(pid)) return true
+    // It may run under an account of its own, or the system names no listeners: then the system vouches for its service.
+    return runMode === 'service' && (await serviceManager().status()).running
+  }
+
+  /** The staged core's commands once there is one, else the installed core's. */
+  function serviceManager(): ServiceCommands {
+    return stableManager ?? commandManager
   }
 
   async function prepareRuntimeBinaries(): Promise<RunnableCore> {

@@ -10,8 +10,11 @@ import {
   core,
   createComputer,
   delay,
+  FIRST_PID,
+  STRANGER_PID,
   settle,
 } from '../supervisor/computer.fixture'
+import type { HealthProbeResult } from '../supervisor/probes'
 import { createCoreSupervisor } from '../supervisor/supervisor'
 import type { LifecycleOptions, ServiceCommands } from './lifecycle-context'
 import { createCoreLifecycleManager } from './lifecycle-manager'
@@ -66,16 +69,21 @@ function setUp(options: Partial<LifecycleOptions> = {}) {
   const settings = createCoreLifecycleSettings(settingsFile)
   const sls = { log: vi.fn(), baseData: () => ({ uid: '7' }) }
   const lines: string[] = []
-  const { processHost, probe: healthProbe, portProbe } = computer
+  const { processHost, probe: healthProbe, portProbe, coreRecord } = computer
+  const onOutsideCore = vi.fn()
   const manager = createCoreLifecycleManager({
-    ...{ settings, sls, healthProbe, portProbe, delay },
+    ...{ settings, sls, healthProbe, portProbe, delay, onOutsideCore },
+    isAlive: computer.isAlive,
     addr: ADDRESS,
     log: line => lines.push(line),
     resolveBinaries: () => BINARIES as CoreBinaries,
     serviceManagerFactory: () => service,
     supervisorFactory: given =>
-      createCoreSupervisor({ ...given, processHost, portProbe, delay, platform: 'darwin' }),
-    portOccupierProbe: async () => ({ occupierPid: 4242 }),
+      createCoreSupervisor({
+        ...given,
+        ...{ processHost, portProbe, coreRecord, delay, platform: 'darwin' },
+      }),
+    portOccupierProbe: computer.portOccupierProbe,
     runtimePreparer: {
       async ensureReady(source) {
         world.steps.push('prepare')
@@ -103,7 +111,7 @@ function setUp(options: Partial<LifecycleOptions> = {}) {
   })
 
   return {
-    ...{ computer, world, service, settings, manager, lines },
+    ...{ computer, world, service, settings, manager, lines, onOutsideCore },
     records: (event: string) => sls.log.mock.calls.flat().filter(record => record.event === event),
     installService() {
       world.installed = true
@@ -183,6 +191,7 @@ describe('the start in child mode', () => {
   test('without an executable, or with a failed preparation, is an error that a retry mends', async () => {
     const missing = setUp({ resolveBinaries: () => null })
     expect((await missing.manager.start()).error?.code).toBe('BINARY_MISSING')
+    await missing.manager.stop()
     expect([missing.records('core.startup_stage'), vi.getTimerCount()]).toEqual([[], 0])
 
     const ensureReady = vi.fn(async () => BINARIES)
@@ -285,6 +294,75 @@ describe('the start in service mode', () => {
       expect(settings.read().transition).toBeNull()
     },
   )
+})
+
+describe('a core that the client does not start', () => {
+  test('is a service that dies: the system restarts it, and each start is announced', async () => {
+    const { manager, settings, computer, installService, onOutsideCore, run } = setUp()
+    settings.completeTransition('service')
+    installService()
+    await run(manager.start)
+    expect([manager.isCoreVerified(), onOutsideCore.mock.calls.length]).toEqual([true, 1])
+
+    const { steps } = await run(async () => {
+      computer.owner = null
+      const silent = { actualMode: 'service', status: 'degraded', healthOk: false }
+      expect(await manager.getStatus()).toMatchObject({ ...silent, error: { code: 'HEALTH_LOST' } })
+      expect(manager.isCoreVerified()).toBe(false)
+      await vi.advanceTimersByTimeAsync(30_000)
+    })
+    expect(steps).toBe('')
+
+    computer.owner = core('service', FIRST_PID - 2)
+    await vi.advanceTimersByTimeAsync(11_000)
+    expect(await manager.getStatus()).toMatchObject({ ...SERVICE, error: null })
+    expect([manager.isCoreVerified(), onOutsideCore.mock.calls.length]).toEqual([true, 2])
+  })
+
+  test('is trusted as a service also when the system names no listeners', async () => {
+    const { manager, settings, computer, installService, run } = setUp()
+    settings.completeTransition('service')
+    installService()
+    computer.listener = null
+    expect(await run(manager.start)).toMatchObject({ ...SERVICE, error: null })
+    expect(manager.isCoreVerified()).toBe(true)
+  })
+
+  test.for([
+    ['runs by hand', undefined, true],
+    ['runs by hand, if the system does not say so,', null, false],
+    ['names the pid of another program', STRANGER_PID, false],
+  ] as const)('and that %s is never ended', async ([, listener, isVerified]) => {
+    const { manager, computer, onOutsideCore, run } = setUp()
+    Object.assign(computer, { owner: core('standalone'), listener })
+    expect(await run(manager.start)).toMatchObject({ status: 'degraded', portBlocked: true })
+    await vi.advanceTimersByTimeAsync(60_000)
+    expect(manager.isCoreVerified()).toBe(isVerified)
+    expect(onOutsideCore).toHaveBeenCalledTimes(isVerified ? 1 : 0)
+    expect(computer.processHost.terminate).not.toHaveBeenCalled()
+  })
+
+  test('is looked for no longer after a stop, not even by a probe in flight', async () => {
+    const computer = createComputer()
+    const healthProbe = vi.fn(computer.probe)
+    const { manager } = setUp({
+      healthProbe,
+      portProbe: async () => true,
+      resolveBinaries: () => null,
+    })
+    const mute = Promise.withResolvers<HealthProbeResult>()
+    healthProbe.mockReturnValue(mute.promise)
+    await manager.start()
+    await vi.advanceTimersByTimeAsync(0)
+    const { signal } = healthProbe.mock.lastCall![2]!
+    await manager.stop()
+    expect(signal!.aborted).toBe(true)
+
+    mute.resolve({ ok: true, payload: core('service') })
+    await vi.advanceTimersByTimeAsync(60_000)
+    expect(healthProbe).toHaveBeenCalledOnce()
+    expect(manager.isCoreVerified()).toBe(false)
+  })
 })
 
 describe('the switch', () => {

@@ -2,15 +2,12 @@
  * The one owner of the core's run mode: starts the core as a child or as a service, switches between the two, retries,
  * stops, and says how things stand. It starts no process itself.
  */
+import { LOOPBACK_HOSTS } from '../../foundation/core/core-address'
 import { errorMessage } from '../../lib/coded-error'
 import type { ServiceStatus } from '../service/service-manager'
 import { createBrowserProfileTimer } from './browser-profile'
 import { bootChild } from './child-mode'
-import {
-  createLifecycleContext,
-  type LifecycleContext,
-  type LifecycleOptions,
-} from './lifecycle-context'
+import { createLifecycleContext, type LifecycleOptions, type Situation } from './lifecycle-context'
 import { errorRecord, type LifecycleErrorRecord } from './lifecycle-error'
 import { requestBrowserProfilePrepare, requestBuiltinAssetsPrepare } from './prepare-requests'
 import { bootService, disableService, enableService } from './service-mode'
@@ -30,7 +27,7 @@ const CHILD_NOT_READY = {
 export interface CoreLifecycleSnapshot {
   desiredMode: CoreMode
   actualMode: CoreMode | 'none'
-  status: LifecycleContext['state']['status']
+  status: Situation['status']
   operation: CoreMode | 'starting' | 'idle'
   serviceInstalled: boolean
   serviceRunning: boolean
@@ -48,7 +45,7 @@ export function createCoreLifecycleManager(options: LifecycleOptions) {
   if (!options?.settings || !options.stager) throw new Error('settings and stager are required')
   const core = createLifecycleContext(options)
   const { addr, log, settings, sls, state, supervisor } = core
-  const retryOptions = { delay: core.delay, isCancelled: () => state.isStopped }
+  const retryOptions = { delay: core.delay, isCancelled: () => state.isStopped, isCoreVerified }
   const browserProfile = createBrowserProfileTimer({
     request: launchId => requestBrowserProfilePrepare(addr.host, addr.port, launchId, retryOptions),
     sls,
@@ -66,6 +63,7 @@ export function createCoreLifecycleManager(options: LifecycleOptions) {
     setPersistentService,
     retry,
     stop,
+    isCoreVerified,
     prepareBuiltinAssets: () => requestBuiltinAssetsPrepare(addr.host, addr.port, retryOptions),
   }
 
@@ -83,9 +81,10 @@ export function createCoreLifecycleManager(options: LifecycleOptions) {
 
   /** The service status stays out of the result: reading it would run the core's command line once more. */
   async function boot() {
-    Object.assign(state, { isStopped: false, status: 'starting' })
+    state.isStopped = false
+    core.enter({ status: 'starting' })
     try {
-      await core.prepareRuntimeBinaries()
+      await core.prepareRuntimeBinaries().finally(watchOutsideCore)
       const { desiredMode, transition } = settings.read()
       if ((transition?.targetMode ?? desiredMode) === 'service') {
         await bootService(core, !!transition)
@@ -95,10 +94,15 @@ export function createCoreLifecycleManager(options: LifecycleOptions) {
       }
       if (!state.isStopped) browserProfile.arm()
     } catch (error) {
-      Object.assign(state, { status: 'error', lastError: errorRecord(error) })
+      core.enter({ status: 'error', lastError: errorRecord(error) })
       log(`boot failed: ${errorMessage(error)}`)
     }
     return snapshot()
+  }
+
+  /** Not earlier: what follows from a core would compete with the preparation for the computer. */
+  function watchOutsideCore() {
+    if (!state.isStopped) core.outsideCore.start()
   }
 
   async function setPersistentService(enabled: boolean): Promise<LifecycleAnswer> {
@@ -113,9 +117,9 @@ export function createCoreLifecycleManager(options: LifecycleOptions) {
     } catch (error) {
       return { succ: false, ...(await settledStatus()), error: errorRecord(error) }
     }
-    Object.assign(state, { status: 'transitioning', lastError: null })
+    core.enter({ status: 'transitioning', lastError: null })
     const succ = await (mode === 'service' ? enableService(core) : disableService(core))
-    const error = state.lastError
+    const error = core.situation().lastError
     return { succ, ...(await settledStatus()), error }
   }
 
@@ -138,7 +142,7 @@ export function createCoreLifecycleManager(options: LifecycleOptions) {
     } catch (error) {
       const lastError = errorRecord(error)
       const status = lastError.code === 'PORT_IN_USE' ? 'degraded' : 'error'
-      Object.assign(state, { actualMode: 'none', status, lastError })
+      core.enter({ actualMode: 'none', status, lastError })
     }
   }
 
@@ -146,13 +150,14 @@ export function createCoreLifecycleManager(options: LifecycleOptions) {
   async function stop() {
     state.isStopped = true
     browserProfile.cancel()
+    core.outsideCore.stop()
     try {
       await options.runtimePreparer?.cancel?.()
     } finally {
       await supervisor.stop()
     }
-    if (state.actualMode === 'child')
-      Object.assign(state, { actualMode: 'none', status: 'stopped' })
+    if (core.situation().actualMode === 'child')
+      core.enter({ actualMode: 'none', status: 'stopped' })
   }
 
   function busy(): LifecycleAnswer {
@@ -166,8 +171,7 @@ export function createCoreLifecycleManager(options: LifecycleOptions) {
   /** A settled snapshot is taken by an operation at its end, and so ignores the slot. */
   function snapshot(service?: ServiceStatus, { settled = true } = {}): CoreLifecycleSnapshot {
     const child = supervisor.getStatus()
-    if (child.status === 'running' && isDegradedByPort()) core.markRunning('child')
-    const { actualMode, status, lastError } = state
+    const { actualMode, status, lastError } = core.situation()
     const { desiredMode, transition } = settings.read()
     const isBusy = !settled && !!slot
     return {
@@ -184,8 +188,9 @@ export function createCoreLifecycleManager(options: LifecycleOptions) {
     }
   }
 
-  function isDegradedByPort(): boolean {
-    const { actualMode, status, lastError } = state
-    return actualMode === 'none' && status === 'degraded' && lastError?.code === 'PORT_IN_USE'
+  /** Whether the core on the port is one that may have the login. Another computer's was chosen by its address. */
+  function isCoreVerified(): boolean {
+    const isElsewhere = !LOOPBACK_HOSTS.includes(addr.host)
+    return isElsewhere || supervisor.isVerified() || !!core.outsideCore.runMode()
   }
 }

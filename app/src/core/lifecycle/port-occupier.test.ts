@@ -16,7 +16,21 @@ test.for([
   )
 })
 
-test('a failing netstat names nobody', async () => {
-  const execText = () => Promise.reject(new Error('ENOENT'))
-  expect(await describePortOccupier(19798, { platform: 'win32', execText })).toBeNull()
+test.for([
+  ['4242\n', 4242],
+  ['', undefined],
+] as const)('the listener that lsof gives as %j', async ([output, pid]) => {
+  const options = { platform: 'darwin', execText: async () => output } as const
+  expect((await describePortOccupier(19798, options))?.occupierPid).toBe(pid)
+})
+
+test.for([
+  ['win32', { code: 'ENOENT' }, null],
+  ['darwin', { code: 'ENOENT', stderr: '' }, null],
+  ['darwin', { code: 1, stdout: '', stderr: 'lsof: no memory' }, null],
+  ['darwin', { code: 1, stdout: '', stderr: '' }, { occupierPid: undefined }],
+  ['darwin', { code: 1, stdout: '7\n', stderr: 'lsof: WARNING' }, { occupierPid: 7 }],
+] as const)('as %s, a command that fails with %j', async ([platform, error, expected]) => {
+  const execText = () => Promise.reject(error)
+  expect(await describePortOccupier(19798, { platform, execText })).toEqual(expected)
 })

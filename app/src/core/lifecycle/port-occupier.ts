@@ -1,16 +1,33 @@
-/** Which process listens on the core's port, for a diagnostic record. Only its pid: its path may hold the user's name. */
+/** Which process listens on the core's port, as the system says. Only its pid: its path may hold the user's name. */
 import { execFile } from 'node:child_process'
 import { promisify } from 'node:util'
-import { windowsTool } from '../../lib/system-tools'
+import { macTool, windowsTool } from '../../lib/system-tools'
+import { fieldsOf, textOf } from '../../lib/values'
 
+export interface PortOccupier {
+  /** Undefined when no program of this user listens: macOS names nobody else's. */
+  occupierPid: number | undefined
+}
+
+/** Null when the system won't tell. */
 export async function describePortOccupier(
   port: number,
   { platform = process.platform, execText = runHidden, timeoutMs = 5000 } = {},
-): Promise<{ occupierPid: number } | null> {
-  if (platform !== 'win32') return null
-  const listing = execText(windowsTool('netstat.exe'), ['-ano', '-p', 'tcp'], timeoutMs)
-  const occupierPid = parseNetstatListeningPid(await listing.catch(() => ''), port)
-  return occupierPid ? { occupierPid } : null
+): Promise<PortOccupier | null> {
+  if (platform === 'win32') {
+    const listing = execText(windowsTool('netstat.exe'), ['-ano', '-p', 'tcp'], timeoutMs)
+    const occupierPid = parseNetstatListeningPid(await listing.catch(() => ''), port)
+    return occupierPid ? { occupierPid } : null
+  }
+  const args = ['-nP', '-t', `-iTCP:${port}`, '-sTCP:LISTEN']
+  const output = await execText(macTool('lsof'), args, timeoutMs).catch(readFailedLsof)
+  return output === null ? null : { occupierPid: Number.parseInt(output, 10) || undefined }
+}
+
+/** Finding nothing counts as a failure with lsof, and so does a warning beside what it has found. */
+function readFailedLsof(error: unknown): string | null {
+  const { code, stdout, stderr } = fieldsOf(error)
+  return code === 1 && (stdout || !stderr) ? textOf(stdout) : null
 }
 
 export function parseNetstatListeningPid(output: string, port: number): number | null {

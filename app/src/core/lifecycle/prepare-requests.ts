@@ -32,6 +32,8 @@ export interface PrepareRequestResult {
 export interface RetryOptions {
   delay?: (ms: number) => Promise<unknown>
   isCancelled?: () => boolean
+  /** The token is only for a core that has been verified. */
+  isCoreVerified?: () => boolean
 }
 
 export function requestBrowserProfilePrepare(
@@ -41,11 +43,11 @@ export function requestBrowserProfilePrepare(
   options?: RetryOptions,
 ) {
   const body = JSON.stringify({ launchId })
-  return runPrepareWithRetry(() => requestOnce(BROWSER_PROFILE, host, port, body), options)
+  return runPrepareWithRetry(() => requestOnce(BROWSER_PROFILE, host, port, options, body), options)
 }
 
 export function requestBuiltinAssetsPrepare(host: string, port: number, options?: RetryOptions) {
-  return runPrepareWithRetry(() => requestOnce(BUILTIN_ASSETS, host, port), options)
+  return runPrepareWithRetry(() => requestOnce(BUILTIN_ASSETS, host, port, options), options)
 }
 
 export async function runPrepareWithRetry(
@@ -71,8 +73,10 @@ async function requestOnce(
   { path, timeoutMs, codePrefix, success }: typeof BROWSER_PROFILE,
   host: string,
   port: number,
+  { isCoreVerified = () => true }: RetryOptions = {},
   body?: string,
 ): Promise<PrepareRequestResult> {
+  if (!isCoreVerified()) return failed('network_error', `${codePrefix}_REQUEST_FAILED`, true)
   const token = await readPrepareToken()
   if (!token) return failed('token_unavailable', `${codePrefix}_TOKEN_UNAVAILABLE`, true)
   const content = body && {

@@ -28,14 +28,14 @@ export async function bootService(core: LifecycleContext, isInterruptedSwitch: b
   const isUsable = !(await core.hasPendingUpdates()) && status.installed && health.ok
   const note = isUsable ? await whyRefresh(core, status) : undefined
   if (isUsable && !note) {
-    core.markRunning('service')
+    await core.enterService()
     if (isInterruptedSwitch) core.settings.completeTransition('service')
     return
   }
 
   try {
     await provision(core, status)
-    core.markRunning('service')
+    await core.enterService()
     if (note) emitServiceEnvSummary(core, note, startedAt, { terminalOutcome: 'success' })
     if (isInterruptedSwitch) core.settings.completeTransition('service')
   } catch (error) {
@@ -43,7 +43,7 @@ export async function bootService(core: LifecycleContext, isInterruptedSwitch: b
     core.log(`service boot failed, falling back to child: ${errorMessage(error)}`)
     if (isInterruptedSwitch) abandonTransition(core)
     await rollbackToChild(core, core.serviceManager(), error)
-    Object.assign(core.state, { status: 'degraded', lastError: errorRecord(error) })
+    core.enter({ status: 'degraded', lastError: errorRecord(error) })
   }
 }
 
@@ -82,12 +82,12 @@ export async function enableService(core: LifecycleContext): Promise<boolean> {
     staged = await core.prepareStableManager()
     await installAndStart(core, staged, ELEVATED)
     core.settings.completeTransition('service')
-    core.markRunning('service')
+    await core.enterService()
     return true
   } catch (error) {
     abandonTransition(core)
     await rollbackToChild(core, staged, error)
-    core.state.lastError = errorRecord(error)
+    core.enter({ lastError: errorRecord(error) })
     return false
   }
 }
@@ -99,7 +99,7 @@ export async function enableService(core: LifecycleContext): Promise<boolean> {
 async function clearPort(core: LifecycleContext): Promise<boolean> {
   if (!(await core.isPortOpen())) return true
   const manager = core.serviceManager()
-  const hasService = core.state.actualMode === 'service' || (await manager.status()).installed
+  const hasService = core.situation().actualMode === 'service' || (await manager.status()).installed
   try {
     if (hasService) await stopService(core, manager, STOP_EXISTING_FAILED, ELEVATED)
     await core.waitForPortDown()
@@ -107,24 +107,22 @@ async function clearPort(core: LifecycleContext): Promise<boolean> {
   } catch (error) {
     if (!hasService || !(await core.probeHealth('service')).ok) throw error
     abandonTransition(core)
-    core.markRunning('service')
-    core.state.lastError = errorRecord(error)
+    await core.enterService(errorRecord(error))
     return false
   }
 }
 
 /** True when the core runs as a child afterwards, and no service is installed. */
 export async function disableService(core: LifecycleContext): Promise<boolean> {
-  const { state } = core
   const manager = core.serviceManager()
   let mustRestore = false
   try {
     // After a fall-back the client's own child holds the port, and is left alone.
-    if (state.actualMode === 'child') {
+    if (core.situation().actualMode === 'child') {
       if ((await manager.status()).installed) await uninstall(manager)
     } else {
       mustRestore = await stopService(core, manager, 'failed to stop ovcore service', ELEVATED)
-      state.actualMode = 'none'
+      core.enter({ actualMode: 'none' })
       await core.waitForPortDown()
       await core.activatePendingBinaries()
       await startChild(core, 'service-disabled')
@@ -132,13 +130,13 @@ export async function disableService(core: LifecycleContext): Promise<boolean> {
       mustRestore = false
     }
     core.settings.completeTransition('child')
-    core.markRunning('child')
+    core.enter({ actualMode: 'child', status: 'running', lastError: null })
     return true
   } catch (error) {
     abandonTransition(core)
     if (mustRestore) await restoreService(core, manager)
-    state.status = state.actualMode === 'none' ? 'error' : 'running'
-    state.lastError = errorRecord(error)
+    const status = core.situation().actualMode === 'none' ? 'error' : 'running'
+    core.enter({ status, lastError: errorRecord(error) })
     return false
   }
 }
@@ -151,9 +149,9 @@ async function restoreService(core: LifecycleContext, manager: ServiceCommands) 
     if (!started.ok && !(await core.probeHealth('service')).ok)
       insistOnSuccess(started, 'SERVICE_RESTART_FAILED', 'failed to restore ovcore service')
     await core.waitForHealth('service')
-    core.state.actualMode = 'service'
+    await core.enterService()
   } catch (error) {
-    core.state.actualMode = 'none'
+    core.enter({ actualMode: 'none' })
     core.log(
       `failed to restore ovcore service after child transition failure: ${errorMessage(error)}`,
     )
@@ -172,11 +170,7 @@ async function rollbackToChild(
     await core.activatePendingBinaries()
     await startChild(core, 'service-rollback')
   } catch (error) {
-    Object.assign(core.state, {
-      actualMode: 'none',
-      status: 'error',
-      lastError: errorRecord(error),
-    })
+    core.enter({ actualMode: 'none', status: 'error', lastError: errorRecord(error) })
     const message = `${errorMessage(cause)}; child rollback failed: ${errorMessage(error)}`
     throw new CoreLifecycleError('ROLLBACK_FAILED', message)
   }

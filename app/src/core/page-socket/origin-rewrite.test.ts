@@ -17,6 +17,7 @@ test.each([
   ['another port', { url: 'ws://127.0.0.1:19798/' }, false],
   ['another host', { url: 'ws://localhost:20000/' }, false],
   ['another kind of request', { resourceType: 'xhr' }, false],
+  ['a trusted frame, while a stranger holds the port', { isCoreVerified: false }, false],
 ])('the Origin of %s', (_what, change, isRewritten) => {
   const request = {
     url: `ws://${CORE.addr}/`,
@@ -33,6 +34,7 @@ test.each([
       },
     },
     CORE,
+    () => !('isCoreVerified' in change),
   )
   const rewritten = { Origin: 'http://127.0.0.1:20000', Upgrade: 'websocket' }
   expect(headers).toEqual(isRewritten ? rewritten : undefined)

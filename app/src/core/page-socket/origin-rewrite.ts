@@ -1,6 +1,6 @@
 /**
  * The core admits only WebSocket handshakes that carry its own Origin, which a page cannot set. Setting it passes that
- * check on the page's behalf, so it is done for trusted frames alone.
+ * check on the page's behalf, so it is done for trusted frames alone, and only while the core itself holds its port.
  */
 import type { OnBeforeSendHeadersListenerDetails } from 'electron'
 import { isAllowedUrl } from '../../bridge/trusted-hosts'
@@ -14,11 +14,13 @@ const isOrigin = (header: string) => header.toLowerCase() === 'origin'
 export function registerVudeWsOriginRewrite(
   hooks: Pick<RequestHooks, 'onBeforeSendHeaders'>,
   coreAddr: CoreAddress,
+  isCoreVerified: () => boolean,
 ) {
   // Not a pattern made of the address: that comes from a setting, and Electron throws on an invalid pattern.
   hooks.onBeforeSendHeaders(['ws://*/*'], request => {
     const { url, resourceType, requestHeaders } = request
     if (!shouldRewriteOrigin(url, resourceType, coreAddr, resolveInitiatorOrigin(request))) return
+    if (!isCoreVerified()) return
     const others = Object.entries(requestHeaders).filter(([name]) => !isOrigin(name))
     return { ...Object.fromEntries(others), Origin: `http://${coreAddr.addr}` }
   })

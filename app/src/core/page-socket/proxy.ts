@@ -4,13 +4,13 @@
  */
 import type { WebContents } from 'electron'
 import { isAllowedUrl, trustedSender } from '../../bridge/trusted-hosts'
+import { LOOPBACK_HOSTS } from '../../foundation/core/core-address'
 import { isSameFrame, readFrameSnapshot, sendToFrame } from '../../lib/frames'
 import type { MessageHandlers, Sender } from '../../lib/message-handlers'
 import { type Navigation, watchNavigations } from '../../window/navigation-watcher'
 import type { CoreSocket, CoreSocketAddress, OpenCoreSocket } from '../socket/local-core-socket'
 import { SOCKET_COMMAND, SOCKET_EVENT, type SocketEvent } from './channels'
 
-const LOOPBACK_HOSTS = ['127.0.0.1', 'localhost', '::1']
 const CONNECTION_ID = /^[A-Za-z0-9-]{1,80}$/
 /** For all frames of a page together. */
 const MAX_CONNECTIONS = 32

@@ -8,11 +8,11 @@ import fs from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 import { WebSocket } from 'ws'
+import { LOOPBACK_HOSTS } from '../../foundation/core/core-address'
 import { resolveOrvodeskStateDir } from '../../foundation/core/core-paths'
 import { fieldsOf, parseJson, textOf } from '../../lib/values'
 import { CHALLENGE_EVENT, isChallenge } from './gateway-frames'
 
-const LOOPBACK_HOSTS = ['127.0.0.1', 'localhost', '::1']
 const AUTH_SCHEME = 'orvo-desktop-hmac-sha256'
 /** The 18 bytes that client and core put in front of the nonce. */
 const HANDSHAKE_LABEL = 'orvodesk-core-auth'

@@ -6,11 +6,14 @@ export type BlockedPort = ReturnType<typeof createBlockedPort>
 
 export function createBlockedPort({ options, state, event }: Supervision, poll: () => void) {
   let blocked: { since: number; alerted: boolean; timer: NodeJS.Timeout } | undefined
+  /** The client whose core holds the port. */
+  let client: number | undefined
 
   return {
     isBlocked: () => !!blocked,
 
-    enter(error: SupervisorError) {
+    enter(error: SupervisorError, owningClient?: number) {
+      client = owningClient
       state.status = 'blocked'
       state.lastError = error
       blocked ??= {
@@ -21,6 +24,9 @@ export function createBlockedPort({ options, state, event }: Supervision, poll: 
     },
 
     leave,
+
+    /** The core that this client leaves behind can be taken over. */
+    hasLostClient: () => client !== undefined && !options.isAlive(client),
 
     noteStillHeld() {
       if (!blocked || blocked.alerted || blockedMs() < options.blockedAlertAfterMs) return

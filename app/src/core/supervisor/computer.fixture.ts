@@ -1,6 +1,7 @@
 /** For tests under fake timers: a computer with one port, and cores that behave as they are told. */
 import { vi } from 'vitest'
 import { codedError } from '../../lib/coded-error'
+import type { CoreRecord } from './core-record'
 import type { HealthProbeOptions, HealthProbeResult, RunMode } from './probes'
 import { type ChildProxy, createChildProxy } from './process-host'
 
@@ -9,25 +10,34 @@ export const ADDRESS = { host: '127.0.0.1', port: 19798, addr: '127.0.0.1:19798'
 /** No system has pids this high, so that nothing real is ever meant. */
 export const FIRST_PID = 900_000_001
 
+export const STRANGER_PID = 4242
+
 export const delay = (ms: number) => new Promise(resolve => setTimeout(resolve, ms))
 
-export function core(runMode: RunMode, pid = FIRST_PID - 1, version = '1.0.0') {
-  return { ok: true, status: 'live', pid, version, runMode } as const
+export function core(runMode: RunMode, pid = FIRST_PID - 1, version = '1.0.0', parentPid?: number) {
+  return { ok: true, status: 'live', pid, version, runMode, parentPid } as const
 }
 
 export function createComputer() {
   let nextPid = FIRST_PID
+  let record: CoreRecord | undefined
   const computer = {
     /** Who holds the port. */
     owner: null as ReturnType<typeof core> | 'stranger' | null,
+    /** Who really listens, when the owner only names somebody else; null when the system won't tell. */
+    listener: undefined as number | null | undefined,
     /** While set, health probes fail with this code. */
     probeFailure: '',
+    /** Health probes get no answer. */
+    isMute: false,
     spawnMs: 0,
     /** What a new child does: by default it takes the port. */
     onSpawn(child: ChildProxy): void {
       computer.owner = core('child', child.pid)
     },
     child: null as ChildProxy | null,
+    /** Processes that are no cores. */
+    others: [] as number[],
 
     exit(given?: number): void {
       const pid: number = given ?? computer.child!.pid
@@ -50,7 +60,8 @@ export function createComputer() {
       }),
       terminate: vi.fn(async (pid: number, _options?: object): Promise<void> => computer.exit(pid)),
       probeVersion: vi.fn(async (): Promise<string | null> => '1.0.0'),
-      readStartTime: async (): Promise<string | null> => 'noon',
+      readStartTime: async (pid: number): Promise<string | null> =>
+        computer.isAlive(pid) || pid === process.pid ? 'noon' : null,
     },
 
     async probe(
@@ -58,11 +69,28 @@ export function createComputer() {
       _port: number,
       expected: HealthProbeOptions = {},
     ): Promise<HealthProbeResult> {
-      const { owner, probeFailure } = computer
+      const { owner, isMute } = computer
+      if (isMute) await delay(expected.timeoutMs ?? 0)
+      const probeFailure = isMute ? 'ETIMEDOUT' : computer.probeFailure
       if (probeFailure || !owner || owner === 'stranger')
         return { ok: false, payload: null, error: codedError(probeFailure || 'ECONNREFUSED') }
       const { expectedMode = owner.runMode, expectedPid = owner.pid } = expected
       return { ok: expectedMode === owner.runMode && expectedPid === owner.pid, payload: owner }
+    },
+    portOccupierProbe: async () => {
+      const { owner, listener = owner === 'stranger' ? STRANGER_PID : owner?.pid } = computer
+      return listener ? { occupierPid: listener } : null
+    },
+    isAlive(pid: number): boolean {
+      const { owner, child, others } = computer
+      const pids = [owner !== 'stranger' && owner?.pid, child?.pid, ...others]
+      return pids.includes(pid)
+    },
+    coreRecord: {
+      read: () => record,
+      write(next: CoreRecord) {
+        record = next
+      },
     },
     portProbe: async (): Promise<boolean> => computer.owner !== null,
   }

@@ -13,6 +13,8 @@ export interface CoreRequest {
   body?: string
   /** The longest silence. A trickling answer gets twice this time in all. */
   timeoutMs: number
+  /** Ends the request at once. */
+  signal?: AbortSignal
 }
 
 /** Rejects with the system's error, or with the code ETIMEDOUT. */

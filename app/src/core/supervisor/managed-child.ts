@@ -10,7 +10,7 @@ import { attachLog } from './supervisor-log'
 export type ChildKeeper = ReturnType<typeof createChildKeeper>
 
 export function createChildKeeper(
-  { options, state, event, setError }: Supervision,
+  { options, state, event, setError, startTimeOf }: Supervision,
   onUnexpectedExit: (reason: string) => void,
 ) {
   const { addr, log, platform, processHost } = options
@@ -43,8 +43,7 @@ export function createChildKeeper(
 
     /** The supervisor's own child stays what it is, with its output and its exit event. */
     adopt(pid: number) {
-      if (state.child?.pid !== pid)
-        state.child = { pid, adopted: true, startTime: startTimeOf(pid) }
+      if (state.child?.pid !== pid) state.child = { pid, adopted: true, startTime: noteCore(pid) }
     },
 
     terminate,
@@ -60,11 +59,25 @@ export function createChildKeeper(
     const child: ManagedChild = { pid: proxy.pid, proxy, adopted: false }
     const spawnedAt = Date.now()
     state.child = child
+    void noteCore(proxy.pid)
     attachLog(proxy.stdout, 'stdout', log)
     attachLog(proxy.stderr, 'stderr', log)
     proxy.on('error', error => onError(child, error, Date.now() - spawnedAt))
     proxy.once('exit', (code, signal) => onExit(child, code, signal, Date.now() - spawnedAt))
     return child
+  }
+
+  /** For another client, which may find the core while this one lives or after it has crashed. */
+  async function noteCore(pid: number): Promise<string | null> {
+    const [startTime, ownStartTime] = await Promise.all([pid, process.pid].map(startTimeOf))
+    if (!startTime || !ownStartTime) return startTime ?? null
+    try {
+      const client = { pid: process.pid, startTime: ownStartTime }
+      options.coreRecord.write({ core: { pid, startTime }, client })
+    } catch (error) {
+      log(`core record failed: ${errorMessage(error)}`)
+    }
+    return startTime
   }
 
   function onError(child: ManagedChild, error: unknown, uptimeMs: number) {
@@ -133,9 +146,5 @@ export function createChildKeeper(
     if (state.child !== child) return false
     state.child = null
     return true
-  }
-
-  function startTimeOf(pid: number): Promise<string | null> {
-    return processHost.readStartTime(pid, platform).catch(() => null) // then the pid must do
   }
 }

@@ -37,6 +37,7 @@ export interface HealthProbeOptions {
   timeoutMs?: number
   expectedMode?: RunMode
   expectedPid?: number
+  signal?: AbortSignal
   statistic?: Pick<Statistic, 'report'>
 }
 
@@ -60,10 +61,11 @@ export async function probeCoreHealth(
 async function askHealth(
   host: string,
   port: number,
-  { timeoutMs = 1500, expectedMode, expectedPid }: HealthProbeOptions,
+  { timeoutMs = 1500, expectedMode, expectedPid, signal }: HealthProbeOptions,
 ): Promise<HealthProbeResult> {
   try {
-    const { status, text } = await requestCore({ host, port, path: '/desktop/health', timeoutMs })
+    const request = { host, port, path: '/desktop/health', timeoutMs, signal }
+    const { status, text } = await requestCore(request)
     const payload = parseJson(text) ?? null
     if (payload === null) return failed(HEALTH_INVALID_RESPONSE, 'invalid desktop health response')
     if (status !== 200 || !isIdentity(payload)) return { ok: false, payload }

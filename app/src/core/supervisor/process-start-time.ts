@@ -15,7 +15,7 @@ const getProcessTimes = nativeFunction<[unknown, Buffer, Buffer, Buffer, Buffer]
 )
 const closeHandle = nativeFunction<[unknown], number>('int __stdcall CloseHandle(void*)')
 
-/** A text that is good for comparing only, or null where it can't be read. */
+/** A text that is good for comparing only: the later process has the greater one. Null where it can't be read. */
 export async function readProcessStartTime(
   pid: number,
   platform: NodeJS.Platform,
@@ -33,7 +33,7 @@ function askWindows(pid: number): string | null {
   try {
     const [created, unused] = [Buffer.alloc(8), Buffer.alloc(8)]
     const isRead = getProcessTimes(KERNEL, handle, created, unused, unused, unused)
-    return isRead ? created.toString('hex') : null
+    return isRead ? created.reverse().toString('hex') : null
   } finally {
     closeHandle(KERNEL, handle)
   }
@@ -41,8 +41,8 @@ function askWindows(pid: number): string | null {
 
 /** With a fixed zone and language, the text stays the same when the user travels. */
 async function askPs(pid: number): Promise<string | null> {
-  const options = { env: { TZ: 'UTC', LC_ALL: 'C' }, timeout: 1000 }
+  const options = { env: { TZ: 'UTC', LC_ALL: 'C' }, timeout: 2000 }
   const args = ['-o', 'lstart=', '-p', String(pid)]
   const { stdout } = await promisify(execFile)(macTool('ps'), args, options)
-  return stdout.trim() || null
+  return new Date(`${stdout.trim()} UTC`).toISOString()
 }

@@ -121,6 +121,7 @@ async function pollForExit(pid: number, timeoutMs: number): Promise<boolean> {
   return true
 }
 
-function isAlive(pid: number): boolean {
+/** True also for a process that the client may not signal. */
+export function isAlive(pid: number): boolean {
   return [undefined, 'EPERM'].includes(signalRefusal(pid, 0))
 }

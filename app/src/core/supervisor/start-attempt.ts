@@ -7,8 +7,8 @@ import { codeOf } from '../diagnostics'
 import * as gitBash from '../git-bash'
 import type { BlockedPort } from './blocked-port'
 import type { ChildKeeper } from './managed-child'
+import { identifyOwner } from './port-owner'
 import type { CoreHealthResponse, HealthProbeResult } from './probes'
-import { mayControl } from './process-stop'
 import type { ManagedChild, RunnableCore, Supervision, SupervisorError } from './supervision'
 
 const PREFLIGHT_TIMEOUT_MS = 500
@@ -64,14 +64,16 @@ async function meetOwner(attempt: AttemptContext, owner: CoreHealthResponse) {
   const environment = binaries && resolveProcessEnvironment(attempt, binaries)
   if (environment?.failure) return environment.failure
   const expected = binaries && (await probeBinaryVersion(attempt, binaries, environment?.env))
+  const isChild = owner.runMode === 'child' && !!expected
+  const { isLeftOver, client } = isChild
+    ? await identifyOwner(attempt, owner)
+    : { isLeftOver: false }
   if (attempt.isVoid()) return STOPPING
-
-  // Loopback ports are shared by all users of the computer, and anybody can name any pid.
-  if (owner.runMode === 'child' && expected && mayControl(owner.pid))
+  if (isLeftOver && expected)
     return owner.version === expected ? adopt(attempt, owner) : endStale(attempt, owner, expected)
 
   const message = `ovcore port is already owned by pid=${owner.pid || 'unknown'}`
-  attempt.blockedPort.enter({ code: 'PORT_IN_USE', message })
+  attempt.blockedPort.enter({ code: 'PORT_IN_USE', message }, client)
   event('port-blocked', {
     addr: options.addr.addr,
     identity: 'desktop-health',
@@ -199,14 +201,16 @@ async function waitForHealth(attempt: AttemptContext, child: ManagedChild): Prom
   const { options, state, reason, isVoid } = attempt
   const spawnedAt = Date.now()
   const isAwaited = () => !isVoid() && state.child === child
+  const deadline = performance.now() + options.startupLimitMs
   let last: HealthProbeResult | undefined
 
-  for (let probes = 0; probes < options.bindWaitAttempts && isAwaited(); probes++) {
+  for (let leftMs = options.startupLimitMs; leftMs > 0 && isAwaited(); ) {
     last = await attempt.probeHealth({
-      timeoutMs: options.startupHealthTimeoutMs,
+      timeoutMs: Math.min(options.startupHealthTimeoutMs, leftMs),
       expectedMode: 'child',
       expectedPid: child.pid,
     })
+    if (last.ok && (await isAnsweredByOther(attempt, child))) last = { ...last, ok: false }
     if (!isAwaited()) break
     if (last.ok) {
       reportStage(attempt, '健康等待', spawnedAt)
@@ -216,6 +220,7 @@ async function waitForHealth(attempt: AttemptContext, child: ManagedChild): Prom
       return { running: true, reason: 'spawned', health: last.payload }
     }
     await options.delay(options.bindWaitIntervalMs)
+    leftMs = deadline - performance.now()
   }
 
   if (state.child === child) await giveUp(attempt, child, Date.now() - spawnedAt)
@@ -224,6 +229,12 @@ async function waitForHealth(attempt: AttemptContext, child: ManagedChild): Prom
     return STOPPING
   }
   return reportHealthTimeout(attempt, child, last, Date.now() - spawnedAt)
+}
+
+/** Another program can take the port while the core starts, and answer in its name. */
+async function isAnsweredByOther({ options }: AttemptContext, child: ManagedChild) {
+  const occupier = await options.portOccupierProbe(options.addr.port)
+  return !!occupier && occupier.occupierPid !== child.pid
 }
 
 function giveUp({ children, isVoid }: AttemptContext, child: ManagedChild, uptimeMs: number) {

@@ -1,23 +1,32 @@
 /** What the parts of one supervisor share: its settings, its state, and the smallest changes of that state. */
 import { randomUUID } from 'node:crypto'
+import path from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import type { CoreRuntimeRecord } from '../../foundation/core/core-environment'
-import { parseCoreAddr, resolveCoreBinaries } from '../../foundation/core/core-paths'
+import {
+  parseCoreAddr,
+  resolveCoreBinaries,
+  resolveOrvodeskStateDir,
+} from '../../foundation/core/core-paths'
 import type { Diagnostics, FailureCode } from '../diagnostics'
+import { describePortOccupier } from '../lifecycle/port-occupier'
+import { createCoreRecordFile } from './core-record'
 import { type HealthProbeOptions, probeCoreHealth, probePort } from './probes'
 import { type ChildProxy, type CoreProcessHost, createCoreProcessHost } from './process-host'
-import { STOP_GRACE_MS } from './process-stop'
+import { isAlive, STOP_GRACE_MS } from './process-stop'
 import { formatEvent } from './supervisor-log'
 
 const HEALTH_INTERVAL_MS = 10_000
 /** A core with several long tasks answers late, and must not be ended for it. */
 const RUNTIME_HEALTH_TIMEOUT_MS = 5000
+const STARTUP_LIMIT_MS = 90_000
 
 const LIMITS = {
   healthIntervalMs: HEALTH_INTERVAL_MS,
   blockedPollIntervalMs: 2000,
   blockedAlertAfterMs: 600_000,
-  bindWaitAttempts: 60,
+  /** From the spawn to the first good answer. */
+  startupLimitMs: STARTUP_LIMIT_MS,
   bindWaitIntervalMs: 500,
   /** On a first start the main thread can stall for seconds, which would fail a core that is ready. */
   startupHealthTimeoutMs: 30_000,
@@ -68,6 +77,8 @@ export function createSupervision(given: SupervisorOptions) {
     /** Stands for the owner's wish for a running core. `stop` drops it, which voids all work begun under it. */
     desiredRunning: null as symbol | null,
     stopping: false,
+    /** How often a core has become ready. */
+    readyCount: 0,
     activeBinaries: null as RunnableCore | null,
     consecutiveHealthFailures: 0,
     /** A core that survived its termination: nothing is started or adopted while it lives. */
@@ -87,6 +98,10 @@ export function createSupervision(given: SupervisorOptions) {
       state.lastError = error
     },
 
+    /** Null when the process has gone, or the system won't tell. */
+    startTimeOf: (pid: number): Promise<string | null> =>
+      options.processHost.readStartTime(pid, options.platform).catch(() => null),
+
     probeHealth: (expectations: HealthProbeOptions) => probe(addr.host, addr.port, expectations),
     isPortOpen: (timeoutMs: number) => portProbe(addr.host, addr.port, timeoutMs),
   }
@@ -101,6 +116,11 @@ function defaultOptions() {
     processHost: createCoreProcessHost() as Omit<CoreProcessHost, 'close'>,
     probe: probeCoreHealth,
     portProbe: probePort,
+    portOccupierProbe: (port: number) => describePortOccupier(port),
+    isAlive,
+    coreRecord: createCoreRecordFile(
+      path.join(resolveOrvodeskStateDir(), 'desktop', 'core-process.json'),
+    ),
     delay: (ms: number): Promise<unknown> => delay(ms),
     platform: process.platform,
     sessionId: randomUUID() as string,

@@ -7,6 +7,7 @@ import {
   createComputer,
   delay,
   FIRST_PID,
+  STRANGER_PID,
   settle,
 } from './computer.fixture'
 import { createCoreSupervisor } from './supervisor'
@@ -24,9 +25,10 @@ function setUp() {
   const onReady = vi.fn()
   const onStageTiming = vi.fn()
   const sls = { log: vi.fn(), baseData: () => ({}) }
-  const { processHost, probe, portProbe } = computer
+  const { processHost, probe, portProbe, portOccupierProbe, isAlive, coreRecord } = computer
   const supervisor = createCoreSupervisor({
-    ...{ processHost, probe, portProbe, delay, onReady, onStageTiming, sls },
+    ...{ processHost, probe, portProbe, portOccupierProbe, isAlive, coreRecord },
+    ...{ delay, onReady, onStageTiming, sls },
     addr: ADDRESS,
     platform: 'darwin',
     sessionId: 's',
@@ -81,14 +83,18 @@ describe('whoever holds the port', () => {
     ['a service', core('service'), 'port-in-use', 'PORT_IN_USE'],
     ['a standalone core', core('standalone', FIRST_PID - 1, '0.1'), 'port-in-use', 'PORT_IN_USE'],
     ['pid 1', core('child', 1, '0.1'), 'port-in-use', 'PORT_IN_USE'],
-  ] as const)('%s is waited for', async ([, owner, reason, code]) => {
+    ['who names a program of the user', core('child'), 'port-in-use', 'PORT_IN_USE'],
+    ['who names it as older', core('child', FIRST_PID - 1, '0.1'), 'port-in-use', 'PORT_IN_USE'],
+  ] as const)('%s is waited for', async ([name, owner, reason, code]) => {
     const { computer, supervisor, start, terminate, sls } = setUp()
     computer.owner = owner
+    if (name.startsWith('who')) computer.listener = STRANGER_PID
     expect(await start()).toMatchObject({ running: false, reason })
     await pass(700_000)
     expect(supervisor.getStatus()).toMatchObject({ status: 'blocked', error: { code } })
+    expect(supervisor.isVerified()).toBe(false)
 
-    computer.owner = null
+    Object.assign(computer, { owner: null, listener: undefined })
     await pass(3000)
     expect(supervisor.getStatus()).toMatchObject({ status: 'running', error: null })
     expect(terminate).not.toHaveBeenCalled()
@@ -113,6 +119,34 @@ describe('whoever holds the port', () => {
     )
     expect(onReady.mock.calls).toEqual([['adopted-external'], ['restart:health']])
   })
+
+  test.for([true, false])(
+    'the core of a living client is left to it, and taken over once that has gone (noted: %s)',
+    async isNoted => {
+      const { computer, supervisor, start, spawn, terminate } = setUp()
+      const [pid, client] = [FIRST_PID - 1, FIRST_PID - 2]
+      computer.owner = core('child', pid, '1.0.0', client)
+      computer.others = [client]
+      if (isNoted) {
+        computer.listener = null
+        const startTime = 'noon'
+        computer.coreRecord.write({ core: { pid, startTime }, client: { pid: client, startTime } })
+      }
+      expect((await start()).reason).toBe('port-in-use')
+      await pass(100_000)
+      expect(supervisor.getStatus().status).toBe('blocked')
+
+      computer.others = []
+      await pass(3000)
+      expect(supervisor.getStatus()).toMatchObject({
+        status: 'running',
+        pid,
+        adoptedExternal: true,
+      })
+      expect([spawn.mock.calls, terminate.mock.calls]).toEqual([[], []])
+      expect(computer.coreRecord.read()?.client.pid).toBe(process.pid)
+    },
+  )
 
   test.for([
     [true, 'spawned'],
@@ -160,15 +194,29 @@ describe('a core that fails', () => {
     expect(supervisor.getStatus().status).toBe('running')
   })
 
-  test('to show the right identity is ended after sixty probes', async () => {
-    const { computer, supervisor, start } = setUp()
+  test.for([
+    ['standalone', undefined],
+    ['child', STRANGER_PID],
+  ] as const)('to show its identity (a %s, listener %s) is ended', async ([mode, listener]) => {
+    const { computer, supervisor, start, onReady } = setUp()
     computer.onSpawn = child => {
-      computer.owner = core('standalone', child.pid)
+      Object.assign(computer, { owner: core(mode, child.pid), listener })
     }
     expect((await start()).reason).toBe('health-timeout')
-    expect(computer.child).toBeNull()
+    expect([computer.child, onReady.mock.calls]).toEqual([null, []])
     const error = { code: 'HEALTH_TIMEOUT', healthErrorCode: 'HEALTH_IDENTITY_MISMATCH' }
     expect(supervisor.getStatus().error).toMatchObject(error)
+  })
+
+  test('by hanging is ended after a minute and a half, and replaced', async () => {
+    const { computer, supervisor, start } = setUp()
+    computer.isMute = true
+    const startedAt = Date.now()
+    expect((await start()).reason).toBe('health-timeout')
+    expect(Date.now() - startedAt).toBeLessThan(100_000)
+    computer.isMute = false
+    await pass(11_000)
+    expect(supervisor.getStatus()).toMatchObject({ status: 'running', pid: FIRST_PID + 1 })
   })
 
   test('to spawn is tried again by the periodic check, also after a mere retry', async () => {

@@ -34,7 +34,7 @@ export function createCoreSupervisor(given: SupervisorOptions = {}) {
   let isChecking = false
   let sessionStarted = false
 
-  return { start, ensureRunning, stop, getStatus }
+  return { start, ensureRunning, stop, getStatus, isVerified }
 
   function start(binaries: RunnableCore | null = null): Promise<StartResult> {
     if (!sessionStarted) logSessionStart()
@@ -85,6 +85,7 @@ export function createCoreSupervisor(given: SupervisorOptions = {}) {
     blockedPort.leave()
     restarts.cancel()
     Object.assign(state, { status: 'running', lastError: null, consecutiveHealthFailures: 0 })
+    state.readyCount++
     try {
       options.onReady?.(reason)
     } catch (error) {
@@ -110,6 +111,12 @@ export function createCoreSupervisor(given: SupervisorOptions = {}) {
     }
   }
 
+  /** Whether the core on the port is the one that was started or adopted here. Its death shows at once. */
+  function isVerified(): boolean {
+    const { child, status } = state
+    return status === 'running' && !!child && !child.termination && options.isAlive(child.pid)
+  }
+
   function getStatus() {
     const { addr, host, port } = options.addr
     return {
@@ -122,6 +129,7 @@ export function createCoreSupervisor(given: SupervisorOptions = {}) {
       managed: !!state.child,
       adoptedExternal: state.child?.adopted ?? false,
       healthOk: state.status === 'running' && !state.stopping,
+      readyCount: state.readyCount,
       healthFailures: state.consecutiveHealthFailures,
       error: state.lastError,
     }
@@ -135,7 +143,8 @@ export function createCoreSupervisor(given: SupervisorOptions = {}) {
   }
 
   async function healthCheck() {
-    if (!state.desiredRunning || state.status === 'starting' || attempt) return
+    const { desiredRunning: wish } = state
+    if (!wish || state.status === 'starting' || attempt) return
     if (state.pendingTermination) {
       await children.terminate(state.pendingTermination.target, state.pendingTermination.reason)
       return restarts.schedule('stop-retry')
@@ -144,6 +153,7 @@ export function createCoreSupervisor(given: SupervisorOptions = {}) {
     if (blockedPort.isBlocked()) {
       const isOpen = await supervision.isPortOpen(BLOCKED_PROBE_MS)
       if (!blockedPort.isBlocked() || attempt) return
+      if (isOpen && blockedPort.hasLostClient()) return void (await beginAttempt('left-over', wish))
       if (isOpen) return blockedPort.noteStillHeld()
       blockedPort.noteReleased()
     }
@@ -180,6 +190,8 @@ export function createCoreSupervisor(given: SupervisorOptions = {}) {
       expectedPid: child.pid,
     })
     if (state.child !== child || child.termination || !state.desiredRunning) return
+    // Whoever has taken the port from a core that died can go on in its name.
+    if (result.ok && !options.isAlive(child.pid)) return { ok: false as const, payload: null }
     const failures = state.consecutiveHealthFailures
     if (result.ok && failures > 0) {
       event('health-recovered', { child_pid: child.pid, previous_failures: failures })

@@ -1,5 +1,7 @@
 /** Where the local core listens. Read anew at every call: developer options change the environment after the start. */
 
+/** As the address can name this computer. */
+export const LOOPBACK_HOSTS = ['127.0.0.1', 'localhost', '::1']
 const DEFAULT_HOST = '127.0.0.1'
 const DEFAULT_PORT = 19798
 

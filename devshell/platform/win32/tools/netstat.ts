@@ -1,0 +1,10 @@
+/** netstat.exe: `-ano -p tcp`, with the listeners alone. */
+import { readListeners } from '../../listeners.ts'
+import type { ToolAnswer } from '../../machine.ts'
+
+export default function netstat(): ToolAnswer {
+  const lines = readListeners().map(
+    ({ pid, port }) => `  TCP    127.0.0.1:${port}    0.0.0.0:0    LISTENING    ${pid}\r\n`,
+  )
+  return { stdout: `\r\nActive Connections\r\n\r\n${lines.join('')}` }
+}
