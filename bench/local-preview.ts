@@ -30,6 +30,7 @@ export default async function ({ compare, report }: Bench) {
           }),
           load<Hooks>('src/interception/request-hooks').createRequestHooks(bare.webRequest),
           console.log,
+          async () => true,
         )
         bare.protocol.handle('https', handler)
         const window = new BrowserWindow({ show: false, webPreferences: { session: bare } })

@@ -10,8 +10,8 @@ export type Agent = Awaited<ReturnType<typeof connectAgent>>
 export const agentAddress = (port: number, sessionId: string) =>
   `ws://127.0.0.1:${port}/devtools/browser/orvo-embedded?sessionId=${encodeURIComponent(sessionId)}`
 
-export async function connectAgent(address: string, origin?: string) {
-  const socket = new WebSocket(address, { origin })
+export async function connectAgent(address: string, headers?: Record<string, string>) {
+  const socket = new WebSocket(address, { headers })
   /** Replies and events, as they came. */
   const heard: Message[] = []
   const waiting = new Map<number, (reply: Message) => void>()

@@ -9,6 +9,9 @@ const OVERLAY = /desktop-overlay\.html/
 const BELOW =
   'data:text/html,<body style="height: 100vh" onclick="window.clicks++"><script>clicks = 0</script>'
 
+/** In the client: those that the overlay was given, in order. */
+declare let heights: number[]
+
 const layOut = (page: Page, change: object = {}) => {
   const bounds = { x: 10, y: 20, width: 100, height: 50 }
   const input = { id: 'one', mode: 'modal', bounds, visible: true, ...change }
@@ -137,6 +140,30 @@ describe.each(['win32', 'darwin'] as const)('as %s', async platform => {
     await layOut(removed)
     await top.run('document.body.lastChild.remove()')
     await expect.poll(() => layOut(top, { id: 'another' }).then(views)).toEqual([])
+  })
+
+  test('a foreign frame cannot lay it out through the top page, and a trusted one can', async () => {
+    const top = await probe()
+    const owner = await probe(top)
+    await openOverlay(owner)
+    await layOut(owner, { mode: 'notification' })
+    await expect.poll(views).toMatchObject([{ isVisible: true }])
+    const foreign = await openProbePage(client, 'https://elsewhere.test', top)
+    await client.evaluate(({ mainWindow }) => {
+      const view = mainWindow().contentView.children[0]!
+      const { setBounds } = view
+      heights = []
+      view.setBounds = bounds => {
+        heights.push(bounds.height)
+        setBounds.call(view, bounds)
+      }
+    })
+    for (const [page, height] of [[foreign, 700] as const, [owner, 80] as const])
+      await page.run(message => parent.postMessage(message, '*'), {
+        action: 'orvo-global-overlay-layout',
+        ...{ id: 'one', mode: 'modal', visible: true, bounds: { x: 0, y: 0, width: 9, height } },
+      })
+    await expect.poll(() => client.evaluate(() => heights)).toEqual([expect.closeTo(80, -1)])
   })
 
   test("an overlay that shows doesn't hold up the quit", async () => {

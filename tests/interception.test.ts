@@ -187,19 +187,19 @@ test('another origin reads an answer only when its CORS header allows it, but ma
     page.run(
       url =>
         fetch(url).then(
-          answer => answer.text(),
+          answer => (answer.ok ? answer.text() : `${answer.status}`),
           error => error.name,
         ),
       url,
     )
 
   for (const site of [WORK, DEVICE]) {
-    expect(await read(`${site}/api/user/info`)).toBe('TypeError')
-    expect(await read(`${site}${PROBES}/cors?for=${WORK}`)).toBe('TypeError')
+    expect(await read(`${site}/api/user/info`)).toBe('403')
+    expect(await read(`${site}${PROBES}/cors?for=${WORK}`)).toBe('403')
     expect(await read(`${site}${PROBES}/cors?for=*`)).toBe('open')
     expect(await read(`${site}${PROBES}/cors`)).toBe('open')
   }
-  expect(await read(`redirect?status=302&to=${WORK}/api/user/info`)).toBe('TypeError')
+  expect(await read(`redirect?status=302&to=${WORK}/api/user/info`)).toBe('403')
   await expect(
     page.run(`import('${WORK}/api/user/info', { with: { type: 'json' } })`),
   ).rejects.toThrow()
@@ -214,12 +214,141 @@ test('an untrusted site cannot read another server through a redirect that the c
   // A file name in the query takes the download route, and with a range the media route.
   const read = `Promise.all([['a.png', {}], ['a.mp4', { range: 'bytes=0-' }]].map(([name, headers]) =>
     fetch('redirect?status=302&to=${DEVICE}${PROBES}/private&attname=' + name, { headers })
-      .then(answer => answer.text(), error => error.name)))`
+      .then(answer => answer.ok ? answer.text() : answer.status)))`
   expect(await (await openPage(`https://${deployment.webOfficeHost}`)).run(read)).toEqual([
-    'TypeError',
-    'TypeError',
+    403, 403,
   ])
   expect(await (await openPage(WORK)).run(read)).toEqual(['private', 'private'])
+})
+
+describe('a page acts as the user only where it may', () => {
+  const STRANGER = `https://${deployment.webOfficeHost}`
+  const ALL = 'lax none strict'
+  const load = (tag: string, attributes = {}) =>
+    `(url => new Promise(resolve => {
+      const attributes = ${JSON.stringify(attributes)}
+      const element = Object.assign(document.createElement('${tag}'), attributes, { onload: resolve, onerror: resolve })
+      element['${tag}' === 'link' ? 'href' : 'src'] = url
+      document.body.appendChild(element)
+    }).then(({ type }) => type))`
+  const send = (init: RequestInit) =>
+    `(url => fetch(url, ${JSON.stringify({ credentials: 'include', ...init })})
+      .then(answer => answer.type, error => error.name))`
+  const json = { method: 'POST', headers: { 'content-type': 'application/json' }, body: '{}' }
+  const postForm = `(url => new Promise(resolve => {
+    document.body.innerHTML = '<iframe name="target"></iframe><form method="post" target="target"></form>'
+    document.forms[0].action = url
+    document.querySelector('iframe').onload = () => resolve('done')
+    document.forms[0].submit()
+  }))`
+
+  /** What an untrusted page does, what it learns, and what its target gets. */
+  const CASES: [string, string, string, string[]][] = [
+    ['a picture', load('img'), 'error', ['GET none']],
+    ['a script', load('script'), 'load', ['GET none']],
+    ['a prefetch', load('link', { rel: 'prefetch' }), 'load', ['GET none']],
+    ['a report', send({ mode: 'no-cors', method: 'POST', body: 'a' }), 'opaque', ['POST none']],
+    ['a form', postForm, 'done', ['POST none']],
+    ['JSON', send(json), 'TypeError', ['OPTIONS']],
+    ['PUT', send({ method: 'PUT' }), 'TypeError', ['OPTIONS']],
+    ['DELETE', send({ method: 'DELETE' }), 'TypeError', ['OPTIONS']],
+    ['a header', send({ headers: { 'x-own': '1' } }), 'TypeError', ['OPTIONS']],
+    ['JSON where it may', send(json), 'cors', ['OPTIONS', 'POST none']],
+  ]
+
+  probe('seen', ({ method, url, headers: { origin = '' } }) => {
+    if (!url.search.includes('may')) return { status: method === 'OPTIONS' ? 405 : 200 }
+    return {
+      headers: {
+        'access-control-allow-origin': origin,
+        'access-control-allow-credentials': 'true',
+        'access-control-allow-headers': 'content-type',
+      },
+    }
+  })
+
+  async function plantCookies(partition = '') {
+    await client.evaluate(
+      async ({ session }, { url, domain, partition }) => {
+        const { cookies } = session.fromPartition(partition)
+        const sites = { none: 'no_restriction', lax: 'lax', strict: 'strict' } as const
+        for (const [name, sameSite] of Object.entries(sites))
+          await cookies.set({ url, domain, name, value: '1', sameSite, secure: true })
+      },
+      { url: WORK, domain: deployment.workHost, partition },
+    )
+  }
+
+  /** What reaches the server of one act: the method, the planted cookies, and an Origin or Referer that isn't the page's. */
+  async function act(page: Awaited<ReturnType<typeof openPage>>, target: string, code: string) {
+    const query = `?${encodeURIComponent(target)}&${++opened}`
+    const result = await page.run<string>(
+      `${code}('${new URL(target).origin}${PROBES}/seen${query}')`,
+    )
+    const own = await page.run<string[]>('[origin, location.origin]')
+    const arrived = workspace.requests
+      .filter(({ url }) => url.search === query)
+      .map(({ method, headers: { cookie = '', origin, referer } }) => {
+        const cookies = ['lax', 'none', 'strict'].filter(name => cookie.includes(`${name}=1`))
+        const claimed = [origin, referer && new URL(referer).origin].filter(
+          site => site && !own.includes(site),
+        )
+        return [method, ...cookies, ...claimed].join(' ')
+      })
+    return { result, arrived }
+  }
+
+  test.each([
+    ['the plain route', WORK],
+    ['a device host', DEVICE],
+  ])('an untrusted page, on %s, does what it can in plain Chromium', async (_route, site) => {
+    const seen = async (partition?: string) => {
+      await plantCookies(partition)
+      const page = await openPage(STRANGER, partition)
+      const table = []
+      for (const [name, code] of CASES) {
+        const { result, arrived } = await act(page, `${site}/${name}`, code)
+        table.push([name, result, arrived])
+      }
+      return table
+    }
+    const expected = CASES.map(([name, , result, arrived]) => [name, result, arrived])
+    expect(await seen()).toEqual(expected)
+    // A private session, which Chromium makes for the other partition, takes no cookies along to other sites.
+    expect(await seen('direct')).toEqual(
+      JSON.parse(JSON.stringify(expected).replaceAll(' none', '')),
+    )
+
+    // An outside identity provider comes back to the login by a document.
+    const frame = await act(await openPage(STRANGER), site, load('iframe'))
+    expect(frame.arrived).toEqual([expect.stringContaining(`GET ${ALL}`)])
+  })
+
+  test('a trusted page needs no preflight, and keeps its login on other sites', async () => {
+    await plantCookies()
+    for (const site of [WORK, DEVICE]) {
+      const { arrived } = await act(await openPage(FOREIGN), site, send(json))
+      expect(arrived).toEqual([`POST ${ALL}`])
+    }
+  })
+
+  test('a sandboxed frame gets the pictures of its own host, and no more', async () => {
+    await plantCookies()
+    const page = await openPage(DEVICE)
+    await page.run(src => {
+      const frame = Object.assign(document.createElement('iframe'), {
+        src,
+        sandbox: 'allow-scripts',
+      })
+      document.body.appendChild(frame)
+    }, `${DEVICE}${PROBES}/page.html?sandboxed`)
+    const sandboxed = { ...(await client.page(/\?sandboxed$/)), close: page.close }
+    expect((await act(sandboxed, DEVICE, load('img'))).arrived).toEqual([
+      expect.stringContaining(`GET ${ALL}`),
+    ])
+    expect((await act(sandboxed, DEVICE, send(json))).arrived).toEqual(['OPTIONS'])
+    expect((await act(sandboxed, WORK, load('img'))).arrived).toEqual(['GET none'])
+  })
 })
 
 test('a redirected document of a device host runs under the address it was sent to', async () => {

@@ -176,6 +176,23 @@ test('a trusted page tells that its workspace came up, and shows the zoom', asyn
   expect(await takeCalls()).toEqual(['alive https://child.test'])
 })
 
+test('the loading window neither leaves its page nor opens another', async () => {
+  const seen = await client.evaluate(async ({ BrowserWindow }) => {
+    const window = startupLoading.createStartupLoadingWindow()
+    await read(window, '资源准备中', '0')
+    const before = window.webContents.getURL()
+    const refused = new Promise(resolve => window.webContents.once('will-navigate', resolve))
+    await window.webContents.executeJavaScript(
+      `open('about:blank'); location = 'https://elsewhere.test/'; 0`,
+    )
+    await refused
+    const seen = [BrowserWindow.getAllWindows().length, window.webContents.getURL() === before]
+    window.destroy()
+    return seen
+  })
+  expect(seen).toEqual([1, true])
+})
+
 test('the loading window shows the latest report, also after a reload', async () => {
   const seen = await client.evaluate(async () => {
     const { createStartupLoadingWindow, sendStartupProgress } = startupLoading

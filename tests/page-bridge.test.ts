@@ -24,6 +24,8 @@ const EVERYTHING = {
   hasOwnSocket: false,
   version: VERSION,
 }
+/** As a workspace page shows what an agent has made. */
+const SANDBOXED = { sandbox: 'allow-scripts' }
 const NOTHING = { objects: [], external: [], hasOwnSocket: true }
 
 describe.each(['win32', 'darwin'] as const)('as %s', async platform => {
@@ -32,8 +34,8 @@ describe.each(['win32', 'darwin'] as const)('as %s', async platform => {
     signedIn: true,
     prepare: serveProbePage,
   })
-  const probe = (site: string, parent?: Page, query?: string) =>
-    openProbePage(client, site, parent, query)
+  const probe = (site: string, parent?: Page, how?: Parameters<typeof openProbePage>[3]) =>
+    openProbePage(client, site, parent, how)
 
   /** A window beside the main one, outside the reach of the client's request hooks. */
   async function openWindow(address: string, preload: string) {
@@ -82,12 +84,13 @@ describe.each(['win32', 'darwin'] as const)('as %s', async platform => {
     const found = [await (await client.page(/probe\?left/)).run('found')]
     for (const site of [FOREIGN, 'https://notorvodesk.test', `${DEVICE}.elsewhere.test`])
       found.push(await (await probe(site, top)).run('found'))
+    found.push(await (await probe(OTHER_DEVICE, top, SANDBOXED)).run('found'))
     found.push(await (await probe(FOREIGN)).run('found'))
-    expect(found).toMatchObject(Array(5).fill(NOTHING))
+    expect(found).toMatchObject(Array(6).fill(NOTHING))
     expect(client.output()).not.toContain('the next frame asked')
   })
 
-  test('a foreign frame that sends on the channels itself gets only refusals', async () => {
+  test('a foreign or sandboxed frame that sends on the channels itself gets only refusals', async () => {
     const preload = path.join(workspace.home, 'open-channels.js')
     fs.writeFileSync(
       preload,
@@ -104,8 +107,8 @@ describe.each(['win32', 'darwin'] as const)('as %s', async platform => {
     ])`
     const top = await openWindow(DEVICE, preload)
     expect(await top.run(tryChannels)).toEqual([VERSION, true, 1, true, true, true])
-    const foreign = await probe(FOREIGN, top)
-    expect(await foreign.run(tryChannels)).toEqual([null, false, 0, false, false, false])
+    for (const stranger of [await probe(FOREIGN, top), await probe(OTHER_DEVICE, top, SANDBOXED)])
+      expect(await stranger.run(tryChannels)).toEqual([null, false, 0, false, false, false])
   })
 
   test('a preview and its blank frame get no bridge and no peer-to-peer connections', async () => {
@@ -150,11 +153,11 @@ describe.each(['win32', 'darwin'] as const)('as %s', async platform => {
   test("the client's own gateway is stored before the page runs, and a stranger's is not", async () => {
     const own = 'wss://cloud.orvodesk.test/api/vude/ws'
     for (const gateway of [own, 'wss://elsewhere.test/']) {
-      const page = await probe(DEVICE, undefined, `gatewayUrl=${gateway}`)
+      const page = await probe(DEVICE, undefined, { query: `gatewayUrl=${gateway}` })
       expect(await page.run('found.settings')).toBe(JSON.stringify({ gatewayUrl: own }))
     }
     await (await client.page()).run('localStorage["dizevozo.control.settings.v1"] = "damaged"')
-    const page = await probe(DEVICE, undefined, `gatewayUrl=${own}`)
+    const page = await probe(DEVICE, undefined, { query: `gatewayUrl=${own}` })
     expect(await page.run('found')).toMatchObject({ ...EVERYTHING, settings: 'damaged' })
   })
 })

@@ -1,5 +1,5 @@
 /** The one Chromium program behind all windows of this client. */
-import { readdirSync, readFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import path from 'node:path'
 import { setTimeout } from 'node:timers/promises'
@@ -19,6 +19,8 @@ const SHELL_SWITCHES = [
 ]
 
 const BROWSER_END_MS = 20_000
+/** Chromium's number for it. */
+const NEVER = 2
 
 let running: Promise<Chromium> | undefined
 
@@ -31,6 +33,7 @@ export function browser(): Promise<Chromium> {
 async function start(): Promise<Chromium> {
   const profileFolder = path.join(getPath('sessionData'), 'Chromium')
   await freeProfile(profileFolder)
+  ignoreHints(profileFolder)
   const proxySwitches = await startSocketProxy(`sockets.${RELAY_DOMAIN}`)
   const chromium = startChromium({
     profileFolder,
@@ -42,6 +45,17 @@ async function start(): Promise<Chromium> {
   })
   await plantCookies(chromium)
   return chromium
+}
+
+/**
+ * Electron leaves it to the client to connect where a page's `<link rel=preconnect>` points. Chromium has no switch for
+ * that, only a setting of its profile.
+ */
+function ignoreHints(profileFolder: string) {
+  const file = path.join(profileFolder, 'Default', 'Preferences')
+  if (existsSync(file)) return // written by an earlier start, and kept by Chromium
+  mkdirSync(path.dirname(file), { recursive: true })
+  writeFileSync(file, JSON.stringify({ net: { network_prediction_options: NEVER } }))
 }
 
 /** `DEVSHELL_COOKIES` holds cookies as JSON, which this start finds in its default session: a user who is signed in. */

@@ -88,6 +88,12 @@ export function isSentTo(url: URL, cookie: StoredCookie): boolean {
   return host && `${pathname}/`.startsWith(folder) && (isSecure || !cookie.secure)
 }
 
+/** Whether a page of that origin asks another site. The last two labels will do for hosts of samples and tests. */
+export function isCrossSite({ hostname }: URL, origin?: string): boolean {
+  const siteOf = (host = '') => host.split('.').slice(-2).join('.')
+  return origin !== undefined && siteOf(URL.parse(origin)?.hostname) !== siteOf(hostname)
+}
+
 export function matches(filter: CookiesGetFilter, cookie: StoredCookie): boolean {
   const shown = toShellCookie(cookie)
   return (

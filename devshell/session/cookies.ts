@@ -6,6 +6,7 @@ import { shellObject, tell } from '../shell-object.ts'
 import {
   fromDetails,
   fromHeader,
+  isCrossSite,
   isSentTo,
   matches,
   type StoredCookie,
@@ -50,17 +51,26 @@ export function createCookies({ read, write, flush }: CookieStore) {
   return {
     cookies,
 
-    /** The Cookie header of a request that the client makes itself. */
-    async headerFor(url: URL): Promise<string> {
-      const sent = (await read()).filter(cookie => isSentTo(url, cookie))
+    /** The Cookie header of a request that the client makes itself, for a page of that origin. */
+    async headerFor(url: URL, origin?: string): Promise<string> {
+      const sent = (await read()).filter(
+        cookie => isSentTo(url, cookie) && crosses(url, origin, cookie),
+      )
       return sent.map(({ name, value }) => (name ? `${name}=${value}` : value)).join('; ')
     },
 
     /** Keeps what the answer to such a request has set. */
-    async keep(url: URL, headers: string[]): Promise<void> {
-      const set = headers.map(header => fromHeader(url, header)).filter(cookie => !!cookie)
+    async keep(url: URL, headers: string[], origin?: string): Promise<void> {
+      const set = headers
+        .map(header => fromHeader(url, header))
+        .filter(cookie => !!cookie)
+        .filter(cookie => crosses(url, origin, cookie))
       if (set.length) await write(set)
     },
+  }
+
+  function crosses(url: URL, origin: string | undefined, { sameSite }: StoredCookie): boolean {
+    return sameSite === 'None' || !isCrossSite(url, origin)
   }
 
   function look(): Promise<void> {

@@ -72,8 +72,9 @@ export function createNetwork(options: NetworkOptions) {
       'accept-encoding': 'gzip, deflate, br',
       ...step.headers,
     }
+    const { origin } = step.headers // Electron takes this header as the request's initiator
     const isWeb = /^https?:$/.test(url.protocol)
-    const cookie = isWeb && !handler && step.usesCookies && (await cookies.headerFor(url))
+    const cookie = isWeb && !handler && step.usesCookies && (await cookies.headerFor(url, origin))
     if (cookie) headers.cookie = cookie
 
     const details = { url: url.href, method: step.method, resourceType: 'other' }
@@ -87,7 +88,7 @@ export function createNetwork(options: NetworkOptions) {
     const message = await send({ ...step, headers: decision.requestHeaders ?? headers })
     const ip = message.socket?.remoteAddress
     const answer = fromMessage(message, step.method)
-    if (step.usesCookies) await cookies.keep(url, answer.headers['set-cookie'] ?? [])
+    if (step.usesCookies) await cookies.keep(url, answer.headers['set-cookie'] ?? [], origin)
     const seen = { ...details, ip, statusCode: answer.status, responseHeaders: answer.headers }
     await tellOfAnswer(seen, isRedirect(answer))
     return answer

@@ -1,4 +1,6 @@
-import { describe, expect, test } from 'vitest'
+import { once } from 'node:events'
+import net, { type AddressInfo } from 'node:net'
+import { describe, expect, onTestFinished, test } from 'vitest'
 import { createHome, startScript, startServer } from '../fixture.ts'
 
 test('cookies outlive the client where the session does', async () => {
@@ -126,6 +128,28 @@ describe('requests of a page', () => {
       'handler https://a.example []',
       'hook xhr true',
     ])
+  })
+
+  test('are never prepared: a hint opens no connection', async () => {
+    let connections = 0
+    const hinted = net.createServer(() => connections++).listen(0, '127.0.0.1')
+    onTestFinished(() => void hinted.close())
+    await once(hinted, 'listening')
+    const { port } = hinted.address() as AddressInfo
+    const { hostRules, switches } = await startServer((_request, response) =>
+      response
+        .setHeader('content-type', 'text/html')
+        .end('<link rel="preconnect" href="https://hinted.test">'),
+    )
+    const args = [`${hostRules}, MAP hinted.test 127.0.0.1:${port}`, ...switches.slice(1)]
+    await startScript('', { args }).evaluate(async ({ BrowserWindow }) => {
+      const { webContents } = new BrowserWindow({ show: false })
+      await webContents.loadURL('https://a.example/')
+      // Takes longer than the connection would.
+      for (let count = 0; count < 20; count++)
+        await webContents.executeJavaScript(`fetch('/').then(answer => answer.text())`)
+    })
+    expect(connections).toBe(0)
   })
 
   test('reach handlers of own schemes too', async () => {

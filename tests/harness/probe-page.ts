@@ -18,7 +18,7 @@ const FIRST_SCRIPT = `
     external: Object.keys(external),
     hasOwnSocket: String(WebSocket).includes('[native code]'),
     version: external.GetVersion?.(),
-    settings: localStorage['dizevozo.control.settings.v1'],
+    settings: origin !== 'null' && localStorage['dizevozo.control.settings.v1'],
     peerConnection: typeof RTCPeerConnection,
   }
   window.links = []
@@ -42,14 +42,22 @@ export function serveProbePage({ route, args, env, port }: Workspace) {
   args.push('--ignore-certificate-errors')
 }
 
-/** Shows the probe page in the main window, or in a new child frame of a page. */
-export async function openProbePage(client: Client, site: string, parent?: Page, query = '') {
+/** Shows the probe page in the main window, or in a new child frame of a page, which may be sandboxed. */
+export async function openProbePage(
+  client: Client,
+  site: string,
+  parent?: Page,
+  { query = '', sandbox }: { query?: string; sandbox?: string } = {},
+) {
   const id = randomUUID()
   const address = `${site}/probe?${id}&${query}`
   if (parent) {
-    await parent.run(src => {
-      document.body.append(Object.assign(document.createElement('iframe'), { src }))
-    }, address)
+    await parent.run(
+      attributes => {
+        document.body.append(Object.assign(document.createElement('iframe'), attributes))
+      },
+      { src: address, ...(sandbox && { sandbox }) },
+    )
   } else {
     await client.evaluate(({ mainWindow }, address) => mainWindow().loadURL(address), address)
   }

@@ -25,6 +25,16 @@ export function isAllowedUrl(text: string | null | undefined, env?: NodeJS.Proce
   return isWebPage(url) && isAllowedHost(url.hostname, env)
 }
 
+/** For a bridge script, of its own window. A sandboxed frame has a trusted host's address, but not its origin. */
+export function isTrustedDocument({ location, origin }: BridgedWindow): boolean {
+  return origin === location.origin && isAllowedHost(location.hostname)
+}
+
+interface BridgedWindow {
+  origin: string
+  location: { origin: string; hostname: string }
+}
+
 /** The sender check of the general bridge messages. */
 export function trustedSender(sender: Sender): Sender | null {
   return isAllowedUrl(sender.url) ? sender : null

@@ -10,6 +10,11 @@ export interface InterceptedRequest {
   headers: RequestHeaders
   body?: ReadableStream<Uint8Array> | null
   signal?: AbortSignal
+  /**
+   * An untrusted page asks another site. Such a request carries none of the user's cookies but those marked for it
+   * (SameSite=None), and nothing that the client adds for the workspace's pages.
+   */
+  isForeign?: boolean
 }
 
 export interface InterceptedResponse {
@@ -58,6 +63,34 @@ export async function readWhole(body: InterceptedResponse['body'] | undefined): 
   const chunks: Uint8Array[] = []
   for await (const chunk of body ?? []) chunks.push(chunk)
   return Buffer.concat(chunks)
+}
+
+/**
+ * The whole body, or a stream of it when it is longer than that: a body may be endless. The stream ends the upstream
+ * request when its reader stops.
+ */
+export async function readWithin(
+  maxBytes: number,
+  body: InterceptedResponse['body'],
+): Promise<Buffer | ReadableStream<Uint8Array>> {
+  if (!(body instanceof ReadableStream)) return readWhole(body)
+  const reader = body.getReader()
+  const held: Uint8Array[] = []
+  for (let size = 0; size <= maxBytes; size += held.at(-1)!.length) {
+    const { done, value } = await reader.read()
+    if (done) return Buffer.concat(held)
+    held.push(value)
+  }
+  return new ReadableStream({
+    async pull(controller) {
+      const first = held.shift()
+      if (first) return controller.enqueue(first)
+      const { done, value } = await reader.read()
+      if (done) controller.close()
+      else controller.enqueue(value)
+    },
+    cancel: reason => reader.cancel(reason),
+  })
 }
 
 /** Ends the upstream request of a body that nobody will read. */

@@ -10,8 +10,10 @@ import { FAQ_INJECT_HEADERS } from './classification'
 import { applyDevCertBypass, extraCertificateHosts, isDevCertificateHost } from './dev-certificates'
 import { type Forwarder, offlineCacheLog as log } from './forwarder'
 import { createFaithfulForwarder, type FaithfulOptions } from './forwarders/faithful'
-import { createPlainFetch, createRequestClient } from './forwarders/request-client'
+import { createPlainFetch } from './forwarders/plain-fetch'
+import { createRequestClient, type RequestClient } from './forwarders/request-client'
 import { parseProxyConfig } from './local-proxy'
+import { createPreflight } from './preflight'
 import { createRequestHooks, type RequestHooks, WEB_URLS } from './request-hooks'
 import { createOfflineCacheHandler, type RouterOptions } from './router'
 import { createSchemeHandler } from './scheme-handler'
@@ -49,11 +51,10 @@ export function registerOfflineCache(session: Session, options: RegistrationOpti
   partitionHooks.onResponseStarted(WEB_URLS, addresses.capture)
   setTimeout(() => addresses.report(deployment().cloudHost), REMOTE_IP_REPORT_DELAY_MS).unref()
 
+  const anonymous = createRequestClient(options.net, { session, credentials: 'omit' })
+  const isDebugging = staticLocalProxy.enabled
   const router = createOfflineCacheHandler({
-    ...buildForwarders(
-      { session, partition, partitionHooks, isDebugging: staticLocalProxy.enabled },
-      options,
-    ),
+    ...buildForwarders({ session, anonymous, partition, partitionHooks, isDebugging }, options),
     cacheDir,
     cacheEnabled,
     requestHeaders: options.requestHeaders,
@@ -66,7 +67,7 @@ export function registerOfflineCache(session: Session, options: RegistrationOpti
     slsLogger: sls,
     log,
   })
-  const handler = createSchemeHandler(router, requestHooks, log)
+  const handler = createSchemeHandler(router, requestHooks, log, createPreflight(anonymous))
   session.protocol.handle('http', handler)
   session.protocol.handle('https', handler)
   log(`enabled, dir=${cacheDir}, cache=${cacheEnabled ? 'on' : 'off(debug)'}`)
@@ -74,19 +75,20 @@ export function registerOfflineCache(session: Session, options: RegistrationOpti
 
 interface Sessions {
   session: Session
+  /** Sends no cookies. */
+  anonymous: RequestClient
   partition: Session
   partitionHooks: RequestHooks
   isDebugging: boolean
 }
 
 function buildForwarders(
-  { session, partition, partitionHooks, isDebugging }: Sessions,
+  { session, anonymous, partition, partitionHooks, isDebugging }: Sessions,
   { net, isPackaged, sls: slsLogger }: RegistrationOptions,
 ) {
   const inSession = createRequestClient(net, { session, credentials: 'include' })
-  const fetchImpl = createPlainFetch(inSession)
-  const anonymous = createRequestClient(net, { session, credentials: 'omit' })
   const forwarding = createRequestClient(net, { session: partition }, partitionHooks)
+  const fetchImpl = createPlainFetch({ inSession, outside: forwarding, session })
   const reporting = { log, slsLogger }
   const faithful = (variant: Partial<FaithfulOptions>) =>
     createFaithfulForwarder(forwarding, session, { ...reporting, ...variant })

@@ -108,9 +108,10 @@ export function createOfflineCacheHandler(options: RouterOptions) {
 
   const handler: Forwarder = async given => {
     if (isLocalPreviewRequestUrl(given.url)) return answerLocalPreview(given)
-    const request = shouldAttachInstallChannelHeader(given.url)
-      ? { ...given, headers: { ...given.headers, ...channelHeaders } }
-      : given
+    const request =
+      !given.isForeign && shouldAttachInstallChannelHeader(given.url)
+        ? { ...given, headers: { ...given.headers, ...channelHeaders } }
+        : given
     for (const rule of rules) {
       const answer = rule(request)
       if (answer) return answer
@@ -173,6 +174,8 @@ export function createOfflineCacheHandler(options: RouterOptions) {
   /** An error status is an answer like any other: only a call that got none is replayed. */
   function cached(route: keyof typeof REPLAY_LINES, forward: Forwarder): Forwarder {
     return async request => {
+      // What a server tells without the user's login must not take the place of what it told with it.
+      if (request.isForeign) return forward(request)
       const generation = cacheGeneration()
       const stored = route !== 'post' && (await cache.tryCacheFirst(request, route))
       if (stored) return stored

@@ -11,7 +11,12 @@ function setUp(headers: ResponseHeaders = {}) {
     announce = listener
   }
   const route = async () => ({ status: 200, headers, body: Buffer.from('answer') })
-  const handler = createSchemeHandler(route, { onBeforeRequest } as RequestHooks, () => {})
+  const handler = createSchemeHandler(
+    route,
+    { onBeforeRequest } as RequestHooks,
+    () => {},
+    async () => true,
+  )
   return {
     announce: (resourceType: string) => announce({ ...REQUEST, resourceType, webContentsId: 1 }),
     ask: (initiatorOrigin?: string) =>
@@ -21,16 +26,16 @@ function setUp(headers: ResponseHeaders = {}) {
 
 test.each([
   [['image'], [200]],
-  [['image'], [200, 0]],
+  [['image'], [200, 403]],
   [
     ['image', 'xhr'],
-    [0, 0],
+    [403, 403],
   ],
   [
     ['xhr', 'image'],
-    [0, 0],
+    [403, 403],
   ],
-  [[], [0]],
+  [[], [403]],
 ])('a foreign fetch cannot pass as an image: %j gets %j', async (types, statuses) => {
   const { announce, ask } = setUp()
   types.forEach(announce)

@@ -5,21 +5,28 @@
 import type { OnBeforeRequestListenerDetails } from 'electron'
 import { isAllowedUrl } from '../bridge/trusted-hosts'
 import { errorMessage } from '../lib/coded-error'
+import { readFrameSnapshot } from '../lib/frames'
+import { isLocalPreviewRequestUrl } from '../local-preview/preview-urls'
+import { isNoCacheHost } from './classification'
 import {
   discard,
   type Forwarder,
-  headerOf,
   type InterceptedResponse,
   isBodyless,
   isReadOnly,
   type Log,
+  type RequestHeaders,
   safeUrl,
 } from './forwarder'
 import { sanitizeHeaderValue } from './forwarders/response-headers'
+import { allowsOrigin, type Preflight } from './preflight'
 import { type RequestHooks, WEB_URLS } from './request-hooks'
+import { isSameSite } from './same-site'
 
-/** What a page may embed from any origin without being able to read it, with its Sec-Fetch-Dest. */
-const EMBEDDED: Partial<Record<OnBeforeRequestListenerDetails['resourceType'], string>> = {
+type ResourceType = OnBeforeRequestListenerDetails['resourceType']
+
+/** What a page may have loaded from any origin without being able to read it, with its Sec-Fetch-Dest. */
+const UNREADABLE: Partial<Record<ResourceType, string>> = {
   mainFrame: 'document',
   subFrame: 'iframe',
   stylesheet: 'style',
@@ -29,38 +36,57 @@ const EMBEDDED: Partial<Record<OnBeforeRequestListenerDetails['resourceType'], s
   object: 'object',
   media: 'video',
   cspReport: 'report',
+  ping: 'empty',
 }
+const DOCUMENTS: ResourceType[] = ['mainFrame', 'subFrame']
+/** What a sandboxed frame may load from its own host with the user's login. */
+const ASSETS: ResourceType[] = ['stylesheet', 'script', 'image', 'font', 'media']
 /** The destination of fetch and XMLHttpRequest, which read their answer. */
 const READ = 'empty'
 /** A request that the page cancels between the hook and the handler is never claimed. */
 const UNCLAIMED_AFTER_MS = 10_000
+/** For an answer that the page may not read. A network error would also fail the senders that never wanted to read. */
+const UNREADABLE_STATUS = 403
 
 export type SchemeRequest = Request & { initiatorOrigin?: string }
 
-export function createSchemeHandler(route: Forwarder, hooks: RequestHooks, log: Log) {
-  const claimDestination = watchDestinations(hooks)
+export function createSchemeHandler(
+  route: Forwarder,
+  hooks: RequestHooks,
+  log: Log,
+  passesPreflight: Preflight,
+) {
+  const claimPurpose = watchPurposes(hooks)
 
   return async (request: SchemeRequest): Promise<Response> => {
     const { url, method, body, signal, referrer, initiatorOrigin } = request
     const headers = Object.fromEntries(request.headers)
-    const destination = claimDestination(request)
-    // A JSON module counts as a script, but hands its content to the page.
-    const isRead = destination === READ || headers.accept?.startsWith('application/json')
-    const reader = isRead && isForeign(request) ? initiatorOrigin : undefined
-    headers['sec-fetch-dest'] ??= destination
+    const purpose = claimPurpose(request)
+    const isRead = readsAnswer(purpose, headers)
+    const isForeign = isFromStranger(request, purpose)
+    const reader = isRead && isCrossOrigin(request) ? initiatorOrigin : undefined
+    headers['sec-fetch-dest'] ??= destinationOf(purpose)
     if (referrer.startsWith('http')) headers.referer ??= referrer
     if (initiatorOrigin && (reader || !isReadOnly(method))) headers.origin ??= initiatorOrigin
 
     let answer: InterceptedResponse
     try {
-      answer = await route({ url, method, headers, body, signal })
+      const asked = { url, method, headers, body, signal, isForeign }
+      if (isForeign && isSentByScript(purpose) && !(await passesPreflight(asked))) {
+        log(`request refused resource=${safeUrl(url)}: not allowed to ${initiatorOrigin}`)
+        return Response.error()
+      }
+      answer = await route(asked)
     } catch {
       return Response.error() // the router and the forwarders log their failures
     }
+    const needsCors = reader || (isRead && wasLedAway(answer, initiatorOrigin))
+    if (needsCors && !allowsOrigin(answer.headers, initiatorOrigin!)) {
+      log(`answer withheld resource=${safeUrl(url)}: not readable by ${initiatorOrigin}`)
+      discard(answer.body)
+      return new Response(null, { status: UNREADABLE_STATUS })
+    }
     try {
-      const needsCors = reader || (isRead && wasLedAway(answer, initiatorOrigin))
-      if (needsCors && !allowsOrigin(answer, initiatorOrigin!))
-        throw new Error(`not readable by ${initiatorOrigin}`)
       return toResponse(answer)
     } catch (error) {
       log(`answer refused resource=${safeUrl(url)}: ${errorMessage(error)}`)
@@ -70,9 +96,12 @@ export function createSchemeHandler(route: Forwarder, hooks: RequestHooks, log: 
   }
 }
 
-/** Only the hook, which runs just before the handler, learns what a request is for. */
-function watchDestinations(hooks: RequestHooks) {
-  const expected = new Map<string, { destination: string; count: number; since: number }>()
+/** What the requests for one address, method and initiator are for. They can't be told apart, so the strictest rule holds. */
+type Purpose = { type: ResourceType; frameHost: string | undefined }[]
+
+/** Only the hook, which runs just before the handler, learns what a request is for and which frame sends it. */
+function watchPurposes(hooks: RequestHooks) {
+  const expected = new Map<string, { purpose: Purpose; count: number; since: number }>()
   const keyOf = ({
     method,
     url,
@@ -88,23 +117,70 @@ function watchDestinations(hooks: RequestHooks) {
       expected.delete(key)
     }
     const key = keyOf(details)
-    const twin = expected.get(key)
-    // Requests for one address cannot be told apart: when one of them reads, all are treated as reading.
-    const destination = twin?.destination === READ ? READ : (EMBEDDED[details.resourceType] ?? READ)
+    const { purpose = [], count = 0 } = expected.get(key) ?? {}
+    // Only a sandboxed frame isn't known by its origin.
+    const frameHost = details.initiatorOrigin === 'null' ? hostOf(details.frame) : undefined
+    const type = details.resourceType
+    if (!purpose.some(known => known.type === type && known.frameHost === frameHost))
+      purpose.push({ type, frameHost })
     expected.delete(key)
-    expected.set(key, { destination, count: (twin?.count ?? 0) + 1, since: now })
+    expected.set(key, { purpose, count: count + 1, since: now })
   })
 
-  return (request: SchemeRequest): string => {
+  return (request: SchemeRequest): Purpose => {
     const key = keyOf(request)
     const found = expected.get(key)
-    if (found && --found.count === 0) expected.delete(key)
-    return found?.destination ?? READ
+    if (!found) return [{ type: 'xhr', frameHost: undefined }]
+    if (--found.count === 0) expected.delete(key)
+    return found.purpose
   }
 }
 
+function hostOf(frame: OnBeforeRequestListenerDetails['frame']): string | undefined {
+  return URL.parse(readFrameSnapshot(frame)?.url ?? '')?.host
+}
+
+function destinationOf(purpose: Purpose): string {
+  const destinations = purpose.map(({ type }) => UNREADABLE[type] ?? READ)
+  return destinations.includes(READ) ? READ : destinations.at(-1)!
+}
+
+function readsAnswer(purpose: Purpose, headers: RequestHeaders): boolean {
+  // A JSON module counts as a script, but hands its content to the page.
+  if (headers.accept?.startsWith('application/json')) return true
+  // No page can set this header itself.
+  if (headers['sec-purpose']?.startsWith('prefetch')) return false
+  return purpose.some(({ type }) => !(type in UNREADABLE))
+}
+
+/** Documents and their parts are fetched without a preflight, whoever asks. */
+function isSentByScript(purpose: Purpose): boolean {
+  return purpose.some(({ type }) => type === 'ping' || !(type in UNREADABLE))
+}
+
+/**
+ * Whether an untrusted page asks another site. The first page of a redirect counts for all its steps. A link or frame
+ * may lead anywhere with the user's login: an outside identity provider comes back that way.
+ */
+function isFromStranger(
+  { url, method, initiatorOrigin }: Pick<SchemeRequest, 'url' | 'method' | 'initiatorOrigin'>,
+  purpose: Purpose,
+): boolean {
+  if (!initiatorOrigin || isTrustedOrigin(initiatorOrigin)) return false
+  if (isSameSite(initiatorOrigin, url) || isLocalPreviewRequestUrl(url)) return false
+  if (method === 'GET' && purpose.every(({ type }) => DOCUMENTS.includes(type))) return false
+  const { host } = new URL(url)
+  return !purpose.every(({ type, frameHost }) => frameHost === host && ASSETS.includes(type))
+}
+
+/** Of the workspace, of its login, or of the client itself, whose own pages are none of the web. */
+function isTrustedOrigin(origin: string): boolean {
+  if (isAllowedUrl(origin) || isNoCacheHost(origin)) return true
+  return origin !== 'null' && !/^https?:/.test(origin)
+}
+
 /** The browser's own requests have no initiator, and Electron lets the client's own pages read everything. */
-function isForeign({
+function isCrossOrigin({
   url,
   initiatorOrigin,
 }: Pick<SchemeRequest, 'url' | 'initiatorOrigin'>): boolean {
@@ -114,11 +190,7 @@ function isForeign({
 
 /** A site could read any server by redirecting its own request there. Only the workspace may, for its downloads. */
 function wasLedAway({ redirectedTo: url }: InterceptedResponse, initiatorOrigin?: string): boolean {
-  return !!url && !isAllowedUrl(initiatorOrigin) && isForeign({ url, initiatorOrigin })
-}
-
-function allowsOrigin({ headers }: InterceptedResponse, origin: string): boolean {
-  return ['*', origin].includes(headerOf(headers, 'access-control-allow-origin').trim())
+  return !!url && !isAllowedUrl(initiatorOrigin) && isCrossOrigin({ url, initiatorOrigin })
 }
 
 function toResponse({ status, statusText = '', headers: given, body }: InterceptedResponse) {

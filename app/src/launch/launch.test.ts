@@ -30,7 +30,28 @@ test.each([
   expect(record.slice(0, -1)).toEqual(['client', ...argv.slice(0, -1)])
 })
 
-test('the launch record ends where attached paths begin and keeps everything else', () => {
+test.each([
+  [
+    ['C:\\Users\\me\\Orvodesk.exe', 'C:\\Users\\me\\bill.pdf'],
+    ['Orvodesk.exe', '[redacted]'],
+  ],
+  [
+    ['/Users/me/Orvodesk', '--launch-intent=image-edti', '--', '/Users/me/a.png'],
+    ['Orvodesk', '--launch-intent=[redacted]', '--', '[redacted]'],
+  ],
+  [
+    ['client', '--launch-intent', 'image-edit', '/Users/me/a.png'],
+    ['client', '--launch-intent', 'image-edit', '[redacted]'],
+  ],
+  [
+    ['client', 'orvodesk://share/open?code=secret', '--my=/Users/me'],
+    ['client', '[redacted]', '[redacted]'],
+  ],
+])('the launch record keeps only the own words of %j', (argv, record) => {
+  expect(redactLaunchArguments(argv)).toEqual(record)
+})
+
+test('the launch record ends where attached paths begin and keeps a plain start whole', () => {
   const argv = ['client', '--background', '--file-attach-paths', '--', '/a/one', '/a/two']
   expect(redactLaunchArguments(argv)).toEqual([
     'client',
@@ -38,13 +59,7 @@ test('the launch record ends where attached paths begin and keeps everything els
     '--file-attach-paths',
     '[redacted]',
   ])
-  const plain = [
-    'client',
-    '--launch-intent',
-    'invoke_client_big',
-    '--',
-    'orvodesk://router/system-shares',
-  ]
+  const plain = ['client', '--launch-intent', 'invoke_client_big', '--background']
   expect(redactLaunchArguments(plain)).toEqual(plain)
 })
 

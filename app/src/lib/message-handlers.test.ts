@@ -26,6 +26,7 @@ test.each<[string, object | null, string, string]>([
   ['its answer', frameAt(TRUSTED), 'question', 'answer to question'],
   ['the refusal when the handler fails', frameAt(TRUSTED), 'fail', 'refused'],
   ['the refusal when it may not ask', frameAt('https://other.test/'), 'question', 'refused'],
+  ['the refusal in a sandbox', { ...frameAt(TRUSTED), origin: 'null' }, 'question', 'refused'],
   ['the refusal when its frame has navigated away', staleFrame, 'question', 'refused'],
   ['the refusal when its frame is gone', null, 'question', 'refused'],
 ])('a page that stands still gets %s', (_case, senderFrame, payload, expected) => {

@@ -95,10 +95,19 @@ function identify<Who>(event: IpcMainEvent | IpcMainInvokeEvent, check: (sender:
 function readSender(event: IpcMainEvent | IpcMainInvokeEvent): Sender | undefined {
   try {
     const snapshot = readFrameSnapshot(event.senderFrame)
-    return snapshot && { ...snapshot, contents: event.sender }
+    if (!snapshot || isSandboxed(snapshot)) return
+    return { ...snapshot, contents: event.sender }
   } catch {
     return // Electron can throw here for a frame that has navigated away
   }
+}
+
+/**
+ * Every check judges a frame by its address, but a sandboxed frame shows somebody else's page there. A document of the
+ * web has either its address's own origin or, like that frame, none.
+ */
+function isSandboxed({ url, frame }: FrameSnapshot): boolean {
+  return /^https?:/.test(url) && frame.origin === 'null'
 }
 
 /** A missing payload reads as an empty record, so that a handler can always look at its fields. */

@@ -31,8 +31,8 @@ function offerToFrame() {
     const { offerToFailurePage }: FailurePages = require('../offline-page/failure-pages.preload')
     offerToFailurePage()
   }
-  const { isAllowedHost }: TrustedHosts = require('../bridge/trusted-hosts')
-  if (!isAllowedHost(location.hostname)) return
+  const { isTrustedDocument }: TrustedHosts = require('../bridge/trusted-hosts')
+  if (!isTrustedDocument(window)) return
   const { offerToTrustedFrame }: Offers = require('./offers.preload')
   offerToTrustedFrame()
 }

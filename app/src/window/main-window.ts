@@ -29,7 +29,7 @@ const BRIDGE_SCRIPT_PATH = path.join(__dirname, '..', 'preload', 'main-window.pr
 export interface MainWindowOptions {
   electron: Pick<
     typeof import('electron'),
-    'BrowserWindow' | 'Menu' | 'clipboard' | 'screen' | 'shell' | 'systemPreferences'
+    'BrowserWindow' | 'Menu' | 'clipboard' | 'screen' | 'session' | 'shell' | 'systemPreferences'
   >
   userDataFolder: string
   windowStates: Pick<WindowStateKeeper, 'applyInitialMaximize' | 'attachBoundsPersistence'>
@@ -55,6 +55,13 @@ export function createMainWindowFactory(options: MainWindowOptions) {
   const { Menu, clipboard, shell } = electron
   const windowStateFile = path.join(options.userDataFolder, 'window-state.json')
   const isMac = platform === 'darwin'
+  // At once: quick chat shares the session, and may open before the first main window.
+  registerPermissionHandlers(electron.session.defaultSession, {
+    isAllowedUrl,
+    askForMicrophone: isMac
+      ? () => electron.systemPreferences.askForMediaAccess('microphone')
+      : undefined,
+  })
 
   return {
     /** Without an address the window begins with the launcher page. */
@@ -127,12 +134,6 @@ export function createMainWindowFactory(options: MainWindowOptions) {
     registerOfflineErrorPage(window)
     registerNavigationGuard(window, options)
     attachWorkPageEntry(window.webContents, options)
-    registerPermissionHandlers(window, {
-      isAllowedUrl,
-      askForMicrophone: isMac
-        ? () => electron.systemPreferences.askForMediaAccess('microphone')
-        : undefined,
-    })
     registerWindowOpenHandler(window, { ...options, shell })
     if (platform === 'linux') fixFramelessDragStuck(window)
   }

@@ -4,6 +4,7 @@ import type { BrowserWindow, Point } from 'electron'
 import type { ResolvePath } from '../../foundation/application'
 import { sendToFrame, topFrame } from '../../lib/frames'
 import type { PushChannel } from '../../lib/messages'
+import { keepPageAtHome } from '../../lib/static-page'
 import { previewPosition, previewSize } from './geometry'
 
 /** Without "persist:", so nothing of it is stored. */
@@ -33,6 +34,7 @@ export function createPreviewView(
     },
   })
   const contents = view.webContents
+  keepPageAtHome(contents)
   let parent: BrowserWindow | null = null
   let drag: { pointer: Point; position: Point; hasMoved: boolean } | undefined
 

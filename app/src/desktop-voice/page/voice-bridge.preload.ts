@@ -1,6 +1,6 @@
 /** The bridge script of the voice windows. A page speaks only for its window's request, and can't choose another. */
 import { contextBridge } from 'electron'
-import { isAllowedUrl } from '../../bridge/trusted-hosts'
+import { isTrustedDocument } from '../../bridge/trusted-hosts'
 import { argumentValue } from '../../floating-ball/entry/page/frame-arguments'
 import { ask, subscribe } from '../../lib/messages.preload'
 import {
@@ -17,7 +17,7 @@ const isLocalCard = location.href === argumentValue(process.argv, FALLBACK_ARGUM
 
 const command = (type: string, payload?: object) => ask(COMMAND, { ...payload, type, requestId })
 
-if (requestId && (isLocalCard || isAllowedUrl(location.href))) {
+if (requestId && (isLocalCard || isTrustedDocument(window))) {
   contextBridge.exposeInMainWorld('orvoDesktopVoice', {
     version: 1,
     command,

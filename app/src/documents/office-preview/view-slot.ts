@@ -1,5 +1,6 @@
 /** What every editor's host does with its view: it lays it into the owner's window, and keeps its page at home. */
 import type { BrowserWindow, WebContents, WebContentsView } from 'electron'
+import { keepPageAtHome } from '../../lib/static-page'
 import type { Bounds } from './channels'
 
 /** The browsing session of the office runtime's views, in memory only. */
@@ -38,9 +39,7 @@ export function createViewSlot(win: BrowserWindow) {
 
 /** No navigation and no new window. With `onEscape` the page never gets that key. */
 export function confinePage(page: WebContents, onEscape?: () => void) {
-  page.setWindowOpenHandler(() => ({ action: 'deny' }))
-  page.on('will-navigate', event => event.preventDefault())
-  page.on('will-attach-webview', event => event.preventDefault())
+  keepPageAtHome(page)
   if (!onEscape) return
   page.on('before-input-event', (event, { type, key }) => {
     if (type !== 'keyDown' || key !== 'Escape') return

@@ -1,4 +1,5 @@
-import { once } from 'node:events'
+import { EventEmitter, once } from 'node:events'
+import http from 'node:http'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { agentAddress, connectAgent } from '../../../../tests/agent'
 import { createLoopbackServer } from '../../lib/loopback-server'
@@ -32,8 +33,6 @@ test('only a live session gets in, and no web page', async () => {
     (await fetch(`http://127.0.0.1:${port}${target}`, { method })).status
   await expect(connectAgent(agentAddress(port, 'other'))).rejects.toThrow('404')
   await expect(connectAgent(address.replace('orvo-embedded', 'other'))).rejects.toThrow('404')
-  await expect(connectAgent(address, 'https://evil.test')).rejects.toThrow('404')
-  await connectAgent(address, 'chrome-extension://abc')
   expect(await status('/json/version')).toBe(503)
   expect(await status('/json/list?sessionId=task')).toBe(404)
   expect(await status('/json/version?sessionId=task', 'POST')).toBe(404)
@@ -43,6 +42,33 @@ test('only a live session gets in, and no web page', async () => {
   expect(await status('/json/version?sessionId=task')).toBe(503)
   expect(await agent.closed).toBe('1008 session revoked')
 })
+
+test.each([
+  ['null', 404], // a sandboxed frame on any site
+  ['https://evil.test', 404],
+  ['chrome-extension://other', 404],
+  ['chrome-extension://recorder', 200],
+  ['http://127.0.0.1:PORT', 200], // some WebSocket libraries name the address they connect to
+  [undefined, 404, 'rebound.test:PORT'],
+])(
+  'a caller with the Origin %s gets %i (Host: %s)',
+  async (given, expected, givenHost?: string) => {
+    const { port, manager } = await connect()
+    const isAlive = { isDestroyed: () => false, isCrashed: () => false }
+    const webContents = Object.assign(new EventEmitter(), isAlive) as never
+    manager.setRecorderHost({ extensionId: 'recorder', webContents })
+    const origin = given?.replace('PORT', `${port}`)
+    const host = givenHost?.replace('PORT', `${port}`) ?? `127.0.0.1:${port}`
+    const headers = { host, ...(origin && { origin }) }
+    const asked = http.get(`http://127.0.0.1:${port}/json/version?sessionId=task`, { headers })
+    const [answer] = await once(asked, 'response')
+    expect(answer.resume().statusCode).toBe(expected)
+
+    const connected = connectAgent(agentAddress(port, 'task'), headers)
+    if (expected === 200) await connected
+    else await expect(connected).rejects.toThrow('404')
+  },
+)
 
 test('a malformed message is dropped, and its connection stays open', async () => {
   const { agent } = await connect()

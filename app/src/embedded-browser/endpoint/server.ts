@@ -84,7 +84,8 @@ export function createEmbeddedBrowserCdpServer({
   }
 
   function onRequest(request: IncomingMessage, response: ServerResponse) {
-    if (request.method !== 'GET' || !request.url?.startsWith('/json/version'))
+    const isKnown = request.method === 'GET' && request.url?.startsWith('/json/version')
+    if (!isKnown || !isFromProgram(request))
       return sendJson(response, 404, { error: { code: 'NOT_FOUND' } })
     const sessionId = sessionOf(request)
     if (!manager.isSessionReady(sessionId))
@@ -107,8 +108,7 @@ export function createEmbeddedBrowserCdpServer({
     const sessionId = sessionOf(request)
     const isAdmitted =
       request.url?.startsWith(EMBEDDED_CDP_PATH) &&
-      // Any site in any browser could otherwise drive logged-in tabs with a guessed id.
-      passesChecks(request, { origin: origin => !/^https?:\/\//i.test(origin) }) &&
+      isFromProgram(request) &&
       manager.isSessionReady(sessionId)
     if (isAdmitted)
       return sockets().handleUpgrade(request, socket, head, accepted =>
@@ -116,6 +116,17 @@ export function createEmbeddedBrowserCdpServer({
       )
     socket.on('error', () => {}) // the caller is being sent away anyway
     socket.end('HTTP/1.1 404 Not Found\r\nConnection: close\r\n\r\n', () => socket.destroy())
+  }
+
+  /**
+   * A page of any browser could otherwise drive logged-in tabs with a guessed id. Some WebSocket libraries send the
+   * address that they connect to as their Origin; the recorder extension sends its own.
+   */
+  function isFromProgram(request: IncomingMessage): boolean {
+    const { host } = request.headers
+    const { extensionId } = manager.recorderCapability()
+    const admitted = [`http://${host}`, `ws://${host}`, `chrome-extension://${extensionId}`]
+    return passesChecks(request, { host: true, origin: origin => admitted.includes(origin) })
   }
 
   function logFailure(error: unknown) {

@@ -108,6 +108,21 @@ test.each([
   expect(fs.readdirSync(cacheDir)).toHaveLength(files)
 })
 
+test('an endless page is passed on past the limit, and ends when the page stops reading', async () => {
+  const { ask, network, cacheDir } = setUpRouter()
+  let sent = 0
+  const cancelled = vi.fn()
+  const body = new ReadableStream<Uint8Array>({
+    pull: controller => controller.enqueue(Buffer.alloc(2 ** 20, ++sent)),
+    cancel: cancelled,
+  })
+  network.mockResolvedValueOnce({ status: 200, headers: { 'content-type': HTML }, body })
+  const reader = ((await ask(`${WORK}/endless.js`)).body as ReadableStream<Buffer>).getReader()
+  for (let count = 1; count < 30; count++) expect((await reader.read()).value![0]).toBe(count)
+  await reader.cancel()
+  expect([cancelled.mock.calls.length, sent < 40, fs.readdirSync(cacheDir)]).toEqual([1, true, []])
+})
+
 test('the ticket reaches the page, and only its shape the disk', async () => {
   const { visit, text } = setUpRouter()
   const line = `POST ${WORK}/api/vude/v2/ticket`

@@ -8,7 +8,7 @@ import {
   type InterceptedRequest,
   type InterceptedResponse,
   type ResponseHeaders,
-  readWhole,
+  readWithin,
   safeUrl,
 } from '../forwarder'
 import {
@@ -58,7 +58,8 @@ export function createOfflineCache(options: OfflineCacheOptions) {
     // Buffering an image would keep it from being drawn as it arrives.
     if (isImageContentType(type)) return { ...response, headers: forPage }
 
-    const body = await readWhole(response.body)
+    const body = await readWithin(MAX_ENTRY_BYTES, response.body)
+    if (body instanceof ReadableStream) return { ...response, headers: forPage, body }
     seedUnlessLoggedOut(url, body, askedIn)
     // Neither a script at a path without a dot nor a login page behind a redirect may replace the workspace's page.
     const isFalseShell = isShellUrl(url) && (!isHtmlContentType(type) || response.redirectedTo)

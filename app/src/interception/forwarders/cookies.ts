@@ -1,7 +1,7 @@
 /** Carries the workspace session's cookies by hand, for requests that are made outside it. */
 import type { Cookie, Cookies, CookiesSetDetails } from 'electron'
 import { errorMessage } from '../../lib/coded-error'
-import type { RequestHeaders, ResponseHeaders } from '../forwarder'
+import type { InterceptedRequest, RequestHeaders, ResponseHeaders } from '../forwarder'
 
 export interface CookieSession {
   cookies: Pick<Cookies, 'get' | 'set'>
@@ -23,6 +23,17 @@ const ATTRIBUTES = new Map<string, (value: string) => Partial<CookiesSetDetails>
   ['samesite', value => ({ sameSite: SAME_SITE.get(value.toLowerCase()) ?? 'unspecified' })],
 ])
 
+type Asking = Pick<InterceptedRequest, 'url' | 'isForeign'>
+
+/** Those that the request may carry to the address. */
+export async function readCookies(
+  { cookies }: CookieSession,
+  { url, isForeign }: Asking,
+): Promise<Cookie[]> {
+  const found = await cookies.get({ url })
+  return isForeign ? found.filter(({ sameSite }) => sameSite === 'no_restriction') : found
+}
+
 /** No header at all for no cookies. */
 export function cookieHeader(cookies: Cookie[]): RequestHeaders {
   const cookie = cookies.map(({ name, value }) => `${name}=${value}`).join('; ')
@@ -37,12 +48,21 @@ export function nodeCookieHeader(cookies: Cookie[]): RequestHeaders {
 
 export const setCookieLines = (headers: ResponseHeaders) => [headers['set-cookie'] ?? []].flat()
 
-/** Stores them in order and returns a note on each. As in a browser, a cookie that is refused stops nothing. */
-export async function storeCookies({ cookies }: CookieSession, url: string, lines: string[]) {
+/**
+ * Stores what the request's answer has set, in order, and returns a note on each. As in a browser, a cookie that is
+ * refused stops nothing, and an untrusted page can't have the user logged in as somebody else.
+ */
+export async function storeCookies(
+  { cookies }: CookieSession,
+  { url, isForeign }: Asking,
+  lines: string[],
+) {
   const results: string[] = []
   for (const line of lines) {
     const details = parseSetCookieHeader(url, line)
     try {
+      if (isForeign && details && details.sameSite !== 'no_restriction')
+        throw new Error('not marked for other sites')
       if (details) await cookies.set(details)
       results.push(
         details

@@ -15,15 +15,25 @@ import {
   type Log,
   type RequestHeaders,
   readWhole,
+  readWithin,
   safeUrl,
   withoutHeaders,
 } from '../forwarder'
-import { type CookieSession, cookieHeader, setCookieLines, storeCookies } from './cookies'
+import {
+  type CookieSession,
+  cookieHeader,
+  readCookies,
+  setCookieLines,
+  storeCookies,
+} from './cookies'
 import { describeError, type RequestClient, sendFollowing } from './request-client'
 import { filterResponseHeaders } from './response-headers'
 
 /** What a forwarder never copies from the page's request. */
 export const NOT_COPIED = ['content-length', 'host', 'connection', 'cookie']
+
+/** A longer body goes to the page while it still arrives. */
+const MAX_HELD_BYTES = 20 * 1024 * 1024
 
 export interface FaithfulOptions {
   log: Log
@@ -47,14 +57,19 @@ export function createFaithfulForwarder(
   return async request => {
     const answer = await ask(request)
     const { status, statusText, headers, redirectedTo } = answer
-    const body = await readWhole(answer.body)
+    const body = await readWithin(MAX_HELD_BYTES, answer.body)
+    const size = body instanceof ReadableStream ? `>${MAX_HELD_BYTES}` : body.length
     // Against the address that answered: the target of a redirect must not set cookies for the workspace.
-    const results = await storeCookies(session, answer.url, setCookieLines(headers))
+    const results = await storeCookies(
+      session,
+      { ...request, url: answer.url },
+      setCookieLines(headers),
+    )
 
     const [method, url] = [request.method, safeUrl(request.url)]
     const encoding = headerOf(headers, 'content-encoding') || '(none)'
     log(
-      `faithful forward ${method} ${url} → ${status} enc=${encoding} body=${body.length} set-cookie=${results.length} [${results.join(', ')}]`,
+      `faithful forward ${method} ${url} → ${status} enc=${encoding} body=${size} set-cookie=${results.length} [${results.join(', ')}]`,
     )
     if (shouldLogFaithfulForward(status, results.length)) {
       const outcome = { ext1: status, ext2: results.length, ext3: results.join('|') || '(none)' }
@@ -69,19 +84,22 @@ export function createFaithfulForwarder(
     }
   }
 
-  async function ask({ url, method, headers, body }: InterceptedRequest) {
+  async function ask(request: InterceptedRequest) {
+    const { url, method, headers, body, isForeign } = request
     const outgoing = {
       url,
       method,
       body: isReadOnly(method) ? null : await readWhole(body),
-      headers: { ...injectHeaders, ...withoutHeaders(headers, NOT_COPIED) },
+      headers: { ...(!isForeign && injectHeaders), ...withoutHeaders(headers, NOT_COPIED) },
       onSkippedHeaders: (entries: string[]) =>
         log(`faithful setHeader skipped: ${entries.join(', ')} <- ${safeUrl(url)}`),
     }
-    const own = await readCookies(url)
+    const own = await cookiesAt(request)
     // A redirect's target gets only those of the request's cookies that are meant for it too.
     const cookiesFor = async (target: string) =>
-      cookieHeader(target === url ? own : (await readCookies(target)).filter(isAmong(own)))
+      cookieHeader(
+        target === url ? own : (await cookiesAt({ url: target, isForeign })).filter(isAmong(own)),
+      )
     try {
       if (redirect === 'follow') return await sendFollowing(send, outgoing, cookiesFor)
       return await send({ ...outgoing, headers: { ...outgoing.headers, ...cookieHeader(own) } })
@@ -93,8 +111,8 @@ export function createFaithfulForwarder(
     }
   }
 
-  function readCookies(url: string): Promise<Cookie[]> {
-    return session.cookies.get({ url }).catch(error => {
+  function cookiesAt(asking: Parameters<typeof readCookies>[1]): Promise<Cookie[]> {
+    return readCookies(session, asking).catch(error => {
       log(`faithful cookie read failed: ${errorMessage(error)}`)
       return []
     })

@@ -12,7 +12,7 @@ import {
   readWhole,
   withoutHeaders,
 } from '../forwarder'
-import { nodeCookieHeader, parseSetCookieHeader, setCookieLines } from './cookies'
+import { nodeCookieHeader, parseSetCookieHeader, readCookies, setCookieLines } from './cookies'
 import { NOT_COPIED } from './faithful'
 import { exchange, type NodeAnswer } from './node-client'
 import { filterResponseHeaders } from './response-headers'
@@ -44,7 +44,7 @@ export function createLocalVmApiForwarder(
 
   async function forward(request: InterceptedRequest) {
     const { method, signal } = request
-    const cookies = await session.cookies.get({ url: request.url }).catch(error => {
+    const cookies = await readCookies(session, request).catch(error => {
       log(`local VM API cookie read failed: ${errorMessage(error)}`)
       return []
     })

@@ -3,10 +3,15 @@ import { type Forwarder, headerOf, isBodyless, type Log, readWhole, safeUrl } fr
 import { type RequestClient, sendFollowing } from './request-client'
 
 export function createPushPlatformForwarder(send: RequestClient, { log }: { log: Log }): Forwarder {
-  return async ({ url, method }) => {
+  return async ({ url, method, headers: asked, isForeign }) => {
     const upstream = new URL(url)
     upstream.protocol = 'http:'
-    const answer = await sendFollowing(send, { url: upstream.href, method, headers: {} })
+    const answer = await sendFollowing(send, {
+      url: upstream.href,
+      method,
+      // Electron then sends only the cookies that the origin may use there.
+      headers: isForeign ? { origin: asked.origin ?? 'null' } : {},
+    })
     const { status } = answer
     const body = await readWhole(answer.body)
     log(`push-platform forward ${method} ${safeUrl(upstream.href)} → ${status} body=${body.length}`)

@@ -6,7 +6,6 @@ import type { Readable, Writable } from 'node:stream'
 import type { ClientRequest, ClientRequestConstructorOptions, IncomingMessage, Net } from 'electron'
 import { codedError, errorMessage } from '../../lib/coded-error'
 import {
-  type Forwarder,
   type InterceptedRequest,
   type InterceptedResponse,
   type RequestHeaders,
@@ -99,14 +98,6 @@ export function createRequestClient(
       })
       sendBody(request, body).catch(fail)
     })
-  }
-}
-
-/** The page's request as it is, in a session that sends and stores its cookies itself. */
-export function createPlainFetch(send: RequestClient): Forwarder {
-  return async request => {
-    const { status, statusText, headers, body } = await send(request)
-    return { status, statusText, headers: withoutHeaders(headers, ['set-cookie']), body }
   }
 }
 

@@ -19,7 +19,13 @@ import {
   safeUrl,
   withoutHeaders,
 } from '../forwarder'
-import { type CookieSession, nodeCookieHeader, setCookieLines, storeCookies } from './cookies'
+import {
+  type CookieSession,
+  nodeCookieHeader,
+  readCookies,
+  setCookieLines,
+  storeCookies,
+} from './cookies'
 import { NOT_COPIED } from './faithful'
 import { exchange, type NodeAnswer } from './node-client'
 import { openTunnel } from './proxy-tunnel'
@@ -71,10 +77,10 @@ export function createDiskUploadForwarder(
     const { method, signal } = request
     const url = new URL(request.url)
     const headers = {
-      ...WORK_SITE_HEADERS,
+      ...(!request.isForeign && WORK_SITE_HEADERS),
       ...withoutHeaders(request.headers, [...NOT_COPIED, 'transfer-encoding']),
       'content-length': size,
-      ...nodeCookieHeader(await session.cookies.get({ url: request.url })),
+      ...nodeCookieHeader(await readCookies(session, request)),
     }
     const settings = {
       method,
@@ -90,16 +96,16 @@ export function createDiskUploadForwarder(
     const body = readPieces(file, size)
     return exchange(
       { url, options: settings, body, socket, idle, maxResponseBytes: MAX_RESPONSE_BYTES },
-      answer => answerPage(request.url, answer),
+      answer => answerPage(request, answer),
     )
   }
 
-  async function answerPage(url: string, { status, headers, body }: NodeAnswer) {
+  async function answerPage(request: InterceptedRequest, { status, headers, body }: NodeAnswer) {
     // The server has the file by now: a cookie that is refused must not make the user upload it again.
-    const results = await storeCookies(session, url, setCookieLines(headers))
+    const results = await storeCookies(session, request, setCookieLines(headers))
     const refused = results.filter(result => result.startsWith('(set-err:'))
     if (refused.length)
-      offlineCacheLog(`upload cookies refused ${safeUrl(url)} [${refused.join(', ')}]`)
+      offlineCacheLog(`upload cookies refused ${safeUrl(request.url)} [${refused.join(', ')}]`)
     return {
       status,
       headers: filterResponseHeaders(headers),

@@ -18,6 +18,7 @@ class FakeWindow extends EventEmitter {
     send: (channel: string, payload: unknown) => this.sent.push([channel, payload]),
   }
   webContents = Object.assign(new EventEmitter(), {
+    setWindowOpenHandler() {},
     isDestroyed: () => this.isGone,
     isCrashed: () => this.isCrashed,
     mainFrame: this.frame,

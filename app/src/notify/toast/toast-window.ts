@@ -8,6 +8,7 @@ import type { ResolvePath } from '../../foundation/application'
 import { sendToFrame, topFrame } from '../../lib/frames'
 import { type MessageHandlers, senderIf } from '../../lib/message-handlers'
 import type { PushChannel, Unchecked } from '../../lib/messages'
+import { keepPageAtHome } from '../../lib/static-page'
 import { watchNavigations } from '../../window/navigation-watcher'
 import { attempt } from '../failures'
 import {
@@ -151,6 +152,7 @@ export function createToastWindow({
     window = toast
 
     const { webContents } = toast
+    keepPageAtHome(webContents)
     const isToast = senderIf(sender => sender.contents === webContents)
     const stopListening = [
       messages.listen(TOAST_ACTION, isToast, act),

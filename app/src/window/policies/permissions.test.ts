@@ -1,4 +1,4 @@
-import type { BrowserWindow, Session } from 'electron'
+import type { Session } from 'electron'
 import { expect, test, vi } from 'vitest'
 import { registerPermissionHandlers } from './permissions'
 
@@ -16,15 +16,8 @@ function install(askForMicrophone = async () => {}) {
       check = handler
     },
   }
-  const window = { webContents: { session } }
   const isAllowedUrl = (url?: string) => url === TRUSTED
-  registerPermissionHandlers(window as unknown as BrowserWindow, { isAllowedUrl, askForMicrophone })
-  // The handlers outlive the window that installed them.
-  Object.defineProperty(window, 'webContents', {
-    get: () => {
-      throw new Error('Object has been destroyed')
-    },
-  })
+  registerPermissionHandlers(session as Session, { isAllowedUrl, askForMicrophone })
 
   return (permission: string, url: string | undefined, isMainFrame: boolean, topUrl?: string) => {
     const contents = topUrl ? { mainFrame: { url: topUrl, isDestroyed: () => false } } : null

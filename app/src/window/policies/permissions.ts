@@ -1,5 +1,5 @@
 /** Which pages may use the camera, the clipboard and other powers of the browser, judged by the frame that asks. */
-import type { BrowserWindow, WebContents } from 'electron'
+import type { Session, WebContents } from 'electron'
 import { topFrame } from '../../lib/frames'
 import { isLocalPreviewRequestUrl } from '../../local-preview/preview-urls'
 
@@ -19,12 +19,11 @@ export interface PermissionRequester {
   isMainFrame: boolean
 }
 
-/** Windows share their session, where the last handlers count: they know nothing of this window but its session. */
+/** For all pages of the session, so before it has any: without handlers Electron grants everything. */
 export function registerPermissionHandlers(
-  window: BrowserWindow,
+  session: Session,
   { isAllowedUrl, askForMicrophone }: PermissionOptions,
 ) {
-  const { session } = window.webContents
   let hasAskedForMicrophone = false
 
   session.setPermissionRequestHandler((contents, permission, answer, details) => {

@@ -4,6 +4,7 @@ import type { BrowserWindow, BrowserWindowConstructorOptions } from 'electron'
 import type { ResolvePath } from '../../foundation/application'
 import { applicationIcon } from '../../foundation/application'
 import { sendToAllFrames } from '../../lib/frames'
+import { keepPageAtHome } from '../../lib/static-page'
 import { attachRendererCrashRecovery } from '../../startup/recovery/crash-recovery'
 import { watchNavigations } from '../navigation-watcher'
 import {
@@ -37,6 +38,7 @@ export function createStartupLoading({
       const window = new BrowserWindow(
         windowOptions(platform, resolvePath(path.join(__dirname, 'startup-loading.preload.js'))),
       )
+      keepPageAtHome(window.webContents)
       attachRendererCrashRecovery(window, {
         log,
         onGiveUp: details =>

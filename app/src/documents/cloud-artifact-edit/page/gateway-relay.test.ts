@@ -8,6 +8,8 @@ async function startCall(method: string) {
   const frame = { isDestroyed: () => false, send: vi.fn() }
   const owner = {
     frame,
+    processId: 1,
+    routingId: 2,
     contents: {},
     assertCurrent: async () => true,
   } as never as CloudArtifactOwner
@@ -22,11 +24,13 @@ async function startCall(method: string) {
 test('only the frame that was asked answers, once, and not after it has moved on', async () => {
   const { answer, outcome, owner } = await startCall('inspect')
   owner.assertCurrent = async () => false
-  expect([answer({ ...owner, frame: {} as never }), answer(), answer()]).toEqual([
-    false,
-    true,
-    false,
-  ])
+  // Electron may have made a new object for the same frame.
+  const renewed = { ...owner, frame: {} as never }
+  const others = [
+    { ...owner, routingId: 3 },
+    { ...owner, contents: {} as never },
+  ]
+  expect([...others, renewed, owner].map(answer)).toEqual([false, false, true, false])
   expect([await outcome, vi.getTimerCount()]).toEqual(['FORBIDDEN', 0])
 })
 

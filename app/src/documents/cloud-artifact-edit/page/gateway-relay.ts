@@ -1,6 +1,6 @@
 /** Has a page call the cloud gateway for the client, which holds no connection of its own to it. */
 import { randomUUID } from 'node:crypto'
-import type { CloudArtifactOwner } from '../../../bridge/frame-owner'
+import { type CloudArtifactOwner, isSameOwner } from '../../../bridge/frame-owner'
 import { codedError } from '../../../lib/coded-error'
 import { sendToFrame } from '../../../lib/frames'
 import type { Sender } from '../../../lib/message-handlers'
@@ -27,8 +27,7 @@ export function createGatewayRelay() {
     /** A result counts once, and only from the frame that was asked. */
     takeResult({ id, payload, error }: Unchecked<GatewayCallResult>, sender: Sender): boolean {
       const waiting = pending.get(id)
-      if (waiting?.owner.frame !== sender.frame || waiting.owner.contents !== sender.contents)
-        return false
+      if (!waiting || !isSameOwner(waiting.owner, sender)) return false
       pending.delete(id)
       if (error)
         waiting.reject(codedError(textOf(fieldsOf(error).code) || 'GATEWAY_REQUEST_FAILED'))

@@ -1,6 +1,6 @@
 /** The bridge script of the work window: all that the main window's page gets, and the quick-chat window's own object. */
 import '../../../preload/main-window.preload'
-import { isAllowedHost } from '../../../bridge/trusted-hosts'
+import { isTrustedDocument } from '../../../bridge/trusted-hosts'
 import { offerEntryBridge } from './entry-bridge.preload'
 
-if (isAllowedHost(location.hostname)) offerEntryBridge()
+if (isTrustedDocument(window)) offerEntryBridge()

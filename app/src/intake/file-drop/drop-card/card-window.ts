@@ -7,6 +7,7 @@ import type { Point } from 'electron'
 import type { ResolvePath } from '../../../foundation/application'
 import { publicErrorCode } from '../../../lib/coded-error'
 import { sendToFrame, topFrame } from '../../../lib/frames'
+import { keepPageAtHome } from '../../../lib/static-page'
 import { HIDE, RESET } from './channels'
 
 const RECEIVER_HINT_WIDTH = 256
@@ -52,6 +53,7 @@ export function createCardWindow(
   let isReady = false
   let fade: NodeJS.Timeout | undefined
 
+  keepPageAtHome(contents)
   window.setAlwaysOnTop(true, 'pop-up-menu')
   // A hidden transparent window may never paint.
   window.once('ready-to-show', () => becomeReady('first-paint'))
