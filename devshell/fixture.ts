@@ -6,7 +6,7 @@ import type { AddressInfo } from 'node:net'
 import os from 'node:os'
 import path from 'node:path'
 import { onTestFinished } from 'vitest'
-import { endOfBrowsersIn } from './chromium/browser.ts'
+import { endBrowsersIn } from './chromium/browser.ts'
 import { type Client, type ClientOptions, startClient } from './driver.ts'
 
 export function createHome(): string {
@@ -17,7 +17,7 @@ export function createHome(): string {
 
 /** Once no browser writes into it any more. Its crash reporter may be a little later still. */
 export async function removeHome(home: string) {
-  await endOfBrowsersIn(home)
+  await endBrowsersIn(home)
   await fs.promises.rm(home, { recursive: true, force: true, maxRetries: 10 })
 }
 

@@ -63,7 +63,7 @@ export const devicePage = (hasHeartbeat: boolean) =>
     `
 <main>
   <h1>示例工作区</h1>
-  <p>这里代替正式的工作区页面，用来试用客户端。</p>
+  <p>这里代替正式的工作区页面，用来试用客户端。<a href="/chat">任务和对话</a></p>
   <div id="sections"></div>
 </main>`,
     [
@@ -73,8 +73,20 @@ export const devicePage = (hasHeartbeat: boolean) =>
     ],
   )
 
+/** A task's chat and files. Its film needs a client to open. */
+export const chatPage = (hasHeartbeat: boolean) =>
+  page(
+    '<dizevozo-app></dizevozo-app>',
+    ['chat.js', ...(hasHeartbeat ? ['heartbeat.js'] : [])],
+    ['style.css', 'chat.css'],
+  )
+
 /** Each script is a module of its own, so that one that fails leaves the others working. */
-export function page(content: string, scriptFiles: string[] = []) {
+export function page(
+  content: string,
+  scriptFiles: string[] = [],
+  styleFiles: string[] = ['style.css'],
+) {
   const scripts = ['sample.js', 'title-bar.js', ...scriptFiles].map(read)
   const hashes = scripts.map(script => `'sha256-${hash(script)}'`)
   return `<!doctype html>
@@ -84,7 +96,7 @@ export function page(content: string, scriptFiles: string[] = []) {
 <meta name="google" content="notranslate">
 <meta name="viewport" content="width=device-width">
 <title>欧沃Desk 示例工作区</title>
-<style>${read('style.css')}</style>
+<style>${styleFiles.map(read).join('\n')}</style>
 <body>
 <header hidden><b>欧沃Desk 示例工作区</b></header>
 ${content}

@@ -14,6 +14,8 @@ export interface Behaviour {
   loggedOut: boolean
   devices: SampleDevice[]
   cloudConfig: Record<string, object>
+  /** The device page begins with a task's chat, as the real one does, and not with the board of single functions. */
+  startsInChat: boolean
   /** With `silent` the device page sends no heartbeat; with `blank` no page shows anything. */
   pages: 'normal' | 'silent' | 'blank'
   /**

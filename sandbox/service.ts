@@ -38,6 +38,7 @@ export async function startSandboxService(options: Partial<Behaviour> = {}) {
     loggedOut: false,
     devices: SAMPLE_DEVICES,
     cloudConfig: SAMPLE_CLOUD_CONFIG,
+    startsInChat: false,
     pages: 'normal',
     ...options,
   }

@@ -5,16 +5,20 @@
 import { spawnSync } from 'node:child_process'
 import fs from 'node:fs'
 import path from 'node:path'
-import { build } from 'esbuild'
+import { type BuildOptions, build } from 'esbuild'
 import { BUILD_FOLDER as OUTPUT } from './build-folder.ts'
 import { buildNativePrograms } from './native.ts'
 import { buildOfficeRuntime } from './office-runtime.ts'
+import { PAGE_WORLD_FUNCTION } from './page-world.ts'
+import { buildVideoPage } from './video-page.ts'
+import { stageVideoRuntime } from './video-runtime.ts'
 
 const SOURCE = path.join(import.meta.dirname, '..', 'app')
 const OFFICE_RUNTIME = path.join(OUTPUT, 'vendor', 'office-preview')
+const VIDEO_PAGE = path.join(OUTPUT, 'src', 'video-workspace', 'dist')
 /** The video workspace's pages have builds of their own. */
 const NOT_SHIPPED =
-  /\.(test|fixture)\.tsx?$|^tsconfig.*\.json$|^node_modules|^src.video-workspace.(runtime|ui)/
+  /\.(test|fixture)\.tsx?$|^tsconfig.*\.json$|^node_modules|^src.video-workspace.(runtime|ui)[\\/]/
 const PAGE_SCRIPT = /\.page\.tsx?$/
 const PRELOAD = /\.preload\.ts$/
 
@@ -22,8 +26,14 @@ export async function buildApplication() {
   const files = listShippedFiles()
   removeStaleOutput(files)
   compileMainProcess()
-  await Promise.all([bundlePreloads(files), bundlePages(files), buildOfficeRuntime(OFFICE_RUNTIME)])
+  await Promise.all([
+    bundlePreloads(files),
+    bundlePages(files),
+    buildOfficeRuntime(OFFICE_RUNTIME),
+    buildVideoPage(VIDEO_PAGE),
+  ])
   for (const file of files) if (!/\.tsx?$/.test(file)) copyWhenChanged(file)
+  await stageVideoRuntime(OUTPUT)
 }
 
 /**
@@ -69,7 +79,11 @@ function compileMainProcess() {
 
 /** Run by Electron in its isolated world, where `require('electron')` works. */
 function bundlePreloads(files: string[]) {
-  return bundle(files, PRELOAD, { format: 'cjs', external: ['electron', 'node:*'] })
+  return bundle(files, PRELOAD, {
+    format: 'cjs',
+    external: ['electron', 'node:*'],
+    plugins: [PAGE_WORLD_FUNCTION],
+  })
 }
 
 function bundlePages(files: string[]) {
@@ -80,7 +94,7 @@ function bundlePages(files: string[]) {
 function bundle(
   files: string[],
   kind: RegExp,
-  options: { format: 'cjs' | 'iife'; external?: string[] },
+  options: Pick<BuildOptions, 'format' | 'external' | 'plugins'>,
 ) {
   return build({
     ...options,

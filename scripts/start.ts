@@ -14,10 +14,12 @@ import { installSampleCore } from '../sandbox/core/install.ts'
 import { installSampleDriver } from '../sandbox/driver/install.ts'
 import { buildLanLibrary, canBuildLanLibrary } from '../sandbox/lan-library.ts'
 import { installSampleRuntimes } from '../sandbox/runtimes/archives.ts'
+import { placeSampleFilm } from '../sandbox/sample-film.ts'
 import { signedInEnvironment } from '../sandbox/sample-login.ts'
 import { loginOf, SAMPLE_USER } from '../sandbox/samples.ts'
 import { startSandboxService } from '../sandbox/service.ts'
 import { updateEnvironment } from '../sandbox/services/updates.ts'
+import { startSampleAgent } from '../sandbox/video/agent.ts'
 import { buildApplication } from './build.ts'
 import { BUILD_FOLDER } from './build-folder.ts'
 import { ensureChromium } from './chromium.ts'
@@ -30,6 +32,7 @@ const HOME = path.join(FOLDER, 'home')
 const PICTURE = path.join(FOLDER, 'window.png')
 /** Not the port of an installed client, whose core would be taken for a stale one and ended. */
 const CORE_ADDRESS = '127.0.0.1:19898'
+const EDITOR_PORT = 19897
 
 const hasElectron = process.platform === 'win32' || process.platform === 'darwin'
 const platform = hasElectron ? process.platform : process.env.DEVSHELL_PLATFORM || 'darwin'
@@ -46,11 +49,15 @@ if (canBuildLanLibrary()) buildLanLibrary(path.dirname(core))
 if (process.platform !== 'win32')
   process.env.ORVO_OVBOT_BIN ??= path.join(ROOT, 'sandbox', 'bot-helper.ts')
 process.env.OVCORE_CONFIG_DIR = path.join(FOLDER, 'state')
+const film = placeSampleFilm(path.join(FOLDER, 'state'))
 
 const { deviceNamespace, credentialKey } = readInstance()
 const service = await startSandboxService({
   binding: { credentialKey, stateFile: path.join(FOLDER, 'bindings.json') },
+  startsInChat: true,
 })
+process.env.ORVO_EDITOR_SERVICE_PORT = String(EDITOR_PORT)
+startSampleAgent({ service, port: EDITOR_PORT, folder: path.dirname(path.dirname(film)) })
 process.env.SAMPLE_PACKAGE_INDEX = `http://127.0.0.1:${service.plainPort}`
 Object.assign(process.env, updateEnvironment(service, FOLDER))
 const client = open([

@@ -65,6 +65,8 @@ export async function openDesktop(client: Client) {
   const agent: Agent = wireAgent(client, shell)
   const powers: Powers = wirePowers(client, shell, agent, {
     findLocalFile: (resourceId, owner) => previews.service().getOwnedEntry(resourceId, owner),
+    cancelLocalOpen: (owner, requestId) => previews.cancelOpen(owner, requestId),
+    getVideoAuthorizationScope: origin => previews.getVideoAuthorizationScope(origin),
   })
   answerPages(client, shell, agent, powers, appUpdate)
   const previews = routeRequests(client, shell, powers)
@@ -147,7 +149,7 @@ function wirePowers(
   client: Client,
   { coreSockets, loginCookies, notices, windows }: Shell,
   { core, embeddedBrowser }: Agent,
-  later: Pick<DocumentsOptions, 'findLocalFile'>,
+  later: Pick<DocumentsOptions, 'cancelLocalOpen' | 'findLocalFile' | 'getVideoAuthorizationScope'>,
 ) {
   const needs = { ...client, loginCookies, windows }
   const loginImport = wireLoginImport(needs)
@@ -160,6 +162,7 @@ function wirePowers(
   const documents = wireDocuments({
     ...needs,
     ...later,
+    coreSockets,
     setBrowserNotification: embeddedBrowser.setNotification,
   })
   wireEditorService({ ...client, documents })
@@ -222,7 +225,7 @@ function routeRequests(
   const previews = wireLocalPreview({
     ...needs,
     api: firstPage.api,
-    closeViews: documents.closeViews,
+    documents,
     loginCookies,
     windows,
   })

@@ -73,20 +73,32 @@ export async function freeProfile(folder: string): Promise<void> {
 /** A killed client's Chromium needs a moment to end. Returns false when one with its profile in this folder lives on. */
 export async function endOfBrowsersIn(folder: string): Promise<boolean> {
   const deadline = Date.now() + BROWSER_END_MS
-  while (commandLines().some(line => line.includes(`--user-data-dir=${folder}`))) {
+  while (processesWith(folder).length) {
     if (Date.now() > deadline) return false
     await setTimeout(50)
   }
   return true
 }
 
-/** The command lines of all processes. A file with Chromium's id would not do: a client may be killed before writing it. */
-function commandLines(): string[] {
+/** For a folder that goes: a Chromium that was orphaned while it started may live on, and start its pages again and again. */
+export async function endBrowsersIn(folder: string): Promise<void> {
+  if (await endOfBrowsersIn(folder)) return
+  for (const pid of processesWith(folder))
+    try {
+      process.kill(pid, 'SIGKILL')
+    } catch {
+      // It has just ended.
+    }
+}
+
+/** Found by its command line. A file with Chromium's id would not do: a client may be killed before writing it. */
+function processesWith(folder: string): number[] {
   const pids =
     hostPlatform === 'linux' ? readdirSync('/proc').filter(name => /^\d+$/.test(name)) : []
   return pids.flatMap(pid => {
     try {
-      return readFileSync(`/proc/${pid}/cmdline`, 'utf8')
+      const line = readFileSync(`/proc/${pid}/cmdline`, 'utf8')
+      return line.includes(`--user-data-dir=${folder}`) ? Number(pid) : []
     } catch {
       return [] // it has ended
     }

@@ -29,7 +29,7 @@ let lastId = 0
 export function createContents(preferences: WebPreferences = {}, popup?: Popup): WebContents {
   refuseUnavailable(preferences)
   const session = preferences.session ?? sessions.fromPartition(preferences.partition ?? '')
-  const { contextId, downloads, zoom } = partsOf(session)
+  const { contextId, downloads, localStorage, zoom } = partsOf(session)
   let userAgent = session.getUserAgent()
   let title = ''
   let isThrottled = preferences.backgroundThrottling ?? true
@@ -104,7 +104,8 @@ export function createContents(preferences: WebPreferences = {}, popup?: Popup):
       zoom.remember(navigations.getUrl(), factor)
       surface.setZoomFactor(factor)
     },
-    // Only remembered: pages are drawn off screen, and none is throttled.
+    // Only remembered: all pages are drawn off screen, and none is throttled.
+    isOffscreen: () => Boolean(preferences.offscreen),
     getBackgroundThrottling: () => isThrottled,
     setBackgroundThrottling(allowed) {
       isThrottled = allowed
@@ -138,6 +139,7 @@ export function createContents(preferences: WebPreferences = {}, popup?: Popup):
   decidePageSockets({ page, frames, session, contents })
   downloads.addPage(contents, id => !!frames.byId(id))
   receivePageMessages({ page, frames, popups, contents, events })
+  localStorage?.follow(page, contents)
 
   function prepare(order: Page['order']) {
     for (const domain of ['Page', 'Runtime', 'Debugger', 'Fetch']) order(`${domain}.enable`)

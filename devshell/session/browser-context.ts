@@ -3,13 +3,16 @@ import fs from 'node:fs'
 import path from 'node:path'
 import { getPath } from '../app/app-paths.ts'
 import { beforeClose, browser } from '../chromium/browser.ts'
+import { gap } from '../shell-object.ts'
 import type { StoredCookie } from './cookie-rules.ts'
+import { createLocalStorage } from './local-storage.ts'
 
-/** The empty partition is Chromium's own profile, which stays on disk. `persist:` ones keep their cookies only. */
+/** The empty partition is Chromium's own profile, which stays on disk. `persist:` ones keep cookies and local storage. */
 export function createBrowserContext(partition: string) {
   const [, name] = /^persist:(.*)$/.exec(partition) ?? []
   const kept = name ? path.join(getPath('userData'), 'Partitions', name) : undefined
   const cookieFile = kept && path.join(kept, 'cookies.json')
+  const localStorage = kept ? createLocalStorage(kept, id) : undefined
   let opened: Promise<string | undefined> | undefined
 
   function id(): Promise<string | undefined> {
@@ -21,7 +24,7 @@ export function createBrowserContext(partition: string) {
     const chromium = await browser()
     const { browserContextId } = await chromium.send('Target.createBrowserContext')
     if (cookieFile) {
-      beforeClose.push(saveCookies)
+      beforeClose.push(saveCookies, async () => localStorage?.write())
       const cookies = fs.existsSync(cookieFile)
         ? JSON.parse(fs.readFileSync(cookieFile, 'utf8'))
         : []
@@ -47,6 +50,15 @@ export function createBrowserContext(partition: string) {
 
   return {
     id,
+    localStorage,
+    /** The next page gets a new place. */
+    async clear() {
+      if (!partition || kept) throw gap('clearStorageData of a session that is kept on disk')
+      const browserContextId = await opened
+      opened = undefined
+      if (browserContextId)
+        await (await browser()).send('Target.disposeBrowserContext', { browserContextId })
+    },
     /** Where the session's data lies, if it outlives the client. */
     folder: partition ? kept : getPath('sessionData'),
     cookieStore: {

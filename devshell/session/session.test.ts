@@ -1,5 +1,7 @@
 import { once } from 'node:events'
+import fs from 'node:fs'
 import net, { type AddressInfo } from 'node:net'
+import path from 'node:path'
 import { describe, expect, onTestFinished, test } from 'vitest'
 import { createHome, startScript, startServer } from '../fixture.ts'
 
@@ -29,6 +31,66 @@ test('cookies outlive the client where the session does', async () => {
     partitions,
   )
   expect(found).toEqual([['id='], ['id=persist:kept'], []])
+})
+
+/** So that the client outlives its last window. */
+const STAYING = `app.on('window-all-closed', () => {})`
+
+test('local storage outlives even a killed client, once it is flushed', async () => {
+  const home = createHome()
+  const page = path.join(home, 'page.html')
+  fs.writeFileSync(page, '<p>')
+  /** Runs the script in a new page of each session, and returns what their storage holds then. */
+  const visit = (client: ReturnType<typeof startScript>, script: string) =>
+    client.evaluate(
+      ({ BrowserWindow }, { page, script }) =>
+        Promise.all(
+          ['persist:kept', 'persist:other', 'forgotten'].map(async partition => {
+            const window = new BrowserWindow({ show: false, webPreferences: { partition } })
+            await window.webContents.mainFrame.executeJavaScript('1') // it is blank at first
+            await window.loadFile(page)
+            const code = `${script}; ({ ...localStorage })`
+            const held = await window.webContents.executeJavaScript(code)
+            window.destroy()
+            return held
+          }),
+        ),
+      { page, script },
+    )
+
+  const first = startScript(STAYING, { home })
+  await visit(first, `localStorage.a = 1; localStorage.b = 2; localStorage.removeItem('a')`)
+  const userData = await first.evaluate(({ app, session }) => {
+    session.fromPartition('persist:kept').flushStorageData()
+    return app.getPath('userData')
+  })
+  const file = path.join(userData, 'Partitions', 'kept', 'local-storage.json')
+  await expect.poll(() => fs.existsSync(file)).toBe(true)
+  first.process.kill('SIGKILL')
+  await first.ended
+  const second = startScript(STAYING, { home })
+  expect(await visit(second, '')).toEqual([{ b: '2' }, {}, {}])
+})
+
+test('a cleared session starts afresh', async () => {
+  const { switches } = await startServer((_request, response) => response.end('<p>'))
+  const seen = await startScript(STAYING, { args: switches }).evaluate(
+    async ({ session, BrowserWindow }) => {
+      const visit = async () => {
+        const window = new BrowserWindow({ show: false, webPreferences: { partition: 'own' } })
+        await window.loadURL('https://a.example/')
+        const before = await window.webContents.executeJavaScript(
+          `(held => { localStorage.a = 1; document.cookie = 'b=2'; return held })(localStorage.length + document.cookie)`,
+        )
+        window.destroy()
+        return before
+      }
+      const seen = [await visit(), await visit()]
+      await session.fromPartition('own').clearStorageData()
+      return [...seen, await visit()]
+    },
+  )
+  expect(seen).toEqual(['0', '1b=2', '0'])
 })
 
 test('tells how cookies change, whoever changes them', async () => {

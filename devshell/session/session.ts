@@ -1,13 +1,15 @@
 /** Browsing sessions: each with its own cookies and storage, and with the client's say over its requests. */
 import type { Net, Protocol, Session } from 'electron'
 import { app } from '../app/app.ts'
-import { shellObject } from '../shell-object.ts'
+import { webContents } from '../page/web-contents.ts'
+import { gap, shellObject } from '../shell-object.ts'
 import { createBrowserContext } from './browser-context.ts'
 import { ClientRequest } from './client-request.ts'
 import { createCookies } from './cookies.ts'
 import { createDownloads } from './downloads.ts'
 import { createExtensions } from './extensions.ts'
 import { fetchThrough } from './fetch.ts'
+import type { LocalStorage } from './local-storage.ts'
 import { createNetwork, type Network } from './network.ts'
 import { createProtocols, registerSchemesAsPrivileged } from './protocols.ts'
 import { createWebRequest } from './web-request.ts'
@@ -31,6 +33,7 @@ interface SessionParts {
   zoom: ReturnType<typeof createZoomMemory>
   network: Network
   downloads: ReturnType<typeof createDownloads>
+  localStorage?: LocalStorage
 }
 
 const sessions = new Map<string, DevshellSession>()
@@ -74,7 +77,8 @@ function fromPartition(partition: string): Session {
 }
 
 function createSession(partition: string): DevshellSession {
-  const { id: contextId, folder, cookieStore } = createBrowserContext(partition)
+  const context = createBrowserContext(partition)
+  const { id: contextId, folder, cookieStore, localStorage } = context
   const { protocol, handlerFor } = createProtocols()
   const { webRequest, askHooks, tellOfAnswer } = createWebRequest()
   const cookies = createCookies(cookieStore)
@@ -102,6 +106,12 @@ function createSession(partition: string): DevshellSession {
     closeAllConnections: async () => network.closeAllConnections(),
     resolveProxy: async () => 'DIRECT', // `net` uses no proxy here
     clearHostResolverCache: async () => {}, // the system's own cache is the only one
+    flushStorageData: () => void localStorage?.write().catch(() => {}), // Chromium has ended
+    async clearStorageData(options) {
+      const isUsed = webContents.getAllWebContents().some(({ session }) => session === created)
+      if (options || isUsed) throw gap('clearStorageData with options, or while a page is open')
+      await context.clear()
+    },
 
     getUserAgent,
     setUserAgent(text) {
@@ -121,6 +131,6 @@ function createSession(partition: string): DevshellSession {
   }
   const created: DevshellSession = shellObject('session', members, { events: downloads.events })
   const zoom = createZoomMemory(folder)
-  parts.set(created, { contextId, handlerFor, askHooks, network, downloads, zoom })
+  parts.set(created, { contextId, handlerFor, askHooks, network, downloads, zoom, localStorage })
   return created
 }

@@ -37,7 +37,11 @@ export const Picture = forwardRef<HTMLImageElement, ComponentPropsWithoutRef<'im
       if (image.complete && image.naturalWidth) return
       const release = hold(`picture ${src}`)
       image.onload = release
-      image.onerror = () => report(`This picture cannot be shown: ${src}`)
+      image.onerror = () => {
+        // At once, so that an export hears of it before the frame counts as ready.
+        reportError(new Error(`This picture cannot be shown: ${src}`))
+        release()
+      }
       return release
     }, [src, ref])
     return <img alt="" decoding="sync" {...rest} src={src} ref={ref} />
@@ -122,8 +126,10 @@ function useMix({ src, rate = 1, volume = 1, muted }: Timed, time: number) {
   })
 }
 
-const loudness = (volume: NonNullable<Timed['volume']>, frame: number) =>
-  Math.min(1, Math.max(0, typeof volume === 'function' ? volume(frame) : volume))
+function loudness(volume: NonNullable<Timed['volume']>, frame: number): number {
+  const wanted = typeof volume === 'function' ? volume(frame) : volume
+  return Math.min(1, Math.max(0, wanted || 0)) // an element refuses what is no number
+}
 
 /** Keeps an element of the preview at the clock's time: running beside it, or standing exactly at its frame. */
 function useFollow(ref: RefObject<HTMLMediaElement>, props: Timed, time: number) {
@@ -192,13 +198,6 @@ function useShared<T>(outer: React.ForwardedRef<T>) {
   const ref = useRef<T>(null)
   useImperativeHandle(outer, () => ref.current!)
   return ref
-}
-
-/** Reaches the page's error listener, which ends an export and tells the editor. */
-function report(message: string) {
-  setTimeout(() => {
-    throw new Error(message)
-  })
 }
 
 declare global {

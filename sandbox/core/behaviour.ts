@@ -16,6 +16,17 @@ export interface Behaviour {
   refuse?: string[]
   /** The service commands that fail unless they are run elevated. */
   needElevation?: string[]
+  /** Of what films are exported with. A status stays until the behaviour changes. */
+  videoRuntime?: {
+    status?: string
+    errorCode?: string
+    /** Mute: no answer. Cut: the connection ends in the middle of it. Noise: no JSON. */
+    reply?: 'mute' | 'cut' | 'noise'
+    /** Of the deployed half, when it is another than the client's. */
+    frameworkVersion?: string
+  }
+  /** By task id. All other tasks are idle, and every folder is theirs. */
+  tasks?: Record<string, { isBusy?: boolean; folder?: string }>
 }
 
 export const stateDir = path.resolve(
@@ -26,8 +37,8 @@ export function setBehaviour(folder: string, behaviour: Behaviour) {
   writeJson(path.join(folder, 'sample-core.json'), behaviour)
 }
 
-export function readBehaviour(): Behaviour {
-  return readJson(path.join(stateDir, 'sample-core.json')) ?? {}
+export function readBehaviour(folder = stateDir): Behaviour {
+  return readJson(path.join(folder, 'sample-core.json')) ?? {}
 }
 
 /** On Windows the executable is Node.js itself, which answers `--version` with its own. */

@@ -8,6 +8,7 @@ import path from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { coreVersion, isRunning, readBehaviour } from './behaviour.ts'
 import { serveGateway } from './gateway.ts'
+import { answerVideoRuntime, VIDEO_RUNTIME_PATH } from './video-runtime.ts'
 
 const PREPARE_PATHS = ['/desktop/browser-profile/prepare', '/desktop/builtin-assets/prepare']
 
@@ -30,7 +31,13 @@ export async function runDaemon({ host, port, parentPid, runMode }: DaemonOption
 
   const identity = { pid: process.pid, version: coreVersion(), runMode, parentPid }
   const prepareToken = randomBytes(32).toString('hex')
-  const server = http.createServer(({ method, url = '', headers }, response) => {
+  const server = http.createServer((request, response) => {
+    const { method, url = '', headers } = request
+    if (method === 'POST' && VIDEO_RUNTIME_PATH.test(url))
+      return void answerVideoRuntime(request, response).catch(error => {
+        console.error(error)
+        response.writeHead(500).end()
+      })
     if (method === 'GET' && url === '/desktop/health') return answerHealth(response, identity)
     if (method !== 'POST' || !PREPARE_PATHS.includes(url)) return response.writeHead(404).end()
     const isAdmitted = headers['x-orvo-desktop-token'] === prepareToken

@@ -1,4 +1,5 @@
 /** What the sample core answers to an admitted client. Like the real core, it forgets the login when it ends. */
+import { readBehaviour } from './behaviour.ts'
 import { runDesktopTask } from './desktop-task.ts'
 import { createDeviceLogin } from './device-login.ts'
 
@@ -17,9 +18,11 @@ export function createMethods(stateDir: string) {
       userInfo = params.userInfo
       return {}
     },
-    // The sample runs no tasks, so none is ever busy and every named folder is its task's own.
-    'workDirectory.canEdit': params => ({ protocolVersion: 1, idle: namesTask(params) }),
-    'workDirectory.matchesTask': params => ({ protocolVersion: 1, matches: namesTask(params) }),
+    'workDirectory.canEdit': params => ({
+      protocolVersion: 1,
+      idle: ownsFolder(params) && !taskOf(params)?.isBusy,
+    }),
+    'workDirectory.matchesTask': params => ({ protocolVersion: 1, matches: ownsFolder(params) }),
 
     /** For pages: the text back, and whether the core holds a login. */
     'sample.echo': ({ text }) => ({ text, pid: process.pid, signedIn: isSignedIn() }),
@@ -30,12 +33,18 @@ export function createMethods(stateDir: string) {
   }
   return new Map(Object.entries(methods))
 
+  function taskOf({ sessionId }: Params) {
+    return readBehaviour(stateDir).tasks?.[String(sessionId)]
+  }
+
+  function ownsFolder(params: Params): boolean {
+    const { sessionId, workspaceRoot } = params
+    const { folder = workspaceRoot } = taskOf(params) ?? {}
+    return Boolean(sessionId && workspaceRoot) && folder === workspaceRoot
+  }
+
   function isSignedIn() {
     const { Cookie } = (login.get().headers ?? {}) as Params
     return /(^|; )Q=[^;]/.test(String(Cookie))
   }
-}
-
-function namesTask({ sessionId, workspaceRoot }: Params): boolean {
-  return Boolean(sessionId && workspaceRoot)
 }

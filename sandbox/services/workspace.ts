@@ -1,6 +1,6 @@
 /** The workspace itself: its pages, its login form and its configuration. */
 import deployment from '../../app/deployment.json' with { type: 'json' }
-import { devicePage, entryPage, launcherPage, loginPage } from '../pages.ts'
+import { chatPage, devicePage, entryPage, launcherPage, loginPage } from '../pages.ts'
 import { isQuickChatUrl, quickChatPage } from '../quick-chat-page.ts'
 import { type Answer, html, json, type Question, type Sandbox } from '../routes.ts'
 import { loginOf } from '../samples.ts'
@@ -22,7 +22,10 @@ export default function workspace({ route, behaviour }: Sandbox) {
     return json({ code: 0, msg: '', data: { [key]: behaviour.cloudConfig[key] } })
   })
 
-  route(`GET *.${workHost}/*`, question => page(question, devicePage(behaviour.pages === 'normal')))
+  route(`GET *.${workHost}/*`, question => {
+    const isChat = behaviour.startsInChat && question.url.pathname === '/'
+    return page(question, (isChat ? chatPage : devicePage)(behaviour.pages === 'normal'))
+  })
   for (const host of [workHost, bootstrapEntryHost]) {
     route(`GET ${host}/*`, question =>
       page(question, question.isLoggedIn ? launcherPage(chosenDevice(question.url)) : loginPage()),

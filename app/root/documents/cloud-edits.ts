@@ -41,7 +41,8 @@ export function wireCloudEdits({ handlers, office, releases, windows }: CloudEdi
   }
 }
 
-async function getCloudAccountHash(): Promise<string> {
+/** Outlasts a renewed login of the same account. */
+export async function getCloudAccountHash(): Promise<string> {
   const module: AccountModule = require('../../src/documents/cloud-artifact-edit/account')
   return module.cloudAccountHash(await session.defaultSession.cookies.get({ url: MY_DEVICES_URL }))
 }

@@ -10,9 +10,11 @@ import {
 } from '../../src/documents/office-preview/page/view-messages'
 import { lazy } from '../../src/lib/lazy'
 import type { Sender } from '../../src/lib/message-handlers'
+import type { CoreSockets } from '../agent/core-sockets'
 import type { LoginCookies } from '../agent/login-cookies'
 import type { Needs } from '../bootstrap'
 import type { Windows } from '../shell/windows'
+import { type VideoAgentOptions, type VideoAgents, wireVideoAgents } from './video-agents'
 
 type AnalyticsModule = typeof import('../../src/documents/document-open/analytics')
 type HostsModule = typeof import('../../src/documents/office-preview/module-hosts')
@@ -22,11 +24,14 @@ type OverlaysModule = typeof import('./document-overlays')
 type RequestsModule = typeof import('../../src/documents/office-preview/open-requests')
 type RuntimeModule = typeof import('../../src/documents/office-preview/manager/office-runtime')
 type TextModule = typeof import('../../src/documents/office-preview/text-editor/text-host')
+type VideoModule = typeof import('./video-editors')
 
 export interface DocumentsOptions
-  extends Needs<'handlers' | 'quit' | 'releases' | 'resolvePath'>,
-    Pick<PageOpenerOptions, 'findLocalFile'>,
+  extends Needs<'grants' | 'handlers' | 'quit' | 'releases' | 'resolvePath'>,
+    Pick<VideoAgentOptions, 'getVideoAuthorizationScope'>,
+    Pick<PageOpenerOptions, 'cancelLocalOpen' | 'findLocalFile'>,
     Pick<ViewMessageOptions, 'setBrowserNotification'> {
+  coreSockets: Pick<CoreSockets, 'open'>
   loginCookies: Pick<LoginCookies, 'onLoginChange' | 'onLogout'>
   windows: Pick<Windows, 'main' | 'resurfaceGlobalOverlay'>
 }
@@ -36,10 +41,14 @@ export type Documents = ReturnType<typeof wireDocuments>
 const log = (line: string) => console.log(`[office-preview] ${line}`)
 
 export function wireDocuments(options: DocumentsOptions) {
-  const { findLocalFile, handlers, loginCookies, quit, setBrowserNotification, windows } = options
+  const { handlers, loginCookies, quit, setBrowserNotification, windows } = options
   let sources: DocumentSources | undefined
 
-  const manager = lazy(() => loadManager(options))
+  const videoAgents = wireVideoAgents({
+    ...options,
+    readPreview: film => manager().readVideoPreview(film),
+  })
+  const manager = lazy(() => loadManager({ ...options, videoAgents }))
   const opener = lazy(() => {
     const module: OpenerModule = require('../../src/documents/office-preview/page/page-opener')
     const requests: RequestsModule = require('../../src/documents/office-preview/open-requests')
@@ -47,7 +56,8 @@ export function wireDocuments(options: DocumentsOptions) {
     return module.createPageOpener({
       manager: manager(),
       requests: requests.createOfficeOpenRequests(manager()),
-      findLocalFile,
+      cancelLocalOpen: options.cancelLocalOpen,
+      findLocalFile: options.findLocalFile,
       findCloudCopy: async (...copy) => sources?.findCloudCopy(...copy) ?? null,
       createOutbox: analytics.createDocumentAnalytics,
     })
@@ -65,6 +75,7 @@ export function wireDocuments(options: DocumentsOptions) {
   return {
     manager,
     drafts,
+    videoAgents,
     /** A view that is being saved in the background closes when that is done. */
     closeViews(resourceId: string, owner: Sender) {
       manager.ifMade()?.closeResource(resourceId, owner, true)
@@ -75,12 +86,14 @@ export function wireDocuments(options: DocumentsOptions) {
   }
 }
 
-function loadManager({ handlers, releases, resolvePath, windows }: DocumentsOptions) {
+function loadManager(options: DocumentsOptions & { videoAgents: VideoAgents }) {
+  const { handlers, releases, resolvePath, windows } = options
   const module: ManagerModule = require('../../src/documents/office-preview/manager/manager')
   const runtime: RuntimeModule = require('../../src/documents/office-preview/manager/office-runtime')
   const hosts: HostsModule = require('../../src/documents/office-preview/module-hosts')
   const text: TextModule = require('../../src/documents/office-preview/text-editor/text-host')
   const { makeSelectionHost, makeViewOverlays }: OverlaysModule = require('./document-overlays')
+  const { makeVideoEditors }: VideoModule = require('./video-editors')
   const { resurfaceGlobalOverlay } = windows
 
   const createTextPreviewHost = text.createTextEditors({
@@ -91,6 +104,7 @@ function loadManager({ handlers, releases, resolvePath, windows }: DocumentsOpti
     resolvePath,
   })
   const manager = module.createOfficePreviewManager({
+    ...makeVideoEditors(options),
     createTextEditor: (win, hooks) => ({
       host: createTextPreviewHost(win, hooks),
       rendererFile: text.TEXT_RENDERER,

@@ -6,9 +6,11 @@ import type { Needs } from '../bootstrap'
 import type { Documents } from './documents'
 
 type ToolsModule = typeof import('../../src/editor-service/tools/editor-tools')
+type VideoExportModule = typeof import('../../src/video-workspace/export-runtime')
+type VideoToolsModule = typeof import('../../src/video-workspace/agent/tools')
 
 export interface EditorServiceOptions extends Needs<'releases'> {
-  documents: Pick<Documents, 'manager'>
+  documents: Pick<Documents, 'manager' | 'videoAgents'>
 }
 
 const log = (line: string) => console.log(`[editor-service] ${line}`)
@@ -17,11 +19,29 @@ export function wireEditorService({ documents, releases }: EditorServiceOptions)
   const service = createEditorService({
     loadTools() {
       const module: ToolsModule = require('../../src/editor-service/tools/editor-tools')
-      return module.createEditorTools({ manager: documents.manager() })
+      return [
+        ...module.createEditorTools({ manager: documents.manager() }),
+        ...loadVideoTools(documents.videoAgents),
+      ]
     },
     version: app.getVersion(),
     log,
   })
   service.start().catch(error => log(`unavailable: ${publicErrorCode(error, errorMessage(error))}`))
   releases.add('editor service', service.close)
+}
+
+function loadVideoTools({ edits, guards, repairs }: Documents['videoAgents']) {
+  const module: VideoToolsModule = require('../../src/video-workspace/agent/tools')
+  const {
+    videoExportContext,
+  }: VideoExportModule = require('../../src/video-workspace/export-runtime')
+  return module.createVideoWorkspaceTools({
+    app,
+    edit: (...request) => edits().invoke(...request),
+    repair: (...request) => repairs().invoke(...request),
+    hasGuard: () => guards().hasVideoWorkspaceGuard(),
+    hasRepairGuard: () => guards().hasVideoRepairGuard(),
+    exportContext: videoExportContext,
+  })
 }

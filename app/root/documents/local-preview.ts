@@ -1,6 +1,7 @@
 /** Previews of local files. Their gate stands before any page loads; the rest is loaded by its first use. */
 import { BrowserWindow, dialog, session } from 'electron'
 import { createCallerChecks } from '../../src/bridge/frame-owner'
+import { parseElecPreviewOrigin } from '../../src/bridge/workspace-pages'
 import type { Forwarder } from '../../src/interception/forwarder'
 import type { RequestHooks } from '../../src/interception/request-hooks'
 import { lazy } from '../../src/lib/lazy'
@@ -9,13 +10,17 @@ import type { FrameNavigation } from '../../src/local-preview/frames/navigation-
 import { answerPreviewMessages } from '../../src/local-preview/page/preview-messages'
 import { FRAME_GATE_URLS } from '../../src/local-preview/preview-urls'
 import { type AccountApi, MY_DEVICES_URL } from '../../src/startup/first-page/account-api'
+import { answerRepairMessages } from '../../src/video-workspace/agent/repair-messages'
 import type { LoginCookies } from '../agent/login-cookies'
 import type { Needs } from '../bootstrap'
 import type { Windows } from '../shell/windows'
+import type { Documents } from './documents'
 
 type AccountKeyModule = typeof import('../../src/local-preview/attestation/account-key')
 type AuthorizerModule = typeof import('../../src/local-preview/attestation/authorizer')
 type OpenerModule = typeof import('../../src/local-preview/page/preview-opener')
+type OpensModule = typeof import('../../src/local-preview/page/page-opens')
+type RequestsModule = typeof import('../../src/documents/office-preview/open-requests')
 type ServiceModule = typeof import('../../src/local-preview/preview-service')
 
 const DEVICE_LIST_LIMIT_MS = 5000
@@ -24,13 +29,15 @@ export interface LocalPreviewOptions
   extends Needs<'grants' | 'handlers' | 'identity' | 'releases'> {
   api: Pick<AccountApi, 'fetchMyDevicesDirect'>
   loginCookies: Pick<LoginCookies, 'onLoginChange' | 'onLogout'>
-  closeViews: (resourceId: string, owner: Sender) => void
+  documents: Pick<Documents, 'closeViews' | 'videoAgents'>
   requestHooks: RequestHooks
   windows: Pick<Windows, 'main'>
 }
 
 export function wireLocalPreview(options: LocalPreviewOptions) {
   const { api, grants, handlers, identity, loginCookies, releases, requestHooks, windows } = options
+  const { closeViews, videoAgents } = options.documents
+  const { repairs } = videoAgents
   const log = (line: string) => console.log(`[local-preview] ${line}`)
 
   const authorizer = lazy(() => {
@@ -52,13 +59,25 @@ export function wireLocalPreview(options: LocalPreviewOptions) {
   const callers = createCallerChecks({ windows: BrowserWindow, getMainWindow: windows.main })
   const authenticate = (sender: Sender) =>
     callers.authenticateLocalPreviewEvent(sender, authorizer())
-  const opener = lazy(() => {
-    const module: OpenerModule = require('../../src/local-preview/page/preview-opener')
-    return module.createPreviewOpener({ service: service(), grants, authenticate, dialog })
+  const opens = lazy(() => {
+    const opener: OpenerModule = require('../../src/local-preview/page/preview-opener')
+    const module: OpensModule = require('../../src/local-preview/page/page-opens')
+    const requests: RequestsModule = require('../../src/documents/office-preview/open-requests')
+    return module.createPageOpens({
+      authenticate,
+      openPreview: opener.createPreviewOpener({
+        service: service(),
+        grants,
+        authenticate,
+        dialog,
+        bindVideoRepair: project => repairs().bind(project),
+      }),
+      requests: requests.createOfficeOpenRequests(),
+    })
   })
   const inspect = callers.inspectLocalPreviewEvent
-  const { closeViews } = options
-  answerPreviewMessages({ handlers, inspect, authenticate, service, opener, closeViews })
+  answerPreviewMessages({ handlers, inspect, authenticate, service, opens, closeViews })
+  answerRepairMessages({ handlers, inspect, authenticate, repairs })
 
   requestHooks.onBeforeRequest(FRAME_GATE_URLS, request => ({
     cancel: !service().authorizeBeforeRequest(request),
@@ -72,6 +91,16 @@ export function wireLocalPreview(options: LocalPreviewOptions) {
   return {
     authorizer,
     service,
+    cancelOpen(owner: Sender, requestId: unknown) {
+      opens.ifMade()?.cancel(owner, requestId)
+    },
+    /** Names the account and its present right to this computer's files; null for a page that has none. */
+    async getVideoAuthorizationScope(origin: string): Promise<string | null> {
+      const device = parseElecPreviewOrigin(origin)
+      if (!device || !(await authorizer().authorize(device.vmId))) return null
+      const account = await readAccountKey()
+      return account ? `${account}:${authorizer().getGeneration()}` : null
+    },
     handleRequest,
     handleFrameNavigation: (navigation: FrameNavigation) =>
       service.ifMade()?.handleFrameNavigation(navigation) ?? ('pass' as const),

@@ -107,7 +107,11 @@ export function wireWindows(options: WindowsOptions) {
   })
   attachDisplayWatcher({
     screen: electron.screen,
-    getWindows: () => electron.BrowserWindow.getAllWindows(),
+    getWindows: () =>
+      // The size of a window that only draws a picture is the picture's.
+      electron.BrowserWindow.getAllWindows().filter(
+        ({ webContents }) => !webContents.isOffscreen(),
+      ),
     isDragging: movement.isDragging,
     log: line => console.log(`[display] ${line}`),
   })

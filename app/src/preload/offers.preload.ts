@@ -15,16 +15,13 @@ import {
   offerOverlayControls,
   relayOverlayLayout,
 } from '../bridge/global-overlay/overlay-controls.preload'
-import type { DesktopBridge, PageWorldParts } from '../bridge/page/compatibility.page'
-import { installMainWorldCompatibility } from '../bridge/page/compatibility.preload'
+import type { DesktopBridge, PageWorldSettings } from '../bridge/page/compatibility.page'
 import type { FileIntake } from '../bridge/page/file-delivery'
 import { type FrameRelays, relayChildMessages } from '../bridge/page/frame-relay.preload'
 import { seedOwnGateway } from '../bridge/page/gateway-seed.preload'
 import { type ClientIdentity, queryIdentity } from '../bridge/page/identity.preload'
 import { vmDomains } from '../bridge/workspace-pages'
-import { createVudeWsShimModule } from '../core/page-socket/fallback-socket.page'
 import { createLocalFirst } from '../core/page-socket/local-first.preload'
-import { createPageLocalCoreWsClient } from '../core/page-socket/local-socket.page'
 import { createLocalCoreWsTransport } from '../core/page-socket/transport.preload'
 import { offerDesktopPets } from '../desktop-pets/bridge/pets.preload'
 import { offerVoiceCapture } from '../desktop-voice/page/voice-offers.preload'
@@ -49,6 +46,7 @@ import { ask } from '../lib/messages.preload'
 import { createLocalPreviewApi } from '../local-preview/page/local-preview.preload'
 import { relayHeartbeat } from '../startup/recovery/heartbeat.preload'
 import { showZoomIndicator } from '../window/zoom/zoom.preload'
+import { installPageWorld } from './page-world.page'
 
 type LocalFileAccess = ReturnType<typeof connectLocalFileAccess>
 
@@ -73,12 +71,6 @@ const FRAME_RELAYS: FrameRelays = {
   ...OFFICE_RELAYS,
 }
 
-/** Self-contained functions that the installer takes along into the page's own world. */
-const PAGE_WORLD_PARTS: PageWorldParts = {
-  createShim: createVudeWsShimModule,
-  createLocalClient: createPageLocalCoreWsClient,
-}
-
 /** Each takes what the desktop sends to the page; they start once the page's world is set up. */
 const RECEIVERS: ((intake: FileIntake) => void)[] = [receiveDroppedFiles, receiveLaunchContent]
 
@@ -95,11 +87,13 @@ export function offerToTrustedFrame() {
   contextBridge.exposeInMainWorld('orvoDesktopBridge', createDesktopBridge(queryIdentity(), files))
 
   // The installer reads the objects above from the page's window.
-  const delivery = installMainWorldCompatibility(PAGE_WORLD_PARTS, {
+  const settings: PageWorldSettings = {
     localWsUrl: `ws://${parseCoreAddr().addr}`,
     vmDomains: vmDomains(),
     overlay: { path: OVERLAY_PATH, namePrefix: OVERLAY_NAME_PREFIX },
-  })
+  }
+  // The page's content security policy binds this world's `eval` too, but no function that is sent over.
+  const delivery = contextBridge.executeInMainWorld({ func: installPageWorld, args: [settings] })
   const intake: FileIntake = {
     delivery,
     onFileCreated(record, filePath) {

@@ -17,6 +17,7 @@ const RELEASE_ORDER = [
   'bot helper',
   'core notice',
   'office preview',
+  'video agents',
   'cloud edits',
   'embedded browser',
   'local preview',

@@ -1,7 +1,6 @@
 /**
  * The part of the bridge that has to live in the page's own world: its callbacks, its `File` and its `WebSocket`
- * cannot cross from the bridge script's world. The installer and its parts arrive there as text, so each of them uses
- * nothing from outside itself.
+ * cannot cross from the bridge script's world.
  */
 import type { SocketTransport } from '../../core/page-socket/channels'
 import type { createVudeWsShimModule } from '../../core/page-socket/fallback-socket.page'

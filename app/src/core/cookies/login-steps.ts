@@ -13,6 +13,7 @@ const RELEASE_ACCOUNT_DATA = [
   WAIT,
   'preview authorization',
   'documents',
+  'video agents',
   'embedded browser',
   'local preview',
 ] as const

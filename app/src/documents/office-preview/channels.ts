@@ -1,5 +1,6 @@
 /** The messages between workspace pages and their document views. A page deals in ids and never sees a path. */
 import { push, request } from '../../lib/messages'
+import type { VideoOpenDiagnostic } from '../../video-workspace/engine/open-failure'
 
 export type Theme = 'light' | 'dark'
 
@@ -16,7 +17,20 @@ export interface OfficeViewStatus {
   state: 'loading' | 'ready' | 'error'
   /** Only in the answer to a status query: the editor shows a prompt before its document. */
   awaitingInput?: true
-  error?: { code: string }
+  error?: OpenError
+}
+
+export interface OpenError {
+  code: string
+  /** Why a film didn't open. */
+  diagnostic?: VideoOpenDiagnostic
+}
+
+/** While a film is being opened: whether the user is being asked for access to its folder. */
+export interface AuthorizingStatus {
+  requestId: string
+  state: 'authorizing'
+  awaitingInput: boolean
 }
 
 export interface AnalyticsStatus {
@@ -65,7 +79,7 @@ export interface TooltipRequest {
 }
 
 export type Done = { succ: boolean }
-export type OpenResult = { succ: true; viewId: string } | { succ: false; error: { code: string } }
+export type OpenResult = { succ: true; viewId: string } | { succ: false; error: OpenError }
 export type StatusResult = { succ: true; status: OfficeViewStatus } | { succ: false }
 export type CloseResult = { succ: boolean; proceed: boolean }
 export type SelectionCheck =
@@ -103,6 +117,8 @@ export const SELECTION_CHECK = request<OfView<{ since: number }>, SelectionCheck
   'office-selection:check',
 )
 
-export const VIEW_STATUS = push<OfficeViewStatus | AnalyticsStatus>('office-preview:status')
+export const VIEW_STATUS = push<OfficeViewStatus | AnalyticsStatus | AuthorizingStatus>(
+  'office-preview:status',
+)
 export const VIEW_MODAL_EVENT = push<OfficeModalEvent>('office-preview:modal-event')
 export const SELECTION_EVENT = push<OfficeSelectionEvent>('office-selection:event')

@@ -2,6 +2,7 @@
 import type { BrowserWindow, WebContents, WebContentsView } from 'electron'
 import type { FrameOwner } from '../../bridge/frame-owner'
 import type { Sender } from '../../lib/message-handlers'
+import type { VideoPreviewStatus } from '../../video-workspace/contracts'
 import type { DocumentAnalytics } from '../document-open/analytics'
 import type {
   Bounds,
@@ -14,7 +15,7 @@ import type {
   Theme,
 } from './channels'
 
-export type ViewKind = 'docx' | 'xlsx' | 'pptx' | 'markdown' | 'pdf' | 'text'
+export type ViewKind = 'docx' | 'xlsx' | 'pptx' | 'markdown' | 'pdf' | 'text' | 'video'
 export type ViewMode = 'edit' | 'preview'
 export type Surface = 'right-panel' | 'preview-modal'
 export type PdfZoom = 'page-fit' | 'page-width' | 'actual-size'
@@ -112,6 +113,16 @@ export interface OfficePreviewManager {
   saveEditor(viewId: string): Promise<boolean>
   editorSlidesAgent(viewId: string): unknown
   markAgentWrite(viewId: string): void
+
+  /** What the task's editor shows of its film. */
+  readVideoPreview(query: VideoPreviewQuery): Promise<VideoPreviewStatus>
+}
+
+export interface VideoPreviewQuery {
+  sessionId: string
+  /** The real path of the task's work folder. */
+  workspace: string
+  revision: string
 }
 
 export type UncheckedLayout = { bounds?: unknown; visible?: unknown; fullscreen?: unknown }

@@ -6,6 +6,8 @@ import type { Bounds } from './channels'
 /** The browsing session of the office runtime's views, in memory only. */
 export const OFFICE_PARTITION = 'orvo-office-preview'
 
+export type ViewSlot = ReturnType<typeof createViewSlot>
+
 /** Holds one view at a time. */
 export function createViewSlot(win: BrowserWindow) {
   // Electron takes the page from a view once it is destroyed.
@@ -16,6 +18,11 @@ export function createViewSlot(win: BrowserWindow) {
     page: () => (held?.page.isDestroyed() ? undefined : held?.page),
     setBounds: (bounds: Bounds) => held?.view.setBounds(bounds),
     setVisible: (visible: boolean) => held?.view.setVisible(visible),
+
+    /** Above the window's other views. */
+    raise() {
+      if (held && !win.isDestroyed()) win.contentView.addChildView(held.view)
+    },
 
     fill(view: WebContentsView, bounds: Bounds, visible = false) {
       empty()

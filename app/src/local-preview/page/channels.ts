@@ -1,9 +1,12 @@
 /** What a device's page and the main process tell each other about previews of local files. */
 import { push, request } from '../../lib/messages'
+import type { VideoOpenDiagnostic } from '../../video-workspace/engine/open-failure'
 
 export interface PreviewOpenRequest {
   /** Absolute, or a virtual path into the agents' workspace. */
   localPath: string
+  /** One that begins with "video-open-" opens a film, which can be cancelled. */
+  requestId?: string
   /** Whether the user may be asked for a document outside the admitted folders. */
   requestDirectoryAccess?: boolean
   /** The percent-decoded form of the path, for when nothing has the literal name. */
@@ -34,12 +37,16 @@ export interface LocalPreviewChange {
   versionTag?: string
 }
 
-type Failure = { succ: false; error: { code: string } }
+type Failure = { succ: false; error: { code: string; diagnostic?: VideoOpenDiagnostic } }
 
 export type PreviewOpenReply = (
-  | ({ succ: true; apiVersion: number } & LocalPreviewOpenResult)
+  | ({ succ: true; apiVersion: number; nativeVideoEntry?: true } & LocalPreviewOpenResult)
   | Failure
-) & { directoryAccessFallbackHandled?: true }
+) & {
+  directoryAccessFallbackHandled?: true
+  /** How the page names a film when it asks for its repair. */
+  videoRepair?: { projectRef: string }
+}
 
 export const PREVIEW_API_VERSION = 2
 

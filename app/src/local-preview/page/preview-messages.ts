@@ -1,11 +1,11 @@
 /** Answers a page's requests about previews. The services behind them are loaded by the first request. */
-import { failure, INVALID_ARGUMENT } from '../../bridge/app-commands'
+import { failure } from '../../bridge/app-commands'
 import type { AttestedOwner, CallerChecks } from '../../bridge/frame-owner'
 import type { Lazy } from '../../lib/lazy'
 import type { MessageHandlers, Sender } from '../../lib/message-handlers'
 import type { LocalPreviewService } from '../preview-service'
 import { PREVIEW_CHECK, PREVIEW_OPEN, PREVIEW_RELEASE } from './channels'
-import type { PreviewOpener } from './preview-opener'
+import type { PageOpens } from './page-opens'
 
 const FORBIDDEN = failure('FORBIDDEN')
 
@@ -14,20 +14,17 @@ export interface PreviewMessageOptions {
   inspect: CallerChecks['inspectLocalPreviewEvent']
   authenticate: (sender: Sender) => Promise<AttestedOwner | null>
   service: Lazy<LocalPreviewService>
-  opener: Lazy<PreviewOpener>
+  opens: Lazy<PageOpens>
   /** Closes the owner's document views of a preview's file. */
   closeViews: (resourceId: string, owner: Sender) => void
 }
 
 export function answerPreviewMessages(options: PreviewMessageOptions) {
-  const { handlers, inspect, authenticate, service, opener } = options
+  const { handlers, inspect, authenticate, service, opens } = options
 
-  handlers.answer(PREVIEW_OPEN, inspect, FORBIDDEN, async (request, sender) => {
-    const { localPath } = request
-    if (typeof localPath !== 'string') return INVALID_ARGUMENT
-    const owner = await authenticate(sender)
-    return owner ? opener()({ ...request, localPath }, owner) : FORBIDDEN
-  })
+  handlers.answer(PREVIEW_OPEN, inspect, FORBIDDEN, (request, sender) =>
+    opens().open(request, sender),
+  )
 
   handlers.answer(PREVIEW_CHECK, inspect, FORBIDDEN, async ({ resourceId, revision }, sender) => {
     if (typeof resourceId !== 'string' || !isRevision(revision)) return FORBIDDEN

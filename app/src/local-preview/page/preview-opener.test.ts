@@ -24,6 +24,7 @@ function setUp() {
     grants,
     dialog: { showMessageBox: ask },
     authenticate: async () => attested(),
+    bindVideoRepair: async () => null,
   })
   const open = (localPath: string, directoryAccessFallbackPath?: string) =>
     opener({ localPath, requestDirectoryAccess: true, directoryAccessFallbackPath }, attested())

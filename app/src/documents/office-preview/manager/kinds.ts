@@ -1,5 +1,6 @@
 /** The kinds of document, and what differs between their editors. */
 import path from 'node:path'
+import { isVideoEntry } from '../../../video-workspace/engine/entry'
 import type { ViewKind } from '../contracts'
 import { OFFICE_AUTO_SAVE_STORAGE_KEYS } from '../editor-channels'
 
@@ -10,6 +11,7 @@ export const OFFICE_EXTENSIONS: Record<ViewKind, string[]> = {
   markdown: ['.md', '.markdown'],
   pdf: ['.pdf'],
   text: ['.txt', '.json', '.md', '.markdown'],
+  video: ['.workbench'],
 }
 
 const PREVIEW_READY_SELECTORS = {
@@ -22,7 +24,7 @@ const PREVIEW_READY_SELECTORS = {
 const shows = (kind: keyof typeof PREVIEW_READY_SELECTORS) =>
   `!!document.querySelector('${PREVIEW_READY_SELECTORS[kind]}')`
 
-/** Each is true in the editor's page once the document really shows. */
+/** Each is true in the editor's page once the document really shows; a film that can't be opened gives "failed". */
 export const READY_SCRIPTS: Record<ViewKind, string> = {
   docx: shows('docx'),
   xlsx: 'window.desktopApi?.isOfficePreviewReady?.()',
@@ -30,6 +32,10 @@ export const READY_SCRIPTS: Record<ViewKind, string> = {
   markdown: `${shows('markdown')} && document.querySelector('.app-main')?.style.display !== 'none'`,
   pdf: shows('pdf'),
   text: `document.documentElement.dataset.textReady === 'true'`,
+  video: `(() => {
+    const shown = document.querySelector('.video-workspace')?.dataset ?? {}
+    return shown.videoOpenError === 'true' ? 'failed' : /^[0-9a-f]{64}$/.test(shown.videoPreviewRevision)
+  })()`,
 }
 
 /** The script is true in an editor whose switch is on: stored as "1", or as JSON with `on`. */
@@ -40,6 +46,11 @@ export function buildOfficeAutoSaveQueryScript(kind: ViewKind): string {
     const stored = localStorage.getItem('${key}')
     try { return stored === '1' || JSON.parse(stored).on === true } catch { return false }
   })()`
+}
+
+/** Pages ask for a film's editor as for a text file's. */
+export function resolveKind(kind: unknown, filePath: string): unknown {
+  return kind === 'text' && isVideoEntry(filePath) ? 'video' : kind
 }
 
 export function isKindOf(kind: unknown, filePath: string): kind is ViewKind {

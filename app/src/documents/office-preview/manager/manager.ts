@@ -6,6 +6,8 @@ import type { BrowserWindow, WebContents } from 'electron'
 import { isSameFrame, readFrameSnapshot, topFrame } from '../../../lib/frames'
 import type { MessageHandlers, Sender } from '../../../lib/message-handlers'
 import { fieldsOf } from '../../../lib/values'
+import type { VideoHostHooks, VideoPreviewHost } from '../../../video-workspace/contracts'
+import { VIDEO_RENDERER } from '../../../video-workspace/engine/entry'
 import type {
   HostHooks,
   OfficePreviewManager,
@@ -41,15 +43,17 @@ import { createSessionHardener } from './sessions'
 import { playSlideShow } from './slide-show'
 import { createStage, type OfficeFrameDefaults, type StageOptions, type View } from './stage'
 import { trackUnsavedChanges } from './unsaved'
+import { readVideoPreview, type VideoTaskOptions } from './video-views'
 import { releaseView, statusOf } from './view-life'
 import { createWindowCleanup } from './window-cleanup'
 
 const SURFACES: Surface[] = ['right-panel', 'preview-modal']
 const PDF_ZOOMS: PdfZoom[] = ['page-fit', 'page-width', 'actual-size']
 
-export interface ManagerOptions extends StageOptions {
+export interface ManagerOptions extends StageOptions, VideoTaskOptions {
   handlers: MessageHandlers
   createTextEditor: (win: BrowserWindow, hooks: HostHooks) => Editor
+  createVideoEditor: (win: BrowserWindow, hooks: VideoHostHooks) => VideoPreviewHost
   runtimeLayout: RuntimeLayout
   /** For the kinds whose host is the client's own, over a module of the runtime. The runtime hosts the others. */
   moduleHosts: Partial<Record<ViewKind, ModuleHostFactory>>
@@ -79,8 +83,14 @@ export function createOfficePreviewManager(options: ManagerOptions): OfficePrevi
 
   return {
     ...createAgentAccess(stage, runtime),
-    open: createOpener(stage, { createEditor, ensureWindowCleanup, hardenPreviewSession }),
+    open: createOpener(stage, {
+      ...options,
+      createEditor,
+      ensureWindowCleanup,
+      hardenPreviewSession,
+    }),
     canEdit: runtime.canEdit,
+    readVideoPreview: query => readVideoPreview(stage, query),
     configure,
 
     status(viewId, owner) {
@@ -191,6 +201,9 @@ export function createOfficePreviewManager(options: ManagerOptions): OfficePrevi
 
   function createEditor(kind: ViewKind, win: BrowserWindow, hooks: HostHooks): Editor {
     if (kind === 'text') return options.createTextEditor(win, hooks)
+    if (kind === 'video') {
+      return { host: options.createVideoEditor(win, hooks), rendererFile: VIDEO_RENDERER }
+    }
     const { paths } = runtime
     const loaded = runtime.loadRuntime()
     const { resurfaceGlobalOverlay } = stage

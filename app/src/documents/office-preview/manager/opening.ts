@@ -18,9 +18,10 @@ import type {
   ViewKind,
   ViewOwner,
 } from '../contracts'
-import { isKindOf } from './kinds'
+import { isKindOf, resolveKind } from './kinds'
 import { setWindowTheme, syncRecordTheme } from './layout'
 import { resumeKey, type Stage, type View } from './stage'
+import { trackVideoOpening, type VideoTaskOptions, videoHooks } from './video-views'
 import { watchView } from './view-life'
 
 const PRESS_ESCAPE = `void window.dispatchEvent(
@@ -32,7 +33,7 @@ export interface Editor {
   rendererFile: string
 }
 
-export interface OpenerOptions {
+export interface OpenerOptions extends VideoTaskOptions {
   /** Throws when the editor can't be loaded. */
   createEditor: (kind: ViewKind, win: BrowserWindow, hooks: HostHooks) => Editor
   hardenPreviewSession: (session: Session) => void
@@ -45,7 +46,7 @@ export function createOpener(stage: Stage, options: OpenerOptions) {
   return open
 
   function open(input: OfficeOpenInput): OpenResult | Promise<OpenResult> {
-    const { owner, entry, kind } = input
+    const { owner, entry } = input
     if (input.isCurrent?.() === false) return refusal('OPEN_CANCELLED')
     const release = stage
       .views()
@@ -55,6 +56,7 @@ export function createOpener(stage: Stage, options: OpenerOptions) {
         !owner.win.isDestroyed() && isUnchanged(owner) ? open(input) : refusal('OWNER_GONE')
       return release.then(retry, retry)
     }
+    const kind = resolveKind(input.kind, entry.filePath)
     if (!isKindOf(kind, entry.filePath)) return refusal('UNSUPPORTED_TYPE')
     setWindowTheme(stage, owner.win, input.theme)
     return mount(input, kind)
@@ -62,11 +64,19 @@ export function createOpener(stage: Stage, options: OpenerOptions) {
 
   function mount(input: OfficeOpenInput, kind: ViewKind): OpenResult {
     const { owner, documentAnalytics } = input
-    const editor = options.createEditor(kind, owner.win, {
+    const viewId = randomUUID()
+    const hooks: HostHooks = {
       documentAnalytics,
       getTheme: () => stage.themeForWindow(owner.win),
       onEscape: () => passEscapeTo(owner),
-    })
+    }
+    const editor = options.createEditor(
+      kind,
+      owner.win,
+      kind === 'video'
+        ? videoHooks(stage, { ...hooks, viewId, owner, filePath: input.entry.filePath }, options)
+        : hooks,
+    )
     const mounting = describeMount(input, kind)
     const giveUp = (code: string, line: string) => {
       quietly(() => editor.host.dispose())
@@ -85,10 +95,10 @@ export function createOpener(stage: Stage, options: OpenerOptions) {
     if (native.webContents.session === owner.contents.session) {
       return giveUp('RENDER_SESSION_NOT_ISOLATED', `renderer session is not isolated (${kind})`)
     }
-    const view = createRecord(input, mounting, editor, native)
+    const view = createRecord(viewId, input, mounting, editor, native)
     attachDocumentAnalytics(view.page, documentAnalytics, view.mode === 'edit' && kind !== 'pdf')
     register(view)
-    return { succ: true, viewId: view.viewId }
+    return { succ: true, viewId }
   }
 
   function describeMount(input: OfficeOpenInput, kind: ViewKind): MountInput {
@@ -124,6 +134,7 @@ export function createOpener(stage: Stage, options: OpenerOptions) {
 }
 
 function createRecord(
+  viewId: string,
   input: OfficeOpenInput,
   { kind, mode, filePath, bounds }: MountInput,
   editor: Editor,
@@ -132,7 +143,7 @@ function createRecord(
   const { owner, resourceId, requestId, onStatus, onModalEvent, onSelectionEvent } = input
   return {
     ...editor,
-    viewId: randomUUID(),
+    viewId,
     owner,
     win: owner.win,
     resourceId,
@@ -156,6 +167,7 @@ function createRecord(
     mayClose: false,
     disposed: false,
     hostDisposed: false,
+    videoOpening: kind === 'video' ? trackVideoOpening() : undefined,
     onStatus,
     onModalEvent,
     onSelectionEvent,

@@ -86,18 +86,19 @@ export function armReadiness(
     if (phase !== 'probing' || probedEpoch === epoch) return
     const askedIn = epoch
     probedEpoch = askedIn
-    const isReady = await probe()
+    const answer = await probe()
     if (askedIn !== epoch) return
     probedEpoch = undefined
-    if (isReady) return succeed()
+    if (answer === true) return succeed()
+    if (answer === 'failed') return listener.failed('RENDER_INIT_FAILED')
     if (page.isDestroyed()) return onGone()
     clearTimeout(readyTimer)
     readyTimer = setTimeout(poll, PREVIEW_READY_POLL_MS).unref()
   }
 
-  async function probe(): Promise<boolean> {
+  async function probe(): Promise<unknown> {
     try {
-      return (await page.executeJavaScript(READY_SCRIPTS[kind])) === true
+      return await page.executeJavaScript(READY_SCRIPTS[kind])
     } catch {
       return false // asked again shortly
     }

@@ -6,7 +6,7 @@ import { fileURLToPath } from 'node:url'
 import type { Session, WebContents } from 'electron'
 import type { Stage, View } from './stage'
 
-const NETWORK = { urls: ['http://*/*', 'https://*/*'] }
+const NETWORK = { urls: ['http://*/*', 'https://*/*', 'ws://*/*', 'wss://*/*'] }
 const PAGE_MODES = { edit: 'tab', preview: 'preview' }
 
 interface Asker {

@@ -2,6 +2,8 @@
 import type { BrowserWindow, WebContents } from 'electron'
 import { isSameOwner } from '../../../bridge/frame-owner'
 import type { Sender } from '../../../lib/message-handlers'
+import type { VideoPreviewHost } from '../../../video-workspace/contracts'
+import type { VideoOpenDiagnostic } from '../../../video-workspace/engine/open-failure'
 import type { Theme } from '../channels'
 import type {
   OfficeViewHost,
@@ -14,9 +16,10 @@ import type {
 } from '../contracts'
 import type { ZoomCommand } from '../editor-channels'
 import type { Readiness } from './readiness'
+import type { VideoOpening } from './video-views'
 
 export interface View extends OfficeViewRecord {
-  readonly host: OfficeViewHost
+  readonly host: OfficeViewHost | VideoPreviewHost
   /** The editor's page, as a path. */
   readonly rendererFile: string
   readonly openedAt: number
@@ -41,6 +44,10 @@ export interface View extends OfficeViewRecord {
   fullscreen: boolean
   pendingFullscreenZoomCommand?: ZoomCommand
   playback?: { cover(): void; finish(): void }
+
+  /** Only of a film, and why it failed to open. */
+  readonly videoOpening?: VideoOpening
+  videoDiagnostic?: VideoOpenDiagnostic
 }
 
 /** What one document of one frame has configured. */

@@ -53,6 +53,7 @@ export function trackUnsavedChanges(stage: Pick<Stage, 'viewOfPage'>, handlers: 
     markdown: ({ page }) => reportedDirty.get(page) || askMarkdown(page),
     pdf: () => false,
     text: ({ host }) => host.hasPendingChanges?.() ?? null,
+    video: () => false, // its page stores what isn't part of the film yet
   }
 
   return {

@@ -4,6 +4,7 @@ import type { OfficeViewStatus } from '../channels'
 import { applyFullscreenZoom, showAsDesired, syncRecordTheme } from './layout'
 import { armReadiness } from './readiness'
 import type { Stage, View } from './stage'
+import { describeVideoFailure } from './video-views'
 
 /** How many views that never opened are remembered for their owners' status queries. */
 const MAX_FAILED_VIEWS = 128
@@ -29,8 +30,10 @@ export function watchView(stage: Stage, view: View) {
   })
 }
 
-export function statusOf({ viewId, resourceId, state, errorCode }: View): OfficeViewStatus {
-  return { viewId, resourceId, state, ...(errorCode && { error: { code: errorCode } }) }
+export function statusOf(view: View): OfficeViewStatus {
+  const { viewId, resourceId, state, errorCode: code, videoDiagnostic: diagnostic } = view
+  const error = code && { error: { code, ...(diagnostic && { diagnostic }) } }
+  return { viewId, resourceId, state, ...error }
 }
 
 /** The last step of every close. Nothing is saved or asked here. */
@@ -42,8 +45,9 @@ export function releaseView(stage: Stage, view: View) {
   dismantle(stage, view)
 }
 
-function failPreview(stage: Stage, view: View, code: string) {
+export function failPreview(stage: Stage, view: View, code: string, cause: unknown = { code }) {
   if (view.disposed || view.state === 'error') return
+  view.videoDiagnostic = describeVideoFailure(view, cause)
   view.awaitingInput = false
   stopActivity(view)
   stage.overlays.hideTooltip(view)

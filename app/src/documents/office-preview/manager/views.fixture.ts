@@ -5,6 +5,7 @@ import path from 'node:path'
 import { vi } from 'vitest'
 import { createMessageHandlers } from '../../../lib/message-handlers'
 import { scratchFolder } from '../../../lib/scratch-folder.fixture'
+import type { VideoHostHooks } from '../../../video-workspace/contracts'
 import type { OfficeViewStatus } from '../channels'
 import type { OfficeOpenInput, ViewOwner } from '../contracts'
 import { READY_SCRIPTS } from './kinds'
@@ -21,7 +22,11 @@ export function createViews() {
     webRequest: { onBeforeRequest() {} },
   })
   const editors: ReturnType<typeof createEditor>[] = []
-  const createHost = () => editors[editors.push(createEditor(session, ipcMain)) - 1]!.host as never
+  const createHost = (_win?: unknown, hooks?: unknown) => {
+    const editor = createEditor(session, ipcMain, hooks as VideoHostHooks)
+    editors.push(editor)
+    return editor.host as never
+  }
   const root = scratchFolder()
   const modulePath = path.join(root, 'index.js')
   const runtimeLayout = { modulePath, modulesRoot: root, nativeRoot: root }
@@ -30,6 +35,7 @@ export function createViews() {
   const manager = createOfficePreviewManager({
     handlers: createMessageHandlers(ipcMain as never),
     createTextEditor: () => ({ host: createHost(), rendererFile: path.join(root, 'text.html') }),
+    createVideoEditor: createHost,
     moduleHosts: { docx: createHost, xlsx: createHost, pptx: createHost, pdf: createHost },
     overlays: doingNothing,
     selection: doingNothing,
@@ -105,7 +111,7 @@ function createFrame(id: number) {
   }
 }
 
-function createEditor(session: object, ipcMain: EventEmitter) {
+function createEditor(session: object, ipcMain: EventEmitter, hooks: VideoHostHooks) {
   /** What the page's scripts return: the readiness probe, and all others. */
   const answers: { probe: unknown; other: unknown } = { probe: false, other: false }
   const mainFrame = { ...createFrame(10), executeJavaScript: vi.fn(async () => {}) }
@@ -134,5 +140,5 @@ function createEditor(session: object, ipcMain: EventEmitter) {
     ipcMain.emit(channel, { sender: page, senderFrame: mainFrame }, payload)
   const received = (channel: string) =>
     mainFrame.send.mock.calls.filter(([name]) => name === channel).map(([, payload]) => payload)
-  return { host, page, answers, tell, received }
+  return { host, hooks, page, answers, tell, received }
 }

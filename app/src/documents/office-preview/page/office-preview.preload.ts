@@ -4,6 +4,7 @@ import { isExactCloudArtifactHost, isExactElecPreviewHost } from '../../../bridg
 import type { PushChannel, RequestChannel } from '../../../lib/messages'
 import { ask, subscribe } from '../../../lib/messages.preload'
 import { type Fields, textOf } from '../../../lib/values'
+import { VIDEO_REPAIR } from '../../../video-workspace/channels'
 import * as channels from '../channels'
 
 export const OFFICE_RELAYS = {
@@ -39,6 +40,7 @@ export function createOfficePreview(): object | undefined {
       ask(channels.VIEW_REQUEST_CLOSE, { viewId, backgroundSave: true }),
     discard: forward(channels.VIEW_DISCARD),
     close: forward(channels.VIEW_CLOSE),
+    videoRepair: forward(VIDEO_REPAIR),
     subscribeModal: listenTo(channels.VIEW_MODAL_EVENT),
     subscribe: listenTo(channels.VIEW_STATUS),
   }

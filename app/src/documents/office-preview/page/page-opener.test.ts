@@ -23,6 +23,7 @@ function createOpener(size = 0) {
   const opener = createPageOpener({
     manager,
     requests: createOfficeOpenRequests(manager),
+    cancelLocalOpen() {},
     findLocalFile: () => undefined,
     findCloudCopy: async () => ({ filePath }),
     createOutbox: createDocumentAnalytics,

@@ -6,6 +6,7 @@ import { isExactElecPreviewHost } from '../../../bridge/workspace-pages'
 import { sendToFrame } from '../../../lib/frames'
 import type { Sender } from '../../../lib/message-handlers'
 import type { Unchecked } from '../../../lib/messages'
+import { describeVideoOpenFailure, withProjectOf } from '../../../video-workspace/video-opens'
 import {
   type OpenRequest,
   type OpenResult,
@@ -24,6 +25,8 @@ export interface PageOpenerOptions extends Pick<DocumentSources, 'findCloudCopy'
   manager: Pick<OfficePreviewManager, 'open' | 'close'>
   requests: OfficeOpenRequests
   findLocalFile: (resourceId: string, owner: Sender) => { filePath: string } | undefined
+  /** A film is first opened as a local file, under the same id. */
+  cancelLocalOpen: (owner: Sender, requestId: unknown) => void
   createOutbox: CreateOutbox
 }
 
@@ -31,7 +34,10 @@ export function createPageOpener(options: PageOpenerOptions) {
   const { manager, requests } = options
 
   return {
-    cancel: requests.cancel,
+    cancel(owner: Sender, requestId: unknown): boolean {
+      options.cancelLocalOpen(owner, requestId)
+      return requests.cancel(owner, requestId)
+    },
 
     async open(input: Unchecked<OpenRequest>, owner: FrameOwner): Promise<OpenResult> {
       const { resourceId, kind } = input
@@ -40,8 +46,8 @@ export function createPageOpener(options: PageOpenerOptions) {
       if ('error' in request) return failure(request.error)
       try {
         return await openOwned({ ...input, resourceId, kind } as OpenRequest, owner, request)
-      } catch {
-        return failure('NOT_READY')
+      } catch (error) {
+        return describeVideoOpenFailure(failure('NOT_READY'), input.requestId, 'view', error)
       } finally {
         request.finish()
       }
@@ -61,15 +67,17 @@ export function createPageOpener(options: PageOpenerOptions) {
     const relay = isCloud
       ? createAnalyticsRelay(options.createOutbox, { owner, resourceId, filePath })
       : undefined
-    const result = await manager.open({
-      ...{ resourceId, requestId, theme, mode, bounds, visible, surface },
-      ...pushesTo(owner),
-      owner,
-      entry,
-      kind: isCloud && isLargeMarkdown(input.kind, filePath) ? 'text' : input.kind,
-      isCurrent: request.current,
-      documentAnalytics: relay?.documentAnalytics,
-    })
+    const result = await withProjectOf(filePath, () =>
+      manager.open({
+        ...{ resourceId, requestId, theme, mode, bounds, visible, surface },
+        ...pushesTo(owner),
+        owner,
+        entry,
+        kind: isCloud && isLargeMarkdown(input.kind, filePath) ? 'text' : input.kind,
+        isCurrent: request.current,
+        documentAnalytics: relay?.documentAnalytics,
+      }),
+    )
     if (!request.current()) {
       if (result.succ) manager.close(result.viewId, owner)
       return failure('OPEN_CANCELLED')

@@ -1,0 +1,146 @@
+/** What sets a film's editor apart from other views: the steps of its opening, and its tie to the task that owns it. */
+import fs from 'node:fs/promises'
+import { PACKAGE_VERSION } from '../../../foundation/version'
+import { errorMessage } from '../../../lib/coded-error'
+import { readFrameSnapshot } from '../../../lib/frames'
+import type { VideoAgentEditService } from '../../../video-workspace/agent/edit-service'
+import type { VideoRepairService } from '../../../video-workspace/agent/repair-service'
+import type { OwnerDraft } from '../../../video-workspace/chat/draft-delivery'
+import type {
+  VideoHostHooks,
+  VideoOpenStage,
+  VideoPreviewStatus,
+} from '../../../video-workspace/contracts'
+import {
+  type VideoOpenDiagnostic,
+  videoOpenFailure,
+} from '../../../video-workspace/engine/open-failure'
+import type { VideoSubmission } from '../../../video-workspace/shared/videoEdit'
+import type { HostHooks, VideoPreviewQuery, ViewOwner } from '../contracts'
+import type { Stage, View } from './stage'
+import { failPreview } from './view-life'
+
+/** Whatever is missing, films do without. */
+export interface VideoTaskOptions {
+  /** Whether no agent works on the task now. Without it no film can be changed. */
+  canWriteVideoTask?: (taskId: string, project: { workspace: string }) => Promise<boolean>
+  /** Puts notes into the task's chat. */
+  appendVideoDraft?: (draft: OwnerDraft) => Promise<VideoSubmission>
+  /** What the task's agent may do with the film. */
+  videoEdits?: () => Pick<VideoAgentEditService, 'bind' | 'invoke'>
+  videoRepairs?: () => Pick<VideoRepairService, 'bind' | 'page'>
+}
+
+/** How long each step of an opening has taken. */
+export type VideoOpening = ReturnType<typeof trackVideoOpening>
+
+export function trackVideoOpening() {
+  const durations: Partial<Record<VideoOpenStage, number>> = {}
+  const openedAt = Date.now()
+  let current: VideoOpenStage = 'view'
+  let since = openedAt
+
+  return {
+    enter,
+    diagnose(diagnosticId: string, cause: unknown): VideoOpenDiagnostic {
+      const elapsedMs = enter(current)
+      const times = { elapsedMs, stageDurations: durations }
+      const clientVersion = PACKAGE_VERSION
+      return videoOpenFailure(cause, { stage: current, diagnosticId, clientVersion, ...times })
+    },
+  }
+
+  /** Returns the time since the opening began. */
+  function enter(next: VideoOpenStage): number {
+    const now = Date.now()
+    durations[current] = (durations[current] ?? 0) + Math.max(0, now - since)
+    current = next
+    since = now
+    return now - openedAt
+  }
+}
+
+export function videoHooks(
+  stage: Stage,
+  { viewId, owner, filePath, ...common }: HostHooks & OpenedFilm,
+  { canWriteVideoTask, appendVideoDraft, videoEdits, videoRepairs }: VideoTaskOptions,
+): VideoHostHooks {
+  const taskId = taskOf(owner.url)
+  const originOf = ({ url }: { url: string }) => new URL(url).origin
+
+  return {
+    ...common,
+    taskId,
+
+    onStage(name) {
+      const view = stage.mounted.get(viewId)
+      if (!view) return
+      const elapsedMs = view.videoOpening?.enter(name)
+      const { requestId } = view
+      const clientVersion = PACKAGE_VERSION
+      const fields = { requestId, viewId, stage: name, elapsedMs, clientVersion }
+      stage.log(`video open stage ${JSON.stringify(fields)}`)
+    },
+
+    onError(error) {
+      stage.log(`video initialization failed: ${errorMessage(error)}`)
+      const view = stage.mounted.get(viewId)
+      if (view) failPreview(stage, view, 'RENDER_INIT_FAILED', error)
+    },
+
+    isOwnerActive() {
+      const frame = readFrameSnapshot(owner.frame)
+      return !owner.win.isDestroyed() && frame?.detached === false && taskOf(frame.url) === taskId
+    },
+
+    canWrite: async workspace =>
+      !!taskId && (await canWriteVideoTask?.(taskId, { workspace })) === true,
+
+    bindAgentEdit:
+      videoEdits && (project => videoEdits().bind({ ...project, origin: originOf(owner) })),
+    videoAgentEdit: videoEdits && ((...request) => videoEdits().invoke(...request)),
+
+    async requestRepair(diagnostic) {
+      const frame = readFrameSnapshot(owner.frame)
+      const project = frame && { sessionId: taskId ?? '', filePath, origin: originOf(frame) }
+      const binding = project && (await videoRepairs?.().bind(project))
+      if (!binding) throw new Error('无法核实工程目录归属，请返回原任务后重试')
+      const request = { action: 'request', projectRef: binding.projectRef, diagnostic }
+      const chat = { ...frame, contents: owner.contents }
+      return videoRepairs!().page(request, chat) as Promise<{ filled: boolean; sent: false }>
+    },
+
+    async appendDraft(taskId, items, batchId, generation) {
+      if (!appendVideoDraft) throw new Error('当前会话暂未就绪，修改意见已保留')
+      return appendVideoDraft({ owner, taskId, items, batchId, generation })
+    },
+  }
+}
+
+interface OpenedFilm {
+  viewId: string
+  owner: ViewOwner
+  filePath: string
+}
+
+export async function readVideoPreview(
+  stage: Stage,
+  { sessionId, workspace, revision }: VideoPreviewQuery,
+): Promise<VideoPreviewStatus> {
+  for (const { host, mode } of stage.views()) {
+    if (mode !== 'edit' || !('previewStatus' in host)) continue
+    if (host.taskId !== sessionId || !host.active) continue
+    const folder = await fs.realpath(host.workspace).catch(() => undefined)
+    if (folder === workspace) return host.previewStatus(revision)
+  }
+  return { editorOpen: false, previewReady: false }
+}
+
+export function describeVideoFailure({ videoOpening, requestId, viewId }: View, cause: unknown) {
+  return videoOpening?.diagnose(requestId ?? viewId, cause)
+}
+
+/** The page of a task names it in its address. */
+function taskOf(url: string): string | undefined {
+  return URL.parse(url)?.searchParams.get('sid') ?? undefined
+}

@@ -1,0 +1,37 @@
+/** The engine for a task's agent. It belongs to the task, so that closing the editor ends none of the agent's work. */
+import type { CreateRuntime } from '../client-runtime'
+import type { VideoAgentOptions } from '../engine/agent/candidates'
+
+type AgentEditModule = typeof import('../engine/agent/VideoAgentEdit')
+type GenerationModule = typeof import('../engine/agent/VideoGeneration')
+type ServiceModule = typeof import('../engine/VideoService')
+
+export type CreateEngine = ReturnType<typeof createEngineMaker>
+export type TaskEngine = ReturnType<CreateEngine>
+
+export function createEngineMaker(createRuntime: CreateRuntime) {
+  return function createEngine(task: VideoAgentOptions) {
+    const { VideoService }: ServiceModule = require('../engine/VideoService')
+    const { VideoAgentEdit }: AgentEditModule = require('../engine/agent/VideoAgentEdit')
+    const { VideoGeneration }: GenerationModule = require('../engine/agent/VideoGeneration')
+    const isAllowed = async (id: string) => id === task.sessionId && (await task.allowed())
+    const service = VideoService({
+      resolveWorkspace: async id => ((await isAllowed(id)) ? task.workspace : null),
+      canWrite: isAllowed,
+    })
+    const runtime = createRuntime(service)
+    const agent = VideoAgentEdit(service, runtime, task)
+    const generation = VideoGeneration(service, runtime, agent, task)
+    return {
+      service,
+      runtime,
+      agent,
+      generation,
+      async dispose() {
+        agent.dispose()
+        await generation.dispose()
+        await runtime.dispose()
+      },
+    }
+  }
+}

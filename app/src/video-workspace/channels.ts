@@ -1,0 +1,25 @@
+/** The messages between the video editor's page and the main process. */
+import { push, request } from '../lib/messages'
+import type { Fields } from '../lib/values'
+
+/** Every request of the page. Its answer belongs to the action, so each reader names what it takes. */
+export const VIDEO_REQUEST = request<{ action: string; input?: unknown }, unknown>(
+  'orvo-video-workspace:request',
+)
+export const VIDEO_VISIBILITY = push<boolean>('orvo-video-workspace:visibility')
+
+/** What the page asks of its host. All other actions edit the film. */
+export const VIDEO_HOST_ACTIONS = [
+  'initialize',
+  'editability',
+  'transfer',
+  'generationStatus',
+  'repairRequest',
+  'cancelGeneration',
+] as const
+
+/** A chat's page asks for the repair of a film that didn't open. */
+export const VIDEO_REPAIR = request<
+  { action: string; projectRef: string; diagnostic?: unknown },
+  Fields
+>('office-preview:video-repair-request')

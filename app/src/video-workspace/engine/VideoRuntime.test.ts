@@ -1,0 +1,226 @@
+import { execFileSync } from 'node:child_process'
+import fs from 'node:fs'
+import path from 'node:path'
+import { expect, it, onTestFinished, vi } from 'vitest'
+import { scratchFolder } from '../../lib/scratch-folder.fixture'
+import { prepareBundleWorker } from './bundle-worker.fixture'
+import { createBundleWorker } from './bundle-worker-protocol'
+import { createProject, ELEMENT_TARGET, headingTarget, serve } from './project.fixture'
+import { createVideoRequests, type VideoRequestsOptions } from './requests'
+import { type FrameRequest, VideoRuntime } from './VideoRuntime'
+
+const PICTURE = Buffer.from('picture')
+
+function open(files = {}, others: Partial<VideoRequestsOptions> = {}) {
+  const project = createProject(files)
+  const service = serve(project.workspace)
+  const folder = scratchFolder()
+  const { script, layout } = prepareBundleWorker(folder)
+  const captured: FrameRequest[] = []
+  const saved = path.join(folder, 'saved', 'film.mp4')
+  const runtime = VideoRuntime(service, {
+    ...layout,
+    cache: path.join(folder, 'cache'),
+    createWorker: ({ layout }) => createBundleWorker({ layout, script }),
+    capture: async request => {
+      captured.push(request)
+      return PICTURE
+    },
+    prepareExport: async ({ onProgress }) => {
+      onProgress({ dependencies: [{ id: 'video-export', status: 'ready' }] })
+      return layout
+    },
+    selectExportDestination: async () => saved,
+  })
+  onTestFinished(() => runtime.dispose())
+  const requests = createVideoRequests({ service, runtime, taskId: 'task', ...others })
+  // biome-ignore lint/suspicious/noExplicitAny: each action has an answer of its own
+  const ask = (action: string, input = {}): Promise<any> =>
+    requests.request(action, { sessionId: 'task', ...input })
+  return { ...project, service, runtime, requests, ask, captured, saved, layout }
+}
+
+it('serves a compiled film, its public files in parts, and nothing else', async () => {
+  const { ask, runtime, write } = open({ 'public/a b.txt': '0123456789', 'secret.txt': 'x' })
+  const { url, revision } = await ask('preview')
+  const { host, searchParams } = new URL(url)
+  expect(searchParams.get('revision')).toBe(revision)
+  const get = (name: string, range?: string) =>
+    runtime.resource(`orvo-video://${host}/${name}`, range)
+
+  const page = await get('index.html')
+  expect(page.headers.get('content-type')).toContain('text/html')
+  expect(await (await get('preview.js')).text()).toContain('你好')
+  expect((await get('font.ttf')).status).toBe(200)
+  const parts: [string | undefined, number, string, string | null][] = [
+    [undefined, 200, '0123456789', null],
+    ['bytes=2-4', 206, '234', 'bytes 2-4/10'],
+    ['bytes=8-99', 206, '89', 'bytes 8-9/10'],
+    ['bytes=-3', 206, '789', 'bytes 7-9/10'],
+    ['bytes=10-', 416, '', 'bytes */10'],
+    ['lines=1-2', 200, '0123456789', null],
+  ]
+  for (const [range, status, text, part] of parts) {
+    const answer = await get('public/a%20b.txt', range)
+    expect([answer.status, await answer.text(), answer.headers.get('content-range')]).toEqual([
+      status,
+      text,
+      part,
+    ])
+  }
+  for (const name of [
+    'secret.txt',
+    'public/../secret.txt',
+    'public/..%2fsecret.txt',
+    'public/%00',
+    'public/',
+    'public/%',
+  ])
+    expect((await get(name)).status, name).toBe(404)
+  expect((await runtime.resource(url.replace(host, crypto.randomUUID()))).status).toBe(404)
+  expect((await runtime.resource(url.replace('orvo-video', 'https'))).status).toBe(404)
+
+  write('src/Intro.tsx', 'export default () => <h1>')
+  await expect(ask('preview')).rejects.toThrow(/src\/Intro\.tsx/)
+  write('src/Intro.tsx', "import 'node:fs'\nexport default () => null")
+  await expect(ask('preview')).rejects.toThrow(/node:fs/)
+})
+
+it('keeps the latest builds only', async () => {
+  const { ask, runtime, write } = open()
+  const folder = path.join(runtime.options.cache, 'builds')
+  const names = Array.from({ length: 20 }, (_, age) => String(age).padStart(64, '0'))
+  for (const [age, name] of names.entries()) {
+    fs.mkdirSync(path.join(folder, name), { recursive: true })
+    fs.utimesSync(path.join(folder, name), 0, 1e9 - age)
+  }
+  await ask('preview')
+  await expect.poll(() => fs.readdirSync(folder).length).toBe(12)
+  expect(fs.existsSync(path.join(folder, names[10]!))).toBe(true)
+  write('src/Intro.tsx', 'export default () => null')
+  await ask('preview')
+  await expect.poll(() => fs.existsSync(path.join(folder, names[10]!))).toBe(false)
+})
+
+it('draws pictures in the size asked for, with changes that are not written', async () => {
+  const { ask, captured, service } = open()
+  const { revision } = await ask('open')
+  const design = { ...(await headingTarget(service)), patch: { text: '早安' } }
+  expect(await ask('thumbnail', { revision, frame: 3 })).toEqual({
+    image: `data:image/png;base64,${PICTURE.toString('base64')}`,
+  })
+  await ask('thumbnail', { revision, frame: 11, purpose: 'annotation', designs: [design] })
+  expect(captured).toMatchObject([
+    { width: 192, height: 108, frame: 3, normalizeScale: true },
+    { width: 320, height: 180, frame: 11, normalizeScale: true },
+  ])
+  const local = new URL(captured[1]!.url).searchParams.get('localDesigns')!
+  expect(JSON.parse(local)).toEqual([design])
+  for (const input of [
+    { frame: 12 },
+    { frame: -1 },
+    { frame: 0, purpose: 'x' },
+    { frame: 0, designs: [{}] },
+  ])
+    await expect(ask('thumbnail', { revision, ...input })).rejects.toThrow()
+  await expect(ask('thumbnail', { revision: 'old', frame: 0 })).rejects.toThrow(/已变化/)
+})
+
+it('hands over only the notes that it has written', async () => {
+  const transfer = vi.fn(async () => ({ status: 'copy' as const, text: '' }))
+  const { ask, workspace, service, captured } = open({}, { transfer })
+  const { revision } = await ask('open')
+  const { sourceId } = await headingTarget(service)
+  const region = { x: 0, y: 0, width: 0.5, height: 0.5 }
+  const input = {
+    revision,
+    sceneId: 'intro',
+    frame: 2,
+    note: '改成红色',
+    sourceId,
+    includeScreenshot: true,
+    region,
+  }
+  const note = await ask('annotate', input)
+  const { id } = note.annotation
+  expect(note).toEqual({
+    annotation: { id, note: '改成红色', sceneName: '开场', frame: 2, fps: 30, hasScreenshot: true },
+    contextPath: path.join(workspace, '.video-workspace', 'notes', `画面批注-${id}.json`),
+    imagePath: path.join(workspace, '.video-workspace', 'notes', `${id}.png`),
+  })
+  expect(fs.readFileSync(note.imagePath)).toEqual(PICTURE)
+  expect(captured).toMatchObject([{ width: 320, height: 180, frame: 2, region }])
+  const context = JSON.parse(fs.readFileSync(note.contextPath, 'utf8'))
+  expect(context).toMatchObject({ revision, source: { file: 'src/Intro.tsx', line: 1, tag: 'h1' } })
+  await expect(ask('annotate', { ...input, sceneId: 'end' })).rejects.toThrow()
+
+  const batch = { batchId: crypto.randomUUID(), revision, preserve: [] }
+  const items = [{ ...note, number: 4 }]
+  expect(await ask('transfer', { ...batch, items })).toEqual({ status: 'copy', text: '' })
+  expect(transfer).toHaveBeenCalledExactlyOnceWith('task', items, batch.batchId)
+  const { imagePath, ...withoutImage } = note
+  for (const item of [
+    { ...note, contextPath: '/etc/hosts' },
+    withoutImage,
+    { annotation: { id: 'x' } },
+    null,
+  ])
+    await expect(ask('transfer', { ...batch, items: [item] })).rejects.toThrow(/批注/)
+  await expect(ask('transfer', { ...batch, batchId: '../x', items })).rejects.toThrow()
+  fs.rmSync(note.contextPath)
+  fs.symlinkSync('/etc/hosts', note.contextPath)
+  await expect(ask('transfer', { ...batch, items })).rejects.toThrow()
+  expect(transfer).toHaveBeenCalledOnce()
+})
+
+it('renders a film once for each revision and saves that very film', async () => {
+  const { ask, saved, workspace, layout } = open()
+  const { revision } = await ask('open')
+  expect(await ask('exportStatus')).toEqual({ status: 'idle', progress: 0 })
+  expect(await ask('generate', { revision })).toMatchObject({ status: 'rendering', revision })
+  await expect.poll(() => ask('exportStatus')).not.toMatchObject({ status: 'rendering' })
+  const done = await ask('exportStatus')
+  expect(done).toMatchObject({ status: 'done', progress: 1, revision })
+  expect(await ask('generate', { revision })).toEqual(done)
+  const { outputId } = done
+  expect(await ask('saveOutput', { revision, outputId })).toEqual({ saved: true })
+  const probe = path.join(layout.binariesDirectory!, 'ffprobe')
+  const args = '-v error -count_frames -show_entries stream=width,height,nb_read_frames -of csv=p=0'
+  expect(execFileSync(probe, [...args.split(' '), saved], { encoding: 'utf8' }).trim()).toBe(
+    '320,180,12',
+  )
+
+  fs.rmSync(saved)
+  expect(await ask('export', { revision })).toEqual(done)
+  expect(fs.existsSync(saved)).toBe(true)
+
+  await expect(ask('saveOutput', { revision, outputId: '../x' })).rejects.toThrow()
+  await expect(ask('saveOutput', { revision: '0'.repeat(64), outputId })).rejects.toThrow()
+  fs.appendFileSync(path.join(workspace, '.video-workspace', 'outputs', `${outputId}.mp4`), 'x')
+  await expect(ask('saveOutput', { revision, outputId })).rejects.toThrow()
+
+  const state = await ask('edit', { revision, elementId: 'bye', patch: { x: 9 } })
+  await ask('generate', { revision: state.revision })
+  await ask('cancelExport')
+  expect(await ask('exportStatus')).toMatchObject({ status: 'cancelled', revision: state.revision })
+  const films = fs.readdirSync(path.join(workspace, '.video-workspace', 'outputs'))
+  expect(films.sort()).toEqual([`${outputId}.json`, `${outputId}.mp4`])
+})
+
+it('serves one session and refuses what it does not know', async () => {
+  const { ask, requests, workspace } = open()
+  for (const action of ['constructor', 'initialize', ''])
+    await expect(ask(action)).rejects.toThrow('不支持的视频操作')
+  await expect(ask('open', { sessionId: 'other' })).rejects.toThrow()
+  const { revision } = await ask('open')
+  expect(await ask('editability')).toEqual({ allowed: true })
+  expect(await ask('generationStatus')).toEqual({ status: 'idle', progress: 0 })
+  expect(await ask('inspect', { revision, ...ELEMENT_TARGET })).toMatchObject({
+    revision,
+    fields: { text: true },
+  })
+  await ask('edit', { revision, elementId: 'bye', patch: { x: 9 } })
+  fs.writeFileSync(path.join(workspace, '.video-workspace', 'history.json'), '{')
+  expect(await ask('editability')).toEqual({ allowed: false })
+  expect(requests.readOnlyReason).toContain('历史')
+})

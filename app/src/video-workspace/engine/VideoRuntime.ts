@@ -1,0 +1,282 @@
+/**
+ * What a film needs to be seen: its compiled preview, single frames, notes with pictures, and MP4 files. May be called
+ * with `new`.
+ */
+import { randomUUID } from 'node:crypto'
+import type { VideoRuntimeLayout } from '../runtime-layout'
+import {
+  parseVideoAnnotation,
+  type VideoExport,
+  type VideoProject,
+  type VideoRegion,
+} from '../shared/videoEdit'
+import { type BundleWorker, createBundleWorker } from './bundle-worker-protocol'
+import { videoPath } from './entry'
+import { framesOf } from './project/film'
+import type { FilmFolder } from './project/snapshot'
+import { type Build, createBuilds } from './render/builds'
+import { createExports, createRenderer, type PrepareExport, type RenderRun } from './render/exports'
+import { type PreparedNote, writeNote } from './render/notes'
+import { copyOutput, findOutput, type Output } from './render/outputs'
+import { answerFile, notFound } from './render/resource'
+import type { Design } from './source/designs'
+import { parseDesigns, STALE, type VideoService } from './VideoService'
+
+export interface FrameRequest {
+  url: string
+  width: number
+  height: number
+  frame: number
+  region?: VideoRegion
+  normalizeScale?: boolean
+}
+
+export type SelectDestination = (
+  title: string,
+  options?: { saveOutput?: boolean },
+) => Promise<string | undefined>
+
+export interface VideoRuntimeOptions extends VideoRuntimeLayout {
+  /** A folder of the client's own. */
+  cache: string
+  capture(request: FrameRequest): Promise<Uint8Array>
+  prepareExport?: PrepareExport
+  selectExportDestination?: SelectDestination
+  createWorker?: typeof createBundleWorker
+}
+
+export type VideoRuntime = ReturnType<typeof VideoRuntime>
+
+const TIMELINE = { width: 192, height: 108 }
+const EVIDENCE = { width: 1280, height: 720 }
+/** The preview reads no longer list, and would then draw the frame without the changes. */
+const MAX_DESIGNS_LENGTH = 500_000
+const MAX_PREVIEWS = 20
+const BUILT = /^\/(index\.html|preview\.js|font\.ttf)$/
+
+export function VideoRuntime(service: VideoService, options: VideoRuntimeOptions) {
+  const { createWorker = createBundleWorker } = options
+  /** Compiles the previews. */
+  let worker: BundleWorker | undefined
+  const builds = createBuilds({
+    cache: options.cache,
+    resources: options.resources ?? '',
+    font: options.font ?? '',
+    compile(request) {
+      worker ??= createWorker({ layout: layoutOf(options) })
+      return worker.compilePreview(request)
+    },
+  })
+  const render = createRenderer(createWorker, async run => {
+    if (!options.prepareExport) throw new Error('当前环境不支持视频导出')
+    return options.prepareExport(run)
+  })
+  const exports = createExports(render)
+  const renders = new Set<Promise<unknown>>()
+  const closing = new AbortController()
+  /** What each preview address shows, oldest first. */
+  const previews = new Map<string, Build>()
+
+  const runtime = {
+    /** May be changed at any time. */
+    options,
+
+    /** For the scheme `orvo-video`. Serves the page, its script, the font and the film's public files. */
+    async resource(url: string, range: string | null = null): Promise<Response> {
+      try {
+        const { protocol, host, pathname } = new URL(url)
+        const build = protocol === 'orvo-video:' ? previews.get(host) : undefined
+        if (!build) return notFound()
+        const name = decodeURIComponent(pathname)
+        const root = BUILT.test(name)
+          ? build.page
+          : name.startsWith('/public/') && build.source.project
+        return root ? await answerFile(await videoPath(root, name.slice(1)), range) : notFound()
+      } catch {
+        return notFound() // a malformed address, or no such file
+      }
+    },
+
+    async preview(id: string): Promise<{ revision: string; url: string }> {
+      const film = await service.snapshot(id)
+      return { revision: film.revision, url: addressOf(await builds.build(film)) }
+    },
+
+    async build(id: string): Promise<{ fingerprint: string }> {
+      const { fingerprint } = await builds.build(await service.snapshot(id))
+      return { fingerprint }
+    },
+
+    /** Rejects when the film doesn't compile. */
+    async compile(film: FilmFolder) {
+      await builds.build(film)
+    },
+
+    /** A small picture for the timeline, or a large one as evidence of a note, drawn with changes that aren't written. */
+    async thumbnail(
+      id: string,
+      input: { revision?: unknown; frame?: unknown; purpose?: unknown; designs?: unknown },
+    ): Promise<{ image: string }> {
+      const { revision, frame, purpose, designs } = input
+      if (purpose !== undefined && purpose !== 'annotation') throw new Error('视频画面用途无效')
+      const film = await current(id, revision)
+      const isFrame = Number.isInteger(frame) && Number(frame) >= 0
+      if (!isFrame || Number(frame) >= framesOf(film.project.scenes)) throw new Error('视频帧无效')
+      const picture = await runtime.drawFrame(film, {
+        frame: Number(frame),
+        size: purpose ? fitted(film.project) : TIMELINE,
+        designs: designs === undefined ? [] : parseDesigns(designs, false),
+      })
+      return { image: `data:image/png;base64,${Buffer.from(picture).toString('base64')}` }
+    },
+
+    /** As PNG; without a size as large as the film. */
+    async drawFrame(
+      film: FilmFolder,
+      request: {
+        frame: number
+        region?: VideoRegion
+        size?: { width: number; height: number }
+        designs?: Design[]
+      },
+    ): Promise<Uint8Array> {
+      const { frame, region, size, designs = [] } = request
+      const { width, height } = size ?? film.project
+      let url = addressOf(await builds.build(film))
+      if (designs.length) {
+        const text = JSON.stringify(designs)
+        if (text.length > MAX_DESIGNS_LENGTH) throw new Error('修改内容过多，无法生成画面')
+        url += `&localDesigns=${encodeURIComponent(text)}`
+      }
+      const shape = region ? { region } : { normalizeScale: true }
+      return options.capture({ url, width, height, frame, ...shape })
+    },
+
+    async annotate(input: unknown): Promise<PreparedNote> {
+      const note = parseVideoAnnotation(input)
+      const film = await current(note.sessionId, note.revision)
+      const workspace = await service.workspaceOf(note.sessionId)
+      return writeNote(workspace, film, note, (frame, region) =>
+        runtime.drawFrame(film, { frame, region }),
+      )
+    },
+
+    status: exports.status,
+
+    /** What the editor is told: also a film that an agent or an earlier run of the client has made of this revision. */
+    async exportStatus(id: string): Promise<VideoExport> {
+      const job = exports.status(id)
+      if (job.status === 'rendering') return job
+      const film = await service.snapshot(id).catch(() => undefined) // the next poll asks again
+      const output = film && (await findOutput(await service.workspaceOf(id), film.revision))
+      return output ? doneWith(output) : job
+    },
+
+    /** Starts to render the revision, unless there is a film of it. */
+    async generate(id: string, revision: unknown): Promise<VideoExport> {
+      const film = await current(id, revision)
+      const workspace = await service.workspaceOf(id)
+      const output = await findOutput(workspace, film.revision)
+      return output ? doneWith(output) : exports.start(id, workspace, film.revision, sourceOf(film))
+    },
+
+    /** Renders to a place that is chosen first. */
+    async export(id: string, revision: unknown): Promise<VideoExport> {
+      const film = await current(id, revision)
+      const workspace = await service.workspaceOf(id)
+      const destination = await options.selectExportDestination?.(film.project.title ?? '')
+      if (!destination) return { status: 'cancelled', progress: 0 }
+      const existing = await findOutput(workspace, film.revision)
+      const save = ({ outputId }: Output) =>
+        copyOutput(workspace, film.revision, outputId, destination)
+      if (!existing) return exports.start(id, workspace, film.revision, sourceOf(film), save)
+      await save(existing)
+      return doneWith(existing)
+    },
+
+    cancel: exports.cancel,
+
+    /** Copies a finished film to a place that the user picks. */
+    async saveOutput(
+      id: string,
+      revision: unknown,
+      outputId: unknown,
+      select: SelectDestination | undefined = options.selectExportDestination,
+    ): Promise<{ saved: boolean }> {
+      const workspace = await service.workspaceOf(id)
+      const title = await service.snapshot(id).then(
+        ({ project }) => project.title ?? '',
+        () => '', // a film can be saved whatever has become of its project
+      )
+      const destination = await select?.(title, { saveOutput: true })
+      if (!destination) return { saved: false }
+      await copyOutput(workspace, revision, outputId, destination)
+      return { saved: true }
+    },
+
+    /** Renders any film to a file; returns its SHA-256. */
+    async render(film: FilmFolder, output: string, run: RenderRun = {}): Promise<string> {
+      const { signal: closed } = closing
+      const signal = run.signal ? AbortSignal.any([run.signal, closed]) : closed
+      const task = builds
+        .build(film)
+        .then(({ source }) => render(source, output, { ...run, signal }))
+      renders.add(task)
+      return task.finally(() => renders.delete(task))
+    },
+
+    /** Resolves once no process and no unfinished film is left. */
+    async dispose() {
+      previews.clear()
+      closing.abort()
+      await exports.dispose()
+      await Promise.allSettled(renders)
+      await worker?.dispose()
+      builds.release()
+    },
+  }
+  return runtime
+
+  async function current(id: string, revision: unknown) {
+    const film = await service.snapshot(id)
+    if (film.revision !== revision) throw new Error(STALE)
+    return film
+  }
+
+  function sourceOf(film: FilmFolder) {
+    return async () => (await builds.build(film)).source
+  }
+
+  function addressOf(build: Build): string {
+    const known = [...previews].find(([, { fingerprint }]) => fingerprint === build.fingerprint)
+    const host = known?.[0] ?? randomUUID()
+    previews.delete(host)
+    previews.set(host, build)
+    if (previews.size > MAX_PREVIEWS) previews.delete(previews.keys().next().value!)
+    return `orvo-video://${host}/index.html?revision=${build.revision}`
+  }
+}
+
+function doneWith({ revision, outputId }: Output): VideoExport {
+  return { status: 'done', progress: 1, revision, outputId }
+}
+
+/** Without what can't be sent to another process. */
+function layoutOf(options: VideoRuntimeOptions): VideoRuntimeLayout {
+  const {
+    resources,
+    modules,
+    font,
+    browserExecutable,
+    packaged,
+    binariesDirectory,
+    nativeModules,
+  } = options
+  return { resources, modules, font, browserExecutable, packaged, binariesDirectory, nativeModules }
+}
+
+/** The film's own proportions, as large as the box allows and no larger than the film. */
+function fitted({ width, height }: VideoProject) {
+  const scale = Math.min(1, EVIDENCE.width / width, EVIDENCE.height / height)
+  return { width: Math.round(width * scale), height: Math.round(height * scale) }
+}

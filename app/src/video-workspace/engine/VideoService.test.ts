@@ -1,0 +1,419 @@
+import { type ChildProcess, spawn } from 'node:child_process'
+import { once } from 'node:events'
+import fs from 'node:fs'
+import path from 'node:path'
+import { buildSync } from 'esbuild'
+import { describe, expect, it, onTestFinished, vi } from 'vitest'
+import { scratchFolder } from '../../lib/scratch-folder.fixture'
+import { isVideoEntry, videoPath, withVideoEntry, withVideoProject } from './entry'
+import { hashOf } from './project/files'
+import { createProject, ELEMENT_TARGET, HEADING, headingTarget, serve } from './project.fixture'
+
+const OLD = '{"version":2}'
+
+/** Every file below the folder with its content. */
+function contentOf(folder: string): Record<string, string> {
+  const entries = fs.readdirSync(folder, { recursive: true, withFileTypes: true })
+  return Object.fromEntries(
+    entries
+      .filter(entry => entry.isFile())
+      .map(({ parentPath, name }) => path.join(parentPath, name))
+      .map(file => [path.relative(folder, file), fs.readFileSync(file, 'utf8')]),
+  )
+}
+
+describe('editing', () => {
+  it('changes only the heading, again by the same name, and comes back after a restart', async () => {
+    const { workspace, read } = createProject()
+    const service = serve(workspace)
+    const first = await service.open('task')
+    expect(first).toMatchObject({ canUndo: false, canRedo: false })
+    const target = await headingTarget(service)
+    const second = await service.applyDesigns('task', first.revision, [
+      { ...target, patch: { text: '早安' } },
+    ])
+    expect(read('src/Intro.tsx')).toBe('export default () => <h1>{"早安"}</h1>\n')
+    const third = await service.applyDesigns('task', second.revision, [
+      { ...target, patch: { text: '晚安' } },
+      { ...ELEMENT_TARGET, patch: { text: 'bye' } },
+    ])
+    expect(read('src/Intro.tsx')).toContain('晚安')
+
+    const restarted = serve(workspace)
+    expect(await restarted.open('task')).toEqual(third)
+    await restarted.history('task', third.revision, 'undo')
+    const undone = await restarted.history('task', second.revision, 'undo')
+    expect(undone).toEqual({ ...first, canRedo: true })
+    expect(read('src/Intro.tsx')).toBe(HEADING)
+    await restarted.history('task', first.revision, 'redo')
+    expect(await restarted.history('task', second.revision, 'redo')).toEqual(third)
+  })
+
+  it('records the states of one text, each counted from the source', async () => {
+    const { workspace, read } = createProject()
+    const service = serve(workspace)
+    const target = await headingTarget(service)
+    const { revision } = await service.open('task')
+    const patches = [{ color: '#ff0000' }, { color: '#ff0000' }, {}, { text: 'a' }]
+    const designs = patches.map(patch => ({ ...target, patch }))
+    let state = await service.applyDesigns('task', revision, designs, true)
+    expect(read('src/Intro.tsx')).toBe('export default () => <h1>{"a"}</h1>\n')
+    const seen: string[] = []
+    while (state.canUndo) {
+      state = await service.history('task', state.revision, 'undo')
+      seen.push(read('src/Intro.tsx'))
+    }
+    expect(seen).toEqual([HEADING, expect.stringContaining('#ff0000'), HEADING])
+  })
+
+  it('removes the overrides of the older form, and brings them back', async () => {
+    const { workspace, read, write } = createProject()
+    const film = JSON.parse(read('project.json'))
+    film.scenes[0].transforms = [{ target: ELEMENT_TARGET.target, x: 1, y: 2 }]
+    write('project.json', JSON.stringify({ ...film, author: 'me' }))
+    const service = serve(workspace)
+    const before = await service.open('task')
+    expect(before.legacyTransforms).toBe(1)
+    const after = await service.discardLegacy('task', before.revision)
+    expect(after).not.toHaveProperty('legacyTransforms')
+    expect(JSON.parse(read('project.json')).author).toBe('me')
+    expect(await service.history('task', after.revision, 'undo')).toEqual({
+      ...before,
+      canRedo: true,
+    })
+  })
+
+  it('moves by the translation that the picture showed', async () => {
+    const { workspace, read } = createProject()
+    const service = serve(workspace)
+    const { revision } = await service.open('task')
+    const move = {
+      ...(await headingTarget(service)),
+      dx: 1.5,
+      dy: -2,
+      renderedTranslate: { x: 10, y: 0 },
+    }
+    await service.move('task', revision, move)
+    expect(read('src/Intro.tsx')).toContain('translate: "11.5px -2px"')
+  })
+})
+
+it('writes nothing when anything speaks against it', async () => {
+  const { workspace } = createProject()
+  let canWrite = true
+  const service = serve(workspace, async () => canWrite)
+  const { revision } = await service.open('task')
+  const good = { ...(await headingTarget(service)), patch: { text: 'a' } }
+  const before = contentOf(workspace)
+  const designs: [string, unknown[], RegExp][] = [
+    [revision, [good, { ...good, patch: { opacity: 2 } }], /不透明度/],
+    [
+      revision,
+      [good, { ...good, sourceId: `n${'0'.repeat(24)}`, instance: undefined }],
+      /重新选择/,
+    ],
+    [revision, [good, { ...ELEMENT_TARGET, elementId: 'other', patch: { text: 'a' } }], /重新选择/],
+    ['0'.repeat(64), [good], /已变化/],
+    [revision, [], /无效/],
+    [revision, [{ ...good, patch: {} }], /无效/],
+  ]
+  for (const [at, list, message] of designs)
+    await expect(service.applyDesigns('task', at, list)).rejects.toThrow(message)
+  canWrite = false
+  await expect(service.applyDesigns('task', revision, [good])).rejects.toThrow(/任务/)
+  await expect(service.open('other')).rejects.toThrow(/无法访问/)
+  expect(contentOf(workspace)).toEqual(before)
+})
+
+it('still plays a project whose history is damaged, and writes nothing to it', async () => {
+  const { workspace } = createProject()
+  const service = serve(workspace)
+  const { revision } = await service.open('task')
+  await service.edit('task', revision, 'bye', { x: 5 })
+  const history = path.join(workspace, '.video-workspace', 'history.json')
+  for (const text of [
+    '{',
+    '[]',
+    fs.readFileSync(history, 'utf8').replace('"cursor":1', '"cursor":9'),
+  ]) {
+    fs.writeFileSync(history, text)
+    const state = await service.open('task')
+    expect(state).toMatchObject({ canUndo: false, readOnlyReason: expect.stringContaining('历史') })
+    await expect(service.edit('task', state.revision, 'bye', { x: 6 })).rejects.toThrow(/历史/)
+  }
+})
+
+it('opens whatever somebody has put into its store', async () => {
+  const { workspace } = createProject()
+  const service = serve(workspace)
+  const { revision } = await service.open('task')
+  await service.edit('task', revision, 'bye', { x: 5 })
+  const store = path.join(workspace, '.video-workspace')
+  const outside = path.join(workspace, 'outside.txt')
+  fs.writeFileSync(outside, 'after')
+  fs.writeFileSync(path.join(store, 'blobs', hashOf('before')), 'before')
+  const files = ['../outside.txt', 'project.json', 'gone'].map(path => ({
+    path,
+    before: hashOf('before'),
+    after: hashOf('after'),
+  }))
+  const journals = [
+    { kind: 'files', id: crypto.randomUUID(), files },
+    { kind: 'publication', id: crypto.randomUUID() },
+    { kind: 'publication', id: '../..' },
+    'text',
+  ]
+  for (const journal of journals) {
+    fs.writeFileSync(path.join(store, 'journal.999999999.json'), JSON.stringify(journal))
+    expect(await service.open('task')).toHaveProperty('revision')
+    expect(fs.readFileSync(outside, 'utf8')).toBe('after')
+  }
+  fs.rmSync(store, { recursive: true })
+  fs.symlinkSync(scratchFolder(), store)
+  const state = await service.open('task')
+  await expect(service.edit('task', state.revision, 'bye', { x: 6 })).rejects.toThrow(/范围/)
+})
+
+it('starts a new history when somebody else has changed the project', async () => {
+  const { workspace, write } = createProject()
+  const service = serve(workspace)
+  const { revision } = await service.open('task')
+  await service.edit('task', revision, 'bye', { x: 5 })
+  write('src/Intro.tsx', `${HEADING}// changed`)
+  const changed = await service.open('task')
+  expect(changed.canUndo).toBe(false)
+  const edited = await service.edit('task', changed.revision, 'bye', { x: 6 })
+  const undone = await service.history('task', edited.revision, 'undo')
+  expect(undone).toMatchObject({ revision: changed.revision, canUndo: false })
+})
+
+it.each([
+  ['just written', 0],
+  ['long known', 10_000],
+])('notices every change of files that are %s', async (_, age) => {
+  const { workspace, project, write } = createProject({ 'public/a/b.txt': '1' })
+  const service = serve(workspace)
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + age })
+  onTestFinished(() => void vi.useRealTimers())
+  const a = path.join(project, 'public', 'a')
+  const changes = [
+    () => write('public/a/b.txt', '2'),
+    () => write('public/a/c.txt', '2'),
+    () => fs.rmSync(path.join(a, 'b.txt')),
+    () => fs.renameSync(a, path.join(project, 'public', 'd')),
+    () => fs.writeFileSync(a, '3'),
+    () => fs.rmSync(a),
+    () => fs.mkdirSync(a),
+    () => write('public/a/b.txt', '1'),
+  ]
+  const seen = [(await service.open('task')).revision]
+  for (const change of changes) {
+    nextTickOfDisk(workspace)
+    change()
+    seen.push((await service.open('task')).revision)
+  }
+  // An empty folder is no content, and removing the file leaves what was there before it.
+  expect(new Set(seen).size).toBe(changes.length - 1)
+})
+
+/** The disk's clock moves in steps of some milliseconds. */
+function nextTickOfDisk(folder: string) {
+  const file = path.join(folder, 'clock')
+  const write = () => {
+    fs.writeFileSync(file, '')
+    return fs.statSync(file).ctimeMs
+  }
+  for (const now = write(); write() === now; );
+}
+
+describe('a project that can not be opened', () => {
+  const scenes = (...list: object[]) =>
+    JSON.stringify({ version: 2, width: 320, height: 180, fps: 30, scenes: list })
+  const scene = { id: 'intro', name: '', durationFrames: 6, elements: [] }
+  it.each<[string, Record<string, string>]>([
+    ['PROJECT_FILE_INVALID', { 'project.json': '{' }],
+    ['PROJECT_FILE_INVALID', { 'project.json': OLD.replace('2', '3') }],
+    ['PROJECT_FILE_INVALID', { 'orvo-video.json': '{"format":"other"}' }],
+    ['PROJECT_SCENES_INVALID', { 'project.json': scenes() }],
+    ['PROJECT_SCENES_INVALID', { 'project.json': scenes(scene, scene) }],
+    ['PROJECT_SIZE_INVALID', { 'project.json': scenes({ ...scene, durationFrames: 36_001 }) }],
+    ['PROJECT_SIZE_INVALID', { 'project.json': scenes(scene).replace('180', '181') }],
+    [
+      'PROJECT_MODULE_MISSING',
+      { 'orvo-video.json': '{"format":"lattice","scenes":{"intro":"../x.tsx"}}' },
+    ],
+  ])('%s', async (code, files) => {
+    const { workspace } = createProject(files)
+    await expect(serve(workspace).open('task')).rejects.toMatchObject({ code })
+  })
+
+  it('PROJECT_LINK and PROJECT_MISSING', async () => {
+    const { workspace, project } = createProject()
+    fs.mkdirSync(path.join(project, 'public'))
+    fs.symlinkSync('/etc/hosts', path.join(project, 'public', 'a.txt'))
+    await expect(serve(workspace).open('task')).rejects.toMatchObject({ code: 'PROJECT_LINK' })
+    fs.rmSync(project, { recursive: true })
+    await expect(serve(workspace).open('task')).rejects.toMatchObject({ code: 'PROJECT_MISSING' })
+  })
+})
+
+it('keeps paths inside the folder', async () => {
+  const folder = scratchFolder()
+  fs.mkdirSync(path.join(folder, 'in'))
+  fs.symlinkSync('/etc', path.join(folder, 'out'))
+  fs.symlinkSync('/etc/nowhere', path.join(folder, 'in', 'dangling'))
+  fs.symlinkSync('in', path.join(folder, 'alias'))
+  expect(await videoPath(folder, 'in/new/file')).toBe(path.join(folder, 'in', 'new', 'file'))
+  expect(await videoPath(folder, 'alias/file')).toBe(path.join(folder, 'in', 'file'))
+  for (const name of [
+    '',
+    '.',
+    '..',
+    '../a',
+    'in/../../a',
+    '/etc/hosts',
+    'out/hosts',
+    'in/dangling',
+    'in/dangling/a',
+    'a\0',
+  ])
+    await expect(videoPath(folder, name), name).rejects.toThrow()
+  await expect(videoPath(folder, undefined as never)).rejects.toThrow()
+})
+
+it('knows the entry of a project', () => {
+  const { project, write } = createProject()
+  const entry = path.join(project, '流光视频编辑器.workbench')
+  expect(isVideoEntry(entry)).toBe(true)
+  expect(isVideoEntry(path.join(project, 'project.json'))).toBe(false)
+  expect(isVideoEntry(path.join(project, 'other.workbench'))).toBe(false)
+  write('流光视频编辑器.workbench', '{"type":"orvo-video-workbench","version":2}')
+  expect(isVideoEntry(entry)).toBe(false)
+})
+
+it('lets the holder of the lock in again while it is unfinished, and everybody else one by one', async () => {
+  const { workspace, project } = createProject()
+  const steps: string[] = []
+  const { promise: mayEnd, resolve: end } = Promise.withResolvers<void>()
+  let started: Promise<unknown> = Promise.resolve()
+  const first = withVideoProject(workspace, async () => {
+    await withVideoEntry(path.join(project, 'a.workbench'), () => steps.push('inside'))
+    // Like an editor that is opened in here and goes on initialising afterwards.
+    await new Promise<void>(resolve => {
+      started = withVideoProject(workspace, async () => {
+        resolve()
+        await mayEnd
+        await withVideoProject(workspace, () => steps.push('started'))
+      }).then(() => withVideoProject(workspace, () => steps.push('late')))
+    })
+    return 'result'
+  })
+  const second = withVideoProject(workspace, () => steps.push('second'))
+  expect(await first).toBe('result')
+  end()
+  await Promise.all([second, started])
+  expect(steps).toEqual(['inside', 'started', 'second', 'late'])
+  const failing = withVideoProject(workspace, () => Promise.reject(new Error('a')))
+  await expect(failing).rejects.toThrow('a')
+  expect(await withVideoEntry(undefined, () => 1)).toBe(1)
+})
+
+describe('a process that ends in the middle of a write', () => {
+  /** It kills itself before the given step on the disk. */
+  const SCRIPT = `
+    import fs from 'node:fs'
+    import path from 'node:path'
+    import { VideoService } from './VideoService'
+    import { copyFiles, surveyFolder } from './project/copies'
+    import { publishCopy } from './project/publication'
+    const [, , workspace, action, revision, input] = process.argv
+    const service = VideoService({ resolveWorkspace: async () => workspace, canWrite: async () => true })
+    if (action === 'poll') {
+      const known = revision.split(',')
+      for (let polls = 0; ; polls++) {
+        const state = await service.open('task')
+        if (!known.includes(state.revision)) throw new Error('neither old nor new: ' + state.revision)
+        if (polls === 0) console.log('polling')
+      }
+    }
+    let steps = Number(process.env.STEPS)
+    for (const name of ['rename', 'rm']) {
+      const original = fs.promises[name]
+      fs.promises[name] = (...args) => {
+        if (steps-- === 0) process.kill(process.pid, 'SIGKILL')
+        return original(...args)
+      }
+    }
+    if (action !== 'publish') await service[action]('task', revision, JSON.parse(input))
+    else {
+      const id = crypto.randomUUID()
+      const copy = path.join(workspace, '.video-workspace', 'publishing', id)
+      await copyFiles(input, copy, (await surveyFolder(input)).files)
+      await service.exclusive('task', () => publishCopy(workspace, id, async () => true, async () => true))
+    }`
+
+  function build() {
+    const outfile = path.join(scratchFolder(), 'writer.mjs')
+    buildSync({
+      stdin: { contents: SCRIPT, resolveDir: __dirname, loader: 'ts' },
+      outfile,
+      bundle: true,
+      platform: 'node',
+      format: 'esm',
+      banner: {
+        js: `import { createRequire } from 'node:module'; const require = createRequire(import.meta.url); const __dirname = '';`,
+      },
+    })
+    return (args: string[], steps = Number.MAX_SAFE_INTEGER): ChildProcess =>
+      spawn(process.execPath, [outfile, ...args], {
+        stdio: ['ignore', 'pipe', 'inherit'],
+        env: { ...process.env, STEPS: String(steps) },
+      })
+  }
+
+  it('leaves the old project or the new one, for whoever looks meanwhile too', async () => {
+    const { workspace, project, read } = createProject({ 'exports/film.mp4': 'film' })
+    const service = serve(workspace)
+    const { revision: old } = await service.open('task')
+    const designs = [
+      { ...(await headingTarget(service)), patch: { text: 'a' } },
+      { ...ELEMENT_TARGET, patch: { text: 'b' } },
+    ]
+    const versions = {
+      old: path.join(scratchFolder(), 'old'),
+      fresh: path.join(scratchFolder(), 'fresh'),
+    }
+    fs.cpSync(project, versions.old, { recursive: true })
+    const { revision: fresh } = await service.applyDesigns('task', old, designs)
+    fs.cpSync(project, versions.fresh, { recursive: true })
+
+    const run = build()
+    const poller = run([workspace, 'poll', `${old},${fresh}`])
+    onTestFinished(() => void poller.kill('SIGKILL'))
+    await once(poller.stdout!, 'data')
+    const finish = async (args: string[], steps?: number) =>
+      (await once(run([workspace, ...args], steps), 'exit'))[0] === 0
+
+    const undo = ['history', fresh, '"undo"']
+    const apply = ['applyDesigns', old, JSON.stringify(designs)]
+    const publish = ['publish', '', versions.fresh]
+    const writes = [
+      { from: fresh, write: undo, back: ['history', old, '"redo"'] },
+      { from: old, write: apply, back: undo },
+      { from: fresh, write: ['publish', '', versions.old], back: publish },
+    ]
+    for (const { from, write, back } of writes) {
+      for (let steps = 0; !(await finish(write, steps)); steps++) {
+        const { revision } = await service.open('task')
+        expect([old, fresh]).toContain(revision)
+        if (revision !== from) expect(await finish(back)).toBe(true)
+      }
+      expect((await service.open('task')).revision).toBe(from === old ? fresh : old)
+      expect(read('exports/film.mp4')).toBe('film')
+    }
+    expect(poller.exitCode).toBe(null)
+    await service.tidy('task')
+    const left = fs.readdirSync(path.join(workspace, '.video-workspace'))
+    expect(left.filter(name => /journal|tmp/.test(name))).toEqual([])
+  }, 300_000)
+})

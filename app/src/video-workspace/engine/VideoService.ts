@@ -1,0 +1,258 @@
+/**
+ * A video project as its editor and its agent work on it: its state, and changes to it that are written whole or not at
+ * all. May be called with `new`.
+ */
+import { fieldsOf, isRecord } from '../../lib/values'
+import {
+  parseVideoDesignPatch,
+  parseVideoMove,
+  parseVideoPatch,
+  parseVideoTarget,
+  parseVideoWriteTarget,
+  type VideoPatch,
+  type VideoScene,
+  type VideoState,
+  type VideoWriteCapabilities,
+} from '../shared/videoEdit'
+import { withVideoProject } from './entry'
+import { changesBetween, oldTexts, type ProjectState, readDraft, stateOf } from './project/draft'
+import { FILM_FILE, type Film, parseFilm } from './project/film'
+import { addSteps, type History, type HistoryStep, stepOf } from './project/history'
+import { tidy } from './project/recovery'
+import {
+  type ProjectSnapshot,
+  readLockedSnapshot,
+  readSnapshot,
+  rememberFilm,
+} from './project/snapshot'
+import { type ProjectWrite, writeProject } from './project/write'
+import { applyDesign, capabilitiesOf, type Design, type Draft, withScene } from './source/designs'
+
+export interface VideoServiceOptions {
+  /** The work folder that this session may use. */
+  resolveWorkspace(id: string): Promise<string | null>
+  canWrite(id: string): Promise<boolean>
+}
+
+export type VideoService = ReturnType<typeof VideoService>
+
+export const STALE = '视频工程已变化，请刷新后重试'
+const NO_ACCESS = '无法访问此视频工程，请从所在任务重新打开'
+const NOT_NOW = '当前任务正在处理视频工程，请稍后再修改'
+const READ_ONLY = '视频工程的历史记录已损坏，当前只能播放'
+const NO_STEP = '没有可以撤销或重做的修改'
+const MAX_DESIGNS = 50
+
+export function VideoService(options: VideoServiceOptions) {
+  /** Its operations are called on this object, as a host may add a lock of its own to `exclusive`. */
+  const service = {
+    options,
+
+    /** Runs the operation while nothing else works on the project. Never inside another one. */
+    async exclusive<Result>(
+      id: string,
+      operation: () => Result | Promise<Result>,
+    ): Promise<Result> {
+      return withVideoProject(await workspaceOf(id), operation)
+    },
+
+    async snapshot(id: string): Promise<ProjectSnapshot> {
+      const workspace = await workspaceOf(id)
+      return (
+        (await readSnapshot(workspace)) ??
+        (await service.exclusive(id, () => readLockedSnapshot(workspace)))
+      )
+    },
+
+    workspaceOf,
+
+    async open(id: string): Promise<VideoState> {
+      return describe(await service.snapshot(id))
+    },
+
+    /** Removes what writes have left that ended with their process. */
+    async tidy(id: string) {
+      const workspace = await workspaceOf(id)
+      await service.exclusive(id, () => tidy(workspace))
+    },
+
+    async inspect(id: string, revision: unknown, target: unknown): Promise<VideoWriteCapabilities> {
+      const parsed = parseVideoWriteTarget(target)
+      const snapshot = await service.snapshot(id)
+      if (snapshot.revision !== revision) throw new Error(STALE)
+      return { revision: snapshot.revision, ...capabilitiesOf(await readDraft(snapshot), parsed) }
+    },
+
+    /** Changes an element of the project file. */
+    async edit(
+      id: string,
+      revision: unknown,
+      elementId: unknown,
+      patch: unknown,
+    ): Promise<VideoState> {
+      const parsed = parseVideoPatch(patch)
+      return change(id, revision, draft => [withElement(draft, elementId, parsed)])
+    },
+
+    /** The list is written as one step; as `recordSteps`, its designs are states of one text, each counted from the source. */
+    async applyDesigns(id: string, revision: unknown, designs: unknown, recordSteps?: unknown) {
+      const isSteps = recordSteps === true
+      const parsed = parseDesigns(designs, isSteps)
+      return change(id, revision, draft =>
+        isSteps
+          ? parsed.map(design => (isEmpty(design.patch) ? draft : applyDesign(draft, design)))
+          : [parsed.reduce(applyDesign, draft)],
+      )
+    },
+
+    async move(id: string, revision: unknown, move: unknown) {
+      const { dx, dy, renderedTranslate: from = { x: 0, y: 0 }, ...target } = parseVideoMove(move)
+      const pixels = (value: number) => `${Number(value.toFixed(2))}px`
+      const translate = `${pixels(from.x + dx)} ${pixels(from.y + dy)}`
+      return service.applyDesigns(id, revision, [{ ...target, patch: { translate } }])
+    },
+
+    /** Removes the design overrides of the older form. */
+    async discardLegacy(id: string, revision: unknown) {
+      return change(id, revision, draft => [
+        draft.film.scenes.reduce((result, scene) => {
+          const { transforms, ...kept } = scene
+          return transforms ? withScene(result, kept as VideoScene) : result
+        }, draft),
+      ])
+    },
+
+    async history(id: string, revision: unknown, direction: unknown) {
+      if (direction !== 'undo' && direction !== 'redo') throw new Error('视频历史操作无效')
+      return write(id, revision, async ({ revision, history }) => {
+        const step = stepOf(history, revision, direction)
+        if (!step) throw new Error(NO_STEP)
+        return { files: step.files, contents: [], history: step.history }
+      })
+    },
+  }
+  return service
+
+  async function workspaceOf(id: string): Promise<string> {
+    const workspace = await options.resolveWorkspace(id)
+    if (!workspace) throw new Error(NO_ACCESS)
+    return workspace
+  }
+
+  /** Each draft becomes a step of the history; the project gets the last one. */
+  function change(id: string, revision: unknown, make: (draft: Draft) => Draft[]) {
+    return write(id, revision, async snapshot => {
+      const before = await readDraft(snapshot)
+      const states = make(before).map(draft => stateOf(snapshot, before, draft))
+      const last = states.at(-1)!
+      filmOf(snapshot, last.texts.get(FILM_FILE)) // what is written must open again
+      const steps = stepsBetween(snapshot, states)
+      if (!steps.length) return
+      const changed = new Set(steps.flatMap(({ files }) => files.map(file => file.path)))
+      const texts = states.flatMap(state => [...state.texts.values()])
+      return {
+        files: changesBetween(snapshot, last),
+        contents: [...oldTexts(snapshot, before, changed), ...texts].map(text => Buffer.from(text)),
+        history: addSteps(snapshot.history, steps),
+      }
+    })
+  }
+
+  /** The one way to write. Nothing is written when anything speaks against it, before or after the preparation. */
+  function write(
+    id: string,
+    revision: unknown,
+    prepare: (
+      snapshot: ProjectSnapshot & { history: History },
+    ) => Promise<ProjectWrite | undefined>,
+  ): Promise<VideoState> {
+    return service.exclusive(id, async () => {
+      const workspace = await workspaceOf(id)
+      await checkWritable()
+      const snapshot = await readLockedSnapshot(workspace)
+      const { history } = snapshot
+      if (snapshot.revision !== revision) throw new Error(STALE)
+      if (!history) throw new Error(READ_ONLY)
+      const prepared = await prepare({ ...snapshot, history })
+      if (!prepared) return describe(snapshot)
+      const written = await writeProject(workspace, snapshot, prepared, checkWritable)
+      if (!written) throw new Error(STALE)
+      const film = filmOf(snapshot, written.get(FILM_FILE)?.toString())
+      const { history: now } = prepared
+      rememberFilm(now.revision, film)
+      return describe({ ...snapshot, ...film, revision: now.revision, history: now })
+    })
+
+    async function checkWritable() {
+      if ((await options.canWrite(id)) !== true) throw new Error(NOT_NOW)
+    }
+  }
+}
+
+export function readOnlyReasonOf({ history }: ProjectSnapshot): string | undefined {
+  return history ? undefined : READ_ONLY
+}
+
+function describe(snapshot: ProjectSnapshot): VideoState {
+  const { revision, project, history } = snapshot
+  const legacyTransforms = project.scenes.reduce(
+    (sum, { transforms = [] }) => sum + transforms.length,
+    0,
+  )
+  const readOnlyReason = readOnlyReasonOf(snapshot)
+  return {
+    revision,
+    project,
+    canUndo: !!history && stepOf(history, revision, 'undo') !== undefined,
+    canRedo: !!history && stepOf(history, revision, 'redo') !== undefined,
+    ...(legacyTransforms && { legacyTransforms }),
+    ...(readOnlyReason && { readOnlyReason }),
+  }
+}
+
+function stepsBetween(snapshot: ProjectSnapshot, states: ProjectState[]): HistoryStep[] {
+  let before: ProjectSnapshot | ProjectState = snapshot
+  return states.flatMap(after => {
+    const step = {
+      before: before.revision,
+      after: after.revision,
+      files: changesBetween(before, after),
+    }
+    before = after
+    return step.files.length ? [step] : []
+  })
+}
+
+/** The film that a new `project.json` describes. */
+function filmOf({ project, text, modules, hashes }: ProjectSnapshot, changed = text): Film {
+  if (changed === text) return { project, text, modules }
+  return parseFilm(changed, JSON.stringify({ format: 'lattice', scenes: modules }), hashes)
+}
+
+const isEmpty = (patch: object) => Object.keys(patch).length === 0
+
+export function parseDesigns(value: unknown, mayBeEmpty: boolean): Design[] {
+  if (!Array.isArray(value) || !value.length || value.length > MAX_DESIGNS)
+    throw new Error('视频设计修改无效')
+  return value.map(entry => {
+    const { target, patch } = fieldsOf(entry)
+    const isUntouched = mayBeEmpty && isRecord(patch) && isEmpty(patch)
+    return {
+      ...parseVideoWriteTarget(entry),
+      target: parseVideoTarget(target),
+      patch: isUntouched ? {} : { ...parseVideoDesignPatch(patch) },
+    }
+  })
+}
+
+function withElement(draft: Draft, elementId: unknown, patch: VideoPatch): Draft {
+  const scenes = draft.film.scenes.filter(({ elements }) =>
+    elements?.some(({ id }) => id === elementId),
+  )
+  const [scene] = scenes
+  if (!scene || scenes.length > 1) throw new Error('无法确定要修改的视频元素，请重新选择')
+  const elements = scene.elements.map(element =>
+    element.id === elementId ? { ...element, ...patch } : element,
+  )
+  return withScene(draft, { ...scene, elements })
+}

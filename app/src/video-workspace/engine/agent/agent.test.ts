@@ -1,0 +1,270 @@
+import fs from 'node:fs'
+import path from 'node:path'
+import { expect, it, onTestFinished } from 'vitest'
+import { scratchFolder } from '../../../lib/scratch-folder.fixture'
+import type { BundleWorker } from '../bundle-worker-protocol'
+import { withVideoProject } from '../entry'
+import { hashOf } from '../project/files'
+import { createProject, serve } from '../project.fixture'
+import { createVideoRequests } from '../requests'
+import { VideoRuntime } from '../VideoRuntime'
+import { VideoAgentEdit } from './VideoAgentEdit'
+import { VideoGeneration } from './VideoGeneration'
+import { VideoRepair } from './VideoRepair'
+
+/** The bundles and films are made up; all else is real. */
+function open() {
+  const project = createProject({
+    'exports/old.mp4': 'film',
+    'public/.hidden': 'x',
+    'public/a.txt': 'a',
+  })
+  const { workspace } = project
+  const folder = scratchFolder()
+  for (const name of ['runtime', 'shared']) fs.mkdirSync(path.join(folder, name))
+  fs.writeFileSync(path.join(folder, 'font.ttf'), '')
+  const state = { isAllowed: true, drawn: [] as number[], onRender: async () => {} }
+  const worker: BundleWorker = {
+    async compilePreview({ project }) {
+      const text = fs.readFileSync(path.join(project, 'src', 'Intro.tsx'), 'utf8')
+      if (text.includes('BROKEN')) throw new Error('src/Intro.tsx: BROKEN')
+    },
+    async render({ revision, output }) {
+      await state.onRender()
+      fs.writeFileSync(output, revision)
+      return { width: 320, height: 180, fps: 30, frames: 12, sha256: hashOf(revision) }
+    },
+    async dispose() {},
+  }
+  const service = serve(workspace)
+  const runtime = VideoRuntime(service, {
+    modules: folder,
+    resources: path.join(folder, 'runtime'),
+    font: path.join(folder, 'font.ttf'),
+    cache: path.join(folder, 'cache'),
+    createWorker: () => worker,
+    prepareExport: async () => ({ modules: folder }),
+    async capture({ frame }) {
+      state.drawn.push(frame)
+      return Buffer.from('picture')
+    },
+  })
+  const options = {
+    sessionId: 'task',
+    workspace,
+    entryName: '流光视频编辑器.workbench',
+    // The client's check takes the project's lock too.
+    allowed: () => withVideoProject(workspace, () => state.isAllowed),
+  }
+  const agent = VideoAgentEdit(service, runtime, options)
+  const generation = VideoGeneration(service, runtime, agent, options)
+  const repair = VideoRepair(service, runtime, options)
+  onTestFinished(async () => {
+    await repair.dispose()
+    agent.dispose()
+    await generation.dispose()
+    await runtime.dispose()
+  })
+  return { ...project, service, runtime, agent, generation, repair, state }
+}
+
+it('publishes a checked copy and keeps the old project and its finished films', async () => {
+  const { workspace, project, read, write, service, agent, state } = open()
+  const { revision } = await service.open('task')
+  const edit = await agent.prepare(revision, [2, 99])
+  const copy = path.join(workspace, edit.projectPath)
+  expect(fs.existsSync(path.join(copy, 'exports'))).toBe(false)
+  fs.writeFileSync(path.join(copy, 'src', 'Intro.tsx'), 'export default () => <h1>BROKEN</h1>')
+  await expect(agent.commit(edit.editingId)).rejects.toThrow(/BROKEN/)
+  fs.rmSync(path.join(copy, '流光视频编辑器.workbench'))
+  fs.writeFileSync(path.join(copy, 'src', 'Intro.tsx'), 'export default () => <h1>new</h1>')
+  await expect(agent.commit(edit.editingId)).rejects.toMatchObject({ code: 'PROJECT_FILE_INVALID' })
+  fs.copyFileSync(
+    path.join(project, '流光视频编辑器.workbench'),
+    path.join(copy, '流光视频编辑器.workbench'),
+  )
+  state.isAllowed = false
+  await expect(agent.commit(edit.editingId)).rejects.toThrow(/授权/)
+  expect((await service.open('task')).revision).toBe(revision)
+
+  state.isAllowed = true
+  const [first, again] = await Promise.all([
+    agent.commit(edit.editingId),
+    agent.commit(edit.editingId),
+  ])
+  expect(first).toBe(again)
+  expect(state.drawn).toEqual([2, 11])
+  expect(await service.open('task')).toMatchObject({ revision: first.revision, canUndo: false })
+  expect(read('src/Intro.tsx')).toContain('new')
+  expect(read('exports/old.mp4') + read('public/.hidden')).toBe('filmx')
+  const [kept] = fs.readdirSync(path.join(workspace, '.video-workspace', 'previous'))
+  expect(
+    fs.existsSync(path.join(workspace, '.video-workspace', 'previous', kept!, 'src', 'Intro.tsx')),
+  ).toBe(true)
+
+  const stale = await agent.prepare(first.revision, [0])
+  write('public/a.txt', 'changed')
+  await expect(agent.commit(stale.editingId)).rejects.toMatchObject({ code: 'BASE_CHANGED' })
+  await expect(agent.prepare(first.revision, [0])).rejects.toThrow(/已变化/)
+  await expect(agent.prepare(first.revision, [])).rejects.toThrow()
+  await expect(agent.commit('../x')).rejects.toThrow()
+  const aborted = { signal: AbortSignal.abort() }
+  await expect(agent.prepare(first.revision, [0], aborted)).rejects.toThrow(/取消/)
+})
+
+it('publishes a generation only with the film that was looked at', async () => {
+  const { workspace, service, runtime, generation } = open()
+  const { revision } = await service.open('task')
+  const requestId = crypto.randomUUID()
+  const preserve = [{ sceneId: 'end', elementId: 'bye', patch: { text: 'kept' } }]
+  const input = { requestId, revision, preserve }
+  expect(await generation.begin(input)).toMatchObject({
+    status: 'submitting',
+    instruction: expect.stringContaining('kept'),
+  })
+  expect(await generation.begin(input)).toMatchObject({ status: 'submitting' })
+  await expect(generation.begin({ ...input, requestId: crypto.randomUUID() })).rejects.toThrow(
+    /正在/,
+  )
+  expect(await generation.accepted(requestId)).toEqual({ requestId, status: 'submitted' })
+
+  const { editingId, projectPath } = await generation.prepare(requestId)
+  expect((await generation.prepare(requestId)).editingId).toBe(editingId)
+  expect([...generation.requests.values()].map(request => request.editingId)).toEqual([editingId])
+  const source = path.join(workspace, projectPath, 'src', 'Intro.tsx')
+  fs.writeFileSync(source, 'export default () => <h1>one</h1>')
+  const film = await generation.render(requestId, editingId)
+  expect(await generation.status()).toEqual({ requestId, status: 'reviewing' })
+  const review = { sha256: film.sha256, summary: 'fine', frames: [0] }
+  const complete = (change = {}) =>
+    generation.complete(requestId, editingId, { ...review, ...change })
+  await expect(complete({ sha256: '0'.repeat(64) })).rejects.toThrow(/不一致/)
+  await expect(complete({ frames: [] })).rejects.toThrow()
+  fs.writeFileSync(source, 'export default () => <h1>two</h1>')
+  await expect(complete()).rejects.toMatchObject({ code: 'CANDIDATE_CHANGED' })
+  expect((await service.open('task')).revision).toBe(revision)
+
+  const second = await generation.render(requestId, editingId)
+  const done = await complete({ sha256: second.sha256 })
+  expect(done).toMatchObject({ status: 'done', progress: 1, requestId })
+  expect(await service.open('task')).toMatchObject({ revision: done.revision })
+  expect(await runtime.exportStatus('task')).toEqual({
+    status: 'done',
+    progress: 1,
+    revision: done.revision,
+    outputId: done.outputId,
+  })
+  expect(await generation.status(requestId)).toEqual(done)
+  await expect(generation.prepare(requestId)).rejects.toThrow(/已结束/)
+})
+
+it('ends a generation whose message failed or that the user has cancelled', async () => {
+  const { workspace, service, generation, state } = open()
+  const { revision } = await service.open('task')
+  const requestId = crypto.randomUUID()
+  await generation.begin({ requestId, revision })
+  expect(await generation.deliveryFailed(requestId, 'offline')).toEqual({
+    requestId,
+    status: 'error',
+    error: 'offline',
+  })
+  await generation.begin({ requestId, revision })
+  const { editingId } = await generation.prepare(requestId)
+  state.onRender = async () => {
+    expect(await generation.cancel(requestId)).toMatchObject({ status: 'cancel_requested' })
+  }
+  await expect(generation.render(requestId, editingId)).rejects.toThrow(/已结束/)
+  expect(await generation.status()).toMatchObject({ status: 'cancel_requested' })
+  const store = path.join(workspace, '.video-workspace')
+  expect(fs.readdirSync(path.join(store, 'publishing'))).toEqual([])
+  expect(fs.readdirSync(path.join(store, 'outputs'))).toEqual([])
+  for (const bad of [{ requestId: '../x', revision }, { requestId, revision: 'x' }, null])
+    await expect(generation.begin(bad)).rejects.toThrow()
+})
+
+it('unlocks the editor when the project has changed under a generation', async () => {
+  const { workspace, service, generation, write } = open()
+  const { revision } = await service.open('task')
+  const requestId = crypto.randomUUID()
+  await generation.begin({ requestId, revision })
+  const { editingId } = await generation.prepare(requestId)
+  const { sha256 } = await generation.render(requestId, editingId)
+  write('public/a.txt', 'changed')
+  const review = { sha256, summary: 'fine', frames: [0] }
+  await expect(generation.complete(requestId, editingId, review)).rejects.toThrow(/已变化/)
+  expect(await generation.status()).toMatchObject({ status: 'error' })
+  expect(fs.readdirSync(path.join(workspace, '.video-workspace', 'outputs'))).toEqual([])
+})
+
+it('takes the notes of the editor to the agent, again after a failure', async () => {
+  const { service, runtime, generation } = open()
+  const sent: unknown[] = []
+  const requests = createVideoRequests({
+    service,
+    runtime,
+    taskId: 'task',
+    generation,
+    async transfer(_taskId, _items, _batchId, task) {
+      if (!sent.push(task) || sent.length === 1) throw new Error('offline')
+      return { status: 'submitted' }
+    },
+  })
+  const { revision } = await requests.open()
+  const note = await requests.request('annotate', {
+    revision,
+    sceneId: 'end',
+    frame: 7,
+    note: 'red',
+  })
+  const batchId = crypto.randomUUID()
+  const preserve = [{ sceneId: 'end', elementId: 'bye', patch: { text: 'kept' } }]
+  const batch = { batchId, revision, items: [note], preserve }
+  await expect(requests.request('transfer', batch)).rejects.toThrow('offline')
+  expect(await requests.request('generationStatus', {})).toMatchObject({ status: 'error' })
+  const submitted = { requestId: batchId, status: 'submitted' }
+  expect(await requests.request('transfer', batch)).toEqual(submitted)
+  expect(await requests.request('generationStatus', {})).toEqual(submitted)
+  const task = { requestId: batchId, revision, instruction: expect.stringContaining('kept') }
+  expect(sent).toEqual([task, task])
+  await requests.request('cancelGeneration', { requestId: batchId })
+  expect(await requests.request('generationStatus', {})).toMatchObject({ status: 'cancelled' })
+})
+
+it('repairs a project that does not open, without touching it before', async () => {
+  const { workspace, project, read, write, service, repair } = open()
+  expect(await repair.diagnose()).not.toHaveProperty('diagnostic')
+  const film = read('project.json')
+  write('project.json', '{')
+  fs.symlinkSync('/etc/hosts', path.join(project, 'public', 'link'))
+  const found = await repair.diagnose()
+  expect(found).toMatchObject({ diagnostic: { code: 'PROJECT_LINK', repairable: true } })
+  const { editingId, projectPath } = await repair.prepare(found.baseFingerprint)
+  await expect(repair.validate(editingId)).rejects.toMatchObject({ code: 'PROJECT_FILE_INVALID' })
+  await expect(repair.commit(editingId, {})).rejects.toMatchObject({ code: 'NOT_VALIDATED' })
+  fs.writeFileSync(path.join(workspace, projectPath, 'project.json'), film)
+  const checked = await repair.validate(editingId)
+  expect(checked.frames).toEqual([0, 3, 5, 6, 9, 11])
+  const review = { sha256: checked.sha256, summary: 'fine', frames: checked.frames }
+  await expect(repair.commit(editingId, { ...review, frames: [0] })).rejects.toMatchObject({
+    code: 'REVIEW_MISMATCH',
+  })
+  expect(await repair.status(editingId)).toEqual({ editingId, published: false })
+  const published = { editingId, published: true, publishedRevision: checked.revision }
+  expect(await repair.commit(editingId, review)).toEqual(published)
+  expect(await repair.commit(editingId, review)).toEqual(published)
+  expect((await service.open('task')).revision).toBe(checked.revision)
+
+  const { revision } = await service.open('task')
+  await service.edit('task', revision, 'bye', { x: 1 })
+  fs.writeFileSync(path.join(workspace, '.video-workspace', 'history.json'), '{')
+  const damaged = await repair.diagnose()
+  expect(damaged).toMatchObject({ diagnostic: { code: 'HISTORY_INVALID' } })
+  const second = await repair.prepare(damaged.baseFingerprint)
+  const same = await repair.validate(second.editingId)
+  expect(same).not.toHaveProperty('sha256')
+  await repair.commit(second.editingId, { summary: 'fine', frames: same.frames })
+  expect(await service.open('task')).not.toHaveProperty('readOnlyReason')
+  await expect(repair.prepare(damaged.baseFingerprint)).rejects.toMatchObject({
+    code: 'BASE_CHANGED',
+  })
+})

@@ -1,0 +1,194 @@
+/**
+ * Copies of a project that an agent changes. The agent works on one copy; what is checked, rendered and published is a
+ * second one that it doesn't know, so that nothing can change in between.
+ */
+import { randomUUID } from 'node:crypto'
+import fs from 'node:fs'
+import path from 'node:path'
+import { codedError } from '../../../lib/coded-error'
+import { isVideoEntryIn, PROJECT_FOLDER, STORE_FOLDER, videoPath } from '../entry'
+import { videoOpenError } from '../open-failure'
+import { copyFiles, surveyFolder } from '../project/copies'
+import { readRevision } from '../project/files'
+import { framesOf } from '../project/film'
+import { publishCopy } from '../project/publication'
+import { type FilmFolder, readFilmFolder } from '../project/snapshot'
+import { storeFolder } from '../project/store'
+import type { VideoRuntime } from '../VideoRuntime'
+import { STALE, type VideoService } from '../VideoService'
+
+export interface VideoAgentOptions {
+  sessionId: string
+  /** The task's work folder; a real path. */
+  workspace: string
+  /** The name of the `.workbench` file. */
+  entryName: string
+  /** Whether the agent may use the project now; a rejection means no. */
+  allowed(options?: { recovering?: boolean }): Promise<boolean>
+}
+
+export interface AgentCall {
+  signal?: AbortSignal
+}
+
+/** What `publishing/<id>` holds. */
+export interface CheckedCopy {
+  id: string
+  film: FilmFolder
+}
+
+const DENIED = '视频编辑授权已失效，原工程和修改副本已保留'
+const CANCELLED = '本轮视频修改已取消，副本已保留'
+const CHANGED = '修改副本在检查后已变化，请重新检查'
+const MAX_FRAMES = 100
+
+export type Candidates = ReturnType<typeof createCandidates>
+
+export function createCandidates(
+  service: VideoService,
+  runtime: VideoRuntime,
+  { sessionId, workspace, entryName, allowed }: VideoAgentOptions,
+) {
+  const project = path.join(workspace, PROJECT_FOLDER)
+  const pathOf = (editingId: string) => videoPath(workspace, `${STORE_FOLDER}/edits/${editingId}`)
+
+  return {
+    authorize,
+
+    /** Copies the project at this revision. */
+    async copyRevision(revision: string, signal?: AbortSignal) {
+      await authorize(signal)
+      const film = await service.snapshot(sessionId)
+      if (film.revision !== revision) throw codedError('BASE_CHANGED', STALE)
+      const copy = await makeCopy(film.hashes.keys())
+      const isWhole = (await readRevision(copy.folder)).revision === revision
+      if (!isWhole) throw codedError('BASE_CHANGED', STALE)
+      return copy
+    },
+
+    /** Copies what can be copied of a project in any state. */
+    async copyDamaged(fingerprint: string, signal?: AbortSignal) {
+      await authorize(signal)
+      const before = await surveyFolder(project)
+      if (before.fingerprint !== fingerprint) throw codedError('BASE_CHANGED', STALE)
+      const copy = await makeCopy(before.files)
+      const after = await surveyFolder(project)
+      if (after.fingerprint !== fingerprint) throw codedError('BASE_CHANGED', STALE)
+      return copy
+    },
+
+    /** Takes the agent's copy as it is now, and sees that it opens, compiles and draws these frames. */
+    async check(editingId: string, frames: number[], signal?: AbortSignal): Promise<CheckedCopy> {
+      await authorize(signal)
+      const id = randomUUID()
+      const folder = path.join(await storeFolder(workspace, 'publishing'), id)
+      try {
+        const source = await pathOf(editingId)
+        // A link or a file too much is refused before anything is copied.
+        await copyFiles(source, folder, (await readRevision(source)).hashes.keys())
+        const film = await readFilmFolder(folder)
+        if (!film) throw videoOpenError('PROJECT_CHANGING')
+        if (!isVideoEntryIn(folder, entryName))
+          throw videoOpenError('PROJECT_FILE_INVALID', new Error(`no valid ${entryName}`))
+        const total = framesOf(film.project.scenes)
+        // The agent may have shortened the film.
+        const shown = new Set(frames.map(frame => Math.min(frame, total - 1)))
+        await runtime.compile(film)
+        for (const frame of shown) {
+          signal?.throwIfAborted()
+          await runtime.drawFrame(film, { frame })
+        }
+        return { id, film }
+      } catch (error) {
+        await fs.promises.rm(folder, { recursive: true, force: true })
+        throw signal?.aborted ? new Error(CANCELLED) : error
+      }
+    },
+
+    /** Rejects when the agent has changed its copy since. */
+    async confirmUnchanged(editingId: string, { film }: CheckedCopy) {
+      const { revision } = await readRevision(await pathOf(editingId))
+      if (revision !== film.revision) throw codedError('CANDIDATE_CHANGED', CHANGED)
+    },
+
+    /** Puts the checked copy in the project's place, unless that has changed. Returns the revision. */
+    async publish(
+      editingId: string,
+      { id, film }: CheckedCopy,
+      isBase: () => Promise<boolean>,
+      signal?: AbortSignal,
+    ): Promise<string> {
+      await service.exclusive(sessionId, async () => {
+        await authorize(signal)
+        // A publication that failed has removed it.
+        if (!fs.existsSync(film.folder)) throw codedError('CANDIDATE_CHANGED', CHANGED)
+        const mayRecover = () => isAllowed({ recovering: true })
+        const isPublished = await publishCopy(workspace, id, isBase, mayRecover)
+        if (!isPublished) throw codedError('BASE_CHANGED', STALE)
+      })
+      // The agent's copy has served its purpose.
+      await fs.promises
+        .rm(await pathOf(editingId), { recursive: true, force: true })
+        .catch(() => {})
+      return film.revision
+    },
+
+    isRevision: (revision: string) => async () =>
+      (await readRevision(project)).revision === revision,
+
+    async discard(copy: CheckedCopy | undefined) {
+      if (!copy) return
+      const folder = path.join(await storeFolder(workspace, 'publishing'), copy.id)
+      await fs.promises.rm(folder, { recursive: true, force: true })
+    },
+  }
+
+  async function authorize(signal?: AbortSignal) {
+    if (signal?.aborted) throw new Error(CANCELLED)
+    if (!(await isAllowed())) throw new Error(DENIED)
+    if (signal?.aborted) throw new Error(CANCELLED)
+  }
+
+  function isAllowed(options?: { recovering: boolean }): Promise<boolean> {
+    return allowed(options).then(
+      answer => answer === true,
+      () => false,
+    )
+  }
+
+  async function makeCopy(names: Iterable<string>) {
+    const editingId = randomUUID()
+    const folder = path.join(await storeFolder(workspace, 'edits'), editingId)
+    try {
+      await copyFiles(project, folder, names)
+    } catch (error) {
+      await fs.promises.rm(folder, { recursive: true, force: true })
+      throw error
+    }
+    return { editingId, folder, projectPath: `${STORE_FOLDER}/edits/${editingId}` }
+  }
+}
+
+export function parseFrames(value: unknown): number[] {
+  const isValid =
+    Array.isArray(value) &&
+    value.length > 0 &&
+    value.length <= MAX_FRAMES &&
+    value.every(frame => Number.isInteger(frame) && frame >= 0)
+  if (!isValid) throw codedError('INVALID_ARGUMENT', '检查帧无效，请提供 1 至 100 个帧号')
+  return value
+}
+
+export interface Review {
+  sha256?: string
+  summary: string
+  frames: number[]
+}
+
+/** What the agent has seen of the film that it wants to publish. */
+export function parseReview(value: unknown): Review {
+  const { sha256, summary, frames } = (value ?? {}) as Partial<Review>
+  const isText = typeof summary === 'string' && summary.trim() !== '' && summary.length <= 4000
+  if (!isText) throw codedError('INVALID_ARGUMENT', '检查结论无效')
+  return { sha256, summary, frames: parseFrames(frames) }
+}

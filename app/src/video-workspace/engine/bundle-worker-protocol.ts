@@ -1,0 +1,197 @@
+/**
+ * The engine's side of the process that compiles and renders films, and the messages between the two.
+ *
+ *     const worker = createBundleWorker({ layout })
+ *     await worker.compilePreview({ project, revision, film, scenes, output })
+ *     await worker.render({ ..., output }, { signal, onProgress })
+ *     await worker.dispose()
+ */
+import { type ChildProcess, fork } from 'node:child_process'
+import fs from 'node:fs'
+import path from 'node:path'
+import type { VideoRuntimeLayout } from '../runtime-layout'
+import type { VideoProject } from '../shared/videoEdit'
+
+/** What a bundle is made from. */
+export interface FilmSource {
+  /** The folder of a snapshot of the project, which nobody writes to while the bundle is built or rendered. */
+  project: string
+  revision: string
+  /** The checked content of `project.json`. */
+  film: VideoProject
+  /** The module of each scene, by the scene's id and relative to the project. The others get the default scene. */
+  scenes: Record<string, string>
+}
+
+export interface PreviewRequest extends FilmSource {
+  /**
+   * Gets `index.html` and `preview.js`; the folder is made. Both expect `font.ttf` (the layout's `font`) beside them
+   * and the project's `public` folder at `/public`. Write to a folder of a temporary name and rename it when done.
+   */
+  output: string
+}
+
+export interface RenderRequest extends FilmSource {
+  /** The MP4 file. It appears there whole and checked, or not at all; until then `<output>.partial/` lies beside it. */
+  output: string
+}
+
+export interface RenderResult {
+  width: number
+  height: number
+  fps: number
+  frames: number
+  /** Of the MP4 file. */
+  sha256: string
+}
+
+export interface RenderOptions {
+  /** Ends the render, its browsers and its ffmpeg, removes its files and then rejects with the signal's reason. */
+  signal?: AbortSignal
+  /** 0 to 1 */
+  onProgress?(progress: number): void
+}
+
+export interface BundleWorker {
+  /** Rejects with the compiler's message, which names file and line inside the project. */
+  compilePreview(request: PreviewRequest): Promise<void>
+  /** Needs a layout with the native half. */
+  render(request: RenderRequest, options?: RenderOptions): Promise<RenderResult>
+  /** Ends the process and all it has started; what still runs rejects. Resolves once everything is gone. */
+  dispose(): Promise<void>
+}
+
+export interface BundleWorkerOptions {
+  layout: VideoRuntimeLayout
+  /** The worker's compiled script. */
+  script?: string
+}
+
+/** To the process. Both carry the layout, so that it needs no start-up message. */
+export type WorkerRequest =
+  | { id: number; action: 'preview'; layout: VideoRuntimeLayout; request: PreviewRequest }
+  | { id: number; action: 'render'; layout: VideoRuntimeLayout; request: RenderRequest }
+  | { id: number; action: 'cancel' }
+
+/** From the process. */
+export type WorkerAnswer =
+  | { id: number; progress: number }
+  | { id: number; result?: RenderResult }
+  | { id: number; error: string }
+
+interface Task {
+  resolve(result: unknown): void
+  reject(error: Error): void
+  onProgress?(progress: number): void
+}
+
+/** What a process that was told to end may take to stop its browsers and remove its files. */
+const END_LIMIT_MS = 15_000
+
+/** The process starts with the first request, and anew after a crash, which ends only what it was doing. */
+export function createBundleWorker({
+  layout,
+  script = path.join(__dirname, 'bundle-worker.js'),
+}: BundleWorkerOptions): BundleWorker {
+  let child: ChildProcess | undefined
+  let ended: Promise<void> = Promise.resolve()
+  let isDisposed = false
+  let lastId = 0
+  const tasks = new Map<number, Task>()
+
+  function start(): ChildProcess {
+    const process = fork(script, [], {
+      env: workerEnvironment(layout),
+      execArgv: [],
+      stdio: ['ignore', 'ignore', 'pipe', 'ipc'],
+    })
+    let complaint = ''
+    process.stderr!.setEncoding('utf8').on('data', text => {
+      complaint = (complaint + text).slice(-2000)
+    })
+    process.on('message', (answer: WorkerAnswer) => receive(answer))
+    ended = new Promise(resolve => {
+      const end = (reason: unknown) => {
+        if (child === process) child = undefined
+        const error = new Error(`The process that compiles films ended (${reason}) ${complaint}`)
+        for (const task of tasks.values()) task.reject(error)
+        tasks.clear()
+        resolve()
+      }
+      process.once('error', end)
+      process.once('exit', (code, signal) => end(signal ?? code))
+    })
+    return process
+  }
+
+  function receive(answer: WorkerAnswer) {
+    const task = tasks.get(answer.id)
+    if ('progress' in answer) return task?.onProgress?.(answer.progress)
+    tasks.delete(answer.id)
+    if ('error' in answer) task?.reject(new Error(answer.error))
+    else task?.resolve(answer.result)
+  }
+
+  function ask(
+    what:
+      | { action: 'preview'; request: PreviewRequest }
+      | { action: 'render'; request: RenderRequest },
+    { signal, onProgress }: RenderOptions = {},
+  ): Promise<unknown> {
+    if (isDisposed) return Promise.reject(new Error('The process that compiles films was ended'))
+    if (signal?.aborted) return Promise.reject(signal.reason)
+    child ??= start()
+    const worker = child
+    const id = ++lastId
+    const cancel = () => worker.connected && worker.send({ id, action: 'cancel' })
+    signal?.addEventListener('abort', cancel)
+    return new Promise<unknown>((resolve, reject) => {
+      tasks.set(id, { resolve, reject, onProgress })
+      worker.send({ id, layout, ...what }, error => error && reject(error))
+    })
+      .catch(error => {
+        throw signal?.aborted ? signal.reason : error
+      })
+      .finally(() => signal?.removeEventListener('abort', cancel))
+  }
+
+  return {
+    async compilePreview(request) {
+      await ask({ action: 'preview', request })
+    },
+
+    async render(request, options) {
+      try {
+        return (await ask({ action: 'render', request }, options)) as RenderResult
+      } finally {
+        // Left over only when the process was killed.
+        const leftOver = partialFolder(request.output)
+        await fs.promises.rm(leftOver, { recursive: true, force: true, maxRetries: 10 })
+      }
+    },
+
+    async dispose() {
+      isDisposed = true
+      const process = child
+      if (!process) return
+      // The process takes the end of this connection, also by a crash of the client, as the order to clean up.
+      if (process.connected) process.disconnect()
+      const deadline = setTimeout(() => process.kill('SIGKILL'), END_LIMIT_MS)
+      await ended
+      clearTimeout(deadline)
+    },
+  }
+}
+
+/** Holds all that a render writes before its film is whole. */
+export const partialFolder = (output: string) => `${output}.partial`
+
+function workerEnvironment({ nativeModules }: VideoRuntimeLayout): NodeJS.ProcessEnv {
+  // Electron's own program then runs the script as Node.js does.
+  const environment = { ...process.env, ELECTRON_RUN_AS_NODE: '1' }
+  if (!nativeModules) return environment
+  const scope = path.join(nativeModules, '@rolldown')
+  const folder = path.join(scope, fs.readdirSync(scope).find(name => name.startsWith('binding-'))!)
+  const { main } = JSON.parse(fs.readFileSync(path.join(folder, 'package.json'), 'utf8'))
+  return { ...environment, NAPI_RS_NATIVE_LIBRARY_PATH: path.join(folder, main) }
+}

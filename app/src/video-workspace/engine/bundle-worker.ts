@@ -1,0 +1,188 @@
+/** The process that compiles films and renders them. It ends with the connection to the process that started it. */
+import { createHash } from 'node:crypto'
+import fs from 'node:fs'
+import { createRequire } from 'node:module'
+import path from 'node:path'
+import { pipeline } from 'node:stream/promises'
+import { pathToFileURL } from 'node:url'
+import { errorMessage } from '../../lib/coded-error'
+import type { VideoRuntimeLayout } from '../runtime-layout'
+import {
+  type FilmSource,
+  type PreviewRequest,
+  partialFolder,
+  type RenderRequest,
+  type RenderResult,
+  type WorkerAnswer,
+  type WorkerRequest,
+} from './bundle-worker-protocol'
+import { instrument, SOURCE_MODULE } from './source/instrument'
+
+/** What is used of lattice, which comes with the runtime and not with the client's own packages. */
+interface Bundler {
+  bundleForPreview(options: object): Promise<void>
+  bundleForExport(options: object): Promise<void>
+}
+interface Renderer {
+  render(options: object): Promise<void>
+}
+
+/** A film is foreign code: it reaches its own files and no network. */
+const CONTENT_POLICY = `default-src 'self' data: blob:; style-src 'self' data: 'unsafe-inline'; form-action 'none'`
+
+/** CSS animations follow no frame clock. */
+const pageOf = (script: string) => `<!doctype html>
+<html lang="zh-CN">
+<meta charset="utf-8">
+<meta http-equiv="Content-Security-Policy" content="${CONTENT_POLICY}">
+<style>
+@font-face { font-family: OrvoVideoSans; src: url(font.ttf) }
+html, body { height: 100%; margin: 0; overflow: hidden }
+*, ::before, ::after { animation: none !important; transition: none !important }
+</style>
+<div id="root"></div>
+<script src="${script}"></script>
+`
+
+const cancels = new Map<number, AbortController>()
+
+process.on('message', (message: WorkerRequest) => {
+  if (message.action === 'cancel') return cancels.get(message.id)?.abort()
+  void run(message)
+})
+
+process.on('disconnect', async () => {
+  for (const cancel of cancels.values()) cancel.abort()
+  // The last task to end has also removed its files.
+  if (!cancels.size) process.exit()
+})
+
+async function run(message: Exclude<WorkerRequest, { action: 'cancel' }>) {
+  const { id, layout } = message
+  const cancel = new AbortController()
+  cancels.set(id, cancel)
+  try {
+    const onProgress = (progress: number) => answer({ id, progress })
+    if (message.action === 'preview') {
+      await compilePreview(layout, message.request)
+      answer({ id })
+    } else {
+      const { signal } = cancel
+      answer({ id, result: await render(layout, message.request, { signal, onProgress }) })
+    }
+  } catch (error) {
+    answer({ id, error: errorMessage(error) })
+  }
+  cancels.delete(id)
+  if (!process.connected && !cancels.size) process.exit()
+}
+
+function answer(message: WorkerAnswer) {
+  // The other side may end at any moment; its end is then told by the connection.
+  if (process.connected) process.send!(message, () => {})
+}
+
+async function compilePreview(layout: VideoRuntimeLayout, request: PreviewRequest) {
+  const { bundleForPreview }: Bundler = await load(layout, '@lattice/bundler')
+  await compile(bundleForPreview, layout, request, request.output, 'preview')
+}
+
+async function render(
+  layout: VideoRuntimeLayout,
+  request: RenderRequest,
+  running: { signal: AbortSignal; onProgress(progress: number): void },
+): Promise<RenderResult> {
+  const { bundleForExport }: Bundler = await load(layout, '@lattice/bundler')
+  const renderer: Renderer = await load(layout, '@lattice/renderer')
+  const { film, project, output } = request
+  const { width, height, fps } = film
+  const frames = film.scenes.reduce((sum, { durationFrames }) => sum + durationFrames, 0)
+  const scratch = partialFolder(output)
+  const bundle = path.join(scratch, 'bundle')
+  try {
+    await compile(bundleForExport, layout, request, bundle, 'render')
+    await renderer.render({
+      ...running,
+      size: { width, height, fps, frames },
+      bundle,
+      assets: path.join(project, 'public'),
+      font: layout.font,
+      output,
+      scratch,
+      browser: layout.browserExecutable,
+      compositor: layout.binariesDirectory ?? compositorOf(layout),
+    })
+    return { width, height, fps, frames, sha256: await hashOf(output) }
+  } finally {
+    await fs.promises.rm(scratch, { recursive: true, force: true, maxRetries: 10 })
+  }
+}
+
+async function compile(
+  bundle: Bundler['bundleForPreview'],
+  layout: VideoRuntimeLayout,
+  { project, revision, film, scenes }: FilmSource,
+  output: string,
+  entry: 'preview' | 'render',
+) {
+  const template = (name: string) => JSON.stringify(path.join(layout.resources!, name))
+  await fs.promises.mkdir(output, { recursive: true })
+  await bundle({
+    entry: `lattice-${entry}`,
+    output: path.join(output, `${entry}.js`),
+    project,
+    templates: layout.resources,
+    modules: layout.modules,
+    aliases: { 'lattice-preview-drag': path.join(__dirname, 'VideoPreviewDrag.ts') },
+    generated: {
+      'lattice-preview': `import ${template('preview')}`,
+      'lattice-render': `import ${template('render')}; import '@lattice/renderer/page'`,
+      'lattice-composition': `export { Video } from ${template('Composition')}`,
+      'lattice-scene': sceneModule(template('Scene'), project, scenes),
+      [SOURCE_MODULE]: `export { videoSourceNode as sourceNode } from ${template('Instance')}`,
+    },
+    transform(text: string, file: string) {
+      try {
+        return instrument(text, file)
+      } catch (error) {
+        throw new Error(`${file}: ${errorMessage(error)}`)
+      }
+    },
+    define: { VIDEO_PROJECT: film, VIDEO_REVISION: revision },
+  })
+  await fs.promises.writeFile(path.join(output, 'index.html'), pageOf(`${entry}.js`))
+}
+
+/** Picks each scene's own module by its id; the others are drawn from their elements. */
+function sceneModule(fallback: string, project: string, scenes: Record<string, string>): string {
+  const entries = Object.entries(scenes)
+  const imports = entries.map(
+    ([, file], i) => `import Scene${i} from ${JSON.stringify(path.join(project, file))}`,
+  )
+  return `
+    import { createElement } from 'react'
+    import DefaultScene from ${fallback}
+    ${imports.join('\n')}
+    const scenes = new Map([${entries.map(([id], i) => `[${JSON.stringify(id)}, Scene${i}]`)}])
+    export default function SceneContent(props) {
+      return createElement(scenes.get(props.scene.id) ?? DefaultScene, props)
+    }`
+}
+
+/** From the runtime's packages, wherever the engine itself lies. */
+function load<Module>({ modules }: VideoRuntimeLayout, name: string): Promise<Module> {
+  const { resolve } = createRequire(path.join(modules, 'package.json'))
+  return import(pathToFileURL(resolve(name)).href)
+}
+
+/** A runtime that isn't split has the programs among its packages. */
+function compositorOf({ modules }: VideoRuntimeLayout): string {
+  const name = `@lattice/compositor-${process.platform}-${process.arch}`
+  return path.join(modules, 'node_modules', name)
+}
+
+async function hashOf(file: string): Promise<string> {
+  const hash = createHash('sha256')
+  await pipeline(fs.createReadStream(file), hash)
+  return hash.digest('hex')
+}

@@ -1,0 +1,161 @@
+/**
+ * What the client has to know of a video project before the engine is loaded: which file opens one, which paths belong
+ * to it, and the lock that lets one piece of work at a time change it.
+ */
+import { AsyncLocalStorage } from 'node:async_hooks'
+import fs from 'node:fs'
+import path from 'node:path'
+import { publicErrorCode } from '../../lib/coded-error'
+import { createSerialQueue, type SerialQueue } from '../../lib/serial-queue'
+import { isRecord, parseJson } from '../../lib/values'
+
+/** The editor's page; its query says `mode=tab` or `mode=preview`. */
+export const VIDEO_RENDERER = path.join(__dirname, '..', 'dist', 'index.html')
+
+/** The project's folder inside the task's work folder. */
+export const PROJECT_FOLDER = 'video-project'
+/** History, candidates, notes and films: beside the project, so that they survive its replacement. */
+export const STORE_FOLDER = '.video-workspace'
+
+const MAX_ENTRY_BYTES = 65_536
+const OUTSIDE = '路径不在视频工程范围内'
+
+/** True only for the `.workbench` file of a project. */
+export function isVideoEntry(filePath: string): boolean {
+  if (typeof filePath !== 'string') return false
+  const folder = path.dirname(filePath)
+  return path.basename(folder) === PROJECT_FOLDER && isVideoEntryIn(folder, path.basename(filePath))
+}
+
+/** The folder may also be a copy of a project. */
+export function isVideoEntryIn(folder: string, name: string): boolean {
+  if (path.extname(name).toLowerCase() !== '.workbench') return false
+  try {
+    if (!fs.lstatSync(path.join(folder, 'orvo-video.json')).isFile()) return false
+    const file = path.join(folder, name)
+    const entry = fs.lstatSync(file)
+    if (!entry.isFile() || entry.size > MAX_ENTRY_BYTES) return false
+    const content = parseJson(fs.readFileSync(file, 'utf8'))
+    return isRecord(content) && content.type === 'orvo-video-workbench' && content.version === 1
+  } catch {
+    return false // a file that can't be read opens no project
+  }
+}
+
+/**
+ * The real path of something inside the folder, which need not exist yet. Rejects for a path that leads out of it, also
+ * through a link.
+ */
+export async function videoPath(root: string, relative: string): Promise<string> {
+  const parts = typeof relative === 'string' ? relative.split(/[\\/]/) : []
+  if (!parts.length || relative.includes('\0') || path.isAbsolute(relative))
+    throw new Error(OUTSIDE)
+  if (parts.some(part => part === '' || part === '.' || part === '..')) throw new Error(OUTSIDE)
+  const folder = await fs.promises.realpath(root)
+  const real = await realPathOf(path.join(folder, ...parts), folder)
+  const inside = path.relative(folder, real)
+  if (!inside || inside.startsWith('..') || path.isAbsolute(inside)) throw new Error(OUTSIDE)
+  return real
+}
+
+/** What doesn't exist is named by its nearest existing folder. A link to nothing exists. */
+async function realPathOf(target: string, folder: string): Promise<string> {
+  try {
+    return await fs.promises.realpath(target)
+  } catch (error) {
+    if (publicErrorCode(error, '') !== 'ENOENT' || target === folder) throw error
+    if (fs.lstatSync(target, { throwIfNoEntry: false })) throw new Error(OUTSIDE)
+    return path.join(await realPathOf(path.dirname(target), folder), path.basename(target))
+  }
+}
+
+/** Runs the work while nothing else works on the entry's project. Without a path there is no project to wait for. */
+export function withVideoEntry<Result>(
+  filePath: string | undefined,
+  work: () => Result | Promise<Result>,
+): Promise<Result> {
+  if (!filePath) return Promise.resolve().then(work)
+  return withVideoProject(path.dirname(path.dirname(filePath)), work)
+}
+
+/** One piece of work inside the lock. */
+interface Hold {
+  workspace: string
+  outer?: Hold
+  finished: boolean
+  /** What this work itself starts on the same project. */
+  inner: SerialQueue
+}
+
+const queues = new Map<string, { queue: SerialQueue; waiting: number }>()
+const holds = new AsyncLocalStorage<Hold>()
+
+/**
+ * Runs the work while nothing else works on the work folder's project. Work that runs already may call this again, and
+ * so may whatever it has started, as long as it is unfinished; afterwards that waits like everybody else.
+ */
+export async function withVideoProject<Result>(
+  folder: string,
+  work: () => Result | Promise<Result>,
+): Promise<Result> {
+  const workspace = await fs.promises.realpath(folder).catch(() => path.resolve(folder))
+  const outer = holds.getStore()
+  const holder = unfinished(outer, workspace)
+  if (holder) return runIn(holder.inner, work)
+
+  const entry = queues.get(workspace) ?? { queue: createSerialQueue(), waiting: 0 }
+  queues.set(workspace, entry)
+  entry.waiting++
+  const release = () => {
+    if (--entry.waiting === 0) queues.delete(workspace)
+  }
+  return runIn(
+    entry.queue,
+    async () => {
+      await finishInterruptedWrite(workspace)
+      return work()
+    },
+    release,
+  )
+
+  /** The result is handed over at once; the queue goes on when what the work has started is done too. */
+  function runIn(
+    queue: SerialQueue,
+    step: () => Result | Promise<Result>,
+    done?: () => void,
+  ): Promise<Result> {
+    return new Promise((resolve, reject) => {
+      queue.run(async () => {
+        const hold: Hold = { workspace, outer, finished: false, inner: createSerialQueue() }
+        try {
+          resolve(await holds.run(hold, async () => step()))
+        } catch (error) {
+          reject(error)
+        }
+        hold.finished = true
+        await hold.inner.whenIdle()
+        done?.()
+      })
+    })
+  }
+}
+
+function unfinished(hold: Hold | undefined, workspace: string): Hold | undefined {
+  for (; hold; hold = hold.outer) if (hold.workspace === workspace && !hold.finished) return hold
+}
+
+/** The names of the writes that are under way, or were when their process ended. */
+export function journalsIn(workspace: string): string[] {
+  try {
+    const names = fs.readdirSync(path.join(workspace, STORE_FOLDER))
+    return names.filter(name => /^journal\.\d+\.json$/.test(name))
+  } catch {
+    return [] // nothing was ever written
+  }
+}
+
+async function finishInterruptedWrite(workspace: string) {
+  if (!journalsIn(workspace).length) return
+  const { recover } = await import('./project/recovery.js')
+  await recover(workspace)
+}

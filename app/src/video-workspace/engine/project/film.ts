@@ -1,0 +1,122 @@
+/** Checks what a project says about its film: `project.json`, and the scenes' modules in `orvo-video.json`. */
+import path from 'node:path'
+import { type Fields, isRecord, parseJson } from '../../../lib/values'
+import {
+  parseVideoDesignPatch,
+  parseVideoSourceInstance,
+  parseVideoTarget,
+  VIDEO_MAX_FRAMES,
+  type VideoProject,
+} from '../../shared/videoEdit'
+import { videoOpenError } from '../open-failure'
+import { isCode } from '../source/places'
+import type { FileHashes } from './files'
+
+export const FILM_FILE = 'project.json'
+export const MARKER_FILE = 'orvo-video.json'
+
+export interface Film {
+  project: VideoProject
+  /** What `project.json` says, also what the engine doesn't know of. */
+  text: string
+  /** The module that draws a scene, by the scene's id. The others are drawn from their elements. */
+  modules: Record<string, string>
+}
+
+const ID = /^[a-zA-Z0-9_-]{1,128}$/
+const MAX_SIDE = 8192
+const MAX_FPS = 240
+
+export function parseFilm(filmText: string, markerText: string, files: FileHashes): Film {
+  const film = parseJson(filmText)
+  const marker = parseJson(markerText)
+  if (!isRecord(film)) throw invalid('PROJECT_FILE_INVALID', FILM_FILE)
+  if (!isRecord(marker) || marker.format !== 'lattice')
+    throw invalid('PROJECT_FILE_INVALID', MARKER_FILE)
+  if (film.version !== 1 && film.version !== 2) throw invalid('PROJECT_FILE_INVALID', 'version')
+  const project = { ...film, scenes: scenesOf(film.scenes) } as unknown as VideoProject
+  checkSize(project)
+  const modules = isRecord(marker.scenes) ? marker.scenes : {}
+  return { project, text: filmText, modules: modulesOf(modules, project, files) }
+}
+
+function scenesOf(value: unknown): Fields[] {
+  if (!Array.isArray(value) || !value.length) throw invalid('PROJECT_SCENES_INVALID', 'scenes')
+  checkIds(value, 'scenes')
+  return value.map((scene: Fields) => {
+    const { id, name, durationFrames, background, elements = [] } = scene
+    const where = `scene ${id}`
+    if (!Number.isInteger(durationFrames) || Number(durationFrames) < 1)
+      throw invalid('PROJECT_SCENES_INVALID', `${where}: durationFrames`)
+    if (name !== undefined && typeof name !== 'string')
+      throw invalid('PROJECT_SCENES_INVALID', `${where}: name`)
+    if (background !== undefined && typeof background !== 'string')
+      throw invalid('PROJECT_SCENES_INVALID', `${where}: background`)
+    checkElements(elements, where)
+    try {
+      for (const move of listOf(scene.transforms)) parseVideoTarget(move.target)
+      for (const edit of listOf(scene.instanceEdits)) {
+        parseVideoSourceInstance(edit.instance)
+        parseVideoDesignPatch(edit.patch)
+      }
+    } catch (error) {
+      throw invalid('PROJECT_SCENES_INVALID', `${where}: ${(error as Error).message}`)
+    }
+    return { ...scene, name: name ?? id, elements }
+  })
+}
+
+function checkElements(elements: unknown, where: string) {
+  if (!Array.isArray(elements)) throw invalid('PROJECT_SCENES_INVALID', `${where}: elements`)
+  checkIds(elements, `${where}: elements`)
+  for (const { id, text, x, y, fontSize, color } of elements) {
+    const isDrawable =
+      typeof text === 'string' &&
+      typeof color === 'string' &&
+      [x, y, fontSize].every(value => Number.isFinite(value))
+    if (!isDrawable) throw invalid('PROJECT_SCENES_INVALID', `${where}: element ${id}`)
+  }
+}
+
+function checkIds(items: unknown[], where: string) {
+  const ids = items.map(item => (isRecord(item) ? item.id : undefined))
+  const isValid = ids.every(id => typeof id === 'string' && ID.test(id))
+  if (!isValid || new Set(ids).size < ids.length)
+    throw invalid('PROJECT_SCENES_INVALID', `${where}: ids are missing, invalid or repeated`)
+}
+
+function listOf(value: unknown): Fields[] {
+  if (value === undefined) return []
+  if (Array.isArray(value) && value.every(isRecord)) return value
+  throw new Error('not a list of records')
+}
+
+/** H.264 halves the colours' resolution, so that both sides have to be even. */
+function checkSize({ width, height, fps, scenes }: VideoProject) {
+  const isSide = (value: unknown) =>
+    Number.isInteger(value) && Number(value) >= 16 && Number(value) <= MAX_SIDE
+  if (!isSide(width) || !isSide(height) || width % 2 || height % 2)
+    throw invalid('PROJECT_SIZE_INVALID', `${width} x ${height}`)
+  if (!Number.isFinite(fps) || fps <= 0 || fps > MAX_FPS)
+    throw invalid('PROJECT_SIZE_INVALID', `fps ${fps}`)
+  const frames = framesOf(scenes)
+  if (frames > VIDEO_MAX_FRAMES) throw invalid('PROJECT_SIZE_INVALID', `${frames} frames`)
+}
+
+export function framesOf(scenes: VideoProject['scenes']): number {
+  return scenes.reduce((sum, { durationFrames }) => sum + durationFrames, 0)
+}
+
+function modulesOf(modules: Fields, { scenes }: VideoProject, files: FileHashes) {
+  const entries = scenes.flatMap(({ id }) => {
+    if (!Object.hasOwn(modules, id)) return []
+    const module = modules[id]
+    const file = typeof module === 'string' ? path.posix.normalize(module) : ''
+    if (!files.has(file) || !isCode(file))
+      throw invalid('PROJECT_MODULE_MISSING', `scene ${id}: ${module}`)
+    return [[id, file]]
+  })
+  return Object.fromEntries(entries)
+}
+
+const invalid = (code: string, detail: string) => videoOpenError(code, new Error(detail))

@@ -1,0 +1,54 @@
+/** Puts a checked copy in the place of a project, and keeps the old one. */
+import fs from 'node:fs'
+import path from 'node:path'
+import { PROJECT_FOLDER } from '../entry'
+import { beginJournal } from './journal'
+import { settle } from './recovery'
+import { isUuid, storeFolder, whenFree } from './store'
+
+const MAX_PREVIOUS = 10
+
+/**
+ * For the holder of the project's lock; the copy lies in `publishing/<id>`. Returns false, with nothing changed, when
+ * `isCurrent` says that the project isn't what the copy was made from.
+ */
+export async function publishCopy(
+  workspace: string,
+  id: string,
+  isCurrent: () => Promise<boolean>,
+  mayRecover: () => Promise<boolean>,
+): Promise<boolean> {
+  const project = path.join(workspace, PROJECT_FOLDER)
+  const previous = await storeFolder(workspace, 'previous')
+  const candidate = path.join(await storeFolder(workspace, 'publishing'), id)
+  const journal = { kind: 'publication', id } as const
+  if (!(await beginJournal(workspace, journal))) return false
+  if (!(await isCurrent())) {
+    // With the project still in its place, this only removes the journal and the copy.
+    await settle(workspace, journal)
+    return false
+  }
+  try {
+    if (fs.existsSync(project))
+      await whenFree(() => fs.promises.rename(project, path.join(previous, id)))
+    await whenFree(() => fs.promises.rename(candidate, project))
+  } catch (error) {
+    // Otherwise the journal stays, and whoever may use the project next puts it back.
+    if (await mayRecover()) await settle(workspace, journal)
+    throw error
+  }
+  await settle(workspace, journal)
+  await removeOldest(previous).catch(() => {}) // the next publication tries again
+  return true
+}
+
+async function removeOldest(folder: string) {
+  const names = (await fs.promises.readdir(folder)).filter(isUuid)
+  const copies = names.map(name => {
+    const file = path.join(folder, name)
+    return { file, ctimeMs: fs.lstatSync(file).ctimeMs }
+  })
+  copies.sort((a, b) => b.ctimeMs - a.ctimeMs)
+  for (const { file } of copies.slice(MAX_PREVIOUS))
+    await fs.promises.rm(file, { recursive: true, force: true })
+}

@@ -1,0 +1,93 @@
+/** Takes a project back to what it was before a write that failed or whose process died, or finishes that write. */
+import fs from 'node:fs'
+import path from 'node:path'
+import { journalsIn, PROJECT_FOLDER, videoPath } from '../entry'
+import { hashFile, isContent } from './files'
+import { emptyHistory, readHistory, sweepBlobs, touchHistory, writeHistory } from './history'
+import { endJournal, type Journal, takeOverJournal } from './journal'
+import { filesIn, readBlob, storeFolder, sweepTemporaries, whenFree, writeWhole } from './store'
+
+const WAIT_MS = 20
+const DAY_MS = 86_400_000
+/** A checked copy and its film may wait for their review; an agent's own copy may hold work that is asked for again. */
+const KEPT = [
+  ['publishing', DAY_MS],
+  ['outputs', DAY_MS],
+  ['edits', 30 * DAY_MS],
+] as const
+
+/** For the first in the project's lock. Waits for a write of another living process. */
+export async function recover(workspace: string): Promise<void> {
+  while (journalsIn(workspace).length) {
+    const taken = await takeOverJournal(workspace)
+    if (!taken) await new Promise(resolve => setTimeout(resolve, WAIT_MS))
+    else await settle(workspace, taken.journal)
+  }
+  await tidy(workspace)
+}
+
+/** Removes what interrupted writes have left in the store. */
+export async function tidy(workspace: string) {
+  await sweepTemporaries(workspace)
+  const history = await readHistory(workspace)
+  if (history) await sweepBlobs(workspace, history)
+  for (const [area, keptForMs] of KEPT) {
+    const files = await filesIn(workspace, area)
+    for (const file of files) {
+      const { ctimeMs } = await fs.promises.lstat(file)
+      const isRecorded = files.includes(file.replace(/\.[^/\\]+$/, '.json'))
+      if (!isRecorded && Date.now() - ctimeMs > keptForMs)
+        await fs.promises.rm(file, { recursive: true, force: true })
+    }
+  }
+}
+
+/** Each state that a write can be left in leads to the old project or the new one. A damaged journal tells nothing. */
+export async function settle(workspace: string, journal: Journal | undefined) {
+  if (journal?.kind === 'files') await settleFiles(workspace, journal)
+  if (journal?.kind !== 'publication') return endJournal(workspace)
+  const candidate = path.join(await storeFolder(workspace, 'publishing'), journal.id)
+  await settlePublication(workspace, journal.id, candidate)
+  await endJournal(workspace)
+  // Only now: that the copy has left its place is how the above knows that it was published.
+  await fs.promises.rm(candidate, { recursive: true, force: true })
+}
+
+async function settleFiles(workspace: string, { id, files }: Journal & { kind: 'files' }) {
+  const history = await readHistory(workspace)
+  if (history?.writtenBy === id) return
+  for (const { path: name, before, after } of files) {
+    // Somebody may have changed or removed the file since, or damaged the store. That must not keep the project shut.
+    const file = await videoPath(path.join(workspace, PROJECT_FOLDER), name).catch(() => '')
+    const isOurs = fs.existsSync(file) && (await hashFile(file)) === after
+    const content = isOurs && (await readBlob(workspace, before).catch(() => undefined))
+    if (!content) continue
+    const { mode } = await fs.promises.stat(file)
+    await writeWhole(workspace, file, content, mode)
+  }
+  await touchHistory(workspace)
+}
+
+async function settlePublication(workspace: string, id: string, candidate: string) {
+  const project = path.join(workspace, PROJECT_FOLDER)
+  const previous = path.join(await storeFolder(workspace, 'previous'), id)
+  if (fs.existsSync(project) && !fs.existsSync(candidate)) {
+    if (fs.existsSync(previous)) await moveExtras(previous, project)
+    return writeHistory(workspace, emptyHistory())
+  }
+  if (!fs.existsSync(project) && fs.existsSync(previous))
+    await whenFree(() => fs.promises.rename(previous, project))
+  await touchHistory(workspace)
+}
+
+/** Finished films and hidden files belong to no revision; they stay with the project. */
+async function moveExtras(from: string, to: string, isTopLevel = true): Promise<void> {
+  for (const entry of await fs.promises.readdir(from, { withFileTypes: true })) {
+    const [source, target] = [path.join(from, entry.name), path.join(to, entry.name)]
+    const existing = fs.lstatSync(target, { throwIfNoEntry: false })
+    if (!isContent(entry.name, isTopLevel)) {
+      if (!existing) await whenFree(() => fs.promises.rename(source, target))
+    } else if (entry.isDirectory() && existing?.isDirectory())
+      await moveExtras(source, target, false)
+  }
+}

@@ -1,0 +1,94 @@
+/** The finished films of a project. Each lies beside a record of the revision that it shows. */
+import { randomUUID } from 'node:crypto'
+import fs from 'node:fs'
+import path from 'node:path'
+import { isRecord } from '../../../lib/values'
+import { hashFile } from '../project/files'
+import {
+  filesIn,
+  isSha256,
+  isUuid,
+  readJson,
+  storeFolder,
+  whenFree,
+  writeWhole,
+} from '../project/store'
+
+export interface Output {
+  outputId: string
+  revision: string
+  sha256: string
+  file: string
+}
+
+/** Enough for every version that undo and redo are likely to come back to. */
+const MAX_KEPT = 10
+const GONE = '视频成品已不存在或已被修改，请重新生成'
+
+export async function newOutput(workspace: string) {
+  const outputId = randomUUID()
+  const folder = await storeFolder(workspace, 'outputs')
+  return { outputId, file: path.join(folder, `${outputId}.mp4`) }
+}
+
+/** From now on the film is offered for saving. */
+export async function recordOutput(workspace: string, output: Output): Promise<Output> {
+  const { outputId, revision, sha256 } = output
+  const record = JSON.stringify({ revision, sha256, createdAt: Date.now() })
+  const folder = await storeFolder(workspace, 'outputs')
+  await writeWhole(workspace, path.join(folder, `${outputId}.json`), record)
+  for (const old of (await listOutputs(workspace)).slice(MAX_KEPT)) await removeOutput(old)
+  return output
+}
+
+export async function removeOutput(output: Output | undefined) {
+  if (!output) return
+  await fs.promises.rm(output.file.replace(/mp4$/, 'json'), { force: true })
+  await whenFree(() => fs.promises.rm(output.file, { force: true }))
+}
+
+/** The newest film of the revision. */
+export async function findOutput(workspace: string, revision: string): Promise<Output | undefined> {
+  const outputs = await listOutputs(workspace)
+  return outputs.find(output => output.revision === revision)
+}
+
+/** Newest first. */
+async function listOutputs(workspace: string) {
+  const records = (await filesIn(workspace, 'outputs')).filter(file => file.endsWith('.json'))
+  const outputs = await Promise.all(
+    records.map(file => readOutput(path.dirname(file), path.basename(file, '.json'))),
+  )
+  return outputs.filter(output => output !== undefined).sort((a, b) => b.createdAt - a.createdAt)
+}
+
+/** Puts the very film there that was recorded; the destination gets it whole or stays as it was. */
+export async function copyOutput(
+  workspace: string,
+  revision: unknown,
+  outputId: unknown,
+  destination: string,
+) {
+  const folder = await storeFolder(workspace, 'outputs')
+  const output = await readOutput(folder, outputId)
+  if (!output || output.revision !== revision) throw new Error(GONE)
+  const temporary = `${destination}.${randomUUID()}.tmp`
+  try {
+    await fs.promises.mkdir(path.dirname(destination), { recursive: true })
+    await fs.promises.copyFile(output.file, temporary, fs.constants.COPYFILE_FICLONE)
+    if ((await hashFile(temporary)) !== output.sha256) throw new Error(GONE)
+    await whenFree(() => fs.promises.rename(temporary, destination))
+  } finally {
+    await fs.promises.rm(temporary, { force: true })
+  }
+}
+
+async function readOutput(folder: string, outputId: unknown) {
+  if (!isUuid(outputId)) return
+  const record = await readJson(path.join(folder, `${outputId}.json`))
+  const file = path.join(folder, `${outputId}.mp4`)
+  if (!isRecord(record) || !isSha256(record.revision) || !isSha256(record.sha256)) return
+  if (!fs.lstatSync(file, { throwIfNoEntry: false })?.isFile()) return
+  const { revision, sha256, createdAt } = record
+  return { outputId, revision, sha256, file, createdAt: Number(createdAt) || 0 }
+}

@@ -1,0 +1,173 @@
+/** Draws one frame of a film's preview in a hidden window and returns it as a PNG file. */
+import { randomUUID } from 'node:crypto'
+import type {
+  BrowserWindow,
+  BrowserWindowConstructorOptions,
+  NativeImage,
+  Rectangle,
+  Session,
+} from 'electron'
+import { withTimeLimit } from '../lib/time-limit'
+import { pixelsOf } from './picture-crop'
+
+export const CAPTURE_LIMIT_MS = 15_000
+const CLEANUP_LIMIT_MS = 5000
+const READY_POLL_MS = 20
+const LOAD_ABORTED = -3
+const NETWORK = { urls: ['http://*/*', 'https://*/*', 'ws://*/*', 'wss://*/*'] }
+
+export interface VideoFrameCaptureInput {
+  /** Of the scheme `orvo-video`. */
+  url: string
+  /** Of the picture, and of the window in which it is drawn. */
+  width: number
+  height: number
+  frame: number
+  /** In fractions of the picture's width and height. */
+  region?: Rectangle
+  /** Brings a whole picture to exactly its size, whatever the display's scale. */
+  normalizeScale?: boolean
+}
+
+/** Serves the preview's files. */
+export interface PreviewSource {
+  resource(url: string, range: string | null): Response | Promise<Response>
+}
+
+export type CaptureVideoFrame = ReturnType<typeof createFrameCapture>
+
+/**
+ * Electron keeps every browsing session until the client ends, so those of finished captures are used again. Each
+ * serves one window at a time, and is emptied in between.
+ */
+interface CaptureSession {
+  partition: string
+  session?: Session
+  /** What the present capture shows. */
+  source?: PreviewSource
+}
+
+export function createFrameCapture(
+  createWindow: (options: BrowserWindowConstructorOptions) => BrowserWindow,
+) {
+  /** Each resolves once the session is empty, or with nothing when it can't be emptied. */
+  const idle: Promise<CaptureSession | undefined>[] = []
+
+  return async function captureVideoFrame(
+    input: VideoFrameCaptureInput,
+    source: PreviewSource,
+  ): Promise<Buffer> {
+    const held = (await idle.pop()) ?? { partition: `orvo-video-capture-${randomUUID()}` }
+    held.source = source
+    const window = openWindow(held, input)
+    try {
+      return await withTimeLimit(draw(window, input), CAPTURE_LIMIT_MS, () => {
+        throw new Error('视频截图超时，请修复预览后重试')
+      })
+    } finally {
+      if (!window.isDestroyed()) window.destroy()
+      held.source = undefined
+      idle.push(emptied(held))
+    }
+  }
+
+  function openWindow(held: CaptureSession, { url, width, height }: VideoFrameCaptureInput) {
+    const window = createWindow({
+      show: false,
+      width,
+      height,
+      useContentSize: true,
+      // A film may be larger than the screen. macOS allows that on request, Windows up to a window's own limit.
+      frame: false,
+      enableLargerThanScreen: true,
+      maxWidth: width,
+      maxHeight: height,
+      webPreferences: {
+        partition: held.partition,
+        offscreen: true,
+        backgroundThrottling: false,
+        contextIsolation: true,
+        nodeIntegration: false,
+        sandbox: true,
+      },
+    })
+    const page = window.webContents
+    if (!held.session) {
+      held.session = page.session
+      confineSession(held.session, held)
+    }
+    page.setWindowOpenHandler(() => ({ action: 'deny' }))
+    page.on('will-navigate', event => {
+      if (!isPreviewPage(event.url, url)) event.preventDefault()
+    })
+    return window
+  }
+}
+
+/** A project is foreign code: it gets its own files and nothing else. */
+function confineSession(session: Session, held: CaptureSession) {
+  session.setPermissionCheckHandler(() => false)
+  session.setPermissionRequestHandler((_page, _permission, answer) => answer(false))
+  session.webRequest.onBeforeRequest(NETWORK, (_request, answer) => answer({ cancel: true }))
+  session.on('will-download', event => event.preventDefault())
+  session.protocol.handle(
+    'orvo-video',
+    ({ url, headers }) =>
+      held.source?.resource(url, headers.get('range')) ?? new Response(null, { status: 404 }),
+  )
+}
+
+async function emptied(held: CaptureSession): Promise<CaptureSession | undefined> {
+  try {
+    const cleared = held.session!.clearStorageData().then(() => held)
+    return await withTimeLimit(cleared, CLEANUP_LIMIT_MS, () => undefined)
+  } catch {
+    return // the next capture takes a new session
+  }
+}
+
+function isPreviewPage(url: string, previewUrl: string): boolean {
+  const [target, preview] = [URL.parse(url), new URL(previewUrl)]
+  return (
+    target?.protocol === preview.protocol &&
+    target.host === preview.host &&
+    target.pathname === '/index.html'
+  )
+}
+
+async function draw(window: BrowserWindow, input: VideoFrameCaptureInput): Promise<Buffer> {
+  const { width, height, frame, region, normalizeScale } = input
+  const url = new URL(input.url)
+  url.searchParams.set('captureFrame', String(frame))
+  await window.loadURL(url.href).catch(error => {
+    if (error.errno !== LOAD_ABORTED) throw error // the film tried to leave its page, which it never does
+  })
+  await window.webContents.executeJavaScript(untilDrawn({ width, height }))
+
+  const area = region && pixelsOf(region, width, height)
+  const picture = await window.webContents.capturePage(area)
+  if (picture.isEmpty()) throw new Error('视频截图失败，请重试')
+  // A display with a finer scale gives more pixels than the film has.
+  const size = area ?? (normalizeScale ? { width, height } : undefined)
+  return (size ? resized(picture, size) : picture).toPNG()
+}
+
+/**
+ * In the page. The size is checked too, since a system may at first give a large window less. The fonts' own promise
+ * would never come where a film has tried to leave its page.
+ */
+function untilDrawn({ width, height }: { width: number; height: number }): string {
+  return `(async () => {
+    const isDrawn = () => innerWidth === ${width} && innerHeight === ${height} &&
+      document.querySelector('[data-video-frame-ready="true"]') && document.fonts.status === 'loaded'
+    while (!isDrawn()) await new Promise(resolve => setTimeout(resolve, ${READY_POLL_MS}))
+    await Promise.all(Array.from(document.images, image => image.decode()))
+    for (let frames = 0; frames < 2; frames++) await new Promise(requestAnimationFrame)
+  })()`
+}
+
+function resized(picture: NativeImage, { width, height }: { width: number; height: number }) {
+  const size = picture.getSize()
+  if (size.width === width && size.height === height) return picture
+  return picture.resize({ width, height, quality: 'best' })
+}

@@ -1,0 +1,132 @@
+/** Starts the engine for one editor, opens its project and serves the preview. The engine loads with the first project. */
+import fs from 'node:fs/promises'
+import type { BrowserWindow, Dialog, Session } from 'electron'
+import { errorMessage } from '../lib/coded-error'
+import type { Fields } from '../lib/values'
+import { type CreateRuntime, refuseRuntime } from './client-runtime'
+import type { VideoHostHooks } from './contracts'
+import { VIDEO_RENDERER } from './engine/entry'
+import type { SelectDestination } from './engine/VideoRuntime'
+import type { ServePreview } from './preview-scheme'
+
+type RequestsModule = typeof import('./engine/requests')
+type ServiceModule = typeof import('./engine/VideoService')
+
+const MAX_NAME_LENGTH = 100
+// biome-ignore lint/suspicious/noControlCharactersInRegex: Windows refuses them in names
+const FORBIDDEN_IN_NAMES = /[\\/:*?"<>|\u0000-\u001f]/g
+
+export interface VideoTask {
+  taskId: string
+  /** The task's work folder, which holds the project's. */
+  workspace: string
+  /** The project's entry. */
+  filePath: string
+  mode: 'edit' | 'preview'
+}
+
+export interface ProjectOpenerOptions {
+  createRuntime: CreateRuntime
+  dialog: Pick<Dialog, 'showSaveDialog'>
+  servePreview: ServePreview
+}
+
+export interface OpenInput {
+  task: VideoTask
+  hooks: VideoHostHooks
+  win: BrowserWindow
+  session: Session
+  /** Whether the editor is still open and its owner still there. */
+  isAlive: () => boolean
+}
+
+export type OpenProject = ReturnType<typeof createProjectOpener>
+
+export function createProjectOpener(options: ProjectOpenerOptions) {
+  const { createRuntime, servePreview } = options
+
+  return function openProject(input: OpenInput) {
+    const releases: (() => unknown)[] = []
+    return {
+      ready: start(input, releases),
+      close() {
+        for (const release of releases.splice(0)) release()
+      },
+    }
+  }
+
+  async function start(input: OpenInput, releases: (() => unknown)[]) {
+    const { task, hooks, session, isAlive } = input
+    await fs.access(VIDEO_RENDERER).catch(refuseRuntime)
+    if (!isAlive()) throw new Error('流光视频编辑器已关闭')
+    const { VideoService }: ServiceModule = require('./engine/VideoService')
+    const { createVideoRequests }: RequestsModule = require('./engine/requests')
+
+    const isOwn = (id: string) => isAlive() && id === task.taskId
+    const service = VideoService({
+      resolveWorkspace: async id => (isOwn(id) ? task.workspace : null),
+      async canWrite(id) {
+        const mayEdit = () => isOwn(id) && task.mode === 'edit' && !requests.readOnlyReason
+        return mayEdit() && (await hooks.canWrite?.(task.workspace)) === true && mayEdit()
+      },
+    })
+    hooks.onStage?.('runtime')
+    const selectDestination: SelectDestination = (title, { saveOutput = false } = {}) =>
+      askForDestination(input.win, title, saveOutput)
+    const runtime = createRuntime(service, selectDestination)
+    const requests = createVideoRequests({
+      service,
+      runtime,
+      taskId: task.taskId,
+      generation: adaptGeneration(input, selectDestination),
+      requestRepair: hooks.requestRepair,
+      transfer: hooks.appendDraft,
+    })
+    releases.push(
+      requests.clear,
+      servePreview(session, { source: runtime, isActive: isAlive }),
+      () => runtime.dispose().catch(() => {}), // nobody is left to tell
+    )
+
+    hooks.onStage?.('project-validation')
+    await requests.open()
+    hooks.onStage?.('binding')
+    if (task.mode === 'edit' && isAlive()) {
+      await hooks.bindAgentEdit?.({ sessionId: task.taskId, filePath: task.filePath })
+    }
+    hooks.onStage?.('preview')
+    return requests
+  }
+
+  async function askForDestination(win: BrowserWindow, title: string, savesOutput: boolean) {
+    const name = title.replace(FORBIDDEN_IN_NAMES, '_').slice(0, MAX_NAME_LENGTH) || '视频'
+    const { canceled, filePath } = await options.dialog.showSaveDialog(win, {
+      title: savesOutput ? '保存视频' : '导出视频',
+      defaultPath: `${name}.mp4`,
+      filters: [{ name: 'MP4 视频', extensions: ['mp4'] }],
+    })
+    return canceled ? undefined : filePath
+  }
+}
+
+/** What the engine asks of the task's agent. Its state belongs to the task and outlives this editor. */
+function adaptGeneration({ task, hooks }: OpenInput, selectExportDestination: SelectDestination) {
+  const ask = async (action: string, input: object, context?: object) => {
+    if (task.mode !== 'edit' || !hooks.videoAgentEdit)
+      throw new Error('本机安全生成服务不可用，修改意见已保留')
+    return hooks.videoAgentEdit(action, { ...input, sessionId: task.taskId } as Fields, context)
+  }
+  const isOffered = task.mode === 'edit' && hooks.videoAgentEdit
+
+  return {
+    status: async (requestId: string) =>
+      isOffered ? ask('generation-status', { requestId }) : { status: 'idle', progress: 0 },
+    begin: (input: object) => ask('generation-begin', input),
+    accepted: (requestId: string) => ask('generation-accepted', { requestId }),
+    deliveryFailed: (requestId: string, error: unknown) =>
+      ask('generation-delivery-failed', { requestId, error: errorMessage(error) }),
+    cancel: (requestId: string) => ask('generation-cancel', { requestId }),
+    saveOutput: (input: object) =>
+      ask('generation-save-output', input, { selectExportDestination }),
+  }
+}

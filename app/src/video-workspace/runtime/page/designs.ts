@@ -1,0 +1,158 @@
+/** The editor's changes that are not in the project yet, shown on the live picture. */
+import {
+  designVideoNode,
+  readVideoTextContent,
+  videoNodeTarget,
+  videoSourceInstance,
+  videoWritableElementId,
+} from 'lattice-preview-drag'
+import {
+  parseVideoDesignPatch,
+  parseVideoTarget,
+  parseVideoWriteTarget,
+  VIDEO_MAX_FRAMES,
+  type VideoDesignPatch,
+  type VideoDomTarget,
+  type VideoWriteTarget,
+} from '../../shared/videoEdit'
+import { parameters } from './host'
+import type { View } from './view'
+
+interface LocalDesign {
+  writeTarget: VideoWriteTarget
+  target: VideoDomTarget
+  patch: VideoDesignPatch
+  /** Frames of the whole film; the end is not part of it. */
+  start: number
+  end: number
+}
+
+const MAX_DESIGNS = 50
+const MAX_PARAMETER = 500_000
+
+export type Designs = ReturnType<typeof createDesigns>
+
+export function createDesigns(view: View) {
+  let designs = designsOfAddress()
+  let undos: (() => void)[] = []
+  let undoPreview: (() => void) | undefined
+
+  function clearPreview() {
+    undoPreview?.()
+    undoPreview = undefined
+  }
+
+  function undoAll() {
+    clearPreview()
+    for (const undo of undos.reverse()) undo()
+    undos = []
+  }
+
+  return {
+    clearPreview,
+
+    /** One preview at a time: the change is made once the one before is undone. */
+    preview(change: () => () => void) {
+      clearPreview()
+      undoPreview = change()
+    },
+
+    /** Ignores a list that is not valid as a whole. */
+    replace(edits: unknown) {
+      const next = attempt(() => parseEdits(edits))
+      if (next) designs = next
+      return !!next
+    },
+
+    /** Shows the designs of the present frame, on the picture as the project draws it. */
+    replayLocalDesigns() {
+      undoAll()
+      const surface = view.currentSurface()
+      if (!surface) return
+      const { frame } = view.player
+      for (const { writeTarget, target, patch, start, end } of designs) {
+        if (frame < start || frame >= end) continue
+        const node = nodeOfWriteTarget(surface, writeTarget)
+        if (!node || showsOtherText(surface, node, target, patch)) continue
+        const undo = attempt(() => designVideoNode(surface, node, patch, true))
+        if (undo) undos.push(undo)
+      }
+    },
+  }
+}
+
+/** The one node of the surface that a write would change; nothing when there are several. */
+export function nodeOfWriteTarget(
+  surface: HTMLElement,
+  { sceneId, elementId, sourceId, instance }: VideoWriteTarget,
+): Element | undefined {
+  if (surface.dataset.videoScene !== sceneId) return
+  const instanceText = JSON.stringify(instance)
+  const found = [...surface.querySelectorAll('[data-video-source], [data-video-element]')].filter(
+    node =>
+      elementId
+        ? videoWritableElementId(surface, node) === elementId
+        : node.getAttribute('data-video-source') === sourceId &&
+          (!instance || JSON.stringify(videoSourceInstance(surface, node)) === instanceText),
+  )
+  return found.length === 1 ? found[0] : undefined
+}
+
+/** One node shows all subtitles in turn: a new text belongs to the line that it was written for. */
+function showsOtherText(
+  surface: Element,
+  node: Element,
+  { signature }: VideoDomTarget,
+  { text }: VideoDesignPatch,
+): boolean {
+  return (
+    text !== undefined &&
+    videoNodeTarget(surface, node)?.signature !== signature &&
+    readVideoTextContent(node) !== text
+  )
+}
+
+/** A captured frame gets its designs with the address, as nobody sends messages to it. */
+function designsOfAddress(): LocalDesign[] {
+  const text = parameters.get('localDesigns')
+  if (!text || text.length > MAX_PARAMETER) return []
+  const parse = () =>
+    listOf(JSON.parse(text)).map(entry => ({
+      writeTarget: parseVideoWriteTarget(entry),
+      target: parseVideoTarget(entry.target),
+      patch: parseVideoDesignPatch(entry.patch),
+      start: 0,
+      end: VIDEO_MAX_FRAMES,
+    }))
+  return attempt(parse) ?? []
+}
+
+function parseEdits(edits: unknown): LocalDesign[] {
+  return listOf(edits).map(({ writeTarget, target, patch, start, end }) => {
+    const isSpan = Number.isInteger(start) && Number.isInteger(end)
+    if (!isSpan || start < 0 || start >= end || end > VIDEO_MAX_FRAMES)
+      throw new Error('Not a span of frames')
+    return {
+      writeTarget: parseVideoWriteTarget(writeTarget),
+      target: parseVideoTarget(target),
+      patch: parseVideoDesignPatch(patch),
+      start,
+      end,
+    }
+  })
+}
+
+// biome-ignore lint/suspicious/noExplicitAny: each field is parsed by its own rule.
+function listOf(value: unknown): any[] {
+  if (!Array.isArray(value) || value.length > MAX_DESIGNS) throw new Error('Not a list of designs')
+  return value
+}
+
+/** What can't be applied or read is left out: the editor shows it among its changes all the same. */
+function attempt<T>(action: () => T): T | undefined {
+  try {
+    return action()
+  } catch {
+    return undefined
+  }
+}

@@ -1,0 +1,189 @@
+/**
+ * Lets the user type into a text of the standing picture, in the node itself, so that size, transforms and typeface
+ * are those of the film. The project is not touched; all is undone when editing ends.
+ */
+import {
+  canEditVideoTextContent,
+  designVideoNode,
+  readVideoTextContent,
+  replaceVideoTextContent,
+  trackVideoTextMutation,
+} from 'lattice-preview-drag'
+
+const MAX_LENGTH = 2000
+const MAX_HISTORY = 100
+
+const EDITING_BOX = {
+  contenteditable: 'plaintext-only',
+  role: 'textbox',
+  'aria-label': '在画面中编辑文字',
+  'aria-multiline': 'true',
+  tabindex: '0',
+}
+
+type HistoryAction = 'undo' | 'redo'
+
+export interface VideoInlineText {
+  node: HTMLElement
+  /** Ends as the user does: with a last report. */
+  finish(): void
+  /** Ends silently. */
+  cancel(): void
+}
+
+/** Returns undefined for a node that holds more than text. */
+export function beginVideoInlineText(
+  root: Element,
+  node: Element,
+  callbacks: { onChange(text: string, history?: HistoryAction): void; onFinish(): void },
+): VideoInlineText | undefined {
+  if (!(node instanceof HTMLElement) || !canEditVideoTextContent(node)) return
+  const { onChange, onFinish } = callbacks
+  const children = [...node.childNodes]
+  const attributes = Object.keys(EDITING_BOX).map(name => [name, node.getAttribute(name)] as const)
+  const unfreeze = designVideoNode(root, node, {})
+  const initial = readVideoTextContent(node)
+  const history = [initial]
+  let index = 0
+  let isComposing = false
+  let isClosed = false
+
+  const forget = trackVideoTextMutation(node, () => {
+    close()
+    onFinish()
+  })
+  write(node, initial)
+  for (const [name, value] of Object.entries(EDITING_BOX)) node.setAttribute(name, value)
+  const listeners: [string, (event: never) => void][] = [
+    ['input', () => isComposing || normalise()],
+    ['beforeinput', onBeforeInput],
+    ['compositionstart', () => (isComposing = true)],
+    ['compositionend', onCompositionEnd],
+    ['keydown', onKeyDown],
+    ['blur', finish],
+  ]
+  for (const [name, listener] of listeners) node.addEventListener(name, listener as EventListener)
+  node.focus({ preventScroll: true })
+  getSelection()!.selectAllChildren(node)
+
+  return { node, finish, cancel: close }
+
+  function publish(text: string, caret: number, action?: HistoryAction) {
+    write(node as HTMLElement, text)
+    if (document.activeElement === node) placeCaret(node, Math.min(caret, text.length))
+    if (!action && text !== history[index]) {
+      history.splice(index + 1, history.length, text)
+      if (history.length > MAX_HISTORY) history.shift()
+      index = history.length - 1
+    }
+    onChange(text, action)
+  }
+
+  function normalise() {
+    publish(editedText(node), selectionIn(node).end)
+  }
+
+  function insertBreak() {
+    const text = editedText(node)
+    const { start, end } = selectionIn(node)
+    const next = `${text.slice(0, start)}\n${text.slice(end)}`.slice(0, MAX_LENGTH)
+    publish(next, start + 1)
+  }
+
+  function onBeforeInput(event: InputEvent) {
+    const isBreak = /^insert(Paragraph|LineBreak)$/.test(event.inputType)
+    if (!isBreak || isComposing || event.isComposing || !event.cancelable) return
+    event.preventDefault()
+    insertBreak()
+  }
+
+  function onCompositionEnd() {
+    isComposing = false
+    normalise()
+    if (document.activeElement !== node) finish()
+  }
+
+  function onKeyDown(event: KeyboardEvent) {
+    if (isComposing || event.isComposing || event.keyCode === 229) return
+    const isCommand = event.ctrlKey || event.metaKey
+    const key = event.key.toLowerCase()
+    if (isCommand && (key === 'z' || key === 'y'))
+      goThroughHistory(key === 'y' || event.shiftKey ? 'redo' : 'undo')
+    else if (key === 'escape' || (key === 'enter' && isCommand)) finish()
+    else if (key === 'enter') insertBreak()
+    else return
+    event.preventDefault()
+    event.stopPropagation()
+  }
+
+  function goThroughHistory(action: HistoryAction) {
+    const next = action === 'undo' ? index - 1 : index + 1
+    if (history[next] === undefined) return
+    index = next
+    publish(history[index]!, history[index]!.length, action)
+  }
+
+  function finish() {
+    if (isComposing || isClosed) return
+    normalise()
+    close()
+    onFinish()
+  }
+
+  function close() {
+    if (isClosed) return
+    isClosed = true
+    forget()
+    for (const [name, listener] of listeners)
+      node.removeEventListener(name, listener as EventListener)
+    node.replaceChildren(...children)
+    for (const [name, value] of attributes)
+      if (value === null) node.removeAttribute(name)
+      else node.setAttribute(name, value)
+    unfreeze()
+  }
+}
+
+const editedText = (node: Node) => readVideoTextContent(node, true).slice(0, MAX_LENGTH)
+
+function write(node: HTMLElement, text: string) {
+  replaceVideoTextContent(node, text)
+  if (text && !text.endsWith('\n')) return
+  // Without it the caret has no last line to stand on.
+  const placeholder = document.createElement('br')
+  placeholder.setAttribute('data-video-inline-placeholder', '')
+  node.append(placeholder)
+}
+
+/** Where the selection starts and ends, counted in the text. */
+function selectionIn(node: Node): { start: number; end: number } {
+  const selection = getSelection()
+  const range = selection?.rangeCount ? selection.getRangeAt(0) : undefined
+  if (!range || !node.contains(range.startContainer) || !node.contains(range.endContainer)) {
+    const { length } = editedText(node)
+    return { start: length, end: length }
+  }
+  const offsetOf = (container: Node, offset: number) => {
+    const before = document.createRange()
+    before.selectNodeContents(node)
+    before.setEnd(container, offset)
+    return readVideoTextContent(before.cloneContents(), true).length
+  }
+  return {
+    start: offsetOf(range.startContainer, range.startOffset),
+    end: offsetOf(range.endContainer, range.endOffset),
+  }
+}
+
+function placeCaret(node: Node, offset: number) {
+  const selection = getSelection()!
+  let rest = offset
+  for (const child of node.childNodes) {
+    if (child instanceof Text) {
+      if (rest <= child.length) return selection.collapse(child, rest)
+      rest -= child.length
+    } else rest -= 1
+  }
+  selection.selectAllChildren(node)
+  selection.collapseToEnd()
+}

@@ -1,0 +1,198 @@
+/** Picking, dragging and the keys of the page. */
+import { hitVideoNode, isVideoBackgroundNode } from 'lattice-preview-drag'
+import { type Message, send } from './host'
+import type { Readiness } from './readiness'
+import { isText } from './report'
+import type { Selection } from './selection'
+import { pointIn, type View } from './view'
+
+/** Less than this is a click with a trembling hand. */
+const DRAG_PIXELS = 3
+
+interface TextDrag {
+  node: Element
+  pointerId: number
+  x: number
+  y: number
+  requestId: string
+  started: boolean
+}
+
+export type Pointer = ReturnType<typeof createPointer>
+
+export function createPointer(view: View, readiness: Readiness, selection: Selection) {
+  const { region, player } = view
+  let annotation = false
+  let cursor = false
+  let drag: TextDrag | undefined
+  let swallowsClick = false
+
+  const at = ({ clientX, clientY }: MouseEvent) => pointIn(view.currentSurface(), clientX, clientY)
+
+  function hit({ clientX, clientY }: Pick<MouseEvent, 'clientX' | 'clientY'>) {
+    const surface = view.currentSurface()
+    return surface ? hitVideoNode(surface, clientX, clientY) : null
+  }
+
+  /** With annotations on, a layer that fills the picture is blank canvas. */
+  function isBlank(node: Element | null): boolean {
+    const surface = view.currentSurface()
+    return !!surface && isVideoBackgroundNode(surface, node)
+  }
+
+  function sendDrag(own: TextDrag, phase: string, event?: PointerEvent) {
+    const point = event && at(event)
+    send('text-drag', { phase, requestId: own.requestId, point, frame: player.frame })
+  }
+
+  /** Returns the drag if it had begun: then no click is meant by letting go. */
+  function endDrag(): TextDrag | undefined {
+    const own = drag
+    drag = undefined
+    region.removeAttribute('data-video-dragging')
+    if (!own?.started) return
+    swallowsClick = true
+    return own
+  }
+
+  function cancelNativeDrag() {
+    const own = endDrag()
+    if (own) sendDrag(own, 'cancel')
+  }
+
+  function showCursor() {
+    region.removeAttribute('data-video-annotation-cursor')
+  }
+
+  function onPointerDown(event: PointerEvent) {
+    swallowsClick = false // the click that was to be swallowed never came
+    const isFree = !selection.inlineNode && !player.isPlaying && readiness.visualReady()
+    if (event.button !== 0 || !annotation || !isFree) return
+    region.focus({ preventScroll: true })
+    const node = hit(event)
+    if (!node || !isText(node, selection.node)) return
+    event.preventDefault()
+    region.setPointerCapture(event.pointerId)
+    drag = {
+      node,
+      pointerId: event.pointerId,
+      x: event.clientX,
+      y: event.clientY,
+      requestId: crypto.randomUUID(),
+      started: false,
+    }
+  }
+
+  function onPointerMove(event: PointerEvent) {
+    if (drag && !drag.started && drag.pointerId === event.pointerId) startDrag(drag, event)
+    if (drag?.started) {
+      event.preventDefault()
+      if (drag.pointerId === event.pointerId) sendDrag(drag, 'move', event)
+      return
+    }
+    if (player.isPlaying || selection.inlineNode) return
+    const node = hit(event)
+    const blank = cursor && isBlank(node)
+    region.toggleAttribute('data-video-annotation-cursor', blank)
+    selection.report('hover', blank ? null : node, { point: blank ? at(event) : undefined })
+  }
+
+  function startDrag(own: TextDrag, event: PointerEvent) {
+    if (Math.hypot(event.clientX - own.x, event.clientY - own.y) < DRAG_PIXELS) return
+    own.started = true
+    region.setAttribute('data-video-dragging', '')
+    const point = pointIn(view.currentSurface(), own.x, own.y)
+    const { requestId } = own
+    send('text-drag', { phase: 'start', requestId, point, frame: player.frame })
+    selection.report('select', own.node, { requestId })
+  }
+
+  function onPointerUp(event: PointerEvent) {
+    if (drag?.pointerId !== event.pointerId) return
+    const own = endDrag()
+    if (own) sendDrag(own, 'end', event)
+  }
+
+  function onPointerLeave() {
+    showCursor()
+    selection.report('hover')
+  }
+
+  function onClick(event: MouseEvent) {
+    if (!swallowsClick && isInEditor(event)) return // places the caret
+    event.stopPropagation()
+    event.preventDefault()
+    if (!swallowsClick) pick(event, false)
+    swallowsClick = false
+  }
+
+  function onDoubleClick(event: MouseEvent) {
+    if (isInEditor(event)) return
+    event.stopPropagation()
+    event.preventDefault()
+    pick(event, true)
+  }
+
+  const isInEditor = ({ target }: Event) => !!selection.inlineNode?.contains(target as Node)
+
+  function pick(event: MouseEvent, inline: boolean) {
+    const node = hit(event)
+    const chosen = annotation && isBlank(node) ? null : node
+    selection.report('select', chosen, { point: at(event), inline })
+  }
+
+  function onKeyDown(event: KeyboardEvent) {
+    const isComposing = event.isComposing || event.keyCode === 229
+    if (selection.inlineNode || isComposing) return
+    const key = event.key.toLowerCase()
+    const isCommand = (event.ctrlKey || event.metaKey) && !event.altKey
+    if (isCommand && (key === 'z' || key === 'y') && !event.defaultPrevented) {
+      event.preventDefault()
+      const direction = key === 'y' || event.shiftKey ? 'redo' : 'undo'
+      send('history', { direction, frame: player.frame })
+    } else if (key === 'escape') {
+      event.preventDefault()
+      event.stopPropagation()
+      if (drag?.started) return cancelNativeDrag()
+      getSelection()?.removeAllRanges()
+      send('escape-selection', { frame: player.frame })
+    }
+  }
+
+  return {
+    hit,
+
+    setMode(message: Message) {
+      annotation = message.annotation === true
+      cursor = annotation && message.cursor === true
+      const { dataset } = document.documentElement
+      dataset.videoInteractionReady = 'true'
+      dataset.videoCursorEnabled = String(cursor)
+      if (!cursor) showCursor()
+    },
+
+    /** The editor has given up a drag, which the button still goes on with. */
+    forgetDrag() {
+      endDrag()
+      swallowsClick = true
+    },
+
+    /** Returns how to stop listening. */
+    start() {
+      const stop = new AbortController()
+      const { signal } = stop
+      const inCapture = { signal, capture: true }
+      region.addEventListener('pointerdown', onPointerDown, { signal })
+      region.addEventListener('pointermove', onPointerMove, { signal })
+      region.addEventListener('pointerup', onPointerUp, { signal })
+      region.addEventListener('pointercancel', cancelNativeDrag, { signal })
+      region.addEventListener('pointerleave', onPointerLeave, { signal })
+      region.addEventListener('click', onClick, inCapture)
+      region.addEventListener('dblclick', onDoubleClick, inCapture)
+      window.addEventListener('blur', cancelNativeDrag, { signal })
+      window.addEventListener('resize', cancelNativeDrag, { signal })
+      window.addEventListener('keydown', onKeyDown, inCapture)
+      return () => stop.abort()
+    },
+  }
+}

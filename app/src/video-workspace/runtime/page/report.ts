@@ -1,0 +1,106 @@
+/** Describes a node for the editor: what it is, how it looks, and what a change of it would be written to. */
+import {
+  canEditVideoTextContent,
+  readVideoTextContent,
+  videoIdentitySnapshot,
+  videoNodeTarget,
+  videoRenderedTranslation,
+  videoSourceInstance,
+  videoSourceMoveBasis,
+  videoWritableElementId,
+  videoWritableSourceId,
+} from 'lattice-preview-drag'
+import { VIDEO_SELECTION_STYLES, type VideoProject } from '../../shared/videoEdit'
+import { VIDEO_FONT_OPTIONS } from '../../shared/videoTypography'
+import { videoAutoLineHeightPx, videoFontAvailable } from './fonts'
+import { boxOf, visibleRegion } from './view'
+
+export type ReportKind = 'select' | 'hover' | 'geometry'
+
+export const isSvgText = (node: Element) =>
+  node instanceof SVGElement && /^(text|tspan)$/.test(node.localName)
+
+/** Whether words stand directly in the node, not only in nodes inside it. */
+export const hasText = (node: Element) =>
+  [...node.childNodes].some(
+    child => child instanceof HTMLBRElement || (child instanceof Text && child.data.trim() !== ''),
+  )
+
+/** A selected text stays one when all of it is deleted. */
+export const isText = (node: Element, selected: Element | undefined) =>
+  hasText(node) || isSvgText(node) || (node === selected && canEditVideoTextContent(node))
+
+export const nameOf = (node: Element) =>
+  node.getAttribute('data-video-name') ??
+  node.getAttribute('aria-label') ??
+  node.getAttribute('alt') ??
+  undefined
+
+export const sourceOf = (node: Element) =>
+  node.closest('[data-video-source]')?.getAttribute('data-video-source') || undefined
+
+export function describeNode(
+  surface: Element,
+  node: Element,
+  options: { kind: ReportKind; isText: boolean; project: VideoProject },
+) {
+  const { kind, isText, project } = options
+  const style = getComputedStyle(node)
+  const box = node.getBoundingClientRect()
+  const wholeRegion = boxOf(surface, node)
+  const counts = videoIdentitySnapshot(surface)
+  const elementId = videoWritableElementId(surface, node, counts)
+  const isElement = project.scenes.some(({ elements }) =>
+    elements.some(({ id }) => id === elementId),
+  )
+  return {
+    instance: videoSourceInstance(surface, node, counts),
+    writeSourceId: videoWritableSourceId(surface, node, counts),
+    renderedTranslate: videoRenderedTranslation(node),
+    moveBasis: videoSourceMoveBasis(surface, node),
+    localDurationFrames: numberOf(node, 'data-video-local-duration'),
+    localFrame: numberOf(node, 'data-video-local-frame'),
+    sourceId: sourceOf(node),
+    ...(kind === 'select' && isText && fontsFor(style.fontFamily)),
+    autoLineHeightPx: isText && kind !== 'hover' ? videoAutoLineHeightPx(node, style) : undefined,
+    selection: {
+      text: (readVideoTextContent(node) || (node.getAttribute('alt') ?? '')).slice(0, 2000),
+      tag: node.localName.toLowerCase(),
+      name: nameOf(node)?.slice(0, 200),
+      styles: stylesOf(node, style),
+    },
+    elementId: isElement ? elementId : undefined,
+    target: videoNodeTarget(surface, node),
+    region: visibleRegion(wholeRegion),
+    wholeRegion,
+    info: {
+      tag: node.tagName.toLowerCase(),
+      width: Math.round(box.width),
+      height: Math.round(box.height),
+      color: style.color,
+      font: `${style.fontSize} ${style.fontFamily}`,
+    },
+  }
+}
+
+function numberOf(node: Element, attribute: string): number | undefined {
+  const value = node.getAttribute(attribute)
+  return value === null ? undefined : Number(value)
+}
+
+function fontsFor(family: string) {
+  return {
+    unavailableFont: videoFontAvailable(family) ? undefined : family,
+    fontAvailability: Object.fromEntries(
+      VIDEO_FONT_OPTIONS.map(([, option]) => [option, videoFontAvailable(option)]),
+    ),
+  }
+}
+
+function stylesOf(node: Element, style: CSSStyleDeclaration) {
+  const values = VIDEO_SELECTION_STYLES.map(key => {
+    const value = key === 'color' && isSvgText(node) ? style.fill : style[key as 'color']
+    return [key, String(value).slice(0, 300)]
+  })
+  return Object.fromEntries(values)
+}

@@ -1,0 +1,338 @@
+/** The compiled page of a film in a frame, picked, typed into and dragged as a user does it. */
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { VideoDesignPatch, VideoProject } from '../shared/videoEdit'
+import { parseVideoTextIndex } from '../shared/videoTextIndex'
+import { openStudio, PICTURE, REVISION, type Report, type Studio } from './preview.fixture'
+
+const SCENE = `
+import { Layer, ramp, useFrame } from 'lattice'
+import { cloneElement, useEffect, useState } from 'react'
+
+const Named = ({ children }) =>
+  cloneElement(children, { ref: node => node?.setAttribute('title', 'named'), style: { ...children.props.style, top: 10 } })
+const Loading = ({ style }) => {
+  const [isLoading, setLoading] = useState(true)
+  useEffect(() => addEventListener('loaded', () => setLoading(false)), [])
+  return <p id="loading" style={style}>{isLoading ? '…' : null}{'数据'}</p>
+}
+const Line = ({ children }) => <li>{children}</li>
+
+export default function Intro() {
+  const frame = useFrame()
+  const place = (left, top) => ({ position: 'absolute', margin: 0, left, top })
+  return (
+    <Layer style={{ background: '#123', color: 'white', fontSize: 24 }}>
+      <Named><h1 style={place(20, 99)}>你好世界</h1></Named>
+      <div style={{ ...place(240, 120), rotate: '30deg' }}>
+        <div style={{ scale: '1.5', transform: 'skewX(10deg)' }}>
+          <p id="turned" style={{ margin: 0 }}>转动</p>
+        </div>
+      </div>
+      <p id="moving" style={{ ...place(20, 80), opacity: ramp(frame, [0, 29], [0.2, 1]) }}>第{frame}帧</p>
+      <p id="rich" style={place(240, 20)}>一二三四<b>五</b></p>
+      <Loading style={place(400, 10)} />
+      <ul style={place(20, 130)}>{['甲', '乙', '丙'].map(name => <Line key={name}>{name}</Line>)}</ul>
+      <p id="caption" style={place(240, 220)}>{frame === 7 ? '一闪' : frame < 20 ? '上句' : '下句'}</p>
+    </Layer>
+  )
+}
+`
+const SLOW = `
+import { asset, Picture } from 'lattice'
+export default () => <Picture src={asset('slow.png')} width="50" height="50" />
+`
+const film: VideoProject = {
+  version: 2,
+  width: 480,
+  height: 270,
+  fps: 30,
+  scenes: [
+    { id: 'intro', name: '开场', durationFrames: 30, elements: [] },
+    {
+      id: 'end',
+      name: '结尾',
+      durationFrames: 45,
+      background: '#321',
+      elements: [{ id: 'title', text: '再见\n朋友', x: 40, y: 40, fontSize: 32, color: '#ffcc00' }],
+    },
+    { id: 'slow', name: '图片', durationFrames: 5, elements: [] },
+  ],
+}
+
+let studio: Studio
+beforeAll(async () => {
+  studio = await openStudio(
+    film,
+    { intro: 'src/Intro.tsx', slow: 'src/Slow.tsx' },
+    { 'src/Intro.tsx': SCENE, 'src/Slow.tsx': SLOW, 'public/slow.png': PICTURE },
+  )
+})
+afterAll(() => studio?.close())
+
+async function pick(selector: string): Promise<Report> {
+  await studio.reports()
+  await studio.click(selector)
+  return studio.next('select')
+}
+
+const withScene = (change: object): VideoProject => ({
+  ...film,
+  scenes: film.scenes.map(scene => (scene.id === 'intro' ? { ...scene, ...change } : scene)),
+})
+
+const textsOf = (selector: string) =>
+  studio.inPage(selector => {
+    const nodes = [...document.querySelectorAll<HTMLElement>(selector)]
+    // biome-ignore lint/performance/useDomNodeTextContent: line breaks count
+    return nodes.map(node => node.innerText)
+  }, selector)
+
+test('a text is typed in place with an input method, and nothing of it stays in the picture', async () => {
+  await studio.open()
+  await studio.seek(10)
+  const before = await studio.picture()
+  const { x, y } = await studio.middleOf('h1')
+  for (const count of [1, 2]) {
+    await studio.mouse('Pressed', x, y, count)
+    await studio.mouse('Released', x, y, count)
+  }
+  const { target } = await studio.next('select', { inline: true })
+  const start = async (requestId: string) => {
+    await studio.tell('inline-start', { target, frame: 10, requestId })
+  }
+  await start('first')
+
+  // All of the text is selected at first.
+  await studio.send('Input.imeSetComposition', { text: 'zao', selectionStart: 3, selectionEnd: 3 })
+  await studio.send('Input.imeSetComposition', { text: '早', selectionStart: 1, selectionEnd: 1 })
+  await studio.send('Input.insertText', { text: '早' })
+  await studio.key('Enter')
+  for (const modifiers of [2, 2, 2, 2 + 8]) await studio.key('z', modifiers)
+  await studio.key('Escape')
+  const reports = await studio.upTo('inline-end', { requestId: 'first' })
+  const texts = reports.filter(({ type }) => type === 'inline-text')
+  expect(texts.map(({ text, history }) => [text, history])).toEqual([
+    ['早', undefined],
+    ['早\n', undefined],
+    ['早', 'undo'],
+    ['你好世界', 'undo'],
+    ['早', 'redo'],
+    ['早', undefined],
+  ])
+  expect(await studio.picture()).toBe(before)
+
+  // Another frame ends it too; React must find its own nodes there.
+  await start('second')
+  await studio.send('Input.insertText', { text: '晚安' })
+  await studio.next('inline-text', { text: '晚安' })
+  await studio.tell('seek', { frame: 11 })
+  const after = await studio.upTo('frame-ready', { frame: 11, ready: true })
+  expect(after.map(({ type }) => type)).toContain('inline-end')
+  expect(after.map(({ type }) => type)).not.toContain('inline-text')
+  await studio.seek(10)
+  expect(await studio.picture()).toBe(before)
+})
+
+test('a text in turned, scaled and skewed parents follows the pointer exactly', async () => {
+  // Half as large as the film: moves are told in the film's pixels.
+  await studio.open('', 'width: 240px; height: 135px')
+  await studio.seek(10)
+  const before = await studio.picture()
+  await studio.tell('interaction-mode', { annotation: true })
+  const { x, y } = await studio.middleOf('#turned')
+  await studio.mouse('Pressed', x, y)
+  await studio.mouse('Moved', x + 2.5, y)
+  await studio.mouse('Moved', x + 20, y - 10)
+  const reports = await studio.upTo('text-drag', { phase: 'move' })
+  const [start, ...others] = reports.filter(({ type }) => type === 'text-drag')
+  expect(others).toHaveLength(1)
+  expect(start).toMatchObject({ phase: 'start', point: { x: x / 240, y: y / 135 } })
+  const { target } = await studio.next('select', { requestId: start!.requestId })
+  expect(target.label).toBe('转动')
+
+  await studio.tell('transform-preview', { target, dx: 40, dy: -20 })
+  const moved = await studio.middleOf('#turned')
+  expect(moved.x).toBeCloseTo(x + 20, 2)
+  expect(moved.y).toBeCloseTo(y - 10, 2)
+  await studio.mouse('Released', x + 20, y - 10)
+  await studio.next('text-drag', { phase: 'end' })
+  await studio.tell('clear-design-preview')
+  expect(await studio.picture()).toBe(before)
+
+  // Letting go was no click, but the next one is.
+  await studio.click('h1')
+  expect((await studio.next('select')).target.label).toBe('你好世界')
+  // A layer that fills the picture is blank canvas.
+  await studio.mouse('Pressed', 5, 5)
+  await studio.mouse('Released', 5, 5)
+  const blank = await studio.next('select')
+  expect(blank.target).toBeUndefined()
+  expect(blank.region).toMatchObject({ width: 0.02, height: 0.02 })
+})
+
+test('a previewed design leaves the frames of an animation as they are', async () => {
+  await studio.open()
+  await studio.seek(20)
+  const later = await studio.picture()
+  await studio.seek(10)
+  const before = await studio.picture()
+  const { target } = await pick('#moving')
+  const preview = (patch: VideoDesignPatch) =>
+    studio.tell('design-preview', { target, patch, frame: 10 })
+  await preview({ text: '换\n行', color: '#ff0000', opacity: 0.5, letterSpacing: 4 })
+  expect(await textsOf('#moving')).toEqual(['换\n行'])
+  expect(await studio.picture()).not.toBe(before)
+  await studio.seek(20)
+  expect(await studio.picture()).toBe(later)
+  await studio.seek(10)
+  expect(await studio.picture()).toBe(before)
+
+  const rich = await pick('#rich')
+  expect(rich.textEditable).toBe(false)
+  const patch = { text: '换' }
+  await studio.tell('design-preview', { target: rich.target, patch, frame: 10 })
+  expect((await studio.next('error')).error).toBe('组合文字请通过批注修改')
+})
+
+test('a component that draws itself anew finds the text as it left it', async () => {
+  await studio.open()
+  await studio.seek(10)
+  const { target, writeSourceId } = await pick('#loading')
+  const writeTarget = { sceneId: 'intro', frame: 10, sourceId: writeSourceId }
+  const edits = [
+    { writeTarget, target, patch: { text: '新', color: '#00ff00' }, start: 0, end: 90 },
+  ]
+  const transforms = [{ target: (await pick('h1')).target, x: 30, y: 0 }]
+  await studio.tell('parameters', { project: withScene({ transforms }) })
+  const place = await studio.middleOf('h1')
+  await studio.tell('local-designs', { revision: REVISION, edits })
+  expect(await textsOf('#loading')).toEqual(['新'])
+  await studio.inPage(() => void window.dispatchEvent(new Event('loaded')))
+  // The new text wants another design, the others are there again.
+  await expect.poll(() => textsOf('#loading')).toEqual(['数据'])
+  expect(await studio.middleOf('h1')).toEqual(place)
+  expect((await studio.reports()).filter(({ type }) => type === 'error')).toEqual([])
+})
+
+test('local designs show on their own line only, and a captured frame has them too', async () => {
+  await studio.open()
+  await studio.seek(10)
+  const { target, writeSourceId } = await pick('#caption')
+  const writeTarget = { sceneId: 'intro', frame: 10, sourceId: writeSourceId }
+  const patch = { text: '新句', color: '#00ff00' }
+  const edit = { writeTarget, target, patch, start: 5, end: 80 }
+  const send = (edits: unknown[]) => studio.tell('local-designs', { revision: REVISION, edits })
+  await send([edit])
+  expect(await textsOf('#caption')).toEqual(['新句'])
+  await studio.tell('clear-selection')
+  const changed = await studio.picture()
+  await send([edit, { ...edit, end: 5 }]) // refused as a whole
+  for (const [frame, text] of Object.entries({ 4: '上句', 7: '一闪', 25: '下句', 10: '新句' })) {
+    await studio.seek(Number(frame))
+    expect(await textsOf('#caption')).toEqual([text])
+  }
+
+  const designs = encodeURIComponent(JSON.stringify([{ ...writeTarget, target, patch }]))
+  await studio.open(`captureFrame=10&localDesigns=${designs}`)
+  await studio.next('frame-ready', { frame: 10, ready: true })
+  expect(await studio.picture()).toBe(changed)
+})
+
+test('a change of one list item is drawn there alone', async () => {
+  await studio.open()
+  await studio.seek(10)
+  // What a parent adds to its child reaches the element that is drawn.
+  expect(await textsOf('h1[title=named][style*="top: 10px"]')).toEqual(['你好世界'])
+  const before = await studio.picture()
+  const { instance, writeSourceId, target } = await pick('li:nth-child(2)')
+  const instanceEdits = [{ instance, patch: { text: '改\r\n了', color: '#ff0000' } }]
+  await studio.tell('parameters', { project: withScene({ instanceEdits }) })
+  expect(await textsOf('li')).toEqual(['甲', '改\n了', '丙'])
+  await studio.tell('parameters', { project: film })
+  await studio.tell('clear-selection')
+  expect(await studio.picture()).toBe(before)
+
+  // Found by its instance when the text has changed; never one of its like.
+  const request = { target: { ...target, signature: 'li|||别的' }, frame: 10 }
+  const writeTarget = { sceneId: 'intro', frame: 10, sourceId: writeSourceId }
+  await studio.tell('select-target', { ...request, requestId: 'a', writeTarget })
+  await studio.next('target-missing', { requestId: 'a' })
+  await studio.tell('select-target', {
+    ...request,
+    requestId: 'b',
+    writeTarget: { ...writeTarget, instance },
+  })
+  expect((await studio.next('select', { requestId: 'b' })).target.label).toBe('乙')
+})
+
+test('older design overrides are drawn in every frame, and one that no longer fits is left out', async () => {
+  await studio.open()
+  await studio.seek(10)
+  const before = await studio.picture()
+  const { x, y } = await studio.middleOf('#turned')
+  const rich = await pick('#rich')
+  const turned = await pick('#turned')
+  const transforms = [
+    { target: rich.target, x: 0, y: 0, design: { text: '换' } },
+    { target: turned.target, x: 30, y: 10, design: { color: '#ff0000' } },
+    { target: { ...turned.target, signature: 'p|||没有' }, x: 99, y: 99 },
+  ]
+  await studio.tell('parameters', { project: withScene({ transforms }) })
+  for (const frame of [11, 12]) {
+    await studio.seek(frame)
+    expect(await textsOf('#rich')).toEqual(['一二三四五'])
+    const { color } = await studio.inPage(() => {
+      const { color } = getComputedStyle(document.querySelector('#turned')!)
+      return { color }
+    })
+    expect(color).toBe('rgb(255, 0, 0)')
+  }
+  const moved = await studio.middleOf('#turned')
+  expect([moved.x - x, moved.y - y]).not.toEqual([0, 0])
+  await studio.tell('parameters', { project: film })
+  await studio.tell('clear-selection')
+  await studio.seek(10)
+  expect(await studio.picture()).toBe(before)
+})
+
+test('a frame is ready once its picture has come, however long that takes', async () => {
+  await studio.open()
+  await studio.tell('seek', { frame: 76 })
+  await studio.next('frame-ready', { frame: 76, ready: false })
+  const isReady = () =>
+    studio.inPage(async () => {
+      for (let i = 0; i < 10; i++) await new Promise(requestAnimationFrame)
+      return document.documentElement.dataset.videoFrameReady
+    })
+  expect(await isReady()).toBe('false')
+  studio.serveSlowFiles()
+  await studio.next('frame-ready', { frame: 76, ready: true })
+  await expect.poll(isReady).toBe('true')
+  const { media, writeSourceId } = await pick('img')
+  expect(media).toEqual({ kind: 'image', path: 'public/slow.png' })
+  expect(writeSourceId).toMatch(/^n/)
+
+  // A newer order leaves a pause without its confirmation.
+  await studio.tellAtOnce([
+    { type: 'pause', requestId: 'old' },
+    { type: 'seek', frame: 2 },
+    { type: 'pause', requestId: 'new' },
+  ])
+  const reports = await studio.upTo('pause-settled', { requestId: 'new' })
+  const sinceSeek = reports.slice(reports.findIndex(({ type }) => type === 'frame'))
+  expect(sinceSeek.filter(({ type }) => type === 'pause-settled')).toMatchObject([{ frame: 2 }])
+})
+
+test('all texts of the film are listed in a frame that nobody sees', async () => {
+  await studio.open('textIndex=1', 'position: absolute; left: -10000px')
+  await studio.tell('probe-select', { x: 0.5, y: 0.5 })
+  await studio.tell('index-contents', { requestId: 'all', revision: REVISION })
+  const reports = await studio.upTo('contents-index', { complete: true })
+  expect(new Set(reports.map(({ type }) => type))).toEqual(new Set(['contents-index']))
+  const entries = parseVideoTextIndex(reports.at(-1)!.items, film)
+  const found = (text: string) => entries.filter(entry => entry.text === text)
+  expect(found('一闪')).toMatchObject([{ frame: 7, sceneId: 'intro' }])
+  expect(found('再见\n朋友')).toMatchObject([{ elementId: 'title', sceneId: 'end' }])
+  expect(found('乙')).toMatchObject([{ instance: { path: expect.any(Array) } }])
+  expect(entries.filter(({ text }) => /^第\d+帧$/.test(text))).toHaveLength(30)
+})

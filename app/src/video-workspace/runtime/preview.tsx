@@ -1,0 +1,143 @@
+/**
+ * The page that shows a compiled project: it plays it, and lets the editor around it pick and change what is seen.
+ * Captured frames and the list of all texts come from the same page, without an editor's messages or without its own.
+ */
+import { Player, type PlayerHandle } from '@lattice/player'
+import { Video } from 'lattice-composition'
+import { videoTargets } from 'lattice-preview-drag'
+import { useEffect, useMemo, useRef, useState } from 'react'
+import { flushSync } from 'react-dom'
+import { createRoot } from 'react-dom/client'
+import type { VideoProject } from '../shared/videoEdit'
+import { createDesigns } from './page/designs'
+import {
+  afterTwoFrames,
+  isIndexing,
+  parameters,
+  reportErrors,
+  send,
+  totalFrames,
+} from './page/host'
+import { createPointer } from './page/pointer'
+import { createReadiness } from './page/readiness'
+import { answerRequests } from './page/requests'
+import { createSelection } from './page/selection'
+import { answerIndexRequests } from './page/text-index'
+import { startTransport } from './page/transport'
+import { createView, type View } from './page/view'
+
+const CURSORS = `
+[data-video-text-selected] { cursor: move !important; }
+[data-video-text-selected][contenteditable] { cursor: text !important; outline: none !important; }
+[data-video-annotation-cursor], [data-video-annotation-cursor] * { cursor: none !important; }
+[data-video-dragging], [data-video-dragging] * { cursor: grabbing !important; user-select: none !important; }
+`
+
+/** The film starts here; a captured frame is asked for this way. */
+const captureFrame = Math.trunc(Number(parameters.get('captureFrame')) || 0)
+const initialFrame = Math.min(Math.max(captureFrame, 0), totalFrames - 1)
+
+let player: PlayerHandle | undefined
+
+function App() {
+  const region = useRef<HTMLElement>(null)
+  const handle = useRef<PlayerHandle>(null)
+  const [project, setProject] = useState(VIDEO_PROJECT)
+  const input = useMemo(() => ({ project }), [project])
+
+  useEffect(() => {
+    player = handle.current!
+    let shown = VIDEO_PROJECT
+    const view = createView(region.current!, player, () => shown)
+    if (isIndexing) {
+      const stop = answerIndexRequests(view)
+      send('ready')
+      return stop
+    }
+    return startEditing(view, next => {
+      shown = next
+      flushSync(() => setProject(next))
+    })
+  }, [])
+
+  const { width, height, fps } = VIDEO_PROJECT
+  return (
+    <section
+      ref={region}
+      aria-label="视频画面"
+      // biome-ignore lint/a11y/noNoninteractiveTabindex: it takes the keys that are meant for the picture.
+      tabIndex={0}
+      style={{ position: 'fixed', inset: 0, outline: 'none' }}
+    >
+      <style>{CURSORS}</style>
+      <Player
+        ref={handle}
+        component={Video}
+        input={input}
+        width={width}
+        height={height}
+        fps={fps}
+        frames={totalFrames}
+        initialFrame={initialFrame}
+        sharedAudio={20}
+      />
+    </section>
+  )
+}
+
+/** Returns how to end it. */
+function startEditing(view: View, showProject: (project: VideoProject) => void): () => void {
+  const { player } = view
+  const readiness = createReadiness(view)
+  const designs = createDesigns(view)
+  const selection = createSelection(view, readiness, designs)
+  const pointer = createPointer(view, readiness, selection)
+
+  function refresh() {
+    selection.replay()
+    const surface = view.currentSurface()
+    send('targets', { count: surface ? videoTargets(surface).length : 0 })
+  }
+  function sendPlayback() {
+    send('playback', { playing: player.isPlaying, frame: player.frame })
+  }
+  function sendStop() {
+    afterTwoFrames(() => !player.isPlaying && sendPlayback())
+  }
+
+  window.addEventListener('orvo-video-content-commit', selection.replay)
+  const stops = [
+    player.on('frame', ({ frame }) => {
+      send('frame', { frame })
+      readiness.scheduleReadiness()
+      requestAnimationFrame(refresh)
+    }),
+    player.on('play', sendPlayback),
+    player.on('pause', sendStop),
+    player.on('ended', sendStop),
+    readiness.start(),
+    pointer.start(),
+    answerRequests({
+      ...{ view, readiness, designs, selection, pointer },
+      show(project) {
+        showProject(project)
+        selection.followGeometry()
+      },
+    }),
+    () => window.removeEventListener('orvo-video-content-commit', selection.replay),
+    selection.stop,
+  ]
+  sendPlayback()
+  document.documentElement.dataset.videoReady = 'true'
+  send('ready')
+  requestAnimationFrame(refresh)
+  return () => {
+    for (const stop of stops) stop()
+  }
+}
+
+// The standalone host looks for this very assignment and writes another folder into it.
+window.lattice_assets = '/public'
+reportErrors()
+startTransport(() => player)
+createRoot(document.getElementById('root')!).render(<App />)

@@ -1,0 +1,219 @@
+/** The index of every text that a film shows, and how its entries and the editor's selection find each other. */
+import {
+  parseVideoContents,
+  parseVideoSourceInstance,
+  type VideoContentTarget,
+  type VideoDomTarget,
+  type VideoProject,
+  type VideoSourceInstance,
+  videoSourceInstanceKey,
+} from './videoEdit'
+
+export interface VideoTextEntry extends VideoContentTarget {
+  id: string
+  sceneId: string
+  /** A frame at which the text is visible. */
+  frame: number
+  instance?: VideoSourceInstance
+}
+
+const MAX_ENTRIES = 10_000
+
+/** A counter must not use up the index: this many different texts of one object are enough. */
+const MAX_TEXTS_OF_ONE = 2000
+
+/** Long enough for several frames, short enough for a cancellation to be heard soon. */
+const BATCH_MS = 30
+
+const UPDATE_MS = 1000
+
+export function parseVideoTextIndex(items: unknown, project: VideoProject): VideoTextEntry[] {
+  if (!Array.isArray(items) || items.length > MAX_ENTRIES) throw invalid()
+  const spans = new Map<string, { start: number; end: number }>()
+  let start = 0
+  for (const { id, durationFrames } of project.scenes) {
+    spans.set(id, { start, end: start + durationFrames })
+    start += durationFrames
+  }
+  const ids = new Set<string>()
+  return [...items].map(item => {
+    const [content] = parseVideoContents([item])
+    const { id, sceneId, frame, instance } = item
+    const span = spans.get(sceneId)
+    if (
+      content!.kind !== 'text' ||
+      !span ||
+      typeof id !== 'string' ||
+      !/^text-\d+$/.test(id) ||
+      ids.has(id) ||
+      !Number.isInteger(frame) ||
+      frame < span.start ||
+      frame >= span.end
+    )
+      throw invalid()
+    ids.add(id)
+    const entry = { ...content!, id, sceneId, frame }
+    return instance ? { ...entry, instance: parseVideoSourceInstance(instance) } : entry
+  })
+}
+
+const invalid = () => new Error('视频文字清单无效')
+
+export interface VideoVisibleText extends VideoContentTarget {
+  instance?: VideoSourceInstance
+  /** How much of it is seen; above 0. */
+  visibility: number
+}
+
+export interface VideoTextScan {
+  duration: number
+  cancelled(): boolean
+  /** Shows a frame and returns the texts in it. */
+  capture(frame: number): { sceneId: string; items: VideoVisibleText[] }
+  onUpdate(update: { items: VideoTextEntry[]; complete: boolean }): void
+}
+
+/**
+ * Visits every frame, as a caption may stand for a single one. The page that runs it is hidden, where
+ * timers and animation frames hardly come: it goes on by messages to itself.
+ */
+export async function scanVideoTextFrames({
+  duration,
+  cancelled,
+  capture,
+  onUpdate,
+}: VideoTextScan) {
+  const found = new Map<string, { entry: VideoTextEntry; visibility: number }>()
+  const textsOf = new Map<string, number>()
+  const turns = createTurns()
+  let batchEnd = Date.now() + BATCH_MS
+  let updateAt = Date.now() + UPDATE_MS
+  try {
+    for (let frame = 0; frame < duration; frame++) {
+      if (Date.now() >= batchEnd) {
+        await turns.next()
+        batchEnd = Date.now() + BATCH_MS
+      }
+      if (cancelled()) return
+      const { sceneId, items } = capture(frame)
+      for (const item of items) note(item, sceneId, frame)
+      if (Date.now() >= updateAt) {
+        // The editor parses each list, and shows only the last.
+        onUpdate({ items: [], complete: false })
+        updateAt = Date.now() + UPDATE_MS
+      }
+    }
+    onUpdate({ items: [...found.values()].map(({ entry }) => entry), complete: true })
+  } finally {
+    turns.end()
+  }
+
+  /** Each text of an object is one entry, which stands where it is seen best. */
+  function note({ visibility, ...item }: VideoVisibleText, sceneId: string, frame: number) {
+    const object = `${sceneId} ${identity(item)}`
+    const key = `${object} ${item.text}`
+    const known = found.get(key)
+    if (known && known.visibility >= visibility) return
+    if (!known) {
+      const texts = textsOf.get(object) ?? 0
+      if (found.size === MAX_ENTRIES || texts === MAX_TEXTS_OF_ONE) return
+      textsOf.set(object, texts + 1)
+    }
+    const id = known?.entry.id ?? `text-${found.size + 1}`
+    found.set(key, { entry: { ...item, id, sceneId, frame }, visibility })
+  }
+}
+
+function identity({ elementId, sourceId, instance, target }: Omit<VideoVisibleText, 'visibility'>) {
+  if (elementId) return `element ${elementId}`
+  if (sourceId) return `source ${sourceId} ${instance ? videoSourceInstanceKey(instance) : ''}`
+  return `node ${target.path.join('/')} ${target.signature}`
+}
+
+/** Each turn ends when the page has handled what had come meanwhile. */
+function createTurns() {
+  const { port1, port2 } = new MessageChannel()
+  let goOn: () => void
+  port1.addEventListener('message', () => goOn())
+  port1.start()
+  return {
+    next: () =>
+      new Promise<void>(resolve => {
+        goOn = resolve
+        port2.postMessage(null)
+      }),
+    end: () => port1.close(),
+  }
+}
+
+export interface VideoTextSelection {
+  sceneId: string
+  frame: number
+  elementId?: string
+  sourceId?: string
+  instance?: VideoSourceInstance
+  target: VideoDomTarget
+  /** The text as it was picked, and as it stands in the draft. */
+  originalText?: string
+  text?: string
+}
+
+/** The one entry that is the selected object; its words only decide between entries of the same object. */
+export function selectedVideoTextContent(
+  entries: readonly VideoTextEntry[],
+  selection: VideoTextSelection,
+): VideoTextEntry | undefined {
+  const candidates = entries.filter(entry => isSameObject(entry, selection))
+  if (candidates.length < 2) return candidates[0]
+  const only = (matches: (entry: VideoTextEntry) => boolean) => {
+    const matching = candidates.filter(matches)
+    return matching.length === 1 ? matching[0] : undefined
+  }
+  const texts = [selection.originalText, selection.text].filter(text => text !== undefined)
+  const rules = [
+    ...texts.map(text => (entry: VideoTextEntry) => entry.text === text),
+    (entry: VideoTextEntry) => entry.frame === selection.frame,
+    ...texts
+      .filter(text => text !== '')
+      .map(
+        text => (entry: VideoTextEntry) =>
+          entry.text.startsWith(text) || text.startsWith(entry.text),
+      ),
+  ]
+  for (const rule of rules) {
+    const entry = only(rule)
+    if (entry) return entry
+  }
+}
+
+function isSameObject(entry: VideoTextEntry, selection: VideoTextSelection): boolean {
+  if (entry.sceneId !== selection.sceneId) return false
+  if (selection.elementId) return entry.elementId === selection.elementId
+  if (selection.sourceId)
+    return (
+      entry.sourceId === selection.sourceId &&
+      instanceText(entry.instance) === instanceText(selection.instance)
+    )
+  return (
+    !entry.elementId &&
+    !entry.sourceId &&
+    entry.target.signature === selection.target.signature &&
+    entry.target.path.join() === selection.target.path.join()
+  )
+}
+
+const instanceText = (instance: VideoSourceInstance | undefined) =>
+  instance ? videoSourceInstanceKey(instance) : ''
+
+/** The frame at which the preview stopped, unless the user has gone on since. */
+export function confirmedVideoPauseFrame(
+  message: { requestId?: unknown; frame?: unknown },
+  pendingPause: string | undefined,
+  pendingSeek: number | undefined,
+  totalFrames: number,
+): number | undefined {
+  const { requestId, frame } = message
+  if (pendingPause === undefined || requestId !== pendingPause || pendingSeek !== undefined) return
+  if (Number.isInteger(frame) && (frame as number) >= 0 && (frame as number) < totalFrames)
+    return frame as number
+}

@@ -1,0 +1,76 @@
+/** Pictures of single frames, from a headless browser that reaches nothing but the preview itself. */
+import { createRequire } from 'node:module'
+import path from 'node:path'
+import type { Browser } from 'playwright-core'
+import { withTimeLimit } from '../../lib/time-limit'
+import type { VideoFrameCaptureInput } from '../frame-capture'
+import { pixelsOf } from '../picture-crop'
+
+type Driver = typeof import('playwright-core')
+
+const WAIT_MS = 15_000
+const UNTIL_DRAWN = `document.fonts.ready.then(() =>
+  Promise.all(Array.from(document.images, image => image.decode())).then(() => {}))`
+/** The host ends the browser itself, after the work that needs it. */
+const NO_SIGNALS = { handleSIGINT: false, handleSIGTERM: false, handleSIGHUP: false }
+
+export function createFrameCapture(
+  executablePath: string | undefined,
+  getPreviewOrigin: () => string,
+  dependencies?: string,
+) {
+  let browser: Promise<Browser> | undefined
+
+  async function launch(): Promise<Browser> {
+    const installed = createRequire(
+      dependencies ? path.join(dependencies, 'package.json') : __filename,
+    )
+    const { chromium }: Driver = installed('playwright-core')
+    // Chromium refuses to run its sandbox as root.
+    const chromiumSandbox = process.getuid?.() !== 0
+    return chromium.launch({ executablePath, headless: true, chromiumSandbox, ...NO_SIGNALS })
+  }
+
+  return {
+    async capture({ url, width, height, frame, region }: VideoFrameCaptureInput): Promise<Buffer> {
+      if (!executablePath) throw new Error('视频画面校验需要已准备的浏览器')
+      browser ??= launch()
+      const source = new URL(url)
+      const origin = getPreviewOrigin()
+      const prefix = `/preview/${source.host}/`
+      const address = new URL(`${prefix}index.html${source.search}`, origin)
+      address.searchParams.set('captureFrame', String(frame))
+      const isOwn = (target: URL) => target.origin === origin && target.pathname.startsWith(prefix)
+
+      const context = await (await browser).newContext({
+        viewport: { width, height },
+        serviceWorkers: 'block',
+      })
+      try {
+        await context.route('**/*', route =>
+          isOwn(new URL(route.request().url())) ? route.continue() : route.abort(),
+        )
+        await context.routeWebSocket('**/*', socket => socket.close())
+        const page = await context.newPage()
+        const errors: string[] = []
+        page.on('pageerror', error => errors.push(error.message))
+        await page.goto(address.href, { waitUntil: 'load', timeout: WAIT_MS })
+        const ready = ':root[data-video-frame-ready="true"]'
+        await page.waitForSelector(ready, { state: 'attached', timeout: WAIT_MS })
+        await withTimeLimit(page.evaluate(UNTIL_DRAWN), WAIT_MS, () => {
+          throw new Error('视频截图超时，请修复预览后重试')
+        })
+        if (errors.length) throw new Error(`目标帧校验失败：${errors.join('; ')}`)
+        const clip = region && pixelsOf(region, width, height)
+        return await page.screenshot({ type: 'png', scale: 'css', ...(clip && { clip }) })
+      } finally {
+        await context.close()
+      }
+    },
+
+    async close() {
+      const opened = await browser?.catch(() => undefined)
+      await opened?.close()
+    },
+  }
+}

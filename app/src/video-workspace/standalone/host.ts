@@ -1,0 +1,327 @@
+/**
+ * Serves the editor of one project to any browser of this computer, for agents that work without the desktop client. The
+ * editor and the project's own code have an origin each, so that the code reaches neither the page's capability nor the
+ * editing interface.
+ */
+import { randomBytes, timingSafeEqual } from 'node:crypto'
+import { lstat, mkdtemp, readFile, realpath, rm } from 'node:fs/promises'
+import type { IncomingMessage, ServerResponse } from 'node:http'
+import os from 'node:os'
+import path from 'node:path'
+import { Readable } from 'node:stream'
+import { pipeline } from 'node:stream/promises'
+import { type Fields, fieldsOf, textOf } from '../../lib/values'
+import { VideoAgentEdit } from '../engine/agent/VideoAgentEdit'
+import { PROJECT_FOLDER, videoPath } from '../engine/entry'
+import { createVideoRequests } from '../engine/requests'
+import { VideoRuntime } from '../engine/VideoRuntime'
+import { VideoService } from '../engine/VideoService'
+import type { VideoRuntimeLayout } from '../runtime-layout'
+import { type CopyItem, createAnnotationCopies } from './annotation-copies'
+import { createFrameCapture } from './frame-capture'
+import { createHttpServer, readJsonBody, refuse, sendValue } from './http-answers'
+import { withProjectLock } from './project-lock'
+
+const SESSION = 'standalone'
+const ENTRY = '流光视频编辑器.workbench'
+const LOCK_FILE = '.video-project.lock'
+const IDLE_MS = 15 * 60_000
+const MOST_TICK_MS = 30_000
+/** A film that stands paused in a tab leaves its answer half read for ever. */
+const PREVIEW_GRACE_MS = 2000
+/** A preview is asked for with the changes of a frame in its address. */
+const PREVIEW_HEADERS = 4 * 1024 * 1024
+const PREVIEW_PATH = /^\/preview\/([a-f0-9-]{36})\/(.*)$/
+/** How the compiled preview says where the project's public files lie. */
+export const PUBLIC_BASE = 'window.lattice_assets = "/public"'
+
+const PAGE_FILES: Record<string, [folder: string, name: string, type: string]> = {
+  '/': ['standalone', 'index.html', 'text/html; charset=utf-8'],
+  '/bridge.js': ['standalone', 'bridge.page.js', 'text/javascript'],
+  '/workbench.js': ['dist', 'workbench.js', 'text/javascript'],
+  '/workbench.css': ['dist', 'workbench.css', 'text/css'],
+}
+
+export interface StandaloneOptions {
+  /** The task's work folder. */
+  workspace: string
+  layout: VideoRuntimeLayout
+  python: string
+  lockHelper: string
+  idleMs?: number
+}
+
+export type StandaloneHost = Awaited<ReturnType<typeof createStandaloneHost>>
+
+export async function createStandaloneHost(options: StandaloneOptions) {
+  const { layout, python, lockHelper, idleMs = IDLE_MS } = options
+  if (!path.isAbsolute(options.workspace ?? '') || !path.isAbsolute(lockHelper ?? '') || !python)
+    throw new Error('独立编辑器启动参数无效')
+  const workspace = await realpath(options.workspace)
+  const projectFolder = path.join(workspace, PROJECT_FOLDER)
+  await checkWorkspace()
+  const cache = await mkdtemp(path.join(os.tmpdir(), 'orvo-video-standalone-'))
+
+  const service = VideoService({
+    resolveWorkspace: checkWorkspace,
+    canWrite: async () => Boolean(await checkWorkspace()),
+  })
+  const { exclusive } = service
+  service.exclusive = async (id, operation) =>
+    withProjectLock(python, lockHelper, path.join(await checkWorkspace(), LOCK_FILE), () =>
+      exclusive(id, operation),
+    )
+  const frames = createFrameCapture(layout.browserExecutable, () => previewOrigin, layout.modules)
+  const runtime = VideoRuntime(service, {
+    ...layout,
+    cache,
+    capture: frames.capture,
+    prepareExport: async () => layout,
+    async selectExportDestination() {
+      const { fingerprint } = await runtime.build(SESSION)
+      return videoPath(projectFolder, `exports/video-${fingerprint.slice(0, 20)}.mp4`)
+    },
+  })
+  const agent = VideoAgentEdit(service, runtime, {
+    sessionId: SESSION,
+    workspace,
+    entryName: ENTRY,
+    allowed: async () => Boolean(await checkWorkspace()) && !closing,
+  })
+  const copies = createAnnotationCopies(projectFolder)
+  const requests = createVideoRequests({
+    service,
+    runtime,
+    taskId: SESSION,
+    transfer: async (_id, items) => copies.transfer(items as unknown as CopyItem[]),
+  })
+
+  const GET: Record<string, (body: Fields) => unknown> = {
+    '/api/state': describeState,
+    '/api/status': () => runtime.status(SESSION),
+    '/api/ping': () => ({ ok: true }),
+  }
+  const POST: typeof GET = {
+    '/api/workbench': answerPage,
+    async '/api/edit'({ revision, elementId, patch }) {
+      await service.edit(SESSION, revision, elementId, patch)
+      return describeState()
+    },
+    async '/api/annotation'({ revision, sceneId, frame, note }) {
+      const input = { sessionId: SESSION, revision, sceneId, frame, note, includeScreenshot: false }
+      const { text, contextPath } = await runtime.annotate(input)
+      const context = await readFile(contextPath, 'utf8')
+      return { text: `${text}\n工程：${projectFolder}\n批注上下文：\n${context}` }
+    },
+    '/api/export': ({ revision }) => runtime.export(SESSION, revision),
+    async '/api/cancel'() {
+      await runtime.cancel(SESSION)
+      return runtime.status(SESSION)
+    },
+    async '/api/agent/prepare'({ revision, frames }) {
+      const copy = await agent.prepare(revision, frames)
+      return { ...copy, projectPath: path.join(workspace, copy.projectPath) }
+    },
+    '/api/agent/commit': commit,
+    '/api/close': () => ({ ok: true }),
+  }
+
+  const token = randomBytes(32).toString('hex')
+  const capability = Buffer.from(`Bearer ${token}`)
+  let lastActivity = Date.now()
+  let closing: Promise<void> | undefined
+  const previewServer = createHttpServer(answerPreview, { maxHeaderSize: PREVIEW_HEADERS })
+  const editorServer = createHttpServer(answerEditor)
+  let previewOrigin = ''
+  let origin = ''
+  try {
+    previewOrigin = await previewServer.listen()
+    origin = await editorServer.listen()
+  } catch (error) {
+    await Promise.all([previewServer.stop(), editorServer.stop()])
+    await runtime.dispose()
+    await rm(cache, { recursive: true, force: true })
+    throw error
+  }
+  const idleTimer = watchIdle()
+
+  return {
+    origin,
+    previewOrigin,
+    url: `${origin}/#${token}`,
+    token,
+    service,
+    runtime,
+    close() {
+      closing ??= close()
+      return closing
+    },
+  }
+
+  /** A project that has been moved, or replaced by a link, is served no more. */
+  async function checkWorkspace(): Promise<string> {
+    const isSame =
+      (await realpath(workspace)) === workspace &&
+      (await realpath(projectFolder)) === projectFolder &&
+      !(await lstat(projectFolder)).isSymbolicLink()
+    if (!isSame) throw new Error('工程路径已变化，服务已拒绝访问')
+    return workspace
+  }
+
+  async function answerEditor(request: IncomingMessage, response: ServerResponse, url: URL) {
+    const { pathname } = url
+    const { method = '' } = request
+    if (!pathname.startsWith('/api/')) return sendPageFile(method, pathname, response)
+    checkCapability(request)
+    lastActivity = Date.now()
+    if (method !== 'GET' && method !== 'POST') throw refuse(405, '请求方法不支持')
+    const body = method === 'POST' ? await readJsonBody(request) : {}
+    const routes = method === 'POST' ? POST : GET
+    if (!Object.hasOwn(routes, pathname)) throw refuse(404, '接口不存在')
+    sendValue(response, await routes[pathname]!(body))
+    if (method === 'POST' && pathname === '/api/close') closing ??= close()
+  }
+
+  function checkCapability({ headers }: IncomingMessage) {
+    const given = Buffer.from(headers.authorization ?? '')
+    const isOwn = given.length === capability.length && timingSafeEqual(given, capability)
+    if (!isOwn) throw refuse(401, '编辑会话已失效，请重新打开')
+    // The skill's scripts send none.
+    if (headers.origin !== undefined && headers.origin !== origin)
+      throw refuse(403, '请求来源不匹配')
+  }
+
+  async function sendPageFile(method: string, pathname: string, response: ServerResponse) {
+    if (method !== 'GET' && method !== 'HEAD') throw refuse(405, '请求方法不支持')
+    if (!Object.hasOwn(PAGE_FILES, pathname)) throw refuse(404, '文件不存在')
+    const [folder, name, type] = PAGE_FILES[pathname]!
+    const content = await readFile(path.join(__dirname, '..', folder, name))
+    response.writeHead(200, {
+      'Content-Type': type,
+      'Content-Length': content.length,
+      'Cache-Control': 'no-store',
+      'X-Content-Type-Options': 'nosniff',
+      'Referrer-Policy': 'no-referrer',
+      'Content-Security-Policy': contentPolicy(previewOrigin),
+    })
+    response.end(method === 'HEAD' ? undefined : content)
+  }
+
+  async function answerPreview(request: IncomingMessage, response: ServerResponse, url: URL) {
+    const { method, headers } = request
+    if (method !== 'GET' && method !== 'HEAD') throw refuse(405, '请求方法不支持')
+    const [, id, rest = ''] = PREVIEW_PATH.exec(url.pathname) ?? []
+    if (!id) throw refuse(404, '预览资源不存在')
+    const address = `orvo-video://${id}/${rest}`
+    const answer = await runtime.resource(address, headers.range ?? null)
+    const fields = Object.fromEntries(answer.headers)
+    if (answer.ok && rest === 'preview.js') {
+      const script = Buffer.from(moveAssets(await answer.text(), id))
+      response.writeHead(answer.status, { ...fields, 'content-length': script.length })
+      return void response.end(method === 'HEAD' ? undefined : script)
+    }
+    response.writeHead(answer.status, fields)
+    if (method === 'HEAD' || !answer.body) {
+      await answer.body?.cancel()
+      return void response.end()
+    }
+    await pipeline(Readable.fromWeb(answer.body as never), response)
+  }
+
+  async function describeState() {
+    const state = await requests.open()
+    const preview = await runtime.preview(SESSION)
+    if (preview.revision !== state.revision) throw refuse(409, '工程已变化，请刷新')
+    return {
+      ...state,
+      preview: moveAddress(preview.url),
+      export: runtime.status(SESSION),
+      annotationMode: 'copy',
+    }
+  }
+
+  /** The engine's address of a preview, on the preview's own origin here. */
+  function moveAddress(url: string): string {
+    const { host, pathname, search } = new URL(url)
+    return `${previewOrigin}/preview/${host}${pathname}${search}`
+  }
+
+  async function answerPage({ action, input }: Fields): Promise<unknown> {
+    if (action === 'initialize') return { sessionId: SESSION, transferMode: 'copy' }
+    const resolvedAnnotationIds = copies.resolvedIds()
+    const answer = await requests.request(textOf(action), input)
+    if (action === 'open') return { ...fieldsOf(answer), resolvedAnnotationIds }
+    if (action !== 'preview') return answer
+    const preview = fieldsOf(answer)
+    return { ...preview, url: moveAddress(textOf(preview.url)) }
+  }
+
+  async function commit({ editingId, annotationPaths }: Fields) {
+    const paths = copies.check(annotationPaths)
+    const result = await agent.commit(textOf(editingId))
+    return {
+      ...result,
+      publishedRevision: result.revision,
+      previewReady: false,
+      resolvedAnnotationIds: copies.resolve(paths, result.revision),
+    }
+  }
+
+  /** The timer comes late after the computer has slept, when nobody could have done anything. */
+  function watchIdle() {
+    const tick = Math.min(idleMs, MOST_TICK_MS)
+    let lastTick = Date.now()
+    return setInterval(() => {
+      const now = Date.now()
+      if (now - lastTick > 2 * tick) lastActivity = now
+      lastTick = now
+      const isRendering = runtime.status(SESSION).status === 'rendering'
+      if (now - lastActivity > idleMs && !isRendering) closing ??= close()
+    }, tick).unref()
+  }
+
+  /** Each step runs also when one before it has failed. */
+  async function close() {
+    clearInterval(idleTimer)
+    const steps = [
+      () => editorServer.stop(),
+      () => runtime.dispose(),
+      () => previewServer.stop(PREVIEW_GRACE_MS),
+      () => requests.clear(),
+      () => copies.clear(),
+      () => agent.dispose(),
+      () => frames.close(),
+      () => rm(cache, { recursive: true, force: true }),
+    ]
+    const failures: unknown[] = []
+    for (const step of steps)
+      try {
+        await step()
+      } catch (error) {
+        failures.push(error)
+      }
+    if (failures.length) throw failures[0]
+  }
+}
+
+function contentPolicy(previewOrigin: string): string {
+  return [
+    "default-src 'none'",
+    "script-src 'self'",
+    "style-src 'self' 'unsafe-inline'",
+    "font-src 'self' data:",
+    `frame-src ${previewOrigin}`,
+    "connect-src 'self'",
+    "img-src 'self' data:",
+    "base-uri 'none'",
+    "form-action 'none'",
+    "frame-ancestors 'none'",
+  ].join('; ')
+}
+
+/** The public files lie below the preview's own path here. */
+function moveAssets(script: string, id: string): string {
+  if (!script.includes(PUBLIC_BASE)) throw new Error('预览资源入口不匹配')
+  const base = PUBLIC_BASE.replace('"/public"', JSON.stringify(`/preview/${id}/public`))
+  return script.replace(PUBLIC_BASE, () => base)
+}

@@ -1,0 +1,112 @@
+/** The editor's floating panel. It lies beside its anchor, or in the parent's corner, and closes on a press outside. */
+import {
+  type ReactNode,
+  type RefObject,
+  useCallback,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+} from 'react'
+import { isInOwnPopup, useEscape } from './escape'
+import { keepInside, usePlace } from './placement'
+
+const MARGIN = 12
+
+/** Presses on the elements that open panels never close one. */
+const NEVER_OUTSIDE = '[data-video-panel-trigger]'
+
+export interface VideoEditorPanelProps {
+  label: string
+  children: ReactNode
+  anchorRef?: RefObject<HTMLElement>
+  initialFocusRef?: RefObject<HTMLElement>
+  width?: 'edit' | 'contents' | 'queue'
+  kind?: 'text' | 'annotation' | 'queue'
+  onClose: () => void
+}
+
+export function VideoEditorPanel(props: VideoEditorPanelProps) {
+  const { label, children, anchorRef, initialFocusRef, width = 'edit', kind, onClose } = props
+  const ref = useRef<HTMLDivElement>(null)
+  const place = useCallback(
+    (parent: DOMRect, panel: DOMRect) => {
+      const anchor = anchorRef?.current?.getBoundingClientRect()
+      const left = anchor ? anchor.right - parent.left + MARGIN : parent.width
+      const top = anchor ? anchor.top - parent.top + 16 : MARGIN
+      return {
+        left: keepInside(left, panel.width, parent.width, MARGIN),
+        top: keepInside(top, panel.height, parent.height, MARGIN),
+      }
+    },
+    [anchorRef],
+  )
+  const [position, update] = usePlace(ref, MARGIN, place)
+  // The anchor may have moved in any render.
+  useLayoutEffect(update)
+  useEffect(() => {
+    const panel = ref.current
+    const observer = new ResizeObserver(update)
+    if (panel) observer.observe(panel)
+    if (panel?.offsetParent) observer.observe(panel.offsetParent)
+    return () => observer.disconnect()
+  }, [update])
+  useFocusInside(ref, anchorRef, initialFocusRef)
+  useOutsidePress(ref, anchorRef, onClose)
+  useEscape(ref, event => {
+    event.stopPropagation()
+    onClose()
+  })
+  return (
+    <div
+      ref={ref}
+      role="dialog"
+      aria-label={label}
+      className="lds-video-panel"
+      data-kind={kind}
+      data-width={width}
+      style={position}
+    >
+      {children}
+    </div>
+  )
+}
+
+/** Focus moves into the panel, and back to where it was when the panel goes. */
+function useFocusInside(
+  panelRef: RefObject<HTMLElement>,
+  anchorRef: RefObject<HTMLElement> | undefined,
+  initialFocusRef: RefObject<HTMLElement> | undefined,
+) {
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a panel at another anchor begins anew
+  useEffect(() => {
+    const before = document.activeElement
+    const panel = panelRef.current
+    const first =
+      initialFocusRef?.current ??
+      panel?.querySelector<HTMLElement>('textarea, input') ??
+      panel?.querySelector('button')
+    first?.focus({ preventScroll: true })
+    return () => {
+      if (before instanceof HTMLElement && before.isConnected) before.focus({ preventScroll: true })
+    }
+  }, [panelRef, anchorRef, initialFocusRef])
+}
+
+function useOutsidePress(
+  panelRef: RefObject<HTMLElement>,
+  anchorRef: RefObject<HTMLElement> | undefined,
+  onClose: () => void,
+) {
+  const closeRef = useRef(onClose)
+  closeRef.current = onClose
+  useEffect(() => {
+    const onPointerDown = ({ target }: PointerEvent) => {
+      if (!(target instanceof Element)) return
+      if (panelRef.current?.contains(target) || anchorRef?.current?.contains(target)) return
+      if (target.closest(NEVER_OUTSIDE) || isInOwnPopup(panelRef.current, target)) return
+      closeRef.current()
+    }
+    document.addEventListener('pointerdown', onPointerDown)
+    return () => document.removeEventListener('pointerdown', onPointerDown)
+  }, [panelRef, anchorRef])
+}

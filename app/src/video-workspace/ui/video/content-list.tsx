@@ -1,0 +1,144 @@
+/** All texts of the film, to be found and changed without looking for them in the picture. */
+import { LoaderCircle } from 'lucide-react'
+import { type RefObject, useEffect, useLayoutEffect, useRef } from 'react'
+import { videoSourceInstanceKey } from '../../shared/videoEdit'
+import { selectedVideoTextContent, type VideoTextEntry } from '../../shared/videoTextIndex'
+import { Button, VideoTextArea } from '../design-system'
+import { useUiText } from '../lib/ui-text'
+import { isReadingContents, pathOf } from './contents'
+import { isBusy, type VideoTask, type WorkspaceState } from './state'
+import type { Workspace } from './workspace'
+
+const NO_DIRECT_EDIT = '此文字暂不支持直接编辑，请通过批注修改'
+const MARGIN = 12
+
+export function ContentList({ workspace, now }: { workspace: Workspace; now: WorkspaceState }) {
+  const text = useUiText()
+  const listRef = useRef<HTMLDivElement>(null)
+  const selectedId = selectedEntryId(now)
+  const isReading = isReadingContents(now)
+  const isShown = now.contentsOpen && now.textSettings && !isReading
+  useScrollToEntry(listRef, isShown ? selectedId : undefined)
+  const { target, writeCapabilities, quickText } = now
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the text editor opens with what is listed here.
+  useEffect(
+    () => workspace.deliverContentText(selectedId),
+    [workspace, selectedId, target, writeCapabilities, quickText],
+  )
+  if (isReading)
+    return (
+      <div className="video-contents__reading" role="status" aria-busy>
+        <LoaderCircle className="video-spinning" aria-hidden />
+        {text('正在读取全片文字内容...')}
+      </div>
+    )
+  const failure = now.contentsFailure
+  return (
+    <div className="video-contents" ref={listRef}>
+      {now.contents.map(entry => (
+        <Entry key={entry.id} {...{ workspace, now, entry, selectedId }} />
+      ))}
+      {failure && <p role="status">{failure}</p>}
+      {(failure || !now.contents.length) && (
+        <div className="video-contents__none">
+          {!failure && <p>{text('暂无可修改的文字')}</p>}
+          <Button variant="video-quiet" onClick={workspace.retryContents}>
+            {text('重试读取文字')}
+          </Button>
+        </div>
+      )}
+    </div>
+  )
+}
+
+function Entry(props: {
+  workspace: Workspace
+  now: WorkspaceState
+  entry: VideoTextEntry
+  selectedId?: string
+}) {
+  const { workspace, now, entry, selectedId } = props
+  const text = useUiText()
+  const isSelected = entry.id === selectedId && now.target !== undefined && now.quickText
+  const restriction = isSelected ? restrictionOf(now) : undefined
+  const draft = isSelected ? now.directDraft.patch.text : undefined
+  const edit = now.queue.find(task => isEditOf(task, entry, now.state?.revision))?.localEdit
+  return (
+    <article data-content-id={entry.id} aria-current={isSelected || undefined}>
+      <VideoTextArea
+        aria-label={text('修改文字：{0}', [entry.text])}
+        value={draft ?? edit?.patch.text ?? entry.text}
+        maxLength={2000}
+        readOnly={restriction !== undefined}
+        title={restriction}
+        aria-description={restriction}
+        disabled={isBusy(now) || now.suspended}
+        onFocus={() => workspace.chooseTextContent(entry, isSelected ? selectedId : undefined)}
+        onChange={event => {
+          if (!restriction)
+            workspace.typeContent(entry, event.target.value, isSelected ? selectedId : undefined)
+        }}
+      />
+      {restriction && <p role="status">{restriction}</p>}
+    </article>
+  )
+}
+
+function restrictionOf({ writeCapabilities }: WorkspaceState) {
+  if (!writeCapabilities || writeCapabilities.fields.text) return
+  return writeCapabilities.fieldReasons?.text ?? writeCapabilities.reason ?? NO_DIRECT_EDIT
+}
+
+/** Whether the task changes the text that the entry lists. */
+function isEditOf(
+  { localEdit, revision, target }: VideoTask,
+  entry: VideoTextEntry,
+  open?: string,
+) {
+  if (!localEdit || revision !== open) return false
+  const { writeTarget, start, end } = localEdit
+  if (writeTarget.sceneId !== entry.sceneId || entry.frame < start || entry.frame >= end)
+    return false
+  if (entry.elementId) return writeTarget.elementId === entry.elementId
+  if (entry.sourceId && writeTarget.sourceId === entry.sourceId)
+    return instanceKey(writeTarget) === instanceKey(entry)
+  return target !== undefined && pathOf({ target }) === pathOf(entry)
+}
+
+const instanceKey = ({ instance }: Pick<VideoTextEntry, 'instance'>) =>
+  instance && videoSourceInstanceKey(instance)
+
+/** The entry of the text that is selected in the picture, else the one that was chosen last. */
+function selectedEntryId(now: WorkspaceState): string | undefined {
+  const { quickText, target, writeTarget, state, contents, frame, designInitial, directDraft } = now
+  const found =
+    quickText && target && writeTarget && state
+      ? selectedVideoTextContent(contents, {
+          ...writeTarget,
+          frame,
+          target,
+          originalText: designInitial.text,
+          text: directDraft.patch.text ?? designInitial.text,
+        })
+      : undefined
+  return found?.id ?? now.activeContentId
+}
+
+function useScrollToEntry(listRef: RefObject<HTMLElement>, id: string | undefined) {
+  useLayoutEffect(() => {
+    const row = id && listRef.current?.querySelector(`[data-content-id="${CSS.escape(id)}"]`)
+    const body = row && scrollerOf(row)
+    if (!row || !body) return
+    const box = row.getBoundingClientRect()
+    const view = body.getBoundingClientRect()
+    const above = view.top + MARGIN - box.top
+    const below = box.bottom - (view.bottom - MARGIN)
+    if (above > 0) body.scrollTop -= above
+    else if (below > 0) body.scrollTop += Math.min(below, -above)
+  }, [listRef, id])
+}
+
+function scrollerOf(row: Element): Element | undefined {
+  for (let node = row.parentElement; node; node = node.parentElement)
+    if (/auto|scroll/.test(getComputedStyle(node).overflowY)) return node
+}

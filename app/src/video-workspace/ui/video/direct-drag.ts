@@ -1,0 +1,198 @@
+/**
+ * Dragging a text on the canvas: the preview follows the pointer, the page records the new place in the text's draft.
+ * Selection, capabilities and text editor arrive in any order, some after the release; each tries to finish the drag.
+ */
+import type {
+  VideoDomTarget,
+  VideoElementRecord,
+  VideoWriteCapabilities,
+  VideoWriteTarget,
+} from '../../shared/videoEdit'
+import {
+  localVideoMove,
+  type VideoMoveBasis,
+  type VideoTranslation,
+} from '../../shared/videoMoveGeometry'
+import { localEditIdentity } from './local-edits'
+import type { PreviewMessage } from './preview'
+import { isEditingLocked, type Region, type VideoAnnotationPoint } from './state'
+import type { Workspace } from './workspace'
+
+const USE_NOTES = '此内容请使用批注修改'
+
+export interface DirectDrag {
+  requestId: string
+  /** In the page's client pixels, as `point`. */
+  start: VideoAnnotationPoint
+  point: VideoAnnotationPoint
+  revision: string
+  isReleased: boolean
+  /** The text may be moved, and what follows is known. */
+  isReady: boolean
+  target?: VideoDomTarget
+  element?: Pick<VideoElementRecord, 'id' | 'x' | 'y'>
+  writeTarget?: VideoWriteTarget
+  moveBasis?: VideoMoveBasis
+  renderedTranslate?: VideoTranslation
+  region?: Region
+  wholeRegion?: Region
+}
+
+export function createDirectDrag(workspace: Workspace) {
+  const { cells, elements } = workspace
+
+  function take({ phase, requestId, point }: PreviewMessage) {
+    const { state } = workspace.now
+    const drag = cells.directDrag
+    if (typeof requestId !== 'string' || !state) return
+    const isThis = drag?.requestId === requestId
+    if (phase === 'cancel') return isThis ? cancel() : undefined
+    const place = toClientPoint(point)
+    if (!place) return
+    if (phase === 'start') {
+      cells.directDrag = {
+        requestId,
+        start: place,
+        point: place,
+        revision: state.revision,
+        isReleased: false,
+        isReady: false,
+      }
+      return workspace.set({ draggingText: true })
+    }
+    if (!isThis || (phase !== 'move' && phase !== 'end')) return
+    drag.point = place
+    if (phase === 'end') drag.isReleased = true
+    update()
+    finish()
+  }
+
+  function toClientPoint(value: unknown): VideoAnnotationPoint | undefined {
+    const { x, y } = (value ?? {}) as Record<string, number>
+    const box = elements.canvas.current?.getBoundingClientRect()
+    if (!box || !Number.isFinite(x) || !Number.isFinite(y)) return
+    return { x: box.left + x! * box.width, y: box.top + y! * box.height }
+  }
+
+  /** In the composition's pixels. */
+  function displacement({ start, point }: DirectDrag) {
+    const width = elements.canvas.current?.getBoundingClientRect().width
+    const project = workspace.now.state?.project
+    if (!width || !project) return
+    const scale = project.width / width
+    return { dx: (point.x - start.x) * scale, dy: (point.y - start.y) * scale, project }
+  }
+
+  function update() {
+    const drag = cells.directDrag
+    const moved = drag?.isReady && drag.moveBasis && displacement(drag)
+    if (!moved) return
+    const { dx, dy, project } = moved
+    workspace.post({ type: 'transform-preview', target: drag.target, dx, dy })
+    const shift = (region: Region | undefined) =>
+      region && { ...region, x: region.x + dx / project.width, y: region.y + dy / project.height }
+    workspace.set({ region: shift(drag.region), wholeRegion: shift(drag.wholeRegion) })
+  }
+
+  function finish() {
+    const drag = cells.directDrag
+    const { writeTarget, state } = workspace.now
+    if (!drag?.isReleased || !drag.isReady || !drag.moveBasis) return
+    const moved = displacement(drag)
+    if (!moved) return
+    if (!drag.renderedTranslate) {
+      // Its place isn't given in pixels, so there is nothing that the movement could be added to.
+      cancel()
+      return workspace.set({ error: '此位移动画请使用批注修改' })
+    }
+    const isEditorOpen =
+      cells.textEditor &&
+      writeTarget &&
+      localEditIdentity(writeTarget) === localEditIdentity(drag.writeTarget!)
+    if (!isEditorOpen) return
+    if (isEditingLocked(workspace.now) || state?.revision !== drag.revision) return cancel()
+    drop()
+    const { dx, dy } = moved
+    if (Math.abs(dx) + Math.abs(dy) < 1) return
+    const local = localVideoMove(drag.moveBasis, dx, dy)
+    const x = round(drag.renderedTranslate.x + local.dx)
+    const y = round(drag.renderedTranslate.y + local.dy)
+    cells.textEditor!.changeTranslation(`${x}px ${y}px`)
+  }
+
+  function drop() {
+    cells.directDrag = undefined
+    workspace.set({ draggingText: false })
+  }
+
+  function cancel() {
+    const drag = cells.directDrag
+    if (!drag) return
+    drop()
+    workspace.post({ type: 'clear-design-preview' })
+    workspace.post({ type: 'cancel-text-drag' })
+    const { element, region, wholeRegion } = drag
+    if (element && workspace.now.selected === element.id)
+      workspace.set({ patch: { ...workspace.now.patch, x: element.x, y: element.y } })
+    if (region) workspace.set({ region, wholeRegion })
+  }
+
+  function refuse(error: string) {
+    drop()
+    workspace.set({ error })
+  }
+
+  return {
+    takeTextDrag: take,
+    cancelDirectDrag: cancel,
+    finishDirectDrag: finish,
+
+    /** The selection that the gesture began with has arrived, and is the page's now. */
+    takeDraggedSelection(element: VideoElementRecord | undefined) {
+      const drag = cells.directDrag!
+      const { now } = workspace
+      const { target, writeTarget, moveBasis, renderedTranslate, region, wholeRegion } = now
+      const isOverridden = Boolean(now.state?.legacyTransforms)
+      if (isOverridden) return refuse('工程含旧设计覆盖，请先处理旧修改')
+      if (!writeTarget) return refuse('此内容无法直接移动，请使用批注修改')
+      Object.assign(drag, {
+        target,
+        element: element && { id: element.id, x: element.x, y: element.y },
+        writeTarget,
+        moveBasis,
+        renderedTranslate,
+        region,
+        wholeRegion,
+        isReady: element !== undefined && moveBasis !== undefined,
+      })
+      requestAnimationFrame(() => {
+        if (cells.directDrag !== drag) return
+        update()
+        finish()
+      })
+    },
+
+    takeDragCapabilities(requestId: unknown, capabilities: VideoWriteCapabilities) {
+      const drag = cells.directDrag
+      if (!drag || drag.requestId !== requestId) return
+      if (!capabilities.typography.translate || !drag.moveBasis) {
+        cancel()
+        const { fieldReasons, reason } = capabilities
+        return workspace.set({ error: fieldReasons?.move ?? reason ?? USE_NOTES })
+      }
+      drag.isReady = true
+      update()
+      finish()
+    },
+
+    dropDirectDrag(requestId: unknown) {
+      if (cells.directDrag?.requestId === requestId) drop()
+    },
+
+    watchDirectDrag() {
+      workspace.effect(now => [now.writeTarget, now.writeCapabilities, now.draggingText], finish)
+    },
+  }
+}
+
+const round = (value: number) => Math.round(value * 1000) / 1000

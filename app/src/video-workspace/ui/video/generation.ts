@@ -1,0 +1,223 @@
+/**
+ * "生成新版": with changes of texts alone the host renders the film; with notes the agent gets them and makes the new
+ * version. One dialog follows both.
+ */
+import type { VideoExport, VideoPrepared, VideoSubmission } from '../../shared/videoEdit'
+import { videoFailureMessage } from './failures'
+import { isLocalTask, toDesign } from './local-edit-commands'
+import { isUncommitted } from './local-edits'
+import { annotationTasks, canSave, type VideoTask } from './state'
+import { taskNumbers } from './task-numbers'
+import type { Workspace } from './workspace'
+
+export interface PreparedBatch {
+  /** The notes as they were prepared. */
+  key: string
+  id: string
+  results?: VideoPrepared[]
+}
+
+const AT_WORK = new Set(['submitting', 'submitted', 'editing', 'rendering', 'reviewing'])
+
+export function createGeneration(workspace: Workspace) {
+  const { cells, sessionId, host, requests, transferMode } = workspace
+  let shownOutput: string | undefined
+  /** The last answers of the polls, as text, and what they said when a command failed before the host had begun. */
+  const answers = { job: '', submission: '' }
+  const overruled: { job?: string; submission?: string } = {}
+
+  /**
+   * While the dialog shows a failure that the page has set, the host's unchanged answer is about what came before it.
+   */
+  function isOverruled(kind: keyof typeof answers, answer: unknown): boolean {
+    answers[kind] = JSON.stringify(answer)
+    const isFailureShown = workspace.now.operationOpen && workspace.now[kind]?.status === 'error'
+    if (isFailureShown && overruled[kind] === answers[kind]) return true
+    overruled[kind] = undefined
+    return false
+  }
+
+  async function submit() {
+    const { queue } = workspace.now
+    if (!queue.length && transferMode !== 'copy') return
+    await workspace.action(async () => {
+      const isForAgent = annotationTasks(queue).length > 0
+      overruled.job = answers.job
+      overruled.submission = answers.submission
+      workspace.set({
+        operationKind: isForAgent ? 'submission' : 'export',
+        operationOpen: true,
+        ...(isForAgent
+          ? { submission: { status: 'preparing' } }
+          : { submission: undefined, job: { status: 'rendering', progress: 0 } }),
+      })
+      workspace.post({ type: 'pause' })
+      workspace.set({ playing: false })
+      try {
+        const preserve = queue.filter(isLocalTask).map(task => toDesign(task))
+        const { revision } = await workspace.commitLocalText()
+        if (!workspace.isOpen()) return
+        await (isForAgent ? handOver(revision, preserve) : render(revision))
+      } catch (error) {
+        if (workspace.isOpen()) showFailure(isForAgent, videoFailureMessage(error))
+        throw error
+      }
+    })
+  }
+
+  function showFailure(isForAgent: boolean, error: string) {
+    const requestId = cells.batch?.id
+    workspace.set(
+      isForAgent
+        ? { submission: { status: 'error', ...(requestId && { requestId }), error } }
+        : { job: { status: 'error', progress: 0, error } },
+    )
+  }
+
+  async function render(revision: string) {
+    const job = await requests!.generate({ sessionId, revision })
+    if (!workspace.isOpen()) return
+    workspace.set({ job })
+    if (job.status !== 'rendering' && job.status !== 'done') return
+    workspace.set({ queueOpen: false })
+    workspace.clearSelection()
+  }
+
+  async function handOver(revision: string, preserve: ReturnType<typeof toDesign>[]) {
+    const { queue, previews } = workspace.now
+    const tasks = annotationTasks(queue)
+    const notes = tasks.map(task => noteAt(task, revision))
+    const key = JSON.stringify(notes)
+    if (cells.batch?.key !== key) cells.batch = { key, id: crypto.randomUUID() }
+    const batch = cells.batch
+    batch.results ??= await prepare(notes)
+    if (!workspace.isOpen()) return
+    const numbers = taskNumbers(queue, previews)
+    const items = batch.results.map((result, index) => ({
+      ...result,
+      number: numbers.get(tasks[index]!.draftId)!,
+    }))
+    const answer = await host.transfer({
+      sessionId,
+      batchId: batch.id,
+      items,
+      revision,
+      preserve,
+    })
+    if (!workspace.isOpen()) return
+    const { status = 'submitted', text, summary, error } = answer
+    if (status === 'copy') {
+      const ids = new Map(tasks.map((task, index) => [task.draftId, items[index]!.annotation.id]))
+      workspace.storeQueue(
+        workspace.now.queue.map(task => {
+          const deliveryId = ids.get(task.draftId)
+          return deliveryId ? { ...task, deliveryId } : task
+        }),
+      )
+      return workspace.set({ submission: { status, text, summary } })
+    }
+    if (status === 'error' || status === 'cancelled')
+      throw new Error(error || '修改要求提交失败，请重试')
+    workspace.storeQueue([])
+    cells.batch = undefined
+    workspace.set({ queueOpen: false })
+    workspace.clearSelection()
+    workspace.set({
+      submission: { ...answer, requestId: batch.id, status },
+      notice: '修改要求已提交',
+    })
+  }
+
+  async function prepare(notes: VideoTask[]): Promise<VideoPrepared[]> {
+    const results: VideoPrepared[] = []
+    for (const note of notes) {
+      const result = await requests!.annotate(note)
+      const hasPicture = Boolean(result.imagePath || result.attachment)
+      const isRight = note.includeScreenshot ? result.annotation.hasScreenshot : !hasPicture
+      if (!isRight) throw new Error('视频批注运行时版本不一致，请完整重启客户端后重试')
+      results.push(result)
+    }
+    return results
+  }
+
+  /** Records that a finished film shows, unchanged since they were written. */
+  function pruneCommitted(isIncluded: (task: VideoTask) => boolean) {
+    const { queue } = workspace.now
+    const left = queue.filter(
+      task => !task.localEdit || isUncommitted(task.localEdit) || !isIncluded(task),
+    )
+    if (left.length !== queue.length) workspace.storeQueue(left)
+  }
+
+  return {
+    submit,
+
+    takeJob(job: VideoExport) {
+      if (isOverruled('job', job)) return
+      workspace.set({ job })
+      if (job.status === 'rendering')
+        workspace.set({ operationKind: 'export', operationOpen: true })
+      if (job.status === 'done' && job.revision)
+        pruneCommitted(({ revision }) => revision === job.revision)
+    },
+
+    takeSubmission(submission: VideoSubmission) {
+      if (isOverruled('submission', submission)) return
+      workspace.set({ submission })
+      if (AT_WORK.has(submission.status)) workspace.set({ operationKind: 'submission' })
+    },
+
+    /** Its failure is the dialog's to show. */
+    async cancelDirectGeneration() {
+      const { operationKind, job, actionBusy } = workspace.now
+      if (operationKind !== 'export' || job.status !== 'rendering' || actionBusy) return
+      workspace.set({ actionBusy: true })
+      try {
+        await requests!.cancelExport({ sessionId })
+        const next = await requests!.exportStatus({ sessionId })
+        if (!workspace.isOpen()) return
+        workspace.set({ job: next })
+        if (next.status === 'cancelled' || next.status === 'idle')
+          workspace.set({ operationOpen: false })
+      } finally {
+        if (workspace.isOpen()) workspace.set({ actionBusy: false })
+      }
+    },
+
+    saveVideo: () =>
+      workspace.action(async () => {
+        if (!canSave(workspace.now)) throw new Error('请先完成当前修改的生成，再保存视频')
+        const { revision, outputId } = workspace.now.job
+        const { saved } = await requests!.saveOutput({
+          sessionId,
+          revision: revision!,
+          outputId: outputId!,
+        })
+        if (saved && workspace.isOpen()) workspace.set({ notice: '视频已保存' })
+      }),
+
+    watchGeneration() {
+      workspace.effect(
+        ({ job, state, submission }) => [job, state?.revision, submission?.outputId],
+        () => {
+          const { job, state, submission } = workspace.now
+          if (job.status !== 'done' || !state || job.revision !== state.revision) return
+          pruneCommitted(() => true)
+          if (!job.outputId || shownOutput === job.outputId) return
+          shownOutput = job.outputId
+          workspace.set({
+            operationOpen: true,
+            ...(submission?.outputId !== job.outputId && { operationKind: 'export' }),
+          })
+        },
+      )
+    },
+  }
+}
+
+/** A note of an older revision names only its place: the objects that it was about may be others now. */
+function noteAt({ deliveryId: _, ...note }: VideoTask, revision: string): VideoTask {
+  if (note.revision === revision) return note
+  const { sourceId: _s, instance: _i, target: _t, elementId: _e, selection: _l, ...rest } = note
+  return { ...rest, revision }
+}

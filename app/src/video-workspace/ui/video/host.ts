@@ -1,0 +1,41 @@
+/** What the page's host offers it, as two globals that exist before any script of the page runs. */
+import type { VideoEditApi, VideoPrepared, VideoSubmission } from '../../shared/videoEdit'
+
+export type VideoRequests = VideoEditApi
+
+export interface SessionBinding {
+  sessionId: string
+  theme: 'light' | 'dark'
+  visible: boolean
+  transferMode?: 'copy'
+}
+
+export interface VideoBatch {
+  sessionId: string
+  batchId: string
+  items: VideoPrepared[]
+  revision: string
+  preserve: unknown[]
+}
+
+interface InSession {
+  sessionId: string
+}
+
+export interface VideoHost {
+  initialize(): Promise<SessionBinding>
+  onTheme(listener: (theme: 'light' | 'dark') => void): () => void
+  onVisibility(listener: (isVisible: boolean) => void): () => void
+  editability(input: InSession): Promise<{ allowed: boolean }>
+  transfer(batch: VideoBatch): Promise<VideoSubmission>
+  generationStatus?(input: InSession): Promise<VideoSubmission | undefined>
+  repairRequest?(input: InSession): Promise<{ filled: boolean; sent: false }>
+  cancelGeneration?(input: unknown): Promise<VideoSubmission>
+}
+
+declare global {
+  interface Window {
+    orvoVideoHost: VideoHost
+    workGui?: { videoEdit?: VideoRequests }
+  }
+}

@@ -1,0 +1,55 @@
+/** Typing into a text where it stands in the picture. The preview holds the field, the text editor holds the draft. */
+import type { PreviewMessage } from './preview'
+import { isBusy, isEditingLocked, type WorkspaceState } from './state'
+import type { Workspace } from './workspace'
+
+const LONGEST_TEXT = 2000
+
+const canType = (now: WorkspaceState) =>
+  now.inlineText &&
+  now.quickText &&
+  Boolean(now.writeCapabilities?.fields.text && now.target && now.writeTarget) &&
+  !isBusy(now) &&
+  !now.suspended
+
+export function createInlineText(workspace: Workspace) {
+  const { cells } = workspace
+  let request: string | undefined
+
+  return {
+    forgetInlineRequest() {
+      request = undefined
+    },
+
+    takeInlineMessage({ type, requestId, frame, text, history }: PreviewMessage) {
+      const { now } = workspace
+      if (request === undefined || requestId !== request || frame !== now.frame) return
+      if (now.suspended || now.actionBusy || isEditingLocked(now)) return
+      if (type === 'inline-text') {
+        if (typeof text !== 'string' || text.length > LONGEST_TEXT) return
+        const direction = history === 'undo' || history === 'redo' ? history : undefined
+        cells.textEditor?.setInlineText(text, direction)
+      } else {
+        workspace.set({ inlineText: false })
+        if (type === 'inline-end') cells.textEditor?.preview()
+        else cells.textEditor?.expand()
+      }
+    },
+
+    watchInlineText() {
+      workspace.effect(
+        now => [canType(now), now.target, now.writeTarget, now.writeCapabilities],
+        () => {
+          const { target, frame } = workspace.now
+          if (!canType(workspace.now)) return
+          request = crypto.randomUUID()
+          workspace.post({ type: 'inline-start', target, frame, requestId: request })
+          return () => {
+            request = undefined
+            workspace.post({ type: 'inline-stop' })
+          }
+        },
+      )
+    },
+  }
+}

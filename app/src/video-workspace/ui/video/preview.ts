@@ -1,0 +1,320 @@
+/**
+ * The page's half of the conversation with the preview frame. The project's own code runs in that frame and can send
+ * all that the preview sends: every message is checked against what the page shows and has asked for.
+ */
+import type { VideoProject } from '../../shared/videoEdit'
+import { parseVideoTranslation } from '../../shared/videoMoveGeometry'
+import { confirmedVideoPauseFrame } from '../../shared/videoTextIndex'
+import { readAnnotationPoint, readBox, readElementInfo, readRegion } from './region'
+import { readLineHeights } from './selected-styles'
+import { createSelection } from './selection'
+import {
+  hasAnnotationCursor,
+  isAnnotating,
+  isEditingLocked,
+  totalFrames,
+  type WorkspaceState,
+} from './state'
+import type { Workspace } from './workspace'
+
+const CHANNEL = 'lattice-video'
+const TEXT_HINT_MS = 1100
+const READY_MS = 15_000
+const LONGEST_ERROR = 2000
+const PREVIEW_FAILED = '视频预览加载失败，请刷新重试'
+
+export interface PreviewMessage {
+  type: string
+  requestId?: unknown
+  frame?: unknown
+  autoLineHeightPx?: unknown
+  selection?: unknown
+  [field: string]: unknown
+}
+
+/** Scheme, host and port: `URL.origin` knows none for schemes of our own. */
+export function originOf(url: string): string {
+  const { protocol, host } = new URL(url)
+  return `${protocol}//${host}`
+}
+
+export function createPreview(workspace: Workspace) {
+  const { cells, elements } = workspace
+  const selection = createSelection(workspace)
+  let wasPlaying = false
+  let pauseRequest: string | undefined
+  let readyTimer: ReturnType<typeof setTimeout> | undefined
+  /** The address that has answered; it may do so before all its files are loaded. */
+  let readyUrl: string | undefined
+
+  function post(message: PreviewMessage) {
+    const { type } = message
+    if (type === 'pause') pauseRequest = crypto.randomUUID()
+    if (type === 'play' || type === 'seek') pauseRequest = undefined
+    if (type === 'seek') {
+      cells.requestedFrame = message.frame as number
+      workspace.set({ previewFrameReady: false })
+    }
+    const { url } = workspace.now
+    const target = elements.frame.current?.contentWindow
+    if (!url || !target) return
+    const requestId = type === 'pause' ? { requestId: pauseRequest } : {}
+    target.postMessage({ channel: CHANNEL, ...message, ...requestId }, originOf(url))
+  }
+
+  function seek(frame: number) {
+    workspace.clearSelection()
+    const last = Math.max(1, totalFrames(workspace.now.state?.project)) - 1
+    showFrame(Math.min(Math.max(0, frame), last))
+  }
+
+  /** Goes there and stands still. */
+  function showFrame(frame: number) {
+    workspace.set({ frame })
+    post({ type: 'pause' })
+    post({ type: 'seek', frame })
+    workspace.set({ playing: false })
+  }
+
+  const isFrame = (value: unknown): value is number =>
+    Number.isInteger(value) &&
+    (value as number) >= 0 &&
+    (value as number) < totalFrames(workspace.now.state?.project)
+
+  /** Whether the user may point at things in the picture now. */
+  function isInteractive({ state, suspended, drawing, actionBusy, refreshIssue }: WorkspaceState) {
+    return (
+      state &&
+      !suspended &&
+      !drawing &&
+      !actionBusy &&
+      !refreshIssue &&
+      !isEditingLocked(workspace.now)
+    )
+  }
+
+  /** Reports of the frame that is shown alone; `onInteraction` also while the user may edit alone. */
+  const onFrame = (take: (message: PreviewMessage) => void) => (message: PreviewMessage) => {
+    if (isFrame(message.frame) && message.frame === workspace.now.frame) take(message)
+  }
+  const onInteraction = (take: (message: PreviewMessage) => void) =>
+    onFrame(message => {
+      if (isInteractive(workspace.now)) take(message)
+    })
+
+  const receivers: Record<string, (message: PreviewMessage) => void> = {
+    'inline-text': message => workspace.takeInlineMessage(message),
+    'inline-end': message => workspace.takeInlineMessage(message),
+    'inline-unavailable': message => workspace.takeInlineMessage(message),
+
+    'target-missing'({ requestId }) {
+      if (cells.contentSelection && requestId === cells.contentSelection.id)
+        workspace.loseContentSelection()
+      if (!cells.locateRequest || requestId !== cells.locateRequest.id) return
+      cells.locateRequest = undefined
+      workspace.set({
+        error: '已定位原画面，但目标已变化；原要求已保留，请重新点选目标',
+      })
+    },
+
+    ready() {
+      clearTimeout(readyTimer)
+      readyUrl = workspace.now.url
+      if (workspace.now.error === PREVIEW_FAILED) workspace.set({ error: '' })
+      postInteractionMode()
+      post({ type: 'seek', frame: workspace.now.frame })
+      workspace.postLocalDesigns()
+    },
+
+    error({ error }) {
+      if (typeof error === 'string') workspace.set({ error: error.slice(0, LONGEST_ERROR) })
+    },
+
+    'pause-settled'(message) {
+      const { state, frame: before } = workspace.now
+      const total = totalFrames(state?.project)
+      const frame = confirmedVideoPauseFrame(message, pauseRequest, cells.requestedFrame, total)
+      if (frame === undefined) return
+      pauseRequest = undefined
+      workspace.set({ frame, playing: false })
+      if (frame !== before) post({ type: 'seek', frame })
+    },
+
+    'escape-selection': onFrame(() => {
+      if (!workspace.now.suspended && !workspace.now.actionBusy) workspace.clearSelection()
+    }),
+
+    'frame-ready': onFrame(({ frame, ready }) => {
+      if (typeof ready !== 'boolean') return
+      if (ready && cells.requestedFrame === frame) cells.requestedFrame = undefined
+      workspace.set({ previewFrameReady: ready })
+      if (ready) selection.askWhenReady(frame as number)
+    }),
+
+    playback({ frame, playing }) {
+      if (!isFrame(frame) || typeof playing !== 'boolean') return
+      if (!playing && wasPlaying && cells.requestedFrame === undefined) workspace.set({ frame })
+      wasPlaying = playing
+      const { suspended, drawing, actionBusy } = workspace.now
+      if (!playing || !(suspended || drawing || actionBusy)) workspace.set({ playing })
+    },
+
+    frame({ frame }) {
+      if (!isFrame(frame)) return
+      const { requestedFrame } = cells
+      const isExpected =
+        requestedFrame === undefined
+          ? workspace.now.playing || frame === workspace.now.frame
+          : frame === requestedFrame
+      if (!isExpected) return
+      cells.requestedFrame = undefined
+      workspace.set({ frame })
+    },
+
+    history: onInteraction(({ direction }) => {
+      if (direction === 'undo' || direction === 'redo') workspace.changeHistory(direction)
+    }),
+    'text-drag': onInteraction(message => workspace.takeTextDrag(message)),
+    hover: onInteraction(takeHover),
+    geometry: onInteraction(takeGeometry),
+    select: onInteraction(selection.take),
+  }
+
+  function receive({ source, origin, data }: MessageEvent) {
+    const { url, state } = workspace.now
+    if (!url || !state || !source || source !== elements.frame.current?.contentWindow) return
+    if (origin !== originOf(url) || typeof data !== 'object' || data === null) return
+    const { channel, revision, type } = data as PreviewMessage
+    if (channel !== CHANNEL || revision !== state.revision || !Object.hasOwn(receivers, type))
+      return
+    workspace.batch(() => receivers[type]!(data))
+  }
+
+  /** The marker is moved on its element: a render for each movement of the pointer would be felt. */
+  function takeHover({ point, region, contentKind, info }: PreviewMessage) {
+    const cursor = elements.annotationCursor.current
+    if (cursor && hasAnnotationCursor(workspace.now)) {
+      const place = readAnnotationPoint(point)
+      cursor.hidden = !place
+      if (place) {
+        cursor.style.left = `${place.x * 100}%`
+        cursor.style.top = `${place.y * 100}%`
+      }
+    }
+    const next = workspace.now.playing ? undefined : readRegion(region)
+    const { hover } = workspace.now
+    const isSame =
+      next &&
+      hover &&
+      (['x', 'y', 'width', 'height'] as const).every(key => next[key] === hover[key])
+    workspace.set({
+      hover: isSame ? hover : next,
+      hoverText: contentKind === 'text',
+      hoverInfo: readElementInfo(info),
+    })
+  }
+
+  function takeGeometry(message: PreviewMessage) {
+    const { selected, target } = workspace.now
+    const path = (message.target as { path?: unknown } | undefined)?.path
+    const isSelected =
+      (selected && message.elementId === selected) ||
+      (target && Array.isArray(path) && path.join('/') === target.path.join('/'))
+    if (!isSelected) return
+    const region = readRegion(message.region)
+    const wholeRegion = readBox(message.wholeRegion) ?? region
+    workspace.set({
+      ...readLineHeights(message),
+      ...(region && { region }),
+      ...(wholeRegion && {
+        wholeRegion,
+        renderedTranslate: parseVideoTranslation(message.renderedTranslate),
+      }),
+    })
+  }
+
+  function postInteractionMode() {
+    const { now } = workspace
+    post({
+      type: 'interaction-mode',
+      annotation: isAnnotating(now),
+      cursor: hasAnnotationCursor(now),
+    })
+  }
+
+  return {
+    post,
+    seek,
+    showFrame,
+    forgetCapabilityRequest: selection.forgetCapabilityRequest,
+    retryCapabilities: selection.retryCapabilities,
+    selectDrawnRegion: selection.selectDrawnRegion,
+
+    forgetTransport() {
+      cells.requestedFrame = undefined
+      wasPlaying = false
+    },
+
+    /** A frame fires `load` also for a page that could not be loaded. */
+    previewLoaded() {
+      clearTimeout(readyTimer)
+      if (readyUrl === workspace.now.url) return
+      readyTimer = setTimeout(() => workspace.set({ error: PREVIEW_FAILED }), READY_MS)
+    },
+
+    previewFailed: () => workspace.set({ error: PREVIEW_FAILED }),
+
+    watchPreview() {
+      workspace.effect(
+        () => [],
+        () => {
+          addEventListener('message', receive)
+          return () => removeEventListener('message', receive)
+        },
+      )
+      workspace.effect(
+        ({ url }) => [url],
+        () => () => clearTimeout(readyTimer),
+      )
+      workspace.effect(
+        now => [isAnnotating(now), hasAnnotationCursor(now)],
+        () => {
+          if (elements.annotationCursor.current) elements.annotationCursor.current.hidden = true
+          postInteractionMode()
+        },
+      )
+      workspace.effect(
+        ({ patch, selected, state }) => [patch, selected, state],
+        () => {
+          const { patch, selected, state } = workspace.now
+          if (selected && state)
+            post({ type: 'parameters', project: withElement(state.project, selected, patch) })
+        },
+      )
+      workspace.effect(
+        now => [now.hover, now.hoverText, canShowHint(now)],
+        () => {
+          workspace.set({ textHint: false })
+          if (!canShowHint(workspace.now)) return
+          const timer = setTimeout(() => workspace.set({ textHint: true }), TEXT_HINT_MS)
+          return () => clearTimeout(timer)
+        },
+      )
+    },
+  }
+}
+
+const canShowHint = (now: WorkspaceState) =>
+  Boolean(now.hover) &&
+  now.hoverText &&
+  !(now.region || now.drawing || now.playing || now.suspended || now.inlineText)
+
+const withElement = (project: VideoProject, id: string, patch: object): VideoProject => ({
+  ...project,
+  scenes: project.scenes.map(scene => ({
+    ...scene,
+    elements: scene.elements.map(element =>
+      element.id === id ? { ...element, ...patch } : element,
+    ),
+  })),
+})

@@ -1,0 +1,169 @@
+/**
+ * The list "待提交修改": notes for the agent and pending changes of texts, kept in the page's storage until a new version
+ * has taken them up. Two views of one project share it.
+ */
+import { parseVideoAnnotation, type VideoAnnotation } from '../../shared/videoEdit'
+import { userVisibleFailureMessage } from './failures'
+import { localEditRecordCount, readLocalEdit } from './local-edits'
+import { annotationTasks, type VideoTask } from './state'
+import type { Workspace } from './workspace'
+
+const MOST_TASKS = 50
+const MOST_CHARACTERS = 1_000_000
+const DELIVERY_ID = /^[a-f0-9-]{36}$/
+export const QUEUE_FULL = '最多保留 50 条待提交修改，请先提交'
+const NOT_STORED = '待提交批注无法保存，关闭工作区前请先提交'
+
+export function createQueue(workspace: Workspace) {
+  const { sessionId } = workspace
+  const key = `lattice-video-annotations:${sessionId}`
+  workspace.set({ queue: readVideoTasks(sessionId) })
+
+  /** Takes the list at once; a storage that refuses it is told, and keeps the list before. */
+  function storeQueue(queue: VideoTask[], failure = NOT_STORED): boolean {
+    workspace.set({ queue })
+    try {
+      writeQueue(queue)
+      return true
+    } catch (error) {
+      workspace.set({ error: userVisibleFailureMessage(error, failure) })
+      return false
+    }
+  }
+
+  /** Throws, and keeps what is stored, when the text would not be read again. */
+  function writeQueue(queue: VideoTask[]) {
+    if (!queue.length) return localStorage.removeItem(key)
+    const text = JSON.stringify(queue)
+    if (text.length > MOST_CHARACTERS) throw new Error('The list is too long')
+    localStorage.setItem(key, text)
+  }
+
+  return {
+    storeQueue,
+    writeQueue,
+
+    /** Puts a removed task back; false, with a message, when the list is full. */
+    insertTask(task: VideoTask, index: number): boolean {
+      const { queue } = workspace.now
+      if (queue.length >= MOST_TASKS) {
+        workspace.set({ error: QUEUE_FULL })
+        return false
+      }
+      storeQueue(queue.toSpliced(index, 0, task))
+      return true
+    },
+
+    /** After a write to the project: what referred to the revision before it refers to the new one. */
+    moveQueueTo(revision: string, before: string) {
+      const { queue } = workspace.now
+      storeQueue(queue.map(task => (task.revision === before ? { ...task, revision } : task)))
+    },
+
+    closeEmptyQueue() {
+      if (!localEditRecordCount(workspace.now.queue)) workspace.set({ queueOpen: false })
+    },
+
+    /** The notes that the agent has dealt with, by the ids under which they were handed over. */
+    removeResolvedNotes(ids: string[]) {
+      const { queue, submission } = workspace.now
+      const left = queue.filter(({ deliveryId }) => !deliveryId || !ids.includes(deliveryId))
+      if (left.length === queue.length) return
+      storeQueue(left)
+      workspace.cells.batch = undefined
+      workspace.set({
+        notice: '已处理的修改意见已移除',
+        ...(!annotationTasks(left).length && { queueOpen: false }),
+        ...(submission?.status === 'copy' && { submission: { ...submission, status: 'resolved' } }),
+      })
+    },
+
+    /** Another view of this project has written the list. */
+    watchQueue() {
+      workspace.effect(
+        () => [],
+        () => {
+          const take = (event: StorageEvent) => {
+            if (event.key === key) workspace.set({ queue: readVideoTasks(sessionId) })
+          }
+          addEventListener('storage', take)
+          return () => removeEventListener('storage', take)
+        },
+      )
+    },
+  }
+}
+
+/** A damaged list reads as empty, and stays in storage until the next write. */
+export function readVideoTasks(sessionId: string): VideoTask[] {
+  try {
+    const text = localStorage.getItem(`lattice-video-annotations:${sessionId}`) ?? '[]'
+    if (text.length > MOST_CHARACTERS) return []
+    const value: unknown = JSON.parse(text)
+    if (!Array.isArray(value) || value.length > MOST_TASKS) return []
+    return value
+      .map(entry => ({
+        stored: entry as Partial<VideoTask>,
+        annotation: parseVideoAnnotation(entry),
+      }))
+      .filter(({ annotation }) => annotation.sessionId === sessionId)
+      .flatMap(({ stored, annotation }) => readTask(stored, annotation) ?? [])
+  } catch {
+    return []
+  }
+}
+
+function readTask(stored: Partial<VideoTask>, annotation: VideoAnnotation): VideoTask | undefined {
+  const { localEdit: storedEdit, deliveryId } = stored
+  const localEdit = storedEdit === undefined ? undefined : readLocalEdit(storedEdit)
+  if (storedEdit !== undefined && !localEdit) return
+  return {
+    ...annotation,
+    draftId: annotation.draftId ?? crypto.randomUUID(),
+    ...(localEdit && { localEdit }),
+    ...(typeof deliveryId === 'string' && DELIVERY_ID.test(deliveryId) && { deliveryId }),
+  }
+}
+
+/** An edited task keeps its place and id; a second replacement of one text takes the first one's place. */
+export function updateVideoTask(
+  tasks: VideoTask[],
+  next: VideoTask,
+  editedId?: string,
+): VideoTask[] {
+  const isReplaced = (task: VideoTask) =>
+    editedId
+      ? task.draftId === editedId
+      : next.kind === 'replace-text' &&
+        task.kind === 'replace-text' &&
+        task.revision === next.revision &&
+        taskTarget(task) === taskTarget(next)
+  const index = tasks.findIndex(isReplaced)
+  if (index >= 0) return tasks.with(index, { ...next, draftId: tasks[index]!.draftId })
+  if (tasks.length >= MOST_TASKS) throw new Error(QUEUE_FULL)
+  return [...tasks, next]
+}
+
+/** Names the place that a task is about. */
+export function taskTarget({
+  sceneId,
+  elementId,
+  sourceId,
+  target,
+  region,
+  frame,
+}: Pick<
+  VideoAnnotation,
+  'sceneId' | 'elementId' | 'sourceId' | 'target' | 'region' | 'frame'
+>): string {
+  const isRegion = !elementId && !target && !sourceId
+  return [
+    sceneId,
+    elementId ?? '',
+    sourceId ?? '',
+    target?.path.join('/') ?? '',
+    target?.signature ?? '',
+    isRegion && region ? JSON.stringify(region) : '',
+    frame,
+  ].join(':')
+}

@@ -1,0 +1,178 @@
+/**
+ * Keeps the page in step with the project on disk, which agents and other editors change at any time. A failed refresh
+ * never replaces a usable preview: it only locks editing until one succeeds.
+ */
+import type { VideoState } from '../../shared/videoEdit'
+import { videoFailureMessage } from './failures'
+import { CONFIRMING_ACCESS, totalFrames } from './state'
+import type { Workspace } from './workspace'
+
+const POLL_MS = 2500
+const OLD_HOST = /不支持的视频操作|editability[\s\S]*not a function/
+
+export function createRefresh(workspace: Workspace) {
+  const { sessionId, host, requests, transferMode } = workspace
+  /** The revision whose state and preview are shown. */
+  let shown = ''
+  let flight: Promise<void> | undefined
+  let actionsBegun = 0
+
+  /** At most one refresh runs; whoever asks meanwhile shares its outcome. */
+  function refresh(): Promise<void> {
+    if (!requests) return Promise.resolve()
+    if (!flight) {
+      flight = Promise.resolve().then(run)
+      workspace.set({ refreshing: true })
+    }
+    return flight
+  }
+
+  async function run() {
+    try {
+      await takeNewestState()
+    } catch (error) {
+      if (!workspace.isOpen()) return
+      const since = workspace.now.refreshIssue?.since ?? Date.now()
+      workspace.set({ refreshIssue: { since, message: videoFailureMessage(error) } })
+      throw error
+    } finally {
+      flight = undefined
+      if (workspace.isOpen()) workspace.set({ refreshing: false })
+    }
+  }
+
+  async function takeNewestState() {
+    const state = await requests!.open({ sessionId })
+    if (!workspace.isOpen()) return
+    if (state.revision === shown) workspace.set({ state })
+    else {
+      if (workspace.cells.directInputDirty) return // a new preview would drop what the user is typing
+      const preview = await requests!.preview({ sessionId })
+      if (!workspace.isOpen()) return
+      if (preview.revision !== state.revision) throw new Error('视频工程仍在更新，请稍候')
+      adopt(state, preview.url)
+    }
+    if (transferMode === 'copy') workspace.removeResolvedNotes(state.resolvedAnnotationIds ?? [])
+    workspace.set({ refreshIssue: undefined })
+  }
+
+  function adopt(state: VideoState, url: string) {
+    const { frame, selectionMode } = workspace.now
+    const last = Math.max(0, totalFrames(state.project) - 1)
+    shown = state.revision
+    workspace.cells.draftHistories.clear()
+    workspace.cells.directDrag = undefined
+    workspace.forgetTransport()
+    workspace.set({
+      state,
+      url,
+      frame: Math.min(frame, last),
+      error: '',
+      previewFrameReady: false,
+      selected: undefined,
+      target: undefined,
+      region: undefined,
+      wholeRegion: undefined,
+      hover: undefined,
+      selectionContext: {},
+      patch: {},
+      playing: false,
+      note: '',
+      drawing: selectionMode !== 'point',
+      includeScreenshot: selectionMode === 'screenshot',
+      draftRegion: undefined,
+      draggingText: false,
+    })
+  }
+
+  /** An answer counts unless a later one was there first, or the user has started something since it was asked for. */
+  function inOrder<Answer>(ask: () => Promise<Answer>, take: (answer: Answer) => void) {
+    let asked = 0
+    let taken = 0
+    return async () => {
+      const number = ++asked
+      const begun = actionsBegun
+      const isDue = () =>
+        workspace.isOpen() && !workspace.now.actionBusy && actionsBegun === begun && number > taken
+      const answer = await ask()
+      if (!isDue()) return
+      taken = number
+      take(answer)
+    }
+  }
+
+  let isAskingEditability = false
+  async function askEditability() {
+    if (isAskingEditability) return
+    isAskingEditability = true
+    try {
+      const { allowed } = await host.editability({ sessionId })
+      if (workspace.isOpen())
+        workspace.set({ taskEditable: allowed === true, taskAccessError: undefined })
+    } catch (error) {
+      const taskAccessError = OLD_HOST.test(videoFailureMessage(error))
+        ? '编辑器已更新，请完整重启客户端后再编辑或批注。'
+        : '暂时无法确认任务状态，请稍后重试。'
+      if (workspace.isOpen()) workspace.set({ taskEditable: false, taskAccessError })
+    } finally {
+      isAskingEditability = false
+    }
+  }
+
+  return {
+    refresh,
+
+    /** One action of the user at a time, and none while the project can't be read. Its failure is shown. */
+    async action(operation: () => Promise<unknown>): Promise<void> {
+      if (workspace.now.actionBusy || workspace.now.refreshIssue) return
+      actionsBegun++
+      workspace.set({ actionBusy: true, error: '' })
+      try {
+        await operation()
+      } catch (error) {
+        if (workspace.isOpen()) workspace.set({ error: videoFailureMessage(error) })
+      } finally {
+        if (workspace.isOpen()) workspace.set({ actionBusy: false })
+      }
+    },
+
+    startPolling() {
+      workspace.set({ taskEditable: false, taskAccessError: CONFIRMING_ACCESS })
+      const askExport = inOrder(() => requests!.exportStatus({ sessionId }), workspace.takeJob)
+      const askGeneration = inOrder(
+        async () => host.generationStatus?.({ sessionId }),
+        submission => submission?.requestId && workspace.takeSubmission(submission),
+      )
+      function tick() {
+        if (workspace.now.actionBusy) return
+        askEditability()
+        refresh().catch(() => {}) // shown by the sync notice
+        askExport().catch(error => {
+          if (workspace.isOpen()) workspace.set({ error: videoFailureMessage(error) })
+        })
+        askGeneration().catch(() => {}) // an older host has none
+      }
+      workspace.effect(
+        () => [],
+        () => {
+          tick()
+          const timer = setInterval(tick, POLL_MS)
+          return () => clearInterval(timer)
+        },
+      )
+    },
+
+    /** A hidden page stands still; showing it again restores nothing. */
+    watchSuspension() {
+      workspace.effect(
+        ({ suspended, state }) => [suspended, suspended && state?.project],
+        () => {
+          if (!workspace.now.suspended) return
+          workspace.post({ type: 'pause' })
+          workspace.clearSelection()
+          workspace.set({ playing: false })
+        },
+      )
+    },
+  }
+}

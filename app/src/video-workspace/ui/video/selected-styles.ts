@@ -1,0 +1,66 @@
+/** What the preview reports of a selected text's look, as the values that the text editor starts from. */
+import {
+  VIDEO_DESIGN_DEFAULTS,
+  type VideoAnnotationSelection,
+  type VideoDesignPatch,
+  type VideoElementRecord,
+} from '../../shared/videoEdit'
+import type { VideoTranslation } from '../../shared/videoMoveGeometry'
+import { VIDEO_TYPOGRAPHY_KEYS, videoObservedTypography } from '../../shared/videoTypography'
+
+const HIGHEST_LINE = 2500
+
+export function readLineHeights({
+  autoLineHeightPx,
+  selection,
+}: {
+  autoLineHeightPx?: unknown
+  selection?: unknown
+}) {
+  const auto = Number.isFinite(autoLineHeightPx) ? Number(autoLineHeightPx) : 0
+  const { lineHeight } = (selection as VideoAnnotationSelection | undefined)?.styles ?? {}
+  const rendered = /^(\d+(?:\.\d+)?)px$/.exec(String(lineHeight))?.[1]
+  return {
+    autoLineHeightPixels: auto > 0 && auto <= HIGHEST_LINE ? auto : undefined,
+    renderedLineHeightPixels: rendered === undefined ? undefined : Number(rendered),
+  }
+}
+
+export function observedDesign(
+  selection: VideoAnnotationSelection | undefined,
+  element: VideoElementRecord | undefined,
+  translate: VideoTranslation | undefined,
+): VideoDesignPatch {
+  const styles = selection?.styles ?? {}
+  const own = Object.fromEntries(
+    VIDEO_TYPOGRAPHY_KEYS.filter(key => element?.[key] !== undefined).map(key => [
+      key,
+      element![key],
+    ]),
+  )
+  const fontSize = Number.parseFloat(styles.fontSize ?? '')
+  const opacity = Number.parseFloat(styles.opacity ?? '')
+  return {
+    ...videoObservedTypography(styles),
+    ...own,
+    ...(translate && { translate: `${translate.x}px ${translate.y}px` }),
+    text: element?.text ?? selection?.text ?? '',
+    fontSize: Number.isFinite(fontSize)
+      ? fontSize
+      : (element?.fontSize ?? VIDEO_DESIGN_DEFAULTS.fontSize),
+    color: observedColor(styles.color, element?.color),
+    opacity: Number.isFinite(opacity) ? opacity : VIDEO_DESIGN_DEFAULTS.opacity,
+  }
+}
+
+function observedColor(style = '', fallback: string = VIDEO_DESIGN_DEFAULTS.color): string {
+  if (/^#[\da-fA-F]{6}$/.test(style)) return style
+  const channels = /^rgba?\(/.test(style) ? style.match(/\d+(?:\.\d+)?/g)?.slice(0, 3) : undefined
+  if (channels?.length !== 3) return fallback
+  const hex = channels.map(channel =>
+    Math.min(255, Math.round(Number(channel)))
+      .toString(16)
+      .padStart(2, '0'),
+  )
+  return `#${hex.join('')}`
+}

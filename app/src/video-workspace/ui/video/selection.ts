@@ -1,0 +1,309 @@
+/** Turns what the preview reports as chosen into the page's selection, and asks the host what of it can be written. */
+import {
+  parseVideoAnnotation,
+  parseVideoSourceInstance,
+  parseVideoTarget,
+  type VideoElementRecord,
+  type VideoWriteCapabilities,
+  type VideoWriteTarget,
+} from '../../shared/videoEdit'
+import { parseVideoMoveBasis, parseVideoTranslation } from '../../shared/videoMoveGeometry'
+import { VIDEO_TYPOGRAPHY_KEYS } from '../../shared/videoTypography'
+import { videoFailureMessage } from './failures'
+import { videoDesignDraftKey } from './local-edits'
+import type { PreviewMessage } from './preview'
+import { taskTarget } from './queue'
+import { readAnnotationPoint, readBox, readRegion } from './region'
+import { observedDesign, readLineHeights } from './selected-styles'
+import { type Region, sceneAt } from './state'
+import type { Workspace } from './workspace'
+
+const SOURCE_ID = /^n[a-f0-9]{24}$/
+const LONGEST_FONT = 160
+const MOST_FRAMES = 36_000
+
+export function createSelection(workspace: Workspace) {
+  const { cells, elements, sessionId, requests } = workspace
+  /** Raised by every new selection, so that a late answer about an older one is dropped. */
+  let capabilityRequest = 0
+
+  function take(message: PreviewMessage) {
+    const { requestId } = message
+    const { state } = workspace.now
+    if (!state) return
+    if (cells.locateRequest && requestId !== cells.locateRequest.id) {
+      cells.locateRequest = undefined
+      workspace.set({ editingTask: undefined, fieldEditRequest: undefined })
+    }
+    if (elements.annotationCursor.current) elements.annotationCursor.current.hidden = true
+
+    const region = readRegion(message.region)
+    const { directDrag, locateRequest, contentSelection } = cells
+    const asked = [directDrag?.requestId, locateRequest?.id, contentSelection?.id]
+    if (!region || (requestId !== undefined && !asked.includes(requestId as string))) return
+    const picked = readPicked(message)
+    if (!picked) return
+    const { element, target, context, writeTarget } = picked
+    const isContentAnswer = contentSelection !== undefined && requestId === contentSelection.id
+    const isText = message.contentKind === 'text'
+
+    const number = ++capabilityRequest
+    const moveBasis = parseVideoMoveBasis(message.moveBasis)
+    const renderedTranslate = parseVideoTranslation(message.renderedTranslate)
+    const located = locateRequest?.edit ? locateRequest.task : undefined
+    const observed = observedDesign(context.selection, element, renderedTranslate)
+    const { project, revision } = state
+
+    workspace.set({
+      error: '',
+      selectionContext: context,
+      writeTarget,
+      writeCapabilityError: '',
+      writeCapabilities: element && legacyCapabilities(revision, Boolean(state.legacyTransforms)),
+      moveBasis,
+      renderedTranslate,
+      ...readFonts(message),
+      ...readLineHeights(message),
+      target,
+      region,
+      wholeRegion: readBox(message.wholeRegion) ?? region,
+    })
+    if (directDrag && requestId === directDrag.requestId) workspace.takeDraggedSelection(element)
+    workspace.post({ type: 'parameters', project })
+
+    const editingTask =
+      located?.localEdit && located.revision !== revision && writeTarget && target
+        ? workspace.rebindLocalEdit(located, { writeTarget, target, region, initial: observed })
+        : located
+    const before = editingTask?.before ?? element?.text ?? context.selection?.text ?? ''
+    workspace.set({
+      selected: element?.id,
+      patch: element
+        ? {
+            text: element.text,
+            x: element.x,
+            y: element.y,
+            fontSize: element.fontSize,
+            color: element.color,
+          }
+        : {},
+      selectionVersion: workspace.now.selectionVersion + 1,
+      annotationPoint:
+        readAnnotationPoint(message.point) ??
+        (locateRequest && workspace.now.previews[locateRequest.task.draftId]?.point),
+      includeScreenshot: false,
+      hover: undefined,
+      editingTask,
+      before,
+      quickText: isText || element !== undefined,
+      inlineText: message.inline === true,
+      designInitial:
+        (writeTarget && workspace.findLocalEdit(writeTarget)?.localEdit?.initial) ?? observed,
+      textMode: editingTask?.kind === 'replace-text',
+    })
+    openNote()
+    if (locateRequest?.field && writeTarget)
+      workspace.set({
+        fieldEditRequest: {
+          key: videoDesignDraftKey(sessionId, revision, writeTarget),
+          revision,
+          field: locateRequest.field,
+        },
+      })
+    cells.locateRequest = undefined
+
+    if (editingTask?.localEdit)
+      workspace.set({ contentsOpen: false, textSettings: true, inlineText: false })
+    else if (!cells.directDrag && !isContentAnswer)
+      workspace.set({
+        contentsOpen: false,
+        textSettings: workspace.now.textSettings && (isText || element !== undefined),
+      })
+    if (!isContentAnswer) workspace.set({ activeContentId: undefined })
+    cells.contentSelection = undefined
+    workspace.set({ queueOpen: false, playing: false })
+
+    if (writeTarget && !element) inspect(number, writeTarget, isText, requestId)
+  }
+
+  /** Undefined when anything in the message names what isn't there. */
+  function readPicked({ elementId, target, ...message }: PreviewMessage) {
+    const { frame, state } = workspace.now
+    const { project, revision } = state!
+    const scene = sceneAt(project, frame)!
+    const element = scene.elements.find(({ id }) => id === elementId)
+    if (elementId !== undefined && !element) return
+    const sourceId = SOURCE_ID.test(String(message.writeSourceId))
+      ? String(message.writeSourceId)
+      : undefined
+    try {
+      const { sessionId: _, ...annotation } = parseVideoAnnotation({
+        sessionId,
+        revision,
+        sceneId: scene.id,
+        frame,
+        note: 'selection',
+        ...pickPresent(message, 'sourceId', 'instance', 'media', 'selection'),
+      })
+      const context = pickPresent(annotation, 'sourceId', 'instance', 'media', 'selection')
+      const instance = message.instance ? parseVideoSourceInstance(message.instance) : undefined
+      if (instance && instance.path.at(-1)!.sourceId !== sourceId) return
+      return {
+        element,
+        target: target === undefined ? undefined : parseVideoTarget(target),
+        context,
+        writeTarget: createWriteTarget(scene.id, frame, element, sourceId, instance, message),
+      }
+    } catch {
+      return
+    }
+  }
+
+  /** The note field takes up what was typed for this place before. */
+  function openNote() {
+    const { editingTask, state, frame, selected, target, queue } = workspace.now
+    const scene = sceneAt(state!.project, frame)!
+    const place = selected ?? target?.path.join('/') ?? ''
+    const key = editingTask?.draftId ?? [state!.revision, scene.id, frame, place].join(':')
+    const typed = workspace.openTypedInput(key)
+    const { region, selectionContext } = workspace.now
+    const here = taskTarget({
+      sceneId: scene.id,
+      frame,
+      elementId: selected,
+      target,
+      region,
+      sourceId: selectionContext.sourceId,
+    })
+    const replacement = queue.find(
+      task =>
+        task.kind === 'replace-text' &&
+        task.revision === state!.revision &&
+        taskTarget(task) === here,
+    )?.replacement
+    workspace.set({
+      note: editingTask?.replacement ?? editingTask?.note ?? typed ?? replacement ?? '',
+    })
+  }
+
+  async function inspect(
+    number: number,
+    writeTarget: VideoWriteTarget,
+    isText: boolean,
+    requestId: unknown,
+  ) {
+    const { revision } = workspace.now.state!
+    const isDue = () => workspace.isOpen() && number === capabilityRequest
+    try {
+      const capabilities = await requests!.inspect({ sessionId, revision, ...writeTarget })
+      if (!isDue()) return
+      if (workspace.now.frame !== writeTarget.frame) return workspace.clearSelection()
+      if (capabilities.revision !== workspace.now.state?.revision)
+        throw new Error('视频版本已变化，请重新选择')
+      workspace.set({ writeCapabilities: capabilities })
+      workspace.takeDragCapabilities(requestId, capabilities)
+    } catch (error) {
+      if (!isDue()) return
+      const message = videoFailureMessage(error)
+      workspace.set(isText ? { writeCapabilityError: message } : { error: message })
+      workspace.dropDirectDrag(requestId)
+    }
+  }
+
+  return {
+    take,
+
+    /** A rectangle that the user has drawn, for a note on whatever lies in it. */
+    selectDrawnRegion(region: Region) {
+      workspace.set({ region, wholeRegion: region, drawing: false, draftRegion: undefined })
+      openNote()
+    },
+
+    forgetCapabilityRequest() {
+      capabilityRequest++
+    },
+
+    /** What waits for this frame is asked for, once. */
+    askWhenReady(frame: number) {
+      const { contentSelection: content, locateRequest: locate } = cells
+      if (content?.target && content.frame === frame && !content.requested) {
+        content.requested = true
+        const { target, id: requestId } = content
+        workspace.post({ type: 'select-target', target, frame, requestId })
+      }
+      if (!locate || locate.task.frame !== frame || locate.requested) return
+      locate.requested = true
+      const { task, id: requestId } = locate
+      const { target, elementId, localEdit } = task
+      const writeTarget = localEdit?.writeTarget
+      if (target) workspace.post({ type: 'select-target', target, frame, requestId, writeTarget })
+      else if (elementId) workspace.post({ type: 'select-element', elementId, requestId })
+    },
+
+    /** After a failed inspection: the same object is selected, and asked about, anew. */
+    retryCapabilities() {
+      const { target, frame } = workspace.now
+      if (!target) return
+      const requestId = crypto.randomUUID()
+      cells.contentSelection = { id: requestId, path: target.path.join('/') }
+      workspace.set({ writeCapabilityError: '' })
+      workspace.post({ type: 'select-target', target, frame, requestId })
+    },
+  }
+}
+
+function createWriteTarget(
+  sceneId: string,
+  frame: number,
+  element: VideoElementRecord | undefined,
+  sourceId: string | undefined,
+  instance: VideoWriteTarget['instance'],
+  { localFrame, localDurationFrames }: Record<string, unknown>,
+): VideoWriteTarget | undefined {
+  if (!element && !sourceId) return
+  const isWhole = (value: unknown, least: number) =>
+    Number.isInteger(value) && Number(value) >= least && Number(value) <= MOST_FRAMES
+  return {
+    sceneId,
+    frame,
+    ...(element ? { elementId: element.id } : { sourceId, ...(instance && { instance }) }),
+    ...(isWhole(localFrame, -MOST_FRAMES) && { localFrame: localFrame as number }),
+    ...(isWhole(localDurationFrames, 1) && { localDurationFrames: localDurationFrames as number }),
+  }
+}
+
+/** All of a project element can be written, unless older overrides lie on it. */
+function legacyCapabilities(revision: string, isOverridden: boolean): VideoWriteCapabilities {
+  const isAllowed = !isOverridden
+  return {
+    revision,
+    typography: Object.fromEntries(
+      VIDEO_TYPOGRAPHY_KEYS.map(key => [key, isAllowed]),
+    ) as VideoWriteCapabilities['typography'],
+    fields: {
+      text: isAllowed,
+      fontSize: isAllowed,
+      color: isAllowed,
+      opacity: isAllowed,
+      move: isAllowed,
+    },
+    ...(isOverridden && { reason: '工程含旧设计覆盖，请先处理旧修改' }),
+  }
+}
+
+function readFonts({ unavailableFont, fontAvailability }: PreviewMessage) {
+  const known = Object.entries(fontAvailability ?? {}).filter(
+    ([family, isAvailable]) => family.length <= LONGEST_FONT && typeof isAvailable === 'boolean',
+  )
+  return {
+    unavailableFont:
+      typeof unavailableFont === 'string' ? unavailableFont.slice(0, LONGEST_FONT) : undefined,
+    fontAvailability: Object.fromEntries(known) as Record<string, boolean>,
+  }
+}
+
+function pickPresent<T extends object, K extends string>(value: T, ...keys: K[]) {
+  const from = value as Record<string, unknown>
+  const present = keys.filter(key => from[key] !== undefined)
+  return Object.fromEntries(present.map(key => [key, from[key]])) as Pick<T, K & keyof T>
+}

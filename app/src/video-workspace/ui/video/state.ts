@@ -1,0 +1,263 @@
+/** What the workspace shows and knows, and what follows from it. One owner: the store made in `workspace.ts`. */
+
+import type {
+  VideoAnnotation,
+  VideoDesignPatch,
+  VideoDomTarget,
+  VideoExport,
+  VideoPatch,
+  VideoProject,
+  VideoRegion,
+  VideoState,
+  VideoSubmission,
+  VideoWriteCapabilities,
+  VideoWriteTarget,
+} from '../../shared/videoEdit'
+import type { VideoMoveBasis, VideoTranslation } from '../../shared/videoMoveGeometry'
+import type { VideoTextEntry } from '../../shared/videoTextIndex'
+
+/** A rectangle of the canvas, in fractions of its width and height. */
+export type Region = VideoRegion
+
+export interface VideoAnnotationPoint {
+  x: number
+  y: number
+}
+
+/** What the preview says of the element under the pointer. */
+export interface ElementInfo {
+  tag: string
+  width: number
+  height: number
+  color: string
+  font: string
+}
+
+/** The pending changes of one text, see local-edits.ts. */
+export interface VideoLocalEdit {
+  writeTarget: VideoWriteTarget
+  initial: VideoDesignPatch
+  patch: VideoDesignPatch
+  start: number
+  end: number
+  applied?: true
+  committedPatch?: VideoDesignPatch
+}
+
+/** One entry of the list "待提交修改": a note for the agent, or a text's pending changes. */
+export interface VideoTask extends VideoAnnotation {
+  draftId: string
+  deliveryId?: string
+  localEdit?: VideoLocalEdit
+}
+
+/** What the list and the canvas show of a note: its picture, its marker and its number. */
+export interface VideoAnnotationPreview {
+  revision: string
+  frame: number
+  image?: string
+  imageVersion?: number
+  point: VideoAnnotationPoint
+  number?: number
+}
+
+export interface VideoRefreshIssue {
+  since: number
+  message: string
+}
+
+export type SelectionMode = 'point' | 'region' | 'screenshot'
+
+export interface DraftHistory {
+  steps: VideoDesignPatch[]
+  index: number
+}
+
+export interface WorkspaceState {
+  // The project and its preview.
+  state?: VideoState
+  url: string
+  error: string
+  previewFrameReady: boolean
+  frame: number
+  playing: boolean
+  refreshIssue?: VideoRefreshIssue
+  refreshing: boolean
+  actionBusy: boolean
+  suspended: boolean
+  fitWidth: number
+
+  // Whether editing is allowed, and the generation under way.
+  taskEditable: boolean
+  taskAccessError?: string
+  job: VideoExport
+  submission?: VideoSubmission
+  operationOpen: boolean
+  operationKind: 'submission' | 'export'
+
+  // What is selected on the canvas.
+  selectionMode: SelectionMode
+  drawing: boolean
+  draftRegion?: Region
+  region?: Region
+  /** The selected box before it was cut to the canvas. */
+  wholeRegion?: Region
+  annotationPoint?: VideoAnnotationPoint
+  hover?: Region
+  hoverText: boolean
+  hoverInfo?: ElementInfo
+  textHint: boolean
+  selected?: string
+  patch: VideoPatch
+  target?: VideoDomTarget
+  selectionContext: Pick<VideoAnnotation, 'sourceId' | 'instance' | 'media' | 'selection'>
+  writeTarget?: VideoWriteTarget
+  writeCapabilities?: VideoWriteCapabilities
+  writeCapabilityError: string
+  moveBasis?: VideoMoveBasis
+  renderedTranslate?: VideoTranslation
+  fontAvailability: Record<string, boolean>
+  unavailableFont?: string
+  autoLineHeightPixels?: number
+  renderedLineHeightPixels?: number
+  includeScreenshot: boolean
+  selectionVersion: number
+  draggingText: boolean
+
+  // The text editor.
+  quickText: boolean
+  inlineText: boolean
+  textSettings: boolean
+  localHistory: { canUndo: boolean; canRedo: boolean }
+  fieldEditRequest?: { key: string; revision: string; field: string }
+  directDraft: { patch: VideoDesignPatch; valid: boolean }
+  designInitial: VideoDesignPatch
+
+  // Notes and the list of modifications.
+  note: string
+  textMode: boolean
+  before: string
+  queue: VideoTask[]
+  queueOpen: boolean
+  editingTask?: VideoTask
+  removed?: { task: VideoTask; index: number; field?: string; after?: unknown }
+  previews: Record<string, VideoAnnotationPreview>
+  capture?: { revision: string; frame: number; image?: string; error?: string }
+  legacyOpen: boolean
+  notice: string
+
+  // The content list.
+  contentsOpen: boolean
+  contents: VideoTextEntry[]
+  contentsLoading: boolean
+  contentsFailure: string
+  contentsRevision?: string
+  contentsRetry: number
+  activeContentId?: string
+}
+
+export const CONFIRMING_ACCESS = '正在确认任务状态，请稍后重试。'
+
+export const initialState = (): WorkspaceState => ({
+  url: '',
+  error: '',
+  previewFrameReady: false,
+  frame: 0,
+  playing: false,
+  refreshing: false,
+  actionBusy: false,
+  suspended: false,
+  fitWidth: 0,
+  taskEditable: false,
+  taskAccessError: CONFIRMING_ACCESS,
+  job: { status: 'idle', progress: 0 },
+  operationOpen: false,
+  operationKind: 'submission',
+  selectionMode: 'point',
+  drawing: false,
+  hoverText: false,
+  textHint: false,
+  patch: {},
+  selectionContext: {},
+  writeCapabilityError: '',
+  fontAvailability: {},
+  includeScreenshot: false,
+  selectionVersion: 0,
+  draggingText: false,
+  quickText: false,
+  inlineText: false,
+  textSettings: false,
+  localHistory: { canUndo: false, canRedo: false },
+  directDraft: { patch: {}, valid: true },
+  designInitial: {},
+  note: '',
+  textMode: false,
+  before: '',
+  queue: [],
+  queueOpen: false,
+  previews: {},
+  legacyOpen: false,
+  notice: '',
+  contentsOpen: false,
+  contents: [],
+  contentsLoading: false,
+  contentsFailure: '',
+  contentsRetry: 0,
+})
+
+const WORKING = new Set([
+  'preparing',
+  'submitting',
+  'submitted',
+  'editing',
+  'rendering',
+  'reviewing',
+])
+
+export const isGenerating = ({ job, submission }: WorkspaceState) =>
+  job.status === 'rendering' || (submission !== undefined && WORKING.has(submission.status))
+
+export const isHistoryReadOnly = ({ state }: WorkspaceState) => Boolean(state?.readOnlyReason)
+
+export const isEditingLocked = (now: WorkspaceState) =>
+  isGenerating(now) || !now.taskEditable || isHistoryReadOnly(now)
+
+export const isBusy = (now: WorkspaceState) =>
+  now.actionBusy || now.refreshIssue !== undefined || isEditingLocked(now)
+
+/** Whether the preview may start selections and drags. */
+export const isAnnotating = (now: WorkspaceState) => !now.drawing && !now.suspended && !isBusy(now)
+
+export const hasAnnotationCursor = (now: WorkspaceState) =>
+  isAnnotating(now) && !now.playing && !now.region
+
+export const canSave = (now: WorkspaceState) =>
+  now.job.status === 'done' &&
+  Boolean(now.job.outputId) &&
+  now.job.revision === now.state?.revision &&
+  !now.queue.length &&
+  !isGenerating(now)
+
+export const totalFrames = (project?: VideoProject) =>
+  project?.scenes.reduce((sum, { durationFrames }) => sum + durationFrames, 0) ?? 0
+
+export const annotationTasks = (queue: VideoTask[]) => queue.filter(task => !task.localEdit)
+
+/** The scenes with the frames at which they start. */
+export function scenesWithStarts(project?: VideoProject) {
+  let start = 0
+  return (project?.scenes ?? []).map(scene => {
+    const from = start
+    start += scene.durationFrames
+    return { scene, start: from }
+  })
+}
+
+/** The scene that holds the frame; the first one when none does. */
+export function sceneAt(project: VideoProject | undefined, frame: number) {
+  const scenes = scenesWithStarts(project)
+  const found = scenes.find(
+    ({ scene, start }) => frame >= start && frame < start + scene.durationFrames,
+  )
+  return (found ?? scenes[0])?.scene
+}

@@ -1,0 +1,75 @@
+/** What the user has typed into note fields and not yet added to the list: it survives closing the page. */
+import { userVisibleFailureMessage } from './failures'
+import type { Workspace } from './workspace'
+
+const MOST_CHARACTERS = 200_000
+const LONGEST_KEY = 1023
+const LONGEST_TEXT = 2000
+
+export function createTypedInputs({ sessionId, set }: Workspace) {
+  const storageKey = `video-inputs:${sessionId}`
+  const texts = readTypedInputs(storageKey)
+  /** Names the field that is open now. */
+  let inputKey = ''
+
+  /** The oldest entries give way, since a longer text would not be read again. */
+  function store() {
+    let text = JSON.stringify(Object.fromEntries(texts))
+    while (text.length >= MOST_CHARACTERS) {
+      texts.delete(texts.keys().next().value!)
+      text = JSON.stringify(Object.fromEntries(texts))
+    }
+    localStorage.setItem(storageKey, text)
+  }
+
+  return {
+    /** Opens the field of that name and returns what was typed into it before. */
+    openTypedInput(key: string): string | undefined {
+      inputKey = key
+      return texts.get(key)
+    },
+
+    rememberTypedInput(text: string) {
+      if (!inputKey) return
+      texts.delete(inputKey)
+      texts.set(inputKey, text)
+      try {
+        store()
+      } catch (error) {
+        set({
+          error: userVisibleFailureMessage(error, '未提交输入无法保存，请先加入待提交列表'),
+        })
+      }
+    },
+
+    /** The text has been added to the list. */
+    removeTypedInput() {
+      if (!texts.delete(inputKey)) return
+      try {
+        store()
+      } catch {
+        // The list holds the text.
+      }
+    },
+
+    forgetTypedInput() {
+      inputKey = ''
+    },
+  }
+}
+
+export function readTypedInputs(storageKey: string): Map<string, string> {
+  try {
+    const text = localStorage.getItem(storageKey) ?? ''
+    const value: unknown = text.length < MOST_CHARACTERS ? JSON.parse(text) : undefined
+    if (typeof value !== 'object' || value === null || Array.isArray(value)) return new Map()
+    return new Map(
+      Object.entries(value).filter(
+        ([key, typed]) =>
+          key.length <= LONGEST_KEY && typeof typed === 'string' && typed.length <= LONGEST_TEXT,
+      ),
+    )
+  } catch {
+    return new Map()
+  }
+}

@@ -1,0 +1,537 @@
+/** The editor's one screen. */
+import { X } from 'lucide-react'
+import { useEffect, useLayoutEffect, useMemo, useState } from 'react'
+import { Button, IconButton, VideoTextPanel } from '../design-system'
+import { useUiText } from '../lib/ui-text'
+import { ContentList } from './content-list'
+import { isUncommitted, localEditRecordCount, videoDesignDraftKey } from './local-edits'
+import { VideoOperationDialog } from './operation-dialog'
+import {
+  VideoLegacyPanel,
+  VideoModificationPanel,
+  VideoTaskPanel,
+  VideoTextCapabilityStatus,
+  VideoWorkbenchToolbar,
+} from './panels'
+import { VideoRefreshNotice } from './refresh-notice'
+import { markerPoint, Stage, selectedNumber } from './stage'
+import { StageBar } from './stage-bar'
+import {
+  annotationTasks,
+  canSave,
+  isBusy,
+  isHistoryReadOnly,
+  scenesWithStarts,
+  totalFrames,
+  type WorkspaceState,
+} from './state'
+import { useStore } from './store'
+import { VideoTextEditor } from './text-editor'
+import { VideoTimeline } from './timeline'
+import { createWorkspace, type Workspace } from './workspace'
+
+export interface VideoWorkspaceProps {
+  sessionId: string
+  transferMode?: 'copy'
+  suspended?: boolean
+  theme?: 'light' | 'dark'
+  onThemeChange?: (theme: 'light' | 'dark') => void
+}
+
+interface ViewProps {
+  workspace: Workspace
+  now: WorkspaceState
+}
+
+/** A session is one workspace: another session id gives a new one. */
+export const VideoWorkspace = (props: VideoWorkspaceProps) => (
+  <Session key={props.sessionId} {...props} />
+)
+
+function Session({
+  sessionId,
+  transferMode,
+  suspended = false,
+  theme = 'light',
+  onThemeChange = () => {},
+}: VideoWorkspaceProps) {
+  const workspace = useMemo(
+    () =>
+      createWorkspace({
+        sessionId,
+        transferMode,
+        host: window.orvoVideoHost,
+        requests: window.workGui?.videoEdit,
+      }),
+    [sessionId, transferMode],
+  )
+  const now = useStore(workspace)
+  useEffect(() => workspace.start(), [workspace])
+  useLayoutEffect(() => workspace.set({ suspended }), [workspace, suspended])
+  useKeys(workspace)
+
+  const { state, error, previewFrameReady, refreshIssue } = now
+  const busy = isBusy(now) || suspended
+  return (
+    <section
+      ref={workspace.elements.root}
+      className="video-workspace"
+      aria-label={useUiText()('视频工作区')}
+      data-video-preview-revision={previewFrameReady ? state?.revision : undefined}
+      data-video-preview-frame={previewFrameReady ? now.frame : undefined}
+      data-video-open-error={(error && !previewFrameReady) || undefined}
+    >
+      <VideoWorkbenchToolbar
+        title={state?.project.title ?? '预览 / 编辑视频'}
+        state={state}
+        busy={busy}
+        queueCount={localEditRecordCount(now.queue)}
+        queueOpen={now.queueOpen}
+        needsAgent={annotationTasks(now.queue).length > 0}
+        transferMode={transferMode}
+        submitDisabled={isTextOpen(now) && !now.directDraft.valid}
+        theme={theme}
+        onThemeChange={onThemeChange}
+        onQueue={() => toggleQueue(workspace)}
+        onSubmit={workspace.submit}
+      />
+      {error && (
+        <p className="video-banner" data-kind="error" role="alert">
+          {error}
+        </p>
+      )}
+      {isHistoryReadOnly(now) && <ReadOnlyBanner workspace={workspace} />}
+      {refreshIssue && state && (
+        <VideoRefreshNotice
+          issue={refreshIssue}
+          hasPreview={now.url !== ''}
+          retrying={now.refreshing}
+          onRetry={() => retry(workspace)}
+        />
+      )}
+      {Number(state?.legacyTransforms) > 0 && <LegacyBanner {...{ workspace, now }} busy={busy} />}
+      <VideoOperationDialog
+        open={now.operationOpen}
+        kind={now.operationKind}
+        submission={now.submission}
+        job={now.job}
+        dependency={now.job.dependency}
+        busy={now.actionBusy}
+        canSave={canSave(now)}
+        canRetry={now.queue.length > 0}
+        onClose={() => workspace.set({ operationOpen: false })}
+        onRetry={workspace.submit}
+        onCancelExport={workspace.cancelDirectGeneration}
+        onSave={workspace.saveVideo}
+      />
+      {state ? (
+        <>
+          <EditorArea {...{ workspace, now }} />
+          <StageBar {...{ workspace, now }} />
+          <Timeline {...{ workspace, now }} />
+          <TextIndexFrame {...{ workspace, now }} />
+        </>
+      ) : (
+        <Opening {...{ workspace, now }} />
+      )}
+    </section>
+  )
+}
+
+const retry = (workspace: Workspace) => void workspace.refresh().catch(() => {})
+
+/** A text that can be changed in place is selected. */
+const isTextOpen = ({ region, drawing, quickText, target, writeTarget }: WorkspaceState) =>
+  Boolean(region && !drawing && quickText && target && writeTarget)
+
+function toggleQueue(workspace: Workspace) {
+  const { queueOpen } = workspace.now
+  workspace.set({ contentsOpen: false })
+  workspace.clearSelection()
+  workspace.set({ queueOpen: !queueOpen })
+}
+
+function useKeys(workspace: Workspace) {
+  useEffect(() => {
+    const onKey = (event: KeyboardEvent) => {
+      if (event.defaultPrevented || event.isComposing) return
+      if (event.key === 'Escape') leave(workspace, event)
+      else if (event.ctrlKey || event.metaKey) stepHistory(workspace, event)
+    }
+    addEventListener('keydown', onKey)
+    return () => removeEventListener('keydown', onKey)
+  }, [workspace])
+}
+
+function leave(workspace: Workspace, event: KeyboardEvent) {
+  const { drawing, draftRegion, region, textSettings } = workspace.now
+  const target = event.target as Element
+  if (target.closest?.('[role="menu"], [data-lds-component="popover"], dialog')) return
+  if (workspace.cells.directDrag) {
+    event.preventDefault()
+    return workspace.cancelDirectDrag()
+  }
+  if (!drawing && !region && !textSettings) return
+  event.preventDefault()
+  if (draftRegion) return workspace.set({ draftRegion: undefined })
+  if (drawing) workspace.set({ selectionMode: 'point' })
+  workspace.clearSelection()
+}
+
+function stepHistory(workspace: Workspace, event: KeyboardEvent) {
+  const key = event.key.toLowerCase()
+  if ((key !== 'z' && key !== 'y') || event.altKey) return
+  const target = event.target as HTMLElement
+  if (target.closest?.('input, textarea') || target.isContentEditable) return
+  event.preventDefault()
+  workspace.changeHistory(key === 'y' || event.shiftKey ? 'redo' : 'undo')
+}
+
+function Opening({ workspace, now }: ViewProps) {
+  const text = useUiText()
+  const { refreshIssue, refreshing } = now
+  if (!refreshIssue)
+    return (
+      <div className="video-opening" role="status">
+        {text('正在打开视频工程…')}
+      </div>
+    )
+  return (
+    <div className="video-opening" role="alert">
+      <h2>{text('工作台暂时无法打开')}</h2>
+      <p>{refreshIssue.message}</p>
+      <Button variant="video-primary" disabled={refreshing} onClick={() => retry(workspace)}>
+        {text('重新加载')}
+      </Button>
+    </div>
+  )
+}
+
+function ReadOnlyBanner({ workspace }: { workspace: Workspace }) {
+  const text = useUiText()
+  const { host, sessionId, set } = workspace
+  const repair = async () => {
+    try {
+      await host.repairRequest!({ sessionId })
+      set({ notice: '已回填原会话，请检查后发送。' })
+    } catch {
+      set({ notice: '回填未完成，请先处理现有草稿或等待任务结束，再返回原会话重试。' })
+    }
+  }
+  return (
+    <div className="video-banner" role="status">
+      {text('历史记录异常，当前仅可播放预览。原记录未修改，请在修复副本中处理后再编辑。')}
+      {host.repairRequest ? (
+        <>
+          <Button variant="video-quiet" onClick={repair}>
+            {text('让Agent修复')}
+          </Button>
+          {text('填入当前对话，确认发送后开始修复。')}
+        </>
+      ) : (
+        text('当前客户端不支持受控修复，请更新客户端。')
+      )}
+    </div>
+  )
+}
+
+function LegacyBanner({ workspace, now, busy }: ViewProps & { busy: boolean }) {
+  const text = useUiText()
+  const open = () => {
+    workspace.clearSelection()
+    workspace.set({ contentsOpen: false, queueOpen: false, legacyOpen: true })
+  }
+  return (
+    <div className="video-banner" role="status">
+      {text('工程含旧版设计，请先迁移或撤销旧覆盖。')}
+      {Number(now.state?.staleTransforms) > 0 && text('部分旧修改已过期，原数据仍保留。')}
+      <Button variant="video-quiet" disabled={busy} onClick={open}>
+        {text('处理旧设计')}
+      </Button>
+    </div>
+  )
+}
+
+function EditorArea({ workspace, now }: ViewProps) {
+  const [panelHost, setPanelHost] = useState<HTMLElement | null>(null)
+  const { suspended, textSettings, draggingText } = now
+  const isPanelShown = textSettings && !suspended
+  return (
+    <div
+      className="video-editor"
+      data-text-settings={textSettings}
+      data-dragging-text={draggingText || undefined}
+    >
+      <Notices {...{ workspace, now }} />
+      <div className="video-editor__preview">
+        <Stage {...{ workspace, now }}>
+          {!suspended && <FloatingPanels {...{ workspace, now }} />}
+          {!suspended && isTextOpen(now) && (
+            <OpenText {...{ workspace, now }} panelHost={isPanelShown ? panelHost : null} />
+          )}
+        </Stage>
+      </div>
+      {isPanelShown && <TextPanel {...{ workspace, now }} hostRef={setPanelHost} />}
+    </div>
+  )
+}
+
+function Notices({ workspace, now }: ViewProps) {
+  const text = useUiText()
+  const { notice, removed } = now
+  if (!notice && !removed) return null
+  const close = <X aria-hidden />
+  return (
+    <div className="video-notices">
+      {notice && (
+        <div role="status">
+          {notice}
+          <IconButton
+            variant="toolbar"
+            aria-label={text('关闭通知')}
+            icon={close}
+            onClick={() => workspace.set({ notice: '' })}
+          />
+        </div>
+      )}
+      {removed && (
+        <div role="status">
+          {text('已撤销此项修改')}
+          <Button
+            variant="video-notice"
+            aria-label={text('恢复此项修改')}
+            onClick={workspace.restoreRemovedTask}
+          >
+            {text('恢复此项修改')}
+          </Button>
+          <IconButton
+            variant="toolbar"
+            aria-label={text('关闭撤销通知')}
+            icon={close}
+            onClick={() => workspace.set({ removed: undefined })}
+          />
+        </div>
+      )}
+    </div>
+  )
+}
+
+function FloatingPanels({ workspace, now }: ViewProps) {
+  const { state, region, drawing, queue, previews, editingTask, capture, frame } = now
+  const { project, revision } = state!
+  const aspectRatio = project.width / project.height
+  const busy = isBusy(now)
+  const stored = editingTask && previews[editingTask.draftId]
+  const isCaptured = capture?.revision === revision && capture.frame === frame
+  const legacy = state!.legacyTransforms ?? 0
+  return (
+    <>
+      {region && !drawing && !isTextOpen(now) && (
+        <VideoModificationPanel
+          textMode={now.textMode}
+          value={now.note}
+          before={now.before}
+          screenshot={now.includeScreenshot}
+          busy={busy}
+          editing={editingTask !== undefined}
+          anchorRef={workspace.elements.marker}
+          preview={stored?.image ? stored : isCaptured ? capture : {}}
+          number={selectedNumber(now)}
+          point={markerPoint(now)}
+          aspectRatio={aspectRatio}
+          onChange={workspace.changeNote}
+          onClose={() => workspace.clearSelection()}
+          onSave={workspace.annotate}
+        />
+      )}
+      {now.legacyOpen && legacy > 0 && (
+        <VideoLegacyPanel
+          count={legacy}
+          stale={state!.staleTransforms ?? 0}
+          busy={busy}
+          onClose={() => workspace.set({ legacyOpen: false })}
+          onDiscard={() => discardLegacy(workspace)}
+          onMigrate={workspace.requestMigration}
+        />
+      )}
+      {now.queueOpen && queue.length > 0 && (
+        <VideoTaskPanel
+          tasks={queue}
+          previews={previews}
+          fps={project.fps}
+          frame={frame}
+          busy={busy}
+          aspectRatio={aspectRatio}
+          onClose={() => workspace.set({ queueOpen: false })}
+          onLocate={task => workspace.locate(task, false)}
+          onEdit={(task, field) => workspace.locate(task, true, field)}
+          onRemove={workspace.removeLocalTask}
+        />
+      )}
+    </>
+  )
+}
+
+const discardLegacy = (workspace: Workspace) =>
+  workspace.action(async () => {
+    const { sessionId, requests, now } = workspace
+    await requests!.discardLegacy({ sessionId, revision: now.state!.revision })
+    await workspace.refresh()
+    if (workspace.isOpen()) workspace.set({ legacyOpen: false })
+  })
+
+/** The text editor, or why it isn't there yet. */
+function OpenText({ workspace, now, panelHost }: ViewProps & { panelHost: HTMLElement | null }) {
+  const { cells, sessionId, elements } = workspace
+  const { state, target, writeTarget, writeCapabilities, region, moveBasis, renderedTranslate } =
+    now
+  const { project, revision } = state!
+  if (!writeCapabilities)
+    return (
+      <VideoTextCapabilityStatus
+        anchorRef={elements.selectionBox}
+        error={now.writeCapabilityError || undefined}
+        onRetry={workspace.retryCapabilities}
+        onClose={() => workspace.clearSelection()}
+      />
+    )
+  const draftKey = videoDesignDraftKey(sessionId, revision, writeTarget!)
+  const edit = workspace.findLocalEdit(writeTarget!)?.localEdit
+  return (
+    <VideoTextEditor
+      key={draftKey}
+      draftKey={draftKey}
+      initial={now.designInitial}
+      initialPatch={edit?.patch}
+      hasChanges={edit !== undefined && isUncommitted(edit)}
+      initialHistory={cells.draftHistories.get(draftKey)}
+      persistDraft={false}
+      expanded={now.textSettings}
+      panelMode={now.contentsOpen ? 'content' : 'edit'}
+      panelHost={panelHost}
+      geometry={
+        moveBasis &&
+        renderedTranslate && {
+          region: now.wholeRegion ?? region!,
+          width: project.width,
+          height: project.height,
+          basis: moveBasis,
+          translation: renderedTranslate,
+        }
+      }
+      capabilities={writeCapabilities.fields}
+      typographyCapabilities={writeCapabilities.typography}
+      capabilityReason={writeCapabilities.reason}
+      fieldReasons={writeCapabilities.fieldReasons}
+      busy={isBusy(now) || now.suspended}
+      anchorRef={elements.selectionBox}
+      fontAvailability={now.fontAvailability}
+      unavailableFont={now.unavailableFont}
+      autoLineHeightPixels={now.autoLineHeightPixels}
+      renderedLineHeightPixels={now.renderedLineHeightPixels}
+      fieldRequest={now.fieldEditRequest?.key === draftKey ? now.fieldEditRequest.field : undefined}
+      onFieldOpened={() => workspace.set({ fieldEditRequest: undefined })}
+      editorRef={handle => {
+        cells.textEditor = handle ?? undefined
+        if (handle) workspace.finishDirectDrag()
+      }}
+      onDraftChange={workspace.updateDirectDraft}
+      onSave={workspace.saveDirectText}
+      onHistoryChange={workspace.rememberHistory}
+      onExpandedChange={workspace.showTextSettings}
+      onPanelModeChange={mode => workspace.set({ contentsOpen: mode === 'content' })}
+      onPreview={patch =>
+        workspace.post(
+          Object.keys(patch).length
+            ? { type: 'design-preview', target, patch, frame: workspace.now.frame }
+            : { type: 'clear-design-preview' },
+        )
+      }
+      onClose={() => {
+        workspace.post({ type: 'clear-design-preview' })
+        workspace.clearSelection()
+      }}
+    />
+  )
+}
+
+function TextPanel({
+  workspace,
+  now,
+  hostRef,
+}: ViewProps & { hostRef: (element: HTMLElement | null) => void }) {
+  const text = useUiText()
+  const { contentsOpen } = now
+  const isTextReady = isTextOpen(now) && now.writeCapabilities !== undefined
+  const setMode = (mode: string) => workspace.set({ contentsOpen: mode === 'content' })
+  return (
+    <VideoTextPanel
+      mode={contentsOpen ? 'content' : 'edit'}
+      onModeChange={setMode}
+      onClose={() => workspace.showTextSettings(false)}
+    >
+      <div hidden={!contentsOpen}>
+        <ContentList {...{ workspace, now }} />
+      </div>
+      <div hidden={contentsOpen}>
+        <div ref={hostRef} />
+        {!isTextReady && (
+          <div className="video-contents__none">
+            <p>{text('请先选择文字')}</p>
+            <Button variant="video-primary" onClick={() => setMode('content')}>
+              {text('去选择')}
+            </Button>
+          </div>
+        )}
+      </div>
+    </VideoTextPanel>
+  )
+}
+
+function Timeline({ workspace, now }: ViewProps) {
+  const { state, frame, playing } = now
+  const starts = scenesWithStarts(state!.project).map(({ start }) => start)
+  const last = totalFrames(state!.project) - 1
+  const toggle = () => {
+    workspace.clearSelection()
+    workspace.post({ type: playing ? 'pause' : 'play' })
+    workspace.set({ playing: !playing })
+  }
+  return (
+    <VideoTimeline
+      state={state!}
+      api={workspace.requests}
+      sessionId={workspace.sessionId}
+      frame={frame}
+      refreshPending={now.refreshIssue !== undefined}
+      disabled={now.actionBusy || now.suspended}
+      playing={playing}
+      onSeek={workspace.seek}
+      onToggle={toggle}
+      onPrevious={() => workspace.seek(starts.findLast(start => start < frame) ?? 0)}
+      onNext={() => workspace.seek(starts.find(start => start > frame) ?? last)}
+    />
+  )
+}
+
+/** A second copy of the preview, where nobody sees it, reads the texts of the whole film. */
+function TextIndexFrame({ workspace, now }: ViewProps) {
+  const text = useUiText()
+  const { url, state, suspended, contentsLoading, contentsRetry } = now
+  if (!url || !contentsLoading || suspended) return null
+  const { width, height } = state!.project
+  return (
+    <iframe
+      key={`${state!.revision} ${contentsRetry}`}
+      ref={workspace.elements.indexFrame}
+      className="video-index-frame"
+      title={text('全片文字索引')}
+      aria-hidden
+      tabIndex={-1}
+      src={`${url}${url.includes('?') ? '&' : '?'}textIndex=1`}
+      sandbox="allow-scripts allow-same-origin"
+      style={{ width, height }}
+      onLoad={workspace.indexLoaded}
+    />
+  )
+}

@@ -1,0 +1,306 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { VideoPrepared, VideoProject, VideoState } from '../../shared/videoEdit'
+import { VIDEO_TYPOGRAPHY_KEYS } from '../../shared/videoTypography'
+import type { VideoHost, VideoRequests } from './host'
+import type { PreviewMessage } from './preview'
+import type { VideoTask } from './state'
+import { taskNumbers } from './task-numbers'
+import { createWorkspace, type Workspace } from './workspace'
+
+const URL = 'orvo-video://p/index.html'
+const SOURCE = `n${'1'.repeat(24)}`
+const TARGET = { path: [0, 1], tag: 'h1', signature: 'h1||你好', label: '你好' }
+const REGION = { x: 0.25, y: 0.25, width: 0.5, height: 0.25 }
+const EVERY_FIELD = { text: true, fontSize: true, color: true, opacity: true, move: true }
+
+const ends: (() => void)[] = []
+const stored = new Map<string, string>()
+const page = new EventTarget()
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  stored.clear()
+  vi.stubGlobal('localStorage', {
+    getItem: (key: string) => stored.get(key) ?? null,
+    setItem: (key: string, text: string) => void stored.set(key, text),
+    removeItem: (key: string) => void stored.delete(key),
+  })
+  vi.stubGlobal('addEventListener', page.addEventListener.bind(page))
+  vi.stubGlobal('removeEventListener', page.removeEventListener.bind(page))
+  vi.stubGlobal('requestAnimationFrame', (run: () => void) => setTimeout(run))
+  vi.stubGlobal('matchMedia', () => ({ matches: true }))
+})
+afterEach(() => {
+  for (const end of ends.splice(0)) end()
+  vi.unstubAllGlobals()
+  vi.useRealTimers()
+})
+
+/** A host with one project, whose revisions are counted: "1", "2"… */
+function createHost() {
+  const project: VideoProject = {
+    version: 2,
+    width: 1000,
+    height: 500,
+    fps: 30,
+    scenes: [{ id: 'one', name: '一', durationFrames: 60, elements: [] }],
+  }
+  let revision = 1
+  const state = (): VideoState => ({
+    revision: String(revision).padStart(64, '0'),
+    project,
+    canUndo: false,
+    canRedo: false,
+  })
+  const requests = {
+    open: vi.fn(async () => state()),
+    preview: vi.fn(async () => ({ revision: state().revision, url: URL })),
+    inspect: vi.fn(async () => ({
+      revision: state().revision,
+      fields: EVERY_FIELD,
+      typography: Object.fromEntries(VIDEO_TYPOGRAPHY_KEYS.map(key => [key, true])),
+    })),
+    applyDesigns: vi.fn(async () => {
+      revision++
+      return state()
+    }),
+    annotate: vi.fn(async (note: VideoTask): Promise<VideoPrepared> => {
+      const id = crypto.randomUUID()
+      const annotation = { id, note: note.note, sceneName: '一', frame: note.frame, fps: 30 }
+      return { annotation, contextPath: `/notes/${id}.json` }
+    }),
+    generate: vi.fn(async () => ({ status: 'rendering', progress: 0 })),
+    thumbnail: vi.fn(async () => ({ image: 'data:image/png;base64,AAAA' })),
+    exportStatus: vi.fn(async () => ({ status: 'idle', progress: 0 })),
+    close: vi.fn(async () => ({})),
+  }
+  const host = {
+    editability: vi.fn(async () => ({ allowed: true })),
+    transfer: vi.fn(async () => ({ status: 'submitted' })),
+    generationStatus: vi.fn(async () => undefined),
+  }
+  return { requests, host, publish: () => revision++, state }
+}
+
+async function open(outside = createHost()) {
+  const workspace = createWorkspace({
+    sessionId: 'task',
+    host: outside.host as unknown as VideoHost,
+    requests: outside.requests as unknown as VideoRequests,
+  })
+  const sent: PreviewMessage[] = []
+  const frame = { postMessage: (message: PreviewMessage) => void sent.push(message) }
+  Object.assign(workspace.elements.frame, { current: { contentWindow: frame } })
+  const end = workspace.start()
+  ends.push(end)
+  await vi.advanceTimersByTimeAsync(0)
+  const send = (message: PreviewMessage, source: unknown = frame) => {
+    const { revision } = workspace.now.state!
+    const data = { channel: 'lattice-video', revision, ...message }
+    const event = Object.assign(new Event('message'), { source, origin: 'orvo-video://p', data })
+    page.dispatchEvent(event)
+  }
+  return { ...outside, workspace, sent, send, end, draft: () => openEditor(workspace) }
+}
+
+/** A click on the heading, as the preview reports it. */
+async function selectHeading(send: (message: PreviewMessage) => void, more = {}) {
+  send({
+    type: 'select',
+    frame: 0,
+    region: REGION,
+    contentKind: 'text',
+    writeSourceId: SOURCE,
+    sourceId: SOURCE,
+    target: TARGET,
+    selection: { text: '你好', tag: 'h1', styles: { fontSize: '48px', color: 'rgb(1, 2, 3)' } },
+    moveBasis: [1, 0, 0, 1],
+    renderedTranslate: { x: 0, y: 0 },
+    ...more,
+  })
+  await vi.advanceTimersByTimeAsync(0)
+}
+
+function openEditor(workspace: Workspace) {
+  const changeTranslation = vi.fn()
+  workspace.cells.textEditor = { changeTranslation } as never
+  return { changeTranslation }
+}
+
+function addNote({ workspace, send }: Awaited<ReturnType<typeof open>>, note: string) {
+  send({ type: 'select', frame: 0, region: REGION, point: { x: 0.5, y: 0.5 } })
+  workspace.changeNote(note)
+  workspace.annotate()
+}
+
+test('a selected text becomes a record, is written in one batch, and survives a restart', async () => {
+  const editor = await open()
+  const { workspace, send, requests } = editor
+  await selectHeading(send)
+  expect(workspace.now).toMatchObject({
+    quickText: true,
+    designInitial: { text: '你好', fontSize: 48, color: '#010203' },
+    writeCapabilities: { fields: EVERY_FIELD },
+  })
+  workspace.updateDirectDraft({ text: '再见', fontSize: 48 }, true)
+  expect(workspace.now.queue).toMatchObject([
+    { localEdit: { patch: { text: '再见' }, start: 0, end: 60 } },
+  ])
+  editor.end()
+
+  const again = await open(editor)
+  expect(again.workspace.now.queue).toMatchObject([{ localEdit: { patch: { text: '再见' } } }])
+  await again.workspace.submit()
+  expect(requests.applyDesigns).toHaveBeenCalledExactlyOnceWith(
+    expect.objectContaining({
+      designs: [
+        expect.objectContaining({ sourceId: SOURCE, target: TARGET, patch: { text: '再见' } }),
+      ],
+    }),
+  )
+  expect(requests.generate).toHaveBeenCalledWith({
+    sessionId: 'task',
+    revision: '2'.padStart(64, '0'),
+  })
+  expect(again.workspace.now.queue).toMatchObject([{ localEdit: { applied: true } }])
+})
+
+test('what another frame, another revision or a forged request reports changes nothing', async () => {
+  const { workspace, send } = await open()
+  const before = workspace.now
+  const select = { type: 'select', frame: 0, region: REGION, contentKind: 'text' }
+  send(select, {})
+  send({ ...select, revision: 'other' })
+  send({ ...select, frame: 3 })
+  send({ ...select, requestId: 'forged' })
+  send({ ...select, region: { ...REGION, x: 0.9 } })
+  send({ ...select, target: { path: [] } })
+  send({ type: 'constructor' })
+  expect(workspace.now.region).toBe(before.region)
+  expect(workspace.now.queue).toEqual([])
+})
+
+test('playback never overwrites a newer seek', async () => {
+  const { workspace, send } = await open()
+  send({ type: 'playback', frame: 0, playing: true })
+  workspace.seek(40)
+  send({ type: 'frame', frame: 12 })
+  expect(workspace.now.frame).toBe(40)
+  send({ type: 'frame', frame: 40 })
+  send({ type: 'frame-ready', frame: 40, ready: true })
+  expect(workspace.now).toMatchObject({ frame: 40, previewFrameReady: true, playing: false })
+  workspace.seek(1000)
+  expect(workspace.now.frame).toBe(59)
+})
+
+test('a text that is dragged off the canvas stays in the list', async () => {
+  const editor = await open()
+  const { workspace, send, sent } = editor
+  const canvas = { left: 0, top: 0, width: 500, height: 250 }
+  Object.assign(workspace.elements.canvas, { current: { getBoundingClientRect: () => canvas } })
+  const drag = { type: 'text-drag', requestId: 'drag', frame: 0 }
+  send({ ...drag, phase: 'start', point: { x: 0.5, y: 0.5 } })
+  await selectHeading(send, { requestId: 'drag' })
+  await vi.advanceTimersByTimeAsync(1)
+  const { changeTranslation } = editor.draft()
+  send({ ...drag, phase: 'move', point: { x: 0.9, y: 0.5 } })
+  expect(sent.at(-1)).toMatchObject({ type: 'transform-preview', dx: 400, dy: 0 })
+  send({ ...drag, phase: 'end', point: { x: 0.9, y: 0.5 } })
+  expect(changeTranslation).toHaveBeenCalledWith('400px 0px')
+  workspace.updateDirectDraft({ translate: '400px 0px' }, true)
+  const { region } = workspace.now.queue[0]!
+  expect(region!.x + region!.width).toBeLessThanOrEqual(1)
+  editor.end()
+  expect((await open(editor)).workspace.now.queue).toHaveLength(1)
+})
+
+test('notes keep their numbers, and two never share one', async () => {
+  const editor = await open()
+  const { workspace, host } = editor
+  for (const note of ['一', '二', '三']) addNote(editor, note)
+  const numbers = () => [...taskNumbers(workspace.now.queue, workspace.now.previews).values()]
+  workspace.removeLocalTask(workspace.now.queue[2]!)
+  addNote(editor, '四')
+  expect(numbers()).toEqual([1, 2, 3])
+  workspace.removeLocalTask(workspace.now.queue[0]!)
+  workspace.restoreRemovedTask()
+  workspace.requestMigration()
+  expect(new Set(numbers()).size).toBe(4)
+  await workspace.submit()
+  const [{ items }] = host.transfer.mock.calls[0] as unknown as [{ items: { number: number }[] }]
+  expect(new Set(items.map(({ number }) => number)).size).toBe(4)
+  expect(workspace.now).toMatchObject({ queue: [], submission: { status: 'submitted' } })
+})
+
+test('a hand-over that fails keeps the notes, and the next attempt hands over the same batch', async () => {
+  const editor = await open()
+  const { workspace, host, requests } = editor
+  addNote(editor, '改成白色')
+  host.generationStatus.mockResolvedValue({ status: 'done', requestId: 'old' } as never)
+  await vi.advanceTimersByTimeAsync(2500)
+  host.transfer.mockResolvedValueOnce({ status: 'error', error: '对话正忙' } as never)
+  await workspace.submit()
+  await vi.advanceTimersByTimeAsync(5000)
+  expect(workspace.now).toMatchObject({
+    queue: [{ note: '改成白色' }],
+    submission: { status: 'error', error: '对话正忙' },
+  })
+  await workspace.submit()
+  const batches = host.transfer.mock.calls.map(
+    ([batch]: unknown[]) => (batch as { batchId: string }).batchId,
+  )
+  expect(new Set(batches).size).toBe(1)
+  expect(requests.annotate).toHaveBeenCalledOnce()
+})
+
+test('two views of one project share their notes', async () => {
+  const panel = await open()
+  const modal = await open(panel)
+  const tell = (key: string) =>
+    page.dispatchEvent(
+      Object.assign(new Event('storage'), { key, newValue: stored.get(key) ?? null }),
+    )
+  addNote(modal, '第一条')
+  tell('lattice-video-annotations:task')
+  addNote(panel, '第二条')
+  tell('lattice-video-annotations:task')
+  expect(modal.workspace.now.queue.map(({ note }) => note)).toEqual(['第一条', '第二条'])
+})
+
+test('the newest project replaces the preview, unless the user is typing', async () => {
+  const { workspace, send, publish, requests } = await open()
+  await selectHeading(send)
+  workspace.updateDirectDraft({ text: '' }, false)
+  publish()
+  await vi.advanceTimersByTimeAsync(2500)
+  expect(requests.preview).toHaveBeenCalledOnce()
+  workspace.clearSelection()
+  await vi.advanceTimersByTimeAsync(2500)
+  expect(requests.preview).toHaveBeenCalledTimes(2)
+
+  requests.open.mockRejectedValueOnce(new Error('工程不完整'))
+  await vi.advanceTimersByTimeAsync(2500)
+  expect(workspace.now).toMatchObject({ url: URL, refreshIssue: { message: '工程不完整' } })
+  await vi.advanceTimersByTimeAsync(2500)
+  expect(workspace.now.refreshIssue).toBeUndefined()
+})
+
+test('the agent at work locks editing and closes what was open', async () => {
+  const { workspace, send, host } = await open()
+  await selectHeading(send)
+  host.editability.mockResolvedValue({ allowed: false })
+  await vi.advanceTimersByTimeAsync(2500)
+  expect(workspace.now.region).toBeUndefined()
+  workspace.updateDirectDraft({ text: 'x' }, true)
+  workspace.notifyReadOnly()
+  expect(workspace.now).toMatchObject({ queue: [], notice: expect.stringContaining('Agent正在') })
+})
+
+test.for([
+  ['not JSON', '{'],
+  ['too long', JSON.stringify([' '.repeat(1_000_001)])],
+  ['a note of blanks', JSON.stringify([{ sessionId: 'task', note: ' ' }])],
+])('a damaged list reads as empty: %s', async ([, text]) => {
+  stored.set('lattice-video-annotations:task', text!)
+  expect((await open()).workspace.now.queue).toEqual([])
+})

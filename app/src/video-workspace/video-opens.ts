@@ -1,0 +1,37 @@
+/** What is done for a film, beyond what any file gets, when a page opens it. */
+import path from 'node:path'
+import { PACKAGE_VERSION } from '../foundation/version'
+import { PROJECT_FOLDER, withVideoEntry } from './engine/entry'
+import { type VideoOpenDiagnostic, videoOpenFailure } from './engine/open-failure'
+
+/** By the name of its request a page says that it opens a film. */
+export function isVideoOpen(requestId: unknown): requestId is string {
+  return typeof requestId === 'string' && requestId.startsWith('video-open-')
+}
+
+/** Runs the work while nothing else changes the file's project. Other files belong to none, and wait for nobody. */
+export function withProjectOf<Result>(
+  filePath: string | undefined,
+  work: () => Result | Promise<Result>,
+): Promise<Result> {
+  const isInProject = filePath && path.basename(path.dirname(filePath)) === PROJECT_FOLDER
+  return withVideoEntry(isInProject ? filePath : undefined, work)
+}
+
+interface Failure {
+  succ: false
+  error: { code: string; diagnostic?: VideoOpenDiagnostic }
+}
+
+/** Tells the page of a film why it didn't open; the answer to any other page stays as it is. */
+export function describeVideoOpenFailure(
+  failure: Failure,
+  requestId: unknown,
+  stage: string,
+  cause: unknown = failure.error,
+): Failure {
+  if (!isVideoOpen(requestId)) return failure
+  const context = { stage, diagnosticId: requestId, clientVersion: PACKAGE_VERSION }
+  const diagnostic = videoOpenFailure(cause, context)
+  return { ...failure, error: { ...failure.error, diagnostic } }
+}

@@ -1,0 +1,112 @@
+import { execFileSync } from 'node:child_process'
+import path from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
+import { HEADLESS_SHELL } from '../../devshell/chromium/headless-shell.ts'
+import { bundleFilm } from '../film.fixture.ts'
+import { startChromium } from '../renderer/chromium.ts'
+import { createClipFrames } from '../renderer/clip-frames.ts'
+import { createCompositor } from '../renderer/compositor.ts'
+import { serveSite } from '../renderer/site.ts'
+
+/** A page that plays a film; runs scripts there, which find `player`, `hold` and `until`. */
+async function openPlayer(source: string) {
+  const film = await bundleFilm(source, {
+    size: { width: 320, height: 180, fps: 30, frames: 30 },
+    page: `
+      import { createElement, createRef } from 'react'
+      import { flushSync } from 'react-dom'
+      import { createRoot } from 'react-dom/client'
+      import { Player } from '@lattice/player'
+      import { hold } from 'lattice'
+      import { Film } from 'film'
+      const ref = createRef()
+      const root = createRoot(document.getElementById('root'))
+      flushSync(() => root.render(createElement(Player, { ref, component: Film, input: {}, ...SIZE })))
+      const until = async condition => {
+        while (!condition()) await new Promise(requestAnimationFrame)
+      }
+      Object.assign(window, { player: ref.current, hold, until })`,
+  })
+  const clips = createClipFrames(createCompositor('/usr/bin'))
+  const site = await serveSite({ bundle: film.bundle, assets: '', font: '', clips })
+  const profile = path.join(film.folder, 'profile')
+  const browser = startChromium({ executable: HEADLESS_SHELL, profile, port: site.port })
+  onTestFinished(async () => {
+    await browser.close()
+    site.close()
+  })
+  let tellLoaded = () => {}
+  const loaded = new Promise<void>(resolve => {
+    tellLoaded = resolve
+  })
+  const send = await browser.open({}, (method, { name }) => {
+    if (method === 'Runtime.bindingCalled' && name === 'loaded') tellLoaded()
+  })
+  await send('Runtime.enable')
+  await send('Runtime.addBinding', { name: 'loaded' })
+  await send('Page.addScriptToEvaluateOnNewDocument', {
+    source: `addEventListener('load', () => 'player' in window && loaded(''))`,
+  })
+  await send('Page.enable')
+  await send('Page.navigate', { url: `${site.root}index.html` })
+  await loaded
+  return async (script: string) => {
+    const expression = `(async () => { ${script} })()`
+    const how = { expression, awaitPromise: true, returnByValue: true }
+    const { result, exceptionDetails } = await send('Runtime.evaluate', how)
+    if (exceptionDetails) throw new Error(exceptionDetails.exception.description)
+    return result.value
+  }
+}
+
+test('the clock follows real time, and stands while something holds the frame', async () => {
+  const run = await openPlayer(`
+    import { useFrame } from 'lattice'
+    export const Film = () => <p>{useFrame()}</p>`)
+  expect(await run(`player.seek(7); return document.querySelector('p').textContent`)).toBe('7')
+  const { events, stoodAt, held, resumed, due } = await run(`
+    const events = []
+    for (const name of ['play', 'waiting', 'resume', 'pause', 'ended']) player.on(name, () => events.push(name))
+    player.play()
+    await until(() => player.frame > 7)
+    const release = hold('a test')
+    const stoodAt = player.frame
+    const end = performance.now() + 200
+    await until(() => performance.now() > end)
+    const held = player.frame
+    const start = performance.now()
+    release()
+    await until(() => player.frame > held)
+    const resumed = player.frame
+    const due = held + ((performance.now() - start) / 1000) * 30
+    await until(() => !player.isPlaying)
+    return { events, stoodAt, held, resumed, due }`)
+  expect(held).toBe(stoodAt)
+  expect(resumed).toBeLessThanOrEqual(due)
+  expect(events).toEqual(['play', 'waiting', 'resume', 'ended'])
+  expect(await run(`return player.frame`)).toBe(29)
+})
+
+test('a clip that stands shows its frame, and holds the film until it does', async () => {
+  const source = '-f lavfi -i testsrc=s=64x36:r=30:d=2 -pix_fmt yuv420p'
+  const output = '-movflags frag_keyframe+empty_moov -f mp4 -'
+  const clip = execFileSync('ffmpeg', `-v error ${source} ${output}`.split(' '))
+  const run = await openPlayer(`
+    import { Clip, Sequence } from 'lattice'
+    const src = 'data:video/mp4;base64,${clip.toString('base64')}'
+    export const Film = () => <Sequence start={5}><Clip src={src} skip={3} rate={2} /></Sequence>`)
+  const time = await run(`
+    player.seek(10)
+    window.clip = document.querySelector('video')
+    await until(() => clip.readyState >= 2 && !clip.seeking)
+    return clip.currentTime`)
+  expect(time).toBeCloseTo((3 + 5 * 2) / 30 + 0.001, 4)
+  const waited = await run(`
+    let waited = false
+    player.on('waiting', () => { waited = true })
+    clip.currentTime = 0 // as if it had fallen behind
+    player.play()
+    await until(() => !player.isPlaying)
+    return waited`)
+  expect(waited).toBe(true)
+})

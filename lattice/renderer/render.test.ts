@@ -1,0 +1,164 @@
+import { execFileSync, spawnSync } from 'node:child_process'
+import { once } from 'node:events'
+import fs from 'node:fs'
+import http from 'node:http'
+import type { AddressInfo } from 'node:net'
+import path from 'node:path'
+import { describe, expect, onTestFinished, test, vi } from 'vitest'
+import { findChromium } from '../../devshell/chromium/chromium.ts'
+import { bundleFilm, renderFilm } from '../film.fixture.ts'
+
+const ffmpeg = (...args: string[]) =>
+  execFileSync('ffmpeg', ['-v', 'error', '-y', ...args], { maxBuffer: 2 ** 28 })
+
+/** The brightness of each frame at a place, as one of these steps; videos are allowed to be a little off. */
+const STEP = 12
+function readSteps(film: string, width: number, height: number) {
+  const pixels = ffmpeg('-i', film, '-vf', 'format=gray', '-f', 'rawvideo', '-')
+  return (x: number, y: number) =>
+    numbers(pixels.length / width / height).map(frame =>
+      Math.round(pixels[(frame * height + y) * width + x]! / STEP),
+    )
+}
+
+const numbers = (count: number) => [...Array(count).keys()]
+
+test('each frame shows what belongs to it, in order, complete, and sounds on time', async () => {
+  const frames = 20
+  const film = await bundleFilm(
+    `import { asset, Clip, hold, Picture, ramp, Sequence, Sound, useFrame } from 'lattice'
+    import { useLayoutEffect, useState } from 'react'
+
+    const box = (left, background) => ({ position: 'absolute', left, width: 40, height: 180, background })
+    const gray = step => \`rgb(\${step * ${STEP}},\${step * ${STEP}},\${step * ${STEP}})\`
+
+    /** Draws the right thing only after a while. */
+    function Late({ frame }) {
+      const [shown, setShown] = useState(-1)
+      useLayoutEffect(() => {
+        const release = hold('late')
+        setTimeout(() => { setShown(frame); release() }, 5)
+        return release
+      }, [frame])
+      return <div style={box(40, gray(shown))} />
+    }
+
+    export function Film() {
+      const frame = useFrame()
+      return <>
+        <div style={box(0, gray(frame))} />
+        <Late frame={frame} />
+        <Clip src={asset('numbers.mp4')} style={{ ...box(80), objectFit: 'fill' }} />
+        <div style={box(120, \`url(\${asset('white.png')})\`)} />
+        <Sequence start={4}><Picture src={asset('white.png')} style={box(160)} /></Sequence>
+        <Sequence start={6} frames={12}>
+          <Sound src={asset('tone.wav')} volume={now => ramp(now, [0, 6, 11], [1, 1, 0])} />
+        </Sequence>
+      </>
+    }`,
+    { size: { width: 320, height: 180, fps: 30, frames } },
+  )
+  const file = (name: string) => path.join(film.project, 'public', name)
+  const numbered = `color=s=64x36:r=30:d=1,format=yuv420p,geq=lum='16+N*${STEP}*219/255':cb=128:cr=128`
+  ffmpeg('-f', 'lavfi', '-i', numbered, '-c:v', 'libx264', '-qp', '1', file('numbers.mp4'))
+  ffmpeg('-f', 'lavfi', '-i', 'color=white:s=40x180', '-frames:v', '1', file('white.png'))
+  ffmpeg(
+    '-f',
+    'lavfi',
+    '-i',
+    'sine=1000:d=2,volume=6,aformat=channel_layouts=stereo',
+    file('tone.wav'),
+  )
+
+  const output = await renderFilm(film)
+  const stepsAt = readSteps(output, 320, 180)
+  expect(stepsAt(16, 80)).toEqual(numbers(frames))
+  expect(stepsAt(56, 80)).toEqual(numbers(frames))
+  expect(stepsAt(96, 80)).toEqual(numbers(frames))
+  expect(stepsAt(136, 80)).toEqual(numbers(frames).map(() => 21))
+  expect(stepsAt(176, 80)).toEqual(numbers(frames).map(frame => (frame < 4 ? 0 : 21)))
+
+  const pcm = ffmpeg('-i', output, '-ac', '1', '-ar', '48000', '-f', 'f32le', '-')
+  const samples = new Float32Array(pcm.buffer.slice(pcm.byteOffset, pcm.byteOffset + pcm.length))
+  const loudest = (from: number, to: number) =>
+    Math.max(...samples.subarray(from * 1600, to * 1600).map(Math.abs))
+  const start = samples.findIndex(sample => Math.abs(sample) > 0.1) / 48
+  expect(start).toBeGreaterThan(199)
+  expect(start).toBeLessThan(201)
+  const full = loudest(8, 11)
+  expect(loudest(14, 15) / full).toBeCloseTo(0.6, 1)
+  expect(loudest(18.5, 20) / full).toBeLessThan(0.02)
+  expect(fs.existsSync(`${output}.partial`)).toBe(false)
+})
+
+describe('an export fails with the reason', () => {
+  test.each([
+    ['a picture is missing', `<Picture src={asset('none.png')} />`, 'This picture cannot be shown'],
+    [
+      'a sound is missing',
+      `<Sound src={asset('none.mp3')} />`,
+      'This file is missing: public/none.mp3',
+    ],
+    [
+      'a sound lies elsewhere',
+      `<Sound src="https://example.com/a.mp3" />`,
+      'Not a file of this project',
+    ],
+    ['a component throws', `<Series><p /></Series>`, 'A Series takes only SeriesItem elements'],
+  ])('%s', async (_name, content, message) => {
+    const film = await bundleFilm(`
+      import { asset, Picture, Series, Sound } from 'lattice'
+      export const Film = () => <>${content}</>`)
+    await expect(renderFilm(film, { browsers: 1 })).rejects.toThrow(message)
+    expect(fs.readdirSync(film.folder)).not.toContain('film.mp4')
+  })
+})
+
+test('a film reaches no other address, not even on this computer', async () => {
+  const asked = vi.fn()
+  const server = http.createServer((request, response) => {
+    asked(request.url)
+    response.end()
+  })
+  await once(server.listen(0, '127.0.0.1'), 'listening')
+  onTestFinished(() => void server.close())
+  const { port } = server.address() as AddressInfo
+  const film = await bundleFilm(`
+    import { hold } from 'lattice'
+    const release = hold('the answer')
+    const addresses = ['http://127.0.0.1:${port}', 'http://localhost:${port}', 'https://example.com']
+    Promise.allSettled(addresses.map(address => fetch(address, { mode: 'no-cors' }))).then(results => {
+      if (results.some(({ status }) => status === 'fulfilled')) throw new Error('reached')
+      release()
+    })
+    export const Film = () => null`)
+  await renderFilm(film, { browsers: 1 })
+  expect(asked).not.toHaveBeenCalled()
+})
+
+test('stopping ends a film whose script never does, and leaves no process or file', async () => {
+  const film = await bundleFilm(
+    `import { useFrame } from 'lattice'
+    export function Film() {
+      while (useFrame() >= 15);
+      return null
+    }`,
+    { size: { width: 320, height: 180, fps: 30, frames: 20 } },
+  )
+  const stop = new AbortController()
+  const onProgress = () => stop.abort(new Error('enough'))
+  const rendered = renderFilm(film, { browsers: 1, signal: stop.signal, onProgress })
+  await expect(rendered).rejects.toThrow('enough')
+  expect(fs.readdirSync(film.folder).filter(name => name.startsWith('film'))).toEqual([])
+  const processes = () => spawnSync('pgrep', ['-f', film.folder], { encoding: 'utf8' }).stdout
+  await vi.waitFor(() => expect(processes()).toBe(''))
+})
+
+test('a browser that cannot draw on command takes pictures', async () => {
+  const film = await bundleFilm(`
+    import { useFrame } from 'lattice'
+    const gray = step => \`rgb(\${step * ${STEP}},\${step * ${STEP}},\${step * ${STEP}})\`
+    export const Film = () => <div style={{ height: 180, background: gray(useFrame()) }} />`)
+  const output = await renderFilm(film, { browsers: 1, browser: findChromium() })
+  expect(readSteps(output, 320, 180)(99, 99)).toEqual(numbers(12))
+})

@@ -1,0 +1,60 @@
+/** The chats of the sample tasks, as the workspace's service keeps them: a message counts once, however often it comes. */
+import { buffer, json as jsonOf } from 'node:stream/consumers'
+import deployment from '../../app/deployment.json' with { type: 'json' }
+import { chatPage } from '../pages.ts'
+import { html, json, type Question, type Sandbox } from '../routes.ts'
+
+export interface ChatMessage {
+  /** Names the sending, not the message: the same message sent again has another one. */
+  key: string
+  role: 'user' | 'assistant'
+  text: string
+  files: { name: string; type: string; url: string }[]
+}
+
+type Listener = (taskId: string, message: ChatMessage) => void
+
+export default function chat({ route, behaviour }: Sandbox) {
+  const device = `*.${deployment.workHost}`
+  const chats = new Map<string, ChatMessage[]>()
+  const files = new Map<string, { type: string; body: Buffer }>()
+  const listeners: Listener[] = []
+  const messagesOf = (taskId: string) => {
+    const messages = chats.get(taskId) ?? []
+    chats.set(taskId, messages)
+    return messages
+  }
+
+  route(`GET ${device}/chat`, () => html(chatPage(behaviour.pages === 'normal')))
+  route(`GET ${device}/sample/chats/*`, question => json(messagesOf(nameOf(question))))
+  route(`POST ${device}/sample/chats/*`, async question => {
+    const taskId = nameOf(question)
+    const message = (await jsonOf(question.request)) as ChatMessage
+    const messages = messagesOf(taskId)
+    if (!messages.some(({ key }) => key === message.key)) {
+      messages.push(message)
+      for (const tell of listeners) tell(taskId, message)
+    }
+    return json(messages)
+  })
+  route(`POST ${device}/sample/files/*`, async ({ headers, request, url }) => {
+    const type = headers['content-type'] ?? 'application/octet-stream'
+    files.set(url.pathname, { type, body: await buffer(request) })
+    return json({ url: url.href })
+  })
+  route(`GET ${device}/sample/files/*`, ({ url }) => {
+    const { type, body } = files.get(url.pathname) ?? {}
+    return body ? { headers: { 'content-type': type! }, body } : { status: 404 }
+  })
+
+  return {
+    messagesOf,
+    onMessage: (listener: Listener) => void listeners.push(listener),
+    say(taskId: string, text: string) {
+      messagesOf(taskId).push({ key: crypto.randomUUID(), role: 'assistant', text, files: [] })
+    },
+    readFile: (url: string) => files.get(new URL(url).pathname)?.body.toString() ?? '',
+  }
+}
+
+const nameOf = ({ url }: Question) => decodeURIComponent(url.pathname.split('/').at(-1)!)

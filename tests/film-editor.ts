@@ -1,0 +1,51 @@
+/** For tests of the editor of films: what a user does in its page. */
+import type { Client } from './harness/running-client.ts'
+
+const EDITOR = /video-workspace\/dist\/index\.html\?mode=/
+
+/** On a busy machine a preview, and each picture of it, may need long. */
+export const PATIENCE = {
+  PREVIEW_READY_TIMEOUT_MS: 600_000,
+  'frame-capture:CAPTURE_LIMIT_MS': 120_000,
+}
+
+/** Waits until the film shows. */
+export async function openFilmEditor(client: Client) {
+  const editor = await client.page(EDITOR)
+  await editor.waitFor(`!!document.querySelector('.video-workspace')?.dataset.videoPreviewRevision`)
+  return {
+    ...editor,
+
+    /** By its text or its accessible name, once it can be pressed. */
+    press: (name: string) =>
+      editor.waitFor((name: string) => {
+        const buttons = [...document.querySelectorAll<HTMLButtonElement>('button, [role=tab]')]
+        const button = buttons.find(
+          one =>
+            (one.getAttribute('aria-label') ?? one.textContent?.trim()) === name && !one.disabled,
+        )
+        button?.click()
+        return !!button
+      }, name),
+
+    /** Into the field with this accessible name, once it is there. */
+    enter: (label: string, text: string) =>
+      editor.waitFor(
+        ([label, text]: string[]) => {
+          const field = document.querySelector<HTMLTextAreaElement>(`[aria-label="${label}"]`)
+          // The list gives up on a preview that is silent for long, and offers to read again.
+          if (!field)
+            [...document.querySelectorAll('button')]
+              .find(one => one.textContent === '重试读取文字')
+              ?.click()
+          if (!field || field.disabled) return false
+          field.focus()
+          const { set } = Object.getOwnPropertyDescriptor(HTMLTextAreaElement.prototype, 'value')!
+          set!.call(field, text)
+          field.dispatchEvent(new Event('input', { bubbles: true }))
+          return true
+        },
+        [label, text],
+      ),
+  }
+}
