@@ -7,6 +7,7 @@ import { shortcuts } from './desktop/desktop.ts'
 import { type DialogAnswer, dialogAnswers, shownDialogs } from './desktop/dialog.ts'
 import { cursor } from './desktop/screen.ts'
 import { controlOf, webContents } from './page/web-contents.ts'
+import { createEvent, emit } from './shell-object.ts'
 import { areaOf, visiblePages } from './window/view.ts'
 import { stackedWindows, windows } from './window/window-list.ts'
 
@@ -74,6 +75,21 @@ export const user = {
   /** A key combination as the client has registered it with `globalShortcut`. */
   pressShortcut(accelerator: string) {
     shortcuts.get(accelerator)?.()
+  },
+
+  /** Logs off from Windows. Every window is asked, and unless one refuses, the client ends without a moment more. */
+  logOff() {
+    const tellAll = (name: string) => {
+      const events = [...windows.keys()].map(window => {
+        const event = createEvent({ reasons: ['logoff'] })
+        emit(window, name, event)
+        return event
+      })
+      return events.every(event => !event.defaultPrevented)
+    }
+    if (!tellAll('query-session-end')) return
+    tellAll('session-end')
+    process.kill(process.pid, 'SIGKILL')
   },
 
   /** Every dialog shown so far. */

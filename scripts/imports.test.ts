@@ -3,9 +3,9 @@ import { forbiddenImportsOf } from './imports.ts'
 
 test.each([
   ['src/notify/a.ts', "import { MIN_WIDTH } from '../window/window-state'", true],
-  ['src/notify/a.ts', "import { createOrderedQuit } from '../quit/ordered-quit'", false],
+  ['src/notify/a.ts', "import { createQuit } from '../quit/quit'", false],
   ['src/notify/a.ts', "import {\n  type Core,\n  startCore,\n} from '../core/core'", false],
-  ['src/notify/a.ts', "import type { createOrderedQuit } from '../quit/ordered-quit'", true],
+  ['src/notify/a.ts', "import type { createQuit } from '../quit/quit'", true],
   ['src/notify/toast/a.ts', "import { createTray } from '../tray/tray'", true],
   ['src/notify/a.ts', "import { createSls } from '../foundation/telemetry/sls'", true],
   ['src/notify/a.ts', "const { resolvePath } = require('../../index')", false],
@@ -14,7 +14,7 @@ test.each([
   ['src/notify/a.preload.ts', "import { ipcRenderer } from 'electron'", false],
   ['src/lib/a.ts', "import { deployment } from '../foundation/deployment'", false],
   ['src/foundation/a.ts', "import { MIN_WIDTH } from '../window/window-state'", false],
-  ['root/a.ts', "import { createOrderedQuit } from '../src/quit/ordered-quit'", true],
+  ['root/a.ts', "import { createQuit } from '../src/quit/quit'", true],
 ])('%s: %s is allowed: %s', (file, source, isAllowed) => {
   expect(forbiddenImportsOf(file, source)).toHaveLength(isAllowed ? 0 : 1)
 })

@@ -16,7 +16,8 @@ test('after one visit the workspace opens without a network and the core learns 
   const stored = () =>
     fs
       .globSync('*.json', { cwd: cacheDir })
-      .map(name => JSON.parse(fs.readFileSync(path.join(cacheDir, name), 'utf8')).url)
+      .map(name => fs.readFileSync(path.join(cacheDir, name), 'utf8').split('\n')[0]!)
+      .map(head => JSON.parse(head).url)
 
   const first = await workspace.start({ signedIn: true })
   expect(await (await first.devicePage()).run(ASK_USER)).toMatchObject({ data: SAMPLE_USER })
@@ -41,6 +42,25 @@ test('after one visit the workspace opens without a network and the core learns 
   await second.written('[offline-cache] cleared')
   expect(stored()).toEqual([])
   expect(await page.waitFor(ASK_USER)).toBe('TypeError')
+})
+
+test('with a file where its folder belongs, the cache is off and pages load and log in all the same', async () => {
+  const workspace = await openWorkspace({ platform: 'darwin' })
+  fs.mkdirSync(workspace.userData, { recursive: true })
+  fs.writeFileSync(path.join(workspace.userData, 'offline-cache'), '')
+  const client = await workspace.start({ signedIn: true })
+  expect(await (await client.devicePage()).run(ASK_USER)).toMatchObject({ data: SAMPLE_USER })
+})
+
+test('the stored workspace opens also when the network swallows every request', async () => {
+  const workspace = await openWorkspace({ platform: 'win32' })
+  const first = await workspace.start({ signedIn: true })
+  await (await first.devicePage()).run(ASK_USER)
+  await quit(first)
+  workspace.behaviour.answers = new Proxy({}, { get: () => ({ hang: true }) })
+  const second = await workspace.start({ signedIn: true })
+  const page = await second.devicePage()
+  expect(await page.waitFor(`document.querySelector('h1')?.textContent`)).toBe('示例工作区')
 })
 
 test.each([

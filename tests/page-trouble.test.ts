@@ -1,6 +1,7 @@
 /** Pages that don't load, stay blank or die: each trouble ends somewhere, and never in an endless reload. */
 import { expect, test } from 'vitest'
 import { type Client, hurry, openWorkspace, quit } from './client.ts'
+import { attachArguments, DRAFT, devices } from './launch-content.ts'
 
 const WORKSPACE = '欧沃Desk 示例工作区'
 
@@ -66,4 +67,23 @@ test('a page whose process dies again and again is loaded three times more, then
   await client.written('giving up after repeated crashes')
   await shown(client, '页面加载失败')
   expect(await quit(client)).toBe(0)
+})
+
+test('an attachment that crashes the page is given up after two crashes, and the page comes back', async () => {
+  const workspace = await openWorkspace({ platform: 'win32', devices })
+  const client = await workspace.start({ signedIn: true })
+  await client.evaluate(
+    ({ app, ipcMain }, args) => {
+      ipcMain.on('file-attach:diagnostic', ({ sender }, { stage }) => {
+        if (stage === 'received') sender.forcefullyCrashRenderer()
+      })
+      app.emit('second-instance', {}, ['app', ...args], '')
+    },
+    attachArguments({ ...DRAFT, query: 'poison' }),
+  )
+  await client.written('[file-attach] given up')
+  const page = await client.devicePage()
+  expect(await page.waitFor(`document.querySelector('h1')?.textContent`)).toBe('示例工作区')
+  const titles = await client.evaluate(({ user }) => user.dialogs.map(({ title }) => title))
+  expect(titles).toEqual(['附件接收失败'])
 })

@@ -9,23 +9,24 @@ import { createStatisticClient } from '../src/foundation/telemetry/statistics'
 import { createUserConfigManager } from '../src/foundation/user-config'
 import { registerOrvodeskProtocolClient } from '../src/launch/protocol-client'
 import { createMessageHandlers } from '../src/lib/message-handlers'
-import { createAppQuitGate } from '../src/quit/quit-gate'
 import { createStartupEventLoopMonitor, reportLoopLag } from '../src/startup/loop-monitor'
 import { createGpuCrashPolicy, writeGpuDisabled } from '../src/startup/recovery/gpu-policy'
 import { createStartOnBootManager } from '../src/startup/start-on-boot'
 import { createStartupTimers } from '../src/startup/startup-timers'
 import { createStartupTimeline, reportTimeline } from '../src/startup/timeline'
 import type { LoadTimeServices } from './client'
-import { wireQuit } from './quit'
 import { isBeingInstalled } from './updates/app-update'
 
-/** Waits only for the install channel. Rejects without a usable device identity, which ends the client. */
+/** Waits only for the install channel. Nothing when the client quits; rejects without a usable device identity. */
 export async function bootstrap(loaded: LoadTimeServices) {
-  const { gpuStateFile, releases, settingsFolder, sls } = loaded
+  const { gpuStateFile, quit, releases, settingsFolder, sls } = loaded
   const startedAt = Date.now()
   registerOrvodeskProtocolClient(app)
   const { timeline, loopMonitor, timers } = startDiagnostics(sls, startedAt)
-  const quitGate = createAppQuitGate(app)
+  releases.add('timers', () => {
+    loopMonitor.stop()
+    timers.clear()
+  })
   const handlers = createMessageHandlers(ipcMain)
 
   const endIdentitySpan = timeline.markSpan('身份与升级链初始化')
@@ -34,6 +35,7 @@ export async function bootstrap(loaded: LoadTimeServices) {
   const installChannel = await resolveInstallChannelDetailsAsync({
     stateFile: path.join(app.getPath('userData'), 'install-channel.json'),
   })
+  if (quit.isQuitting()) return
   process.env.ORVODESK_INSTALL_CHANNEL = installChannel.channel // for the core
 
   watchGpu(gpuStateFile)
@@ -41,7 +43,8 @@ export async function bootstrap(loaded: LoadTimeServices) {
   const mid = identity.getDeviceId()
   sls.setBaseData({ mid, channel: installChannel.channel })
   statistic.setBaseData({ m2: mid, channel: installChannel.channel })
-  if (isBeingInstalled(statistic)) return void quitGate.requestQuit()
+  if (isBeingInstalled(statistic)) return void quit.leave({ isForUpdate: true })
+  releases.add('statistics', () => void statistic.report('app_close'))
   const { result, channel, source, reason } = installChannel
   console.log(
     `[install-channel] result=${result} channel=${channel} source=${source} reason=${reason}`,
@@ -50,11 +53,6 @@ export async function bootstrap(loaded: LoadTimeServices) {
   endIdentitySpan()
 
   const endReadyWait = timeline.markSpan('等待就绪')
-  const stopTimers = () => {
-    loopMonitor.stop()
-    timers.clear()
-  }
-  const quit = wireQuit({ quitGate, releases, statistic, stopTimers })
   return {
     ...loaded,
     bootstrapStartedAt: startedAt,
@@ -63,8 +61,6 @@ export async function bootstrap(loaded: LoadTimeServices) {
     identity,
     installChannel,
     loopMonitor,
-    quit,
-    quitGate,
     startOnBoot,
     statistic,
     timeline,

@@ -27,7 +27,8 @@ import {
   wantsMainWindow,
 } from '../src/launch/launch'
 import { errorMessage } from '../src/lib/coded-error'
-import { createReleases } from '../src/quit/releases'
+import type { Quit } from '../src/quit/quit'
+import type { Releases } from '../src/quit/releases'
 import { readGpuDisabled } from '../src/startup/recovery/gpu-policy'
 import { createVisibilityWish, type VisibilityWish } from '../src/window/visibility-wish'
 import { type DocumentOpen, wireDocumentOpen } from './documents/document-open'
@@ -35,6 +36,7 @@ import { endAfterReport, installExceptionPolicy } from './exceptions'
 import { wireExternalOpen } from './launch/external-open'
 import { logDesktopCliInvocation, takeInstanceLock } from './launch/instance'
 import { type Launches, wireLaunches } from './launch/launches'
+import { wireQuit } from './quit'
 
 /** Chromium accepts privileged schemes only once, before Electron is ready. */
 const PRIVILEGED_SCHEMES = [
@@ -59,6 +61,8 @@ export function startClient(resolvePath: ResolvePath, strictHost?: StrictHost) {
   protocol.registerSchemesAsPrivileged(PRIVILEGED_SCHEMES)
   const dockIcon = applyDeveloperOptions()
   const launch = readLaunch(strictHost ? [] : process.argv)
+  const quit = wireQuit()
+  const { releases } = quit
   configureLogging({ app })
   strictHost?.onLoggingReady()
   const sls = startTelemetry()
@@ -74,7 +78,6 @@ export function startClient(resolvePath: ResolvePath, strictHost?: StrictHost) {
   app.commandLine.appendSwitch('disable-features', DISABLED_FEATURES.join())
 
   const settingsFolder = path.join(resolveOrvodeskStateDir(), 'desktop')
-  const releases = createReleases()
   const identity = createIdentity()
   const grants = createGrants(settingsFolder)
   const externalOpen = wireExternalOpen({ releases })
@@ -89,7 +92,7 @@ export function startClient(resolvePath: ResolvePath, strictHost?: StrictHost) {
     externalOpen,
     getDeviceSn: identity.ensureDeviceId,
     grants,
-    isQuitting: releases.hasBegun,
+    quit,
     releases,
     sls,
     visibility,
@@ -102,6 +105,7 @@ export function startClient(resolvePath: ResolvePath, strictHost?: StrictHost) {
         grants,
         identity,
         launches,
+        quit,
         releases,
         resolvePath,
         settingsFolder,
@@ -112,7 +116,7 @@ export function startClient(resolvePath: ResolvePath, strictHost?: StrictHost) {
 
   if (isRefusedLaunch(launch)) {
     logDesktopCliInvocation(sls, launch.argv, 'initial')
-    return app.quit()
+    return quit.leave()
   }
   // Without the lock: a user who opens the client during the installation must get a window.
   if (!launch.grant && isPrewarmMode(launch.argv)) {
@@ -120,9 +124,9 @@ export function startClient(resolvePath: ResolvePath, strictHost?: StrictHost) {
     const { startPrewarm }: typeof import('./updates/prewarm') = require('./updates/prewarm')
     return void startPrewarm({ identity, sls })
   }
-  if (!takeInstanceLock(strictHost)) return app.quit()
+  if (!takeInstanceLock(strictHost)) return quit.leave()
   if (!strictHost) logDesktopCliInvocation(sls, launch.argv, 'initial')
-  if (needsRunningClient(launch)) return app.quit()
+  if (needsRunningClient(launch)) return quit.leave()
   launches.serve(launch, strictHost?.session)
 }
 
@@ -148,7 +152,8 @@ export interface LoadTimeServices {
   grants: ReturnType<typeof createGrants>
   identity: ReturnType<typeof createIdentity>
   launches: Launches
-  releases: ReturnType<typeof createReleases>
+  quit: Quit
+  releases: Releases
   resolvePath: ResolvePath
   settingsFolder: string
   sls: Sls
@@ -193,7 +198,10 @@ function startDesktop(options: LoadTimeServices) {
   const { bootstrap }: typeof import('./bootstrap') = require('./bootstrap')
   const { openDesktop }: typeof import('./desktop') = require('./desktop')
   bootstrap(options)
-    .then(client => client && app.whenReady().then(() => openDesktop(client)))
+    .then(async client => {
+      await app.whenReady()
+      if (client && !client.quit.isQuitting()) await openDesktop(client)
+    })
     .catch((error: unknown) => {
       console.error(`[main] bootstrap failed: ${(error as Error | null)?.stack ?? error}`)
       endAfterReport({ sls: options.sls, exit: code => app.exit(code) })

@@ -1,6 +1,7 @@
 /** What happens once Electron is ready, in this order. The main window comes last and finds all of it there. */
 import { app, session } from 'electron'
 import { createRequestHooks } from '../src/interception/request-hooks'
+import { errorMessage } from '../src/lib/coded-error'
 import { startOnBootCommands } from '../src/startup/start-on-boot-commands'
 import { TIMELINE_CAP_MS } from '../src/startup/timeline'
 import { logWindow } from '../src/window/main-window-keeper'
@@ -59,7 +60,7 @@ export async function openDesktop(client: Client) {
     mayHoldDrafts: () =>
       client.documentOpen.hasDocuments() ||
       client.launches.imageEdit.hasImages() ||
-      powers.documents.drafts.wouldReloadLoseWork(),
+      powers.documents.drafts.mayBeUnsaved(),
     isCoreVerified: () => agent.core.isVerified(),
   })
   const agent: Agent = wireAgent(client, shell)
@@ -155,7 +156,7 @@ function wirePowers(
   const loginImport = wireLoginImport(needs)
   const floatingBall = wireFloatingBall({
     ...needs,
-    isQuitAllowed: client.quitGate.isQuitAllowed,
+    isQuitAllowed: client.quit.isQuitting,
     onLogout: loginCookies.onLogout,
     presenter: notices.presenter,
   })
@@ -250,14 +251,15 @@ async function show(
   const [firstUrl, hasBall] = await Promise.all([
     firstPage.choose(),
     floatingBall.start(),
-    fileDrop?.start(),
+    goOnWithout('file drop', fileDrop?.start()),
   ])
-  await client.documentOpen.flushBatch() // a document of the start may need another first page
+  // A document of the start may need another first page.
+  await goOnWithout('documents', client.documentOpen.flushBatch())
+  if (client.quit.isQuitting()) return
+
   windows.setFirstPage(firstUrl)
   if (hasBall) wireSmallWindow({ ...client, floatingBall, loginCookies, windows })
   if (hasBall) launches.imageHandoff.connect({ floatingBall, loginCookies, windows })
-  if (client.quit.isCleaningUp()) return
-
   if (!isFirstPreparation) windows.open()
   core.start(runtimeRepair.repairAfterStartup)
   embeddedBrowser.startEndpoint()
@@ -271,4 +273,9 @@ async function show(
     showMainWindow()
     notices.clearAttention()
   })
+}
+
+/** The window opens whatever becomes of it. */
+async function goOnWithout(what: string, work: Promise<unknown> | undefined) {
+  await work?.catch(error => console.error(`[startup] no ${what}: ${errorMessage(error)}`))
 }

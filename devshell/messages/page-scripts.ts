@@ -26,6 +26,8 @@ devshellAnswer
 return devshellAnswer
 }`
 const WAITING_LINE = 3
+/** Follows from the place, so it is the same in every page. Some versions of Chromium leave out `br:`. */
+let breakpointId = `br:1:${WAITING_LINE}:0:${SCRIPT_URL}`
 
 export function installPageScripts(order: Page['order'], preferences: WebPreferences): void {
   // Only devshell's own script may pause the page: a `debugger` statement of the page is ignored.
@@ -80,17 +82,18 @@ function describeProcess(preferences: WebPreferences) {
 
 /** Hands a blocked page the value of an expression. One breakpoint is enough: a blocked page asks nothing else. */
 export function createAnswering(page: Page) {
-  let last: Promise<string | undefined> = Promise.resolve(undefined)
+  let last = Promise.resolve()
 
-  async function replace(breakpointId: string | undefined, condition: string) {
-    if (breakpointId) page.order('Debugger.removeBreakpoint', { breakpointId })
+  async function replace(condition: string) {
+    // Chromium also keeps one that was being set when the page crashed, and would refuse the next.
+    page.order('Debugger.removeBreakpoint', { breakpointId })
     const place = { url: SCRIPT_URL, lineNumber: WAITING_LINE, condition }
-    return (await page.send('Debugger.setBreakpointByUrl', place)).breakpointId
+    breakpointId = (await page.send('Debugger.setBreakpointByUrl', place)).breakpointId
   }
 
   return (id: string, expression: string) => {
     const condition = `devshellId === '${id}' && (devshellAnswer = ${expression}, false)`
     // This fails only when the page has gone, and then nobody waits.
-    last = last.then(before => replace(before, condition)).catch(() => undefined)
+    last = last.then(() => replace(condition)).catch(() => {})
   }
 }

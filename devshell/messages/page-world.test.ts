@@ -130,3 +130,25 @@ test('messages carry the frame that sends them, and values arrive as they were',
   ])
   expect(seen.senders).toEqual(Array(4).fill([true, true, 'https://child.example']))
 })
+
+test('a page that crashed in a blocking message is answered again once it is back', async () => {
+  const client = await startClient()
+  const answer = await client.evaluate(async ({ ipcMain }) => {
+    await loaded
+    ipcMain.once('ask now', event => {
+      page.forcefullyCrashRenderer()
+      event.returnValue = 'too late'
+    })
+    const isGone = new Promise(resolve => page.once('render-process-gone', resolve))
+    page.executeJavaScript(`shell.askNow('a')`).catch(() => {})
+    await isGone
+    const isBack = new Promise<void>(resolve => page.once('did-finish-load', resolve))
+    page.reload()
+    await isBack
+    ipcMain.once('ask now', (event, question) => {
+      event.returnValue = `${question} answered`
+    })
+    return page.executeJavaScript(`shell.askNow('b')`)
+  })
+  expect(answer).toBe('b answered')
+})

@@ -50,7 +50,7 @@ export function wireCore(options: CoreOptions) {
       const registry: RegistryModule = require('../../src/runtimes/registry')
       return registry.createCompletePackageContract().supported
     },
-    isQuitting: quit.isCleaningUp,
+    isQuitting: quit.isQuitting,
     scheduleStartupTask: options.timers.scheduleStartupTask,
     timeline,
   })

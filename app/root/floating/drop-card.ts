@@ -38,10 +38,10 @@ export async function startDropCard(options: DropCardOptions) {
     nativeRoot,
     resolveConfig: () => cloudConfig().resolveWindowsTarnEntryConfig(),
     schedule: timers.scheduleStartupTask,
-    isQuitting: quit.isCleaningUp,
+    isQuitting: quit.isQuitting,
   })
   await config.disable()
-  if (quit.isCleaningUp()) return
+  if (quit.isQuitting()) return
 
   const receiver = lazy(() => loadReceiver(options, config.current, isDebugging))
   const messageWindow = openMessageWindow({
@@ -62,7 +62,7 @@ export async function startDropCard(options: DropCardOptions) {
 
   function routeFileDropIntent(intent: FileDropIntent) {
     const { action, dragSession } = intent
-    if (quit.isCleaningUp()) return
+    if (quit.isQuitting()) return
     if (action === 'hide') receiver().hide(dragSession)
     else if (dragSession && messageWindow?.isDragSessionActive(dragSession) === false)
       log(`ignore inactive launch session=${dragSession}`)

@@ -30,6 +30,7 @@ import {
 import { parseShareOpenDeeplink } from '../../src/launch/share-open/share-link'
 import { parseSystemShareUrl } from '../../src/launch/system-share/system-share-intent'
 import type { ImageHandoffLaunch } from '../../src/launch/window-intent'
+import type { Quit } from '../../src/quit/quit'
 import type { Releases } from '../../src/quit/releases'
 import type { VisibilityWish } from '../../src/window/visibility-wish'
 import { type ImageEditOptions, wireImageEdit } from '../floating/image-edit'
@@ -42,7 +43,7 @@ export interface LaunchesOptions {
   externalOpen: ImageEditOptions['externalOpen']
   getDeviceSn: () => string
   grants: LocalFileGrantStore
-  isQuitting: () => boolean
+  quit: Quit
   releases: Releases
   sls: Sls
   startDesktop: () => void
@@ -56,7 +57,7 @@ export function wireLaunches({
   externalOpen,
   getDeviceSn,
   grants,
-  isQuitting,
+  quit,
   releases,
   sls,
   startDesktop,
@@ -154,7 +155,7 @@ export function wireLaunches({
   function routeLaterLaunches() {
     const handler = createSecondInstanceHandler({
       focus: () => focus(),
-      deferLaunchWhileQuitting: createQuitLaunchRecovery({ app, isQuitting }),
+      deferLaunchWhileQuitting: createQuitLaunchRecovery(quit),
       onStrictImportSession: session => serveStrictImport(session, 'second_instance'),
       onCliInvocation: argv => logDesktopCliInvocation(sls, argv, 'second-instance'),
       onImageEditIntent: imageEdit.handleImageEditLaunchIntent,

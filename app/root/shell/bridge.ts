@@ -45,7 +45,7 @@ export function wireBridge(options: BridgeOptions) {
   answerFailurePages({
     handlers,
     BrowserWindow,
-    requestRestart: quit.requestRestart,
+    requestRestart: () => quit.request({ restarts: true }),
     log: record => sls.logPending({ ...record, target_url: withoutQuery(record.target_url) }),
   })
 }

@@ -23,7 +23,6 @@ export interface NoticesOptions
     | 'handlers'
     | 'identity'
     | 'quit'
-    | 'quitGate'
     | 'releases'
     | 'resolvePath'
     | 'settingsFolder'
@@ -39,7 +38,6 @@ export function wireNotices(options: NoticesOptions) {
     handlers,
     identity,
     quit,
-    quitGate,
     releases,
     resolvePath,
     settingsFolder,
@@ -93,10 +91,8 @@ export function wireNotices(options: NoticesOptions) {
       focusWindow: windows.focusExistingWindow,
       onShow: windows.requestVisibility,
       onQuit() {
-        quit.markTrayQuit(() =>
-          reportPersonal({ action: 'click', page: 'desktop_tray_pop', set: 'quit' }),
-        )
-        quitGate.requestQuit()
+        const event = { action: 'click', page: 'desktop_tray_pop', set: 'quit' }
+        quit.request({ onAccepted: () => reportPersonal(event) })
       },
       reportProductEvent: event => reportPersonal({ ...event }),
       onComputerUseToggle: () => options.computerUse?.togglePaused(),

@@ -25,7 +25,6 @@ export type WindowsOptions = Needs<
   | 'identity'
   | 'loopMonitor'
   | 'quit'
-  | 'quitGate'
   | 'releases'
   | 'resolvePath'
   | 'sls'
@@ -44,7 +43,7 @@ export type WindowsOptions = Needs<
 }
 
 export function wireWindows(options: WindowsOptions) {
-  const { handlers, identity, quit, quitGate, releases, resolvePath, sls } = options
+  const { handlers, identity, quit, releases, resolvePath, sls } = options
   const windowStates = createWindowStateKeeper()
   const movement = createWindowCommands({ screen: electron.screen })
   const focusExistingWindow = createWindowFocuser({ ...windowStates, bringWindowsWindowForward })
@@ -100,8 +99,7 @@ export function wireWindows(options: WindowsOptions) {
     focusExistingWindow,
     whitescreenProbe,
     coreReadyReloader,
-    isQuitAllowed: quitGate.isQuitAllowed,
-    isCleaningUp: quit.isCleaningUp,
+    isQuitting: quit.isQuitting,
     restoreDeferredMaximize: windowStates.restoreDeferredMaximize,
     scheduleStartupTask: options.timers.scheduleStartupTask,
   })

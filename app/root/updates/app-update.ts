@@ -52,7 +52,6 @@ type AppUpdateOptions = Needs<
   | 'identity'
   | 'installChannel'
   | 'quit'
-  | 'quitGate'
   | 'settingsFolder'
   | 'sls'
   | 'statistic'
@@ -66,7 +65,7 @@ interface Neighbours {
 }
 
 export function wireAppUpdate(options: AppUpdateOptions) {
-  const { quit, quitGate, timeline, timers } = options
+  const { quit, timeline, timers } = options
   let mainWindow: (() => BrowserWindow | null | undefined) | undefined
   const coordinator = lazy(() =>
     loadCoordinator(options, chains(), snapshot =>
@@ -77,9 +76,9 @@ export function wireAppUpdate(options: AppUpdateOptions) {
   return {
     /** False when the start ends here. */
     async reconcile() {
-      const { requestQuit } = quitGate
+      const requestQuit = () => quit.request()
       const needs = { chains: chains(), coordinator, dialog, requestQuit, timeline }
-      return (await settlePreviousInstall(needs)) && !quit.isCleaningUp()
+      return (await settlePreviousInstall(needs)) && !quit.isQuitting()
     },
 
     /** Starts the automatic checks, and returns the page commands. */
@@ -89,7 +88,7 @@ export function wireAppUpdate(options: AppUpdateOptions) {
         scheduleAutomaticChecks({
           coordinator,
           resolveIntervalMs,
-          isQuitting: quit.isCleaningUp,
+          isQuitting: quit.isQuitting,
           scheduleStartupTask: timers.scheduleStartupTask,
         }),
       )
@@ -100,7 +99,7 @@ export function wireAppUpdate(options: AppUpdateOptions) {
 }
 
 function loadCoordinator(
-  { identity, installChannel, quitGate, settingsFolder, sls, statistic }: AppUpdateOptions,
+  { identity, installChannel, quit, settingsFolder, sls, statistic }: AppUpdateOptions,
   { full, shell }: Chains,
   onStatusChange: CoordinatorOptions['onStatusChange'],
 ) {
@@ -123,7 +122,7 @@ function loadCoordinator(
       reports,
       service: createAppUpdateService({ chain, mid, reports, requestHeaders }),
       resourceUpdateRoot: path.resolve(settingsFolder, 'resource-updates'),
-      requestQuit: quitGate.requestQuit,
+      requestQuit: () => quit.request({ isForUpdate: true }),
     })
 
   return createAppUpdateCoordinator({

@@ -16,7 +16,7 @@ type WindowModule = typeof import('../../src/window/startup-loading/startup-load
 
 export interface RuntimesOptions
   extends Needs<
-    'handlers' | 'loopMonitor' | 'quitGate' | 'resolvePath' | 'sls' | 'timeline' | 'visibility'
+    'handlers' | 'loopMonitor' | 'quit' | 'resolvePath' | 'sls' | 'timeline' | 'visibility'
   > {
   /** Called each time a preparation has completed. */
   onComplete: () => void
@@ -68,7 +68,7 @@ export function wireRuntimes(options: RuntimesOptions) {
   }
 }
 
-function wireCard({ quitGate, resolvePath, visibility, windows }: RuntimesOptions) {
+function wireCard({ quit, resolvePath, visibility, windows }: RuntimesOptions) {
   const loading = lazy(() => {
     const module: WindowModule = require('../../src/window/startup-loading/startup-loading-window')
     return module.createStartupLoading({ BrowserWindow, resolvePath })
@@ -76,7 +76,7 @@ function wireCard({ quitGate, resolvePath, visibility, windows }: RuntimesOption
   return createLoadingCard({
     createWindow: () =>
       attachCloseToTray(loading().createStartupLoadingWindow(), {
-        isQuitAllowed: quitGate.isQuitAllowed,
+        isQuitAllowed: quit.isQuitting,
         onCloseToTray: visibility.withdraw,
       }),
     sendStartupProgress: (window, report) => loading().sendStartupProgress(window, report),

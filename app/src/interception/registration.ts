@@ -3,6 +3,7 @@ import type { Net, Session } from 'electron'
 import type { OpenCoreSocket } from '../core/socket/local-core-socket'
 import { deployment } from '../foundation/deployment'
 import type { Sls } from '../foundation/telemetry/sls'
+import { errorMessage } from '../lib/coded-error'
 import { lazy } from '../lib/lazy'
 import { makeCacheDir } from './cache/cache-store'
 import { notifyLocalUserInfoSet } from './cache/user-identity'
@@ -38,8 +39,8 @@ export interface RegistrationOptions
 }
 
 export function registerOfflineCache(session: Session, options: RegistrationOptions): void {
-  const { cacheDir, cacheEnabled = true, requestHooks, isPackaged, sls, openCoreSocket } = options
-  makeCacheDir(cacheDir)
+  const { cacheDir, requestHooks, isPackaged, sls, openCoreSocket } = options
+  const cacheEnabled = options.cacheEnabled !== false && hasCacheDir(cacheDir)
   const addresses = createServerAddresses(sls)
   requestHooks.onResponseStarted(WEB_URLS, addresses.capture)
 
@@ -71,6 +72,17 @@ export function registerOfflineCache(session: Session, options: RegistrationOpti
   session.protocol.handle('http', handler)
   session.protocol.handle('https', handler)
   log(`enabled, dir=${cacheDir}, cache=${cacheEnabled ? 'on' : 'off(debug)'}`)
+}
+
+/** Pages need the forwarders to log in, also where the folder can't be made. */
+function hasCacheDir(cacheDir: string): boolean {
+  try {
+    makeCacheDir(cacheDir)
+    return true
+  } catch (error) {
+    log(`no cache folder: ${errorMessage(error)}`)
+    return false
+  }
 }
 
 interface Sessions {

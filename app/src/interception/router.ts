@@ -2,7 +2,8 @@
  * Every http and https request of the workspace's session passes here. The first rule that holds decides whether it is
  * answered locally, by a dedicated forwarder, or by the network with the offline cache behind it.
  */
-import { errorMessage } from '../lib/coded-error'
+import { codedError, errorMessage } from '../lib/coded-error'
+import { withTimeLimit } from '../lib/time-limit'
 import { isLocalPreviewRequestUrl } from '../local-preview/preview-urls'
 import { isCacheablePostRequest } from './cache/cache-rules'
 import { cacheGeneration } from './cache/cache-store'
@@ -21,6 +22,7 @@ import {
   shouldAttachInstallChannelHeader,
 } from './classification'
 import {
+  discard,
   type Forwarder,
   type InterceptedRequest,
   type InterceptedResponse,
@@ -30,6 +32,8 @@ import {
 import { trackInFlight } from './in-flight'
 import { isLocalVmApiRequest, type ProxyConfig, resolveLocalProxyTarget } from './local-proxy'
 
+/** A network can also swallow requests without an error. A page that is in the cache opens all the same. */
+export const PAGE_PATIENCE_MS = 3000
 const MAX_BUFFERED_UPLOAD_BYTES = 4 * 1024 ** 3
 const PREVIEW_FAILURE_HEADERS = { 'Cache-Control': 'no-store', 'Referrer-Policy': 'no-referrer' }
 const REPLAY_LINES = {
@@ -179,7 +183,7 @@ export function createOfflineCacheHandler(options: RouterOptions) {
       const generation = cacheGeneration()
       const stored = route !== 'post' && (await cache.tryCacheFirst(request, route))
       if (stored) return stored
-      return forward(request).then(
+      const answer = forward(request).then(
         response =>
           route === 'fetch' && isNoCacheHost(request.url)
             ? response
@@ -191,7 +195,19 @@ export function createOfflineCacheHandler(options: RouterOptions) {
           return replayed
         },
       )
+      return route === 'post' ? answer : inTime(request.url, answer, route)
     }
+  }
+
+  /** A late answer still renews the stored one. */
+  async function inTime(url: string, answer: Promise<InterceptedResponse>, route: string) {
+    const timely = await withTimeLimit(answer, PAGE_PATIENCE_MS, () => undefined)
+    const stored = timely ? undefined : await cache.replayPagePart(url).catch(() => undefined)
+    if (!stored) return answer
+    answer.then(({ body }) => discard(body)).catch(() => {}) // nobody waits for it any more
+    log(`no answer in time, offline replay: ${safeUrl(url)}`)
+    logOfflineReplay(url, codedError('ERR_TIMED_OUT', 'no answer in time'), route)
+    return stored
   }
 
   function logOfflineReplay(url: string, error: Error | undefined, route: string) {

@@ -6,10 +6,9 @@ import { fieldsOf } from '../lib/values'
 
 const MAX_ARGUMENTS = 128
 
-/** Undefined for a plain start. */
+/** A plain start sends its list too: a client that quits passes it on, and Chromium's switches must not go with it. */
 export function buildLaunchData(argv: readonly string[]) {
-  const isPlainStart = argv.length < 2
-  return isPlainStart || argv.length > MAX_ARGUMENTS ? undefined : { launchArgv: [...argv] }
+  return argv.length > MAX_ARGUMENTS ? undefined : { launchArgv: [...argv] }
 }
 
 /** The arguments to read a later launch by: its own list when it sent a sound one, else the one Electron delivered. */

@@ -78,7 +78,6 @@ test.each([
   expect(launchArguments(['client', '--x'], data)).toEqual(['client', '--x'])
 })
 
-test('a plain start and an endless list send nothing', () => {
-  expect(buildLaunchData(['client'])).toBeUndefined()
+test('an endless list sends nothing', () => {
   expect(buildLaunchData(Array(129).fill('x'))).toBeUndefined()
 })

@@ -25,8 +25,8 @@ function route(
   const given = {
     platform,
     deferLaunchWhileQuitting: createQuitLaunchRecovery({
-      app: { relaunch: () => calls.push('relaunch') },
       isQuitting: () => isQuitting,
+      leaveToNextProcess: () => calls.push('relaunch'),
     }),
   }
   const note = (name: string) => (_intent: unknown, options?: { returnCompletion?: true }) =>
@@ -94,7 +94,12 @@ test.each([
   ['--launch-intent=document-open --', 'win32', false],
   [EDIT, 'win32', true],
   [BIG, 'darwin', false],
-  ['', 'win32', false],
+  ['', 'win32', true],
+  [CARD, 'win32', true],
+  [SHARE, 'win32', true],
+  [GRANT, 'win32', false],
+  ['--import-qt=a', 'win32', false],
+  [SMALL, 'win32', false],
   [`${SMALL} ${FILES}`, 'win32', false],
   [`${BIG} --file-attach-payload=x`, 'win32', false],
 ] as const)(

@@ -2,7 +2,6 @@
  * Routes a later launch to the service that takes it. The first route that recognises the launch wins; an intent that
  * is named but invalid goes to its own route too, never to another one.
  */
-import type { App } from 'electron'
 import type { LoginImportReceipt } from '../auth/login-import/login-controller'
 import { contentNeedsLogin, type ExternalLoginIntent } from '../auth/login-import/login-intent'
 import { HOST_OPTION, type StrictImportSession, validSession } from '../auth/strict-import/protocol'
@@ -10,9 +9,10 @@ import type { DocumentLaunchIntent } from '../documents/document-open/launch-int
 import type { FileDropIntent } from '../intake/file-drop/launch-intent'
 import type { ImageEditIntent } from '../intake/image-edit/launch-intent'
 import { fieldsOf } from '../lib/values'
+import type { Quit } from '../quit/quit'
 import type { GrantFilesIntent } from './cli/grant-files-intent'
 import type { FileAttachIntent } from './file-attach/file-attach-intent'
-import { type Launch, readLaunch } from './launch'
+import { isRefusedLaunch, type Launch, needsRunningClient, readLaunch } from './launch'
 import { launchArguments } from './launch-data'
 import type { ShareOpenIntent } from './share-open/share-link'
 import type { SystemShareIntent } from './system-share/system-share-intent'
@@ -87,17 +87,15 @@ export function createSecondInstanceHandler(options: SecondInstanceHandlerOption
  * new client cannot adopt a core that the old one is still stopping.
  */
 export function createQuitLaunchRecovery({
-  app,
   isQuitting,
-}: {
-  app: Pick<App, 'relaunch'>
-  isQuitting: () => boolean
-}) {
-  return ({ argv, platform, window, imageEdit, documents, fileAttach }: Launch): boolean => {
-    const content = imageEdit ?? documents ?? fileAttach
-    if (platform !== 'win32' || !isQuitting() || window === 'small') return false
-    if (content ? !content.ok : window !== 'big') return false
-    app.relaunch({ args: argv.slice(1) })
+  leaveToNextProcess,
+}: Pick<Quit, 'isQuitting' | 'leaveToNextProcess'>) {
+  return (launch: Launch): boolean => {
+    const { argv, grant, platform, window } = launch
+    if (platform !== 'win32' || !isQuitting() || window === 'small' || grant) return false
+    const content = launch.imageEdit ?? launch.documents ?? launch.fileAttach
+    if (content?.ok === false || isRefusedLaunch(launch) || needsRunningClient(launch)) return false
+    leaveToNextProcess(argv.slice(1))
     console.log('[startup] browser-launch deferred-until-exit')
     return true
   }

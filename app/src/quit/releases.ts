@@ -2,6 +2,7 @@
 import { errorMessage } from '../lib/coded-error'
 
 const RELEASE_ORDER = [
+  'timers',
   'overlays',
   'statistics',
   'tray',
@@ -35,23 +36,19 @@ const RELEASE_ORDER = [
 
 type ReleaseName = (typeof RELEASE_ORDER)[number]
 
-export function createReleases() {
+export function createReleases({ hasBegun }: { hasBegun: () => boolean }) {
   const registered: { name: ReleaseName; release: () => unknown }[] = []
   const running: Promise<void>[] = []
-  let hasBegun = false
 
   return {
-    hasBegun: () => hasBegun,
-
     /** A service that is made after the quit has begun is released at once. */
     add(name: ReleaseName, release: () => unknown) {
-      if (hasBegun) running.push(run(name, release))
+      if (hasBegun()) running.push(run(name, release))
       else registered.push({ name, release })
     },
 
     /** Starts all releases in order without waiting between them, and resolves when every one has ended. */
     async releaseAll() {
-      hasBegun = true
       registered.sort((a, b) => RELEASE_ORDER.indexOf(a.name) - RELEASE_ORDER.indexOf(b.name))
       for (const { name, release } of registered.splice(0)) running.push(run(name, release))
       while (running.length) await running.shift()

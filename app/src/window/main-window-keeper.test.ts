@@ -31,8 +31,7 @@ function openBehindCard() {
       return main
     },
     visibility: createVisibilityWish(true),
-    isCleaningUp: () => false,
-    isQuitAllowed: () => false,
+    isQuitting: () => false,
     restoreDeferredMaximize: () => done.push('maximize'),
     scheduleStartupTask() {},
     loopMonitor: { setStage() {}, snapshot: () => ({}) },

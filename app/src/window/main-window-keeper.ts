@@ -32,9 +32,8 @@ export interface MainWindowKeeperOptions {
   takePendingUrl?: () => string | undefined
   focusExistingWindow: (window: BrowserWindow | null) => void
   visibility: VisibilityWish
-  isQuitAllowed: () => boolean
-  /** True once the quit releases services; no window opens from then on. */
-  isCleaningUp: () => boolean
+  /** From then on no window opens, and one that is closed goes. */
+  isQuitting: () => boolean
   restoreDeferredMaximize: WindowStateKeeper['restoreDeferredMaximize']
   scheduleStartupTask: (task: () => void, delayMs: number) => void
   bootstrapStartedAt: number
@@ -106,7 +105,7 @@ export function createMainWindowKeeper(options: MainWindowKeeperOptions) {
   /** The living main window, else a new one; null before its page is chosen, while it is being made, and in a quit. */
   function open(): BrowserWindow | null {
     if (living(mainWindow)) return mainWindow
-    if (!firstPage || isOpening || options.isCleaningUp()) return null
+    if (!firstPage || isOpening || options.isQuitting()) return null
     isOpening = true
     try {
       const chosenUrl = options.takePendingUrl?.() ?? firstPage.url
@@ -126,7 +125,7 @@ export function createMainWindowKeeper(options: MainWindowKeeperOptions) {
       onPageLost: offerRecovery,
     })
     attachCloseToTray(window, {
-      isQuitAllowed: options.isQuitAllowed,
+      isQuitAllowed: options.isQuitting,
       onCloseToTray: visibility.withdraw,
       isWanted: visibility.isWanted,
     })

@@ -98,7 +98,8 @@ export interface OfficePreviewManager {
   /** Null when the editor can't tell. */
   resourceHasUnsavedChanges(resourceId: string, owner: Sender): Promise<boolean | null>
   closeResource(resourceId: string, owner: Sender, preservePendingSave?: boolean): boolean
-  saveResources(resourceIds: readonly string[]): Promise<boolean>
+  /** All documents without a list. */
+  saveResources(resourceIds?: readonly string[]): Promise<boolean>
   requestCloseResources(isAsked: (resourceId: string) => boolean): Promise<boolean>
   mayHoldDrafts(): boolean
   dispose(options?: { preserveResource?: (resourceId: string) => boolean }): void

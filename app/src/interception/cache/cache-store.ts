@@ -1,4 +1,7 @@
-/** The offline cache's folder. An entry is a body file and a meta file; the meta file is written last and makes it count. */
+/**
+ * The offline cache's folder. An entry is one file: a line of JSON with its address, status and headers, then the body.
+ * So no headers can ever stand before another answer's body, whenever the client is ended.
+ */
 import { randomBytes } from 'node:crypto'
 import fs from 'node:fs'
 import path from 'node:path'
@@ -57,12 +60,13 @@ export function makeCacheDir(cacheDir: string): void {
 export function createCacheStore({ cacheDir, log, fsPromises = fs.promises }: CacheStoreOptions) {
   const pendingPersists = new Map<string, Promise<void>>()
   let persistSinceEvictCheck = 0
-  const bodyFile = (key: string) => path.join(cacheDir, `${key}.bin`)
-  const metaFile = (key: string) => path.join(cacheDir, `${key}.json`)
+  const entryFile = (key: string) => path.join(cacheDir, `${key}.json`)
+  /** Earlier clients kept the body apart. */
+  const oldBodyFile = (key: string) => path.join(cacheDir, `${key}.bin`)
   const remove = (file: string) => fsPromises.unlink(file).catch(() => {}) // gone, or left for the next eviction
 
   return {
-    /** Writes of one key run one after the other, so that its two files end up as a pair. */
+    /** Writes of one key run one after the other, so that the newest answer stays. */
     persist(entry: OfflineCacheEntry, askedIn: number): Promise<void> {
       const key = cacheKeyFor(entry.url)
       const written = Promise.resolve(pendingPersists.get(key)).then(() =>
@@ -80,10 +84,16 @@ export function createCacheStore({ cacheDir, log, fsPromises = fs.promises }: Ca
     async read(url: string): Promise<Omit<OfflineCacheEntry, 'url'>> {
       const key = cacheKeyFor(url)
       await pendingPersists.get(key)
-      const meta = fieldsOf(JSON.parse(await fsPromises.readFile(metaFile(key), 'utf8')))
-      const { status, headers } = meta
+      const stored = await fsPromises.readFile(entryFile(key))
+      const lineEnd = stored.indexOf('\n')
+      const isWhole = lineEnd !== -1
+      const meta = isWhole ? stored.subarray(0, lineEnd) : stored
+      const { status, headers } = fieldsOf(JSON.parse(meta.toString()))
       if (status !== 200 || !isHeaderMap(headers)) throw new Error('cache entry is damaged')
-      return { status, headers, body: await fsPromises.readFile(bodyFile(key)) }
+      const body = isWhole
+        ? stored.subarray(lineEnd + 1)
+        : await fsPromises.readFile(oldBodyFile(key))
+      return { status, headers, body }
     },
 
     async drain(): Promise<void> {
@@ -93,14 +103,15 @@ export function createCacheStore({ cacheDir, log, fsPromises = fs.promises }: Ca
 
   async function write(key: string, { body, ...meta }: OfflineCacheEntry, askedIn: number) {
     const isWanted = () => askedIn === generation
-    await atomicWrite(bodyFile(key), body, isWanted)
-    await atomicWrite(metaFile(key), JSON.stringify(meta), isWanted)
+    const entry = Buffer.concat([Buffer.from(`${JSON.stringify(meta)}\n`), body])
+    await atomicWrite(entryFile(key), entry, isWanted)
+    await remove(oldBodyFile(key))
     if (++persistSinceEvictCheck < EVICT_CHECK_EVERY) return
     persistSinceEvictCheck = 0
     evictIfOverLimit().catch(error => log(`evict check failed: ${errorMessage(error)}`))
   }
 
-  async function atomicWrite(target: string, contents: Buffer | string, isWanted: () => boolean) {
+  async function atomicWrite(target: string, contents: Buffer, isWanted: () => boolean) {
     if (!isWanted()) return
     const temporary = `${target}.${process.pid}.${Date.now()}.${randomBytes(4).toString('hex')}.tmp`
     const rename = () =>
@@ -124,12 +135,12 @@ export function createCacheStore({ cacheDir, log, fsPromises = fs.promises }: Ca
     const keys = names.filter(name => name.endsWith('.json')).map(name => name.slice(0, -5))
     if (keys.length < MAX_ENTRIES) return
     const entries = await Promise.all(
-      keys.map(async key => ({ key, time: (await fsPromises.stat(metaFile(key))).mtimeMs })),
+      keys.map(async key => ({ key, time: (await fsPromises.stat(entryFile(key))).mtimeMs })),
     )
     const oldest = entries.sort((a, b) => a.time - b.time).slice(0, keys.length - MAX_ENTRIES + 1)
     for (const { key } of oldest) {
-      await remove(metaFile(key))
-      await remove(bodyFile(key))
+      await remove(entryFile(key))
+      await remove(oldBodyFile(key))
     }
     log(`evicted ${oldest.length} oldest cache entries (limit ${MAX_ENTRIES})`)
   }

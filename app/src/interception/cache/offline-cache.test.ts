@@ -46,7 +46,7 @@ test.each([
   expect(await text(asked || visited)).toBe(isReplayed ? 'stored' : GONE)
 })
 
-test('stores two files, reports a replay without the query, and never masks an error status', async () => {
+test('stores one file, reports a replay without the query, and never masks an error status', async () => {
   const url = `${WORK}/a.js?token=1`
   const { visit, ask, cacheDir, slsLogger } = setUpRouter({ ipMap: new Map([[url, '10.0.0.1']]) })
   expect((await visit(url, JS)).headers).toEqual({
@@ -54,9 +54,9 @@ test('stores two files, reports a replay without the query, and never masks an e
     'X-Remote-Address': '10.0.0.1',
   })
   const key = cacheKeyFor(url)
-  expect(fs.readdirSync(cacheDir).sort()).toEqual([`${key}.bin`, `${key}.json`])
+  expect(fs.readdirSync(cacheDir)).toEqual([`${key}.json`])
   expect(fs.readFileSync(path.join(cacheDir, `${key}.json`), 'utf8')).toBe(
-    `{"url":"${url}","status":200,"headers":{"content-type":"${JS}"}}`,
+    `{"url":"${url}","status":200,"headers":{"content-type":"${JS}"}}\nstored`,
   )
 
   expect((await visit(url, JS, 'broken', 500)).status).toBe(500)
@@ -87,7 +87,7 @@ test.each([
     const { visit, cacheDir } = setUpRouter({ cacheEnabled })
     await visit(ASSET, type)
     expect(String((await visit(ASSET, JS, 'fresh')).body)).toBe(expected)
-    expect(fs.readdirSync(cacheDir)).toHaveLength(cacheEnabled ? 2 : 0)
+    expect(fs.readdirSync(cacheDir)).toHaveLength(cacheEnabled ? 1 : 0)
   },
 )
 
@@ -99,7 +99,7 @@ test('an image is passed on while it still arrives', async () => {
 })
 
 test.each([
-  [0, 2],
+  [0, 1],
   [1, 0],
 ])('a body %d bytes over the limit is answered, and leaves %d files', async (excess, files) => {
   const { visit, cacheDir } = setUpRouter()
@@ -177,12 +177,40 @@ describe('trouble on disk', () => {
 
     stopped.reject(codedError('ENOSPC'))
     expect(await text(`${WORK}/a.js`)).toBe('old')
-    expect(fs.readdirSync(cacheDir)).toHaveLength(2)
+    expect(fs.readdirSync(cacheDir)).toHaveLength(1)
     expect(slsLogger.log).toHaveBeenCalledWith({
       action: 'persist_failed',
       attr: `${WORK}/a.js`,
       ext: 'ENOSPC',
     })
+  })
+
+  test('a kill between any two steps of a write leaves the old answer or the new one, never a mixture', async () => {
+    const url = `${WORK}/a.js`
+    const key = cacheKeyFor(url)
+    const { cacheDir } = setUpRouter()
+    // As earlier clients stored it.
+    const meta = `{"url":"${url}","status":200,"headers":{"content-type":"${JS}","etag":"old"}}`
+    fs.writeFileSync(path.join(cacheDir, `${key}.json`), meta)
+    fs.writeFileSync(path.join(cacheDir, `${key}.bin`), 'old')
+    const found: string[] = []
+    const look = async () => {
+      const { headers, body } = await setUpRouter({ cacheDir }).ask(url)
+      found.push(`${headers.etag ?? 'new'} ${body}`)
+    }
+    const fsPromises = { ...fs.promises }
+    for (const step of ['writeFile', 'rename', 'unlink'] as const)
+      Object.assign(fsPromises, {
+        async [step](...args: never[]) {
+          await look()
+          await (fs.promises[step] as (...args: never[]) => Promise<void>)(...args)
+          await look()
+        },
+      })
+    const writer = setUpRouter({ cacheDir, fsPromises })
+    await writer.visit(url, JS, 'new')
+    expect(new Set(found)).toEqual(new Set(['old old', 'new new']))
+    expect(fs.readdirSync(cacheDir)).toEqual([`${key}.json`])
   })
 
   test('a file that is held for a while is replaced all the same', async () => {
@@ -246,4 +274,32 @@ test("a page behind a followed redirect does not replace the workspace's page", 
   })
   expect(await text(`${WORK}/status`)).toBe('login')
   expect(await text(`${WORK}/`)).toBe('workspace')
+})
+
+test('a network that swallows requests keeps no stored page waiting, only what must be fresh', async () => {
+  const { visit, ask, network, text } = setUpRouter()
+  await visit(`${WORK}/`, HTML, 'old')
+  await visit(USER_URL, JSON_TYPE, USER_ANSWER)
+  const late = new Map<string, PromiseWithResolvers<InterceptedResponse>>()
+  network.mockImplementation(({ url }) => {
+    late.set(url, Promise.withResolvers())
+    return late.get(url)!.promise
+  })
+  const user = ask(USER_URL)
+  const isUserKnown = vi.fn()
+  void user.then(isUserKnown)
+  expect(await text(`${WORK}/`)).toBe('old')
+  expect(isUserKnown).not.toHaveBeenCalled()
+
+  const answer = (body: string, type: string) => ({
+    status: 200,
+    headers: { 'content-type': type },
+    body: Buffer.from(body),
+  })
+  late.get(USER_URL)!.resolve(answer('fresh', JSON_TYPE))
+  expect(String((await user).body)).toBe('fresh')
+  late.get(`${WORK}/`)!.resolve(answer('new', HTML))
+  network.mockRejectedValue(new Error(GONE))
+  const isRenewed = async () => expect(await text(`${WORK}/`)).toBe('new')
+  await vi.waitFor(isRenewed, { timeout: 30_000 })
 })

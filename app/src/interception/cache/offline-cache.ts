@@ -2,7 +2,7 @@
 import type { Sls } from '../../foundation/telemetry/sls'
 import { errorMessage } from '../../lib/coded-error'
 import { isRecord, parseJson } from '../../lib/values'
-import { isHashedAssetUrl } from '../classification'
+import { isHashedAssetUrl, isJsonDataRequest } from '../classification'
 import {
   headerOf,
   type InterceptedRequest,
@@ -42,7 +42,7 @@ export function createOfflineCache(options: OfflineCacheOptions) {
   const { log, slsLogger, ipMap, cacheEnabled = true, persistAsync = false } = options
   const store = createCacheStore(options)
 
-  return { finalizeCacheable, replay, tryCacheFirst, drain: store.drain }
+  return { finalizeCacheable, replay, replayPagePart, tryCacheFirst, drain: store.drain }
 
   /** Returns the page's answer and stores it if it qualifies. `askedIn` is the cache's generation when the request came. */
   async function finalizeCacheable(
@@ -92,6 +92,12 @@ export function createOfflineCache(options: OfflineCacheOptions) {
     const entry = await store.read(url)
     if (seedIdentity) seedUnlessLoggedOut(url, entry.body, askedIn)
     return entry
+  }
+
+  /** For what a page is built from. An old answer of an API may mislead, so the API's own is waited for. */
+  async function replayPagePart(url: string): Promise<InterceptedResponse> {
+    if (isJsonDataRequest(url)) throw new Error('not a part of a page')
+    return replay(url, { seedIdentity: false })
   }
 
   /** Only a hashed asset never changes its content, and so may skip the network. */

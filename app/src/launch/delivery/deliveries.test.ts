@@ -73,6 +73,14 @@ function setUp() {
           { sender: webContents, senderFrame: { ...frame, url } },
           { deliveryId, ...fields },
         ),
+      begin: () =>
+        ipcMain.emit(
+          last.channel.replace('deliver', 'diagnostic'),
+          { sender: webContents, senderFrame: frame },
+          { deliveryId: last.deliveryId, stage: 'received', error: '' },
+        ),
+      /** Its process is gone, and the client loads the page again. */
+      crash: () => [webContents.emit('render-process-gone'), page.reload()],
     }
     return page
   }
@@ -185,6 +193,30 @@ test.each([
   if (isSettled) deliveries.settleProvisionalAcknowledgements()
   page.reload()
   expect(page.got()).toEqual(again)
+})
+
+test('what crashes the page twice while it is being taken is dropped, and the user is told', () => {
+  const { boxes, openWindow, attach, share } = setUp()
+  const page = openWindow()
+  attach('a')
+  page.crash() // the page had not begun with it
+  page.begin()
+  page.crash()
+  attach('b', { autoSend: true })
+  page.begin()
+  expect(boxes).toEqual([])
+  page.got()
+  page.crash()
+  expect([page.got().at(-1), boxes]).toEqual(['b', ['附件接收失败']])
+
+  page.acknowledge()
+  share('c')
+  for (let crashes = 0; crashes < 2; crashes++) {
+    page.reload()
+    page.begin()
+    page.crash()
+  }
+  expect(boxes).toEqual(['附件接收失败', '转发失败'])
 })
 
 test('32 cards are held, the provisional ones counted', () => {

@@ -40,8 +40,8 @@ export interface DeliveriesOptions {
 }
 
 export function createDeliveries({ showMainWindow, activate, showMessageBox }: DeliveriesOptions) {
-  const fileAttach = createFileAttachDeliveryQueue()
-  const shareOpen = createShareOpenDeliveryQueue()
+  const fileAttach = createFileAttachDeliveryQueue(giveUp('file-attach', FILE_FAILURE))
+  const shareOpen = createShareOpenDeliveryQueue(giveUp('share-open', SHARE_FAILURE))
   let lastMainWindow: BrowserWindow | undefined
   let isShareFailureOwed = false
   const mainWindow = () => (lastMainWindow?.isDestroyed() ? undefined : lastMainWindow)
@@ -104,6 +104,7 @@ export function createDeliveries({ showMainWindow, activate, showMessageBox }: D
     listenForShareOpen: (handlers: MessageHandlers) =>
       listenToReceiver(handlers, 'share-open', SHARE_OPEN, {
         isReceiver: ({ contents }) => contents === mainWindow()?.webContents,
+        onReceived: shareOpen.onReceived,
         onAcknowledged(id) {
           if (shareOpen.acknowledge(id)) log('[share-open] completed', { id })
         },
@@ -113,6 +114,7 @@ export function createDeliveries({ showMainWindow, activate, showMessageBox }: D
       listenToReceiver(handlers, 'file-attach', FILE_ATTACH, {
         isReceiver: ({ contents, url }) =>
           fileAttach.isDeliverySender(contents) && isAllowedUrl(url),
+        onReceived: fileAttach.onReceived,
         onAcknowledged(id, error) {
           const failed = error === FILE_UNAVAILABLE
           if (!fileAttach.acknowledge(id, { failed })) return
@@ -120,6 +122,13 @@ export function createDeliveries({ showMainWindow, activate, showMessageBox }: D
           if (failed) showMessageBox(mainWindow(), FILE_FAILURE)
         },
       }),
+  }
+
+  function giveUp(name: string, box: MessageBoxOptions) {
+    return (id: string) => {
+      log(`[${name}] given up`, { id, error: 'PAGE_CRASHED' })
+      showMessageBox(mainWindow(), box)
+    }
   }
 
   /** Returns whether the launch was taken. */
@@ -154,6 +163,7 @@ export function createDeliveries({ showMainWindow, activate, showMessageBox }: D
 
 interface ReceiverRules {
   isReceiver: (sender: Sender) => boolean
+  onReceived: (id: unknown) => void
   onAcknowledged: (id: unknown, error: unknown) => void
 }
 
@@ -161,7 +171,7 @@ function listenToReceiver(
   handlers: MessageHandlers,
   name: string,
   { completed, diagnostic }: Omit<DeliveryChannels<unknown>, 'deliver'>,
-  { isReceiver, onAcknowledged }: ReceiverRules,
+  { isReceiver, onReceived, onAcknowledged }: ReceiverRules,
 ) {
   const stops = [
     handlers.listen(
@@ -175,8 +185,10 @@ function listenToReceiver(
     handlers.listen(
       diagnostic,
       sender => (isReceiver(sender) ? sender : null),
-      ({ stage, deliveryId: id, error }) =>
-        log(`[${name}]`, { stage: stage || 'unknown', id, error }),
+      ({ stage, deliveryId: id, error }) => {
+        if (stage === 'received') onReceived(id)
+        log(`[${name}]`, { stage: stage || 'unknown', id, error })
+      },
     ),
   ]
   return () => {

@@ -4,12 +4,14 @@ import { sendToAllFrames } from '../../lib/frames'
 import { DIRECT_FILE_ATTACH_ACTION_KEY } from '../file-attach/payload'
 import type { ShareOpenPayload } from '../share-open/share-card'
 import { FILE_ATTACH, type FileAttachContent, SHARE_OPEN } from './channels'
-import { createWindowQueue } from './window-queue'
+import { createWindowQueue, type WindowQueuePolicy } from './window-queue'
 
 export const MAX_PENDING_SHARE_OPENS = 32
 const DEFAULT_MIME_TYPE = 'application/octet-stream'
 
-export function createFileAttachDeliveryQueue() {
+type OnGivenUp = WindowQueuePolicy<unknown>['onGivenUp']
+
+export function createFileAttachDeliveryQueue(onGivenUp: OnGivenUp) {
   return createWindowQueue<FileAttachContent>({
     name: 'file-attach',
     capacity: Infinity,
@@ -18,16 +20,18 @@ export function createFileAttachDeliveryQueue() {
     isProvisional: ({ actionKey, autoSend }) =>
       actionKey === DIRECT_FILE_ATTACH_ACTION_KEY && autoSend === false,
     broadcast: broadcastDesktopFilesAttach,
+    onGivenUp,
   })
 }
 
-export function createShareOpenDeliveryQueue() {
+export function createShareOpenDeliveryQueue(onGivenUp: OnGivenUp) {
   return createWindowQueue<ShareOpenPayload>({
     name: 'share-open',
     capacity: MAX_PENDING_SHARE_OPENS,
     trustsLoadedWindow: false,
     isProvisional: () => true,
     broadcast: broadcastDesktopShareOpen,
+    onGivenUp,
   })
 }
 

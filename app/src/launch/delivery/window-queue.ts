@@ -11,6 +11,9 @@ const RESEND_INTERVAL_MS = 500
 /** From the first loaded page: covers the core's start, and the notice and reload that follow it. */
 const PROVISIONAL_LIMIT_MS = 90_000
 
+/** What ends its page's process that often, while the page is taking it, is given up. */
+const MAX_CRASHES = 2
+
 /** The main window, or the floating ball's small chat window. */
 export type Target = 'main' | 'small'
 
@@ -22,10 +25,12 @@ export interface WindowQueuePolicy<Content> {
   trustsLoadedWindow: boolean
   isProvisional: (content: Content) => boolean
   broadcast: (page: WebContents, content: Content, deliveryId: string) => void
+  /** The delivery was dropped because it crashes the page. */
+  onGivenUp: (deliveryId: string) => void
 }
 
 export function createWindowQueue<Content>(policy: WindowQueuePolicy<Content>) {
-  type Entry = { content: Content; target: Target }
+  type Entry = { content: Content; target: Target; isBeingTaken?: boolean; crashes?: number }
   const pages = new Map<Target, PageReadiness & { contents: WebContents }>()
   const queue = createDeliveryQueue<Entry>({
     name: policy.name,
@@ -46,9 +51,14 @@ export function createWindowQueue<Content>(policy: WindowQueuePolicy<Content>) {
     attachWindow({ webContents: contents }: BrowserWindow, target: Target = 'main') {
       if (pages.get(target)?.contents === contents) return
       pages.get(target)?.stop()
+      const onCrash = () => countCrash(target)
+      contents.on('render-process-gone', onCrash)
       const readiness = watchPageReadiness(contents, {
         isLoaded: policy.trustsLoadedWindow && !contents.isLoadingMainFrame(),
-        onLeaving: () => restoreProvisional(target),
+        onLeaving() {
+          noteTaking(target, false)
+          restoreProvisional(target)
+        },
         onReady() {
           startDeadline()
           resendTo(target)
@@ -56,7 +66,14 @@ export function createWindowQueue<Content>(policy: WindowQueuePolicy<Content>) {
       })
       pages.delete(target) // nothing goes out before the restored deliveries stand in front
       restoreProvisional(target)
-      pages.set(target, { ...readiness, contents })
+      pages.set(target, {
+        ...readiness,
+        contents,
+        stop() {
+          readiness.stop()
+          contents.off('render-process-gone', onCrash)
+        },
+      })
       resendTo(target)
     },
 
@@ -73,6 +90,12 @@ export function createWindowQueue<Content>(policy: WindowQueuePolicy<Content>) {
       settleWhenDue()
       if (!failed && policy.isProvisional(done.content)) provisional?.push(done)
       return true
+    },
+
+    /** The page has the oldest delivery, and is busy with it until it acknowledges it. */
+    onReceived(deliveryId: unknown) {
+      const head = queue.pending()[0]
+      if (head && head.deliveryId === deliveryId) noteTaking(head.target, true)
     },
 
     /** Whether the oldest delivery is meant for this page. */
@@ -93,6 +116,21 @@ export function createWindowQueue<Content>(policy: WindowQueuePolicy<Content>) {
 
   function isReady(target: Target | undefined): boolean {
     return !!target && !!pages.get(target)?.isReady()
+  }
+
+  function noteTaking(target: Target, isBeingTaken: boolean) {
+    const head = queue.pending()[0]
+    if (head?.target === target) head.isBeingTaken = isBeingTaken
+  }
+
+  function countCrash(target: Target) {
+    const head = queue.pending()[0]
+    if (head?.target !== target || !head.isBeingTaken) return
+    head.isBeingTaken = false
+    head.crashes = (head.crashes ?? 0) + 1
+    if (head.crashes < MAX_CRASHES) return
+    queue.acknowledge(head.deliveryId)
+    policy.onGivenUp(head.deliveryId)
   }
 
   function resendTo(target: Target) {

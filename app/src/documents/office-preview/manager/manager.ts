@@ -156,7 +156,8 @@ export function createOfficePreviewManager(options: ManagerOptions): OfficePrevi
     async saveResources(resourceIds) {
       let areAllSaved = true
       for (const view of stage.views()) {
-        if (!resourceIds.includes(view.resourceId) || view.disposed || !view.saveReady) continue
+        const isMeant = !resourceIds || resourceIds.includes(view.resourceId)
+        if (!isMeant || view.disposed || !view.saveReady) continue
         // A background release closes its view only once that is saved.
         await view.taskSwitchRelease
         if (!view.disposed && !(await saveLatest(stage, view))) areAllSaved = false

@@ -33,12 +33,13 @@ export function createDraftGuards({ manager, sources }: DraftGuardOptions) {
     cloudResourceIds,
     saveCloudEdits,
     closeDocuments,
+    saveDocuments: async () => manager()?.saveResources(),
 
     /** A reload releases every view of the window. */
     prepareReload: async () => (await saveCloudEdits()) && closeDocuments(),
 
-    /** For a reload that nobody has asked for, and that can be left out. */
-    wouldReloadLoseWork: () => manager()?.mayHoldDrafts() ?? false,
+    /** Most editors tell only after a while whether they hold changes, so every open one counts. */
+    mayBeUnsaved: () => manager()?.mayHoldDrafts() ?? false,
 
     /**
      * Files opened from the system belong to no account. A cloud copy that could not be saved stays too: a login is

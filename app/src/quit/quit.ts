@@ -1,0 +1,172 @@
+/**
+ * Tells everybody whether the client is quitting, and takes it there in order: edits of cloud files are saved, the other
+ * open documents may refuse to close, then everything is released. Electron's quit is held until that is done.
+ */
+import type { App, Dialog, Event } from 'electron'
+import { errorMessage } from '../lib/coded-error'
+import { quietly } from '../lib/quietly'
+import { withTimeLimit } from '../lib/time-limit'
+import { createReleases, type Releases } from './releases'
+
+export const CLEANUP_LIMIT_MS = 10_000
+
+const UNSAVED_EDITS = {
+  type: 'warning',
+  title: '本机文件尚未保存',
+  message: '云端文件的本机编辑内容未能保存。继续退出可能丢失这些修改。',
+  buttons: ['返回编辑', '仍然退出'],
+  defaultId: 0,
+  cancelId: 0,
+  noLink: true,
+} as const
+
+export interface QuitOptions {
+  app: Pick<App, 'quit' | 'relaunch'>
+  dialog: Pick<Dialog, 'showMessageBox'>
+}
+
+/** The open documents, as far as a quit has to know them. */
+export interface Drafts {
+  cloudResourceIds: () => string[]
+  /** Returns whether all of them are safe. */
+  saveCloudEdits: () => Promise<boolean>
+  /** Without asking the user; what could not be saved is asked about when the documents close. */
+  saveDocuments: () => Promise<unknown>
+  /** Returns whether every one of them agreed. */
+  closeDocuments: () => Promise<boolean>
+  /** Known at once. */
+  mayBeUnsaved: () => boolean
+}
+
+/** They hold for one quit: when the user cancels it, the next one begins without them. */
+export interface QuitWishes {
+  restarts?: boolean
+  /** The install helper replaces the client's files, and starts the new version itself. */
+  isForUpdate?: boolean
+  /** Windows ends the session: the user has no time for questions. */
+  savesDocuments?: boolean
+  /** Called once nothing can cancel the quit any more. */
+  onAccepted?: () => void
+}
+
+export type Quit = ReturnType<typeof createQuit>
+
+export function createQuit({ app, dialog }: QuitOptions) {
+  let phase: 'running' | 'asking' | 'releasing' | 'leaving' = 'running'
+  let wishes: QuitWishes = {}
+  let drafts: Drafts | undefined
+  const releases = createReleases({ hasBegun: isQuitting })
+
+  return {
+    isQuitting,
+    request,
+    releases: releases as Releases,
+
+    /** Documents exist only once the desktop is open. */
+    guardDrafts(guards: Drafts) {
+      drafts = guards
+    },
+
+    /** For a process that has not become the client: it has nothing to ask or to release. */
+    leave(why: Pick<QuitWishes, 'isForUpdate'> = {}) {
+      Object.assign(wishes, why)
+      phase = 'leaving'
+      app.quit()
+    },
+
+    /** For a launch that comes too late for this process. The next one starts when this one has ended. */
+    leaveToNextProcess(args: string[]) {
+      if (!wishes.isForUpdate) app.relaunch({ args })
+    },
+
+    onBeforeQuit(event: Event) {
+      if (phase === 'leaving') return
+      event.preventDefault()
+      if (phase === 'running') void quitInOrder()
+    },
+
+    /**
+     * Windows asks each window and wants the answer at once. A refusal keeps the session only until this process has
+     * ended. There is no `before-quit`, and no time to save anything once the session really ends.
+     */
+    onQuerySessionEnd(event: Event) {
+      if (isQuitting() || !drafts?.mayBeUnsaved()) return
+      event.preventDefault()
+      afterRefusal(() => request({ savesDocuments: true }))
+    },
+  }
+
+  /**
+   * True from the moment when nothing can cancel the quit any more. Services then take no new work, and windows close
+   * instead of hiding; before it, a click on the close button would destroy a window with its draft.
+   */
+  function isQuitting(): boolean {
+    return phase === 'releasing' || phase === 'leaving'
+  }
+
+  function request(more: QuitWishes = {}) {
+    Object.assign(wishes, more)
+    app.quit()
+  }
+
+  async function quitInOrder() {
+    phase = 'asking'
+    if (!(await isWorkSafe())) {
+      phase = 'running'
+      wishes = {}
+      return
+    }
+    phase = 'releasing'
+    quietly(() => wishes.onAccepted?.())
+    await withTimeLimit(releases.releaseAll(), CLEANUP_LIMIT_MS, () =>
+      console.error(`[main] quit cleanup timed out after ${CLEANUP_LIMIT_MS}ms; forcing quit`),
+    )
+    phase = 'leaving'
+    if (wishes.restarts) app.relaunch() // not earlier: Electron can't take it back
+    afterRefusal(app.quit)
+  }
+
+  /** The user can begin to edit a cloud file while other documents are being asked. */
+  async function isWorkSafe(): Promise<boolean> {
+    if (wishes.savesDocuments) await drafts?.saveDocuments().catch(() => {}) // they ask when they close
+    const hadEdits = hasCloudEdits()
+    if (hadEdits && !(await areEditsSettled())) return false
+    if (!(await doDocumentsAgree())) return false
+    return hadEdits || !hasCloudEdits() || areEditsSettled()
+  }
+
+  function hasCloudEdits(): boolean {
+    return !!drafts?.cloudResourceIds().length
+  }
+
+  async function areEditsSettled(): Promise<boolean> {
+    const isSaved = await drafts?.saveCloudEdits().catch(error => {
+      console.error(`[cloud-artifact-edit] quit save failed: ${errorMessage(error)}`)
+    })
+    return isSaved === true || quitsAnyway()
+  }
+
+  /** The dialog has no parent window: the tray's quit has just hidden them. */
+  async function quitsAnyway(): Promise<boolean> {
+    const buttons = [...UNSAVED_EDITS.buttons]
+    const staying = { response: 0 }
+    const answer = await dialog.showMessageBox({ ...UNSAVED_EDITS, buttons }).catch(() => staying)
+    return answer.response === 1
+  }
+
+  async function doDocumentsAgree(): Promise<boolean> {
+    try {
+      return !drafts || (await drafts.closeDocuments()) === true
+    } catch {
+      return false // the documents stay open, and the next quit asks again
+    }
+  }
+}
+
+/**
+ * When the quit comes from the system, promises go on before Electron sees that it was held. A new quit within the
+ * held one would end halfway, with all windows closed and the client still running.
+ */
+function afterRefusal(quitAgain: () => void) {
+  setImmediate(quitAgain)
+}
