@@ -16,7 +16,7 @@ const { runArchiveExtract: extract } = require(runtimes + '/archives/extractor')
 const delays = perf_hooks.monitorEventLoopDelay({ resolution: 1 })
 delays.enable()
 createArchiveDeployer({ log() {} })
-  .deploy({ archivePath: 'runtime.zip', destinationDir: 'out', archiveRoot: 'runtime', deploymentMode: 'direct', extract, expectedMd5 })
+  .deploy({ archivePath: 'runtime.zip', destinationDir: 'out', archiveRoot: 'runtime', extract, expectedMd5 })
   .then(() => console.log(JSON.stringify({
     ms: performance.now() - startedAt,
     blockMs: delays.max / 1e6,

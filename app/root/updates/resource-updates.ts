@@ -58,6 +58,7 @@ export function wireResourceUpdates({
       finalizePending: (pending, archivePath) => store().finalizePending(pending, archivePath),
       backfillPendingIdentity: (artifact, found) =>
         store().backfillPendingIdentity(artifact, found),
+      discardPending: (artifact, version) => store().discardPending(artifact, version),
     } satisfies PendingUpdates,
 
     updateCoordinator: {

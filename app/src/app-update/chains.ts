@@ -61,6 +61,7 @@ export function describeChains({
       arch,
       appPath,
       appBundle,
+      homeDir,
       updateRoot,
       pendingPath: path.join(updateRoot, 'pending.json'),
       resultPath: path.join(updateRoot, 'install-result.json'),

@@ -1,11 +1,13 @@
 /** Writes small files whole: a reader, or a start after a power failure, sees the old content or the new one. */
 import fs from 'node:fs'
 import path from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
 import { publicErrorCode } from './coded-error'
 
 const HELD = ['EACCES', 'EBUSY', 'EPERM']
 /** Up to 150 ms in all. */
 const MAX_RETRIES = 5
+const HELD_POLL_MS = 100
 /** Well after the start, and longer than any living process keeps a temporary file. */
 const ABANDONED_AFTER_MS = 60_000
 const sweptTargets = new Set<string>()
@@ -47,11 +49,24 @@ export function retryWhileHeld<T>(operation: () => T): T {
     try {
       return operation()
     } catch (error) {
-      if (attempt > MAX_RETRIES || !HELD.includes(publicErrorCode(error, ''))) throw error
+      if (attempt > MAX_RETRIES || !isHeld(error)) throw error
       pause(attempt * 10)
     }
   }
 }
+
+/** For what must not fail over a longer scan. Everything else goes on meanwhile. */
+export async function outwaitHolder<T>(operation: () => T, patienceMs: number): Promise<T> {
+  for (const deadline = performance.now() + patienceMs; ; await delay(HELD_POLL_MS)) {
+    try {
+      return operation()
+    } catch (error) {
+      if (!isHeld(error) || performance.now() >= deadline) throw error
+    }
+  }
+}
+
+const isHeld = (error: unknown) => HELD.includes(publicErrorCode(error, ''))
 
 /** Sleeps without letting anything else run: callers may end the process right after this. */
 export function pause(ms: number) {

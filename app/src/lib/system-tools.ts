@@ -16,6 +16,7 @@ const MACOS_TOOLS = {
   open: '/usr/bin/open',
   osascript: '/usr/bin/osascript',
   ps: '/bin/ps',
+  rm: '/bin/rm',
   screencapture: '/usr/sbin/screencapture',
 }
 

@@ -41,7 +41,6 @@ function setUp() {
         getPendingUpdate: (): object | null | '' => pending(),
         discardReadyUpdate: () => events.push(`discard ${packageType}`),
         reconcileStartup: async (): Promise<Reconciliation> => chain.outcome,
-        promptForUpdate: () => Promise.reject(new Error('no runner')),
         async checkForUpdate(): Promise<object | null | ''> {
           if (chain.offer instanceof Error) throw chain.offer
           return chain.offer && { version: chain.offer, ...file(chain.offer) }
@@ -163,15 +162,6 @@ test.each([
     expect([(await coordinator.reconcileStartup()).state, events]).toEqual([state, done])
   },
 )
-
-test('the prompt at the start is for a forced update, once, and never rejects', async () => {
-  const { coordinator, full, shell } = setUp()
-  Object.assign(full, { ready: '1.1.0', force: true })
-  shell.ready = '1.2.0'
-  const deferred = { state: 'deferred', version: '1.1.0' }
-  expect(await coordinator.promptForceReadyOnStartup()).toMatchObject(deferred)
-  expect(await coordinator.promptForceReadyOnStartup()).toEqual({ state: 'session-consumed' })
-})
 
 test("the page's check lists both kinds of update, and turns every failure into an entry", async () => {
   const { coordinator, full, shell } = setUp()

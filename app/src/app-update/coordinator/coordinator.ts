@@ -39,7 +39,6 @@ export function createAppUpdateCoordinator(options: CoordinatorOptions) {
   let manualSelection: AppUpdateCandidate | null = null
   /** Stays for good once the helper has started: the client is quitting. */
   let install: { candidate: ReadyCandidate; answer: Promise<Answer> } | null = null
-  let hasPrompted = false
   let lastPushed: string | null = null
 
   const downloads = createDownloads({
@@ -54,7 +53,6 @@ export function createAppUpdateCoordinator(options: CoordinatorOptions) {
 
   return {
     reconcileStartup,
-    promptForceReadyOnStartup,
     getStatus: () => stamped(computeStatus()),
 
     checkForUpdates({ mode = 'automatic' }: { mode?: CheckMode } = {}) {
@@ -146,21 +144,6 @@ export function createAppUpdateCoordinator(options: CoordinatorOptions) {
     if (pending && compareVersions(pending.targetVersion, outcome.version) <= 0)
       other.discardReadyUpdate(pending.operationId)
     return outcome
-  }
-
-  async function promptForceReadyOnStartup(): Promise<Answer> {
-    if (hasPrompted) return { state: 'session-consumed' }
-    hasPrompted = true
-    const forced = selectPreferredAppUpdate(readyCandidates().filter(ready => ready?.force))
-    if (!forced) {
-      emitStatus()
-      return { state: 'none' }
-    }
-    const answer = await forced.controller.promptForUpdate(forced.pending).catch(error => {
-      log(`startup update prompt failed: ${codeOrMessage(error)}`)
-      return { state: 'deferred' }
-    })
-    return { ...answer, ...nameOf(forced) }
   }
 
   function readyCandidates() {

@@ -1,6 +1,7 @@
 import fs from 'node:fs'
 import path from 'node:path'
 import { afterEach, expect, test, vi } from 'vitest'
+import { codedError } from '../../lib/coded-error'
 import { placeFile, placePending, placeResult, scratchChain } from '../chain.fixture'
 import { createCleanup } from './cleanup'
 import { retireResourceUpdates } from './component-retirement'
@@ -75,7 +76,7 @@ test.each([
     placeFile(path.join(root, 'binary-state.json'))
     const taken = placeFile(path.join(`${root}.discarded-a_b`, 'file'))
 
-    const target = retireResourceUpdates(
+    const target = await retireResourceUpdates(
       root,
       { operationId: 'a/b', downloadedAt },
       result,
@@ -86,3 +87,23 @@ test.each([
     expect(fs.existsSync(taken)).toBe(true)
   },
 )
+
+test('components that a scanner holds for a moment are retired all the same', async () => {
+  const { homeDir } = scratchChain()
+  const root = path.join(homeDir, 'components')
+  const update = { schemaVersion: 1, state: 'ready', artifact: 'node' }
+  const place = (version: string, downloadedAt: string) =>
+    placeFile(path.join(root, 'node', version, 'pending.json'), { ...update, downloadedAt })
+  const newer = place('2.0.0', '2030-01-02')
+  place('1.0.0', '2030-01-01')
+  place('1.1.0', '2030-01-01')
+  const rename = fs.renameSync
+  let attempts = 0
+  vi.spyOn(fs, 'renameSync').mockImplementation((from, to) => {
+    if (String(from).endsWith('1.1.0') && ++attempts < 4) throw codedError('EBUSY')
+    rename(from, to)
+  })
+  const result = { finishedAt: '2030-01-01' }
+  await retireResourceUpdates(root, { operationId: 'op', downloadedAt: '' }, result, () => {})
+  expect(fs.globSync('*/*/*', { cwd: root })).toEqual([path.relative(root, newer)])
+})

@@ -4,6 +4,7 @@ import path from 'node:path'
 import { publicErrorCode } from '../../lib/coded-error'
 import { fieldsOf, textOf } from '../../lib/values'
 import type { Chain } from '../chains'
+import { leftoversUpTo, removeReplacedBundles } from '../leftovers'
 import { type AppUpdatePending, readRecord } from '../pending'
 import { isSuccess } from './helper-watch'
 
@@ -19,7 +20,8 @@ interface Removal {
 
 export type Cleanup = ReturnType<typeof createCleanup>
 
-export function createCleanup({ updateRoot, pendingPath, resultPath, log }: Chain) {
+export function createCleanup(chain: Chain) {
+  const { updateRoot, pendingPath, resultPath, log } = chain
   const removals = new Set<Removal>()
 
   return {
@@ -35,9 +37,10 @@ export function createCleanup({ updateRoot, pendingPath, resultPath, log }: Chai
     cleanupCompletedUpdate(pending: AppUpdatePending) {
       const retiredPending = retireCompletedState(pendingPath, pending.operationId)
       if (retiredPending === DEFERRED) return
-      const retiredResult = retireCompletedState(resultPath, pending.operationId)
-      const files = [pending.installerPath, retiredPending, retiredResult, ...helperFiles(pending)]
-      void cleanupWithRetry(files)
+      retireCompletedState(resultPath, pending.operationId)
+      // By their names: the record of a helper that was killed is gone.
+      void cleanupWithRetry(leftoversUpTo(pending.targetVersion, chain))
+      void removeReplacedBundles(chain)
     },
 
     /** A pending record that this version cannot read is not an absent one. */

@@ -1,26 +1,30 @@
 /** After a full package is installed, the component updates downloaded for the old installation must not be applied. */
 import fs from 'node:fs'
 import path from 'node:path'
+import { outwaitHolder } from '../../lib/atomic-file'
 import { errorMessage } from '../../lib/coded-error'
 import { type Fields, textOf } from '../../lib/values'
 import { type AppUpdatePending, readRecord } from '../pending'
 import { AppUpdateError } from '../update-error'
 import { safeOperationId } from './cleanup'
 
+/** A virus scanner holds a fresh download for a moment, which must not end the start. */
+const PATIENCE_MS = 5000
+
 /** Only renames, as the start waits for it. Returns the folder that is deleted afterwards, or null. */
-export function retireResourceUpdates(
+export async function retireResourceUpdates(
   resourceUpdateRoot: string,
   pending: Pick<AppUpdatePending, 'operationId' | 'downloadedAt'>,
   result: Fields,
   log: (line: string) => void,
-): string | null {
+): Promise<string | null> {
   if (!fs.existsSync(resourceUpdateRoot)) return null
   let target = `${resourceUpdateRoot}.discarded-${safeOperationId(pending.operationId)}`
   if (fs.existsSync(target)) target += `-${process.pid}-${Date.now()}`
   try {
     const cutoff = [result.finishedAt, pending.downloadedAt].map(timeOf).find(Number.isFinite)
     const preserved = cutoff === undefined ? [] : downloadedAfter(resourceUpdateRoot, cutoff)
-    moveAllBut(preserved, resourceUpdateRoot, target)
+    await outwaitHolder(() => moveAllBut(preserved, resourceUpdateRoot, target), PATIENCE_MS)
     if (preserved.length)
       log(`preserved ${preserved.length} component updates downloaded after completed install`)
     return target
@@ -54,11 +58,12 @@ function downloadedAfter(root: string, cutoff: number): string[] {
     })
 }
 
+/** Can be repeated after a failure: it goes on with what is still there. */
 function moveAllBut(preserved: string[], source: string, target: string) {
   if (preserved.includes(source)) return
   if (!preserved.some(folder => folder.startsWith(source + path.sep)))
     return fs.renameSync(source, target)
-  fs.mkdirSync(target)
+  fs.mkdirSync(target, { recursive: true })
   for (const name of fs.readdirSync(source))
     moveAllBut(preserved, path.join(source, name), path.join(target, name))
 }

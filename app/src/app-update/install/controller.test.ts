@@ -78,7 +78,7 @@ test.each([
   placeInstall(result)
   await controller.reconcileStartup()
   expect((await controller.reconcileStartup()).state).toBe('failed')
-  expect((await controller.promptForUpdate(controller.getReadyUpdate()!)).state).toBe('deferred')
+  expect(controller.getReadyUpdate()).not.toBeNull()
   expect(shown).toMatchObject([{ message: 'Orvodesk 未能完成更新', detail }, { detail }])
   await expect.poll(files).not.toContain('install-helper-op-1.cjs')
 })
@@ -147,12 +147,45 @@ test.each([
   expect(results()).toEqual(['start', `validate_fail ${code}`])
 })
 
-test('the prompt is shown once at a time, and installs when confirmed', async () => {
-  const { chain, controller, shown } = setUp({ answer: NOW })
-  const pending = placePending(chain)
-  const answers = await Promise.all([pending, pending].map(controller.promptForUpdate))
-  expect(answers).toMatchObject([{ state: 'installing' }, { state: 'prompt-active' }])
-  expect(shown).toMatchObject([{ message: 'Orvodesk 1.1.0 已下载完成' }])
+test('the helper works in no folder that it may have to replace', async () => {
+  const { chain, controller, homeDir, requestQuit } = setUp()
+  const report = path.join(homeDir, 'working-folder')
+  const script = `require('node:fs').writeFileSync(${JSON.stringify(report)}, process.cwd())`
+  placeFile(path.join(homeDir, 'helper.js'), `${script}; setTimeout(() => {}, 60_000)`)
+  requestQuit.mockImplementation(() => {})
+  const { helperPid } = await controller.installNow(placePending(chain))
+  await expect
+    .poll(() => fs.existsSync(report) && fs.readFileSync(report, 'utf8'), { timeout: 30_000 })
+    .toBe(fs.realpathSync(homeDir))
+  process.kill(helperPid)
+})
+
+test('a helper that was killed after its work leaves nothing behind', async () => {
+  const { chain, controller, homeDir, files, results } = setUp({ version: '1.1.0' })
+  const applications = path.join(homeDir, 'Applications')
+  chain.appBundle = path.join(applications, 'Orvodesk.app')
+  const others = ['Orvodesk.app/new', 'Orvodesk.app.backup-mine/x', '.install/x']
+  const left = ['Orvodesk.app.backup-17-1900000000000/old', '.install-staging-op-1/Orvodesk.app/x']
+  for (const name of [...others, ...left]) placeFile(path.join(applications, name))
+  placePending(chain)
+  const kept = ['Orvodesk_setup_1.2.0.zip.partial', 'install-helper.log']
+  const helpers = ['install-request-op-1.json', 'install-helper-op-1.cjs', 'node-op-1.exe']
+  for (const name of [...kept, ...helpers]) placeFile(path.join(chain.updateRoot, name))
+
+  expect(await controller.reconcileStartup()).toMatchObject({ state: 'completed' })
+  await expect.poll(files).toEqual(kept)
+  const beside = () => fs.readdirSync(applications).sort()
+  await expect.poll(beside).toEqual(['.install', 'Orvodesk.app', 'Orvodesk.app.backup-mine'])
+  expect(results()).toEqual(['ok'])
+})
+
+test('an interrupted install keeps the way back', async () => {
+  const { chain, controller, files } = setUp()
+  placePending(chain)
+  placeFile(path.join(chain.updateRoot, 'install-request-op-1.json'))
+  const before = files()
+  expect(await controller.reconcileStartup()).toEqual({ state: 'none' })
+  expect(files()).toEqual(before)
 })
 
 test("on Windows the runtime's Node.js runs the helper, also when its Python is broken", () => {

@@ -12,13 +12,11 @@ import { fieldsOfUpdate, reportStatistic } from '../statistics'
 import { AppUpdateError } from '../update-error'
 import { createCleanup, helperFiles } from './cleanup'
 import { retireResourceUpdates } from './component-retirement'
-import { HELPER_PROGRAM, handOver, resolveRunner } from './hand-over'
+import { HELPER_PROGRAM, handOver, resolveRunner, wasHandedOver } from './hand-over'
 import { isSuccess, matchingResult } from './helper-watch'
 
 const INSTALL = 'app_update_install'
 const RETRY = 'app_update_retry'
-const PROMPT = 'app_update_prompt'
-const NOW_OR_LATER = { defaultId: 0, cancelId: 1, noLink: true }
 
 export interface ControllerOptions {
   app: Pick<App, 'getVersion'>
@@ -45,15 +43,12 @@ export function createAppUpdateController(options: ControllerOptions) {
   const { app, chain, dialog, reports, service, helperSourcePath = HELPER_PROGRAM } = options
   const { appName, packageType, enabled, productLabel, log } = chain
   const cleanup = createCleanup(chain)
-  let promptActive = false
-  let deferredOperationId: string | null = null
 
   return {
     appName,
     packageType,
     reconcileStartup,
     installNow,
-    promptForUpdate,
     getPendingUpdate,
 
     checkForUpdate: async () => (enabled ? service.check(app.getVersion()) : null),
@@ -79,24 +74,30 @@ export function createAppUpdateController(options: ControllerOptions) {
     if (!enabled) return { state: 'disabled' }
     const pending = getPending(chain)
     if (!pending) cleanup.cleanupOrphanedCompletedResult(app.getVersion())
-    const result = pending && matchingResult(chain, pending)
-    if (!pending || !result) return { state: 'none' }
+    if (!pending) return { state: 'none' }
 
     const order = compareWithRunning(pending)
-    if (order === 0 && isSuccess(result)) return confirmInstall(pending, result)
-    if (order >= 0) return settleFailure(pending, result)
-    // The user has installed a newer version by hand: a retry would put an older one over it.
+    const result = matchingResult(chain, pending)
+    // A helper that was killed after its work has left no result, but this version runs.
+    const isInstalled = result ? isSuccess(result) : wasHandedOver(chain, pending)
+    if (order === 0 && isInstalled) return confirmInstall(pending, result ?? {})
+    if (order >= 0 && result) return settleFailure(pending, result)
+    if (order > 0) return { state: 'none' }
+    // The user has installed this version or a newer one by hand: a retry would put an older one over it.
     discardPending(chain)
     log(`discarded outdated install ${describeAttempt(pending)}`)
     return { state: 'none' }
   }
 
-  function confirmInstall(pending: AppUpdatePending, result: Fields): Reconciliation {
+  async function confirmInstall(
+    pending: AppUpdatePending,
+    result: Fields,
+  ): Promise<Reconciliation> {
     const { operationId } = pending
     const version = app.getVersion()
     try {
       if (chain.retireResourcePendingOnSuccess)
-        retireResourceUpdates(options.resourceUpdateRoot, pending, result, log)
+        await retireResourceUpdates(options.resourceUpdateRoot, pending, result, log)
     } catch (error) {
       const error_code = publicErrorCode(error, 'APP_UPDATE_RESOURCE_PENDING_RETIRE_FAILED')
       report(INSTALL, 'fail', pending, { current_version: version, error_code })
@@ -136,7 +137,9 @@ export function createAppUpdateController(options: ControllerOptions) {
       message: `${productLabel} 未能完成更新`,
       detail,
       buttons: ['立即重试', '稍后'],
-      ...NOW_OR_LATER,
+      defaultId: 0,
+      cancelId: 1,
+      noLink: true,
     })
     report(RETRY, response === 0 ? 'confirm' : 'defer', pending)
     try {
@@ -146,7 +149,6 @@ export function createAppUpdateController(options: ControllerOptions) {
       report(RETRY, 'fail', pending, { error_code: code })
       log(`install retry failed operationId=${pending.operationId} code=${code}`)
     }
-    deferredOperationId = pending.operationId
   }
 
   /** On success the client is quitting. */
@@ -170,7 +172,6 @@ export function createAppUpdateController(options: ControllerOptions) {
       throw failed('runtime_fail', new AppUpdateError('APP_UPDATE_NODE_MISSING', message))
     }
 
-    deferredOperationId = null
     const helperPid = await handOver({ chain, cleanup, pending, runner, helperSourcePath }).catch(
       error => {
         throw error instanceof AppUpdateError ? failed('helper_fail', error) : error
@@ -180,30 +181,6 @@ export function createAppUpdateController(options: ControllerOptions) {
     report(INSTALL, 'helper_started', pending)
     options.requestQuit()
     return { state: 'installing', helperPid }
-  }
-
-  async function promptForUpdate(pending: AppUpdatePending) {
-    const deferred = { state: 'deferred', pending } as const
-    if (pending.operationId === deferredOperationId) return deferred
-    if (promptActive) return { state: 'prompt-active' } as const
-    promptActive = true
-    report(PROMPT, 'shown', pending)
-    const { response } = await dialog
-      .showMessageBox({
-        type: 'info',
-        title: `${productLabel} 更新`,
-        message: `${productLabel} ${pending.targetVersion} 已下载完成`,
-        detail: '立即更新将关闭应用、显示安装进度并自动重新启动。',
-        buttons: ['立即更新', '稍后'],
-        ...NOW_OR_LATER,
-      })
-      .finally(() => {
-        promptActive = false
-      })
-    report(PROMPT, response === 0 ? 'confirm' : 'defer', pending)
-    if (response === 0) return installNow(pending)
-    deferredOperationId = pending.operationId
-    return deferred
   }
 
   function compareWithRunning({ targetVersion }: AppUpdatePending) {

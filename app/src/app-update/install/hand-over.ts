@@ -59,6 +59,11 @@ export async function handOver(options: HandOver): Promise<number> {
   }
 }
 
+/** True also when the helper was killed, and its record is gone. */
+export function wasHandedOver(chain: Chain, pending: AppUpdatePending): boolean {
+  return isFile(nameHelperFiles(chain, pending).requestPath)
+}
+
 function nameHelperFiles({ platform, updateRoot }: Chain, { operationId }: AppUpdatePending) {
   const named = (name: string, extension: string) =>
     path.join(updateRoot, `${name}-${safeOperationId(operationId)}.${extension}`)
@@ -118,6 +123,7 @@ function spawnHelper(runner: string, chain: Chain, pending: AppUpdatePending, fi
   const asScriptRunner = chain.platform === 'darwin' && { ELECTRON_RUN_AS_NODE: '1' }
   return spawn(runner, [files.scriptPath, ...Object.entries(options).flat()], {
     detached: true,
+    cwd: chain.homeDir, // Windows can't replace a folder that is some program's working folder
     stdio: 'ignore',
     windowsHide: true,
     env: { ...process.env, ...asScriptRunner },

@@ -142,6 +142,17 @@ test('a cut download is continued, and the earlier installer stays until it is c
   expect(files()).toEqual(['Orvodesk_setup_1.2.0.exe', 'pending.json'])
 })
 
+test('a recorded installer takes the place of all that older ones have left', async () => {
+  const { chain, offer, update, files } = await setUp()
+  const kept = ['Orvodesk_setup_1.3.0.exe.partial', 'install-helper.log', 'other_1.0.0.exe']
+  const old = ['Orvodesk_setup_1.1.0.exe.partial', 'Orvodesk_setup_1.1.0.exe.partial.meta']
+  const helpers = ['node-op-0.exe', 'pending.json.completed-op-0-1-2']
+  for (const name of [...kept, ...old, ...helpers]) placeFile(path.join(chain.updateRoot, name))
+  offer()
+  await update()
+  expect(files()).toEqual(['Orvodesk_setup_1.2.0.exe', ...kept, 'pending.json'])
+})
+
 test("another file's beginning is not continued", async () => {
   const { chain, offer, fetches, update } = await setUp()
   const partial = placeFile(`${chain.installerPath('1.2.0')}.partial`, 'other bytes')
@@ -154,6 +165,7 @@ test("another file's beginning is not continued", async () => {
 test.each([
   [{ md5: MD5 }, 'APP_UPDATE_HASH_MISMATCH'],
   [{ size: INSTALLER.length + 1 }, 'APP_UPDATE_SIZE_MISMATCH'],
+  [{ size: 1_000_000 }, 'APP_UPDATE_SIZE_MISMATCH'],
 ])('bytes that do not match %j are not kept', async (entry, code) => {
   const { offer, update, files, counted } = await setUp()
   offer(entry)

@@ -9,6 +9,7 @@ import { renameOver } from '../../runtimes/updates/atomic-files'
 import { downloadArchive } from '../../runtimes/updates/protocol/download'
 import { errorCode } from '../../runtimes/updates/protocol/update-error'
 import { logPairs } from '../../runtimes/updates/protocol/update-reports'
+import { leftoversUpTo } from '../leftovers'
 import {
   type AppUpdatePending,
   getPending,
@@ -96,7 +97,7 @@ export function createAppUpdateService(options: ServiceOptions) {
   /** The earlier installer stays usable until the new one is verified and recorded. */
   async function download(remote: AppUpdateRemote, currentVersion: string): Promise<Fetched> {
     const { version, force, platform, arch, md5, size } = remote
-    const earlier = getPending(chain)?.installerPath
+    const earlier = getPending(chain)
     const installerPath = await fetchInstaller(remote, currentVersion)
     const pending = writePending(chain, {
       schemaVersion: 1,
@@ -115,9 +116,18 @@ export function createAppUpdateService(options: ServiceOptions) {
     })
     reports.slsUpdate(DOWNLOAD, 'ok', { ext1: version, ext2: String(size) })
     count('ok', remote, currentVersion)
-    if (earlier && earlier !== installerPath) removeLeftover(earlier)
+    if (earlier?.state !== 'installing') removeOlder(pending, earlier)
     log('downloaded installer', { version, size })
     return { state: 'downloaded', pending }
+  }
+
+  function removeOlder(
+    { installerPath, targetVersion }: AppUpdatePending,
+    earlier: AppUpdatePending | null,
+  ) {
+    const older = new Set([earlier?.installerPath, ...leftoversUpTo(targetVersion, chain)])
+    older.delete(installerPath)
+    for (const file of older) if (file) removeLeftover(file)
   }
 
   async function fetchInstaller(remote: AppUpdateRemote, currentVersion: string) {

@@ -14,15 +14,16 @@ import {
   isBareCancellation,
   throwIfAborted,
 } from './archive-error'
-import { normalizeMemberPath, normalizeRoot, resolveMemberTargets } from './member-paths'
+import { normalizeMemberPath, normalizeRoot } from './member-paths'
+import { type ArchiveLayout, planExtraction } from './member-tree'
 import {
   limitSevenZipThreads,
-  listSevenZipEntries,
+  listSevenZipMembers,
   MAX_SEVEN_ZIP_ERROR_BYTES,
   runSevenZipCommand,
   type SevenZipLocation,
 } from './seven-zip-runner'
-import { asMemberError, extractZip } from './zip-extraction'
+import { asMemberError, extractZip, planZipExtraction } from './zip-extraction'
 
 export const DEFAULT_EXTRACT_TIMEOUT_MS = 600_000
 const MAX_MANIFEST_BYTES = 1024 * 1024
@@ -43,12 +44,17 @@ export interface ArchiveOperation extends SevenZipLocation {
   signal?: AbortSignal
 }
 
-export interface ExtractOptions extends ArchiveOperation {
+export interface ExtractOptions extends ArchiveOperation, ArchiveLayout {
   destination: string
-  /** The archive's root folder, which is dropped; every member must lie in it. */
-  stripRoot?: string | null
+  /** Runs once the archive is known to be extractable, with the bytes that it will take. */
+  beforeWriting?: (bytes: number) => Promise<void>
   /** Sizes the threads of 7-Zip. */
   cpuCount?: number
+}
+
+export interface TestOptions extends ArchiveOperation {
+  /** Tests too whether the archive could be extracted. */
+  layout?: ArchiveLayout
 }
 
 export interface ReadJsonOptions extends ArchiveOperation {
@@ -65,7 +71,7 @@ export async function runArchiveExtract(options: ExtractOptions) {
   }
 }
 
-export async function runArchiveTest(options: ArchiveOperation) {
+export async function runArchiveTest(options: TestOptions) {
   const test = isSevenZipArchive(options.archivePath) ? runSevenZipTest : runZipTest
   try {
     await withTimeout(options, test)
@@ -135,14 +141,18 @@ async function withTimeout<Options extends ArchiveOperation, Result>(
   }
 }
 
+const isForWindows = ({ platform = process.platform }: ArchiveOperation) => platform === 'win32'
+
 function runZipExtract(options: Timed<ExtractOptions>) {
-  const windows = (options.platform ?? process.platform) === 'win32'
+  const windows = isForWindows(options)
   return inZip(options, archive => extractZip(archive, { ...options, windows }))
 }
 
-function runZipTest(options: Timed<ArchiveOperation>) {
-  const { signal } = options
+function runZipTest(options: Timed<TestOptions>) {
+  const { archivePath, layout, signal } = options
+  const target = { destination: path.dirname(archivePath), windows: isForWindows(options), signal }
   return inZip(options, async archive => {
+    if (layout) await planZipExtraction(archive, { ...target, ...layout })
     for (const entry of archive.entries.filter(entry => !entry.isDirectory)) {
       throwIfAborted(signal)
       try {
@@ -199,21 +209,28 @@ async function runSevenZipExtract(options: Timed<ExtractOptions>) {
     const message = `7z stripRoot must match the destination directory name: ${stripRoot}`
     throw new ArchiveDeployError('ARCHIVE_SPEC_INVALID', message)
   }
-  await validateSevenZipEntries(options)
+  const { bytes } = await planSevenZipExtraction(options, options)
+  await options.beforeWriting?.(bytes)
   await fs.promises.mkdir(destination, { recursive: true })
   const dropRoot = stripRoot ? ['-spe'] : []
   const args = ['x', '-y', '-bd', '-sccUTF-8', `-o${destination}`, ...dropRoot, archivePath]
   await runSevenZip(options, limitSevenZipThreads(args, cpuCount), MAX_SEVEN_ZIP_ERROR_BYTES)
 }
 
-async function validateSevenZipEntries(options: Timed<ExtractOptions>) {
-  const { archivePath, stripRoot } = options
+async function planSevenZipExtraction(options: ArchiveOperation, layout: ArchiveLayout) {
+  const { archivePath } = options
   const listing = await runSevenZip(options, ['l', '-slt', '-ba', '-sccUTF-8', archivePath])
-  const members = listSevenZipEntries(listing, archivePath)
-  await resolveMemberTargets(members, path.dirname(archivePath), stripRoot)
+  const { stripRoot, requiredFiles } = layout
+  return planExtraction(listSevenZipMembers(listing, archivePath), {
+    destination: path.dirname(archivePath),
+    stripRoot,
+    requiredFiles,
+    windows: true, // the only system on which 7z archives are read
+  })
 }
 
-async function runSevenZipTest(options: Timed<ArchiveOperation>) {
+async function runSevenZipTest(options: Timed<TestOptions>) {
+  if (options.layout) await planSevenZipExtraction(options, options.layout)
   const args = ['t', '-bd', '-sccUTF-8', options.archivePath]
   await runSevenZip(options, args, MAX_SEVEN_ZIP_ERROR_BYTES)
 }

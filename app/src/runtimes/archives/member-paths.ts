@@ -1,26 +1,23 @@
 /** Where the members of an archive land, and which of them must not land anywhere. */
 import path from 'node:path'
-import { setImmediate as nextTurn } from 'node:timers/promises'
 import { ArchiveDeployError } from './archive-error'
 
-const MEMBERS_PER_TURN = 500
-
-/**
- * Each member's place in the folder, or null for the dropped root folder itself. The whole listing
- * is checked here, so that an archive with one bad member writes nothing.
- */
-export async function resolveMemberTargets(
-  members: readonly string[],
+/** The member's place in the folder, or null for the dropped root folder itself. */
+export function resolveMemberTarget(
+  member: string,
   folder: string,
   stripRoot?: string | null,
-): Promise<(string | null)[]> {
-  const targets = []
-  for (const member of members) {
-    const rest = stripArchiveRoot(member, stripRoot)
-    targets.push(rest === null ? null : resolveEntryPath(folder, rest))
-    if (targets.length % MEMBERS_PER_TURN === 0) await nextTurn()
+): string | null {
+  const rest = stripArchiveRoot(member, stripRoot)
+  return rest === null ? null : resolveEntryPath(folder, rest)
+}
+
+/** Judged from the link's real place. A link to the folder itself is allowed. */
+export function assertLinkStaysInside(root: string, place: string, text: string, member: string) {
+  const isUsable = text && !text.includes('\0') && !path.isAbsolute(text)
+  if (!isUsable || liesOutside(root, path.resolve(path.dirname(place), text))) {
+    throw unsafeEntry(member, 'symlink')
   }
-  return targets
 }
 
 export function normalizeMemberPath(member: string): string {

@@ -6,7 +6,7 @@ import { readArchiveJson, runArchiveExtract, runArchiveTest } from './extractor'
 import { scratchFolder } from './folder.fixture'
 import {
   limitSevenZipThreads,
-  listSevenZipEntries,
+  listSevenZipMembers,
   resolveSevenZipExecutable,
   runSevenZipCommand,
 } from './seven-zip-runner'
@@ -52,6 +52,25 @@ test.each(['rt/../../evil', 'other/x'])('refuses the member %s before extracting
   sevenZip('rn', '-t7z', archive.archivePath, 'rt/m.json', name)
   expect(await codeOf(extract())).toBe('ARCHIVE_ENTRY_INVALID')
   expect(list()).not.toContain('out')
+})
+
+test('an archive that could not be extracted is refused before anything is lost', async () => {
+  const { archive, sevenZip, extract, at, list } = setUp()
+  const beforeWriting = vi.fn()
+  fs.symlinkSync('m.json', at('source/rt/link'))
+  sevenZip('a', '-t7z', '-snl', archive.archivePath, 'rt')
+  await runArchiveTest(archive)
+  const layout = { stripRoot: 'rt' }
+  expect(await codeOf(runArchiveTest({ ...archive, layout }))).toBe(
+    'ARCHIVE_INTEGRITY_CHECK_FAILED',
+  )
+  const job = { ...archive, ...layout, destination: at('out/rt'), beforeWriting }
+  expect(await codeOf(runArchiveExtract(job))).toBe('ARCHIVE_SYMLINK_UNSUPPORTED')
+  sevenZip('d', '-t7z', archive.archivePath, 'rt/link')
+  sevenZip('rn', '-t7z', archive.archivePath, 'rt/m.json', 'rt/b/工具/x')
+  expect(await codeOf(extract())).toBe('ARCHIVE_ENTRY_INVALID')
+  expect(list()).not.toContain('out')
+  expect(beforeWriting).not.toHaveBeenCalled()
 })
 
 test('a cut archive fails each operation with its own code', async () => {
@@ -109,6 +128,9 @@ test('leaves one core free, and a given limit alone', () => {
 
 test('reads a listing with the line ends of Windows', () => {
   const listing = Buffer.from('Path = rt\\a \r\nSize = 1\r\n\r\nSize = 2\r\nPath = b\r\n\r\n')
-  expect(listSevenZipEntries(listing, 'a.7z')).toEqual(['rt\\a ', 'b'])
-  expect(() => listSevenZipEntries(Buffer.from('\r\n\r\n'), 'a.7z')).toThrow('no readable entries')
+  expect(listSevenZipMembers(listing, 'a.7z')).toMatchObject([
+    { path: 'rt\\a ', size: 1 },
+    { path: 'b', size: 2 },
+  ])
+  expect(() => listSevenZipMembers(Buffer.from('\r\n\r\n'), 'a.7z')).toThrow('no readable entries')
 })

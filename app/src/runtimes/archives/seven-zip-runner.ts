@@ -7,6 +7,7 @@ import { coreBundleRoots, runtimeKey } from '../../foundation/core/native-librar
 import { errorMessage, publicErrorCode } from '../../lib/coded-error'
 import { isFile } from '../../lib/file-kind'
 import { ArchiveDeployError, abortReason, throwIfAborted } from './archive-error'
+import type { ArchiveMember } from './member-tree'
 
 export const MAX_SEVEN_ZIP_LIST_BYTES = 64 * 1024 * 1024
 export const MAX_SEVEN_ZIP_ERROR_BYTES = 4 * 1024 * 1024
@@ -101,15 +102,29 @@ export function lowerSevenZipPriority({ pid }: Pick<ChildProcess, 'pid'>): boole
   }
 }
 
-/** The entry paths of a technical listing without headers: one block for each entry. */
-export function listSevenZipEntries(listing: Buffer, archivePath: string): string[] {
-  const entries = listing
+/** The members of a technical listing without headers: one block for each. */
+export function listSevenZipMembers(listing: Buffer, archivePath: string): ArchiveMember[] {
+  const members = listing
     .toString()
     .split(/\r?\n\r?\n/)
-    .flatMap(block => /(?:^|\n)Path = ([^\n]*?)\r?(?:\n|$)/.exec(block)?.[1] ?? [])
-  if (entries.length > 0) return entries
+    .flatMap(block => describeMember(block) ?? [])
+  if (members.length > 0) return members
   const message = `7z archive contains no readable entries: ${archivePath}`
   throw new ArchiveDeployError('ARCHIVE_OPEN_FAILED', message)
+}
+
+/** The attributes are those of Windows, followed by a mode as in "drwxr-xr-x" when made elsewhere. */
+function describeMember(block: string): ArchiveMember | null {
+  const field = (name: string) =>
+    new RegExp(`(?:^|\\n)${name} = ([^\\n]*?)\\r?(?:\\n|$)`).exec(block)?.[1]
+  const path = field('Path')
+  if (path === undefined) return null
+  const attributes = field('Attributes')
+  const [flags = '', mode = ''] = (attributes ?? '').split(' ')
+  const size = Number(field('Size')) || 0
+  const mayBeFolder = !attributes && size === 0
+  const isDirectory = flags.includes('D') || mode.startsWith('d') || mayBeFolder
+  return { path, isDirectory, isLink: mode.startsWith('l'), size }
 }
 
 async function start(executable: string, { archivePath, args }: SevenZipRun) {

@@ -58,6 +58,29 @@ test.each([
   expect(list()).toEqual(['a.zip'])
 })
 
+const ON_WINDOWS = { platform: 'win32' }
+
+test.each<[string, ZipMember[], string, Partial<ExtractOptions>?]>([
+  ['a file above a folder', [{ name: 'x' }, { name: 'x/y' }], 'ARCHIVE_ENTRY_INVALID'],
+  ['a file in place of a folder', [{ name: 'x/y' }, { name: 'x' }], 'ARCHIVE_ENTRY_INVALID'],
+  ['one of another case', [{ name: 'X' }, { name: 'x/y' }], 'ARCHIVE_ENTRY_INVALID', ON_WINDOWS],
+  ['a link', [{ name: 'x', linkTo: 'y' }], 'ARCHIVE_SYMLINK_UNSUPPORTED', ON_WINDOWS],
+  ['an empty required file', [{ name: 'x' }], 'ARCHIVE_CONTENT_INVALID', { requiredFiles: ['x'] }],
+])(
+  '%s is found before anything is written, and by the test',
+  async (_name, members, code, { platform, requiredFiles } = {}) => {
+    const { extract, list, archivePath } = setUp([{ name: 'fine', content: 'fine' }, ...members])
+    const archive = { archivePath, platform }
+    await expect(extract({ platform, requiredFiles })).rejects.toMatchObject({ code })
+    expect(list()).toEqual(['a.zip'])
+    await runArchiveTest(archive)
+    await expect(runArchiveTest({ ...archive, layout: { requiredFiles } })).rejects.toMatchObject({
+      code: 'ARCHIVE_INTEGRITY_CHECK_FAILED',
+      cause: { code },
+    })
+  },
+)
+
 test.each([
   ['a wrong CRC', { content: 'abc', crc32: 1 }],
   ['a CRC of 0', { content: 'abc', crc32: 0 }],
@@ -96,12 +119,12 @@ unixTest(
   'extracts over a half tree, with new files in place of read-only ones and links (needs POSIX)',
   async () => {
     const { extract, at, read, write } = setUp([
-      { name: 'python', linkTo: 'bin/python3' },
+      { name: 'python', linkTo: 'lib/here/bin/python3' },
       { name: 'lib/here', linkTo: '..' },
       { name: 'bin/python3', content: 'new', mode: 0o104555 },
       { name: 'was-link', content: 'new', mode: 0o100777 },
     ])
-    await extract()
+    await extract({ requiredFiles: ['python'] })
     fs.linkSync(at('deep/out/bin/python3'), at('running'))
     fs.rmSync(at('deep/out/was-link'))
     fs.symlinkSync(write('outside', 'untouched'), at('deep/out/was-link'))
@@ -136,21 +159,24 @@ unixTest.each([
   const members = links.map(([name, linkTo]) => ({ name: name!, linkTo }))
   const { extract, list } = setUp([...members, { name: 'x/new/evil' }])
   await expect(extract()).rejects.toMatchObject({ code: 'ARCHIVE_ENTRY_INVALID' })
-  expect([list(), list('deep')]).toEqual([['a.zip', 'deep'], ['out']])
+  expect(list()).toEqual(['a.zip'])
 })
 
-test('on Windows a held file is written again from its start, and a link is refused', async () => {
-  const { extract, read } = setUp([
-    { name: 'dir/x', content: LARGE },
-    { name: 'link', linkTo: 'dir/x' },
-  ])
+unixTest('a link left by an interrupted extraction leads no member out (needs POSIX)', async () => {
+  const { extract, write, at, list } = setUp([{ name: 'x/evil' }])
+  write('deep/out/half', '')
+  fs.symlinkSync(at(), at('deep/out/x'))
+  await expect(extract()).rejects.toMatchObject({ code: 'ARCHIVE_ENTRY_INVALID' })
+  expect(list()).toEqual(['a.zip', 'deep'])
+})
+
+test('on Windows a held file is written again from its start', async () => {
+  const { extract, read } = setUp([{ name: 'dir/x', content: LARGE }])
   const mkdir = fs.promises.mkdir
   vi.spyOn(fs.promises, 'mkdir')
     .mockImplementationOnce(mkdir)
     .mockRejectedValueOnce(systemError('EBUSY'))
-  await expect(extract({ platform: 'win32' })).rejects.toMatchObject({
-    code: 'ARCHIVE_SYMLINK_UNSUPPORTED',
-  })
+  await extract({ platform: 'win32' })
   expect(read('deep/out/dir/x')).toBe(LARGE)
 })
 

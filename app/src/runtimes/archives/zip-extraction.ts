@@ -6,7 +6,8 @@ import { promisify } from 'node:util'
 import { publicErrorCode } from '../../lib/coded-error'
 import { ZIP_ENTRY_DAMAGED, type ZipArchive, type ZipEntry } from '../../lib/zip-reader'
 import { ArchiveDeployError, throwIfAborted } from './archive-error'
-import { liesOutside, resolveMemberTargets, unsafeEntry } from './member-paths'
+import { assertLinkStaysInside, liesOutside, unsafeEntry } from './member-paths'
+import { type ArchiveLayout, planExtraction } from './member-tree'
 
 export const WINDOWS_FILE_RETRY_COUNT = 20
 const WINDOWS_FILE_RETRY_DELAY_MS = 250
@@ -22,18 +23,21 @@ const fstat = promisify(fs.fstat)
 const fchmod = promisify(fs.fchmod)
 const close = promisify(fs.close)
 
-export interface ZipExtraction {
+export interface ZipTarget extends ArchiveLayout {
   /** An absolute path. */
   destination: string
-  stripRoot?: string | null
   windows: boolean
   signal: AbortSignal
 }
 
+export interface ZipExtraction extends ZipTarget {
+  beforeWriting?: (bytes: number) => Promise<void>
+}
+
 export async function extractZip(archive: ZipArchive, extraction: ZipExtraction): Promise<void> {
-  const { destination, stripRoot, signal } = extraction
-  const paths = archive.entries.map(entry => entry.path)
-  const targets = await resolveMemberTargets(paths, destination, stripRoot)
+  const { destination, signal } = extraction
+  const { targets, links, bytes } = await planZipExtraction(archive, extraction)
+  await extraction.beforeWriting?.(bytes)
   await fs.promises.mkdir(destination, { recursive: true })
   const tree = await createTreeWriter(archive, extraction)
   const writes = createWritePool()
@@ -41,17 +45,33 @@ export async function extractZip(archive: ZipArchive, extraction: ZipExtraction)
     for (const [index, entry] of archive.entries.entries()) {
       throwIfAborted(signal)
       const target = targets[index]
+      const linkText = links.get(entry)
       if (!target) continue
       if (entry.isDirectory) await tree.makeFolder(target, entry)
-      else if (!entry.isLink) await writes.add(target, () => tree.writeFile(target, entry))
+      else if (linkText === undefined) await writes.add(target, () => tree.writeFile(target, entry))
       else {
         await writes.finish() // a link changes where other members land
-        await tree.writeLink(target, entry)
+        await tree.writeLink(target, entry, linkText)
       }
     }
   } finally {
     await writes.finish()
   }
+}
+
+/** Rejects when the archive could not be extracted there. Nothing is written. */
+export function planZipExtraction(archive: ZipArchive, { signal, ...target }: ZipTarget) {
+  return planExtraction(archive.entries, {
+    ...target,
+    async readLink(entry) {
+      throwIfAborted(signal)
+      if (entry.size > MAX_LINK_BYTES) throw unsafeEntry(entry.path, 'symlink')
+      const bytes = await archive.read(entry, { maxBytes: MAX_LINK_BYTES, signal }).catch(error => {
+        throw asMemberError(error, entry)
+      })
+      return bytes.toString()
+    },
+  })
 }
 
 /** The reader's word for a damaged member, in the terms of the extractor's callers. */
@@ -130,21 +150,10 @@ async function createTreeWriter(archive: ZipArchive, extraction: ZipExtraction) 
     else await fchmod(file, permissions)
   }
 
-  async function writeLink(target: string, entry: ZipEntry): Promise<void> {
-    if (windows) {
-      const message = `archive symlink is unsupported on Windows: ${entry.path}`
-      throw new ArchiveDeployError('ARCHIVE_SYMLINK_UNSUPPORTED', message)
-    }
-    if (entry.size > MAX_LINK_BYTES) throw unsafeEntry(entry.path, 'symlink')
-    const bytes = await archive.read(entry, { maxBytes: MAX_LINK_BYTES, signal }).catch(error => {
-      throw asMemberError(error, entry)
-    })
-    const text = bytes.toString()
+  /** Judged again: an interrupted extraction may have left links of its own. */
+  async function writeLink(target: string, entry: ZipEntry, text: string): Promise<void> {
     const place = await placeOf(target, entry)
-    const isUsable = text && !text.includes('\0') && !path.isAbsolute(text)
-    if (!isUsable || liesOutside(root, path.resolve(path.dirname(place), text))) {
-      throw unsafeEntry(entry.path, 'symlink')
-    }
+    assertLinkStaysInside(root, place, text, entry.path)
     await replacing(place, () => fs.promises.symlink(text, place))
     realFolders.clear()
   }

@@ -10,15 +10,10 @@ const MARKER = '.archive-ready.json'
 const SENTINEL = '.archive-pruning.json'
 const identityOf = (version: string) => ({ artifact: 'rt', version, revision: 0 })
 
-function setUp(deploymentMode: 'atomic' | 'direct', options?: ArchiveDeployerOptions) {
+function setUp(options?: ArchiveDeployerOptions) {
   const scratch = scratchFolder()
   const report = vi.fn()
-  const deployer = createArchiveDeployer({
-    log: () => {},
-    report,
-    renameRetryDelayMs: 1,
-    ...options,
-  })
+  const deployer = createArchiveDeployer({ log: () => {}, report, ...options })
   for (const version of ['1', '2']) {
     const members = [
       { name: 'rt/manifest.json', content: JSON.stringify(identityOf(version)) },
@@ -34,7 +29,6 @@ function setUp(deploymentMode: 'atomic' | 'direct', options?: ArchiveDeployerOpt
       expectedIdentity: identityOf(version),
       requiredFiles: [`only-${version}`],
       extract: runArchiveExtract,
-      deploymentMode,
       ...spec,
     })
   return { ...scratch, deploy, report, tree: () => scratch.list('managed/rt') }
@@ -48,8 +42,8 @@ function hold(file: string) {
   )
 }
 
-test.each(['atomic', 'direct'] as const)('%s: replaces, and reuses without archive', async mode => {
-  const { deploy, tree, at, read, list } = setUp(mode, { now: () => 0 })
+test('replaces, and reuses without archive', async () => {
+  const { deploy, tree, at, read, list } = setUp({ now: () => 0 })
   await deploy('1')
   expect(await deploy('2', { source: 'pending' })).toMatchObject({ changed: true })
   expect([list('managed'), tree()]).toEqual([['rt'], [MARKER, 'manifest.json', 'only-2']])
@@ -68,23 +62,22 @@ test.each(['atomic', 'direct'] as const)('%s: replaces, and reuses without archi
 test.each<[string, Partial<ArchiveDeploySpec>]>([
   ['ARCHIVE_HASH_MISMATCH', { expectedMd5: 'A'.repeat(32) }],
   ['ARCHIVE_SPEC_INVALID', { expectedMd5: 'a'.repeat(31) }],
-  ['ARCHIVE_SPEC_INVALID', { forceReplace: true, deploymentMode: 'atomic' }],
   ['ARCHIVE_SPEC_INVALID', { requiredFiles: ['a/../b'] }],
   ['ARCHIVE_SPEC_INVALID', { archiveRoot: '..\\x' }],
   ['ARCHIVE_SPEC_INVALID', { markerFile: '/marker' }],
-  ['ARCHIVE_CONTENT_INVALID', { deploymentMode: 'atomic', archiveRoot: 'other' }],
-  ['ARCHIVE_CONTENT_INVALID', { deploymentMode: 'atomic', validate: () => false }],
+  ['ARCHIVE_ENTRY_INVALID', { archiveRoot: 'other' }],
+  ['ARCHIVE_CONTENT_INVALID', { requiredFiles: ['absent'] }],
 ])('%s for %j leaves what was deployed', async (code, spec) => {
-  const { deploy, tree, list } = setUp('direct')
+  const { deploy, tree, list } = setUp()
   await deploy('1')
   await expect(deploy('2', spec)).rejects.toMatchObject({ code })
   expect([list('managed'), tree()]).toEqual([['rt'], [MARKER, 'manifest.json', 'only-1']])
 })
 
-test('direct: a failure leaves no marker, and a started clearing is repeated', async () => {
-  const { deploy, tree, write } = setUp('direct')
+test('a failure leaves no marker, and a started clearing is repeated', async () => {
+  const { deploy, tree, write } = setUp()
   await deploy('1')
-  await expect(deploy('2', { requiredFiles: ['absent'] })).rejects.toMatchObject({
+  await expect(deploy('2', { validate: () => false })).rejects.toMatchObject({
     code: 'ARCHIVE_CONTENT_INVALID',
   })
   expect(tree()).toEqual([SENTINEL, 'manifest.json', 'only-2'])
@@ -97,16 +90,16 @@ test.each([
   ['of the same version is overwritten', '1', {}, true],
   ['of another version is cleared', '2', {}, false],
   ['that is not trusted is cleared', '1', { forceReplace: true }, false],
-])('direct: a half tree %s', async (_name, version, spec, survives) => {
-  const { deploy, tree, write } = setUp('direct')
+])('a half tree %s', async (_name, version, spec, survives) => {
+  const { deploy, tree, write } = setUp()
   write('managed/rt/manifest.json', JSON.stringify(identityOf('1')))
   write('managed/rt/left', '')
   await deploy(version, spec)
   expect(tree().includes('left')).toBe(survives)
 })
 
-test('direct: a held old file is reported, and stops only a forced replacement', async () => {
-  const { deploy, tree, at, report } = setUp('direct')
+test('a held old file is reported, and stops only a forced replacement', async () => {
+  const { deploy, tree, at, report } = setUp()
   await deploy('1')
   hold(at('managed/rt/only-1'))
   await expect(deploy('2', { forceReplace: true })).rejects.toMatchObject({
@@ -120,29 +113,38 @@ test('direct: a held old file is reported, and stops only a forced replacement',
   ])
 })
 
-test('atomic: waits for a held folder on Windows, and rolls back after another failure', async () => {
-  const { deploy, tree, list } = setUp('atomic', { platform: 'win32' })
-  const rename = fs.promises.rename
-  const renames = vi.spyOn(fs.promises, 'rename').mockRejectedValueOnce(systemError('EBUSY'))
+test('a first deployment that was cut off before its manifest never mixes with another version', async () => {
+  const { deploy, tree, write, at } = setUp()
+  const extract: ArchiveDeploySpec['extract'] = async job => {
+    await job.beforeWriting?.(0)
+    write('managed/rt/left', '')
+    throw new Error('cut off')
+  }
+  await expect(deploy('1', { extract })).rejects.toThrow('cut off')
   await deploy('1')
-  renames.mockImplementationOnce(rename).mockRejectedValueOnce(systemError('EIO'))
-  await expect(deploy('2')).rejects.toMatchObject({ code: 'ARCHIVE_DEPLOY_FAILED' })
-  expect([list('managed'), tree()]).toEqual([['rt'], [MARKER, 'manifest.json', 'only-1']])
+  expect(tree()).toEqual([MARKER, 'left', 'manifest.json', 'only-1'])
+
+  fs.rmSync(at('managed/rt'), { recursive: true })
+  await expect(deploy('1', { extract })).rejects.toThrow('cut off')
+  await deploy('2')
+  expect(tree()).toEqual([MARKER, 'manifest.json', 'only-2'])
 })
 
-test('atomic: accepts the same tree from a deployer that was quicker', async () => {
-  const { deploy, at, list } = setUp('atomic')
-  const quicker = setUp('direct')
-  const extract: ArchiveDeploySpec['extract'] = async job => {
-    await runArchiveExtract(job)
-    await quicker.deploy('1', { destinationDir: at('managed/rt') })
-  }
-  expect(await deploy('1', { extract })).toMatchObject({ changed: false })
-  expect(list('managed')).toEqual(['rt'])
+test('a full disk leaves what was deployed, unless clearing that makes room', async () => {
+  const { deploy, tree } = setUp()
+  await deploy('1')
+  const full = { bavail: 1, bsize: 1 } as fs.StatsFs
+  vi.spyOn(fs.promises, 'statfs').mockResolvedValue(full)
+  const extract: ArchiveDeploySpec['extract'] = job =>
+    runArchiveExtract({ ...job, beforeWriting: bytes => job.beforeWriting!(bytes + 10_000) })
+  await expect(deploy('2', { extract })).rejects.toMatchObject({ code: 'ARCHIVE_DISK_FULL' })
+  expect(tree()).toEqual([MARKER, 'manifest.json', 'only-1'])
+  await deploy('2')
+  expect(tree()).toEqual([MARKER, 'manifest.json', 'only-2'])
 })
 
 test('calls for one folder share one operation, on Windows in any case', async () => {
-  const { deploy, at } = setUp('direct', { platform: 'win32' })
+  const { deploy, at } = setUp({ platform: 'win32' })
   const both = [deploy('1'), deploy('2', { destinationDir: at('managed/RT') })]
   const [first, second] = await Promise.all(both)
   expect(second).toBe(first)

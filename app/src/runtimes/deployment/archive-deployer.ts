@@ -4,32 +4,23 @@
  */
 import fs from 'node:fs'
 import path from 'node:path'
-import { setTimeout as delay } from 'node:timers/promises'
-import { errorMessage, publicErrorCode } from '../../lib/coded-error'
+import { errorMessage } from '../../lib/coded-error'
 import { isFile } from '../../lib/file-kind'
 import { ArchiveDeployError } from '../archives/archive-error'
 import { md5File } from '../archives/file-hasher'
-import { deployAtomically } from './atomic-mode'
 import {
   type ArchiveDeploySpec,
   type CheckedSpec,
   type DeployTools,
   deploymentIsCurrent,
-  MD5_PATTERN,
   normalizeSpec,
 } from './deploy-spec'
-import { deployDirectly } from './direct-mode'
-import type { ResourceIdentity } from './identity'
+import { MD5_PATTERN, type ResourceIdentity } from './identity'
+import { deployInPlace } from './in-place-deployment'
 
-/** Up to a minute: security software scans every program of a new tree before it lets go. */
-const WINDOWS_RENAME_RETRY_COUNT = 120
-const WINDOWS_RENAME_RETRY_DELAY_MS = 500
-const RETRYABLE_RENAME_CODES = ['EACCES', 'EBUSY', 'ENOTEMPTY', 'EPERM']
-
-export interface ArchiveDeployerOptions extends Partial<Omit<DeployTools, 'rename'>> {
+export interface ArchiveDeployerOptions extends Partial<DeployTools> {
   platform?: string
   hashFile?: (file: string, options: { signal?: AbortSignal }) => Promise<string>
-  renameRetryDelayMs?: number
 }
 
 export interface ArchiveDeployResult {
@@ -45,20 +36,17 @@ export function createArchiveDeployer({
   platform = process.platform,
   hashFile = md5File,
   now = Date.now,
-  pid = process.pid,
   log = message => console.log(`[archive-deployer] ${message}`),
   report,
-  renameRetryDelayMs = WINDOWS_RENAME_RETRY_DELAY_MS,
 }: ArchiveDeployerOptions = {}) {
-  const windows = platform === 'win32'
   const running = new Map<string, Promise<ArchiveDeployResult>>()
-  const tools: DeployTools = { now, pid, log, report: reportSafely, rename: renamePath }
+  const tools: DeployTools = { now, log, report: reportSafely }
 
   /** A second call for a folder that is being deployed gets the outcome of the first. */
   async function deploy(given: ArchiveDeploySpec): Promise<ArchiveDeployResult> {
     const spec = normalizeSpec(given)
     const { destinationDir, expectedIdentity: identity } = spec
-    const key = windows ? destinationDir.toLowerCase() : destinationDir
+    const key = platform === 'win32' ? destinationDir.toLowerCase() : destinationDir
     const operation =
       running.get(key) ??
       prepare(spec)
@@ -76,8 +64,7 @@ export function createArchiveDeployer({
       throw new ArchiveDeployError('ARCHIVE_MISSING', `archive is missing: ${spec.archivePath}`)
     }
     if (spec.expectedMd5) await verifyDigest(spec)
-    if (spec.deploymentMode === 'atomic') return deployAtomically(spec, tools)
-    await deployDirectly(spec, tools)
+    await deployInPlace(spec, tools)
     return true
   }
 
@@ -90,18 +77,6 @@ export function createArchiveDeployer({
     if (digest !== expectedMd5) {
       const message = `archive hash mismatch: expected ${expectedMd5}, got ${digest}`
       throw new ArchiveDeployError('ARCHIVE_HASH_MISMATCH', message)
-    }
-  }
-
-  async function renamePath(from: string, to: string) {
-    for (let retries = windows ? WINDOWS_RENAME_RETRY_COUNT : 0; ; retries--) {
-      try {
-        return await fs.promises.rename(from, to)
-      } catch (error) {
-        const isHeld = RETRYABLE_RENAME_CODES.includes(publicErrorCode(error, ''))
-        if (!isHeld || retries === 0) throw error
-        await delay(renameRetryDelayMs)
-      }
     }
   }
 

@@ -15,6 +15,14 @@ function identityOf(text: string) {
   return { artifact: 'node', version, revision: Number(revision) }
 }
 
+const archive = (text: string, pending?: PendingRecord) =>
+  archiveCandidate({
+    archivePath: '',
+    identity: identityOf(text),
+    identitySource: 'manifest',
+    pending,
+  })
+
 test.each([
   // active, pending, bundled, outcome
   ['', '', '', 'missing'],
@@ -30,7 +38,8 @@ test.each([
   ['1.0.0', '1.0.0', '1.0.0+1', 'bundled in conflict'],
   ['1.0.0', '1.0.0+2', '1.0.0+1', 'pending in conflict'],
   ['3.0.0!', '', '3.0.0+1', 'bundled'],
-  ['3.0.0!', '2.0.0', '2.0.0', 'local-invalid'],
+  ['3.0.0!', '2.0.0', '2.0.0', 'pending'],
+  ['3.0.0!', '', '2.0.0', 'bundled'],
   ['3.0.0!', '', '', 'local-invalid'],
   ['3.0.0?', '', '2.0.0', 'bundled'],
   ['3.0.0?', '', '', 'missing'],
@@ -39,8 +48,8 @@ test.each([
   const deployed = { ...identityOf(active), identity: identityOf(active), ...state }
   const selection = selectCandidate({
     active: active ? (deployed as unknown as ActiveCandidate) : null,
-    pending: pending ? archiveCandidate('', identityOf(pending), {} as PendingRecord) : null,
-    bundled: bundled ? archiveCandidate('', identityOf(bundled)) : null,
+    pending: pending ? archive(pending, {} as PendingRecord) : null,
+    bundled: bundled ? archive(bundled) : null,
   })
   const finalize = selection.outcome === 'keep' && selection.pending ? ' and finalize' : ''
   expect(

@@ -3,12 +3,12 @@ import path from 'node:path'
 import { fieldsOf, textOf } from '../../lib/values'
 import { archiveIdentity } from '../archives/fingerprint'
 import type { ResourceSpec } from '../registry'
-import { MD5_PATTERN } from './deploy-spec'
 import { MANIFEST_FILE, MARKER_FILE, readJson, requiredFilesExist } from './deployed-tree'
 import {
   claimedIdentity,
   compareResourceVersions,
   isResourceManifest,
+  MD5_PATTERN,
   manifestIdentity,
   markerCommitsArtifact,
   markerIdentity,
@@ -28,6 +28,8 @@ export interface PendingRecord {
   identity?: unknown
 }
 
+export type IdentitySource = 'index' | 'catalog' | 'pending' | 'manifest'
+
 /** What is deployed now. */
 export interface ActiveCandidate {
   source: 'active'
@@ -46,7 +48,9 @@ export interface ArchiveCandidate {
   artifact: string
   version: string
   identity: ResourceIdentity
-  /** Null while the identity is only a claim of the index, the catalog or the pending record. */
+  /** Who says so. Every other source than the archive's own manifest only claims it. */
+  identitySource: IdentitySource
+  /** Null while the identity is only a claim. */
   manifest: ResourceManifest | null
   archivePath: string
   /** The update server's digest: the only check of a downloaded archive as a whole. */
@@ -60,6 +64,8 @@ export interface Candidates {
   active: ActiveCandidate | null
   pending: ArchiveCandidate | null
   bundled: ArchiveCandidate | null
+  /** An earlier download that became an archive of the installation, beside the shipped one. */
+  finalized?: ArchiveCandidate | null
 }
 
 export type Selection =
@@ -70,18 +76,22 @@ export type Selection =
   /** `conflict` is a complete deployment of the same version with other content. */
   | { outcome: 'extract'; selected: ArchiveCandidate; conflict: ActiveCandidate | null }
 
-/** The highest version wins; among equals, the download, then the installation's archive. */
-export function selectCandidate({ active, pending, bundled }: Candidates): Selection {
-  const archives = [pending, bundled].filter(candidate => candidate !== null)
+/**
+ * The highest version wins; among equals, the download, then the installation's archive. A damaged
+ * deployment counts for nothing while there is any archive, however new it was.
+ */
+export function selectCandidate(candidates: Candidates): Selection {
+  const { active, pending, bundled, finalized = null } = candidates
+  const archives = [pending, bundled, finalized].filter(candidate => candidate !== null)
   const archiveVersion = highestVersionOf(archives)
-  const lead = active ? compareResourceVersions(active.version, archiveVersion) : -1
-  if (active && !active.complete && active.installSourceAllowed && lead > 0) {
-    return { outcome: 'local-invalid', active }
-  }
   const highest = archives.filter(candidate => candidate.version === archiveVersion)
+  const lead = active?.complete ? compareResourceVersions(active.version, archiveVersion) : -1
   if (!active?.complete || lead < 0) {
     const [selected] = highest
-    return selected ? { outcome: 'extract', selected, conflict: null } : { outcome: 'missing' }
+    if (selected) return { outcome: 'extract', selected, conflict: null }
+    return active?.installSourceAllowed
+      ? { outcome: 'local-invalid', active }
+      : { outcome: 'missing' }
   }
   if (lead > 0) return { outcome: 'keep', active, pending: null }
   const drifted = highest.find(candidate => !sameIdentity(candidate.identity, active.identity))
@@ -125,7 +135,14 @@ export function trustedPendingCandidate(record: PendingRecord, { artifact }: Res
     record.kind !== 'binary' &&
     pendingMatches(record, identity) &&
     archiveIdentity(record.archivePath)?.size === record.size
-  return isTrusted ? archiveCandidate(record.archivePath, identity, record) : null
+  return isTrusted
+    ? archiveCandidate({
+        archivePath: record.archivePath,
+        identity,
+        identitySource: 'pending',
+        pending: record,
+      })
+    : null
 }
 
 export function pendingMatches(record: PendingRecord, { artifact, version }: ResourceIdentity) {
@@ -136,17 +153,20 @@ export function pendingMatches(record: PendingRecord, { artifact, version }: Res
   )
 }
 
-export function archiveCandidate(
-  archivePath: string,
-  identity: ResourceIdentity,
-  pending: PendingRecord | null = null,
-  manifest: ResourceManifest | null = null,
-): ArchiveCandidate {
+export function archiveCandidate({
+  archivePath,
+  identity,
+  identitySource,
+  manifest = null,
+  pending = null,
+}: Pick<ArchiveCandidate, 'archivePath' | 'identity' | 'identitySource'> &
+  Partial<Pick<ArchiveCandidate, 'manifest' | 'pending'>>): ArchiveCandidate {
   return {
     source: pending ? 'pending' : 'bundled',
     artifact: identity.artifact,
     version: identity.version,
     identity,
+    identitySource,
     manifest,
     archivePath,
     md5: pending?.md5 ?? null,

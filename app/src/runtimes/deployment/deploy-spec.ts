@@ -1,18 +1,17 @@
-/** What the archive deployer is asked to do, and the tests and the marker that both of its modes share. */
+/** What the archive deployer is asked to do, and how a deployed tree is tested and marked as complete. */
 import fs from 'node:fs'
 import path from 'node:path'
 import { ArchiveDeployError } from '../archives/archive-error'
+import type { ExtractOptions } from '../archives/extractor'
 import { DEFAULT_MARKER_FILE, deploymentIsReady, requiredFilesExist } from './deployed-tree'
-import { normalizeIdentity, type ResourceIdentity } from './identity'
+import { MD5_PATTERN, normalizeIdentity, type ResourceIdentity } from './identity'
 
-export const MD5_PATTERN = /^[a-f0-9]{32}$/
-
-export type Extract = (job: {
-  archivePath: string
-  destination: string
-  stripRoot?: string | null
-  signal?: AbortSignal
-}) => Promise<unknown>
+export type Extract = (
+  job: Pick<
+    ExtractOptions,
+    'archivePath' | 'destination' | 'stripRoot' | 'requiredFiles' | 'signal' | 'beforeWriting'
+  >,
+) => Promise<unknown>
 
 export interface ArchiveDeploySpec {
   archivePath: string
@@ -25,8 +24,7 @@ export interface ArchiveDeploySpec {
   /** The folder inside the archive that holds the tree. */
   archiveRoot?: string | null
   markerFile?: string
-  deploymentMode?: 'atomic' | 'direct'
-  /** The present tree is not trusted and must be cleared, whatever it says it is. Direct mode only. */
+  /** The present tree is not trusted and must be cleared, whatever it says it is. */
   forceReplace?: boolean
   validate?: (folder: string) => boolean | Promise<boolean>
   signal?: AbortSignal
@@ -36,24 +34,19 @@ export interface ArchiveDeploySpec {
 
 export type CheckedSpec = ReturnType<typeof normalizeSpec>
 
-/** What the two modes need of their deployer. */
 export interface DeployTools {
   now: () => number
-  pid: number
   log: (message: string) => void
   report: (event: string, fields: Record<string, unknown>) => void
-  rename: (from: string, to: string) => Promise<void>
 }
 
 export function normalizeSpec(spec: ArchiveDeploySpec) {
-  const { deploymentMode = 'atomic', requiredFiles = [], markerFile = DEFAULT_MARKER_FILE } = spec
-  const forceReplace = spec.forceReplace === true
+  const { requiredFiles = [], markerFile = DEFAULT_MARKER_FILE } = spec
   const expectedMd5 = spec.expectedMd5?.toLowerCase() || null
   const isValid =
     spec.archivePath &&
     spec.destinationDir &&
     typeof spec.extract === 'function' &&
-    (deploymentMode === 'direct' || (deploymentMode === 'atomic' && !forceReplace)) &&
     (!expectedMd5 || MD5_PATTERN.test(expectedMd5))
   if (!isValid) {
     throw new ArchiveDeployError('ARCHIVE_SPEC_INVALID', 'archive deployment spec is invalid')
@@ -63,8 +56,6 @@ export function normalizeSpec(spec: ArchiveDeploySpec) {
     ...spec,
     archivePath: path.resolve(spec.archivePath),
     destinationDir,
-    deploymentMode,
-    forceReplace,
     expectedMd5,
     expectedIdentity: normalizeIdentity(spec.expectedIdentity),
     requiredFiles: requiredFiles.map(file => normalizeRelativePath(file, 'requiredFiles entry')),
@@ -89,7 +80,7 @@ export async function assertTreeIsComplete(folder: string, spec: CheckedSpec): P
   }
 }
 
-export function invalidContent(problem: string, folder: string) {
+function invalidContent(problem: string, folder: string) {
   return new ArchiveDeployError('ARCHIVE_CONTENT_INVALID', `${problem}: ${folder}`)
 }
 
@@ -104,10 +95,6 @@ export function writeMarker(folder: string, spec: CheckedSpec, time: number): vo
     preparedAt: new Date(time).toISOString(),
   }
   fs.writeFileSync(path.join(folder, spec.markerFile), JSON.stringify(marker, null, 2))
-}
-
-export function removePath(target: string): Promise<void> {
-  return fs.promises.rm(target, { recursive: true, force: true })
 }
 
 /** A path that normalising would change is refused, not repaired. */

@@ -8,6 +8,8 @@ import { BundledResourceError } from './resource-error'
 
 export { compareVersions as compareResourceVersions } from '../../lib/versions'
 
+export const MD5_PATTERN = /^[a-f0-9]{32}$/
+
 export interface ResourceIdentity {
   artifact: string
   version: string

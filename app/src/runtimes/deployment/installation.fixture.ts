@@ -30,6 +30,7 @@ export function createInstallation() {
     emitProgress: vi.fn(),
     finalizePending: vi.fn(),
     backfillPendingIdentity: vi.fn(),
+    discardPending: vi.fn(async (artifact: string) => pendings.delete(artifact)),
     readArchiveManifest: vi.fn(readArchiveJson),
     getPending: (artifact: string) => pendings.get(artifact),
   }
@@ -53,7 +54,13 @@ export function createInstallation() {
     buildPreparedRecord: (_binaries, deployments) => deployments,
   })
 
-  function writeArchive(file: string, artifact: string, version: string, revision = 1) {
+  function writeArchive(
+    file: string,
+    artifact: string,
+    version: string,
+    revision = 1,
+    more: ZipMember[] = [],
+  ) {
     const { archiveRoot, requiredFiles } = specOf(artifact)
     const manifest = JSON.stringify({ schemaVersion: 1, artifact, version, revision })
     const members: ZipMember[] = requiredFiles.map(name => ({
@@ -61,7 +68,7 @@ export function createInstallation() {
       content: name === 'manifest.json' ? manifest : version,
       method: 0,
     }))
-    return scratch.write(file, buildZip(members))
+    return scratch.write(file, buildZip([...members, ...more]))
   }
 
   return {
@@ -84,8 +91,13 @@ export function createInstallation() {
       loadCatalog(at('bundle'))
     },
 
-    download(artifact: string, version: string, changes?: Partial<PendingRecord>) {
-      const archivePath = writeArchive(`pending/${artifact}.zip`, artifact, version)
+    download(
+      artifact: string,
+      version: string,
+      changes?: Partial<PendingRecord>,
+      more?: ZipMember[],
+    ) {
+      const archivePath = writeArchive(`pending/${artifact}.zip`, artifact, version, 1, more)
       const bytes = fs.readFileSync(archivePath)
       const md5 = createHash('md5').update(bytes).digest('hex')
       const identity = { artifact, version, revision: 1 }

@@ -1,20 +1,25 @@
 /**
  * Gathers the candidates of one runtime and chooses. The index, the catalog and a pending record
- * only claim an archive's identity, which saves opening it. Before a claim leads to an extraction
- * or condemns the deployed folder, the archive's manifest is read and the choice is made again.
+ * only claim an archive's identity, which saves opening it. Before a claim leads to an extraction,
+ * the archive's manifest is read and the choice is made again.
  */
 import path from 'node:path'
 import { errorMessage } from '../../lib/coded-error'
 import { isFile } from '../../lib/file-kind'
 import { fieldsOf } from '../../lib/values'
 import { throwIfAborted } from '../archives/archive-error'
-import type { CatalogLookup } from '../archives/catalog'
-import { archiveIdentity, sameArchiveIdentity } from '../archives/fingerprint'
+import type { CatalogLookup, CatalogReason } from '../archives/catalog'
+import {
+  type ArchiveFingerprint,
+  archiveIdentity,
+  sameArchiveIdentity,
+} from '../archives/fingerprint'
 import type { ResourceSpec } from '../registry'
 import {
   type ActiveCandidate,
   type ArchiveCandidate,
   archiveCandidate,
+  type Candidates,
   type PendingRecord,
   pendingMatches,
   type Selection,
@@ -22,6 +27,7 @@ import {
   trustedPendingCandidate,
 } from './candidates'
 import {
+  compareResourceVersions,
   describeIdentity,
   manifestIdentity,
   type ResourceIdentity,
@@ -32,8 +38,6 @@ import type { IdentityTrace } from './resource-deployment'
 import { BundledResourceError } from './resource-error'
 import { resolveBundledArchivePath } from './resource-paths'
 import { FALLBACK_REASONS, indexedArchiveIdentity, normalizeIndexedArchive } from './startup-index'
-
-const MAX_VERIFY_PASSES = 3
 
 export interface ChoiceServices {
   platform: string
@@ -55,159 +59,192 @@ export interface ChoiceRequest {
   platformDir: string
   active: ActiveCandidate | null
   indexedRecord: unknown
+  /** False once a download was found to be unusable. */
+  allowDownload: boolean
   signal?: AbortSignal
 }
 
+/** The archive that was shipped with the installation, as far as it is known without opening it. */
+interface Shipped {
+  state: ArchiveFingerprint | null
+  candidate: ArchiveCandidate | null
+  fallbackReason: CatalogReason | null
+}
+
 export async function chooseCandidate(
-  { spec, platformDir, active, indexedRecord, signal }: ChoiceRequest,
+  request: ChoiceRequest,
   services: ChoiceServices,
 ): Promise<{ selection: Selection; trace: IdentityTrace }> {
-  const { artifact } = spec
-  const { log } = services
-  const bundledPath = resolveBundledArchivePath(platformDir, spec)
-  const trace: Required<IdentityTrace> = {
-    identitySource: 'manifest',
-    catalogHit: false,
-    pendingIdentitySource: null,
-    bundledIdentity: null,
-    bundledArchiveState: archiveIdentity(bundledPath),
-    bundledFallbackReason: null,
+  const shipped = await findShipped(request, services)
+  const pending = await findPending(request, services)
+  const given = { active: request.active, pending, bundled: shipped.candidate }
+  const { candidates, selection } = await selectVerified(given, request, services)
+  const finalized = isOlderThanDamaged(selection, request.active)
+    ? await findFinalizedUpdate(request, services)
+    : null
+  return {
+    selection: finalized ? selectCandidate({ ...candidates, finalized }) : selection,
+    trace: describeFindings(candidates, shipped),
   }
+}
 
-  let bundled = await findBundled()
-  let pending = await findPending()
-  let selection = selectCandidate({ active, pending, bundled })
-  for (let pass = 0; pass < MAX_VERIFY_PASSES; pass++) {
-    if (!isDecisiveClaim(bundled) && !isDecisiveClaim(pending)) break
-    if (bundled && isDecisiveClaim(bundled)) bundled = await verifyBundled(bundled)
-    if (pending && isDecisiveClaim(pending)) pending = await verifyPending(pending)
-    selection = selectCandidate({ active, pending, bundled })
+/** Every round replaces a claim by what the manifest says, so there are as many as archives at most. */
+async function selectVerified(
+  candidates: Candidates,
+  request: ChoiceRequest,
+  services: ChoiceServices,
+) {
+  const selection = selectCandidate(candidates)
+  if (selection.outcome !== 'extract' || selection.selected.manifest) {
+    return { candidates, selection }
   }
-  // The index describes the installation's first archive, whatever is extracted in the end.
-  trace.bundledIdentity = bundled?.identity ?? null
-  if (selection.outcome === 'local-invalid') {
-    const finalized = await findFinalizedUpdate()
-    if (finalized) selection = selectCandidate({ active, pending, bundled: finalized })
-  }
-  return { selection, trace }
+  const claim = selection.selected
+  const verified = await readClaimed(claim, request, services)
+  reportIfUntrusted(claim, verified, services)
+  return selectVerified({ ...candidates, [claim.source]: verified }, request, services)
+}
 
-  function isDecisiveClaim(candidate: ArchiveCandidate | null): boolean {
-    if (!candidate || candidate.manifest) return false
-    if (selection.outcome === 'extract') return selection.selected === candidate
-    return selection.outcome === 'local-invalid'
+/** The index describes the shipped archive, whatever is extracted in the end. */
+function describeFindings({ bundled, pending }: Candidates, shipped: Shipped): IdentityTrace {
+  return {
+    identitySource: bundled?.identitySource ?? 'manifest',
+    catalogHit: bundled?.identitySource === 'catalog',
+    pendingIdentitySource: pending?.identitySource ?? null,
+    bundledIdentity: bundled?.identity ?? null,
+    bundledArchiveState: shipped.state,
+    bundledFallbackReason: shipped.fallbackReason,
   }
+}
 
-  /** From the cheapest source that knows the archive. */
-  async function findBundled() {
-    if (!trace.bundledArchiveState) return null
-    const indexed = normalizeIndexedArchive(fieldsOf(indexedRecord).bundledArchive)
-    const isUnchanged = sameArchiveIdentity(trace.bundledArchiveState, indexed, services.platform)
-    const remembered = isUnchanged && indexedArchiveIdentity(indexed, artifact)
-    if (remembered) {
-      trace.identitySource = 'index'
-      return archiveCandidate(bundledPath, remembered)
-    }
-    const { identity, reason } = services.catalogIdentityFor(artifact, bundledPath)
-    if (identity) {
-      trace.identitySource = 'catalog'
-      trace.catalogHit = true
-      return archiveCandidate(bundledPath, identity)
-    }
-    trace.bundledFallbackReason = reason
-    return readArchiveCandidate(bundledPath)
-  }
+/** Its identity comes from the cheapest source that knows the archive. */
+async function findShipped(request: ChoiceRequest, services: ChoiceServices): Promise<Shipped> {
+  const { artifact } = request.spec
+  const archivePath = resolveBundledArchivePath(request.platformDir, request.spec)
+  const state = archiveIdentity(archivePath)
+  if (!state) return { state, candidate: null, fallbackReason: null }
 
-  async function findPending() {
-    if (!spec.onlineUpdateEnabled) return null
-    try {
-      const record = services.getPending(artifact)
-      if (!record) return null
-      const trusted = trustedPendingCandidate(record, spec)
-      if (trusted) {
-        trace.pendingIdentitySource = 'pending'
-        return trusted
-      }
-      const reason = FALLBACK_REASONS.PENDING_IDENTITY_MISSING
-      services.emitFallback(artifact, reason, 'deploy', 'manifest')
-      return await notePending(await readArchiveCandidate(record.archivePath, record))
-    } catch (error) {
-      return dropCandidate(error, 'ignoring invalid pending')
-    }
+  const indexed = normalizeIndexedArchive(fieldsOf(request.indexedRecord).bundledArchive)
+  const isUnchanged = sameArchiveIdentity(state, indexed, services.platform)
+  const remembered = isUnchanged ? indexedArchiveIdentity(indexed, artifact) : null
+  if (remembered) {
+    const claim = { archivePath, identity: remembered, identitySource: 'index' } as const
+    return { state, candidate: archiveCandidate(claim), fallbackReason: null }
   }
+  const { identity, reason } = services.catalogIdentityFor(artifact, archivePath)
+  const candidate = identity
+    ? archiveCandidate({ archivePath, identity, identitySource: 'catalog' })
+    : await readArchive(archivePath, null, request, services)
+  return { state, candidate, fallbackReason: reason }
+}
 
-  /** An online update ends as python.zip, hidden behind the older python.7z of the installation. */
-  async function findFinalizedUpdate() {
-    const canonicalPath = path.join(platformDir, spec.archive)
-    if (canonicalPath === bundledPath) return null
-    return readArchiveCandidate(canonicalPath).catch(error =>
-      dropCandidate(error, 'canonical archive unusable'),
-    )
+async function findPending(request: ChoiceRequest, services: ChoiceServices) {
+  const { spec, allowDownload } = request
+  if (!spec.onlineUpdateEnabled || !allowDownload) return null
+  try {
+    const record = services.getPending(spec.artifact)
+    if (!record) return null
+    const trusted = trustedPendingCandidate(record, spec)
+    if (trusted) return trusted
+    const reason = FALLBACK_REASONS.PENDING_IDENTITY_MISSING
+    services.emitFallback(spec.artifact, reason, 'deploy', 'manifest')
+    return await readPending(record, request, services)
+  } catch (error) {
+    return dropCandidate(error, 'ignoring invalid pending', request, services)
   }
+}
 
-  async function verifyBundled(claim: ArchiveCandidate) {
-    const verified = await readArchiveCandidate(claim.archivePath)
-    reportIfUntrusted(claim, verified, trace.identitySource)
-    trace.identitySource = 'manifest'
-    trace.catalogHit = false
-    return verified
-  }
+/** An online update ends as python.zip, hidden behind the older python.7z of the installation. */
+async function findFinalizedUpdate(request: ChoiceRequest, services: ChoiceServices) {
+  const { platformDir, spec } = request
+  const canonicalPath = path.join(platformDir, spec.archive)
+  if (canonicalPath === resolveBundledArchivePath(platformDir, spec)) return null
+  return readArchive(canonicalPath, null, request, services).catch(error =>
+    dropCandidate(error, 'canonical archive unusable', request, services),
+  )
+}
 
-  async function verifyPending(claim: ArchiveCandidate) {
-    const verified = await readArchiveCandidate(claim.archivePath, claim.pending).catch(error =>
-      dropCandidate(error, 'pending archive unusable'),
-    )
-    reportIfUntrusted(claim, verified, 'pending')
-    return notePending(verified)
-  }
+/** Something newer was deployed, and is damaged: its own archive may still be there. */
+function isOlderThanDamaged(selection: Selection, active: ActiveCandidate | null): boolean {
+  return (
+    selection.outcome === 'extract' &&
+    !!active?.installSourceAllowed &&
+    !active.complete &&
+    compareResourceVersions(active.version, selection.selected.version) > 0
+  )
+}
 
-  /** The record keeps what the manifest said, so that the next start need not read it again. */
-  async function notePending(read: ArchiveCandidate | null) {
-    trace.pendingIdentitySource = read && 'manifest'
-    try {
-      if (read) await services.backfillPendingIdentity(artifact, read.identity)
-    } catch (error) {
-      log(`pending identity backfill deferred for ${artifact}: ${errorMessage(error)}`)
-    }
-    return read
-  }
+function readClaimed(claim: ArchiveCandidate, request: ChoiceRequest, services: ChoiceServices) {
+  if (!claim.pending) return readArchive(claim.archivePath, null, request, services)
+  return readPending(claim.pending, request, services).catch(error =>
+    dropCandidate(error, 'pending archive unusable', request, services),
+  )
+}
 
-  async function readArchiveCandidate(archivePath: string, record: PendingRecord | null = null) {
-    if (!isFile(archivePath)) return null
-    const member = { archivePath, memberPath: spec.manifestPath, signal }
-    const manifest = validateResourceManifest(await services.readArchiveManifest(member), artifact)
-    const identity = manifestIdentity(manifest, artifact)
-    if (record && !pendingMatches(record, identity)) {
-      const message = `${artifact} pending metadata does not match its archive manifest`
-      throw new BundledResourceError('RESOURCE_PENDING_MANIFEST_MISMATCH', message)
-    }
-    return archiveCandidate(archivePath, identity, record, manifest)
+/** The record keeps what the manifest said, so that the next start need not read it again. */
+async function readPending(
+  record: PendingRecord,
+  request: ChoiceRequest,
+  services: ChoiceServices,
+) {
+  const { artifact } = request.spec
+  const read = await readArchive(record.archivePath, record, request, services)
+  try {
+    if (read) await services.backfillPendingIdentity(artifact, read.identity)
+  } catch (error) {
+    services.log(`pending identity backfill deferred for ${artifact}: ${errorMessage(error)}`)
   }
+  return read
+}
 
-  /** A cancelled read says nothing about the archive, and must not end as "missing" and a repair. */
-  function dropCandidate(error: unknown, what: string): null {
-    throwIfAborted(signal)
-    log(`${what} ${artifact}: ${errorMessage(error)}`)
-    return null
+/** Null when the file is not there. */
+async function readArchive(
+  archivePath: string,
+  pending: PendingRecord | null,
+  { spec, signal }: ChoiceRequest,
+  { readArchiveManifest }: ChoiceServices,
+): Promise<ArchiveCandidate | null> {
+  const { artifact, manifestPath: memberPath } = spec
+  if (!isFile(archivePath)) return null
+  const content = await readArchiveManifest({ archivePath, memberPath, signal })
+  const manifest = validateResourceManifest(content, artifact)
+  const identity = manifestIdentity(manifest, artifact)
+  if (pending && !pendingMatches(pending, identity)) {
+    const message = `${artifact} pending metadata does not match its archive manifest`
+    throw new BundledResourceError('RESOURCE_PENDING_MANIFEST_MISMATCH', message)
   }
+  return archiveCandidate({ archivePath, identity, identitySource: 'manifest', manifest, pending })
+}
 
-  function reportIfUntrusted(
-    claim: ArchiveCandidate,
-    verified: ArchiveCandidate | null,
-    claimant: string,
-  ) {
-    if (sameIdentity(claim.identity, verified?.identity)) return
-    const claimed = describeIdentity(claim.identity)
-    const actual = describeIdentity(verified?.identity) ?? 'missing'
-    log(
-      `[startup] ERROR ${claim.source} archive identity mismatch artifact=${artifact} ` +
-        `source=${claimant} claimed=${claimed} actual=${actual} (archive manifest wins)`,
-    )
-    services.emitSls('archive_identity_untrusted', {
-      ext: artifact,
-      ext1: claimant,
-      ext2: claimed,
-      ext3: actual,
-      ext4: path.basename(claim.archivePath),
-    })
-  }
+/** A cancelled read says nothing about the archive, and must not end as "missing" and a repair. */
+function dropCandidate(
+  error: unknown,
+  what: string,
+  { spec, signal }: ChoiceRequest,
+  { log }: ChoiceServices,
+): null {
+  throwIfAborted(signal)
+  log(`${what} ${spec.artifact}: ${errorMessage(error)}`)
+  return null
+}
+
+function reportIfUntrusted(
+  claim: ArchiveCandidate,
+  verified: ArchiveCandidate | null,
+  { log, emitSls }: ChoiceServices,
+) {
+  if (sameIdentity(claim.identity, verified?.identity)) return
+  const { artifact, identitySource } = claim
+  const claimed = describeIdentity(claim.identity)
+  const actual = describeIdentity(verified?.identity) ?? 'missing'
+  log(
+    `[startup] ERROR ${claim.source} archive identity mismatch artifact=${artifact} ` +
+      `source=${identitySource} claimed=${claimed} actual=${actual} (archive manifest wins)`,
+  )
+  emitSls('archive_identity_untrusted', {
+    ext: artifact,
+    ext1: identitySource,
+    ext2: claimed,
+    ext3: actual,
+    ext4: path.basename(claim.archivePath),
+  })
 }

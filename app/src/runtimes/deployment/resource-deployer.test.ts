@@ -1,5 +1,5 @@
 import fs from 'node:fs'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { createInstallation } from './installation.fixture'
 
 test('a claim is read before it is extracted, and believed when nothing is to be done', async () => {
@@ -106,10 +106,56 @@ test('a damaged online update is repaired from its archive behind the shipped on
     bundledArchiveState: { name: 'node.7z' },
   })
 
+  for (const archive of ['node.7z', 'node.zip']) fs.rmSync(site.at('bundle', archive))
   fs.rmSync(site.at('managed/node/node.exe'))
-  site.write('bundle/node.zip', 'cut')
   await expect(site.deploy()).rejects.toMatchObject({ code: 'RESOURCE_LOCAL_INVALID' })
   expect(site.eventsOf('resource_local_invalid')).toMatchObject([{ ext2: '["node.exe"]' }])
+})
+
+test('a damaged newer runtime does not keep an older archive out', async () => {
+  const site = createInstallation()
+  site.ship('node', '2.0.0')
+  await site.deploy()
+  site.ship('node', '1.0.0')
+  fs.rmSync(site.at('managed/node/node.exe'))
+  expect(await site.deploy()).toMatchObject({ version: '1.0.0', source: 'bundled', changed: true })
+})
+
+const LINK = { name: 'node/lib', linkTo: '../outside' }
+const OUTSIDE = { name: 'evil/x' }
+const BLOCKED = { name: 'node/node.exe/x' }
+const DAMAGED = { name: 'node/x', crc32: 1 }
+
+test.each([
+  ['a link that leads out', LINK, '2.0.0'],
+  ['a name outside its root', OUTSIDE, '2.0.0'],
+  ['a file where a folder must be', BLOCKED, '2.0.0'],
+  ['a damaged member', DAMAGED, '1.0.0'],
+])(
+  'a download with %s goes, and the start has the best that is left',
+  async (_name, member, left) => {
+    const site = createInstallation()
+    site.ship('node', '2.0.0')
+    await site.deploy()
+    site.ship('node', '1.0.0')
+    site.download('node', '3.0.0', {}, [member])
+    const { version, pendingError } = await site.deploy()
+    expect([version, site.read('managed/node/node.exe')]).toEqual([left, left])
+    expect(pendingError).toBeInstanceOf(Error)
+    expect(site.discardPending).toHaveBeenCalledWith('node', '3.0.0')
+    expect(await site.deploy()).toMatchObject({ version: left, changed: false })
+  },
+)
+
+test('a full disk costs neither the download nor what is deployed', async () => {
+  const site = createInstallation()
+  site.ship('node', '1.0.0')
+  await site.deploy()
+  site.download('node', '2.0.0', {}, [{ name: 'node/large', content: 'large', size: 2 ** 31 }])
+  vi.spyOn(fs.promises, 'statfs').mockResolvedValue({ bavail: 0, bsize: 4096 } as fs.StatsFs)
+  const pendingError = expect.objectContaining({ code: 'ARCHIVE_DISK_FULL' })
+  expect(await site.deploy()).toMatchObject({ version: '1.0.0', changed: false, pendingError })
+  expect(site.discardPending).not.toHaveBeenCalled()
 })
 
 test('the coder runtime comes only from the installation', async () => {

@@ -14,7 +14,7 @@ import {
 import type { Extract } from './deploy-spec'
 import { MANIFEST_FILE, pathExists, readJson, requiredFilesSummary } from './deployed-tree'
 import { describeIdentity, sameIdentity } from './identity'
-import { type ChoiceServices, chooseCandidate } from './resource-choice'
+import { type ChoiceRequest, type ChoiceServices, chooseCandidate } from './resource-choice'
 import {
   activeDeployment,
   type IdentityTrace,
@@ -23,6 +23,15 @@ import {
 import { BundledResourceError } from './resource-error'
 import type { RuntimeProbe } from './runtime-probe'
 
+/** Any other failure is the computer's: a full disk, a held file, a cancelled or slow extraction. */
+const FAULTS_OF_THE_ARCHIVE: readonly unknown[] = [
+  'ARCHIVE_HASH_MISMATCH',
+  'ARCHIVE_ENTRY_INVALID',
+  'ARCHIVE_SYMLINK_UNSUPPORTED',
+  'ARCHIVE_ENTRY_CRC_MISMATCH',
+  'ARCHIVE_CONTENT_INVALID', // also when security software takes its files: it would do so at every start
+]
+
 type Phase = keyof ResourceProgressRange
 
 export interface ResourceDeployerOptions extends ChoiceServices {
@@ -30,19 +39,20 @@ export interface ResourceDeployerOptions extends ChoiceServices {
   runtimeProbe: RuntimeProbe
   extract: Extract
   finalizePending(record: PendingRecord, canonicalArchivePath: string): unknown
+  discardPending(artifact: string, version: string): Promise<unknown>
   progressRanges: Record<string, ResourceProgressRange>
   emitProgress(record: { phase: Phase; artifact: string; progress: number }): void
 }
 
 /** One runtime in work. */
-interface Job {
-  spec: ResourceSpec
-  platformDir: string
+interface Task extends Omit<ChoiceRequest, 'active'> {
   destinationDir: string
+  startedAt: number
+}
+
+interface Job extends Task {
   active: ActiveCandidate | null
   trace: IdentityTrace
-  signal?: AbortSignal
-  startedAt: number
 }
 
 export type ResourceDeployer = ReturnType<typeof createResourceDeployer>
@@ -60,15 +70,19 @@ export function createResourceDeployer(options: ResourceDeployerOptions) {
     const startedAt = Date.now()
     emitPhase(spec, 'checking')
     const destinationDir = path.join(runtimeDir, resourceDirName(spec))
-    const active = readActiveCandidate(destinationDir, spec)
-    const request = { spec, platformDir, active, indexedRecord, signal }
-    const { selection, trace } = await chooseCandidate(request, options)
-    const deployment = await actOn(selection, { ...request, destinationDir, trace, startedAt })
+    const request = { spec, platformDir, indexedRecord, allowDownload: true, signal }
+    const deployment = await deployBest({ ...request, destinationDir, startedAt })
     log(
       `[startup] stage=resource-${spec.artifact} duration_ms=${Date.now() - startedAt} ` +
         `outcome=success mode=${deployment.changed ? 'deployed' : 'reused'}`,
     )
     return deployment
+  }
+
+  async function deployBest(task: Task): Promise<ResourceDeployment> {
+    const active = readActiveCandidate(task.destinationDir, task.spec)
+    const { selection, trace } = await chooseCandidate({ ...task, active }, options)
+    return actOn(selection, { ...task, active, trace })
   }
 
   function actOn(selection: Selection, job: Job) {
@@ -84,7 +98,7 @@ export function createResourceDeployer(options: ResourceDeployerOptions) {
       case 'extract':
         if (selection.conflict) reportConflict(selection.conflict, selection.selected)
         return extractSelected(selection.selected, job).catch(error =>
-          keepActiveOrFail(error, selection.selected, job),
+          recoverFrom(error, selection.selected, job),
         )
     }
   }
@@ -102,7 +116,6 @@ export function createResourceDeployer(options: ResourceDeployerOptions) {
       archivePath,
       destinationDir,
       archiveRoot: spec.archiveRoot,
-      deploymentMode: 'direct',
       expectedIdentity: identity,
       expectedMd5: selected.md5,
       source,
@@ -146,17 +159,25 @@ export function createResourceDeployer(options: ResourceDeployerOptions) {
     })
   }
 
-  /** A download that was refused before the folder was touched leaves what was deployed. */
-  function keepActiveOrFail(error: unknown, selected: ArchiveCandidate, job: Job) {
+  /** A download must never leave less than there would be without it. */
+  async function recoverFrom(error: unknown, selected: ArchiveCandidate, job: Job) {
+    const { artifact, version, archivePath, pending } = selected
     const message = errorMessage(error)
+    const { code } = fieldsOf(error)
     emitFailure('resource_failed', job, {
-      ext1: path.basename(selected.archivePath),
-      ext2: fieldsOf(error).code || 'RESOURCE_DEPLOY_FAILED',
+      ext1: path.basename(archivePath),
+      ext2: code || 'RESOURCE_DEPLOY_FAILED',
       ext3: message,
     })
-    const active = selected.pending && readActiveCandidate(job.destinationDir, job.spec)
+    if (!pending) throw error
+    if (FAULTS_OF_THE_ARCHIVE.includes(code)) {
+      log(`pending archive unusable ${artifact}: ${message}`)
+      await options.discardPending(artifact, version)
+      return { ...(await deployBest({ ...job, allowDownload: false })), pendingError: error }
+    }
+    const active = readActiveCandidate(job.destinationDir, job.spec)
     if (!active?.complete) throw error
-    log(`pending activation failed, preserving active ${active.artifact}: ${message}`)
+    log(`pending activation failed, preserving active ${artifact}: ${message}`)
     return activeDeployment(active, { ...job.trace, pendingError: error })
   }
 

@@ -2,7 +2,12 @@
 import path from 'node:path'
 import type { CatalogReason } from '../archives/catalog'
 import type { ArchiveFingerprint } from '../archives/fingerprint'
-import type { ActiveCandidate, PendingRecord, ResourceCandidate } from './candidates'
+import type {
+  ActiveCandidate,
+  IdentitySource,
+  PendingRecord,
+  ResourceCandidate,
+} from './candidates'
 import type { ResourceIdentity, ResourceManifest } from './identity'
 import {
   type CoreFolders,
@@ -14,8 +19,6 @@ import {
 
 export const LANGFUSE_WHEELHOUSE_DIRNAME = 'langfuse-wheelhouse'
 
-export type IdentitySource = 'index' | 'catalog' | 'manifest'
-
 /** What was learnt about the archives on the way, for the startup index and for telemetry. */
 export interface IdentityTrace {
   identitySource: IdentitySource
@@ -24,7 +27,7 @@ export interface IdentityTrace {
   bundledIdentity: ResourceIdentity | null
   bundledArchiveState: ArchiveFingerprint | null
   bundledFallbackReason?: CatalogReason | null
-  pendingIdentitySource?: 'pending' | 'manifest' | null
+  pendingIdentitySource?: IdentitySource | null
 }
 
 export interface ResourceDeployment extends IdentityTrace {
@@ -39,7 +42,7 @@ export interface ResourceDeployment extends IdentityTrace {
   canonicalArchivePath?: string
   /** Makes the download the installation's archive; to be run after every runtime is in place. */
   finalize?: (() => unknown) | null
-  /** Why a download was refused while the deployed tree was kept. */
+  /** Why a download was not deployed, and this came in its place. */
   pendingError?: unknown
 }
 

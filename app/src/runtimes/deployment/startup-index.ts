@@ -6,8 +6,8 @@ import fs from 'node:fs'
 import path from 'node:path'
 import { type Fields, fieldsOf, isRecord } from '../../lib/values'
 import type { ArchiveFingerprint } from '../archives/fingerprint'
+import type { IdentitySource } from './candidates'
 import { claimedIdentity, type ResourceIdentity } from './identity'
-import type { IdentitySource } from './resource-deployment'
 import type { RuntimeHost } from './resource-paths'
 
 export const STARTUP_INDEX_SCHEMA_VERSION = 5

@@ -106,7 +106,7 @@ test('one home has one preparation and one pip at a time', async () => {
   const [one, other] = await Promise.all([ensureReady(location), ensureReady(otherCase)])
   await ensureReady(location)
   expect(other).toBe(one)
-  expect([python.mock.calls.length, pip.mock.calls.length]).toEqual([1, 1])
+  await expect.poll(() => [python.mock.calls.length, pip.mock.calls.length]).toEqual([1, 1])
 })
 
 test('the wheels come first, then each index, and every failure is described', async () => {

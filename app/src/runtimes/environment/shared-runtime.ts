@@ -22,7 +22,11 @@ import {
   writeMarker,
 } from './environment-marker'
 import { SharedRuntimeError } from './shared-runtime-error'
-import { createTracingInstaller, type TracingInstallerOptions } from './tracing-installer'
+import type { createTracingInstaller, TracingInstallerOptions } from './tracing-installer'
+
+export interface SharedRuntimeOptions extends Partial<TracingInstallerOptions> {
+  skipLangfuseInstall?: boolean
+}
 
 export type SharedRuntimeManager = ReturnType<typeof createSharedRuntimeManager>
 
@@ -32,10 +36,12 @@ export function createSharedRuntimeManager({
   now = Date.now,
   runCommand = runEnvironmentCommand,
   log = message => console.log(`[shared-runtime] ${message}`),
-  ...tracing
-}: Partial<TracingInstallerOptions> = {}) {
-  const installer = createTracingInstaller({ platform, arch, now, runCommand, log, ...tracing })
-  const { scheduleLangfuseInstall, whenLangfuseSettled, disposeLangfuse } = installer
+  observeLangfuseInstall,
+  skipLangfuseInstall = false,
+}: SharedRuntimeOptions = {}) {
+  /** Loaded for the first install: most starts have the tracing SDK. */
+  let installer: Promise<ReturnType<typeof createTracingInstaller>> | undefined
+  let isDisposed = false
   const running = new Map<string, Promise<SharedRuntimeDescriptor>>()
 
   /** Never waits for the tracing SDK. A second call for the same runtime home joins the first. */
@@ -54,7 +60,7 @@ export function createSharedRuntimeManager({
     }
     const marker = readMarker(descriptor)
     const reason = await preparePython(descriptor, marker)
-    if (reason) void scheduleLangfuseInstall(descriptor, reason, marker)
+    if (reason && !skipLangfuseInstall) installLangfuse(descriptor, reason, marker)
     return descriptor
   }
 
@@ -115,7 +121,32 @@ export function createSharedRuntimeManager({
     })
   }
 
-  return { ensureReady, whenLangfuseSettled, disposeLangfuse }
+  function installLangfuse(...job: [SharedRuntimeDescriptor, string, SharedEnvMarker]) {
+    if (isDisposed) return
+    installer ??= import('./tracing-installer.js').then(module =>
+      module.createTracingInstaller({
+        platform,
+        arch,
+        now,
+        runCommand,
+        log,
+        observeLangfuseInstall,
+      }),
+    )
+    installer
+      .then(({ scheduleLangfuseInstall }) => void scheduleLangfuseInstall(...job))
+      .catch(error => log(`WARN langfuse install not scheduled: ${errorMessage(error)}`))
+  }
+
+  return {
+    ensureReady,
+    whenLangfuseSettled: async () => (await installer)?.whenLangfuseSettled(),
+
+    async disposeLangfuse() {
+      isDisposed = true
+      await (await installer)?.disposeLangfuse()
+    },
+  }
 }
 
 function isMadeFor(marker: SharedEnvMarker, { pythonVersion, pythonAbi }: SharedRuntimeDescriptor) {

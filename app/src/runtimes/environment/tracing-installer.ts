@@ -40,7 +40,6 @@ export interface TracingInstallerOptions {
   runCommand: RunCommand
   log: (message: string) => void
   observeLangfuseInstall?: (event: LangfuseInstallEvent) => void
-  skipLangfuseInstall?: boolean
 }
 
 /** One scheduled install. */
@@ -65,7 +64,7 @@ export function createTracingInstaller(options: TracingInstallerOptions) {
     reason: string,
     marker: SharedEnvMarker,
   ): Promise<boolean> | undefined {
-    if (isDisposed || options.skipLangfuseInstall) return
+    if (isDisposed) return
     const folder = descriptor.sharedPythonDir
     if (tasks.has(folder)) return tasks.get(folder)
     const priorFailures = failureCount(marker)

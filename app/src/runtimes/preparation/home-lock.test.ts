@@ -2,29 +2,45 @@ import { spawnSync } from 'node:child_process'
 import fs from 'node:fs'
 import { expect, test, vi } from 'vitest'
 import { scratchFolder } from '../archives/folder.fixture'
-import { LOCK_FILE, lockRuntimeHome } from './home-lock'
+import { type HomeLockOptions, LOCK_FILE, lockRuntimeHome } from './home-lock'
 
 const LIVING = String(process.ppid)
 
-function setUp(holder: string, maxWaitMs?: number, writtenAt = new Date()) {
+function setUp(holder: string, options?: Partial<HomeLockOptions>, writtenAt = new Date()) {
   const scratch = scratchFolder()
   fs.utimesSync(scratch.write(LOCK_FILE, holder), writtenAt, writtenAt)
   const [log, quit] = [vi.fn(), new AbortController()]
-  const locked = lockRuntimeHome(scratch.at(), { signal: quit.signal, log, maxWaitMs })
+  const locked = lockRuntimeHome(scratch.at(), { signal: quit.signal, log, ...options })
   return { ...scratch, log, quit, locked }
 }
 
 test.each([
   ['has ended', () => setUp(String(spawnSync(process.execPath, ['-v']).pid))],
-  ['ran before the computer started', () => setUp(LIVING, undefined, new Date(0))],
+  ['ran before the computer started', () => setUp(LIVING, { maxSilenceMs: 100 }, new Date(0))],
   ['died before it wrote its id', () => setUp('', undefined, new Date(Date.now() - 5000))],
-  ['takes too long', () => setUp(LIVING, 150)],
+  ['takes too long', () => setUp(LIVING, { maxWaitMs: 150 })],
 ])('the lock of a process that %s is replaced', async (_case, start) => {
   const { locked, read, list } = start()
   const release = await locked
   expect(read(LOCK_FILE)).toBe(String(process.pid))
   release()
   expect(list()).toEqual([])
+})
+
+test('a clock that was set forward takes no lock from a living process', async () => {
+  const { at, log, quit, locked, read } = setUp(LIVING, {}, new Date(0))
+  await expect.poll(() => log.mock.calls).toHaveLength(1)
+  expect(read(LOCK_FILE)).toBe(LIVING)
+  quit.abort()
+  await expect(locked).rejects.toThrow('aborted')
+
+  fs.rmSync(at(LOCK_FILE))
+  const release = await lockRuntimeHome(at(), { signal: new AbortController().signal, log })
+  fs.utimesSync(at(LOCK_FILE), 0, 0)
+  await expect
+    .poll(() => fs.statSync(at(LOCK_FILE)).mtimeMs, { timeout: 30_000 })
+    .toBeGreaterThan(0)
+  release()
 })
 
 test("a quit ends the wait, and leaves the other process's lock", async () => {

@@ -16,24 +16,29 @@ const MAX_LOCK_WAIT_MS = 200_000
 const LOCK_POLL_MS = 100
 /** A lock is empty between its creation and the write of the process id. */
 const EMPTY_LOCK_GRACE_MS = 2000
+/** A living holder keeps its lock young, also when the clock is set forward. */
+const TOUCH_MS = 1000
+const MAX_SILENCE_MS = 10_000
 
 export interface HomeLockOptions {
   signal: AbortSignal
   log(message: string): void
   maxWaitMs?: number
+  maxSilenceMs?: number
 }
 
 /** Returns how to release the lock. Rejects only for the signal: without a lock the work goes on too. */
 export async function lockRuntimeHome(
   runtimeHome: string,
-  { signal, log, maxWaitMs = MAX_LOCK_WAIT_MS }: HomeLockOptions,
+  { signal, log, maxWaitMs = MAX_LOCK_WAIT_MS, maxSilenceMs = MAX_SILENCE_MS }: HomeLockOptions,
 ): Promise<() => void> {
   const file = path.join(runtimeHome, LOCK_FILE)
   const deadline = performance.now() + maxWaitMs
+  const holderLives = watchHolder(file, maxSilenceMs)
   try {
     fs.mkdirSync(runtimeHome, { recursive: true })
     for (let polls = 0; !tryCreate(file) && !signal.aborted; ) {
-      if (performance.now() >= deadline || !holderLives(file)) fs.rmSync(file, { force: true })
+      if (performance.now() >= deadline || !holderLives()) fs.rmSync(file, { force: true })
       else {
         if (polls++ === 0) log(`waiting for the preparation of another process: ${file}`)
         await delay(LOCK_POLL_MS)
@@ -42,7 +47,9 @@ export async function lockRuntimeHome(
   } catch (error) {
     log(`preparing without a lock: ${errorMessage(error)}`)
   }
+  const touching = setInterval(() => touch(file), TOUCH_MS).unref()
   const release = () => {
+    clearInterval(touching)
     if (readHolder(file)?.pid === process.pid) removeLeftover(file)
   }
   if (signal.aborted) release()
@@ -60,23 +67,41 @@ function tryCreate(file: string): boolean {
   }
 }
 
-function holderLives(file: string): boolean {
-  const holder = readHolder(file)
-  if (!holder) return true // the next look will tell
-  // After a restart of the computer the process id is somebody else's.
-  if (holder.ageMs > os.uptime() * 1000 || holder.pid === process.pid) return false
-  if (!(holder.pid > 0)) return Math.abs(holder.ageMs) < EMPTY_LOCK_GRACE_MS
+/** Returns whether the lock is a living process's, to be asked again and again. */
+function watchHolder(file: string, maxSilenceMs: number) {
+  let touched = { mtimeMs: Number.NaN, seenAt: 0 }
+  return () => {
+    const holder = readHolder(file)
+    if (!holder) return true // the next look will tell
+    const now = performance.now()
+    if (holder.mtimeMs !== touched.mtimeMs) touched = { mtimeMs: holder.mtimeMs, seenAt: now }
+    const ageMs = Date.now() - holder.mtimeMs
+    // After a restart of the computer the process id is somebody else's.
+    const seemsOlderThanSystem = ageMs > os.uptime() * 1000
+    if (seemsOlderThanSystem && now - touched.seenAt >= maxSilenceMs) return false
+    if (holder.pid === process.pid) return false
+    if (!(holder.pid > 0)) return Math.abs(ageMs) < EMPTY_LOCK_GRACE_MS
+    return isRunning(holder.pid)
+  }
+}
+
+function isRunning(pid: number): boolean {
   try {
-    return process.kill(holder.pid, 0)
+    return process.kill(pid, 0)
   } catch (error) {
     return publicErrorCode(error, '') === 'EPERM' // an elevated installer's process
   }
 }
 
-function readHolder(file: string): { pid: number; ageMs: number } | null {
+function touch(file: string) {
+  const now = new Date()
+  fs.utimes(file, now, now, () => {}) // the next touch will do
+}
+
+function readHolder(file: string): { pid: number; mtimeMs: number } | null {
   try {
-    const ageMs = Date.now() - fs.statSync(file).mtimeMs
-    return { pid: Number(fs.readFileSync(file, 'utf8')), ageMs }
+    const { mtimeMs } = fs.statSync(file)
+    return { pid: Number(fs.readFileSync(file, 'utf8')), mtimeMs }
   } catch {
     return null // released meanwhile, or held open by a virus scanner
   }

@@ -29,7 +29,7 @@ export interface PreparationProgress {
 /** What a preparation needs of the downloaded updates. */
 export type PendingUpdates = Pick<
   ResourceDeployerOptions,
-  'getPending' | 'finalizePending' | 'backfillPendingIdentity'
+  'getPending' | 'finalizePending' | 'backfillPendingIdentity' | 'discardPending'
 >
 
 export interface ResourceManagerOptions extends Partial<PendingUpdates> {
@@ -51,26 +51,26 @@ export interface ResourceManagerOptions extends Partial<PendingUpdates> {
 
 export type SharedRuntime = SharedRuntimeDescriptor & { runtimeDir: string }
 export type PreparedBinaries = ReturnType<typeof buildPreparedRecord>
-export type PreparationContext = ReturnType<typeof createPreparationContext>
+export type PreparationServices = ReturnType<typeof createPreparationServices>
 
-export function createPreparationContext(options: ResourceManagerOptions) {
+export function createPreparationServices(options: ResourceManagerOptions) {
   const {
     platform = process.platform,
     arch = process.arch,
     stateDir = defaultStateDir(),
     log = message => console.log(`[bundled-resource] ${message}`),
-    getPending = () => null,
     appContext = {},
+    onProgress,
+    slsLog,
   } = options
+  const { cpuCount, extract, installPrewarm, readArchiveManifest } = options
   const runtimeResources = createRuntimeResources(platform, arch)
   const target = { platform, arch, stateDir, runtimeResources }
-  const telemetry = createPreparationTelemetry({
-    ...target,
-    appContext,
-    log,
-    slsLog: options.slsLog,
-  })
-  const shared =
+  const telemetry = createPreparationTelemetry({ platform, arch, appContext, log, slsLog })
+  const catalog = createCatalogReader(target)
+  const updates = pendingUpdatesOf(options)
+
+  const manager =
     options.sharedRuntimeManager ??
     createSharedRuntimeManager({
       platform,
@@ -79,32 +79,43 @@ export function createPreparationContext(options: ResourceManagerOptions) {
       observeLangfuseInstall: telemetry.emitLangfuseInstall,
       skipLangfuseInstall: options.skipLangfuseInstall,
     })
-  const attachShared = (binaries: CoreFolders, deployments: ResourceDeployment[]) =>
-    attachSharedRuntime(binaries, deployments, target, shared)
-
-  const catalog = createCatalogReader(target)
-  const fastStartup = createFastStartup({
-    ...target,
-    log,
-    getPending,
-    catalogIdentityFor: catalog.catalogIdentityFor,
-    attachSharedRuntime: attachShared,
-    buildPreparedRecord,
-  })
+  const sharedRuntime = {
+    attach: (binaries: CoreFolders, deployments: ResourceDeployment[]) =>
+      attachSharedRuntime(binaries, deployments, target, manager),
+    disposeLangfuse: manager.disposeLangfuse,
+  }
 
   return {
-    ...target,
-    ...telemetry,
-    ...fastStartup,
-    ...catalog,
-    options,
+    target,
     log,
-    counter: createArchiveCounter(),
-    emitProgress: createProgressEmitter(options.onProgress, log),
-    getPending,
-    attachShared,
-    disposeLangfuse: shared.disposeLangfuse,
+    emitProgress: createProgressEmitter(onProgress, log),
+    telemetry,
+    catalog,
+    updates,
+    sharedRuntime,
+    startupIndex: createFastStartup({
+      ...target,
+      log,
+      getPending: updates.getPending,
+      catalogIdentityFor: catalog.catalogIdentityFor,
+      attachSharedRuntime: sharedRuntime.attach,
+      buildPreparedRecord,
+    }),
+    archiveCounter: createArchiveCounter(),
+    /** The real ones are loaded with the first runtime that has to be deployed. */
+    archiveTools: { extract, readArchiveManifest },
+    capacity: { cpuCount, installPrewarm },
   }
+}
+
+function pendingUpdatesOf(options: Partial<PendingUpdates>): PendingUpdates {
+  const {
+    getPending = () => null,
+    finalizePending = () => {},
+    backfillPendingIdentity = () => false,
+    discardPending = async () => false,
+  } = options
+  return { getPending, finalizePending, backfillPendingIdentity, discardPending }
 }
 
 export function buildPreparedRecord(

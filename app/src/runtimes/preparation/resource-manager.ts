@@ -14,7 +14,7 @@ import {
 import { lockRuntimeHome } from './home-lock'
 import { countRuntimeArchives, hasRuntimes, needsPreparation } from './needs-preparation'
 import {
-  createPreparationContext,
+  createPreparationServices,
   type PreparedBinaries,
   type ResourceManagerOptions,
 } from './preparation-context'
@@ -44,8 +44,8 @@ interface Outcome extends StartupSummary {
 export type BundledResourceManager = ReturnType<typeof createBundledResourceManager>
 
 export function createBundledResourceManager(options: ResourceManagerOptions) {
-  const context = createPreparationContext(options)
-  const { log, emitProgress, emitSls } = context
+  const services = createPreparationServices(options)
+  const { log, emitProgress, target, telemetry } = services
   let running: { result: Promise<RunResult>; controller: AbortController } | null = null
 
   /** Rejects with a `BundledResourceError`. Callers during a run share it; nothing is kept after it. */
@@ -61,7 +61,11 @@ export function createBundledResourceManager(options: ResourceManagerOptions) {
 
   /** For the quit. True when a run was in flight, which has then closed all its files. */
   async function cancel(): Promise<boolean> {
-    await withTimeLimit(context.disposeLangfuse(), TRACING_INSTALL_GRACE_MS, () => {})
+    await withTimeLimit(
+      services.sharedRuntime.disposeLangfuse(),
+      TRACING_INSTALL_GRACE_MS,
+      () => {},
+    )
     if (!running) return false
     running.controller.abort(new ArchiveDeployError('ARCHIVE_EXTRACT_ABORTED', CANCELLED))
     await running.result.catch(() => {}) // the caller of ensureReady gets the failure
@@ -73,15 +77,15 @@ export function createBundledResourceManager(options: ResourceManagerOptions) {
       throw new BundledResourceError('BINARY_MISSING', 'ovcore binary not found')
     }
     assertCommonAssetArchives(resolveBundleRoot(binaries))
-    const archiveCount = countRuntimeArchives(binaries, context)
-    if (!hasRuntimes(archiveCount, context)) return { ...binaries }
-    context.loadCatalog(resolvePlatformDir(binaries))
-    return context.counter.measure(async counts => {
+    const archiveCount = countRuntimeArchives(binaries, target)
+    if (!hasRuntimes(archiveCount, target)) return { ...binaries }
+    services.catalog.loadCatalog(resolvePlatformDir(binaries))
+    return services.archiveCounter.measure(async counts => {
       const startedAt = Date.now()
       try {
         emitProgress({ phase: 'starting', artifact: null, progress: 4 })
         const outcome = await prepareUnderLock({ binaries, archiveCount, signal })
-        context.emitStartupSummary(outcome, counts, Date.now() - startedAt)
+        telemetry.emitStartupSummary(outcome, counts, Date.now() - startedAt)
         reportSuccess(outcome, Date.now() - startedAt)
         return outcome.ready
       } catch (error) {
@@ -93,12 +97,12 @@ export function createBundledResourceManager(options: ResourceManagerOptions) {
 
   async function prepareUnderLock(run: Run): Promise<Outcome> {
     const { binaries, signal } = run
-    const release = await lockRuntimeHome(resolveRuntimeHome(binaries, context), { signal, log })
+    const release = await lockRuntimeHome(resolveRuntimeHome(binaries, target), { signal, log })
     try {
-      const fast = await context.tryFastStartup(binaries)
+      const fast = await services.startupIndex.tryFastStartup(binaries)
       if ('ready' in fast) return { ...fast, mode: 'index', account: 'index' }
       const { artifact, fallbackReason, catalogReason } = fast
-      context.emitFallback(artifact, fallbackReason, 'index-miss', 'none', false, catalogReason)
+      telemetry.emitFallback(artifact, fallbackReason, 'index-miss', 'none', false, catalogReason)
       return await takeSlowPath(run)
     } finally {
       release()
@@ -106,16 +110,18 @@ export function createBundledResourceManager(options: ResourceManagerOptions) {
   }
 
   async function takeSlowPath({ binaries, archiveCount, signal }: Run): Promise<Outcome> {
-    const { platform, arch } = context
-    emitSls('prepare_start', { ext: platform, ext1: arch, ext2: String(archiveCount) })
+    const { platform, arch } = target
+    const fields = { ext: platform, ext1: arch, ext2: String(archiveCount) }
+    telemetry.emitSls('prepare_start', fields)
     // Loaded only now: most starts need none of the code that opens archives.
     const { prepareFully } = await import('./full-preparation.js')
-    return { ...(await prepareFully(context, binaries, signal)), mode: 'full' }
+    return { ...(await prepareFully(binaries, signal, services)), mode: 'full' }
   }
 
   function reportSuccess({ ready, mode, account }: Outcome, durationMs: number) {
     log(`[startup] stage=resources duration_ms=${durationMs} outcome=success mode=${mode}`)
-    emitSls('prepare_done', { ext: ready.runtimeId, ext1: account, durationMs: String(durationMs) })
+    const fields = { ext: ready.runtimeId, ext1: account, durationMs: String(durationMs) }
+    telemetry.emitSls('prepare_done', fields)
     emitProgress({ phase: 'complete', artifact: null, progress: 100 })
   }
 
@@ -124,14 +130,14 @@ export function createBundledResourceManager(options: ResourceManagerOptions) {
     log(`[startup] stage=resources duration_ms=${durationMs} outcome=error code=${errorCode}`)
     log(`prepare failed: ${serializeError(error)}`)
     const fields = { ext: errorCode, ext1: errorMessage(error), durationMs: String(durationMs) }
-    emitSls('prepare_failed', fields)
+    telemetry.emitSls('prepare_failed', fields)
     emitProgress({ phase: 'error', artifact: null, progress: 100, errorCode })
   }
 
   return {
     ensureReady,
     cancel,
-    needsPreparation: (binaries: CoreFolders | null) => needsPreparation(binaries, context),
+    needsPreparation: (binaries: CoreFolders | null) => needsPreparation(binaries, target),
   }
 }
 

@@ -5,6 +5,7 @@
 import fs from 'node:fs'
 import path from 'node:path'
 import { resolveOrvodeskStateDir } from '../../foundation/core/core-paths'
+import { removeLeftover } from '../../lib/atomic-file'
 import { errorMessage } from '../../lib/coded-error'
 import { isFile } from '../../lib/file-kind'
 import { type Fields, fieldsOf, textOf } from '../../lib/values'
@@ -129,12 +130,14 @@ export function createPendingStore(options: PendingStoreOptions = {}) {
     const winner = getPendingRecord(artifact)
     if (!winner || winner.state.kind === 'binary' || winner.state.version !== version) return false
     try {
+      // First: an archive that is held open must not come back with the next start.
+      removeLeftover(path.join(winner.directory, PENDING_FILE))
       await removePending(winner)
     } catch (error) {
       log(`pending discard failed artifact=${artifact} version=${version}: ${errorMessage(error)}`)
       return false
     }
-    log(`discarded stale pending artifact=${artifact} version=${version}`)
+    log(`discarded pending artifact=${artifact} version=${version}`)
     slsUpdate('res_update_discard', 'ok', { ext1: artifact, ext2: version })
     return true
   }

@@ -5,9 +5,10 @@
 import fs from 'node:fs'
 import path from 'node:path'
 import { removeLeftover } from '../../lib/atomic-file'
+import { compareVersions } from '../../lib/versions'
 import { runArchiveTest } from '../archives/extractor'
 import { manifestIdentity } from '../deployment/identity'
-import type { ResourceSpec } from '../registry'
+import { RESOURCE_VERSION_PATTERN, type ResourceSpec } from '../registry'
 import { renameOver, writeJsonAtomically } from './atomic-files'
 import { type ComponentSpec, DEFAULT_MAX_ARCHIVE_BYTES } from './components'
 import { readManifest } from './local-resource'
@@ -65,6 +66,7 @@ async function makePending(context: UpdateContext, offer: RemoteResource, curren
       state: 'ready',
     }
     writeJsonAtomically(path.join(folder, PENDING_FILE), pending)
+    await removeOlderVersions(path.dirname(folder), version)
     log(`download ready artifact=${artifact} version=${version}`)
     slsUpdate('res_update_download', 'ok', { ext1: artifact, ext2: version })
     count('res_update_download', 'ok', fields)
@@ -115,10 +117,27 @@ async function verifyArchive(
   spec: ResourceSpec,
   archivePath: string,
 ) {
-  await runArchiveTest({ archivePath, platform: host.platform })
+  // The core extracts the builtin packages itself, by its own rules.
+  const layout = spec.kind === 'runtime' ? layoutOf(spec) : undefined
+  await runArchiveTest({ archivePath, platform: host.platform, layout })
   const manifest = await readManifest(archivePath, spec, host)
   logVerbose(`manifest remote=${version} archive=${manifest.version}`)
   if (manifest.version === version) return manifestIdentity(manifest, artifact)
   const message = `${artifact} archive manifest does not match update metadata`
   throw new ResourceUpdateError('UPDATE_MANIFEST_MISMATCH', message)
+}
+
+const layoutOf = ({ archiveRoot, requiredFiles }: ResourceSpec) => ({
+  stripRoot: archiveRoot,
+  requiredFiles,
+})
+
+/** Earlier downloads, and what was left of those that were cut off. What is held open waits for the next download. */
+async function removeOlderVersions(artifactFolder: string, version: string) {
+  const older = (await fs.promises.readdir(artifactFolder)).filter(
+    name => RESOURCE_VERSION_PATTERN.test(name) && compareVersions(name, version) < 0,
+  )
+  const remove = (name: string) =>
+    fs.promises.rm(path.join(artifactFolder, name), { recursive: true, force: true })
+  await Promise.allSettled(older.map(remove))
 }

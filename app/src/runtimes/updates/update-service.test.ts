@@ -14,8 +14,15 @@ import { createResourceUpdateService } from './update-service'
 const manifest = (artifact: string, version: string) =>
   JSON.stringify({ schemaVersion: 1, artifact, version, revision: 4 })
 
+const NODE = { name: 'node/node.exe', content: 'program' }
+const PYTHON = ['python.exe', 'Scripts/pip.exe'].map(name => ({ ...NODE, name: `python/${name}` }))
+
 const archive = (artifact: string, version: string, ...more: ZipMember[]) =>
-  buildZip([{ name: `${artifact}/manifest.json`, content: manifest(artifact, version) }, ...more])
+  buildZip([
+    { name: `${artifact}/manifest.json`, content: manifest(artifact, version) },
+    ...[NODE, ...PYTHON].filter(({ name }) => name.startsWith(`${artifact}/`)),
+    ...more,
+  ])
 
 const otherBuild = (artifact: string, version: string) =>
   archive(artifact, version, { name: `${artifact}/other` })
@@ -94,7 +101,8 @@ test.each<[string, Buffer, object?]>([
   ['UPDATE_HASH_MISMATCH', GOOD, { md5: '0'.repeat(32) }],
   ['ARCHIVE_INTEGRITY_CHECK_FAILED', GOOD.subarray(0, -10)],
   ['ARCHIVE_INTEGRITY_CHECK_FAILED', archive('node', '2.0.0', { name: 'node/a', crc32: 7 })],
-  ['ARCHIVE_MANIFEST_READ_FAILED', archive('python', '2.0.0')],
+  ['ARCHIVE_INTEGRITY_CHECK_FAILED', archive('python', '2.0.0')],
+  ['ARCHIVE_INTEGRITY_CHECK_FAILED', archive('node', '2.0.0', { name: 'node/a', linkTo: 'b' })],
   ['UPDATE_MANIFEST_MISMATCH', archive('node', '2.0.1')],
 ])('a download with %s leaves no file (case %#)', async (code, content, lie) => {
   const { service, counted, offer, run } = await setUp()
@@ -106,6 +114,19 @@ test.each<[string, Buffer, object?]>([
     'res_update_download/start',
     'res_update_download/fail',
   ])
+})
+
+test('a newer download removes what older ones left, and no newer one', async () => {
+  const { service, offer, run } = await setUp()
+  const leftover = (version: string) => path.join(service.updateRoot, 'node', version, 'node.zip')
+  for (const version of ['1.9.0', '1.10.0', '2.0.1', 'other']) {
+    fs.mkdirSync(path.dirname(leftover(version)), { recursive: true })
+    fs.writeFileSync(`${leftover(version)}.partial`, 'cut off')
+  }
+  offer('node', GOOD, { version: '2.0.0' })
+  expect(await run(['node'])).toEqual(['node downloaded'])
+  const left = fs.readdirSync(path.join(service.updateRoot, 'node'))
+  expect(left.sort()).toEqual(['2.0.0', '2.0.1', 'other'])
 })
 
 test('a pending is reused while it is intact and agrees with the offer', async () => {

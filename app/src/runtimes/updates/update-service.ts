@@ -14,7 +14,6 @@ import type { DownloadProgress } from './protocol/download'
 import { errorCode, httpStatusOf } from './protocol/update-error'
 import { createUpdateReports, logPairs } from './protocol/update-reports'
 import {
-  APP_NAMES,
   buildUpgradeCheckUrl,
   describeEntry,
   type EndpointOptions,
@@ -52,15 +51,6 @@ export function createResourceUpdateService(options: ResourceUpdateOptions) {
     ...steps,
     binaryManager: context.binaryManager,
 
-    checkAll: (versions: Record<string, string> = {}) =>
-      Promise.all(
-        APP_NAMES.map(appName =>
-          steps.check(appName, versions[appName] || '0.0.0').then(
-            resources => ({ appName, resources }),
-            (error: unknown) => ({ appName, error }),
-          ),
-        ),
-      ),
     checkAndDownload: (binaries: CoreFolders, run?: RunOptions) =>
       runUpdate({ ...context, ...steps }, binaries, run),
     activatePendingBinaries: (binaries: CoreFolders) => activatePendingBinaries(context, binaries),

@@ -23,6 +23,7 @@ export interface DownloadOptions
   extends Partial<Pick<GetOptions, 'timeoutMs' | 'maxRedirects' | 'signal'>> {
   /** Of the whole file, the bytes of an earlier attempt included. */
   maxBytes?: number
+  /** The transfer ends with the first chunk beyond it, which is not written. */
   expectedSize?: number
   /** Continues a partial file, and leaves it behind on a failure. Otherwise the destination must not exist. */
   resume?: boolean
@@ -31,7 +32,7 @@ export interface DownloadOptions
   onProgress?: (progress: DownloadProgress) => void
 }
 
-/** Resolves to the size and the MD5 of the whole file, once it is closed. */
+/** Resolves to the size and the MD5 of the whole file, once it is closed. A size above the expected one is only what had come. */
 export async function downloadArchive(
   address: string,
   destination: string,
@@ -109,6 +110,7 @@ async function receive(
   start: number,
   { maxBytes = Infinity, expectedSize, onProgress }: DownloadOptions,
 ): Promise<number> {
+  const offeredSize = expectedSize ?? Infinity
   let transferred = start
   let reportedAt = -Infinity
 
@@ -119,6 +121,7 @@ async function receive(
         const message = `update download exceeds ${maxBytes} bytes`
         throw new ResourceUpdateError('UPDATE_DOWNLOAD_TOO_LARGE', message)
       }
+      if (transferred > offeredSize) return // the caller refuses the size
       hash.update(chunk)
       if (performance.now() - reportedAt >= PROGRESS_INTERVAL_MS) {
         reportedAt = performance.now()

@@ -112,6 +112,19 @@ describe('the download', () => {
     expect([outcome, left?.equals(FILE)]).toEqual([WHOLE, true])
   })
 
+  test.each([undefined, BEGUN])('an endless file ends with its offered size (%#)', async onDisk => {
+    const endless: Answer = (request, response) => {
+      const range = { 'content-range': `bytes ${BEGUN.length}-` }
+      response.writeHead(request.headers.range ? 206 : 200, range)
+      const more = () => response.write(FILE, error => error || setImmediate(more))
+      more()
+    }
+    const options = { resume: !!onDisk, expectedSize: BEGUN.length + 1000 }
+    const { outcome, left } = await download(endless, options, onDisk)
+    expect(outcome.size).toBeGreaterThan(options.expectedSize)
+    expect(left!.length).toBeLessThanOrEqual(options.expectedSize)
+  })
+
   test('progress counts the bytes of the earlier attempt', async () => {
     const reports: unknown[] = []
     const rest = FILE.subarray(0, -1)
