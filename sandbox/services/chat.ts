@@ -1,5 +1,7 @@
 /** The chats of the sample tasks, as the workspace's service keeps them: a message counts once, however often it comes. */
+
 import { buffer, json as jsonOf } from 'node:stream/consumers'
+import { setTimeout as delay } from 'node:timers/promises'
 import deployment from '../../app/deployment.json' with { type: 'json' }
 import { chatPage } from '../pages.ts'
 import { html, json, type Question, type Sandbox } from '../routes.ts'
@@ -11,6 +13,8 @@ export interface ChatMessage {
   text: string
   files: { name: string; type: string; url: string }[]
 }
+
+const LONGEST_ANSWER_MS = 20_000
 
 type Listener = (taskId: string, message: ChatMessage) => void
 
@@ -25,14 +29,31 @@ export default function chat({ route, behaviour }: Sandbox) {
     return messages
   }
 
+  let change = Promise.withResolvers<void>()
+
+  function add(taskId: string, message: ChatMessage) {
+    messagesOf(taskId).push(message)
+    change.resolve()
+    change = Promise.withResolvers()
+  }
+
+  const nextChange = () =>
+    Promise.race([change.promise, delay(LONGEST_ANSWER_MS, undefined, { ref: false })])
+
   route(`GET ${device}/chat`, () => html(chatPage(behaviour.pages === 'normal')))
-  route(`GET ${device}/sample/chats/*`, question => json(messagesOf(nameOf(question))))
+  /** With `known`, answers once there is more than that, or after a while. */
+  route(`GET ${device}/sample/chats/*`, async question => {
+    const messages = messagesOf(nameOf(question))
+    const known = question.url.searchParams.get('known')
+    if (known === String(messages.length)) await nextChange()
+    return json(messages)
+  })
   route(`POST ${device}/sample/chats/*`, async question => {
     const taskId = nameOf(question)
     const message = (await jsonOf(question.request)) as ChatMessage
     const messages = messagesOf(taskId)
     if (!messages.some(({ key }) => key === message.key)) {
-      messages.push(message)
+      add(taskId, message)
       for (const tell of listeners) tell(taskId, message)
     }
     return json(messages)
@@ -51,7 +72,7 @@ export default function chat({ route, behaviour }: Sandbox) {
     messagesOf,
     onMessage: (listener: Listener) => void listeners.push(listener),
     say(taskId: string, text: string) {
-      messagesOf(taskId).push({ key: crypto.randomUUID(), role: 'assistant', text, files: [] })
+      add(taskId, { key: crypto.randomUUID(), role: 'assistant', text, files: [] })
     },
     readFile: (url: string) => files.get(new URL(url).pathname)?.body.toString() ?? '',
   }

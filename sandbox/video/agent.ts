@@ -11,7 +11,7 @@ import chat, { type ChatMessage } from '../services/chat.ts'
 import { ENTRY_NAME, SAMPLE_PROJECT } from './project.ts'
 
 export interface SampleAgentOptions {
-  service: Awaited<ReturnType<typeof startSandboxService>>
+  service: Pick<Awaited<ReturnType<typeof startSandboxService>>, 'stateOf'>
   /** Of the client's editor service. */
   port: number
   /** The task's work folder. */

@@ -10,7 +10,7 @@ const TASKS = [
   { sid: 'sample-notes', title: '整理会议记录', files: [] },
 ]
 const SESSION = 'sample-session'
-const POLL_MS = 500
+const RETRY_MS = 1000
 
 function make(tag, properties = {}, ...children) {
   const { data, ...rest } = properties
@@ -29,8 +29,8 @@ const fileAddress = name => `${location.origin}/sample/files/${name}?file_name=$
 class App extends HTMLElement {
   /** What is typed into the composers and not sent yet. */
   chatDraftBySessionKey = new Map()
-  messages = []
-  shown = ''
+  /** Of the shown messages; undefined until the task's are there. */
+  count
 
   connectedCallback() {
     this.tasks = make('nav', { ariaLabel: '任务' })
@@ -51,7 +51,7 @@ class App extends HTMLElement {
     }
     window.addEventListener('popstate', () => this.show())
     this.show()
-    setInterval(() => this.load().catch(() => {}), POLL_MS) // the service comes back
+    this.follow()
   }
 
   get draft() {
@@ -87,7 +87,7 @@ class App extends HTMLElement {
       make('button', { textContent: '切换深浅', onclick: switchTheme }),
       make('a', { href: '/board', textContent: '功能面板' }),
     )
-    this.shown = ''
+    this.count = undefined
     this.showFiles(task)
     this.requestUpdate()
     this.load()
@@ -108,13 +108,17 @@ class App extends HTMLElement {
     this.files.append(Object.assign(view, { file, active: true, inline: true }))
   }
 
-  async load() {
+  async follow() {
+    for (;;)
+      await this.load(this.count).catch(() => new Promise(again => setTimeout(again, RETRY_MS)))
+  }
+
+  async load(known = '') {
     const { sid } = currentTask()
-    const answer = await fetch(`/sample/chats/${sid}`)
+    const answer = await fetch(`/sample/chats/${sid}?known=${known}`)
     const messages = await answer.json()
-    const shown = JSON.stringify([sid, messages.length])
-    if (sid !== currentTask().sid || shown === this.shown) return
-    this.shown = shown
+    if (sid !== currentTask().sid || messages.length === this.count) return
+    this.count = messages.length
     this.log.replaceChildren(...messages.map(message => this.renderMessage(message)))
     this.log.scrollTop = this.log.scrollHeight
   }

@@ -11,6 +11,11 @@ type Driver = typeof import('playwright-core')
 const WAIT_MS = 15_000
 const UNTIL_DRAWN = `document.fonts.ready.then(() =>
   Promise.all(Array.from(document.images, image => image.decode())).then(() => {}))`
+/** Against what no request filter sees: names that are looked up, and calls between browsers. */
+const SWITCHES = [
+  '--host-resolver-rules=MAP * ~NOTFOUND , EXCLUDE 127.0.0.1',
+  '--force-webrtc-ip-handling-policy=disable_non_proxied_udp',
+]
 /** The host ends the browser itself, after the work that needs it. */
 const NO_SIGNALS = { handleSIGINT: false, handleSIGTERM: false, handleSIGHUP: false }
 
@@ -28,7 +33,8 @@ export function createFrameCapture(
     const { chromium }: Driver = installed('playwright-core')
     // Chromium refuses to run its sandbox as root.
     const chromiumSandbox = process.getuid?.() !== 0
-    return chromium.launch({ executablePath, headless: true, chromiumSandbox, ...NO_SIGNALS })
+    const options = { executablePath, headless: true, chromiumSandbox, args: SWITCHES }
+    return chromium.launch({ ...options, ...NO_SIGNALS })
   }
 
   return {

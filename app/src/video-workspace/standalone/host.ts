@@ -20,13 +20,13 @@ import type { VideoRuntimeLayout } from '../runtime-layout'
 import { type CopyItem, createAnnotationCopies } from './annotation-copies'
 import { createFrameCapture } from './frame-capture'
 import { createHttpServer, readJsonBody, refuse, sendValue } from './http-answers'
+import { startIdleTimer } from './idle-timer'
 import { withProjectLock } from './project-lock'
 
 const SESSION = 'standalone'
 const ENTRY = '流光视频编辑器.workbench'
 const LOCK_FILE = '.video-project.lock'
 const IDLE_MS = 15 * 60_000
-const MOST_TICK_MS = 30_000
 /** A film that stands paused in a tab leaves its answer half read for ever. */
 const PREVIEW_GRACE_MS = 2000
 /** A preview is asked for with the changes of a frame in its address. */
@@ -128,7 +128,6 @@ export async function createStandaloneHost(options: StandaloneOptions) {
 
   const token = randomBytes(32).toString('hex')
   const capability = Buffer.from(`Bearer ${token}`)
-  let lastActivity = Date.now()
   let closing: Promise<void> | undefined
   const previewServer = createHttpServer(answerPreview, { maxHeaderSize: PREVIEW_HEADERS })
   const editorServer = createHttpServer(answerEditor)
@@ -143,7 +142,11 @@ export async function createStandaloneHost(options: StandaloneOptions) {
     await rm(cache, { recursive: true, force: true })
     throw error
   }
-  const idleTimer = watchIdle()
+  const idle = startIdleTimer({
+    idleMs,
+    isBusy: () => runtime.status(SESSION).status === 'rendering',
+    onIdle: () => void close().catch(() => {}), // nobody is left to tell
+  })
 
   return {
     origin,
@@ -152,10 +155,7 @@ export async function createStandaloneHost(options: StandaloneOptions) {
     token,
     service,
     runtime,
-    close() {
-      closing ??= close()
-      return closing
-    },
+    close,
   }
 
   /** A project that has been moved, or replaced by a link, is served no more. */
@@ -173,13 +173,13 @@ export async function createStandaloneHost(options: StandaloneOptions) {
     const { method = '' } = request
     if (!pathname.startsWith('/api/')) return sendPageFile(method, pathname, response)
     checkCapability(request)
-    lastActivity = Date.now()
+    idle.touch()
     if (method !== 'GET' && method !== 'POST') throw refuse(405, '请求方法不支持')
     const body = method === 'POST' ? await readJsonBody(request) : {}
     const routes = method === 'POST' ? POST : GET
     if (!Object.hasOwn(routes, pathname)) throw refuse(404, '接口不存在')
     sendValue(response, await routes[pathname]!(body))
-    if (method === 'POST' && pathname === '/api/close') closing ??= close()
+    if (method === 'POST' && pathname === '/api/close') close().catch(() => {}) // it was answered
   }
 
   function checkCapability({ headers }: IncomingMessage) {
@@ -267,23 +267,15 @@ export async function createStandaloneHost(options: StandaloneOptions) {
     }
   }
 
-  /** The timer comes late after the computer has slept, when nobody could have done anything. */
-  function watchIdle() {
-    const tick = Math.min(idleMs, MOST_TICK_MS)
-    let lastTick = Date.now()
-    return setInterval(() => {
-      const now = Date.now()
-      if (now - lastTick > 2 * tick) lastActivity = now
-      lastTick = now
-      const isRendering = runtime.status(SESSION).status === 'rendering'
-      if (now - lastActivity > idleMs && !isRendering) closing ??= close()
-    }, tick).unref()
+  function close(): Promise<void> {
+    closing ??= endAll()
+    return closing
   }
 
   /** Each step runs also when one before it has failed. */
-  async function close() {
-    clearInterval(idleTimer)
+  async function endAll() {
     const steps = [
+      idle.stop,
       () => editorServer.stop(),
       () => runtime.dispose(),
       () => previewServer.stop(PREVIEW_GRACE_MS),

@@ -87,14 +87,14 @@ export async function readJsonBody(request: IncomingMessage): Promise<Record<str
   if (request.headers['content-type'] !== 'application/json') throw refuse(415, '请发送 JSON 请求')
   const chunks: Buffer[] = []
   let length = 0
-  // Ending the loop early must not end the connection, or the refusal would never arrive.
   for await (const chunk of request.iterator({ destroyOnReturn: false })) {
     length += chunk.length
-    if (length > MAX_BODY_BYTES) {
-      request.resume()
-      throw refuse(413, '请求过大')
-    }
+    if (length > MAX_BODY_BYTES) break
     chunks.push(chunk)
+  }
+  if (length > MAX_BODY_BYTES) {
+    request.resume() // many callers read the refusal only after they have sent everything
+    throw refuse(413, '请求过大')
   }
   const value = parseJson(Buffer.concat(chunks).toString())
   if (!isRecord(value)) throw refuse(400, '请求 JSON 无效')

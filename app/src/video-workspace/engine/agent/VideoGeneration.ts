@@ -63,7 +63,10 @@ export function VideoGeneration(
       if (!isUuid(requestId) || !isSha256(revision)) throw new Error('视频生成任务身份无效')
       await candidates.authorize()
       const existing = requests.get(requestId)
-      if (existing) return { ...describe(existing), instruction: existing.instruction }
+      if (existing?.revision === revision) {
+        if (existing.state.status === 'error') change(existing, { status: 'submitting' })
+        return { ...describe(existing), instruction: existing.instruction }
+      }
       for (const request of requests.values()) {
         if (ACTIVE.has(describe(request).status)) throw new Error(BUSY)
         await end(request, { status: 'cancelled' })
@@ -92,8 +95,8 @@ export function VideoGeneration(
 
     async deliveryFailed(requestId: string, message: unknown): Promise<VideoSubmission> {
       const request = find(requestId)
-      // An agent that works on it has got the message.
-      if (!request.editingId) await end(request, { status: 'error', error: errorMessage(message) })
+      // The message may have arrived all the same: an agent that works on the request, now or later, has got it.
+      if (!request.editingId) change(request, { status: 'error', error: errorMessage(message) })
       return describe(request)
     },
 

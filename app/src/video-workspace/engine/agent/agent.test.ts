@@ -168,8 +168,11 @@ it('ends a generation whose message failed or that the user has cancelled', asyn
     status: 'error',
     error: 'offline',
   })
-  await generation.begin({ requestId, revision })
+  expect(await generation.begin({ requestId, revision })).toMatchObject({ status: 'submitting' })
+  await generation.deliveryFailed(requestId, 'no answer')
+  // The agent has got the message, whatever its page says.
   const { editingId } = await generation.prepare(requestId)
+  expect(await generation.status()).toMatchObject({ status: 'editing' })
   state.onRender = async () => {
     expect(await generation.cancel(requestId)).toMatchObject({ status: 'cancel_requested' })
   }
@@ -178,6 +181,10 @@ it('ends a generation whose message failed or that the user has cancelled', asyn
   const store = path.join(workspace, '.video-workspace')
   expect(fs.readdirSync(path.join(store, 'publishing'))).toEqual([])
   expect(fs.readdirSync(path.join(store, 'outputs'))).toEqual([])
+  await generation.begin({ requestId, revision })
+  await generation.deliveryFailed(requestId, 'no answer')
+  await generation.begin({ requestId: crypto.randomUUID(), revision })
+  await expect(generation.prepare(requestId)).rejects.toThrow(/已结束/)
   for (const bad of [{ requestId: '../x', revision }, { requestId, revision: 'x' }, null])
     await expect(generation.begin(bad)).rejects.toThrow()
 })

@@ -126,9 +126,9 @@ export function createCandidates(
         const isPublished = await publishCopy(workspace, id, isBase, mayRecover)
         if (!isPublished) throw codedError('BASE_CHANGED', STALE)
       })
-      // The agent's copy has served its purpose.
-      await fs.promises
-        .rm(await pathOf(editingId), { recursive: true, force: true })
+      // The agent's copy has served its purpose. If it stays, the publication is a success all the same.
+      await pathOf(editingId)
+        .then(copy => fs.promises.rm(copy, { recursive: true, force: true }))
         .catch(() => {})
       return film.revision
     },

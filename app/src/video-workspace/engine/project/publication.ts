@@ -37,7 +37,8 @@ export async function publishCopy(
     if (await mayRecover()) await settle(workspace, journal)
     throw error
   }
-  await settle(workspace, journal)
+  // It is published, whatever fails now: whoever uses the project next finishes what is left.
+  await settle(workspace, journal).catch(() => {})
   await removeOldest(previous).catch(() => {}) // the next publication tries again
   return true
 }

@@ -1,0 +1,29 @@
+/** Ends what nobody has used for a while. The timer keeps no process alive. */
+const MOST_TICK_MS = 30_000
+
+export interface IdleTimerOptions {
+  idleMs: number
+  /** Whether something goes on that nobody has to wait beside. */
+  isBusy(): boolean
+  onIdle(): void
+}
+
+export function startIdleTimer({ idleMs, isBusy, onIdle }: IdleTimerOptions) {
+  const tick = Math.min(idleMs, MOST_TICK_MS)
+  let lastActivity = Date.now()
+  let lastTick = lastActivity
+  const timer = setInterval(() => {
+    const now = Date.now()
+    // The computer has slept, when nobody could have done anything.
+    if (now - lastTick > 2 * tick) lastActivity = now
+    lastTick = now
+    if (now - lastActivity > idleMs && !isBusy()) onIdle()
+  }, tick).unref()
+
+  return {
+    touch() {
+      lastActivity = Date.now()
+    },
+    stop: () => clearInterval(timer),
+  }
+}

@@ -1,0 +1,148 @@
+/** A task's chat beside its film: what the user notes there goes to the agent, who changes the film by the client's tools. */
+import fs from 'node:fs'
+import path from 'node:path'
+import { expect, test } from 'vitest'
+import { placeSampleFilm } from '../sandbox/sample-film.ts'
+import chat from '../sandbox/services/chat.ts'
+import { startSampleAgent } from '../sandbox/video/agent.ts'
+import { shareClient } from './client.ts'
+import { withSampleCore } from './core.ts'
+import { connectAgent } from './editor-agent.ts'
+import { openFilmEditor, PATIENCE } from './film-editor.ts'
+import { bindOwnDevice, OWN_DEVICE } from './previews.ts'
+
+const LIMIT_MS = 400_000
+
+const SESSION = { sessionId: 'sample-task' }
+
+let film = ''
+const { workspace, client } = await shareClient({
+  platform: 'darwin',
+  signedIn: true,
+  hurry: PATIENCE,
+  prepare(workspace) {
+    withSampleCore(workspace)
+    film = placeSampleFilm(workspace.stateFolder)
+  },
+})
+const project = path.dirname(film)
+const { messagesOf } = workspace.stateOf(chat)
+startSampleAgent({
+  service: workspace,
+  port: workspace.ports.editor,
+  folder: path.dirname(project),
+})
+await bindOwnDevice(workspace, client)
+await (await client.page()).run(`document.querySelector('iframe').src = '${OWN_DEVICE.url}/chat'`)
+const page = await client.page(RegExp(OWN_DEVICE.id))
+
+async function openFilm() {
+  await page.click('.files menu button')
+  return openFilmEditor(client)
+}
+
+const sourceOf = (folder: string) => path.join(folder, 'src', 'Morning.tsx')
+const lastMessage = () => messagesOf('sample-task').at(-1)?.text
+
+test(
+  'notes on the film reach the agent as one message, and its new version comes back',
+  async () => {
+    const editor = await openFilm()
+    await editor.press('点选编辑')
+    await editor.press('框选编辑')
+    await editor.waitFor(() => {
+      const layer = document.querySelector('.video-drawing')
+      layer?.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true }))
+      return !!document.querySelector('.video-panel__footer, footer')
+    })
+    await editor.enter('修改标记位置', '把“清晨的海边”改成“黄昏的海边”')
+    await editor.press('提交修改意见')
+    await editor.press('生成新版')
+
+    await page.waitFor(`!!document.querySelector('.orvo-video-notes')`)
+    expect(await page.text('.orvo-video-notes__note')).toBe('把“清晨的海边”改成“黄昏的海边”')
+    await expect
+      .poll(
+        () =>
+          messagesOf('sample-task')
+            .map(({ text }) => text)
+            .at(-1),
+        { timeout: LIMIT_MS },
+      )
+      .toContain('改了 1 处文字')
+    expect(messagesOf('sample-task')).toHaveLength(2)
+    await editor.waitFor(`/视频已合成/.test(document.querySelector('dialog')?.textContent)`)
+    expect(fs.readFileSync(sourceOf(project), 'utf8')).toContain('黄昏的海边')
+  },
+  LIMIT_MS,
+)
+
+test(
+  'an agent publishes a change of its own into the open editor, whose user keeps his edits',
+  async () => {
+    const editor = await openFilm()
+    await editor.press('编辑文字')
+    await editor.enter('修改文字：泡一壶热茶', '泡一壶咖啡')
+    await editor.waitFor(`document.querySelector('[data-video-pending-count]').textContent === '1'`)
+
+    // The picture stays while its user is still at a text.
+    await editor.waitFor(() => {
+      document.body.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true }))
+      return !document.querySelector('.video-outline')
+    })
+
+    const { call, mcp } = await connectAgent(workspace)
+    const film = (tool: string, input: object = {}) =>
+      call(`video_workspace_${tool}`, { ...SESSION, ...input })
+    const names = (await mcp.listTools()).tools.map(({ name }) => name)
+    expect(names.filter(name => name.startsWith('video_workspace_'))).toHaveLength(15)
+    const { supports } = await call('video_workspace_capabilities')
+    expect(supports).toContain('project-repair-v1')
+
+    const { revision } = await film('edit_status', { revision: '0'.repeat(64) })
+    const copy = await film('prepare_edit', { revision, frames: [0] })
+    const source = sourceOf(path.join(path.dirname(project), copy.projectPath))
+    fs.writeFileSync(source, fs.readFileSync(source, 'utf8').replace('六点', '七点'))
+    const { editingId } = copy
+    expect(await film('commit_edit', { sessionId: 'other-task', editingId })).toMatchObject({
+      error: { code: 'VIDEO_EDIT_SESSION_UNAVAILABLE' },
+    })
+    const published = await film('commit_edit', { editingId })
+    expect(published).toMatchObject({ editorOpen: true })
+    expect(fs.readFileSync(sourceOf(project), 'utf8')).toContain('七点起床')
+
+    const shown = { revision: published.publishedRevision }
+    await expect.poll(() => film('edit_status', shown)).toMatchObject({ previewReady: true })
+    expect(await editor.text('[data-video-pending-count]')).toBe('1')
+
+    const late = await film('prepare_edit', { ...shown, frames: [0] })
+    fs.appendFileSync(sourceOf(project), '\n')
+    expect(await film('commit_edit', { editingId: late.editingId })).toMatchObject({ error: {} })
+  },
+  LIMIT_MS,
+)
+
+test(
+  'a film that does not open is repaired by the agent, once its user has sent the request',
+  async () => {
+    const manifest = path.join(project, 'project.json')
+    fs.writeFileSync(manifest, '{')
+    const before = messagesOf('sample-task').length
+    await page.click('.files menu button')
+    const press = (name: string) =>
+      page.waitFor((name: string) => {
+        const buttons = [...document.querySelectorAll('button')]
+        const button = buttons.find(one => one.textContent === name && !one.disabled)
+        button?.click()
+        return !!button
+      }, name)
+    await press('让Agent修复')
+    await page.waitFor(`/已填入原会话输入框/.test(document.body.textContent)`)
+    expect(messagesOf('sample-task')).toHaveLength(before)
+
+    await press('发送')
+    await expect.poll(lastMessage, { timeout: LIMIT_MS }).toContain('工程已修复')
+    await openFilmEditor(client) // the page has opened it again by itself
+  },
+  LIMIT_MS,
+)

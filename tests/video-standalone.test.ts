@@ -1,0 +1,318 @@
+/** The video editor without the client: installed from what the build makes, and opened in an ordinary browser. */
+import { execFileSync, spawn, spawnSync } from 'node:child_process'
+import { once } from 'node:events'
+import fs from 'node:fs'
+import http from 'node:http'
+import os from 'node:os'
+import path from 'node:path'
+import { chromium } from 'playwright-core'
+import { afterAll, expect, onTestFinished, test, vi } from 'vitest'
+import { createProject, ELEMENT_TARGET } from '../app/src/video-workspace/engine/project.fixture.ts'
+import { withProjectLock } from '../app/src/video-workspace/standalone/project-lock.ts'
+import { findChromium } from '../devshell/chromium/chromium.ts'
+import { prepareStandaloneEditor } from '../sandbox/video/skill/installation.ts'
+import { stageNativeRuntime } from '../scripts/video-runtime.ts'
+import { stageStandaloneEditor } from '../scripts/video-standalone.ts'
+
+const LOCK_HELPER = path.join(import.meta.dirname, '../sandbox/video/skill/project_lock.py')
+const CLOSED_NETWORK = `
+  const { Socket } = require('node:net')
+  const { connect } = Socket.prototype
+  Socket.prototype.connect = function (...args) {
+    const { host, path } = Array.isArray(args[0]) ? args[0][0] : Object(args[0])
+    if (!path && host !== '127.0.0.1') throw new Error('The network is closed: ' + host)
+    return connect.apply(this, args)
+  }`
+
+const folder = fs.realpathSync(fs.mkdtempSync(path.join(os.tmpdir(), 'video-standalone-')))
+afterAll(() => fs.rmSync(folder, { recursive: true, force: true, maxRetries: 10 }))
+const root = path.join(folder, '流光 视频编辑器')
+const nativeRoot = path.join(folder, 'native')
+const script = (name: string) => path.join(root, 'video-workspace', 'standalone', name)
+fs.writeFileSync(path.join(folder, 'closed-network.cjs'), CLOSED_NETWORK)
+const environment = {
+  ...process.env,
+  NODE_OPTIONS: `--require=${path.join(folder, 'closed-network.cjs')}`,
+}
+
+await stageStandaloneEditor(root)
+prepareStandaloneEditor(root)
+stageNativeRuntime(nativeRoot, process.platform)
+expect(install()).toMatchObject({ stderr: '', status: 0 })
+
+function install() {
+  return spawnSync(process.execPath, [script('install.js')], { env: environment, encoding: 'utf8' })
+}
+
+function runCli(input: string) {
+  const options = { env: environment, input, encoding: 'utf8' } as const
+  return spawnSync(process.execPath, [script('cli.js')], options)
+}
+
+async function openHost(workspace: string, options: object = {}) {
+  const temporary = fs.mkdtempSync(path.join(folder, 'tmp-'))
+  const host = spawn(process.execPath, [script('cli.js')], {
+    env: { ...environment, TMPDIR: temporary },
+    stdio: ['pipe', 'pipe', 'inherit'],
+  })
+  onTestFinished(() => void host.kill('SIGKILL'))
+  const ended = once(host, 'exit')
+  const python = 'python3'
+  const input = { action: 'open', nativeRoot, workspace, python, lockHelper: LOCK_HELPER }
+  host.stdin.end(JSON.stringify({ ...input, ...options }))
+  const [line] = await once(host.stdout, 'data')
+  const { url } = JSON.parse(line)
+  const { origin, hash } = new URL(url)
+
+  // biome-ignore lint/suspicious/noExplicitAny: each route has an answer of its own
+  async function ask(route: string, body?: object): Promise<any> {
+    const response = await fetch(`${origin}/api/${route}`, {
+      method: body ? 'POST' : 'GET',
+      headers: { Authorization: `Bearer ${hash.slice(1)}`, 'Content-Type': 'application/json' },
+      body: body && JSON.stringify(body),
+    })
+    return response.json()
+  }
+  return {
+    ask,
+    request: (action: string, input: object) => ask('workbench', { action, input }),
+    url,
+    process: host,
+    ended,
+    temporary,
+    /** The command lines of the host and of all it has started. */
+    processes: () =>
+      fs.globSync('/proc/[0-9]*').flatMap(process => {
+        try {
+          const read = (name: string) => fs.readFileSync(path.join(process, name), 'utf8')
+          const command = read('cmdline')
+          return (command + read('environ')).includes(temporary) ? [command] : []
+        } catch {
+          return [] // it has just ended
+        }
+      }),
+  }
+}
+
+const lockOf = (workspace: string) => path.join(workspace, '.video-project.lock')
+
+test('a browser opens the editor, changes a text and saves the film', async () => {
+  const { workspace, project, read } = createProject()
+  const host = await openHost(workspace)
+  const browser = await chromium.launch({
+    executablePath: findChromium(),
+    args: ['--no-sandbox'],
+  })
+  onTestFinished(() => browser.close())
+  const context = await browser.newContext()
+  context.setDefaultTimeout(100_000)
+  const page = await context.newPage()
+
+  await page.goto(host.url)
+  await page.waitForSelector('[data-video-preview-revision]')
+  expect(page.url()).toBe(`${new URL(host.url).origin}/`)
+  await page.reload()
+  await page.getByText('编辑文字').click()
+  await page.getByLabel('修改文字：你好').fill('早上好')
+  await page.getByRole('button', { name: '生成新版' }).click()
+  await page.getByRole('button', { name: '保存视频' }).click()
+  await page.getByText('视频已保存').waitFor()
+
+  expect(read('src/Intro.tsx')).toContain('早上好')
+  const [film] = fs.readdirSync(path.join(project, 'exports'))
+  expect(film).toMatch(/^video-[0-9a-f]{20}\.mp4$/)
+  const frames = ['-count_frames', '-show_entries', 'stream=nb_read_frames', '-of', 'csv=p=0']
+  const probe = ['-v', 'error', '-select_streams', 'v', ...frames]
+  const count = execFileSync('ffprobe', [...probe, path.join(project, 'exports', film!)])
+  expect(count.toString().trim()).toBe('12')
+
+  const stranger = await context.newPage()
+  await stranger.goto(page.url())
+  await stranger.getByText('编辑会话已失效，请重新打开').waitFor()
+}, 400_000)
+
+test('an agent publishes a change, and its notes count as done', async () => {
+  const { workspace, read } = createProject()
+  const { ask, request } = await openHost(workspace)
+  const { revision, annotationMode } = await ask('state')
+  expect(annotationMode).toBe('copy')
+  const note = { revision, sceneId: 'intro', frame: 2, note: '换成晚安' }
+  const item = await request('annotate', { ...note, includeScreenshot: false })
+  const batch = { batchId: crypto.randomUUID(), revision, items: [{ ...item, number: 7 }] }
+  const { status, summary, text } = await request('transfer', batch)
+  expect({ status, summary }).toEqual({ status: 'copy', summary: '7. 换成晚安\n开场 · 第 2 帧' })
+  expect(text).toContain(item.contextPath)
+
+  const { editingId, projectPath } = await ask('agent/prepare', { revision, frames: [0] })
+  const write = (text: string) => fs.writeFileSync(path.join(projectPath, 'src/Intro.tsx'), text)
+  const scene = 'export default () => <h1>晚安</h1>'
+  write(`queueMicrotask(() => { throw new Error('too late') })\n${scene}`)
+  const { error } = await ask('agent/commit', { editingId })
+  expect(error).toBe('目标帧校验失败：too late')
+  write(scene)
+  const foreign = await ask('agent/commit', { editingId, annotationPaths: ['/etc/passwd'] })
+  expect(foreign.error).toContain('当前工程未发布')
+  expect(read('src/Intro.tsx')).toContain('你好')
+
+  const annotationPaths = [item.contextPath]
+  const published = await ask('agent/commit', { editingId, annotationPaths })
+  expect(published.resolvedAnnotationIds).toEqual([item.annotation.id])
+  expect(read('src/Intro.tsx')).toContain('晚安')
+  expect(await request('open', {})).toMatchObject({
+    revision: published.publishedRevision,
+    resolvedAnnotationIds: [item.annotation.id],
+  })
+})
+
+test('a picture shows ten long changes that are not written yet', async () => {
+  const { workspace } = createProject()
+  const { ask, request } = await openHost(workspace)
+  const { revision } = await ask('state')
+  const picture = { revision, frame: 7, purpose: 'annotation' }
+  const target = { ...ELEMENT_TARGET.target, signature: 'div|||再见' }
+  const designs = Array.from({ length: 10 }, (_, index) => ({
+    ...ELEMENT_TARGET,
+    target,
+    patch: { text: '明天见'.repeat(100 + index) },
+  }))
+  const before = await request('thumbnail', picture)
+  const after = await request('thumbnail', { ...picture, designs })
+  expect(after.image).toMatch(/^data:image\/png/)
+  expect(after.image).not.toBe(before.image)
+})
+
+test('a film reaches nothing but its own files, in a browser and in pictures', async () => {
+  const reached: string[] = []
+  const outside = http.createServer((request, response) => {
+    reached.push(request.url!)
+    response.end()
+  })
+  outside.on('upgrade', (request, socket) => {
+    reached.push(request.url!)
+    socket.destroy()
+  })
+  await once(outside.listen(0, '127.0.0.1'), 'listening')
+  onTestFinished(() => void outside.close())
+  const { port } = outside.address() as { port: number }
+  const film = `
+    const outside = '127.0.0.1:${port}'
+    fetch('http://' + outside + '/fetch', { mode: 'no-cors' }).catch(() => {})
+    new Image().src = 'http://' + outside + '/image'
+    navigator.sendBeacon('http://' + outside + '/beacon', 'x')
+    try { new WebSocket('ws://' + outside + '/socket') } catch {}
+    const worker = "new WebSocket('ws://" + outside + "/worker')"
+    try { new Worker(URL.createObjectURL(new Blob([worker]))) } catch {}
+    window.open('http://' + outside + '/window')
+    export default () => <h1>你好</h1>`
+  const { workspace } = createProject({ 'src/Intro.tsx': film })
+  const host = await openHost(workspace)
+  const { revision } = await host.ask('state')
+  const { image } = await host.request('thumbnail', { revision, frame: 0 })
+  expect(image).toMatch(/^data:image\/png/)
+
+  const browser = await chromium.launch({ executablePath: findChromium(), args: ['--no-sandbox'] })
+  onTestFinished(() => browser.close())
+  const page = await browser.newPage()
+  await page.goto(host.url)
+  await page.frameLocator('iframe').first().getByText('你好').waitFor()
+  expect(reached).toEqual([])
+})
+
+test('a change waits for the lock that a script of the skill holds, and what only reads does not', async () => {
+  const { workspace } = createProject()
+  const { ask, request } = await openHost(workspace)
+  const { revision } = await ask('state')
+  const order: string[] = []
+  let edited: Promise<unknown> | undefined
+  await withProjectLock('python3', LOCK_HELPER, lockOf(workspace), async () => {
+    const change = { revision, elementId: 'bye', patch: { text: '明天见' } }
+    edited = ask('edit', change).then(() => order.push('edited'))
+    for (let i = 0; i < 20; i++) {
+      expect((await ask('state')).revision).toBe(revision)
+      expect((await request('exportStatus', {})).status).toBe('idle')
+    }
+    order.push('released')
+  })
+  await edited
+  expect(order).toEqual(['released', 'edited'])
+})
+
+type Host = Awaited<ReturnType<typeof openHost>>
+
+test.each<{ name: string; options?: object; end(host: Host): unknown; isKilled?: boolean }>([
+  { name: 'its own interface', end: ({ ask }) => ask('close', {}) },
+  { name: 'idleness', options: { idleMs: 1000 }, end: () => {} },
+  { name: 'SIGTERM', end: ({ process }) => process.kill('SIGTERM') },
+  { name: 'SIGINT', end: ({ process }) => process.kill('SIGINT') },
+  { name: 'SIGKILL', end: ({ process }) => process.kill('SIGKILL'), isKilled: true },
+])('ended by $name, a host leaves nothing behind', async ({ options, end, isKilled }) => {
+  const { workspace, project } = createProject()
+  fs.mkdirSync(path.join(project, 'public'))
+  fs.writeFileSync(path.join(project, 'public', 'long.mp4'), Buffer.alloc(2 ** 25))
+  const host = await openHost(workspace, options)
+  const { revision, preview } = await host.ask('state')
+  if (!options) await host.request('thumbnail', { revision, frame: 0 })
+  // As a player does that stands paused.
+  const halfRead = http.get(new URL('public/long.mp4', preview)).on('error', () => {})
+  await once(halfRead, 'response').catch(() => options) // the idle host may have gone already
+
+  await end(host)
+  const [code] = await host.ended
+  expect(code).toBe(isKilled ? null : 0)
+  await vi.waitFor(() => expect(host.processes()).toEqual([]))
+  if (!isKilled) expect(fs.readdirSync(host.temporary)).toEqual([])
+  await withProjectLock('python3', LOCK_HELPER, lockOf(workspace), async () => {})
+})
+
+test('killed while it waits for the lock, a host leaves no process behind', async () => {
+  const { workspace } = createProject()
+  const host = await openHost(workspace)
+  const { revision } = await host.ask('state')
+  await withProjectLock('python3', LOCK_HELPER, lockOf(workspace), async () => {
+    const change = { revision, elementId: 'bye', patch: { text: '明天见' } }
+    host.ask('edit', change).catch(() => {})
+    await vi.waitFor(() => expect(host.processes().join()).toContain(LOCK_HELPER))
+    host.process.kill('SIGKILL')
+    await vi.waitFor(() => expect(host.processes()).toEqual([]))
+  })
+})
+
+test('the command line says what is wrong with its input', () => {
+  const { stdout, status } = runCli(JSON.stringify({ action: 'context', nativeRoot }))
+  expect(status).toBe(0)
+  const engineRoot = path.join(root, 'video-workspace', 'engine')
+  expect(JSON.parse(stdout)).toMatchObject({ status: 'ready', engineRoot })
+
+  const refused = (input: string) => {
+    const { stdout, stderr, status } = runCli(input)
+    expect({ stdout, status }).toEqual({ stdout: '', status: 1 })
+    return stderr.trim()
+  }
+  expect(refused(' '.repeat(65_537))).toBe('启动参数过大')
+  expect(JSON.parse(refused('{"action":"context"}'))).toMatchObject({ success: false })
+  const unknown = JSON.stringify({ action: 'stop', nativeRoot }).padEnd(65_536)
+  expect(JSON.parse(refused(unknown))).toEqual({
+    success: false,
+    error: '独立编辑器启动动作无效',
+  })
+})
+
+/** The last test, as it damages the installation. */
+test('an installation that failed is not vouched for, and the next one mends it', () => {
+  const manifest = path.join(root, 'standalone-manifest.json')
+  const damages = [
+    ['source-manifest.json', '{"commonSourceHash":"A"}', '视频公共运行时布局不匹配'],
+    ['video-workspace/ui/main.tsx', 'import "./gone"', 'Could not resolve "./gone"'],
+  ]
+  for (const [name, content, reason] of damages) {
+    const file = path.join(root, name!)
+    const before = fs.readFileSync(file)
+    fs.writeFileSync(file, content!)
+    expect(install()).toMatchObject({ status: 1, stderr: expect.stringContaining(reason!) })
+    expect(fs.existsSync(manifest)).toBe(false)
+    fs.writeFileSync(file, before)
+  }
+  expect(install().status).toBe(0)
+  const { platform, arch } = process
+  expect(JSON.parse(fs.readFileSync(manifest, 'utf8'))).toMatchObject({ platform, arch })
+})
