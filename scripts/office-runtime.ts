@@ -83,7 +83,24 @@ const EDITORS_REACT = Object.fromEntries(
   }),
 )
 
-const FOR_NODE: BuildOptions = { platform: 'node', format: 'cjs', external: ['electron'] }
+/** It is a native library, which only the client's own package holds. */
+const CLIENTS_KOFFI: Plugin = {
+  name: 'clients-koffi',
+  setup({ onLoad, onResolve }) {
+    onResolve({ filter: /^koffi$/ }, ({ path }) => ({ path, namespace: 'client' }))
+    onLoad({ filter: /./, namespace: 'client' }, ({ path }) => ({
+      contents: `module.exports = require('node:module').createRequire(
+        require('electron').app.getAppPath() + '/package.json')('${path}')`,
+    }))
+  },
+}
+
+const FOR_NODE: BuildOptions = {
+  platform: 'node',
+  format: 'cjs',
+  external: ['electron'],
+  plugins: [CLIENTS_KOFFI],
+}
 const FOR_PAGES: BuildOptions = { format: 'iife', target: 'chrome150', minify: true }
 
 /** The modules' own scripts use the entry script's state, not a copy of it. */

@@ -5,12 +5,14 @@ import { expect, onTestFinished, test } from 'vitest'
 import { buildZip } from '../app/src/lib/zip.fixture.ts'
 import updates, { updateEnvironment } from '../sandbox/services/updates.ts'
 import { type Client, openWorkspace, quit, until } from './client.ts'
+import { TEXT_EDITOR, typeText } from './documents.ts'
+import { devices } from './launch-content.ts'
 
 const VERSION = '99.0.0'
 const AT_ONCE = { RESOURCE_CHECK_DELAY_MS: 0, FIRST_APP_CHECK_MS: 0 }
 
 async function openWithOffer() {
-  const workspace = await openWorkspace({ platform: 'darwin', packaged: true })
+  const workspace = await openWorkspace({ platform: 'darwin', packaged: true, devices })
   const { root, executable, coreFolder } = workspace.installation!
   const inArchive = (file: string) => path.relative(path.dirname(root), file)
   const bundle = buildZip([
@@ -57,6 +59,31 @@ async function expectNewVersion(client: Client) {
   expect(client.log()).toContain(`install confirmed version=${VERSION}`)
 }
 
+/** Opens a text file from the Finder, and types into it. */
+async function openDraft(folder: string, client: Client) {
+  const file = path.join(folder, 'draft.txt')
+  fs.writeFileSync(file, 'old')
+  await client.evaluate(({ app }, file) => {
+    app.emit('open-file', { preventDefault() {} }, file)
+  }, file)
+  const editor = await client.page(TEXT_EDITOR)
+  await editor.waitFor('document.documentElement.dataset.textReady')
+  await typeText(client, 'new ')
+  return {
+    file,
+    draft: {
+      async answer(choice: 'save' | 'cancel') {
+        const button = await editor.run<string>(
+          `orvoTextEditor.load().then(({ labels }) => labels.${choice})`,
+        )
+        await client.evaluate(({ user }, button) => user.answerDialog({ button }), button)
+      },
+      asked: () =>
+        until('the question', () => client.evaluate(({ user }) => user.dialogs.length > 0)),
+    },
+  }
+}
+
 async function endProcess(pid: number, signal = 'SIGTERM') {
   process.kill(pid, signal)
   await until('its end', () => !fs.existsSync(`/proc/${Math.abs(pid)}`))
@@ -80,8 +107,17 @@ test('found by the timer, continued after a crash, installed from the page, conf
   offers.trouble = null
   const client = await workspace.start({ signedIn: true })
   await (await pageShowing(client, '无更新')).click('#updates-check')
-  await (await pageShowing(client, `可以安装 ${VERSION}`)).click('#updates-install')
+  const page = await pageShowing(client, `可以安装 ${VERSION}`)
+  const { draft, file } = await openDraft(workspace.home, client)
+  for (const choice of ['cancel', 'save'] as const) {
+    await draft.answer(choice)
+    expect(workspace.pending().state).toBe('ready')
+    await page.click('#updates-install')
+    if (choice === 'cancel') await draft.asked()
+    await pageShowing(client, choice === 'cancel' ? `可以安装 ${VERSION}` : `正在安装 ${VERSION}`)
+  }
   expect(await client.ended).toBe(0)
+  expect(fs.readFileSync(file, 'utf8')).toBe('new old')
   await expectNewVersion(client)
 
   expect(workspace.fetches()).toEqual(['whole', `bytes=${arrived}-`])

@@ -5,7 +5,7 @@ import { describe, expect, test } from 'vitest'
 import { buildZip } from '../app/src/lib/zip.fixture.ts'
 import { partsOf } from '../office-runtime/package/archives.fixture.ts'
 import { SAMPLE_SESSION } from '../sandbox/artifact-store.ts'
-import { loginOf, SAMPLE_DEVICES, SAMPLE_USER } from '../sandbox/samples.ts'
+import { loginOf, OTHER_USER, SAMPLE_DEVICES, SAMPLE_USER } from '../sandbox/samples.ts'
 import cloudGateway from '../sandbox/services/cloud-gateway.ts'
 import {
   type Client,
@@ -168,11 +168,15 @@ describe('on Windows', async () => {
     expect(String(parts['word/document.xml'])).toContain('云端')
   })
 
-  test('a renewed login leaves the editor open when its draft cannot be saved', async () => {
+  test('a renewed login saves the draft, and leaves the editor to the user', async () => {
     await leaveBy(() => setLogin(client, loginOf(SAMPLE_USER)))
     cloud.put(8, 'typing.md', 'one')
     await open(8)
     const draft = await type('a')
+    const saved = () => fs.readFileSync(copiesIn(workspace, 'typing.md')[0]!, 'utf8')
+    await setLogin(client, { T: 'sample-T-renewed' })
+    await expect.poll(saved).toBe(draft)
+
     const compose = async (phase: string) =>
       (await client.page(TEXT_EDITOR)).run(
         `document.querySelector('#editor').dispatchEvent(new Event('composition${phase}'))`,
@@ -184,8 +188,8 @@ describe('on Windows', async () => {
     expect([await press('sync'), inCloud(8)]).toEqual(['已同步', draft])
   })
 
-  test('a task switch, a closed tab, a renewed login and a sign-out each keep the draft', async () => {
-    await leaveBy(() => setLogin(client, loginOf(SAMPLE_USER)))
+  test('a task switch, a closed tab, another login and a sign-out each keep the draft', async () => {
+    await leaveBy(() => page.click('#cloud-close'))
     cloud.put(7, 'draft.md', 'one')
     await open(7)
 
@@ -193,10 +197,11 @@ describe('on Windows', async () => {
     for (const leave of [
       () => page.click('#cloud-switch'),
       () => page.click('#cloud-close'),
-      () => setLogin(client, { T: 'sample-T-renewed' }),
+      () => setLogin(client, loginOf(OTHER_USER)),
     ]) {
       const draft = await type('a')
       await leaveBy(leave)
+      await setLogin(client, loginOf(SAMPLE_USER))
       expect(await open(7)).toEqual(['已恢复', draft])
     }
 

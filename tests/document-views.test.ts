@@ -1,5 +1,6 @@
 /** A device's page edits a local text file in a native view, and the draft survives whatever closes that view. */
 import fs from 'node:fs'
+import path from 'node:path'
 import { afterEach, describe, expect, test } from 'vitest'
 import { strictRequest } from '../sandbox/login-caller.ts'
 import { loginOf, SAMPLE_USER } from '../sandbox/samples.ts'
@@ -22,7 +23,7 @@ const listViews = (client: Client) =>
     TEXT_EDITOR,
   )
 
-async function answerQuestion(client: Client, choice: (typeof BUTTONS)[number]) {
+async function answerQuestion(client: Client, choice: (typeof BUTTONS)[number] | 'saveCopy') {
   const editor = await client.page(TEXT_EDITOR)
   const button = await editor.run<string>(
     `orvoTextEditor.load().then(({ labels }) => labels.${choice})`,
@@ -151,17 +152,58 @@ describe('on macOS', async () => {
     expect([answers, read(file)]).toEqual([[{ succ: true, proceed: true }, { succ: true }], '1a'])
   })
 
-  test('a file that was changed outside keeps its content, and the view its draft', async () => {
+  test('a draft that cannot be saved is kept, and comes back with the file', async () => {
     const { editor, file, viewId, showsStatus } = await open('a')
     await typeText(client, 'mine ')
     fs.writeFileSync(file, 'theirs')
     expect(await call('releaseForTaskSwitch', viewId)).toEqual({ succ: false, proceed: false })
     await showsStatus('conflict')
     expect(await listViews(client)).toMatchObject([{ visible: false }])
+
+    const again = await openText(client, file)
+    opened.push(again.resourceId)
+    expect(again.viewId).not.toBe(viewId)
+    expect(await listViews(client)).toMatchObject([{ visible: true }])
     expect([await editor.run('orvoTextEditorState().text'), read(file)]).toEqual([
       'mine a',
       'theirs',
     ])
+    await answerQuestion(client, 'saveCopy')
+    await press(client, 's', ['control'])
+    await showsStatus('saved')
+    expect([read(file), read(file.replace('.txt', ' (2).txt'))]).toEqual(['theirs', 'mine a'])
+  })
+
+  test('a file that was moved away gets the draft at its old place, and without the folder at a new one', async () => {
+    const { file, viewId } = await open('a')
+    const folder = path.dirname(file)
+    await typeText(client, 'b')
+    fs.renameSync(file, `${file}.moved`)
+    await answerQuestion(client, 'save')
+    await answerQuestion(client, 'saveCopy')
+    expect([(await call('requestClose', viewId)).proceed, read(file)]).toEqual([true, 'ba'])
+
+    await typeText(client, 'c')
+    fs.renameSync(folder, `${folder}.moved`)
+    const chosen = `${folder}.txt`
+    await answerQuestion(client, 'save')
+    await answerQuestion(client, 'saveCopy')
+    await client.evaluate(({ user }, chosen) => user.answerDialog({ paths: [chosen] }), chosen)
+    expect((await call('requestClose', viewId)).proceed).toBe(true)
+    fs.renameSync(`${folder}.moved`, folder)
+    expect(read(chosen)).toMatch(/^(cba|bca)$/)
+  })
+
+  test('what an agent writes shows at once in an editor without changes, and the cursor stays', async () => {
+    const { editor, file, showsStatus } = await open('one two')
+    await editor.run(`document.querySelector('#editor').setSelectionRange(3, 3)`)
+    fs.writeFileSync(file, 'one two three')
+    await editor.waitFor(`orvoTextEditorState().text === 'one two three'`)
+    await typeText(client, '!')
+    await showsStatus('unsaved')
+    await press(client, 's', ['control'])
+    await showsStatus('saved')
+    expect(read(file)).toBe('one! two three')
   })
 
   test.each([
@@ -268,8 +310,17 @@ test('on Windows, an imported login and a quit wait for the answer about a draft
   expect(await client.evaluate(({ mainWindow }) => mainWindow().isMinimized())).toBe(false)
   expect(await listViews(client)).toMatchObject([{ visible: true }])
 
+  await client.evaluate(async ({ webContents }, address) => {
+    const page = webContents.getAllWebContents().find(one => address.test(one.getURL()))!
+    page.focus()
+    page.debugger.attach()
+    const caret = { selectionStart: 2, selectionEnd: 2 }
+    await page.debugger.sendCommand('Input.imeSetComposition', { text: 'ni', ...caret })
+    page.debugger.detach()
+  }, TEXT_EDITOR)
+  await (await client.page(TEXT_EDITOR)).waitFor('orvoTextEditorState().composing')
   await answerQuestion(client, 'save')
   await requestQuit()
   expect(await client.ended).toBe(0)
-  expect(read(file)).toBe('1a')
+  expect(read(file)).toBe('1nia')
 })

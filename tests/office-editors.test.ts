@@ -42,7 +42,7 @@ const interfere = (how: 'fail' | 'hold') =>
     const { promises } = process.getBuiltinModule('node:fs')
     const { open } = promises
     promises.open = async (...request) => {
-      if (!String(request[0]).includes('.orvo-office-')) return open(...request)
+      if (!String(request[0]).includes('.orvo-txt-')) return open(...request)
       promises.open = open
       if (how === 'fail') throw Object.assign(new Error('disk full'), { code: 'ENOSPC' })
       process.stdout.write('save held\n')

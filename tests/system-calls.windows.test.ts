@@ -135,6 +135,34 @@ test('a file that a reader holds open is replaced once the reader lets go', asyn
   expect([attempts, fs.readFileSync(file, 'utf8')]).toEqual([2, 'new'])
 })
 
+test('a document is saved around a reader that holds it open, and keeps its mark of origin', async () => {
+  const file = path.join(windows.folder, '报告.docx')
+  fs.writeFileSync(file, 'old')
+  const seen = await windows.run(
+    async ({ load, require }, { file, hasStreams }) => {
+      const { openDocumentFile } = load<
+        typeof import('../app/src/documents/saving/document-file.ts')
+      >('src/documents/saving/document-file')
+      const { closeSync, openSync, readFileSync, writeFileSync } = require('node:fs')
+      const mark = `${file}:Zone.Identifier`
+      if (hasStreams) writeFileSync(mark, 'ZoneId=3')
+      const document = await openDocumentFile(file, { maxBytes: 100, editable: true })
+      const reader = openSync(file)
+      const bytes = new TextEncoder().encode('new')
+      let isReplacing = false
+      const isWanted = () => {
+        if (isReplacing) closeSync(reader)
+        isReplacing = true
+        return true
+      }
+      await document.save(bytes, { isWanted })
+      return hasStreams ? readFileSync(mark, 'utf8') : 'ZoneId=3'
+    },
+    { file: windows.path(file), hasStreams: !windows.isWine },
+  )
+  expect([seen, fs.readFileSync(file, 'utf8')]).toEqual(['ZoneId=3', 'new'])
+})
+
 test.skipIf(!hasWindowsCompiler)(
   'the credential library is called as a real DLL (needs mingw-w64)',
   async () => {

@@ -25,7 +25,7 @@ import {
 
 contextBridge.exposeInMainWorld('orvoOfficeHost', {
   open: () => ask(OPEN),
-  save: draft => ask(SAVE, { draft }),
+  save: (draft, background) => ask(SAVE, { draft, background }),
   getTheme: () => ask(GET_THEME),
   confirm: question => ask(CONFIRM, question),
   escape: () => tell(ESCAPE),

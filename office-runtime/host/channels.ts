@@ -16,12 +16,14 @@ export interface OpenedDocument<Content = unknown> {
 }
 
 export type OpenAnswer = OpenedDocument | { failure: string }
-export type SaveError = 'conflict' | 'readOnly' | 'unencodable' | 'unavailable'
+export const SAVE_ERRORS = ['conflict', 'readOnly', 'unencodable', 'unavailable'] as const
+export type SaveError = (typeof SAVE_ERRORS)[number]
 export type SaveAnswer = { error?: SaveError }
 export type Question = { message: string; detail?: string; accept: string }
 
 export const OPEN = request<void, OpenAnswer>('orvo-office:open')
-export const SAVE = request<{ draft: unknown }, SaveAnswer>('orvo-office:save')
+/** With `background` nobody shall be asked about a failure. */
+export const SAVE = request<{ draft: unknown; background: boolean }, SaveAnswer>('orvo-office:save')
 export const GET_THEME = request<void, Theme>('orvo-office:theme')
 export const CONFIRM = request<Question, boolean>('orvo-office:confirm')
 export const ESCAPE = notice('orvo-office:escape')
@@ -32,7 +34,7 @@ export const MODEL_NEWS = push<unknown>('orvo-office:model-news')
 /** The page's global `orvoOfficeHost`. */
 export interface HostBridge {
   open(): Promise<OpenAnswer>
-  save(draft: unknown): Promise<SaveAnswer>
+  save(draft: unknown, background: boolean): Promise<SaveAnswer>
   getTheme(): Promise<Theme>
   confirm(question: Question): Promise<boolean>
   escape(): void

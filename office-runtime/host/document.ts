@@ -2,24 +2,31 @@
 import { createHash } from 'node:crypto'
 import type { EventEmitter } from 'node:events'
 import path from 'node:path'
-import { app, type BrowserWindow, dialog, type WebContents } from 'electron'
+import { app, BrowserWindow, dialog, type WebContents, type WebContentsView } from 'electron'
 import type { SaveOptions } from '../../app/src/documents/office-preview/contracts'
-import { askAboutDraft } from '../../app/src/documents/office-preview/draft-question'
-import { textLabels } from '../../app/src/documents/office-preview/text-editor/labels'
+import {
+  askAboutDraft,
+  offerCopy,
+  tellSaveFailure,
+} from '../../app/src/documents/office-preview/draft-question'
+import { openDocumentFile } from '../../app/src/documents/saving/document-file'
 import { errorMessage } from '../../app/src/lib/coded-error'
 import { sendToFrame, topFrame } from '../../app/src/lib/frames'
 import { createSerialQueue } from '../../app/src/lib/serial-queue'
 import { fieldsOf, textOf } from '../../app/src/lib/values'
-import { pickLabels } from '../page/pick-labels'
+import { unreadable } from '../package/failure'
+import { saveLabels } from '../page/save-labels'
 import type { Backend, OpenBackend } from './backend'
-import { MODEL_NEWS, type OpenAnswer, type SaveAnswer } from './channels'
-import { openFileSession } from './file-session'
+import {
+  MODEL_NEWS,
+  type OpenAnswer,
+  SAVE_ERRORS,
+  type SaveAnswer,
+  type SaveError,
+} from './channels'
 import { createPageCalls, PATIENCE_MS } from './page-calls'
 
-const CLOSE_QUESTION = {
-  en: (name: string) => `Save the changes to “${name}”?`,
-  zh: (name: string) => `保存对“${name}”的修改？`,
-}
+const MAX_FILE_BYTES = 512 * 1024 * 1024
 
 export interface DocumentOptions {
   filePath: string
@@ -39,6 +46,8 @@ export function openDocument(page: WebContents, options: DocumentOptions) {
   let isDescribed = false
   let backend: Backend | undefined
   let pendingClose: Promise<boolean> | undefined
+  /** Why the last save failed, unless the user knows. */
+  let untold: SaveError | undefined
 
   // The file is read while the page loads.
   const opening = load()
@@ -50,7 +59,8 @@ export function openDocument(page: WebContents, options: DocumentOptions) {
     escape: () => void (editable || onEscape?.()),
     callModel: async (message: unknown) => (await opening).backend.answer?.(message),
     serve: calls.serve,
-    write: (draft: unknown) => calls.serve(() => inTurn(() => write(draft))),
+    write: (draft: unknown, background = false) =>
+      calls.serve(() => inTurn(() => write(draft, background))),
 
     async describe(): Promise<OpenAnswer> {
       try {
@@ -84,9 +94,10 @@ export function openDocument(page: WebContents, options: DocumentOptions) {
   }
 
   async function load() {
-    const file = await openFileSession(filePath)
+    const limits = { maxBytes: MAX_FILE_BYTES, editable }
+    const file = await openDocumentFile(filePath, limits).catch(describeUnopened)
     const tellPage = (news: unknown) => void sendToFrame(topFrame(page), MODEL_NEWS, news)
-    backend = await openBackend({ bytes: file.bytes, extension, editable, tellPage })
+    backend = await openBackend({ bytes: file.bytes(), extension, editable, tellPage })
     return { file, backend }
   }
 
@@ -100,20 +111,35 @@ export function openDocument(page: WebContents, options: DocumentOptions) {
       editable && (await calls.ask('hasUnsavedChanges()', PATIENCE_MS).catch(() => true))
     if (isUnsaved === false) return true
     if (calls.isGone()) return false
-    const locale = app.getLocale()
-    const closeTitle = pickLabels(locale, CLOSE_QUESTION)(path.basename(filePath))
-    const choice = await askAboutDraft(dialog, win, { ...textLabels(locale), closeTitle })
-    return !page.isDestroyed() && (choice === 'save' ? saveChanges() : choice === 'discard')
+    const labels = saveLabels(app.getLocale())
+    const choice = await askAboutDraft(dialog, win, labels, filePath)
+    if (page.isDestroyed() || choice !== 'save') return choice === 'discard' && !page.isDestroyed()
+    untold = undefined
+    const isSaved = await saveChanges().catch(error => {
+      log(`save failed: ${describeFailure(error)}`)
+      untold = 'unavailable'
+    })
+    if (untold) await tellSaveFailure(dialog, win, labels[untold], filePath)
+    return isSaved === true
   }
 
-  async function write(draft: unknown): Promise<SaveAnswer> {
+  async function write(draft: unknown, background: boolean): Promise<SaveAnswer> {
     if (!editable || isGivenUp) return { error: 'unavailable' }
     const operation: { type: 'save'; finish?(result: string): void } = { type: 'save' }
     ;(page as EventEmitter).emit('orvo-document-operation', operation)
+    untold = undefined
     try {
       const { file, backend } = await opening
       const { bytes, onSaved } = await backend.serialize(draft)
-      await file.save(bytes, () => !isGivenUp)
+      await file.save(bytes, { isWanted: () => !isGivenUp }).catch(failure => {
+        const win = windowShowing(page)
+        if (background || isGivenUp || !win) throw failure
+        const saveCopy = (chosenPath?: string) => file.saveCopy(bytes, chosenPath)
+        const labels = saveLabels(app.getLocale())
+        const clientFolder = app.getPath('userData')
+        const place = { filePath: file.path(), clientFolder }
+        return offerCopy(failure, { dialog, win, labels, ...place, saveCopy })
+      })
       onSaved?.()
       operation.finish?.('success')
       return {}
@@ -121,14 +147,28 @@ export function openDocument(page: WebContents, options: DocumentOptions) {
       log(`save failed: ${describeFailure(error)}`)
       operation.finish?.('fail')
       const { code } = fieldsOf(error)
-      const isKnown = code === 'conflict' || code === 'readOnly' || code === 'unencodable'
-      return { error: isKnown ? code : 'unavailable' }
+      if (code === 'declined') return { error: 'conflict' }
+      untold = SAVE_ERRORS.find(known => known === code) ?? 'unavailable'
+      return { error: untold }
     }
   }
 
   function log(line: string) {
     console.warn(`[office-runtime] ${extension} ${line}`)
   }
+}
+
+export function windowShowing(page: WebContents): BrowserWindow | undefined {
+  return BrowserWindow.getAllWindows().find(win =>
+    win.contentView.children.some(view => (view as WebContentsView).webContents === page),
+  )
+}
+
+function describeUnopened(error: unknown): never {
+  const { code } = fieldsOf(error)
+  if (code === 'unavailable') throw unreadable('type_mismatch', 'it is no file')
+  if (code === 'tooLarge') throw unreadable('too_large', 'the file is too large')
+  throw error
 }
 
 /** The file system's messages name the path. */

@@ -1,6 +1,6 @@
 /** Makes the views of all editors and answers their pages. A page reaches only its own document. */
 import { pathToFileURL } from 'node:url'
-import { app, BrowserWindow, dialog, ipcMain, type WebContents, WebContentsView } from 'electron'
+import { app, dialog, ipcMain, type WebContents, WebContentsView } from 'electron'
 import { revealForQuestion } from '../../app/src/documents/office-preview/draft-question'
 import { OFFICE_PREVIEW_RENDERER_STATUS_CHANNEL } from '../../app/src/documents/office-preview/editor-channels'
 import type { ThemeResolver } from '../../app/src/documents/office-preview/manager/office-runtime'
@@ -11,7 +11,7 @@ import { createMessageHandlers, type Sender } from '../../app/src/lib/message-ha
 import type { Unchecked } from '../../app/src/lib/messages'
 import { textOf } from '../../app/src/lib/values'
 import { CONFIRM, ESCAPE, GET_THEME, MODEL_CALL, OPEN, type Question, SAVE } from './channels'
-import { type DocumentOptions, type OpenDocument, openDocument } from './document'
+import { type DocumentOptions, type OpenDocument, openDocument, windowShowing } from './document'
 
 export interface ModulePaths {
   preload: string
@@ -74,7 +74,9 @@ export function registerPreviewShellIpc(resolver?: ThemeResolver) {
     (isSameFrame(topFrame(sender.contents), sender) && documentOf(sender.contents.id)) || null
   const editor = (sender: Sender) => (own(sender) ? sender : null)
   handlers.answer(OPEN, own, { failure: 'other' }, (_, document) => document.describe())
-  handlers.answer(SAVE, own, { error: 'unavailable' }, ({ draft }, it) => it.write(draft))
+  handlers.answer(SAVE, own, { error: 'unavailable' }, ({ draft, background }, document) =>
+    document.write(draft, background === true),
+  )
   handlers.answer(MODEL_CALL, own, undefined, ({ message }, it) => it.callModel(message))
   handlers.listen(ESCAPE, own, (_, document) => document.escape())
   handlers.answer(
@@ -102,12 +104,6 @@ async function confirm(page: WebContents, question: Unchecked<Question>): Promis
     noLink: true,
   })
   return response === 0
-}
-
-function windowShowing(page: WebContents): BrowserWindow | undefined {
-  return BrowserWindow.getAllWindows().find(win =>
-    win.contentView.children.some(view => (view as WebContentsView).webContents === page),
-  )
 }
 
 function throttleOnceOpen(page: WebContents) {

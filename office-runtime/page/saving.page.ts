@@ -62,7 +62,8 @@ export function createSaving(editor: Saveable, onChange: () => void) {
     try {
       const draft = await editor.takeDraft(options)
       if (!draft) return false
-      state.error = (await host.save(draft.payload)).error
+      const isUnasked = !!(options.background || options.besideUser)
+      state.error = (await host.save(draft.payload, isUnasked)).error
       if (!state.error) draft.onSaved()
     } catch (error) {
       console.error('The draft could not be written:', error)

@@ -1,31 +1,19 @@
 /** The frame around every editor: it opens the document, tells the client how that went, and holds the toolbars. */
 import type { ViewKind } from '../../app/src/documents/office-preview/contracts'
 import { OFFICE_AUTO_SAVE_STORAGE_KEYS } from '../../app/src/documents/office-preview/editor-channels'
-import { textLabels } from '../../app/src/documents/office-preview/text-editor/labels'
 import { codedError } from '../../app/src/lib/coded-error'
 import { fieldsOf, textOf } from '../../app/src/lib/values'
 import type { OpenedDocument, PageControls } from '../host/channels'
 import { html } from './dom.page'
 import { ICONS } from './icons.page'
+import { saveLabels } from './save-labels'
 import { createSaving, type Saveable, type Saving } from './saving.page'
-import { editable, host, locale, translate } from './setting.page'
+import { editable, host, locale } from './setting.page'
 import { button, type Control } from './toolbar.page'
 import './shell.css'
 
 const NOTICE_MS = 4000
-const LABELS = {
-  ...textLabels(locale),
-  ...translate({
-    en: {
-      readOnly: 'The file is read-only. Your changes are kept.',
-      unencodable: "The file's encoding lacks a character you entered. Your changes are kept.",
-    },
-    zh: {
-      readOnly: '文件为只读，修改已保留。',
-      unencodable: '文件的编码无法保存输入的某些字符，修改已保留。',
-    },
-  }),
-}
+const LABELS = saveLabels(locale)
 
 export interface Shell<Content> extends OpenedDocument<Content> {
   /** Fills the page below the toolbars. */

@@ -32,6 +32,7 @@ export function wireCloudEdits({ handlers, office, releases, windows }: CloudEdi
   answerCloudEditMessages({ handlers, authenticate, service, office })
 
   return {
+    getAccountHash: getCloudAccountHash,
     cloudResourceIds: () => service.ifMade()?.resourceIds() ?? [],
 
     async findCloudCopy(sender: Sender, resourceId: string) {

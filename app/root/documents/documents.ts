@@ -60,6 +60,7 @@ export function wireDocuments(options: DocumentsOptions) {
       findLocalFile: options.findLocalFile,
       findCloudCopy: async (...copy) => sources?.findCloudCopy(...copy) ?? null,
       createOutbox: analytics.createDocumentAnalytics,
+      noteAccount: () => drafts.noteAccount(),
     })
   })
   const checks = createCallerChecks({ windows: BrowserWindow, getMainWindow: windows.main })
@@ -99,6 +100,7 @@ function loadManager(options: DocumentsOptions & { videoAgents: VideoAgents }) {
   const createTextPreviewHost = text.createTextEditors({
     createView: preferences => new WebContentsView(preferences),
     getLocale: () => app.getLocale(),
+    clientFolder: app.getPath('userData'),
     dialog,
     handlers,
     resolvePath,

@@ -122,7 +122,7 @@ function loadCoordinator(
       reports,
       service: createAppUpdateService({ chain, mid, reports, requestHeaders }),
       resourceUpdateRoot: path.resolve(settingsFolder, 'resource-updates'),
-      requestQuit: () => quit.request({ isForUpdate: true }),
+      quit: { ...quit, request: () => quit.request({ isForUpdate: true }) },
     })
 
   return createAppUpdateCoordinator({

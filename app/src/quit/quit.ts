@@ -28,12 +28,14 @@ export interface QuitOptions {
 /** The open documents, as far as a quit has to know them. */
 export interface Drafts {
   cloudResourceIds: () => string[]
-  /** Returns whether all of them are safe. */
-  saveCloudEdits: () => Promise<boolean>
+  /** Saves the copies of cloud files, and returns whether all of them are safe. */
+  saveForQuit: () => Promise<boolean>
   /** Without asking the user; what could not be saved is asked about when the documents close. */
   saveDocuments: () => Promise<unknown>
   /** Returns whether every one of them agreed. */
   closeDocuments: () => Promise<boolean>
+  /** Whether they still do: the user may have worked on since then. */
+  areDocumentsAgreed: () => boolean
   /** Known at once. */
   mayBeUnsaved: () => boolean
 }
@@ -54,6 +56,8 @@ export type Quit = ReturnType<typeof createQuit>
 export function createQuit({ app, dialog }: QuitOptions) {
   let phase: 'running' | 'asking' | 'releasing' | 'leaving' = 'running'
   let wishes: QuitWishes = {}
+  /** What the user has decided about his work, for the quit that follows. */
+  let decisions = { areEditsGivenUp: false, areDocumentsClosed: false }
   let drafts: Drafts | undefined
   const releases = createReleases({ hasBegun: isQuitting })
 
@@ -66,6 +70,21 @@ export function createQuit({ app, dialog }: QuitOptions) {
     guardDrafts(guards: Drafts) {
       drafts = guards
     },
+
+    /**
+     * For a quit that others will count on: the user is asked before they begin. Then either the quit follows, or
+     * `withdraw`, after which the next quit asks again.
+     */
+    async askFirst(): Promise<boolean> {
+      if (phase !== 'running') return false
+      phase = 'asking'
+      const isSafe = await isWorkSafe()
+      phase = 'running'
+      if (!isSafe) withdraw()
+      return isSafe
+    },
+
+    withdraw,
 
     /** For a process that has not become the client: it has nothing to ask or to release. */
     leave(why: Pick<QuitWishes, 'isForUpdate'> = {}) {
@@ -109,11 +128,16 @@ export function createQuit({ app, dialog }: QuitOptions) {
     app.quit()
   }
 
+  function withdraw() {
+    wishes = {}
+    decisions = { areEditsGivenUp: false, areDocumentsClosed: false }
+  }
+
   async function quitInOrder() {
     phase = 'asking'
     if (!(await isWorkSafe())) {
       phase = 'running'
-      wishes = {}
+      withdraw()
       return
     }
     phase = 'releasing'
@@ -140,10 +164,13 @@ export function createQuit({ app, dialog }: QuitOptions) {
   }
 
   async function areEditsSettled(): Promise<boolean> {
-    const isSaved = await drafts?.saveCloudEdits().catch(error => {
+    if (decisions.areEditsGivenUp) return true
+    const isSaved = await drafts?.saveForQuit().catch(error => {
       console.error(`[cloud-artifact-edit] quit save failed: ${errorMessage(error)}`)
     })
-    return isSaved === true || quitsAnyway()
+    if (isSaved === true) return true
+    decisions.areEditsGivenUp = await quitsAnyway()
+    return decisions.areEditsGivenUp
   }
 
   /** The dialog has no parent window: the tray's quit has just hidden them. */
@@ -155,8 +182,10 @@ export function createQuit({ app, dialog }: QuitOptions) {
   }
 
   async function doDocumentsAgree(): Promise<boolean> {
+    if (!drafts || (decisions.areDocumentsClosed && drafts.areDocumentsAgreed())) return true
     try {
-      return !drafts || (await drafts.closeDocuments()) === true
+      decisions.areDocumentsClosed = (await drafts.closeDocuments()) === true
+      return decisions.areDocumentsClosed
     } catch {
       return false // the documents stay open, and the next quit asks again
     }

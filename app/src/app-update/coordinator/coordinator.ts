@@ -115,11 +115,17 @@ export function createAppUpdateCoordinator(options: CoordinatorOptions) {
 
   function startInstall(candidate: ReadyCandidate): Promise<Answer> {
     if (install) return install.answer
+    const giveUp = () => {
+      install = null
+      emitStatus()
+    }
     const answer = candidate.controller.installNow(candidate.pending).then(
-      ({ state }) => ({ state, ...nameOf(candidate) }),
+      ({ state }) => {
+        if (state === 'deferred') giveUp()
+        return { state, ...nameOf(candidate) }
+      },
       error => {
-        install = null
-        emitStatus()
+        giveUp()
         throw error
       },
     )

@@ -24,6 +24,7 @@ function setUp({ version = '1.0.0', answer = LATER, kind = 'full' as 'full' | 's
   const shown: MessageBoxOptions[] = []
   const showMessageBox = async (box: MessageBoxOptions) => shown.push(box) && { response: answer }
   const requestQuit = vi.fn(() => void process.kill(getPending(chain)!.helper!.pid))
+  const quit = { askFirst: vi.fn(async () => true), withdraw: vi.fn(), request: requestQuit }
   const component = placeFile(path.join(homeDir, 'components', 'node', '1.0.0', 'node.7z'))
   const controller = createAppUpdateController({
     app: { getVersion: () => version },
@@ -32,7 +33,7 @@ function setUp({ version = '1.0.0', answer = LATER, kind = 'full' as 'full' | 's
     reports,
     service: createAppUpdateService({ chain, reports }),
     resourceUpdateRoot: path.join(homeDir, 'components'),
-    requestQuit,
+    quit,
     helperSourcePath: placeFile(path.join(homeDir, 'helper.js'), 'setTimeout(() => {}, 60_000)'),
   })
   const results = () =>
@@ -43,7 +44,7 @@ function setUp({ version = '1.0.0', answer = LATER, kind = 'full' as 'full' | 's
     placePending(chain, { state: 'installing', helper: { scriptPath } as never })
     placeResult(chain, { ...result })
   }
-  return { ...scratch, controller, shown, requestQuit, component, results, placeInstall }
+  return { ...scratch, controller, shown, quit, requestQuit, component, results, placeInstall }
 }
 
 test.each([
@@ -124,14 +125,26 @@ test('a retry that cannot start leaves the old version running', async () => {
 })
 
 test('a helper whose install cannot be recorded is ended', async () => {
-  const { chain, controller, requestQuit } = setUp()
+  const { chain, controller, quit, requestQuit } = setUp()
   const { ChildProcess } = await import('node:child_process')
   const kill = vi.spyOn(ChildProcess.prototype, 'kill')
   const replaced = placePending(chain)
   placePending(chain, { operationId: 'op-2' })
   await expect(controller.installNow(replaced)).rejects.toThrow('failed to start app update helper')
   expect(kill).toHaveReturnedWith(true)
-  expect(requestQuit).not.toHaveBeenCalled()
+  expect([requestQuit.mock.calls.length, quit.withdraw.mock.calls.length]).toEqual([0, 1])
+})
+
+test('no helper starts while the user stays with a draft, and the update waits', async () => {
+  const { chain, controller, files, quit } = setUp()
+  const pending = placePending(chain)
+  quit.askFirst.mockResolvedValue(false)
+  expect(await controller.installNow(pending)).toEqual({ state: 'deferred', pending })
+  expect([getPending(chain)?.state, files()]).toEqual([
+    'ready',
+    ['Orvodesk_setup_1.1.0.exe', 'pending.json'],
+  ])
+  expect(quit.request).not.toHaveBeenCalled()
 })
 
 test.each([
@@ -153,11 +166,11 @@ test('the helper works in no folder that it may have to replace', async () => {
   const script = `require('node:fs').writeFileSync(${JSON.stringify(report)}, process.cwd())`
   placeFile(path.join(homeDir, 'helper.js'), `${script}; setTimeout(() => {}, 60_000)`)
   requestQuit.mockImplementation(() => {})
-  const { helperPid } = await controller.installNow(placePending(chain))
+  await controller.installNow(placePending(chain))
   await expect
     .poll(() => fs.existsSync(report) && fs.readFileSync(report, 'utf8'), { timeout: 30_000 })
     .toBe(fs.realpathSync(homeDir))
-  process.kill(helperPid)
+  process.kill(getPending(chain)!.helper!.pid)
 })
 
 test('a helper that was killed after its work leaves nothing behind', async () => {

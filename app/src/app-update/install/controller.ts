@@ -25,11 +25,13 @@ export interface ControllerOptions {
   reports: UpdateReports
   service: AppUpdateService
   resourceUpdateRoot: string
-  requestQuit: () => void
+  /** `askFirst` is false when the user stays with his documents. Agreed, the quit follows or is withdrawn. */
+  quit: { askFirst: () => Promise<boolean>; withdraw: () => void; request: () => void }
   helperSourcePath?: string
 }
 
 type Installing = { state: 'installing'; helperPid: number }
+type Deferred = { state: 'deferred'; pending: AppUpdatePending }
 
 export type Reconciliation =
   | { state: 'disabled' | 'none' }
@@ -143,7 +145,8 @@ export function createAppUpdateController(options: ControllerOptions) {
     })
     report(RETRY, response === 0 ? 'confirm' : 'defer', pending)
     try {
-      if (response === 0) return await installNow(pending)
+      const outcome = response === 0 && (await installNow(pending))
+      if (outcome && outcome.state === 'installing') return outcome
     } catch (error) {
       const code = publicErrorCode(error, 'APP_UPDATE_INSTALL_RETRY_FAILED')
       report(RETRY, 'fail', pending, { error_code: code })
@@ -151,8 +154,8 @@ export function createAppUpdateController(options: ControllerOptions) {
     }
   }
 
-  /** On success the client is quitting. */
-  async function installNow(pending: AppUpdatePending): Promise<Installing> {
+  /** On success the client is quitting. The helper waits for that, but not for long: the user is asked before. */
+  async function installNow(pending: AppUpdatePending): Promise<Installing | Deferred> {
     const failed = (result: string, error: unknown) => {
       const error_code = publicErrorCode(error, 'APP_UPDATE_PENDING_INVALID')
       report(INSTALL, result, pending, { error_code })
@@ -172,14 +175,19 @@ export function createAppUpdateController(options: ControllerOptions) {
       throw failed('runtime_fail', new AppUpdateError('APP_UPDATE_NODE_MISSING', message))
     }
 
+    if (!(await options.quit.askFirst())) {
+      report(INSTALL, 'defer', pending)
+      return { state: 'deferred', pending }
+    }
     const helperPid = await handOver({ chain, cleanup, pending, runner, helperSourcePath }).catch(
       error => {
+        options.quit.withdraw()
         throw error instanceof AppUpdateError ? failed('helper_fail', error) : error
       },
     )
     log(`install helper started pid=${helperPid} operationId=${pending.operationId}`)
     report(INSTALL, 'helper_started', pending)
-    options.requestQuit()
+    options.quit.request()
     return { state: 'installing', helperPid }
   }
 

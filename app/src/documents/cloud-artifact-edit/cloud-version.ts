@@ -8,6 +8,7 @@ import {
   type CloudArtifactEntry,
   type CopyOwner,
   isFileDirty,
+  stampOf,
   stateOfVersion,
   updateCopy,
 } from './copy'
@@ -109,9 +110,4 @@ async function replaceFile(
     throw error
   }
   removeLeftover(backup)
-}
-
-function stampOf(filePath: string): string {
-  const { ino, size, mtimeMs } = fs.statSync(filePath)
-  return [ino, size, mtimeMs].join()
 }

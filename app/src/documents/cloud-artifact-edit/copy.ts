@@ -27,6 +27,8 @@ export interface CopyOwner
   /** Has the owner's page ask the cloud gateway. */
   rpc?: (method: string, params: Fields) => Promise<unknown>
   canEdit?: (extension: string) => boolean
+  /** Whether an editor without an owner still holds changes of the file. */
+  isDraftKept?: (filePath: string) => boolean
 }
 
 export interface Target {
@@ -111,6 +113,12 @@ export async function isFileDirty(entry: CloudArtifactEntry): Promise<boolean> {
   const { size } = await fs.promises.stat(entry.filePath)
   if (size > maxBytesFor(entry.extension) || entry.pendingOperationId) return true
   return (await hashOfFile(entry.filePath)) !== entry.downloadedHash
+}
+
+/** Tells in a moment whether anybody has written since. */
+export function stampOf(filePath: string): string {
+  const { ino, size, mtimeMs } = fs.statSync(filePath)
+  return [ino, size, mtimeMs].join()
 }
 
 export async function hashOfFile(filePath: string): Promise<string> {

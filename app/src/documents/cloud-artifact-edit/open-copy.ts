@@ -4,6 +4,7 @@ import fs from 'node:fs'
 import path from 'node:path'
 import { removeLeftover, retryWhileHeld } from '../../lib/atomic-file'
 import { codedError, errorMessage } from '../../lib/coded-error'
+import { withTimeLimit } from '../../lib/time-limit'
 import { type Fields, textOf } from '../../lib/values'
 import { extensionOf } from '../document-open/formats'
 import {
@@ -12,6 +13,7 @@ import {
   NOTHING_PENDING,
   readManifest,
   sha256,
+  stampOf,
   stateOfVersion,
   type Target,
   updateCopy,
@@ -32,6 +34,9 @@ const RESTORE_FAILURES = [
   'FILE_TOO_LARGE',
 ]
 
+/** The gateway may answer only once the upload has ended, and the user wants to see the file now. */
+const SETTLE_LIMIT_MS = 5000
+
 export interface OpenRequest {
   target: Target
   owner: CopyOwner
@@ -44,25 +49,33 @@ export async function openCopy(request: OpenRequest) {
   const manifest = await readManifest(request.directory)
   if (!manifest) {
     const cloud = await prepare(request.owner, request.target)
-    return { entry: await downloadCopy(request, cloud, { isFirst: true }), restored: false }
+    return { entry: await downloadCopy(request, cloud), restored: false }
   }
-  const { entry, newer } = await restoreCopy(request, manifest).catch(error => {
+  const { newer, ...copy } = await restoreCopy(request, manifest).catch(error => {
     throw RESTORE_FAILURES.includes(errorMessage(error)) ? error : codedError('LOCAL_COPY_INVALID')
   })
-  if (!newer) return { entry, restored: true }
-  return { entry: await downloadCopy(request, newer, { isFirst: false }), restored: false }
+  const entry = newer ? await downloadCopy(request, newer, copy) : copy.entry
+  return { entry, restored: entry === copy.entry }
+}
+
+interface RestoredCopy {
+  entry: CloudArtifactEntry
+  /** Of the file that `entry` describes. */
+  stamp: string
 }
 
 /** `newer` describes the cloud's file when the copy is unedited and out of date. */
 async function restoreCopy(
   request: OpenRequest,
   manifest: Fields,
-): Promise<{ entry: CloudArtifactEntry; newer?: Fields }> {
+): Promise<RestoredCopy & { newer?: Fields }> {
   const { owner } = request
   const entry = entryOfManifest(request, manifest)
+  const copy = { entry, stamp: stampOf(entry.filePath) }
   const fileHash = await checkFile(entry)
   if (entry.pendingOperationId) await settleUpload(entry, owner, fileHash)
   const isEdited = fileHash !== entry.downloadedHash
+  const isUntouched = !isEdited && !entry.pendingOperationId && manifest.status !== 'conflict'
 
   let cloud: Fields
   try {
@@ -70,18 +83,20 @@ async function restoreCopy(
   } catch (error) {
     // The task has removed its file, and the user's edits exist only here.
     const isGone = errorMessage(error) === 'ARTIFACT_FILE_NOT_FOUND'
-    if (isGone && entry.baseVersion && isEdited) return { entry }
+    if (isGone && entry.baseVersion && isEdited) return copy
     throw error
   }
-  if (!describes(cloud, entry)) throw codedError('INVALID_METADATA')
+  if (!describes(cloud, entry)) {
+    // The task has renamed its file, has emptied it or let it grow too large.
+    if (isUntouched) return { ...copy, newer: cloud }
+    if (entry.baseVersion) return copy
+    throw codedError('INVALID_METADATA')
+  }
   if (!entry.baseVersion) {
     if (cloud.content_sha256 !== entry.downloadedHash) throw codedError('ARTIFACT_VERSION_CONFLICT')
     updateCopy(entry, { baseVersion: cloud.base_version })
   }
-  const isUntouched = !isEdited && !entry.pendingOperationId && manifest.status !== 'conflict'
-  return isUntouched && cloud.base_version !== entry.baseVersion
-    ? { entry, newer: cloud }
-    : { entry }
+  return isUntouched && cloud.base_version !== entry.baseVersion ? { ...copy, newer: cloud } : copy
 }
 
 function entryOfManifest(request: OpenRequest, manifest: Fields): CloudArtifactEntry {
@@ -115,31 +130,38 @@ async function checkFile({ filePath, extension }: CloudArtifactEntry): Promise<s
 
 /** Without a final answer everything stays as it is, and the next sync asks again. */
 async function settleUpload(entry: CloudArtifactEntry, owner: CopyOwner, fileHash: string) {
-  const operation = await queryOperation(owner, entry.pendingOperationId).catch(() => undefined)
+  const question = queryOperation(owner, entry.pendingOperationId).catch(() => undefined)
+  const operation = await withTimeLimit(question, SETTLE_LIMIT_MS, () => undefined)
   const result = validSyncResult(operation)
   if (result) adoptUpload(entry, result, entry.pendingInputHash || fileHash, fileHash)
   else if (operation?.status === 'failed') updateCopy(entry, NOTHING_PENDING)
 }
 
-async function downloadCopy(
-  request: OpenRequest,
-  cloud: Fields,
-  { isFirst }: { isFirst: boolean },
-) {
+/** Replaces the copy that lies there, unless somebody has edited it meanwhile: then it is taken up as it is. */
+async function downloadCopy(request: OpenRequest, cloud: Fields, old?: RestoredCopy) {
+  const { owner } = request
   const entry = newEntry(request, cloud.file_name)
   const { extension, filePath } = entry
   if (!isSupported(extension) || !describes(cloud, entry)) throw codedError('INVALID_METADATA')
+  const isEdited = ({ entry: { filePath }, stamp }: RestoredCopy) =>
+    stampOf(filePath) !== stamp || !!owner.isDraftKept?.(filePath)
+  let taken = entry
   // File and manifest in one turn: a file without its manifest would be refused for good.
   await downloadFixedCopy({ ...request, cloud, extension }, downloaded => {
+    if (old && isEdited(old)) {
+      taken = old.entry
+      return
+    }
     retryWhileHeld(() => fs.renameSync(downloaded, filePath))
     try {
       updateCopy(entry, stateOfVersion(cloud.base_version, cloud.content_sha256))
     } catch (error) {
-      if (isFirst) removeLeftover(filePath)
+      if (filePath !== old?.entry.filePath) removeLeftover(filePath)
       throw error
     }
+    if (old && filePath !== old.entry.filePath) removeLeftover(old.entry.filePath)
   })
-  return entry
+  return taken
 }
 
 function newEntry({ owner, target, directory }: OpenRequest, name: unknown): CloudArtifactEntry {

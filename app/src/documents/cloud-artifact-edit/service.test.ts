@@ -85,6 +85,8 @@ function setUp() {
   }
 }
 
+type Case = ReturnType<typeof setUp>
+
 test('a copy belongs to the frame that opened it, until that frame moves on', async () => {
   const { cloud, call, newOwner, open, owner, resourceIds } = setUp()
   const other = newOwner()
@@ -132,8 +134,6 @@ test('a download that hangs is cancelled by its own frame alone, and leaves noth
   expect([cancel(), fs.readdirSync(root)]).toEqual([false, []])
 })
 
-type Case = ReturnType<typeof setUp>
-
 test.each<[string, (given: Case) => unknown]>([
   ['a damaged manifest', ({ copy }) => copy.write('{"origin', 'manifest.json')],
   ['no manifest', ({ copy }) => fs.rmSync(copy.path('manifest.json'))],
@@ -162,6 +162,94 @@ test('after a restart an unedited copy follows the cloud, and saved edits stay w
   }
   cloud.files.get(1)!.content = undefined
   expect([(await restart()).restored, copy.read()]).toEqual([true, 'mine'])
+})
+
+test.each<[string, (given: Case) => unknown, string]>([
+  ['the copy is saved', ({ copy }) => copy.write('saved just now'), 'saved just now'],
+  [
+    'a view keeps a draft of it',
+    ({ owner }) => Object.assign(owner, { isDraftKept: () => true }),
+    'cloud 1',
+  ],
+])(
+  'a newer version replaces nothing when, during its download, %s',
+  async (_name, happen, kept) => {
+    const given = setUp()
+    await given.open()
+    given.cloud.put(1, 'a.md', 'cloud 2')
+    given.cloud.interfere.downloadChunk = proceed => {
+      happen(given)
+      return proceed()
+    }
+    expect([(await given.restart()).restored, given.copy.read()]).toEqual([true, kept])
+  },
+)
+
+test.each<[string, (given: Case) => unknown, unknown]>([
+  ['renamed', ({ cloud }) => cloud.put(1, 'b.md', 'cloud 2'), { fileName: 'b.md' }],
+  ['emptied', ({ cloud }) => cloud.put(1, 'a.md', ''), 'INVALID_METADATA'],
+  [
+    'let grow too large',
+    ({ cloud }) => cloud.put(1, 'a.md', 'x'.repeat(6 * 1024 ** 2)),
+    'INVALID_METADATA',
+  ],
+])(
+  'when the task has %s its file, an unedited copy gives way, and an edited one opens',
+  async (_name, change, outcome) => {
+    for (const isEdited of [false, true]) {
+      const given = setUp()
+      await given.open()
+      if (isEdited) given.copy.write('mine')
+      change(given)
+      const answer = await given.restart().catch(error => error.message)
+      if (isEdited) expect([answer.restored, given.copy.read()]).toEqual([true, 'mine'])
+      else if (typeof outcome === 'string') expect(answer).toBe(outcome)
+      else expect([answer, given.copy.all().length]).toMatchObject([outcome, 2])
+    }
+  },
+)
+
+test('syncs, checks and replacements wait for a slow sync; status, open and the ids do not', async () => {
+  const { call, cloud, commits, editors, open, resourceIds } = setUp()
+  const { resourceId } = await open()
+  const reached = Promise.withResolvers<void>()
+  const goOn = Promise.withResolvers<void>()
+  cloud.interfere.uploadCommit = async proceed => {
+    reached.resolve()
+    await goOn.promise
+    return proceed()
+  }
+  editors.draft = 'one'
+  const first = call('sync')
+  await reached.promise
+  cloud.interfere = {}
+  editors.draft = 'two'
+  const later = [call('sync'), call('check'), call('useCloud', { discardLocal: true })]
+  expect([await call('status'), (await open()).restored, resourceIds()]).toEqual([
+    { succ: true, dirty: true },
+    true,
+    [resourceId],
+  ])
+  expect(commits()).toBe(1)
+  goOn.resolve()
+  expect(await Promise.all([first, ...later])).toMatchObject([
+    { succ: true },
+    { succ: true, dirty: false },
+    { remoteChanged: false, conflict: false },
+    { refreshed: false },
+  ])
+  expect(`${cloud.files.get(1)!.content}`).toBe('two')
+})
+
+test('a second click on "overwrite" finds no new conflict', async () => {
+  const { call, cloud, editors, open } = setUp()
+  await open()
+  editors.draft = 'mine'
+  const confirmedVersion = cloud.put(1, 'a.md', 'cloud 2')
+  await call('check')
+  const clicks = [call('sync', { confirmedVersion }), call('sync', { confirmedVersion })]
+  expect(await Promise.all(clicks)).toMatchObject([{ succ: true }, { succ: true }])
+  await expect(call('sync', { confirmedVersion })).rejects.toThrow(CONFLICT)
 })
 
 test('a conflict is overwritten only with the version of the last check', async () => {

@@ -7,11 +7,12 @@ import fs from 'node:fs/promises'
 import path from 'node:path'
 import { codedError } from '../../lib/coded-error'
 import { readFrameSnapshot } from '../../lib/frames'
+import { createSerialQueue, type SerialQueue } from '../../lib/serial-queue'
 import { type Fields, textOf } from '../../lib/values'
 import { checkCopy, isDirty, takeCloudVersion } from './cloud-version'
 import { type CloudArtifactEntry, type CopyOwner, sha256, type Target } from './copy'
 import { isWithin, requireRelay } from './gateway'
-import { type OpenRequest, openCopy } from './open-copy'
+import { openCopy } from './open-copy'
 import { syncCopy } from './sync'
 
 const COPY_OPEN_LIMIT_MS = 120_000
@@ -25,48 +26,56 @@ export interface CopyEditors {
   closeResource: (resourceId: string) => unknown
 }
 
-interface Flight {
-  /** Names the document that asked. */
-  key: string
-  cancellation: AbortController
-  answer: Promise<ReturnType<typeof describeCopy>>
+/** One file of a task, as long as the client runs. */
+interface CloudCopy {
+  directory: string
+  /** Who holds the copy now. */
+  entry?: CloudArtifactEntry
+  opening?: {
+    /** Names the document that asked. */
+    key: string
+    cancellation: AbortController
+    answer: Promise<ReturnType<typeof describeCopy>>
+  }
+  /** An editor can outlive its entry when the page only changes its address, and must still be saved. */
+  abandonedIds: string[]
+  /** Uploads, replacements and comparisons. An upload may take ten minutes, so nothing else may wait for it. */
+  queue: SerialQueue
 }
 
 export function createCloudArtifactEditService({ root }: { root: string }) {
-  const entries = new Map<unknown, CloudArtifactEntry>()
-  /** An editor can outlive its entry when the page only changes its address, and must still be saved. */
-  const abandonedIds = new Set<string>()
-  /** The opens under way, by the copy's folder. */
-  const flights = new Map<string, Flight>()
+  /** By their folders. */
+  const copies = new Map<string, CloudCopy>()
 
   return {
     findOwnedEntry,
-    resourceIds: () => [...[...entries.values()].map(entry => entry.resourceId), ...abandonedIds],
+    resourceIds: () =>
+      [...copies.values()].flatMap(({ entry, abandonedIds }) =>
+        entry ? [entry.resourceId, ...abandonedIds] : abandonedIds,
+      ),
     /** The copies stay on disk. */
-    releaseAll() {
-      entries.clear()
-      abandonedIds.clear()
-    },
+    releaseAll: () => copies.clear(),
 
     async open(input: Fields, owner: CopyOwner) {
       const target = parseTarget(input)
       requireRelay(owner)
-      const directory = folderOf(target, owner)
-      for (const { resourceId } of [...entries.values()].filter(isAbandoned)) {
-        entries.delete(resourceId)
-        abandonedIds.add(resourceId)
+      const copy = copyOf(folderOf(target, owner))
+      const { entry, opening } = copy
+      if (entry && isAbandoned(entry)) {
+        copy.entry = undefined
+        copy.abandonedIds.push(entry.resourceId)
+      } else if (entry) {
+        if (isOwnedBy(entry, owner)) return describeCopy(entry, true)
+        throw codedError('IN_USE')
       }
-      const held = [...entries.values()].find(entry => entry.directory === directory)
-      if (held && isOwnedBy(held, owner)) return describeCopy(held, true)
-      const flight = flights.get(directory)
-      if (held || (flight && flight.key !== flightKey(owner))) throw codedError('IN_USE')
-      return flight?.answer ?? startFlight({ target, owner, directory })
+      if (opening && opening.key !== openingKey(owner)) throw codedError('IN_USE')
+      return opening?.answer ?? startOpening(copy, target, owner)
     },
 
     cancel(input: Fields, owner: CopyOwner): boolean {
-      const flight = flights.get(folderOf(parseTarget(input), owner))
-      if (flight?.key !== flightKey(owner)) return false
-      flight.cancellation.abort()
+      const opening = copies.get(folderOf(parseTarget(input), owner))?.opening
+      if (opening?.key !== openingKey(owner)) return false
+      opening.cancellation.abort()
       return true
     },
 
@@ -77,41 +86,51 @@ export function createCloudArtifactEditService({ root }: { root: string }) {
       return { succ: true, dirty }
     },
 
-    async check(input: Fields, owner: CopyOwner, editors: CopyEditors) {
-      const entry = getOwnedEntry(input, owner)
-      return checkCopy(entry, checkRequest(entry, owner, editors))
-    },
+    check: (input: Fields, owner: CopyOwner, editors: CopyEditors) =>
+      inTurn(input, owner, entry => checkCopy(entry, checkRequest(entry, owner, editors))),
 
     /** A replaced file gets a new resource id, and the old one is refused from then on. */
-    async useCloud(input: Fields, owner: CopyOwner, editors: CopyEditors) {
-      const entry = getOwnedEntry(input, owner)
-      const refreshed = await takeCloudVersion(entry, {
-        ...checkRequest(entry, owner, editors),
-        discardLocal: input.discardLocal === true,
-        remoteVersion: input.remoteVersion,
-        closeViews: () => editors.closeResource(entry.resourceId),
-      })
-      if (refreshed && entries.delete(entry.resourceId)) {
-        entry.resourceId = randomUUID()
-        entries.set(entry.resourceId, entry)
-      }
-      return { succ: true, resourceId: entry.resourceId, refreshed }
-    },
+    useCloud: (input: Fields, owner: CopyOwner, editors: CopyEditors) =>
+      inTurn(input, owner, async entry => {
+        const refreshed = await takeCloudVersion(entry, {
+          ...checkRequest(entry, owner, editors),
+          discardLocal: input.discardLocal === true,
+          remoteVersion: input.remoteVersion,
+          closeViews: () => editors.closeResource(entry.resourceId),
+        })
+        if (refreshed) entry.resourceId = randomUUID()
+        return { succ: true, resourceId: entry.resourceId, refreshed }
+      }),
 
     async sync(input: Fields, owner: CopyOwner, editors: CopyEditors) {
-      const entry = getOwnedEntry(input, owner)
-      return syncCopy(entry, {
-        owner,
-        confirmedVersion: textOf(input.confirmedVersion),
-        saveEditor: () => editors.saveOffice(entry.resourceId),
+      const confirmedVersion = textOf(input.confirmedVersion)
+      const isConfirmed = confirmedVersion === getOwnedEntry(input, owner).conflictVersion
+      return inTurn(input, owner, entry => {
+        // A second click on "overwrite" means the conflict that the upload before it has settled.
+        const isSettled = isConfirmed && entry.status !== 'conflict'
+        return syncCopy(entry, {
+          owner,
+          confirmedVersion: isSettled ? '' : confirmedVersion,
+          saveEditor: () => editors.saveOffice(entry.resourceId),
+        })
       })
     },
   }
 
+  /** The page may have gone before its turn comes. */
+  async function inTurn<Result>(
+    input: Fields,
+    owner: CopyOwner,
+    work: (entry: CloudArtifactEntry) => Promise<Result>,
+  ) {
+    const { queue } = copyOf(getOwnedEntry(input, owner).directory)
+    return queue.run(() => work(getOwnedEntry(input, owner)))
+  }
+
   /** For the main process alone: the entry holds the copy's path. */
   function findOwnedEntry(resourceId: unknown, owner: CopyOwner): CloudArtifactEntry | undefined {
-    const entry = entries.get(resourceId)
-    return entry && isOwnedBy(entry, owner) ? entry : undefined
+    const held = [...copies.values()].map(({ entry }) => entry)
+    return held.find(entry => entry?.resourceId === resourceId && isOwnedBy(entry!, owner))
   }
 
   function getOwnedEntry({ resourceId }: Fields, owner: CopyOwner): CloudArtifactEntry {
@@ -124,22 +143,29 @@ export function createCloudArtifactEditService({ root }: { root: string }) {
     return path.join(root, sha256([accountHash, ownerOrigin, sessionId, artifactId].join('\0')))
   }
 
-  function startFlight(request: Omit<OpenRequest, 'signal'>) {
-    const { directory, owner } = request
+  function copyOf(directory: string): CloudCopy {
+    const known = copies.get(directory)
+    const copy = known ?? { directory, abandonedIds: [], queue: createSerialQueue() }
+    copies.set(directory, copy)
+    return copy
+  }
+
+  function startOpening(copy: CloudCopy, target: Target, owner: CopyOwner) {
+    const { directory } = copy
     const cancellation = new AbortController()
     const { signal } = cancellation
     const limit = setTimeout(() => cancellation.abort(), COPY_OPEN_LIMIT_MS).unref()
-    const answer = openCopy({ ...request, signal })
+    const answer = openCopy({ target, owner, directory, signal })
       .then(({ entry, restored }) => {
-        entries.set(entry.resourceId, entry)
+        copy.entry = entry
         return describeCopy(entry, restored)
       })
       .finally(async () => {
         clearTimeout(limit)
         if (signal.aborted) await fs.rmdir(directory).catch(() => {}) // only an empty folder goes
-        flights.delete(directory)
+        copy.opening = undefined
       })
-    flights.set(directory, { key: flightKey(owner), cancellation, answer })
+    copy.opening = { key: openingKey(owner), cancellation, answer }
     return answer
   }
 }
@@ -154,7 +180,7 @@ function parseTarget(input: Fields): Target {
   return { sessionId, artifactId }
 }
 
-function flightKey({ contents, processId, routingId }: CopyOwner): string {
+function openingKey({ contents, processId, routingId }: CopyOwner): string {
   return [contents.id, processId, routingId].join(':')
 }
 

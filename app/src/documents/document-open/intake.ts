@@ -7,8 +7,9 @@ import {
 import { isRemoteFileInput } from '../../launch/external-open/remote-file'
 import { errorMessage, publicErrorCode } from '../../lib/coded-error'
 import { createSerialQueue } from '../../lib/serial-queue'
+import { withTimeLimit } from '../../lib/time-limit'
 import { textOf } from '../../lib/values'
-import { type AnalyticsLedger, openFailure } from './analytics'
+import { type AnalyticsCycle, type AnalyticsLedger, openFailure } from './analytics'
 import type { Announcer } from './announcer'
 import { type DocumentEntries, type DocumentEntry, describeEntry } from './entries'
 import { FORMATS } from './formats'
@@ -16,6 +17,8 @@ import type { DocumentDelivery } from './page/channels'
 
 /** Files that are opened together in the Finder arrive as one event each. */
 const DOCUMENT_BATCH_MS = 150
+/** A server may take minutes to answer, or never do so. */
+const INSPECTION_LIMIT_MS = 1500
 const INPUT_ERRORS = ['UNSUPPORTED_TYPE', 'NOT_A_FILE', 'INVALID_FILE', 'FILE_TOO_LARGE']
 
 export interface IntakeOptions {
@@ -33,6 +36,13 @@ interface IntakeParts {
   entries: DocumentEntries
 }
 
+/** What the system handed over, while the disk is asked about it. */
+interface Arrival {
+  input: unknown
+  cycle: AnalyticsCycle
+  file: ReturnType<DocumentEntries['inspect']>
+}
+
 interface Attachment {
   realPath: string
   fileOpenId: string
@@ -44,6 +54,7 @@ export function createIntake(
 ) {
   const batch = new Set<unknown>()
   const localIngests = createSerialQueue()
+  const arriving = new Set<Promise<void>>()
   const downloads = new Set<Promise<unknown>>()
   const attachmentCycles = new Set<unknown>()
   const disposal = new AbortController()
@@ -71,8 +82,8 @@ export function createIntake(
     },
   }
 
-  /** Waits for every local path so far, and for no download. */
-  function flushBatch(): Promise<void> {
+  /** Waits for every local path so far whose disk answers in time, and for no download. */
+  async function flushBatch(): Promise<void> {
     clearTimeout(timer)
     const inputs = [...batch]
     batch.clear()
@@ -83,7 +94,30 @@ export function createIntake(
       downloads.add(running)
     }
     const local = inputs.filter(input => !isRemoteFileInput(input))
-    return localIngests.run(() => ingest(local, !!onAttachmentsOpened))
+    const ingesting = ingestInTime(local.map(inspect)).finally(() => arriving.delete(ingesting))
+    arriving.add(ingesting)
+    await Promise.all(arriving)
+  }
+
+  /** A file whose disk is slow holds up neither the others nor the client's start: it follows by itself. */
+  async function ingestInTime(arrivals: Arrival[]) {
+    const known = new Set<Arrival>()
+    const ingestLocal = (arrivals: Arrival[]) =>
+      localIngests.run(() => ingest(arrivals, !!onAttachmentsOpened))
+    const inspections = arrivals.map(async arrival => {
+      await arrival.file.catch(() => {}) // reported with the delivery
+      known.add(arrival)
+    })
+    await withTimeLimit(Promise.all(inspections), INSPECTION_LIMIT_MS, () => undefined)
+    for (const [index, arrival] of arrivals.entries())
+      if (!known.has(arrival)) void inspections[index]!.then(() => ingestLocal([arrival]))
+    await ingestLocal(arrivals.filter(arrival => known.has(arrival)))
+  }
+
+  function inspect(input: unknown): Arrival {
+    const cycle = analytics.cycle(input)
+    analytics.start(cycle)
+    return { input, cycle, file: entries.inspect(input) }
   }
 
   async function whenIdle() {
@@ -95,15 +129,16 @@ export function createIntake(
     const maxBytes = MAX_DOCUMENT_DOWNLOAD_BYTES
     try {
       const copy = await downloader?.download(url, { maxBytes, formats: FORMATS, signal })
-      if (!signal.aborted) await ingest([copy], false)
+      if (!signal.aborted) await ingest([inspect(copy)], false)
     } catch (error) {
       if (!signal.aborted) await onDownloadError?.(errorMessage(error), maxBytes)
     }
   }
 
   /** Documents come first, so that the attachments find the compose box which the documents bring into view. */
-  async function ingest(inputs: unknown[], allowAttachment: boolean) {
-    const { documents, attachments, errors } = await registerAll(inputs, allowAttachment)
+  async function ingest(arrivals: Arrival[], allowAttachment: boolean) {
+    if (signal.aborted) return
+    const { documents, attachments, errors } = await registerAll(arrivals, allowAttachment)
     const files = documents.map(describeEntry)
     if (documents.length && !signal.aborted) await routeToWorkspace(documents)
     if (signal.aborted) return
@@ -111,15 +146,13 @@ export function createIntake(
     if (attachments.length) await handOn(attachments)
   }
 
-  async function registerAll(inputs: unknown[], allowAttachment: boolean) {
+  async function registerAll(arrivals: Arrival[], allowAttachment: boolean) {
     const documents = new Set<DocumentEntry>()
     const attachments = new Map<string, Attachment>()
     const errors: DocumentDelivery['errors'] = []
-    for (const input of inputs) {
-      const cycle = analytics.cycle(input)
-      analytics.start(cycle)
+    for (const { input, cycle, ...arrival } of arrivals) {
       try {
-        const file = await entries.inspect(input)
+        const file = await arrival.file
         if (!file.kind && allowAttachment) {
           const { realPath } = file
           analytics.opened(cycle, 'unsupported_type')

@@ -119,6 +119,28 @@ test('a download runs beside the local intake, and its failure only prompts', as
   expect(onDownloadError.mock.calls).toEqual([['HTTP', 256 * MIB]])
 })
 
+test('a server that does not answer holds up no other document, and its own follows', async () => {
+  const { service, owner, write } = setUp()
+  const names = () =>
+    service.state(owner, 'guest').deliveries.flatMap(({ files }) => files.map(({ name }) => name))
+  const [remote, beside, later] = ['remote.txt', 'beside.txt', 'later.txt'].map(name => write(name))
+  const answer = Promise.withResolvers<void>()
+  const { realpath } = fs.promises
+  const asking = vi.spyOn(fs.promises, 'realpath').mockImplementation((async (file: string) => {
+    if (file === remote) await answer.promise
+    return realpath(file)
+  }) as typeof realpath)
+  onTestFinished(() => asking.mockRestore())
+
+  service.accept([remote, beside])
+  const start = service.flushBatch()
+  service.accept([later])
+  await Promise.all([start, service.flushBatch()])
+  expect(names().sort()).toEqual(['beside.txt', 'later.txt'])
+  answer.resolve()
+  await vi.waitFor(() => expect(names()).toContain('remote.txt'))
+})
+
 test('a delivery is announced to the workspace alone, until it is acknowledged', async () => {
   const { service, owner, write, open } = setUp()
   const launcher = ownerAt(LAUNCHER).frame

@@ -44,8 +44,14 @@ export interface OfficeViewRecord extends ViewListeners {
   desiredVisible: boolean
   /** Set while a slide show covers the window. */
   playback?: object
-  disposed: boolean
+  readonly life: ViewLife
 }
+
+/**
+ * A view is `open` for its owner, until it is `leaving`: hidden, while its draft is saved. When that fails it is `kept`
+ * with the draft, and belongs to nobody until the file is opened again. Of a `failed` one only its status is left.
+ */
+export type ViewLife = 'open' | 'leaving' | 'kept' | 'failed' | 'gone'
 
 export interface ViewListeners {
   onStatus?(status: OfficeViewStatus): void
@@ -101,7 +107,13 @@ export interface OfficePreviewManager {
   /** All documents without a list. */
   saveResources(resourceIds?: readonly string[]): Promise<boolean>
   requestCloseResources(isAsked: (resourceId: string) => boolean): Promise<boolean>
+  /** Without a question: whether all of them have agreed, and nobody has worked on since then. */
+  mayResourcesClose(isAsked: (resourceId: string) => boolean): boolean
   mayHoldDrafts(): boolean
+  /** Whether a view without an owner holds changes that the file lacks. */
+  isDraftKept(filePath: string): boolean
+  /** For a quit: what an input method is still composing can't be saved. */
+  endCompositions(): Promise<void>
   dispose(options?: { preserveResource?: (resourceId: string) => boolean }): void
 
   configureSelection(viewId: string, owner: Sender, input: unknown): boolean
@@ -150,6 +162,10 @@ export interface OfficeViewHost {
   mount(input: MountInput): WebContentsView
   setBounds(bounds: Bounds): void
   setVisible(visible: boolean): void
+  /** Lays the view over another window, where its questions then appear. */
+  moveTo?(win: BrowserWindow): void
+  /** Ends a composition of the input method, which would keep the draft from being read. */
+  endComposition?(): Promise<unknown>
   /** The editor asks the user about unsaved changes itself. */
   requestClose(): Promise<boolean>
   /** True when everything that was typed is on disk. */
@@ -208,6 +224,8 @@ export interface DocumentSources {
   /** The editing copy of a cloud file, when this frame and the present account own it. */
   findCloudCopy(sender: Sender, resourceId: string): Promise<{ filePath: string } | null>
   cloudResourceIds(): string[]
+  /** Stays the same when a login is renewed. The empty text without a login. */
+  getAccountHash(): Promise<string>
   /** Whether the file was opened from the operating system. Such a view outlives a login. */
   hasResource(resourceId: string): boolean
 }

@@ -55,7 +55,8 @@ export function createPdfPreviewHost(
     },
     setBounds: slot.setBounds,
     setVisible: slot.setVisible,
-    requestClose: () => askAbout(slot.page(), page => pdf.requestPdfClose(page, win)),
+    moveTo: slot.moveTo,
+    requestClose: () => askAbout(slot.page(), page => pdf.requestPdfClose(page, slot.window())),
     saveChanges: () => askAbout(slot.page(), page => pdf.flushPdfSave(page)),
     discardChanges() {
       const page = slot.page()
@@ -90,9 +91,11 @@ export function createMarkdownPreviewHost(
     setBounds: slot.setBounds,
     setVisible(visible) {
       slot.setVisible(visible)
-      if (visible && slot.page()) resurfaceGlobalOverlay(win)
+      if (visible && slot.page()) resurfaceGlobalOverlay(slot.window())
     },
-    requestClose: () => askAbout(edited(), page => markdown.requestMarkdownClose(page, win)),
+    moveTo: slot.moveTo,
+    requestClose: () =>
+      askAbout(edited(), page => markdown.requestMarkdownClose(page, slot.window())),
     saveChanges: options => askAbout(edited(), page => markdown.requestMarkdownSave(page, options)),
     async discardChanges() {
       const page = slot.page()

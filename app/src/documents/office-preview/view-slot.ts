@@ -9,12 +9,14 @@ export const OFFICE_PARTITION = 'orvo-office-preview'
 export type ViewSlot = ReturnType<typeof createViewSlot>
 
 /** Holds one view at a time. */
-export function createViewSlot(win: BrowserWindow) {
+export function createViewSlot(owner: BrowserWindow) {
+  let win = owner
   // Electron takes the page from a view once it is destroyed.
   let held: { view: WebContentsView; page: WebContents } | undefined
 
   return {
     empty,
+    window: () => win,
     page: () => (held?.page.isDestroyed() ? undefined : held?.page),
     setBounds: (bounds: Bounds) => held?.view.setBounds(bounds),
     setVisible: (visible: boolean) => held?.view.setVisible(visible),
@@ -22,6 +24,12 @@ export function createViewSlot(win: BrowserWindow) {
     /** Above the window's other views. */
     raise() {
       if (held && !win.isDestroyed()) win.contentView.addChildView(held.view)
+    },
+
+    moveTo(next: BrowserWindow) {
+      if (held && !win.isDestroyed()) win.contentView.removeChildView(held.view)
+      win = next
+      if (held) win.contentView.addChildView(held.view)
     },
 
     fill(view: WebContentsView, bounds: Bounds, visible = false) {

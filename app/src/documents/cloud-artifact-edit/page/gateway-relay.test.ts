@@ -5,12 +5,12 @@ import { createGatewayRelay } from './gateway-relay'
 async function startCall(method: string) {
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())
-  const frame = { isDestroyed: () => false, send: vi.fn() }
+  const identity = { processId: 1, routingId: 2 }
+  const frame = { isDestroyed: () => false, send: vi.fn(), ...identity }
   const owner = {
     frame,
-    processId: 1,
-    routingId: 2,
-    contents: {},
+    ...identity,
+    contents: { isDestroyed: () => false },
     assertCurrent: async () => true,
   } as never as CloudArtifactOwner
   const relay = createGatewayRelay()
@@ -18,7 +18,7 @@ async function startCall(method: string) {
   await vi.advanceTimersByTimeAsync(0)
   const { id } = frame.send.mock.calls[0]![1]
   const answer = (from = owner) => relay.takeResult({ id, payload: 'answer' }, from)
-  return { answer, outcome, owner }
+  return { answer, frame, outcome, owner }
 }
 
 test('only the frame that was asked answers, once, and not after it has moved on', async () => {
@@ -43,4 +43,12 @@ test.each([
   await vi.advanceTimersByTimeAsync(9 * 60_000)
   answer()
   expect(await outcome).toBe(expected)
+})
+
+test('a call ends soon after its page has gone', async () => {
+  const { frame, outcome } = await startCall('uploadCommit')
+  await vi.advanceTimersByTimeAsync(5000)
+  Object.assign(frame, { url: 'https://elsewhere.test/' })
+  await vi.advanceTimersByTimeAsync(1000)
+  expect([await outcome, vi.getTimerCount()]).toEqual(['FORBIDDEN', 0])
 })

@@ -11,7 +11,7 @@ export function createAgentAccess(stage: Stage, runtime: Pick<RuntimeLoader, 'if
 
   function editorRecord(viewId: string): View | null {
     const view = stage.mounted.get(viewId)
-    return view && !view.page.isDestroyed() ? view : null
+    return view && isSeen(view) && !view.page.isDestroyed() ? view : null
   }
 
   return {
@@ -20,7 +20,7 @@ export function createAgentAccess(stage: Stage, runtime: Pick<RuntimeLoader, 'if
     listEditors: () =>
       stage
         .views()
-        .filter(view => view.kind !== 'pdf')
+        .filter(view => view.kind !== 'pdf' && isSeen(view))
         .map(({ viewId, fileName, kind, mode, state }) => ({
           fileId: viewId,
           fileName,
@@ -30,7 +30,7 @@ export function createAgentAccess(stage: Stage, runtime: Pick<RuntimeLoader, 'if
         })),
 
     async saveEditor(viewId: string): Promise<boolean> {
-      const view = stage.mounted.get(viewId)
+      const view = editorRecord(viewId)
       return !!view && saveBesideUser(stage, view)
     },
 
@@ -54,4 +54,9 @@ export function createAgentAccess(stage: Stage, runtime: Pick<RuntimeLoader, 'if
       return { succ: true, fresh: true }
     },
   }
+}
+
+/** What an agent wrote into a view on its way out, nobody would see. */
+function isSeen({ life }: View): boolean {
+  return life !== 'leaving' && life !== 'kept'
 }

@@ -1,5 +1,5 @@
-import { expect, test, vi } from 'vitest'
-import { createViews, navigate } from './views.fixture'
+import { describe, expect, test, vi } from 'vitest'
+import { createViews, createWindow, navigate } from './views.fixture'
 
 type Views = ReturnType<typeof createViews>
 
@@ -57,7 +57,7 @@ test('a PDF form holds a reload back, as every document that the user can change
   expect(manager.mayHoldDrafts()).toBe(true)
 })
 
-test.each([true, false])('a background save that ends %s is not cut short', async isSaved => {
+test('a background save is not cut short, and the file opens again after it', async () => {
   const { manager, owner, open, start, editors } = createViews()
   const view = open('a.txt')
   const endSave = holdSave(view)
@@ -68,10 +68,63 @@ test.each([true, false])('a background save that ends %s is not cut short', asyn
   await vi.waitFor(() => expect(view.host.saveChanges).toHaveBeenCalledWith({ background: true }))
   expect([editors.length, view.host.dispose.mock.calls]).toEqual([1, []])
 
-  endSave(isSaved)
-  expect([await released, await reopened]).toMatchObject([isSaved, { succ: true }])
-  expect(manager.status(view.viewId, owner).succ).toBe(!isSaved)
-  expect(view.host.discardChanges).not.toHaveBeenCalled()
+  endSave(true)
+  expect([await released, await reopened]).toMatchObject([true, { succ: true }])
+  expect([editors.length, manager.status(view.viewId, owner).succ]).toEqual([2, false])
+})
+
+describe('a draft that could not be saved when its owner went', () => {
+  async function keep() {
+    const views = createViews()
+    const view = views.open('a.txt')
+    view.host.saveChanges.mockResolvedValue(false)
+    navigate(views.owner)
+    await vi.waitFor(() => expect(view.host.saveChanges).toHaveBeenCalled())
+    await new Promise(setImmediate)
+    return { ...views, view }
+  }
+
+  test('is out of the reach of agents, and is asked about at a quit', async () => {
+    const { manager, view } = await keep()
+    expect(manager.listEditors()).toEqual([])
+    expect([manager.editorRecord(view.viewId), await manager.saveEditor(view.viewId)]).toEqual([
+      null,
+      false,
+    ])
+    expect(await manager.requestCloseResources(() => true)).toBe(true)
+    expect(view.host.requestClose).toHaveBeenCalledOnce()
+  })
+
+  test('is saved when the file is opened again, and else goes to whoever edits it, in his window', async () => {
+    const { manager, start, view, editors } = await keep()
+    const { win, otherOwner } = createWindow()
+    const told = vi.fn()
+    const input = { owner: otherOwner, onStatus: told }
+    expect(await start('a.txt', { ...input, mode: 'preview' }).result).toMatchObject({ succ: true })
+    expect([editors.length, view.host.dispose.mock.calls.length]).toEqual([2, 0])
+
+    const { viewId } = (await start('a.txt', input).result) as { viewId: string }
+    view.report('ready')
+    expect([viewId === view.viewId, editors.length]).toEqual([false, 2])
+    expect(view.host.moveTo).toHaveBeenCalledWith(win)
+    expect(told).toHaveBeenCalledWith({ viewId, resourceId: 'a.txt', state: 'ready' })
+    expect(view.host.setVisible).toHaveBeenLastCalledWith(true)
+    expect(manager.listEditors()).toContainEqual(expect.objectContaining({ fileId: viewId }))
+
+    view.host.saveChanges.mockResolvedValue(true)
+    expect(await manager.releaseForTaskSwitch(viewId, otherOwner)).toBe(true)
+    expect(view.host.dispose).toHaveBeenCalledOnce()
+  })
+
+  test('is shown again by an owner who is still there', async () => {
+    const { manager, owner, open } = createViews()
+    const { viewId, host } = open('a.txt')
+    host.saveChanges.mockResolvedValueOnce(false)
+    expect(await manager.releaseForTaskSwitch(viewId, owner)).toBe(false)
+    expect(manager.listEditors()).toEqual([])
+    manager.layout(viewId, owner, { visible: true })
+    expect(manager.listEditors()).toHaveLength(1)
+  })
 })
 
 test('a PDF resumes after a task switch, but not after its tab was closed', async () => {
@@ -124,7 +177,7 @@ test('a frame that moves to another process leaves no draft behind but those the
   resumed.page.emit('input-event', {}, { type: 'rawKeyDown' })
 
   navigate(owner)
-  await vi.waitFor(() => expect(manager.listEditors()).toHaveLength(1))
+  await vi.waitFor(() => expect(resumed.host.dispose).toHaveBeenCalled())
   const saves = [other, asked, refusing, givenUp, resumed].map(
     ({ host }) => host.saveChanges.mock.calls.length,
   )

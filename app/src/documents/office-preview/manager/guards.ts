@@ -5,7 +5,7 @@ import type { Sender } from '../../../lib/message-handlers'
 import { quietly } from '../../../lib/quietly'
 import { askEditor } from '../view-script'
 import { buildOfficeAutoSaveQueryScript } from './kinds'
-import { resumeKey, type Stage, type View } from './stage'
+import type { Stage, View } from './stage'
 import { releaseView } from './view-life'
 
 const PDF_FLUSH_MS = 500
@@ -41,21 +41,22 @@ export async function saveBesideUser(stage: Stage, view: View): Promise<boolean>
 
 /** Whether the view may close. With auto-save on it is saved; otherwise the editor asks the user. */
 export async function requestCloseView(stage: Stage, view: View): Promise<boolean> {
-  if (view.taskSwitchRelease) return view.taskSwitchRelease
+  if (view.leaving) return view.leaving
   if (view.mode !== 'edit') return true
   if (!(await waitForEditorReady(view))) return false
   view.mayClose = await attempt(stage, view, 'close guard', async () => {
     if ((await isAutoSaveOn(stage, view)) && (await saveLatest(stage, view))) return true
     await view.pendingSave
-    return !view.disposed && view.host.requestClose()
+    return view.life !== 'gone' && view.host.requestClose()
   })
   return view.mayClose
 }
 
 /** Whether all of them may close. */
 export async function requestCloseViews(stage: Stage, views: View[]): Promise<boolean> {
+  await endCompositions(views)
   for (const view of views) {
-    await view.taskSwitchRelease
+    await view.leaving
     if (!mayHoldDraft(view) || (await requestCloseView(stage, view))) continue
     for (const staying of views) staying.mayClose = false
     return false
@@ -63,24 +64,20 @@ export async function requestCloseViews(stage: Stage, views: View[]): Promise<bo
   return true
 }
 
-export async function discardView(stage: Stage, view: View): Promise<boolean> {
-  const isDiscarded = await attempt(stage, view, 'discard', async () => {
-    if (!view.hostDisposed) await view.host.discardChanges()
-    return true
-  })
-  if (isDiscarded) closeView(stage, view)
-  return isDiscarded
+/** For a close that the editor's page doesn't know of: the user may be in the middle of a word. */
+export async function endCompositions(views: View[]) {
+  const isTyping = (view: View) => view.life === 'open' && mayHoldDraft(view)
+  // An editor that fails to do so is asked about its draft all the same.
+  await Promise.allSettled(views.filter(isTyping).map(({ host }) => host.endComposition?.()))
 }
 
-export function closeView(stage: Stage, view: View, preservePdfZoom = false) {
-  if (view.disposed) return
-  const { resourceId, sourcePath: filePath } = view
-  const resumable = stage.defaultsOf(view.owner)?.resumablePdfs
-  const key = resumeKey(view.surface, resourceId)
-  const resumes = preservePdfZoom && view.kind === 'pdf' && view.saveReady && !view.pdfTabClosed
-  if (resumes) resumable?.set(key, { resourceId, filePath })
-  else resumable?.delete(key)
-  releaseView(stage, view)
+export async function discardView(stage: Stage, view: View): Promise<boolean> {
+  const isDiscarded = await attempt(stage, view, 'discard', async () => {
+    if (view.life !== 'failed') await view.host.discardChanges()
+    return true
+  })
+  if (isDiscarded) releaseView(stage, view)
+  return isDiscarded
 }
 
 /** With `preservePendingSave`, a view that is being saved in the background closes when that is done. */
@@ -96,15 +93,16 @@ export function closeResource(
 
   const views = stage.viewsOf(owner).filter(view => view.resourceId === resourceId)
   for (const view of views) {
-    if (preservePendingSave && view.taskSwitchRelease) view.pdfTabClosed = true
+    if (preservePendingSave && view.leaving) view.isTabClosed = true
     else releaseView(stage, view)
   }
   return suspended.length + views.length > 0
 }
 
-/** Hides the view at once, saves it and closes it. When the save fails, the hidden view stays with its draft. */
-export function releaseForTaskSwitch(stage: Stage, view: View): Promise<boolean> {
-  if (view.taskSwitchRelease) return view.taskSwitchRelease
+/** Hides the view at once, saves it and closes it. When the save fails, the view is kept with its draft. */
+export function leaveView(stage: Stage, view: View): Promise<boolean> {
+  if (view.leaving) return view.leaving
+  if (view.life !== 'failed') view.life = 'leaving'
   view.desiredVisible = false
   // A hidden editor needs its timers and animation frames to finish a save.
   quietly(() => view.page.setBackgroundThrottling(false))
@@ -113,30 +111,31 @@ export function releaseForTaskSwitch(stage: Stage, view: View): Promise<boolean>
   stage.overlays.deactivate(view)
   quietly(() => view.host.setVisible(false))
 
-  view.taskSwitchRelease = saveAndClose(stage, view).finally(() => {
-    view.taskSwitchRelease = undefined
+  view.leaving = saveAndClose(stage, view).finally(() => {
+    view.leaving = undefined
   })
-  return view.taskSwitchRelease
+  return view.leaving
 }
 
 /** For a view whose owner is gone. Nobody can be asked there any more, so its draft is saved as on a task switch. */
 export function abandonView(stage: Stage, view: View) {
-  if (mayHoldDraft(view) && !view.mayClose) void releaseForTaskSwitch(stage, view)
+  if (mayHoldDraft(view) && !view.mayClose) void leaveView(stage, view)
   else releaseView(stage, view)
 }
 
 /** A view that never opened holds nothing typed, and nothing can save one that has failed. */
 export function mayHoldDraft(view: View): boolean {
-  return view.mode === 'edit' && view.saveReady && view.state === 'ready' && !view.disposed
+  return view.mode === 'edit' && view.saveReady && view.state === 'ready' && view.life !== 'gone'
 }
 
 async function saveAndClose(stage: Stage, view: View): Promise<boolean> {
   if (view.kind === 'pdf' && view.saveReady) await flushReadingState(view)
   const isSafe = view.mode !== 'edit' || (view.saveReady && (await saveLatest(stage, view, true)))
-  if (view.disposed) return true
-  if (!isSafe && mayHoldDraft(view)) return false
-  if (isSafe) closeView(stage, view, true)
-  else if (!(await discardView(stage, view))) closeView(stage, view)
+  if (!isSafe && mayHoldDraft(view)) {
+    view.life = 'kept'
+    return false
+  }
+  releaseView(stage, view, isSafe)
   return true
 }
 

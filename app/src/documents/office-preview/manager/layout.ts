@@ -13,6 +13,7 @@ export function layoutView(stage: Stage, view: View, layout: UncheckedLayout): b
   const wasVisible = view.desiredVisible
   view.lastBounds = sanitizeBounds(view.win, layout.bounds)
   view.desiredVisible = layout.visible !== false
+  if (view.desiredVisible && view.life === 'kept') view.life = 'open' // its owner has come back to it
   syncSelection(stage, view)
   if (!view.desiredVisible) stage.overlays.deactivate(view)
   if (view.playback) {
@@ -44,7 +45,8 @@ export function setWindowTheme(stage: Stage, win: BrowserWindow, theme: unknown)
 
 export function syncRecordTheme(stage: Stage, view: View) {
   const { page } = view
-  if (view.disposed || view.state === 'error' || page.isDestroyed() || page.isCrashed()) return
+  if (view.life === 'gone' || view.state === 'error' || page.isDestroyed() || page.isCrashed())
+    return
   const theme = stage.themeForWindow(view.win)
   view.view.setBackgroundColor(BACKGROUNDS[theme])
   sendToFrame(topFrame(page), THEME_CHANGED, theme)

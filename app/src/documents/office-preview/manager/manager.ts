@@ -22,10 +22,10 @@ import { createAgentAccess } from './agent-access'
 import {
   abandonView,
   closeResource,
-  closeView,
   discardView,
+  endCompositions,
+  leaveView,
   mayHoldDraft,
-  releaseForTaskSwitch,
   requestCloseView,
   requestCloseViews,
   saveLatest,
@@ -128,20 +128,20 @@ export function createOfficePreviewManager(options: ManagerOptions): OfficePrevi
     requestClose: async (viewId, owner) =>
       withView(owned(viewId, owner), view => requestCloseView(stage, view)),
     releaseForTaskSwitch: async (viewId, owner) =>
-      withView(owned(viewId, owner), view => releaseForTaskSwitch(stage, view)),
+      withView(owned(viewId, owner), view => leaveView(stage, view)),
     discard: async (viewId, owner) =>
       withView(owned(viewId, owner), view => discardView(stage, view)),
 
     /** A tab can outlive the view that a task switch released, and then names its resource instead. */
     close(viewId, owner) {
       const view = owned(viewId, owner)
-      if (view) closeView(stage, view)
+      if (view) releaseView(stage, view)
       return !!view || closeResource(stage, viewId, owner, true)
     },
 
     closeRequest(requestId, owner) {
       const views = stage.viewsOf(owner).filter(view => view.requestId === requestId)
-      for (const view of views) closeView(stage, view)
+      for (const view of views) releaseView(stage, view)
       return views.length > 0
     },
 
@@ -157,10 +157,9 @@ export function createOfficePreviewManager(options: ManagerOptions): OfficePrevi
       let areAllSaved = true
       for (const view of stage.views()) {
         const isMeant = !resourceIds || resourceIds.includes(view.resourceId)
-        if (!isMeant || view.disposed || !view.saveReady) continue
-        // A background release closes its view only once that is saved.
-        await view.taskSwitchRelease
-        if (!view.disposed && !(await saveLatest(stage, view))) areAllSaved = false
+        if (!isMeant || !view.saveReady) continue
+        await view.leaving
+        if (view.life !== 'gone' && !(await saveLatest(stage, view))) areAllSaved = false
       }
       return areAllSaved
     },
@@ -171,7 +170,14 @@ export function createOfficePreviewManager(options: ManagerOptions): OfficePrevi
         stage.views().filter(view => isAsked(view.resourceId)),
       ),
 
+    mayResourcesClose: isAsked =>
+      stage
+        .views()
+        .every(view => view.mayClose || !mayHoldDraft(view) || !isAsked(view.resourceId)),
     mayHoldDrafts: () => stage.views().some(mayHoldDraft),
+    isDraftKept: filePath =>
+      stage.views().some(({ life, sourcePath }) => life === 'kept' && sourcePath === filePath),
+    endCompositions: () => endCompositions(stage.views()),
 
     dispose({ preserveResource } = {}) {
       const goes = ({ resourceId }: { resourceId: string }) => !preserveResource?.(resourceId)

@@ -18,11 +18,12 @@ import type {
   ViewKind,
   ViewOwner,
 } from '../contracts'
+import { leaveView } from './guards'
 import { isKindOf, resolveKind } from './kinds'
 import { setWindowTheme, syncRecordTheme } from './layout'
 import { resumeKey, type Stage, type View } from './stage'
 import { trackVideoOpening, type VideoTaskOptions, videoHooks } from './video-views'
-import { watchView } from './view-life'
+import { watchView, withdrawView } from './view-life'
 
 const PRESS_ESCAPE = `void window.dispatchEvent(
   new KeyboardEvent('keydown', { key: 'Escape', code: 'Escape', bubbles: true }))`
@@ -43,39 +44,63 @@ export interface OpenerOptions extends VideoTaskOptions {
 const refusal = (code: string): OpenResult => ({ succ: false, error: { code } })
 
 export function createOpener(stage: Stage, options: OpenerOptions) {
-  return open
+  return (input: OfficeOpenInput) => open(input)
 
-  function open(input: OfficeOpenInput): OpenResult | Promise<OpenResult> {
+  function open(input: OfficeOpenInput, known: View[] = []): OpenResult | Promise<OpenResult> {
     const { owner, entry } = input
     if (input.isCurrent?.() === false) return refusal('OPEN_CANCELLED')
-    const release = stage
+    const earlier = stage
       .views()
-      .find(view => view.sourcePath === entry.filePath && view.taskSwitchRelease)?.taskSwitchRelease
-    if (release) {
-      const retry = () =>
-        !owner.win.isDestroyed() && isUnchanged(owner) ? open(input) : refusal('OWNER_GONE')
-      return release.then(retry, retry)
-    }
+      .filter(({ life }) => life === 'leaving' || life === 'kept')
+      .find(view => view.sourcePath === entry.filePath && !known.includes(view))
+    if (earlier) return openAfter(earlier, input, known)
     const kind = resolveKind(input.kind, entry.filePath)
     if (!isKindOf(kind, entry.filePath)) return refusal('UNSUPPORTED_TYPE')
     setWindowTheme(stage, owner.win, input.theme)
     return mount(input, kind)
   }
 
+  /** A save that has failed before may succeed now. If not, the draft is for whoever edits the file next. */
+  async function openAfter(earlier: View, input: OfficeOpenInput, known: View[]) {
+    const { owner } = input
+    await leaveView(stage, earlier)
+    if (owner.win.isDestroyed() || !isUnchanged(owner)) return refusal('OWNER_GONE')
+    const isHandedOver = earlier.life === 'kept' && input.mode === 'edit'
+    if (!isHandedOver || input.isCurrent?.() === false) return open(input, [...known, earlier])
+    return takeOver(earlier, input)
+  }
+
+  function takeOver(kept: View, input: OfficeOpenInput): OpenResult {
+    const { host, rendererFile, kind, mode, sourcePath: filePath } = kept
+    const { win } = input.owner
+    const bounds = sanitizeBounds(win, input.bounds)
+    const mounting = { kind, mode, filePath, bounds }
+    const view = createRecord(randomUUID(), input, mounting, { host, rendererFile }, kept.view)
+    withdrawView(stage, kept)
+    host.moveTo?.(win)
+    host.setBounds(bounds)
+    quietly(() => view.page.setBackgroundThrottling(true))
+    setWindowTheme(stage, win, input.theme)
+    register(view)
+    return { succ: true, viewId: view.viewId }
+  }
+
   function mount(input: OfficeOpenInput, kind: ViewKind): OpenResult {
-    const { owner, documentAnalytics } = input
+    const { documentAnalytics } = input
     const viewId = randomUUID()
+    let native: WebContentsView | undefined
+    /** A kept view changes hands. */
+    const owner = () => stage.viewOfPage(native?.webContents ?? null)?.owner ?? input.owner
     const hooks: HostHooks = {
       documentAnalytics,
-      getTheme: () => stage.themeForWindow(owner.win),
-      onEscape: () => passEscapeTo(owner),
+      getTheme: () => stage.themeForWindow(owner().win),
+      onEscape: () => passEscapeTo(owner()),
     }
+    const film = { viewId, owner: input.owner, filePath: input.entry.filePath }
     const editor = options.createEditor(
       kind,
-      owner.win,
-      kind === 'video'
-        ? videoHooks(stage, { ...hooks, viewId, owner, filePath: input.entry.filePath }, options)
-        : hooks,
+      input.owner.win,
+      kind === 'video' ? videoHooks(stage, { ...hooks, ...film }, options) : hooks,
     )
     const mounting = describeMount(input, kind)
     const giveUp = (code: string, line: string) => {
@@ -84,7 +109,6 @@ export function createOpener(stage: Stage, options: OpenerOptions) {
       return refusal(code)
     }
 
-    let native: WebContentsView
     try {
       native = editor.host.mount(mounting)
     } catch (error) {
@@ -92,7 +116,7 @@ export function createOpener(stage: Stage, options: OpenerOptions) {
       return giveUp('RENDER_MOUNT_FAILED', line)
     }
     // Hardening the owner's own session would cut the workspace off the network.
-    if (native.webContents.session === owner.contents.session) {
+    if (native.webContents.session === input.owner.contents.session) {
       return giveUp('RENDER_SESSION_NOT_ISOLATED', `renderer session is not isolated (${kind})`)
     }
     const view = createRecord(viewId, input, mounting, editor, native)
@@ -165,9 +189,8 @@ function createRecord(
     saveReady: false,
     saveReadyWait: Promise.withResolvers(),
     mayClose: false,
-    disposed: false,
-    hostDisposed: false,
     videoOpening: kind === 'video' ? trackVideoOpening() : undefined,
+    life: 'open',
     onStatus,
     onModalEvent,
     onSelectionEvent,

@@ -63,7 +63,7 @@ export function playSlideShow(stage: Stage, view: View): boolean {
     clearTimeout(timer)
     win.off('resize', cover).off('enter-full-screen', start)
     if (win.isDestroyed()) return
-    if (!view.disposed) {
+    if (view.life !== 'gone') {
       host.setBounds(view.lastBounds)
       showAsDesired(view)
       syncSelection(stage, view)

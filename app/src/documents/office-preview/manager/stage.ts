@@ -11,6 +11,7 @@ import type {
   PdfZoom,
   SelectionHost,
   Surface,
+  ViewLife,
   ViewOverlays,
   ViewOwner,
 } from '../contracts'
@@ -24,7 +25,11 @@ export interface View extends OfficeViewRecord {
   readonly rendererFile: string
   readonly openedAt: number
   errorCode: string
-  hostDisposed: boolean
+  life: ViewLife
+  /** While the view is leaving. True when it is gone then. */
+  leaving?: Promise<boolean>
+  /** The tab of a leaving view was closed, so that nothing resumes there. */
+  isTabClosed?: boolean
 
   readiness?: Readiness
   /** The editor shows a prompt. The owner has been told "ready", but the document is not open yet. */
@@ -37,8 +42,6 @@ export interface View extends OfficeViewRecord {
   /** The user has agreed to a close, perhaps by giving up the draft, and hasn't worked on since then. */
   mayClose: boolean
   pendingSave?: Promise<boolean>
-  taskSwitchRelease?: Promise<boolean>
-  pdfTabClosed?: boolean
 
   /** The owner page's own fullscreen mode, not the window's. */
   fullscreen: boolean

@@ -3,7 +3,7 @@ import { quietly } from '../../../lib/quietly'
 import type { OfficeViewStatus } from '../channels'
 import { applyFullscreenZoom, showAsDesired, syncRecordTheme } from './layout'
 import { armReadiness } from './readiness'
-import type { Stage, View } from './stage'
+import { resumeKey, type Stage, type View } from './stage'
 import { describeVideoFailure } from './video-views'
 
 /** How many views that never opened are remembered for their owners' status queries. */
@@ -36,17 +36,32 @@ export function statusOf(view: View): OfficeViewStatus {
   return { viewId, resourceId, state, ...error }
 }
 
-/** The last step of every close. Nothing is saved or asked here. */
-export function releaseView(stage: Stage, view: View) {
-  if (view.disposed) return
+/** The last step of every close. Nothing is saved or asked here. A PDF that `resumes` opens again where it was left. */
+export function releaseView(stage: Stage, view: View, resumes = false) {
+  if (view.life === 'gone') return
+  const { resourceId, sourcePath: filePath } = view
+  const resumable = stage.defaultsOf(view.owner)?.resumablePdfs
+  const key = resumeKey(view.surface, resourceId)
+  if (resumes && view.kind === 'pdf' && view.saveReady && !view.isTabClosed)
+    resumable?.set(key, { resourceId, filePath })
+  else resumable?.delete(key)
+
+  const hasEditor = view.life !== 'failed'
+  withdrawView(stage, view)
+  if (hasEditor) endEditor(view)
+}
+
+/** Takes the view from its owner, and leaves the editor as it is. */
+export function withdrawView(stage: Stage, view: View) {
+  const { life } = view
   stage.mounted.delete(view.viewId)
-  view.disposed = true
+  view.life = 'gone'
   stopActivity(view)
-  dismantle(stage, view)
+  if (life !== 'failed') removeCompanions(stage, view)
 }
 
 export function failPreview(stage: Stage, view: View, code: string, cause: unknown = { code }) {
-  if (view.disposed || view.state === 'error') return
+  if (view.life === 'gone' || view.state === 'error') return
   view.videoDiagnostic = describeVideoFailure(view, cause)
   view.awaitingInput = false
   stopActivity(view)
@@ -55,13 +70,15 @@ export function failPreview(stage: Stage, view: View, code: string, cause: unkno
   emitStatus(stage, view, 'error', code)
   if (view.saveReady) return // it may hold a draft, until its owner closes it
 
-  dismantle(stage, view)
-  const failed = stage.views().filter(other => other.hostDisposed)
+  view.life = 'failed'
+  removeCompanions(stage, view)
+  endEditor(view)
+  const failed = stage.views().filter(other => other.life === 'failed')
   for (const old of failed.slice(0, -MAX_FAILED_VIEWS)) releaseView(stage, old)
 }
 
 function emitStatus(stage: Stage, view: View, state: 'ready' | 'error', code?: string) {
-  if (view.disposed || view.state === state) return
+  if (view.life === 'gone' || view.state === state) return
   view.state = state
   view.errorCode = code ?? ''
   const { viewId, resourceId, requestId, kind } = view
@@ -86,11 +103,12 @@ function stopActivity(view: View) {
   view.saveReadyWait.resolve(false)
 }
 
-function dismantle(stage: Stage, view: View) {
-  if (view.hostDisposed) return
-  view.hostDisposed = true
+function removeCompanions(stage: Stage, view: View) {
   stage.selection.detach(view.viewId)
   stage.overlays.dispose(view)
+}
+
+function endEditor(view: View) {
   try {
     view.host.dispose()
   } catch {

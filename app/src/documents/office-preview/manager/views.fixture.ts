@@ -131,6 +131,7 @@ function createEditor(session: object, ipcMain: EventEmitter, hooks: VideoHostHo
     mount: vi.fn((_input: object) => ({ webContents: page, setBackgroundColor() {} })),
     setBounds: vi.fn(),
     setVisible: vi.fn(),
+    moveTo: vi.fn(),
     requestClose: vi.fn(async () => true),
     saveChanges: vi.fn(async () => true),
     discardChanges: vi.fn(),

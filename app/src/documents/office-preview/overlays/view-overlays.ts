@@ -47,7 +47,7 @@ export function createViewOverlays(options: ViewOverlayOptions): ViewOverlays {
     },
 
     emitModalAvailability(record) {
-      if (record.disposed || !attached.get(record)?.dialog) return
+      if (record.life === 'gone' || !attached.get(record)?.dialog) return
       emit(record, 'share-link', { action: 'available' })
       emit(record, 'session-notify', { action: 'available' })
     },
@@ -71,7 +71,7 @@ export function createViewOverlays(options: ViewOverlayOptions): ViewOverlays {
     const modal = (serve: typeof serveDialogAction) =>
       whenNeeded('modal', () => {
         const overlay = options.createModalOverlay(record.win, action => {
-          if (!record.disposed) serve(record, action)
+          if (record.life !== 'gone') serve(record, action)
         })
         if (overlays.theme) overlay.setTheme(overlays.theme)
         return overlay
@@ -159,8 +159,8 @@ export function createViewOverlays(options: ViewOverlayOptions): ViewOverlays {
   }
 }
 
-function isOnScreen({ disposed, state, desiredVisible, playback }: OfficeViewRecord): boolean {
-  return !disposed && state === 'ready' && desiredVisible && !playback
+function isOnScreen({ life, state, desiredVisible, playback }: OfficeViewRecord): boolean {
+  return life !== 'gone' && state === 'ready' && desiredVisible && !playback
 }
 
 function focusOwner({ win }: OfficeViewRecord) {

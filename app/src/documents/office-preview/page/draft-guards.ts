@@ -9,31 +9,39 @@ export interface DraftGuardOptions {
 
 export function createDraftGuards({ manager, sources }: DraftGuardOptions) {
   const cloudResourceIds = () => sources()?.cloudResourceIds() ?? []
-  /** The cloud copies whose latest save here has failed. */
-  const unsaved = new Set<string>()
+  /** Whose documents are open. */
+  let account: Promise<string> | undefined
 
-  async function saveCloudEdits(): Promise<boolean> {
-    let areAllSaved = true
-    for (const id of cloudResourceIds()) {
-      const isSaved = (await manager()?.saveResources([id])) ?? true
-      if (isSaved) unsaved.delete(id)
-      else unsaved.add(id)
-      areAllSaved &&= isSaved
-    }
-    return areAllSaved
-  }
+  const saveCloudEdits = async () => manager()?.saveResources(cloudResourceIds()) ?? true
 
   /** Copies of cloud files are saved instead; every other editor saves or asks the user. */
-  async function closeDocuments(): Promise<boolean> {
+  function isAsked() {
     const inCloud = cloudResourceIds()
-    return manager()?.requestCloseResources(id => !inCloud.includes(id)) ?? true
+    return (id: string) => !inCloud.includes(id)
+  }
+  const closeDocuments = async () => manager()?.requestCloseResources(isAsked()) ?? true
+
+  /** The empty text without a login. */
+  function noteAccount() {
+    account = sources()
+      ?.getAccountHash()
+      .catch(() => '')
+    return account
   }
 
   return {
     cloudResourceIds,
+    noteAccount,
     saveCloudEdits,
     closeDocuments,
     saveDocuments: async () => manager()?.saveResources(),
+    /** Whether they have agreed to close, and the user hasn't worked on since then. */
+    areDocumentsAgreed: () => manager()?.mayResourcesClose(isAsked()) ?? true,
+
+    async saveForQuit() {
+      await manager()?.endCompositions()
+      return saveCloudEdits()
+    },
 
     /** A reload releases every view of the window. */
     prepareReload: async () => (await saveCloudEdits()) && closeDocuments(),
@@ -42,12 +50,14 @@ export function createDraftGuards({ manager, sources }: DraftGuardOptions) {
     mayBeUnsaved: () => manager()?.mayHoldDrafts() ?? false,
 
     /**
-     * Files opened from the system belong to no account. A cloud copy that could not be saved stays too: a login is
-     * renewed at any moment, also while the user is typing, and the view holds the only draft.
+     * Files opened from the system belong to no account. A login is renewed at any moment, also while the user is
+     * typing, and then every view stays.
      */
-    releaseAccountViews() {
-      const preserveResource = (id: string) => unsaved.has(id) || !!sources()?.hasResource(id)
-      manager()?.dispose({ preserveResource })
+    async releaseAccountViews() {
+      const before = account
+      const now = await noteAccount()
+      if (now && now === (await before)) return
+      manager()?.dispose({ preserveResource: id => !!sources()?.hasResource(id) })
     },
   }
 }

@@ -27,6 +27,7 @@ function createOpener(size = 0) {
     findLocalFile: () => undefined,
     findCloudCopy: async () => ({ filePath }),
     createOutbox: createDocumentAnalytics,
+    noteAccount() {},
   })
   return { opener, manager, owner: owner as FrameOwner }
 }

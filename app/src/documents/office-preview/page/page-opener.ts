@@ -28,6 +28,8 @@ export interface PageOpenerOptions extends Pick<DocumentSources, 'findCloudCopy'
   /** A film is first opened as a local file, under the same id. */
   cancelLocalOpen: (owner: Sender, requestId: unknown) => void
   createOutbox: CreateOutbox
+  /** Called with every view that opens. */
+  noteAccount: () => unknown
 }
 
 export function createPageOpener(options: PageOpenerOptions) {
@@ -82,6 +84,7 @@ export function createPageOpener(options: PageOpenerOptions) {
       if (result.succ) manager.close(result.viewId, owner)
       return failure('OPEN_CANCELLED')
     }
+    if (result.succ) options.noteAccount()
     if (result.succ) relay?.start(result.viewId)
     return result
   }

@@ -225,7 +225,7 @@ function tellToolbar(entry: Entry, message: SelectionStateMessage) {
 }
 
 function isAlive({ record }: Entry): boolean {
-  if (record.disposed || record.state !== 'ready' || record.page.isDestroyed()) return false
+  if (record.life === 'gone' || record.state !== 'ready' || record.page.isDestroyed()) return false
   return readFrameSnapshot(record.owner.frame)?.detached === false
 }
 

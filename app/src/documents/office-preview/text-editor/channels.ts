@@ -4,7 +4,8 @@ import type { Theme } from '../channels'
 import type { TextLabels } from './labels'
 
 export type LoadError = 'encoding' | 'tooLarge' | 'unavailable'
-export type SaveError = 'conflict' | 'tooLarge' | 'unavailable'
+export const SAVE_ERRORS = ['conflict', 'tooLarge', 'readOnly', 'unavailable'] as const
+export type SaveError = (typeof SAVE_ERRORS)[number]
 
 export interface LoadAnswer {
   ok: true
@@ -14,7 +15,8 @@ export interface LoadAnswer {
   labels: TextLabels
 }
 
-export type Refused = { ok: false; error?: SaveError }
+/** `declined`: the user was offered a copy, and wants none. */
+export type Refused = { ok: false; error?: SaveError; declined?: boolean }
 export type SaveAnswer = { ok: true } | Refused
 
 /** Sent for every save, also for those that the client starts. */
@@ -29,13 +31,19 @@ export interface TextEditorBridge {
   getTheme(): Promise<unknown>
   load(): Promise<LoadAnswer | Refused>
   edited(): Promise<unknown>
-  save(text: string): Promise<SaveAnswer>
+  save(text: string, options?: { background: boolean }): Promise<SaveAnswer>
   onThemeChanged(callback: (theme: Theme) => void): () => void
   subscribeSaved(callback: (notice: SaveNotice) => void): () => void
 }
 
-export const TEXT_REQUEST = request<
-  { action: 'theme' | 'load' | 'edited' | 'save'; text?: string },
-  Theme | LoadAnswer | SaveAnswer
->('orvo-office-text:request')
+export interface TextRequest {
+  action: 'theme' | 'load' | 'edited' | 'save'
+  text?: string
+  /** Nobody has asked for the save, and nobody shall be asked about it. */
+  background?: boolean
+}
+
+export const TEXT_REQUEST = request<TextRequest, Theme | LoadAnswer | SaveAnswer>(
+  'orvo-office-text:request',
+)
 export const TEXT_SAVED = push<SaveNotice>('orvo-office-text:saved')

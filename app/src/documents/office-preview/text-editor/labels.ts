@@ -16,6 +16,9 @@ const ENGLISH = {
   redo: 'Redo',
   autoSave: 'AutoSave',
   autoSaveTip: 'AutoSave (every 30 seconds and when the window loses focus)',
+  copyTitle: 'The file was changed or moved outside the editor. Save your version as a copy?',
+  saveCopy: 'Save a copy',
+  readOnly: 'The file is read-only. Your changes are kept.',
 }
 
 export type TextLabels = typeof ENGLISH
@@ -37,6 +40,9 @@ const TRANSLATIONS: Record<string, TextLabels> = {
     redo: '重做',
     autoSave: '自动保存',
     autoSaveTip: '自动保存（每 30 秒及窗口失焦时）',
+    copyTitle: '文件已在编辑器外被修改或移动。将您的版本另存为副本？',
+    saveCopy: '保存副本',
+    readOnly: '文件为只读，修改已保留。',
   },
   'zh-TW': {
     save: '儲存',
@@ -54,6 +60,9 @@ const TRANSLATIONS: Record<string, TextLabels> = {
     redo: '重做',
     autoSave: '自動儲存',
     autoSaveTip: '自動儲存（每 30 秒及視窗失去焦點時）',
+    copyTitle: '檔案已在編輯器外被修改或移動。將您的版本另存為副本？',
+    saveCopy: '儲存副本',
+    readOnly: '檔案為唯讀，修改已保留。',
   },
   vi: {
     save: 'Lưu',
@@ -71,6 +80,10 @@ const TRANSLATIONS: Record<string, TextLabels> = {
     redo: 'Làm lại',
     autoSave: 'Tự động lưu',
     autoSaveTip: 'Tự động lưu (mỗi 30 giây và khi cửa sổ mất tiêu điểm)',
+    copyTitle:
+      'Tệp đã bị sửa hoặc di chuyển bên ngoài trình soạn thảo. Lưu phiên bản của bạn thành bản sao?',
+    saveCopy: 'Lưu bản sao',
+    readOnly: 'Tệp chỉ đọc. Thay đổi được giữ.',
   },
   'pt-BR': {
     save: 'Salvar',
@@ -88,6 +101,9 @@ const TRANSLATIONS: Record<string, TextLabels> = {
     redo: 'Refazer',
     autoSave: 'Salvamento automático',
     autoSaveTip: 'Salvamento automático (a cada 30 segundos e quando a janela perde o foco)',
+    copyTitle: 'O arquivo foi alterado ou movido fora do editor. Salvar sua versão como cópia?',
+    saveCopy: 'Salvar cópia',
+    readOnly: 'O arquivo é somente leitura. As alterações foram mantidas.',
   },
   de: {
     save: 'Speichern',
@@ -106,6 +122,10 @@ const TRANSLATIONS: Record<string, TextLabels> = {
     redo: 'Wiederholen',
     autoSave: 'Automatisches Speichern',
     autoSaveTip: 'Automatisch speichern (alle 30 Sekunden und beim Fokusverlust)',
+    copyTitle:
+      'Die Datei wurde außerhalb des Editors geändert oder verschoben. Ihre Version als Kopie speichern?',
+    saveCopy: 'Kopie speichern',
+    readOnly: 'Die Datei ist schreibgeschützt. Änderungen bleiben erhalten.',
   },
   es: {
     save: 'Guardar',
@@ -124,6 +144,10 @@ const TRANSLATIONS: Record<string, TextLabels> = {
     redo: 'Rehacer',
     autoSave: 'Autoguardado',
     autoSaveTip: 'Autoguardado (cada 30 segundos y cuando la ventana pierde el foco)',
+    copyTitle:
+      'El archivo se modificó o se movió fuera del editor. ¿Guardar su versión como copia?',
+    saveCopy: 'Guardar copia',
+    readOnly: 'El archivo es de solo lectura. Se conservan los cambios.',
   },
 }
 

@@ -9,7 +9,7 @@ contextBridge.exposeInMainWorld('orvoTextEditor', {
   getTheme: () => ask(TEXT_REQUEST, { action: 'theme' }),
   load: () => ask(TEXT_REQUEST, { action: 'load' }),
   edited: () => ask(TEXT_REQUEST, { action: 'edited' }),
-  save: text => ask(TEXT_REQUEST, { action: 'save', text }),
+  save: (text, options) => ask(TEXT_REQUEST, { action: 'save', text, ...options }),
   onThemeChanged: callback => subscribe(THEME_CHANGED, callback),
   subscribeSaved: callback => subscribe(TEXT_SAVED, callback),
 } as TextEditorBridge)

@@ -3,18 +3,22 @@ import path from 'node:path'
 import type { BrowserWindow, Dialog, WebContents, WebContentsView, WebPreferences } from 'electron'
 import { isSameFrame, sendToFrame, topFrame } from '../../../lib/frames'
 import type { MessageHandlers, Sender } from '../../../lib/message-handlers'
+import type { Unchecked } from '../../../lib/messages'
 import { fieldsOf } from '../../../lib/values'
 import type { HostHooks, MountInput, OfficeViewHost, SaveOptions } from '../contracts'
-import { askAboutDraft, type DraftChoice } from '../draft-question'
+import { askAboutDraft, offerCopy, tellSaveFailure } from '../draft-question'
 import { askEditor } from '../view-script'
 import { confinePage, createViewSlot } from '../view-slot'
 import {
   type LoadAnswer,
   type LoadError,
+  type Refused,
+  SAVE_ERRORS,
   type SaveAnswer,
   type SaveNotice,
   TEXT_REQUEST,
   TEXT_SAVED,
+  type TextRequest,
 } from './channels'
 import { type TextLabels, textLabels } from './labels'
 import { openTextFile, type TextFileSession } from './text-file'
@@ -24,6 +28,12 @@ const BRIDGE_SCRIPT_PATH = path.join(__dirname, 'text-editor.preload.js')
 /** In memory only, and shared by all text views. */
 const PARTITION = 'orvo-office-text'
 const REFUSED = { ok: false } as const
+/** How soon an editor without changes shows what others have written. */
+const REFRESH_MS = 1000
+/** An input method ends its composition when the text loses the focus. The user may go on typing after a cancelled quit. */
+const LOSE_FOCUS_SHORTLY = `{ const focused = document.activeElement; focused?.blur(); focused?.focus() }`
+/** For a step that may be left out. */
+const PAGE_LIMIT_MS = 2000
 
 const PARSE_FAILURES = new Map<unknown, string>([
   ['encoding', 'encoding_error'],
@@ -35,8 +45,10 @@ const PARSE_FAILURES = new Map<unknown, string>([
 export interface TextEditorOptions {
   handlers: MessageHandlers
   createView: (options: { webPreferences: WebPreferences }) => WebContentsView
-  dialog: Pick<Dialog, 'showMessageBox'>
+  dialog: Pick<Dialog, 'showMessageBox' | 'showSaveDialog'>
   getLocale: () => string
+  /** Where the client keeps its own files. */
+  clientFolder: string
   resolvePath: (script: string) => string
 }
 
@@ -47,8 +59,8 @@ export function createTextEditors(options: TextEditorOptions) {
   const documents = new WeakMap<WebContents, TextDocument>()
   const documentOf = (sender: Sender) =>
     (isSameFrame(topFrame(sender.contents), sender) && documents.get(sender.contents)) || null
-  options.handlers.answer(TEXT_REQUEST, documentOf, REFUSED, ({ action, text }, document) =>
-    document.request(action, text),
+  options.handlers.answer(TEXT_REQUEST, documentOf, REFUSED, (request, document) =>
+    document.request(request),
   )
 
   return function createTextPreviewHost(win: BrowserWindow, hooks: HostHooks): OfficeViewHost {
@@ -64,8 +76,9 @@ export function createTextEditors(options: TextEditorOptions) {
         })
         const page = view.webContents
         const isAlive = () => slot.page() === page
-        const askUser = () => askAboutDraft(options.dialog, win, labels)
-        shown = openDocument(input, { page, labels, hooks, isAlive, askUser })
+        const { clientFolder, dialog } = options
+        const around = { page, labels, hooks, isAlive, getWindow: slot.window }
+        shown = openDocument(input, { ...around, clientFolder, dialog })
         documents.set(page, shown)
         confinePage(page, input.mode === 'preview' ? hooks.onEscape : undefined)
         slot.fill(view, input.bounds)
@@ -75,6 +88,8 @@ export function createTextEditors(options: TextEditorOptions) {
       },
       setBounds: slot.setBounds,
       setVisible: slot.setVisible,
+      moveTo: slot.moveTo,
+      endComposition: async () => shown?.endComposition(),
       saveChanges: async options => shown?.saveChanges(options) ?? false,
       requestClose: async () => shown?.requestClose() ?? false,
       hasPendingChanges: async () => shown?.hasPendingChanges() ?? null,
@@ -87,31 +102,45 @@ export function createTextEditors(options: TextEditorOptions) {
   }
 }
 
-interface DocumentOptions {
+interface DocumentOptions extends Pick<TextEditorOptions, 'clientFolder' | 'dialog'> {
   page: WebContents
   labels: TextLabels
   hooks: HostHooks
   isAlive: () => boolean
-  askUser: () => Promise<DraftChoice>
+  getWindow: () => BrowserWindow
 }
 
 function openDocument({ filePath, mode }: MountInput, options: DocumentOptions) {
-  const { page, labels, hooks, isAlive, askUser } = options
+  const { page, labels, hooks, isAlive, dialog, clientFolder, getWindow } = options
   const analytics = hooks.documentAnalytics
-  const { file, error } = readFile(filePath, analytics?.ledger.parse(analytics.context()))
+  const editable = mode === 'edit'
+  const opening = readFile(filePath, editable, analytics?.ledger.parse(analytics.context()))
   /** Without it there is no draft to lose. */
-  const edited = mode === 'edit' ? file : undefined
+  const edited = async () => (editable ? (await opening).file : undefined)
   let pendingSave: Promise<SaveAnswer> | undefined
   let pendingClose: Promise<boolean> | undefined
+  let refreshing: Promise<unknown> | undefined
+
+  const refreshTimer = setInterval(() => {
+    refreshing ??= refresh()
+      .catch(() => {}) // the file has gone, or is no text any more: a save will tell
+      .finally(() => {
+        refreshing = undefined
+      })
+  }, REFRESH_MS).unref()
+  page.once('destroyed', () => clearInterval(refreshTimer))
 
   return {
     saveChanges,
+    endComposition: () => askEditor(page, LOSE_FOCUS_SHORTLY, PAGE_LIMIT_MS),
 
-    request(action: unknown, text: unknown) {
+    async request({ action, text, background }: Unchecked<TextRequest>) {
       if (action === 'theme') return hooks.getTheme()
       if (action === 'load') return describe()
-      if (action === 'save' && edited && typeof text === 'string') return persist(edited, text)
-      if (action !== 'edited' || !edited) return REFUSED
+      const file = await edited()
+      if (action === 'save' && file && typeof text === 'string')
+        return persist(file, text, !background)
+      if (action !== 'edited' || !file) return REFUSED
       analytics?.ledger.edit(analytics.context())
       return { ok: true as const }
     },
@@ -124,31 +153,38 @@ function openDocument({ filePath, mode }: MountInput, options: DocumentOptions) 
     },
 
     async hasPendingChanges(): Promise<boolean | null> {
-      if (!edited) return false
+      if (!(await edited())) return false
       const isDirty = await askEditor(page, 'window.orvoTextEditorDirty?.()').catch(() => null)
       return typeof isDirty === 'boolean' ? isDirty : null
     },
   }
 
-  function describe(): LoadAnswer {
-    return { ok: true, text: file?.text() ?? '', error, editable: !!edited, labels }
+  async function describe(): Promise<LoadAnswer> {
+    const { file, error } = await opening
+    return { ok: true, text: file?.text() ?? '', error, editable: editable && !!file, labels }
   }
 
   /** True when everything typed is on disk, so not when the user typed on meanwhile. */
-  async function saveChanges({ besideUser }: SaveOptions = {}): Promise<boolean> {
-    if (!edited) return true
+  async function saveChanges({ background, besideUser }: SaveOptions = {}): Promise<boolean> {
+    const file = await edited()
+    if (!file) return true
     const draft = await readDraft()
-    if (draft === undefined || !(await persist(edited, draft)).ok) return false
-    return (besideUser ? draft : await readDraft()) === edited.text()
+    if (draft === undefined) return false
+    if (!(await persist(file, draft, !background && !besideUser)).ok) return false
+    return (besideUser ? draft : await readDraft()) === file.text()
   }
 
   async function mayClose(): Promise<boolean> {
-    if (!edited) return true
+    const file = await edited()
+    if (!file) return true
     const draft = await readDraft()
     if (draft === undefined) return false
-    if (draft === edited.text()) return true
-    const choice = await askUser()
-    return isAlive() && (choice === 'save' ? saveChanges() : choice === 'discard')
+    if (draft === file.text()) return true
+    const choice = await askAboutDraft(dialog, getWindow(), labels, file.path())
+    if (!isAlive() || choice !== 'save') return isAlive() && choice === 'discard'
+    const { error, declined } = (await persist(file, draft, true)) as Refused
+    if (error && !declined) await tellSaveFailure(dialog, getWindow(), labels[error], file.path())
+    return (await readDraft()) === file.text()
   }
 
   /** Undefined when the page is gone, and while an input method is composing. */
@@ -160,36 +196,59 @@ function openDocument({ filePath, mode }: MountInput, options: DocumentOptions) 
   }
 
   /** A request during a save gets that save's answer; its newer text waits for a later one. */
-  function persist(session: TextFileSession, text: string): Promise<SaveAnswer> {
-    pendingSave ??= write(session, text).finally(() => {
+  function persist(file: TextFileSession, text: string, mayAsk: boolean): Promise<SaveAnswer> {
+    pendingSave ??= write(file, text, mayAsk).finally(() => {
       pendingSave = undefined
     })
     return pendingSave
   }
 
-  async function write(session: TextFileSession, text: string): Promise<SaveAnswer> {
+  async function write(file: TextFileSession, text: string, mayAsk: boolean): Promise<SaveAnswer> {
     const notify = (notice: SaveNotice) => sendToFrame(topFrame(page), TEXT_SAVED, notice)
     notify({ saving: true })
     try {
-      await session.save(text, { isAlive, onResult: analytics?.ledger.save(analytics.context()) })
+      await refreshing
+      const onResult = analytics?.ledger.save(analytics.context())
+      await file.save(text, { isWanted: isAlive, onResult }).catch(failure => {
+        if (!mayAsk || !isAlive()) throw failure
+        const saveCopy = (chosenPath?: string) => file.saveCopy(text, chosenPath)
+        const win = getWindow()
+        const place = { filePath: file.path(), clientFolder }
+        return offerCopy(failure, { dialog, win, labels, ...place, saveCopy })
+      })
       notify({ text, saving: false })
       return { ok: true }
     } catch (failure) {
       const { code } = fieldsOf(failure)
-      const error = code === 'conflict' || code === 'tooLarge' ? code : 'unavailable'
+      const declined = code === 'declined'
+      const error = declined
+        ? 'conflict'
+        : (SAVE_ERRORS.find(known => known === code) ?? 'unavailable')
       notify({ error, saving: false })
-      return { ok: false, error }
+      return { ok: false, error, declined }
     }
+  }
+
+  /** The page refuses while it holds changes, composes or saves. */
+  async function refresh() {
+    const { file } = await opening
+    if (!file || pendingSave || !isAlive()) return
+    if ((await askEditor(page, 'window.orvoTextEditorDirty?.()')) !== false) return
+    await file.refresh(
+      async text =>
+        (await askEditor(page, `window.orvoTextEditorRefresh(${JSON.stringify(text)})`)) === true,
+    )
   }
 }
 
 /** A file that can't be read still gets its view, which shows why. */
-function readFile(
+async function readFile(
   filePath: string,
+  editable: boolean,
   report?: (result: string, reason?: string) => void,
-): { file?: TextFileSession; error: LoadError | null } {
+): Promise<{ file?: TextFileSession; error: LoadError | null }> {
   try {
-    const file = openTextFile(filePath)
+    const file = await openTextFile(filePath, { editable })
     report?.('success')
     return { file, error: null }
   } catch (failure) {

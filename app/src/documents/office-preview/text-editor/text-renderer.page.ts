@@ -75,6 +75,7 @@ function start(answer: LoadAnswer) {
   Object.assign(window, {
     orvoTextEditorState: () => ({ text: editor.value, composing: state.composing }),
     orvoTextEditorDirty: () => (state.composing ? null : isDirty()),
+    orvoTextEditorRefresh: refresh,
   })
   configureAutoSave()
   root.dataset.textReady = 'true'
@@ -115,7 +116,7 @@ function listenToControls() {
   })
   // The text area keeps the focus, and with it its selection and history.
   for (const button of Object.values(buttons)) button.onmousedown = event => event.preventDefault()
-  buttons.save.onclick = save
+  buttons.save.onclick = () => save()
   buttons.undo.onclick = () => travel('undo')
   buttons.redo.onclick = () => travel('redo')
 
@@ -138,18 +139,29 @@ function travel(direction: 'undo' | 'redo') {
   update()
 }
 
+/** Shows what others have written to the file, unless there are changes here. Returns whether it does. */
+function refresh(text: string): boolean {
+  if (state.composing || state.saving || isDirty()) return false
+  const { selectionStart, selectionEnd, selectionDirection, scrollTop } = editor
+  editor.value = text
+  editor.setSelectionRange(selectionStart, selectionEnd, selectionDirection)
+  editor.scrollTop = scrollTop
+  change({ baseline: text, error: '' })
+  return true
+}
+
 /** The baseline moves only with the host's notice, which also comes for saves that the client starts. */
-async function save() {
+async function save(background = false) {
   if (isBlocked() || state.saving || !isDirty()) return
   change({ saving: true, error: '' })
-  const answer = await orvoTextEditor.save(editor.value).catch(() => undefined)
+  const answer = await orvoTextEditor.save(editor.value, { background }).catch(() => undefined)
   if (!answer?.ok) state.error = answer?.error ?? 'unavailable'
   change({ saving: false })
 }
 
 /** A failure is not repeated at every tick: it stays until the user types or saves by hand. */
 function autoSaveTick() {
-  if (state.autoSave && !state.error) void save()
+  if (state.autoSave && !state.error) void save(true)
 }
 
 function storeAutoSave() {

@@ -1,0 +1,183 @@
+/**
+ * The file of one open document. It is replaced whole, only while it still holds what this client last read or wrote,
+ * and keeps all that belongs to it besides its content.
+ */
+import { randomUUID } from 'node:crypto'
+import fs from 'node:fs'
+import path from 'node:path'
+import { removeLeftover, writeFlushed } from '../../lib/atomic-file'
+import { codedError, publicErrorCode } from '../../lib/coded-error'
+import { quietly } from '../../lib/quietly'
+import { replaceFile } from './replace-file'
+
+export type Bytes = Uint8Array<ArrayBuffer>
+
+/** Without O_NONBLOCK a named pipe in the file's place would be waited for. Windows has neither flag. */
+const { O_RDONLY, O_NOFOLLOW = 0, O_NONBLOCK = 0 } = fs.constants
+const READ_FLAGS = O_RDONLY | O_NOFOLLOW | O_NONBLOCK
+/** Read in a few milliseconds. */
+const MAX_COMPARED_AT_ONCE = 10 * 1024 * 1024
+const STAMPS = ['dev', 'ino', 'size', 'mtimeNs'] as const
+
+const TEMPORARY = /^\.orvo-txt-[0-9a-f-]{36}\.tmp$/
+/** A younger one may belong to a save on another computer. */
+const ABANDONED_AFTER_MS = 24 * 60 * 60 * 1000
+
+export interface DocumentFileOptions {
+  maxBytes: number
+  editable: boolean
+}
+
+export interface WriteOptions {
+  /** Whether the caller still wants the write. */
+  isWanted?: () => boolean
+  /** Only for a save that got as far as writing. */
+  onResult?: (result: 'success' | 'fail') => void
+}
+
+interface Snapshot {
+  stat: fs.BigIntStats
+  bytes: Bytes
+}
+
+export type DocumentFile = Awaited<ReturnType<typeof openDocumentFile>>
+
+/** Throws the code "unavailable" or "tooLarge", or the file system's own error. */
+export async function openDocumentFile(
+  openedPath: string,
+  { maxBytes, editable }: DocumentFileOptions,
+) {
+  let filePath = openedPath
+  let known = await readSnapshot(filePath, maxBytes)
+  if (editable) removeAbandoned(path.dirname(filePath)).catch(() => {}) // the next document tries again
+
+  return {
+    path: () => filePath,
+    /** As last read or written. */
+    bytes: () => known.bytes,
+
+    /** Also throws "conflict" and "readOnly". The caller runs one save at a time. */
+    async save(bytes: Bytes, { isWanted = () => true, onResult }: WriteOptions = {}) {
+      if (!isWanted()) throw codedError('unavailable')
+      const found = await readSnapshot(filePath, maxBytes)
+      if (!isSame(found.bytes, known.bytes)) throw codedError('conflict')
+      if (isSame(bytes, known.bytes)) return
+      await requireWritable(filePath, found.stat)
+      try {
+        await writeBeside(filePath, bytes, found.stat.mode, temporary => {
+          if (!isWanted()) throw codedError('unavailable')
+          replaceFile(filePath, temporary, () => requireUntouched(found))
+        })
+        known = { bytes, stat: statOf(filePath) }
+      } catch (error) {
+        if (isWanted()) quietly(() => onResult?.('fail'))
+        throw error
+      }
+      quietly(() => onResult?.('success'))
+    },
+
+    /** Writes a file under a free name beside this one, or at the place the user chose. It is the document's file from then on. */
+    async saveCopy(bytes: Bytes, chosenPath?: string) {
+      const target = chosenPath ?? (await reserveName(filePath, known.stat.mode))
+      try {
+        await writeBeside(target, bytes, known.stat.mode, temporary =>
+          replaceFile(target, temporary),
+        )
+      } catch (error) {
+        if (!chosenPath) removeLeftover(target)
+        throw error
+      }
+      filePath = target
+      known = { bytes, stat: statOf(target) }
+    },
+
+    /** What others have written since. Once accepted, it is what the next save replaces. */
+    async readChange() {
+      const stat = await fs.promises.lstat(filePath, { bigint: true })
+      if (areStampsEqual(stat, known.stat)) return
+      const found = await readSnapshot(filePath, maxBytes)
+      const accept = () => {
+        known = found
+      }
+      if (!isSame(found.bytes, known.bytes)) return { bytes: found.bytes, accept }
+      accept()
+    },
+  }
+
+  /** Called directly before the rename: nothing may come between. */
+  function requireUntouched(found: Snapshot) {
+    const stat = statOf(filePath)
+    const isLarge = found.bytes.length > MAX_COMPARED_AT_ONCE
+    const isUntouched = isLarge
+      ? areStampsEqual(stat, found.stat)
+      : stat.isFile() && isSame(fs.readFileSync(filePath), found.bytes)
+    if (!isUntouched) throw codedError('conflict')
+  }
+}
+
+const isSame = (one: Uint8Array, other: Uint8Array) => Buffer.compare(one, other) === 0
+/** Windows' file ids don't fit a number. */
+const statOf = (filePath: string) => fs.lstatSync(filePath, { bigint: true })
+const areStampsEqual = (one: fs.BigIntStats, other: fs.BigIntStats) =>
+  one.isFile() && STAMPS.every(stamp => one[stamp] === other[stamp])
+
+async function readSnapshot(filePath: string, maxBytes: number): Promise<Snapshot> {
+  const stat = await fs.promises.lstat(filePath, { bigint: true })
+  if (!stat.isFile()) throw codedError('unavailable')
+  if (stat.size > maxBytes) throw codedError('tooLarge')
+  const read = await fs.promises.readFile(filePath, { flag: READ_FLAGS })
+  if (read.length > maxBytes) throw codedError('tooLarge')
+  // A small buffer is a slice of a pool, all of which would go to the page with it.
+  const isOwn = read.buffer.byteLength === read.length
+  return { stat, bytes: isOwn ? new Uint8Array(read.buffer) : new Uint8Array(read) }
+}
+
+/** A rename would replace a read-only file, and an administrator passes the access test. */
+async function requireWritable(filePath: string, { mode }: fs.BigIntStats) {
+  const isAllowed = await fs.promises.access(filePath, fs.constants.W_OK).then(
+    () => true,
+    () => false,
+  )
+  if (!isAllowed || !(mode & 0o222n)) throw codedError('readOnly')
+}
+
+/** `use` moves the new file into place, without waiting for anything. */
+async function writeBeside(
+  filePath: string,
+  bytes: Bytes,
+  mode: bigint,
+  use: (temporary: string) => void,
+) {
+  const temporary = path.join(path.dirname(filePath), `.orvo-txt-${randomUUID()}.tmp`)
+  try {
+    await writeFlushed(temporary, bytes, Number(mode) & 0o777)
+    use(temporary)
+  } catch (error) {
+    removeLeftover(temporary)
+    throw error
+  }
+}
+
+/** The file's own name when it has been moved away. */
+async function reserveName(filePath: string, mode: bigint): Promise<string> {
+  const { dir, name, ext } = path.parse(filePath)
+  for (let number = 1; ; number++) {
+    const candidate = number === 1 ? filePath : path.join(dir, `${name} (${number})${ext}`)
+    try {
+      await fs.promises.writeFile(candidate, '', { flag: 'wx', mode: Number(mode) & 0o777 })
+      return candidate
+    } catch (error) {
+      if (publicErrorCode(error, '') !== 'EEXIST') throw error
+    }
+  }
+}
+
+/** A client that is killed in the middle of a save leaves its temporary file, with the draft, in the user's folder. */
+async function removeAbandoned(folder: string) {
+  for (const name of await fs.promises.readdir(folder)) {
+    if (!TEMPORARY.test(name)) continue
+    const leftover = path.join(folder, name)
+    const { mtimeMs } = await fs.promises.stat(leftover)
+    if (Date.now() - mtimeMs > ABANDONED_AFTER_MS) await fs.promises.rm(leftover)
+  }
+}
