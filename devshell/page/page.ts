@@ -70,13 +70,17 @@ export function openPage({ contextId, popup, prepare }: PageOptions = {}): Page 
     const targetId = popup?.targetId ?? (await createTarget(chromium, await contextId?.()))
     const sessionId = sessions.get(targetId)!
     listeners.set(sessionId, event => {
-      if (event.method === 'Target.attachedToTarget') adoptFrame(chromium, event.params.sessionId)
-      else tell(event)
+      if (event.method !== 'Target.attachedToTarget') return tell(event)
+      const { sessionId, targetInfo } = event.params
+      if (targetInfo.type === 'iframe') adoptFrame(chromium, sessionId)
+      else void chromium.send('Runtime.runIfWaitingForDebugger', {}, sessionId).catch(report)
     })
     tell({ method: 'attached', params: { targetId } })
     const order: Page['order'] = (method, params) =>
       void chromium.send(method, params, sessionId).catch(report)
-    order('Target.setAutoAttach', { ...HELD_AND_KNOWN, filter: [{ type: 'iframe' }] })
+    // Chromium holds new workers too, whether they are known here or not.
+    const filter = [{ type: 'iframe' }, { type: 'worker' }]
+    order('Target.setAutoAttach', { ...HELD_AND_KNOWN, filter })
     // Chromium then draws a page in the background as if it were in front.
     order('Emulation.setFocusEmulationEnabled', { enabled: true })
     prepare?.(order)
