@@ -44,14 +44,15 @@ export function wireVideoAgents(options: VideoAgentOptions) {
     const captureVideoFrame = capture.createFrameCapture(window => new BrowserWindow(window))
     return module.createRuntimeMaker({ app, captureVideoFrame })
   })
-  const createEngine = lazy(() => {
+  const engines = lazy(() => {
     const module: EngineModule = require('../../src/video-workspace/agent/task-engine')
-    return module.createEngineMaker(createRuntime())
+    const createEngine = module.createEngineMaker(createRuntime())
+    return { createEngine, createRepairEngine: module.createRepairEngineMaker(createEngine) }
   })
   const edits = lazy(() => {
     const module: EditModule = require('../../src/video-workspace/agent/edit-service')
     const service = module.createVideoAgentEditService({
-      createEngine: createEngine(),
+      createEngine: engines().createEngine,
       getAuthorizationScope,
       readPreview,
     })
@@ -68,7 +69,7 @@ export function wireVideoAgents(options: VideoAgentOptions) {
       app,
       checkPath: file =>
         access.hasVideoRepairPathAccess(file, { trustedDirectoryRoots: grants.listDirectories() }),
-      createEngine: createEngine(),
+      createEngine: engines().createRepairEngine,
       deliver: delivery.appendToFrame,
       getAccountKey: getCloudAccountHash,
       getAuthorizationScope,

@@ -1,7 +1,7 @@
 /** Starts the engine for one editor, opens its project and serves the preview. The engine loads with the first project. */
 import fs from 'node:fs/promises'
 import type { BrowserWindow, Dialog, Session } from 'electron'
-import { errorMessage } from '../lib/coded-error'
+import { errorMessage, publicErrorCode } from '../lib/coded-error'
 import type { Fields } from '../lib/values'
 import { type CreateRuntime, refuseRuntime } from './client-runtime'
 import type { VideoHostHooks } from './contracts'
@@ -91,9 +91,7 @@ export function createProjectOpener(options: ProjectOpenerOptions) {
     hooks.onStage?.('project-validation')
     await requests.open()
     hooks.onStage?.('binding')
-    if (task.mode === 'edit' && isAlive()) {
-      await hooks.bindAgentEdit?.({ sessionId: task.taskId, filePath: task.filePath })
-    }
+    if (task.mode === 'edit' && isAlive()) await bindAgent(input)
     hooks.onStage?.('preview')
     return requests
   }
@@ -109,12 +107,24 @@ export function createProjectOpener(options: ProjectOpenerOptions) {
   }
 }
 
+const bindAgent = async ({ hooks, task }: OpenInput) =>
+  hooks.bindAgentEdit?.({ sessionId: task.taskId, filePath: task.filePath })
+
 /** What the engine asks of the task's agent. Its state belongs to the task and outlives this editor. */
-function adaptGeneration({ task, hooks }: OpenInput, selectExportDestination: SelectDestination) {
+function adaptGeneration(opened: OpenInput, selectExportDestination: SelectDestination) {
+  const { task, hooks } = opened
   const ask = async (action: string, input: object, context?: object) => {
     if (task.mode !== 'edit' || !hooks.videoAgentEdit)
       throw new Error('本机安全生成服务不可用，修改意见已保留')
-    return hooks.videoAgentEdit(action, { ...input, sessionId: task.taskId } as Fields, context)
+    const request = { ...input, sessionId: task.taskId } as Fields
+    try {
+      return await hooks.videoAgentEdit(action, request, context)
+    } catch (error) {
+      // The agent's right ends with a login, also when that is only renewed, but the editor stays open.
+      if (publicErrorCode(error, '') !== 'VIDEO_EDIT_SESSION_UNAVAILABLE') throw error
+      await bindAgent(opened)
+      return hooks.videoAgentEdit(action, request, context)
+    }
   }
   const isOffered = task.mode === 'edit' && hooks.videoAgentEdit
 

@@ -10,7 +10,7 @@ import type { App } from 'electron'
 import { EditorToolError } from '../../editor-service/tool'
 import { readFrameSnapshot, runInFrame } from '../../lib/frames'
 import { pageScript } from '../../lib/page-script'
-import { type Fields, fieldsOf, textOf } from '../../lib/values'
+import { type Fields, fieldsOf, isRecord, textOf } from '../../lib/values'
 import type { appendToFrame, ChatFrame, DraftFile } from '../chat/draft-delivery'
 import { PROJECT_FOLDER, videoPath } from '../engine/entry'
 import { type VideoOpenDiagnostic, videoOpenFailure } from '../engine/open-failure'
@@ -25,10 +25,7 @@ import {
   type VideoRepairRequest,
   type VideoRepairRequests,
 } from './repair-requests'
-import type { CreateEngine, TaskEngine } from './task-engine'
-
-type RepairModule = typeof import('../engine/agent/VideoRepair')
-type VideoRepair = ReturnType<RepairModule['VideoRepair']>
+import type { CreateRepairEngine, RepairEngine } from './task-engine'
 
 const MOST_REQUESTS = 200
 const ANNOUNCE_MS = 5000
@@ -40,7 +37,7 @@ const STAGES = new Set(
 
 export interface RepairServiceOptions {
   app: Pick<App, 'getVersion'>
-  createEngine: CreateEngine
+  createEngine: CreateRepairEngine
   getAuthorizationScope: GetAuthorizationScope
   /** Outlasts a renewed login of the same account. */
   getAccountKey: () => Promise<string>
@@ -60,7 +57,7 @@ interface Binding {
   entryName: string
   scope: string
   origin: string
-  engine?: Promise<TaskEngine & { repair: VideoRepair }>
+  engine?: Promise<RepairEngine>
   /** The chat that last acted on the project. */
   ownerFrame?: ChatFrame
   notifiedRevision?: string
@@ -85,11 +82,11 @@ export function createVideoRepairService(options: RepairServiceOptions) {
 
   async function authorize(binding: Binding): Promise<boolean> {
     const { projectRef, sessionId, workspace, entryName, entryPath, scope, origin } = binding
-    const isInScope = async () => (await getAuthorizationScope(origin)) === scope && !isDisposed
+    const isBound = () => !isDisposed && bindings.get(projectRef) === binding
+    const isInScope = async () => (await getAuthorizationScope(origin)) === scope && isBound()
     try {
       return (
-        !isDisposed &&
-        bindings.get(projectRef) === binding &&
+        isBound() &&
         scope !== '' &&
         (await isInScope()) &&
         (await realpath(workspace)) === workspace &&
@@ -107,13 +104,19 @@ export function createVideoRepairService(options: RepairServiceOptions) {
     if (!(await authorize(binding))) throw refusal()
   }
 
+  /** The name outlasts a change of what the account has authorized; what was bound under it before does not. */
+  function add(binding: Binding): Binding {
+    const replaced = bindings.get(binding.projectRef)
+    bindings.set(binding.projectRef, binding)
+    if (replaced) release(replaced)
+    return binding
+  }
+
   async function openEngine(binding: Binding) {
     binding.engine ??= Promise.resolve().then(() => {
       const { sessionId, workspace, entryName } = binding
-      const task = { sessionId, workspace, entryName, allowed: () => authorize(binding) }
-      const engine = options.createEngine(task)
-      const { VideoRepair }: RepairModule = require('../engine/agent/VideoRepair')
-      return { ...engine, repair: VideoRepair(engine.service, engine.runtime, task) }
+      const allowed = () => authorize(binding)
+      return options.createEngine({ sessionId, workspace, entryName, allowed })
     })
     const building = binding.engine
     building.catch(() => {
@@ -175,16 +178,17 @@ export function createVideoRepairService(options: RepairServiceOptions) {
 
   /** The chat's page opens the repaired project again by itself. */
   async function announce(binding: Binding, revision: string) {
+    if (!(await authorize(binding))) return
     const frame = readFrameSnapshot(binding.ownerFrame?.frame)
     if (!frame || frame.detached || !isOwner(binding, frame.url)) return
-    if (!(await authorize(binding))) return
     const { sessionId, projectRef, origin } = binding
     const detail = { sessionId, projectRef, revision, origin }
     await runInFrame(frame, pageScript(ANNOUNCEMENT, detail), { deadlineMs: ANNOUNCE_MS })
   }
 
   async function pageWork(binding: Binding, action: string, input: Fields, owner: PageOwner) {
-    const { url, contents } = owner
+    const url = readFrameSnapshot(owner.frame)?.url ?? ''
+    if (!isOwner(binding, url)) throw refusal()
     binding.ownerFrame = owner
     const account = await getAccountKey()
     const saved = await requests.list(account)
@@ -211,17 +215,16 @@ export function createVideoRepairService(options: RepairServiceOptions) {
     const receipt = { filled: true, sent: false, requestId }
     if (record.state === 'filled') return receipt
 
+    if (!(await authorize(binding)) || (await getAccountKey()) !== account) throw refusal()
     const frame = readFrameSnapshot(owner.frame)
-    const isThere = frame && !frame.detached && frame.url === url
-    if (!isThere || !(await authorize(binding)) || (await getAccountKey()) !== account)
-      throw refusal()
+    if (!frame || frame.detached || frame.url !== url) throw refusal()
     const file: DraftFile = {
       name: `视频修复诊断-${requestId}.json`,
       type: 'application/json',
       base64: Buffer.from(attachment).toString('base64'),
     }
     const answer = await options.deliver(
-      { ...frame, contents },
+      { ...frame, contents: owner.contents },
       {
         taskId: binding.sessionId,
         files: [file],
@@ -257,7 +260,7 @@ export function createVideoRepairService(options: RepairServiceOptions) {
       expiresAt: createdAt + REQUEST_LIFE_MS,
       diagnostic: safeDiagnostic(current.diagnostic ?? opened),
       clientVersion: options.app.getVersion() || 'unknown',
-      ...(opened !== undefined && { openDiagnostic: safeDiagnostic(opened) }),
+      ...(isRecord(opened) && { openDiagnostic: safeDiagnostic(opened) }),
       ...(typeof baseFingerprint === 'string' && { baseFingerprint }),
       ...(typeof revision === 'string' && { baseRevision: revision }),
     }
@@ -291,16 +294,15 @@ export function createVideoRepairService(options: RepairServiceOptions) {
       const entryPath = await videoPath(workspace, `${PROJECT_FOLDER}/${entryName}`)
       const scope = (await getAuthorizationScope(origin)) ?? ''
       const next = { sessionId, workspace, entryPath, entryName, scope, origin }
-      const known = [...bindings.values()].find(
-        binding => isFor(binding, next) && binding.scope === scope,
-      )
+      const findKnown = () =>
+        [...bindings.values()].find(binding => isFor(binding, next) && binding.scope === scope)
+      const known = findKnown()
       if (known) return (await authorize(known)) ? { projectRef: known.projectRef } : null
       const saved = await requests.list(await getAccountKey())
       const projectRef = saved.find(request => isFor(request, next))?.projectRef ?? randomUUID()
-      const binding: Binding = { ...next, projectRef }
-      bindings.set(projectRef, binding)
-      if (await authorize(binding)) return { projectRef }
-      if (bindings.get(projectRef) === binding) bindings.delete(projectRef)
+      const binding = findKnown() ?? add({ ...next, projectRef }) // another opening may have been faster
+      if (await authorize(binding)) return { projectRef: binding.projectRef }
+      if (bindings.get(binding.projectRef) === binding) bindings.delete(binding.projectRef)
       return null
     },
 
@@ -330,13 +332,7 @@ export function createVideoRepairService(options: RepairServiceOptions) {
 }
 
 async function release({ engine }: Binding) {
-  try {
-    const built = await engine
-    await built?.repair.dispose()
-    await built?.dispose()
-  } catch {
-    // nobody is left to tell
-  }
+  await engine?.then(built => built.dispose()).catch(() => {}) // nobody is left to tell
 }
 
 type ProjectOfTask = Pick<Binding, 'sessionId' | 'entryPath' | 'origin'>

@@ -4,10 +4,13 @@ import type { VideoAgentOptions } from '../engine/agent/candidates'
 
 type AgentEditModule = typeof import('../engine/agent/VideoAgentEdit')
 type GenerationModule = typeof import('../engine/agent/VideoGeneration')
+type RepairModule = typeof import('../engine/agent/VideoRepair')
 type ServiceModule = typeof import('../engine/VideoService')
 
 export type CreateEngine = ReturnType<typeof createEngineMaker>
 export type TaskEngine = ReturnType<CreateEngine>
+export type CreateRepairEngine = ReturnType<typeof createRepairEngineMaker>
+export type RepairEngine = ReturnType<CreateRepairEngine>
 
 export function createEngineMaker(createRuntime: CreateRuntime) {
   return function createEngine(task: VideoAgentOptions) {
@@ -29,8 +32,24 @@ export function createEngineMaker(createRuntime: CreateRuntime) {
       generation,
       async dispose() {
         agent.dispose()
-        await generation.dispose()
+        // A file that can't be removed must not keep the runtime's processes alive.
+        await generation.dispose().catch(() => {})
         await runtime.dispose()
+      },
+    }
+  }
+}
+
+export function createRepairEngineMaker(createEngine: CreateEngine) {
+  return function createRepairEngine(task: VideoAgentOptions) {
+    const { VideoRepair }: RepairModule = require('../engine/agent/VideoRepair')
+    const engine = createEngine(task)
+    const repair = VideoRepair(engine.service, engine.runtime, task)
+    return {
+      repair,
+      async dispose() {
+        await repair.dispose().catch(() => {})
+        await engine.dispose()
       },
     }
   }

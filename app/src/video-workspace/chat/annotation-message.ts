@@ -54,6 +54,9 @@ const onOneLine = (text: unknown) =>
 const isNumber = (value: unknown) =>
   Number.isInteger(value) && Number(value) >= 1 && Number(value) <= HIGHEST_NUMBER
 
+/** Every such message holds this. Most messages of a chat don't, and needn't be read any further. */
+export const mayHoldNotes = (text: string) => /视频(?:画面)?修改/.test(text)
+
 export function formatMessage(items: readonly MessageItem[]): string {
   if (!Array.isArray(items) || !items.length || items.length > MOST_NOTES)
     throw new Error('批注数量无效，请分批提交')
@@ -119,7 +122,7 @@ export function parseMessage(text: unknown): AnnotationMessage | undefined {
 function readRow(row: string): AnnotationNote | undefined {
   const [first, ...rest] = row.split('\n')
   const last = rest.pop()
-  const [, digits, begin] = /^([1-9]\d{0,5})\. (.*)$/.exec(first!) ?? []
+  const [, digits, begin] = /^([1-9]\d{0,5})\. (.*)$/s.exec(first!) ?? []
   const number = Number(digits)
   if (begin === undefined || !isNumber(number) || !last?.startsWith(LOCATION)) return
   if (!rest.every(line => line.startsWith(INDENT))) return

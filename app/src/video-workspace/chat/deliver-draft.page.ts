@@ -55,11 +55,6 @@ const OCCUPIED = '当前输入框还有未发送内容，请先发送或清空�
 const UNCERTAIN = '发送状态暂不确定，修改意见已保留；请核对原对话后重试'
 const REFUSED = '修改要求未被接收，内容已保留，请重试提交'
 
-deliver(scriptArgument).then(
-  value => sendAnswer({ value }),
-  error => sendAnswer({ error: error instanceof Error ? error.message : String(error) }),
-)
-
 async function deliver({ files, deliveryId, ...message }: DraftMessage): Promise<unknown> {
   const { taskId, query, mode } = message
   if (mode !== 'send' && mode !== 'draft') throw new Error('视频回填模式无效')
@@ -245,3 +240,8 @@ function toFile({ name, type, base64 }: DraftFile): File {
   const bytes = Uint8Array.from(atob(base64), character => character.charCodeAt(0))
   return new File([bytes], name, { type })
 }
+
+deliver(scriptArgument).then(
+  value => sendAnswer({ value }),
+  error => sendAnswer({ error: error instanceof Error ? error.message : String(error) }),
+)

@@ -9,7 +9,9 @@ interface Entry {
 
 const PRESENTATION = ['ov_preview', 'ov_card', 'ov_name', 'ov_size', 'ov_type']
 const FOOTER = 'data-orvo-video-workbench-footer'
-const NOT_IN_TEXT = 'table, pre, code, chat-artifact-card'
+/** Chromium finds these few by itself, in a chat of any length. */
+const FILM_LINK = 'a[href*="workbench" i]'
+const MOST_KEYS = 10_000
 const TITLE = '流光视频编辑器'
 
 export const LINK_CARD_STYLE = `
@@ -31,15 +33,18 @@ export function workbenchKey(href: string): string | undefined {
 
 export function createLinkCards() {
   const footers = new Map<Element, { node: HTMLElement; signature: string }>()
+  /** Taking addresses apart would be most of the work. */
+  const keys = new Map<string, string | undefined>()
 
   function decorateLinks() {
-    const answers = findAnswers()
-    for (const answer of footers.keys()) if (!answers.includes(answer)) forget(answer)
-    for (const answer of answers) decorate(answer)
+    const links = document.querySelectorAll<HTMLAnchorElement>(`.chat-text ${FILM_LINK}`)
+    const answers = Map.groupBy(links, answerOf)
+    for (const answer of footers.keys()) if (!answers.has(answer)) forget(answer)
+    for (const [answer, links] of answers) if (answer) decorate(answer, links)
   }
 
-  function decorate(answer: Element) {
-    const entries = findEntries(answer)
+  function decorate(answer: Element, links: HTMLAnchorElement[]) {
+    const entries = findEntries(links)
     if (!entries.length) return forget(answer)
     const footer = footers.get(answer) ?? { node: createFooter(), signature: '' }
     footers.set(answer, footer)
@@ -50,6 +55,23 @@ export function createLinkCards() {
     }
     if (answer.lastElementChild !== footer.node || footer.node.nextSibling)
       answer.append(footer.node)
+  }
+
+  function findEntries(links: HTMLAnchorElement[]): Entry[] {
+    const shown = new Set(links.filter(isCardOfPage).map(keyOf))
+    const entries = new Map<string, Entry>()
+    for (const link of links) {
+      const key = isInText(link) ? keyOf(link) : undefined
+      if (key && !shown.has(key) && !entries.has(key))
+        entries.set(key, { key, href: link.href, label: link.textContent.trim() })
+    }
+    return [...entries.values()]
+  }
+
+  function keyOf({ href }: HTMLAnchorElement): string | undefined {
+    if (keys.size > MOST_KEYS) keys.clear()
+    if (!keys.has(href)) keys.set(href, workbenchKey(href))
+    return keys.get(href)
   }
 
   function forget(answer: Element) {
@@ -65,30 +87,15 @@ export function createLinkCards() {
   }
 }
 
-const findAnswers = () =>
-  [...document.querySelectorAll('.chat-text')].filter(
-    answer => !answer.closest('.chat-user-query-body'),
-  )
-
-const findLinks = (answer: Element) =>
-  [...answer.querySelectorAll<HTMLAnchorElement>('a[href]')].filter(
-    link => link.closest('.chat-text') === answer && !link.closest(NOT_IN_TEXT),
-  )
-
-function findEntries(answer: Element): Entry[] {
-  const links = findLinks(answer).flatMap(link => {
-    const key = workbenchKey(link.href)
-    return key ? [{ key, href: link.href, label: link.textContent.trim() }] : []
-  })
-  if (!links.length) return []
-  const shown = [...answer.querySelectorAll<HTMLAnchorElement>('chat-artifact-card a[href]')]
-    .filter(link => !link.closest(`[${FOOTER}]`))
-    .map(link => workbenchKey(link.href))
-  return links.filter(
-    ({ key }, index) =>
-      !shown.includes(key) && links.findIndex(other => other.key === key) === index,
-  )
+/** None for a link in what the user has written. */
+function answerOf(link: Element): Element | undefined {
+  const answer = link.closest('.chat-text')
+  return answer && !answer.closest('.chat-user-query-body') ? answer : undefined
 }
+
+const isInText = (link: Element) => !link.closest('table, pre, code, chat-artifact-card')
+const isCardOfPage = (link: Element) =>
+  link.closest('chat-artifact-card') !== null && !link.closest(`[${FOOTER}]`)
 
 const createFooter = () =>
   element('div', {
@@ -123,8 +130,9 @@ function createCard(answer: Element, { key, href, label }: Entry) {
     event.stopPropagation()
     if (!answer.isConnected) return
     // An answer that is still being written replaces its links.
-    findLinks(answer)
-      .find(link => workbenchKey(link.href) === key)
+    const links = [...answer.querySelectorAll<HTMLAnchorElement>(FILM_LINK)]
+    links
+      .find(link => answerOf(link) === answer && isInText(link) && workbenchKey(link.href) === key)
       ?.click()
   })
   return element('chat-artifact-card', { class: 'chat-artifact-card' }, link)

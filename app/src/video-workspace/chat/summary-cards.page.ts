@@ -6,6 +6,7 @@ import {
   type AnnotationMessage,
   type AttachmentDescriptor,
   matchesAttachments,
+  mayHoldNotes,
   parseVisibleMessage,
 } from './annotation-message'
 import { createStyle, element, icon } from './elements.page'
@@ -128,6 +129,7 @@ export function installPageVideoAnnotationCards() {
 }
 
 function readNotes(element: Element): ReadMessage | undefined {
+  if (!mayHoldNotes(element.querySelector('.chat-user-query-body')?.textContent ?? '')) return
   const display = element.querySelector<Display>(':scope > .chat-bubble chat-user-query-display')
   const shell = element.querySelector(':scope > .chat-user-query-attachments-shell')
   const { role, content, dizevozoUserAttachments: files = [] } = display?.message ?? {}

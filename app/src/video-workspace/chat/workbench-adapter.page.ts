@@ -427,13 +427,12 @@ export function installPageVideoWorkbenchAdapter(
     clearTimeout(item.waitTimer)
     clearInterval(attempt.statusTimer)
     enter(item, 'ready')
-    const { openRequestId, stageDurations } = item
-    const times = {
+    console.info('video open ready', {
+      openRequestId: attempt.requestId,
       elapsedMs: Date.now() - item.startedAt,
       retries: retriesOf(item),
-      stageDurations,
-    }
-    console.info('video open ready', { openRequestId, ...times })
+      stageDurations: item.stageDurations,
+    })
     removePanel(item)
   }
 
@@ -610,7 +609,7 @@ export function installPageVideoWorkbenchAdapter(
     forget(item)
     if (!path && file?.previewMetadataError) quietly(() => node.onRetryMetadata?.(file))
     else if (!path) {
-      const href = file?.artifact_href ?? file?.url
+      const href = file?.artifact_href || file?.url
       const links = document.querySelectorAll<HTMLAnchorElement>('.chat-text a[href]')
       ;[...links].find(link => link.href === href)?.click() // the page then asks its chat again
     }

@@ -23,6 +23,8 @@ interface Repair {
   revision?: string
   work: AbortController
   checked?: { copy: CheckedCopy; frames: number[]; film?: Output }
+  /** Set while and after it is published, so that a call that is repeated gets the same answer. */
+  publication?: Promise<unknown>
   publishedRevision?: string
 }
 
@@ -87,21 +89,11 @@ export function VideoRepair(
 
     async commit(editingId: string, review: unknown, { signal }: AgentCall = {}) {
       const repair = find(editingId)
-      if (repair.publishedRevision) return describe(editingId, repair)
-      const { checked } = repair
-      if (!checked) throw codedError('NOT_VALIDATED', '修复副本尚未通过验证，请先验证')
-      const { copy, frames, film } = checked
-      const seen = parseReview(review)
-      if (film && (seen.sha256 !== film.sha256 || (await hashFile(film.file)) !== film.sha256))
-        throw codedError('REVIEW_MISMATCH', '检查的视频与修复副本不一致，请重新验证并检查')
-      if (!frames.every(frame => seen.frames.includes(frame)))
-        throw codedError('REVIEW_MISMATCH', '尚未检查全部必查帧')
-      await candidates.confirmUnchanged(editingId, copy)
-      // No project has this revision until it is published, so nobody is offered the film before.
-      if (film) await recordOutput(workspace, film)
-      const isBase = async () => (await surveyFolder(project)).fingerprint === repair.fingerprint
-      repair.publishedRevision = await candidates.publish(editingId, copy, isBase, signal)
-      repair.checked = undefined
+      repair.publication ??= publish(editingId, repair, review, signal).catch(error => {
+        repair.publication = undefined
+        throw error
+      })
+      await repair.publication
       return describe(editingId, repair)
     },
 
@@ -113,12 +105,38 @@ export function VideoRepair(
     async cancel(editingId: string) {
       const repair = find(editingId)
       await end(editingId, repair)
+      await repair.publication?.catch(() => {}) // it may have been too late to stop it
       return { editingId, published: repair.publishedRevision !== undefined }
     },
 
     async dispose() {
       for (const [editingId, repair] of repairs) await end(editingId, repair)
     },
+  }
+
+  async function publish(editingId: string, repair: Repair, review: unknown, signal?: AbortSignal) {
+    const { checked, work } = repair
+    if (!checked) throw codedError('NOT_VALIDATED', '修复副本尚未通过验证，请先验证')
+    const { copy, frames, film } = checked
+    const seen = parseReview(review)
+    if (film && (seen.sha256 !== film.sha256 || (await hashFile(film.file)) !== film.sha256))
+      throw codedError('REVIEW_MISMATCH', '检查的视频与修复副本不一致，请重新验证并检查')
+    if (!frames.every(frame => seen.frames.includes(frame)))
+      throw codedError('REVIEW_MISMATCH', '尚未检查全部必查帧')
+    await candidates.confirmUnchanged(editingId, copy)
+    const both = signal ? AbortSignal.any([signal, work.signal]) : work.signal
+    if (both.aborted) throw codedError('OPEN_CANCELLED', UNKNOWN)
+    repair.checked = undefined // from here on a cancellation leaves the copy to us, or half of it would be published
+    try {
+      // No project has this revision until it is published, so nobody is offered the film before.
+      if (film) await recordOutput(workspace, film)
+      const isBase = async () => (await surveyFolder(project)).fingerprint === repair.fingerprint
+      repair.publishedRevision = await candidates.publish(editingId, copy, isBase, both)
+    } catch (error) {
+      repair.checked ??= checked // unless a newer copy was checked meanwhile
+      if (work.signal.aborted) await drop(repair)
+      throw error
+    }
   }
 
   function find(editingId: string): Repair {

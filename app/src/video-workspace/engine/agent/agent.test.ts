@@ -23,7 +23,12 @@ function open() {
   const folder = scratchFolder()
   for (const name of ['runtime', 'shared']) fs.mkdirSync(path.join(folder, name))
   fs.writeFileSync(path.join(folder, 'font.ttf'), '')
-  const state = { isAllowed: true, drawn: [] as number[], onRender: async () => {} }
+  const state = {
+    isAllowed: true,
+    drawn: [] as number[],
+    onRender: async () => {},
+    onCheck: () => {},
+  }
   const worker: BundleWorker = {
     async compilePreview({ project }) {
       const text = fs.readFileSync(path.join(project, 'src', 'Intro.tsx'), 'utf8')
@@ -54,7 +59,11 @@ function open() {
     workspace,
     entryName: '流光视频编辑器.workbench',
     // The client's check takes the project's lock too.
-    allowed: () => withVideoProject(workspace, () => state.isAllowed),
+    allowed: () =>
+      withVideoProject(workspace, () => {
+        state.onCheck()
+        return state.isAllowed
+      }),
   }
   const agent = VideoAgentEdit(service, runtime, options)
   const generation = VideoGeneration(service, runtime, agent, options)
@@ -257,8 +266,9 @@ it('repairs a project that does not open, without touching it before', async () 
   })
   expect(await repair.status(editingId)).toEqual({ editingId, published: false })
   const published = { editingId, published: true, publishedRevision: checked.revision }
-  expect(await repair.commit(editingId, review)).toEqual(published)
-  expect(await repair.commit(editingId, review)).toEqual(published)
+  const commit = () => repair.commit(editingId, review)
+  expect(await Promise.all([commit(), commit()])).toEqual([published, published])
+  expect(await commit()).toEqual(published)
   expect((await service.open('task')).revision).toBe(checked.revision)
 
   const { revision } = await service.open('task')
@@ -274,4 +284,25 @@ it('repairs a project that does not open, without touching it before', async () 
   await expect(repair.prepare(damaged.baseFingerprint)).rejects.toMatchObject({
     code: 'BASE_CHANGED',
   })
+})
+
+it('publishes nothing of a repair that is cancelled on the way', async () => {
+  const { workspace, read, write, repair, state } = open()
+  const film = read('project.json')
+  write('project.json', '{')
+  const { baseFingerprint } = await repair.diagnose()
+  const { editingId, projectPath } = await repair.prepare(baseFingerprint)
+  fs.writeFileSync(path.join(workspace, projectPath, 'project.json'), film)
+  const { sha256, frames } = await repair.validate(editingId)
+  const cancelled = new Promise(resolve => {
+    state.onCheck = () => resolve(repair.cancel(editingId))
+  })
+  const review = { sha256, summary: 'fine', frames }
+  await expect(repair.commit(editingId, review)).rejects.toThrow(/取消/)
+  state.onCheck = () => {}
+  expect(await cancelled).toEqual({ editingId, published: false })
+  expect(read('project.json')).toBe('{')
+  const store = path.join(workspace, '.video-workspace')
+  for (const area of ['publishing', 'outputs'])
+    expect(fs.readdirSync(path.join(store, area))).toEqual([])
 })
