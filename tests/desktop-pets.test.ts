@@ -60,10 +60,25 @@ describe.each(['win32', 'darwin'] as const)('as %s', async platform => {
   test('a WebP preset takes the place of the ball, moves, and takes clicks only on its body', async () => {
     await press('ball-context')
     await expect.poll(async () => (await device()).text('#ball-state')).toBe('已开启')
+    await inBall(`{
+      const { drawImage } = CanvasRenderingContext2D.prototype
+      const askForFrame = requestAnimationFrame
+      Object.assign(window, { sizesWithoutPet: new Set(), asked: 0, drawn: 0 })
+      new MutationObserver(() => pet.hidden && sizesWithoutPet.add(ball.offsetHeight))
+        .observe(ball, { attributes: true })
+      CanvasRenderingContext2D.prototype.drawImage = function (...args) {
+        drawn++
+        drawImage.apply(this, args)
+      }
+      window.requestAnimationFrame = draw => (asked++, askForFrame(draw))
+    } 0`)
     await press('pets-preset')
     await expect.poll(petLine).toBe('mochi 144 显示中')
     const pictures = new Set()
     await until('three frames', async () => pictures.add(await inBall('pet.toDataURL()')).size > 3)
+    expect(await inBall('[...sizesWithoutPet].filter(height => height !== 52)')).toEqual([])
+    await until('a second of moves', () => inBall('drawn > 6'))
+    expect(await inBall('asked / drawn')).toBeLessThan(3)
 
     const { x, y, width, height } = await shown(BALL)
     expect(height).toBe(156)
@@ -82,8 +97,16 @@ describe.each(['win32', 'darwin'] as const)('as %s', async platform => {
   })
 
   test("an agent's status shows until the page reports; its cards fold, unfold, open and go", async () => {
+    const hasPictures = `state => JSON.stringify(state).includes('data:image')`
+    await (await device()).run(`{
+      orvoDesktopPets.subscribe(state => { window.petState = state })
+    } 0`)
     expect(await postStatus({ state: 'running', taskId: 'agent', title: '来自代理' })).toBe(200)
     await shown(CARDS)
+    await (await device()).waitFor(`window.petState?.cards.length === 1`)
+    expect(await (await device()).run(`(${hasPictures})(petState.selectedPet)`)).toBe(true)
+    for (const run of [inBall, inCards])
+      expect(await run(`floatingBall.getState().then(${hasPictures})`)).toBe(false)
     expect(await inCards(VISIBLE_CARDS)).toEqual(['来自代理'])
     await clickCards('.summary')
     await expect

@@ -116,9 +116,23 @@ test('the card appears in the corner, refuses a wrong file, and hands the right 
   await expect.poll(() => workspace.records.beacons.filter(isExposure)).toHaveLength(1)
 })
 
+test('files that pass the card but cannot be read are told of, and the others arrive', async () => {
+  const tooLarge = path.join(workspace.home, 'large.pdf')
+  fs.writeFileSync(tooLarge, '')
+  fs.truncateSync(tooLarge, 2 ** 31)
+  await startDrag('unreadable')
+  await enterCard(2)
+  await drop([tooLarge, report])
+  await expect
+    .poll(() => client.evaluate(({ user }) => user.dialogs.map(({ title }) => title)))
+    .toEqual(['附件接收失败'])
+  expect(await page.text('#inbox-files')).toBe('报告.PDF（4 字节）')
+  await hidden(CARD)
+})
+
 test('a closed card stays away for that drag, whose late end does not take the next one away', async () => {
   await startDrag('closed')
-  const card = await enterCard(2)
+  const card = await enterCard(3)
   await card.click('#close-button')
   await hidden(CARD)
   await startDrag('closed')
@@ -139,7 +153,7 @@ test('with an account the files go to quick chat', async () => {
   await page.click('#ball-context')
   await page.waitFor(() => document.querySelector('#ball-state')!.textContent === '已开启')
   await startDrag('chat')
-  await enterCard(3)
+  await enterCard(4)
   await drop([report])
   const chat = await client.page(QUICK_ANSWER)
   await expect.poll(() => chat.text('#chat-files')).toBe('报告.PDF 4')

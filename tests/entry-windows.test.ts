@@ -202,6 +202,7 @@ test('files for the main window reach its page once, with their paths', async ()
       handlers: createMessageHandlers(ipcMain),
       getMainWindow: mainWindow,
       acknowledge: queue.acknowledge,
+      onFileUnavailable() {},
     })
     queue.attachWindow(mainWindow())
     queue.enqueue({ paths: [file], forceHome: true })

@@ -75,6 +75,18 @@ test('before any context the ball opens the anonymous work page, and a second cl
   await expect.poll(() => windowOf(ANONYMOUS_CHAT)).toMatchObject({ isVisible: false })
 })
 
+test('a double click opens quick chat, and its second click does not close it', async () => {
+  await client.evaluate(async ({ user, findFrame }, ball) => {
+    const point = await user.find(findFrame(ball)!, '#ball')
+    await user.click(point)
+    await user.click(point, { clickCount: 2 })
+  }, BALL)
+  await (await client.page(BALL)).run('floatingBall.getState()') // both clicks have arrived before this answer
+  await shown(ANONYMOUS_CHAT)
+  await click(BALL, '#ball')
+  await expect.poll(() => windowOf(ANONYMOUS_CHAT)).toMatchObject({ isVisible: false })
+})
+
 test("with the page's context the menu opens quick chat on the device, for the configured action", async () => {
   await page.click('#ball-context')
   await expect.poll(() => page.text('#ball-state')).toBe('已开启')
@@ -87,6 +99,32 @@ test("with the page's context the menu opens quick chat on the device, for the c
   await until('the product event', () =>
     workspace.requests.some(({ url }) => /open_chat/.test(`${url}`) && /10001/.test(`${url}`)),
   )
+})
+
+test("the menu takes a menu's keys, and Escape closes it", async () => {
+  await click(BALL, '#ball', 'right')
+  await shown(MENU)
+  const menu = await client.page(MENU)
+  const press = (keyCode: string) =>
+    client.evaluate(
+      ({ BrowserWindow }, keyCode) =>
+        BrowserWindow.getFocusedWindow()!.webContents.sendInputEvent({ type: 'keyDown', keyCode }),
+      keyCode,
+    )
+  const focused = () => menu.run('document.activeElement.dataset.action')
+  await expect.poll(focused).toBe('open_main')
+  for (const [key, action] of [
+    ['Up', 'disable'],
+    ['Down', 'open_main'],
+    ['Down', 'open_entry'],
+    ['End', 'disable'],
+    ['Home', 'open_main'],
+  ] as const) {
+    await press(key)
+    await expect.poll(focused).toBe(action)
+  }
+  await press('Escape')
+  await expect.poll(() => windowOf(MENU)).toBeNull()
 })
 
 test('a large-window launch and a large-window click reach the main window as actions', async () => {

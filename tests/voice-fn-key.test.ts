@@ -61,7 +61,12 @@ test('a keyboard that goes interrupts the hold, and one without Fn is tried agai
   })
   await shown(LOCAL_CARD)
   expect(lines('failed').at(-1)).toContain('code=INTERRUPTED')
-  await voice.pressShortcut('Escape')
+  expect(await isEscapeTaken()).toBe(false)
+  await client.evaluate(({ BrowserWindow }, id) => {
+    const card = BrowserWindow.fromId(id)!
+    card.focus()
+    card.webContents.sendInputEvent({ type: 'keyDown', keyCode: 'Escape' })
+  }, id)
   await closed(id)
 
   await client.evaluate(({ powerMonitor }) => {

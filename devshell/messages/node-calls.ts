@@ -8,6 +8,8 @@ import { createBuffer, createNodeModules, type NodeResult } from './node-modules
 import { fromText, toText } from './wire.ts'
 
 const LARGE_FILE_BYTES = 256 * 1024
+/** Node.js refuses to read a larger file whole. */
+const MAX_FILE_BYTES = 2 ** 31 - 1
 
 /** Runs a function named like "fs.promises.stat". Arguments and result are texts of wire.ts. */
 export async function callNode(name: string, args: string): Promise<string> {
@@ -33,10 +35,9 @@ export async function largeFileOf(name: string, args: string): Promise<string | 
   try {
     await fs.promises.access(file, fs.constants.R_OK)
     const stats = await fs.promises.stat(file)
+    const isLarge = stats.size > LARGE_FILE_BYTES && stats.size <= MAX_FILE_BYTES
     // Under Wine the path is a Windows one, which Chromium could not open.
-    return stats.isFile() && stats.size > LARGE_FILE_BYTES && file.startsWith('/')
-      ? file
-      : undefined
+    return stats.isFile() && isLarge && file.startsWith('/') ? file : undefined
   } catch {
     return undefined // `callNode` meets the same error and reports it
   }

@@ -16,7 +16,7 @@ type FileDropOptions = Omit<DropCardOptions, 'targets'> & {
 
 /** Before the first main window opens. */
 export function wireFileDrop(options: FileDropOptions) {
-  const { floatingBall, handlers, releases, windows } = options
+  const { floatingBall, handlers, launches, releases, windows } = options
   if (process.platform !== 'win32') return
   const mainQueue = createFileDropDeliveryQueue<AcceptedFileDrop>({
     broadcast: broadcastDesktopFilesDrop,
@@ -24,7 +24,12 @@ export function wireFileDrop(options: FileDropOptions) {
   const { acknowledge } = mainQueue
   releases.add(
     'file drop',
-    listenForFileDrop({ handlers, getMainWindow: windows.main, acknowledge }),
+    listenForFileDrop({
+      handlers,
+      getMainWindow: windows.main,
+      acknowledge,
+      onFileUnavailable: launches.deliveries.showFileFailure,
+    }),
   )
   releases.add('file drop', mainQueue.dispose)
   windows.onOpened(mainQueue.attachWindow)

@@ -8,7 +8,7 @@ import { createMessageHandlers } from '../lib/message-handlers'
 import { scratchFolder } from '../lib/scratch-folder.fixture'
 import type { VoiceReply, VoiceSnapshot } from './channels'
 import { createDesktopVoice, type DesktopVoiceOptions } from './desktop-voice'
-import type { KeyEvent } from './keys/key-adapter'
+import type { KeyEvent, VoiceKeyAdapter } from './keys/key-adapter'
 
 const DISPLAY = { id: 1, workArea: { x: 0, y: 0, width: 1920, height: 1040 } }
 const IGNORED_CALLS = [
@@ -23,7 +23,10 @@ const IGNORED_CALLS = [
 type Handler = (event: object, payload: object) => Promise<VoiceReply>
 export type PlayedWindow = ReturnType<typeof playWindow>
 
-export function startVoice(overrides: Partial<DesktopVoiceOptions> = {}) {
+export function startVoice(
+  overrides: Partial<DesktopVoiceOptions> = {},
+  nativeOverrides: Partial<VoiceKeyAdapter> = {},
+) {
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())
   const handlers = new Map<string, Handler>()
@@ -61,6 +64,7 @@ export function startVoice(overrides: Partial<DesktopVoiceOptions> = {}) {
         isShortcutDown: () => key.isDown,
         display: () => DISPLAY,
         dispose() {},
+        ...nativeOverrides,
       }
     },
     getContext: () => account.context,
@@ -140,6 +144,7 @@ function playWindow(
     state,
     requestId,
     ask,
+    pressKey: (key: string) => sender.emit('before-input-event', {}, { type: 'keyDown', key }),
     read: async () => ((await ask('get')) as { value: VoiceSnapshot }).value,
     showsLocalCard: () => frame.url.startsWith('file:'),
   }

@@ -89,6 +89,31 @@ test('a failed transcript waits hidden behind the next request, until that is ca
   expect(failed.state.destroyed).toBe(true)
 })
 
+test.each<[string, boolean, (played: ReturnType<typeof startVoice>) => Promise<PlayedWindow>]>([
+  ['a recording', true, ({ record }) => record()],
+  ['a recording whose text is awaited', true, ({ record, release }) => record().finally(release)],
+  ['a final text', false, ({ speak }) => speak('hi')],
+  [
+    'a failed card',
+    false,
+    async ({ speak }) => {
+      const page = await speak('hi')
+      await page.ask('error', { code: 'ASR_FAILED' })
+      return page
+    },
+  ],
+])('Escape in another program ends %s: %s', async (_what, ends, begin) => {
+  const setCancelEnabled = vi.fn()
+  const played = startVoice({}, { setCancelEnabled })
+  const page = await begin(played)
+  expect(setCancelEnabled).toHaveBeenLastCalledWith(ends)
+  played.key.tell('cancel')
+  expect(page.state.destroyed).toBe(ends)
+  page.pressKey('Escape') // with the card in focus
+  await wait(0)
+  expect(page.state.destroyed).toBe(true)
+})
+
 test('an empty transcript shows a small card for three seconds', async () => {
   const { state } = await startVoice().speak(' ')
   await wait(2999)

@@ -1,7 +1,6 @@
 /** Shows requests: places their cards, brings them up without taking the focus, and tells their pages of changes. */
 import type { BrowserWindow } from 'electron'
 import { isAllowedUrl } from '../bridge/trusted-hosts'
-import { isShown } from '../floating-ball/windows/floating-window'
 import { allFrames, isSameFrame, sendToFrame } from '../lib/frames'
 import { CHANGED } from './channels'
 import { isIn, snapshotOf, voiceBounds } from './request'
@@ -71,11 +70,11 @@ export function isLocalCard(voice: Voice, record: VoiceRecord, url: string): boo
 }
 
 /** On macOS an armed Escape is lost to every other application, so it is armed only while it can cancel. */
-export function syncCancelShortcut({ native, records, active }: Voice) {
-  const canBeCancelled = (record: VoiceRecord) =>
-    !record.superseded &&
-    !record.submitted &&
-    isIn(record, 'preparing', 'listening', 'finalizing', 'ready', 'failed', 'empty') &&
-    (record === active || isShown(record.win) || isShown(record.preparingWindow))
-  native?.setCancelEnabled?.([...records.values()].some(canBeCancelled))
+export function syncCancelShortcut(voice: Voice) {
+  voice.native?.setCancelEnabled?.(!!endedByEscape(voice))
+}
+
+/** Escape may be meant for another program: once the final text is there, only the card itself gives it up. */
+export function endedByEscape({ active }: Voice): VoiceRecord | undefined {
+  return active && isIn(active, 'preparing', 'listening', 'finalizing') ? active : undefined
 }

@@ -1,9 +1,8 @@
 /** Turns the key's press into a request, and its release, Escape, a chord or an interruption into that request's end. */
-import { isShown } from '../floating-ball/windows/floating-window'
 import { MODIFIER_SHORTCUTS } from './channels'
 import type { KeyEvent } from './keys/key-adapter'
 import { armDeadline, cancel, destroy, fail } from './outcomes'
-import { place, publish, reveal, setVoiceLevel } from './presentation'
+import { endedByEscape, place, publish, reveal, setVoiceLevel } from './presentation'
 import { isIn, transition } from './request'
 import { availableUser, note, type Voice, type VoiceRecord } from './voice'
 import { createWindow, showPreparing } from './voice-windows'
@@ -27,7 +26,10 @@ export function followPresses(voice: Voice, mayBegin: () => boolean) {
   }
 
   function onKey(event: KeyEvent) {
-    if (event === 'cancel') return cancelByKey()
+    if (event === 'cancel') {
+      const target = endedByEscape(voice)
+      return target && cancel(voice, target)
+    }
     const gesture = modifierGestureRecord
     shortcutHeld = false
     modifierGestureRecord = undefined
@@ -57,8 +59,8 @@ export function followPresses(voice: Voice, mayBegin: () => boolean) {
 
   /** The latest failed transcript stays, hidden, until something newer is sent or cancelled. */
   function retireEarlierCards() {
-    const earlier = unsubmitted().filter(
-      record => record.superseded || isIn(record, 'empty', 'failed'),
+    const earlier = [...voice.records.values()].filter(
+      record => !record.submitted && (record.superseded || isIn(record, 'empty', 'failed')),
     )
     const kept = earlier.findLast(({ phase, text }) => phase === 'failed' && text.trim())
     for (const record of earlier) if (record !== kept) destroy(voice, record)
@@ -103,17 +105,6 @@ export function followPresses(voice: Voice, mayBegin: () => boolean) {
     clearInterval(record.watchdog)
     armDeadline(voice, record, 'FINAL_TIMEOUT')
     publish(voice, record)
-  }
-
-  function cancelByKey() {
-    const target =
-      voice.active ??
-      unsubmitted().findLast(record => isIn(record, 'failed', 'empty') && isShown(record.win))
-    if (target) cancel(voice, target)
-  }
-
-  function unsubmitted() {
-    return [...voice.records.values()].filter(record => !record.submitted)
   }
 }
 

@@ -4,7 +4,7 @@ import { isAllowedUrl } from '../bridge/trusted-hosts'
 import { fieldsOf } from '../lib/values'
 import { FALLBACK_ARGUMENT, REQUEST_ARGUMENT } from './channels'
 import { armDeadline, cancel, destroy, fail, LOAD_ABORTED } from './outcomes'
-import { isLocalCard, setVoiceLevel } from './presentation'
+import { isChat, isLocalCard, setVoiceLevel } from './presentation'
 import { createVoiceRequest, type VoiceRequest, voiceBounds } from './request'
 import { isLive, type Voice, type VoiceRecord } from './voice'
 
@@ -59,6 +59,7 @@ export function showPreparing(voice: Voice, record: VoiceRecord) {
     if (record.preparingWindow === card) record.preparingWindow = undefined
   })
   insteadOfClosing(voice, card, () => cancel(voice, record))
+  cancelOnEscape(voice, card, record)
   card.webContents.on('will-navigate', event => event.preventDefault())
   card.once('ready-to-show', () => {
     if (!isCurrent()) return
@@ -129,6 +130,16 @@ function guard(voice: Voice, record: VoiceRecord) {
   win.on('closed', () => destroy(voice, record))
   // A submitted chat lives on behind its hidden window, with its draft and its answer.
   insteadOfClosing(voice, win, () => (record.submitted ? win.hide() : cancel(voice, record)))
+  cancelOnEscape(voice, win, record)
+}
+
+/** The workspace's page doesn't know that Escape closes its card. In a chat the key is the page's own. */
+function cancelOnEscape(voice: Voice, { webContents }: BrowserWindow, record: VoiceRecord) {
+  webContents.on('before-input-event', (_event, { type, key, isComposing }) => {
+    const closes = type === 'keyDown' && key === 'Escape' && !isComposing
+    // A window must not be destroyed inside its own input event.
+    if (closes && !isChat(record)) setImmediate(cancel, voice, record)
+  })
 }
 
 /** A window that refused to close during the quit would cancel that. */

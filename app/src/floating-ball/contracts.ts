@@ -96,7 +96,10 @@ export interface WindowManager {
 
 /** What the controller answers for the window manager and its message handlers. */
 export interface WindowCallbacks extends Partial<PetCallbacks> {
+  /** Without the pet's pictures, which no window of the ball draws. */
   getState(): FloatingBallViewState
+  /** With its pictures. */
+  getPetState(): PetState | undefined
   entryUrl(): string | null
   onOpenEntry(): Promise<Result>
   onOpenMain(target: OpenMainTarget): Promise<Result>

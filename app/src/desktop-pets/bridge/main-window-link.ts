@@ -2,8 +2,10 @@
 import type { BrowserWindow, WebContents } from 'electron'
 import { sendToTrustedFrames } from '../../floating-ball/settings/import-actions'
 import { allFrames, type FrameSnapshot, isSameFrame } from '../../lib/frames'
+import { oncePerBurst } from '../../lib/once-per-burst'
 import { watchNavigations } from '../../window/navigation-watcher'
 import { CHANGED, SETTINGS_CHANGED } from '../channels'
+import { withoutPictures } from '../pictures'
 import type { DesktopPetState, PetState } from '../records'
 import type { PetBridge } from './pet-bridge'
 
@@ -12,16 +14,23 @@ export interface PetPushesOptions {
   getDesktopPetState(): DesktopPetState
 }
 
-/** Returns the listener for the controller's broadcasts. */
+/** Returns the listener for the controller's broadcasts: agents report many times a second. */
 export function createPetPushes({ getMainWindow, getDesktopPetState }: PetPushesOptions) {
+  let latest: PetState
   let pushedRevision: number | undefined
+  const pushSoon = oncePerBurst(push)
 
   return (state: PetState) => {
+    latest = state
+    pushSoon()
+  }
+
+  function push() {
     const window = getMainWindow()
     if (!window || window.isDestroyed()) return
-    sendToTrustedFrames(window, CHANGED, state)
-    if (state.revision === pushedRevision) return
-    pushedRevision = state.revision
+    sendToTrustedFrames(window, CHANGED, withoutPictures(latest))
+    if (latest.revision === pushedRevision) return
+    pushedRevision = latest.revision
     sendToTrustedFrames(window, SETTINGS_CHANGED, getDesktopPetState())
   }
 }

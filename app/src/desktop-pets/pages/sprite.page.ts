@@ -2,7 +2,7 @@
 import type { FloatingBallBridge } from '../../floating-ball/messages/local-bridge'
 import type { FloatingBallViewState } from '../../floating-ball/records'
 import type { PetManifest, PetState } from '../records'
-import { cellAt } from './sprite-frames'
+import { cellAt, FRAME_MS } from './sprite-frames'
 
 const CELL = { x: 0, y: 0, width: 192, height: 208 }
 
@@ -21,6 +21,7 @@ function startSprite(bridge: FloatingBallBridge, ball: HTMLElement, canvas: HTML
   let animation = { key: '', begin: 0 }
   let paintedKey = ''
   let pendingFrame = 0
+  let nextCell: ReturnType<typeof setTimeout> | undefined
 
   const unsubscribe = bridge.onStateChanged(follow)
   void bridge.getState().then(answer => answer.ok && follow(answer.value))
@@ -32,18 +33,20 @@ function startSprite(bridge: FloatingBallBridge, ball: HTMLElement, canvas: HTML
   })
   window.addEventListener('pagehide', () => {
     unsubscribe()
-    cancelAnimationFrame(pendingFrame)
+    rest()
   })
 
   function follow(state: FloatingBallViewState) {
     pets = state.pets
-    sizeCanvas()
-    if (pets?.pet?.hash === hash) return wake()
+    if (pets?.pet?.hash === hash) {
+      sizeCanvas()
+      return wake()
+    }
     hash = pets?.pet?.hash
     sprite = undefined
     canvas.hidden = true // the new pet's crop must never be cut from the last pet's sheet
     latestRequest++
-    cancelAnimationFrame(pendingFrame)
+    rest()
     if (hash) void showPet(latestRequest)
     else setPetMode(false)
   }
@@ -53,6 +56,7 @@ function startSprite(bridge: FloatingBallBridge, ball: HTMLElement, canvas: HTML
     if (request !== latestRequest) return
     sprite = loaded
     if (!loaded) hash = undefined // so that the next state tries again
+    sizeCanvas()
     setPetMode(!!loaded)
     animation.key = paintedKey = ''
     wake()
@@ -65,9 +69,10 @@ function startSprite(bridge: FloatingBallBridge, ball: HTMLElement, canvas: HTML
     if (!isOn) ball.style.width = ball.style.height = ''
   }
 
+  /** Without a picture the button stays the round ball. */
   function sizeCanvas() {
     const layout = pets?.pet?.layout
-    if (!layout) return
+    if (!layout || !sprite) return
     const ratio = Number.isFinite(devicePixelRatio) && devicePixelRatio > 0 ? devicePixelRatio : 1
     for (const side of ['width', 'height'] as const) {
       canvas.style[side] = ball.style[side] = `${layout[side]}px`
@@ -79,8 +84,13 @@ function startSprite(bridge: FloatingBallBridge, ball: HTMLElement, canvas: HTML
   }
 
   function wake() {
-    cancelAnimationFrame(pendingFrame)
+    rest()
     if (sprite) pendingFrame = requestAnimationFrame(draw)
+  }
+
+  function rest() {
+    cancelAnimationFrame(pendingFrame)
+    clearTimeout(nextCell)
   }
 
   function draw(time: number) {
@@ -89,11 +99,12 @@ function startSprite(bridge: FloatingBallBridge, ball: HTMLElement, canvas: HTML
     const action = (!isStill && pets?.action) || 'idle'
     const key = `${action}:${pets?.actionKey ?? ''}`
     if (key !== animation.key) animation = { key, begin: time }
-    const { row, column } = cellAt(sprite.manifest, action, isStill ? 0 : time - animation.begin)
+    const elapsed = isStill ? 0 : time - animation.begin
+    const { row, column } = cellAt(sprite.manifest, action, elapsed)
     const frameKey = `${key}:${row}:${column}`
     if (frameKey !== paintedKey) paint(sprite.image, row, column)
     paintedKey = frameKey
-    if (!isStill) pendingFrame = requestAnimationFrame(draw)
+    if (!isStill) nextCell = setTimeout(wake, FRAME_MS - (elapsed % FRAME_MS))
   }
 
   function paint(image: HTMLImageElement, row: number, column: number) {

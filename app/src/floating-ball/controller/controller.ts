@@ -2,6 +2,7 @@
  * The one object through which the client drives the floating ball and quick chat. It puts the controller's modules
  * together over their shared record, and begins and ends their life. Without a supported platform it stays inert.
  */
+import { withoutPictures } from '../../desktop-pets/pictures'
 import { quietly } from '../../lib/quietly'
 import { createSerialQueue } from '../../lib/serial-queue'
 import type {
@@ -212,7 +213,11 @@ export function createFloatingBallController<Shortcut extends Lifecycle>(
   function windowCallbacks(): WindowCallbacks {
     return {
       ...petCallbacks(() => state.pets),
-      getState: getViewState,
+      getState() {
+        const { pets, ...viewState } = getViewState()
+        return { ...viewState, ...(pets && { pets: withoutPictures(pets) }) }
+      },
+      getPetState: () => state.pets?.getPetState(),
       entryUrl,
       onOpenEntry: openings.openEntry,
       onOpenMain: ball.openMain,

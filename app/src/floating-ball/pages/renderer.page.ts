@@ -41,11 +41,13 @@ function startBall(bridge: FloatingBallBridge) {
     )
       wasDragged = true
   })
-  ball.addEventListener('pointerup', release)
-  ball.addEventListener('pointercancel', release)
-  ball.addEventListener('click', event => {
-    if (wasDragged) event.preventDefault()
-    else void bridge.openEntry()
+  for (const end of ['pointerup', 'pointercancel', 'lostpointercapture'])
+    ball.addEventListener(end, release)
+  window.addEventListener('blur', release)
+  document.addEventListener('visibilitychange', release)
+  ball.addEventListener('click', ({ detail }) => {
+    // The second click of a double click would undo the first.
+    if (!wasDragged && detail < 2) void bridge.openEntry()
     wasDragged = false
   })
 
@@ -57,9 +59,17 @@ function startBall(bridge: FloatingBallBridge) {
 }
 
 async function startMenu(bridge: FloatingBallBridge) {
-  const items = document.querySelectorAll('button')
+  const items = [...document.querySelectorAll('button')]
   for (const item of items)
     item.addEventListener('click', () => bridge.menuAction(item.dataset.action as MenuAction))
+  items[0]!.focus()
+  document.addEventListener('keydown', event => {
+    const place = items.indexOf(document.activeElement as HTMLButtonElement)
+    const next = { ArrowDown: place + 1, ArrowUp: place - 1, Home: 0, End: -1 }[event.key]
+    if (next === undefined) return
+    event.preventDefault()
+    items.at(next % items.length)!.focus()
+  })
 
   const state = await bridge.getState()
   if (!state.ok || !state.value.pets?.selectedPetId) return

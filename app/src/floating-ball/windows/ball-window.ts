@@ -92,6 +92,7 @@ export function createBallWindow(
       drag.isActive = phase === 'down'
       if (drag.isActive) drag.hasMoved = false
       services.applyWindowCommand(window, 'window_move', phase, {
+        isPointerCaptured: true,
         keepOnCursorDisplay: true,
         constrainBounds: (bounds, cursor) => constrainBallBounds(bounds, cursor, screen),
         onDragStarted() {
@@ -140,6 +141,8 @@ export function createBallWindow(
     window.once('ready-to-show', whileCurrent(events.onFirstPaint))
     window.on('move', whileCurrent(followMove))
     page.on('context-menu', whileCurrent(events.onContextMenu))
+    // No release comes from a page that is gone.
+    page.on('render-process-gone', () => services.stopWindowDrag(window))
     window.once('closed', () => {
       services.stopWindowDrag(window)
       events.onClosed()

@@ -16,8 +16,13 @@ export function createMenuWindow(
 
     openBeside(ball: BallPlacement) {
       const record = slot.open(resolveMenuBounds(ball))
-      const { window } = record
-      window.on('blur', () => slot.record() === record && slot.destroy())
+      const { window, page } = record
+      const close = () => slot.record() === record && slot.destroy()
+      window.on('blur', close)
+      page.on('before-input-event', (_event, { type, key }) => {
+        // A window must not be destroyed inside its own input event.
+        if (type === 'keyDown' && key === 'Escape') setImmediate(close)
+      })
       window.once('ready-to-show', () => {
         if (slot.record() !== record || visibility.suppressed) return
         window.show()

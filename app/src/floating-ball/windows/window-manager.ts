@@ -1,10 +1,11 @@
 /** All windows of the floating ball, as one thing for the controller to drive and for the pages to talk to. */
 import { isAllowedUrl } from '../../bridge/trusted-hosts'
 import { CHANGED, SETTINGS_CHANGED } from '../../desktop-pets/channels'
-import type { PetState } from '../../desktop-pets/records'
+import { withoutPictures } from '../../desktop-pets/pictures'
 import { sameUnderlyingFrame } from '../../intake/image-handoff/work-source'
 import { topFrame } from '../../lib/frames'
 import type { MessageHandlers } from '../../lib/message-handlers'
+import { oncePerBurst } from '../../lib/once-per-burst'
 import { quietly } from '../../lib/quietly'
 import type { CardsSurroundings, CardsWindow } from '../cards/cards-window'
 import { CHANNELS } from '../channels'
@@ -57,6 +58,7 @@ export function createFloatingBallWindows(options: FloatingWindowsOptions): Wind
     isSuppressed: () => visibility.suppressed,
     visibleBall: () => (isShown(ball.window()) ? ball.placement() : undefined),
   })
+  const pushPetsToWorkEntrySoon = oncePerBurst(pushPetsToWorkEntry)
   let cards: CardsWindow | undefined
   let displayTimer: NodeJS.Timeout | undefined
   /** Set by `start`. */
@@ -199,14 +201,15 @@ export function createFloatingBallWindows(options: FloatingWindowsOptions): Wind
     ball.updateHitTest()
     for (const record of records.all())
       if (record.surface !== 'cards') pushToPage(record, CHANNELS.STATE_CHANGED, state)
-    if (state.pets) pushPetsToWorkEntry(state.pets)
+    if (state.pets) pushPetsToWorkEntrySoon()
     updateCards()
   }
 
-  function pushPetsToWorkEntry(pets: PetState) {
+  function pushPetsToWorkEntry() {
     const record = entries.work()
-    if (!record) return
-    pushToPage(record, CHANGED, pets)
+    const pets = record && options.getPetState()
+    if (!pets) return
+    pushToPage(record, CHANGED, withoutPictures(pets))
     if (record.petSettingsRevision !== pets.revision) pushToPage(record, SETTINGS_CHANGED, pets)
     record.petSettingsRevision = pets.revision
   }

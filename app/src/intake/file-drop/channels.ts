@@ -20,5 +20,7 @@ export interface FileDropDiagnostic {
 export const DESKTOP_FILES_DROP = push<AcceptedFileDrop & { deliveryId: string }>(
   'file-drop:deliver',
 )
-export const DESKTOP_FILES_DROP_ACK = notice<{ deliveryId: string }>('file-drop:delivered')
+export const DESKTOP_FILES_DROP_ACK = notice<{ deliveryId: string; error?: string }>(
+  'file-drop:delivered',
+)
 export const DESKTOP_FILES_DROP_DIAGNOSTIC = notice<FileDropDiagnostic>('file-drop:diagnostic')

@@ -82,7 +82,7 @@ test('the page gets each batch once it is ready, and once only, without the file
   await drop()
   await drop(['1', 'a'])
   expect(page.got).toEqual(['a,b'])
-  expect(acknowledged()).toEqual(['1', '2', '1'])
+  expect(acknowledged()).toEqual(['1 FILE_UNAVAILABLE', '2 FILE_UNAVAILABLE', '1 FILE_UNAVAILABLE'])
 })
 
 test('a batch that the page fails to take holds back no other, and is delivered when it comes again', async () => {

@@ -1,5 +1,6 @@
 /** What the main process sends to the main window's page about dropped files, and what it hears back. */
 import type { BrowserWindow } from 'electron'
+import { FILE_UNAVAILABLE } from '../../launch/delivery/channels'
 import { allFrames, sendToFrame } from '../../lib/frames'
 import { logToken } from '../../lib/log-token'
 import type { MessageHandlers, Sender } from '../../lib/message-handlers'
@@ -37,6 +38,8 @@ export interface FileDropListenerOptions {
   handlers: MessageHandlers
   getMainWindow: () => BrowserWindow | null
   acknowledge: (deliveryId: unknown) => boolean
+  /** Some files of a batch, or all, could not be read. */
+  onFileUnavailable: () => void
 }
 
 /** Returns how to stop. */
@@ -44,6 +47,7 @@ export function listenForFileDrop({
   handlers,
   getMainWindow,
   acknowledge,
+  onFileUnavailable,
 }: FileDropListenerOptions) {
   const whileMainWindowExists = ({ contents }: Sender) => {
     const window = getMainWindow()
@@ -53,10 +57,13 @@ export function listenForFileDrop({
     handlers.listen(
       DESKTOP_FILES_DROP_ACK,
       whileMainWindowExists,
-      ({ deliveryId }, { isMainWindow }) => {
+      ({ deliveryId, error }, { isMainWindow }) => {
         const id = logToken(deliveryId)
-        if (!isMainWindow) console.warn(`[file-drop] delivery ACK rejected id=${id} reason=sender`)
-        else if (acknowledge(deliveryId)) console.log(`[file-drop] delivery acknowledged id=${id}`)
+        if (!isMainWindow)
+          return console.warn(`[file-drop] delivery ACK rejected id=${id} reason=sender`)
+        if (!acknowledge(deliveryId)) return
+        console.log(`[file-drop] delivery acknowledged id=${id}`)
+        if (error === FILE_UNAVAILABLE) onFileUnavailable()
       },
     ),
     handlers.listen(

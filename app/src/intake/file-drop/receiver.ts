@@ -3,7 +3,7 @@
  * The main process repeats a batch until it is acknowledged, so one that the page failed to take simply comes again.
  */
 import type { DeliveredFile, FileIntake } from '../../bridge/page/file-delivery'
-import type { PagePort } from '../../launch/delivery/channels'
+import { FILE_UNAVAILABLE, type PagePort } from '../../launch/delivery/channels'
 import { fieldsOf, textOf } from '../../lib/values'
 import {
   type AcceptedFileDrop,
@@ -36,7 +36,8 @@ export function installDesktopFileDropPageBridge({
 }: FileDropReceiverOptions) {
   const waiting: Batch[] = []
   const pendingIds = new Set<string>()
-  const deliveredIds = new Set<string>()
+  /** Each with the error that its acknowledgement carried. */
+  const delivered = new Map<string, string | undefined>()
   let drains = Promise.resolve()
   let isRetryArmed = false
 
@@ -47,7 +48,7 @@ export function installDesktopFileDropPageBridge({
     const batch = readBatch(message)
     const { deliveryId } = batch
     if (batch.paths.length === 0 || pendingIds.has(deliveryId)) return
-    if (deliveredIds.has(deliveryId)) return port.tell(DESKTOP_FILES_DROP_ACK, { deliveryId })
+    if (delivered.has(deliveryId)) return acknowledge(deliveryId)
     if (deliveryId) pendingIds.add(deliveryId)
     diagnose({ stage: 'received', deliveryId, callbackReady: delivery.isReady() })
     waiting.push(batch)
@@ -77,11 +78,12 @@ export function installDesktopFileDropPageBridge({
 
   async function deliver({ paths, deliveryId, forceHome, source }: Batch) {
     const files = (await Promise.all(paths.map(readRecord))).filter(file => file !== undefined)
-    if (files.length === 0) return complete(deliveryId)
+    const error = files.length < paths.length ? FILE_UNAVAILABLE : undefined
+    if (files.length === 0) return complete(deliveryId, error)
     diagnose({ stage: 'callback-start', deliveryId })
     try {
       await delivery.deliver(files, { forceHome, source })
-      complete(deliveryId)
+      complete(deliveryId, error)
       diagnose({ stage: 'callback-finished', deliveryId })
     } catch {
       diagnose({ stage: 'callback-failed', deliveryId })
@@ -99,12 +101,17 @@ export function installDesktopFileDropPageBridge({
     }
   }
 
-  function complete(deliveryId: string) {
+  function complete(deliveryId: string, error?: string) {
     if (!deliveryId) return
     pendingIds.delete(deliveryId)
-    deliveredIds.add(deliveryId)
-    if (deliveredIds.size > REMEMBERED_IDS) deliveredIds.delete(deliveredIds.keys().next().value!)
-    port.tell(DESKTOP_FILES_DROP_ACK, { deliveryId })
+    delivered.set(deliveryId, error)
+    if (delivered.size > REMEMBERED_IDS) delivered.delete(delivered.keys().next().value!)
+    acknowledge(deliveryId)
+  }
+
+  function acknowledge(deliveryId: string) {
+    const error = delivered.get(deliveryId)
+    port.tell(DESKTOP_FILES_DROP_ACK, { deliveryId, ...(error && { error }) })
   }
 
   function diagnose(diagnostic: FileDropDiagnostic) {

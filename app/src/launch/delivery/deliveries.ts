@@ -50,6 +50,7 @@ export function createDeliveries({ showMainWindow, activate, showMessageBox }: D
     fileAttach,
     shareOpen,
     acceptFileAttachIntent,
+    showFileFailure,
 
     /** Returns whether the card was queued. */
     acceptShareOpenIntent(intent: ShareOpenIntent | undefined, source: string): boolean {
@@ -119,7 +120,7 @@ export function createDeliveries({ showMainWindow, activate, showMessageBox }: D
           const failed = error === FILE_UNAVAILABLE
           if (!fileAttach.acknowledge(id, { failed })) return
           log(`[file-attach] ${failed ? 'failed' : 'completed'}`, { id })
-          if (failed) showMessageBox(mainWindow(), FILE_FAILURE)
+          if (failed) showFileFailure()
         },
       }),
   }
@@ -148,6 +149,10 @@ export function createDeliveries({ showMainWindow, activate, showMessageBox }: D
     const { paths, actionKey } = payload
     log('[file-attach] queued', { source, id, files: paths.length, actionKey })
     return id !== null
+  }
+
+  function showFileFailure() {
+    showMessageBox(mainWindow(), FILE_FAILURE)
   }
 
   /** A box on a window that is still hidden would not be seen. */

@@ -52,6 +52,17 @@ test.each<[string, (window: FakeWindow, stop: (window: FakeWindow) => void) => v
   expect(vi.getTimerCount()).toBe(0)
 })
 
+test('a page that captures the pointer may pause its drag', () => {
+  const { drags, moveCursor } = createScene()
+  const window = createWindow()
+  drags.startWindowDrag(window, { isPointerCaptured: true })
+  moveCursor(200, 15)
+  vi.advanceTimersByTime(60_000)
+  moveCursor(300, 15)
+  expect(window.written.at(-1)).toEqual({ ...NORMAL, x: 220 })
+  drags.stopWindowDrag(window)
+})
+
 test('windows are dragged independently', () => {
   const { drags, moveCursor } = createScene()
   const [window, other] = [createWindow(), createWindow()]

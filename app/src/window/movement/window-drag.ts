@@ -45,6 +45,8 @@ export interface WindowDragOptions {
   onDragStarted?: () => void
   /** Answers where the window goes instead, or nothing to let it go to the target. */
   constrainBounds?: (target: Rectangle, cursor: Point) => Rectangle | null | undefined
+  /** Such a page hears of every release, so the user may pause with the button down. */
+  isPointerCaptured?: boolean
   /** For a window that `constrainBounds` keeps on the display of the cursor. */
   keepOnCursorDisplay?: boolean
 }
@@ -113,7 +115,7 @@ export function createWindowDrags({
       const cursor = screen.getCursorScreenPoint()
       idleTicks = distance(cursor, lastCursor) === 0 ? idleTicks + 1 : 0
       lastCursor = cursor
-      if (idleTicks === IDLE_STOP_TICKS) return stopWindowDrag(window)
+      if (idleTicks === IDLE_STOP_TICKS && !options.isPointerCaptured) return stopWindowDrag(window)
       if (restore) return
       if (hasStarted) return moveTo(cursor)
       if (distance(cursor, start) < DRAG_START_THRESHOLD) return
