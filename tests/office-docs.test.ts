@@ -9,7 +9,7 @@ import {
   withSettings,
   wordFile,
 } from '../office-runtime/docs/report.fixture.ts'
-import { changedParts, partsOf } from '../office-runtime/package/archives.fixture.ts'
+import { changedParts, partsOf, withSignature } from '../office-runtime/package/archives.fixture.ts'
 import { shareClient } from './client.ts'
 import { connectAgent } from './editor-agent.ts'
 import { showOffice } from './office.ts'
@@ -300,16 +300,19 @@ test("copied text has a line for each paragraph, Word's bullets become a list, a
   expect(await doc.saved()).toMatch(/<\/w:numPr><\/w:pPr><w:r><w:t[^>]*>乙</)
 })
 
-test('a document whose editing is restricted says so, and takes no change', async () => {
-  const doc = await open(
-    await withSettings('<w:documentProtection w:edit="readOnly" w:enforcement="1"/>'),
-  )
-  expect(await doc.editor.run(`document.querySelector('.ribbon').textContent`)).toContain(
+test.each([
+  [
     'restricted',
-  )
-  expect((await agent.execute(doc.fileId, 'insertContent', ['x'])).error.code).toBe(
+    await withSettings('<w:documentProtection w:edit="readOnly" w:enforcement="1"/>'),
     'READ_ONLY_VIEW',
-  )
+  ],
+  ['digitally signed', await withSignature(report), 'READ_ONLY_VIEW'],
+  ['Track Changes is on', await withSettings('<w:trackRevisions/>'), undefined],
+])('a document says beside its tools that it is %s', async (notice, bytes, refusal) => {
+  const doc = await open(bytes)
+  const tools = await doc.editor.run(`document.querySelector('.ribbon').textContent`)
+  expect(tools).toContain(notice)
+  expect((await agent.execute(doc.fileId, 'insertContent', ['x'])).error?.code).toBe(refusal)
 })
 
 test('the selection toolbar sends selected text, and selected cells with their spans', async () => {

@@ -1,10 +1,10 @@
 /** The sheets editor in the running client: what the user and agents do in the grid, and what reaches the file. */
 import fs from 'node:fs'
 import { describe, expect, test } from 'vitest'
-import { changedParts } from '../office-runtime/package/archives.fixture.ts'
+import { changedParts, withSignature } from '../office-runtime/package/archives.fixture.ts'
 import { GRID } from '../office-runtime/sheets/read/styles.ts'
 import { readWorkbook } from '../office-runtime/sheets/read/workbook.ts'
-import { workbookOf } from '../office-runtime/sheets/workbooks.fixture.ts'
+import { MAIN, relationships, workbookOf } from '../office-runtime/sheets/workbooks.fixture.ts'
 import { shareClient } from './client.ts'
 import { connectAgent, type Payload } from './editor-agent.ts'
 import { showOffice } from './office.ts'
@@ -305,6 +305,33 @@ test('no result is saved that may rest on a failure of the engine', async () => 
   expect([unknown!.v, hiding!.v, sum!.v]).toEqual([undefined, undefined, undefined])
 })
 
+test("a cell's note shows while the pointer is over it", async () => {
+  const parts = {
+    'xl/worksheets/_rels/sheet1.xml.rels': relationships(['comments', '../comments1.xml']),
+    'xl/comments1.xml': `<comments xmlns="${MAIN}"><commentList><comment ref="A1"><text><t>请核对</t></text></comment></commentList></comments>`,
+  }
+  // The cell reaches across the middle of the grid.
+  const sheet = '<sheetData/><mergeCells><mergeCell ref="A1:Z60"/></mergeCells>'
+  const doc = await open(office.write('notes.xlsx', await workbookOf({ sheet, parts })))
+  const shown = () =>
+    doc.editor.run(`document.querySelector('.cell-note:popover-open')?.textContent`)
+  await doc.hover('.workbook-area')
+  await expect.poll(shown).toBe('请核对')
+  await doc.hover('.ribbon-tabs')
+  await expect.poll(shown).toBeUndefined()
+})
+
+test('a signed workbook says so, and takes no change', async () => {
+  const doc = await open(office.write('signed.xlsx', await withSignature(XLSX)))
+  const tools = await doc.editor.run(`document.querySelector('.ribbon').textContent`)
+  expect(tools).toContain('digitally signed')
+  await doc.select('I3')
+  await doc.type('x')
+  expect(await doc.notice()).toMatch(/protected/)
+  expect((await doc.write('I3', [[1]])).error.code).toBe('WRITE_FAILED')
+  expect(await doc.isDirty()).toBe(false)
+})
+
 test("saved results are Excel's where the engine by itself calculates otherwise", async () => {
   const results = {
     'SUM(A1:A3)': 13,
@@ -324,6 +351,33 @@ test("saved results are Excel's where the engine by itself calculates otherwise"
   const saved = Object.values((await doc.saved()).sheets[0]!.cellData[0]!)
   expect(saved.map(cell => cell.v)).toEqual([2, ...Object.values(results)])
   expect(await doc.values('G2:G3')).toEqual([null, null])
+})
+
+test('formulas over a column with signs in its name, and functions that the engine gets wrong, are right', async () => {
+  const results = {
+    "SUM(Sales['# sold])": 13,
+    "SUM(Sales[[#This Row],['# sold]])": 6,
+    'DCOUNT(A1:B4,,A1:A2)': 1,
+    'RANK(B3,(B2:B3,B4))': 3,
+    'MATCH(4,B2:B4,-1)': 1,
+    'DROP(B2+0,0)': undefined,
+  }
+  const text = (content: string) => `<c t="inlineStr"><is><t>${content}</t></is></c>`
+  const record = (name: string, sold: string, more = '') => `<row>${text(name)}${sold}${more}</row>`
+  const formulas = Object.keys(results).map(formula => `<c><f>${formula}</f><v>0</v></c>`)
+  const sheet = `<sheetData>${record('name', text('# sold'))}
+    ${record('a', '<c><v>5</v></c>', formulas.join(''))}
+    ${record('b', '<c><v>3</v></c>')}${record('c', '<c><v>4</v></c>')}</sheetData>`
+  const columns = ['name', '# sold'].map((name, at) => `<tableColumn id="${at}" name="${name}"/>`)
+  const parts = {
+    'xl/worksheets/_rels/sheet1.xml.rels': relationships(['table', '../tables/table1.xml']),
+    'xl/tables/table1.xml': `<table xmlns="${MAIN}" name="Sales" ref="A1:B4">
+      <tableColumns>${columns.join('')}</tableColumns></table>`,
+  }
+  const doc = await open(office.write('signs.xlsx', await workbookOf({ sheet, parts })))
+  await doc.write('B2', [[6]], true)
+  const [, , ...saved] = Object.values((await doc.saved()).sheets[0]!.cellData[1]!)
+  expect(saved.map(cell => cell.v)).toEqual(Object.values(results))
 })
 
 test('typed and pasted texts stay texts, and formatted cells keep their formats', async () => {

@@ -1,7 +1,7 @@
 /** The slides editor in the running client, used by a person and by an agent. */
 import { expect, test } from 'vitest'
 import { changedParts, partsOf, zipOf } from '../office-runtime/package/archives.fixture.ts'
-import { SAMPLE } from '../office-runtime/slides/decks.fixture.ts'
+import { SAMPLE, shapeXml } from '../office-runtime/slides/decks.fixture.ts'
 import { largePptx } from '../office-runtime/slides/large.fixture.ts'
 import { shareClient } from './client.ts'
 import { connectAgent, type Payload } from './editor-agent.ts'
@@ -132,6 +132,25 @@ test('a title shows where its layout puts it, and looking around changes nothing
   expect([await doc.settle(), await doc.isDirty()]).toEqual([false, false])
   expect(await doc.save()).toBe(true)
   expect(doc.read().equals(SAMPLE)).toBe(true)
+})
+
+test('text that three columns have no room for goes on below them, not beside the box', async () => {
+  const lines = '<a:p><a:r><a:t>行</a:t></a:r></a:p>'.repeat(20)
+  const place = '<a:xfrm><a:off x="0" y="0"/><a:ext cx="3000000" cy="900000"/></a:xfrm>'
+  const box = shapeXml(90, place, lines).replace('<a:bodyPr/>', '<a:bodyPr numCol="3"/>')
+  const parts: Record<string, string | Buffer> = await partsOf(SAMPLE)
+  const slide = 'ppt/slides/slide1.xml'
+  parts[slide] = String(parts[slide]).replace('</p:spTree>', `${box}$&`)
+  const doc = await open(await zipOf(parts))
+  const [edge, ...runs] = await doc.editor.run(
+    selector =>
+      [selector, `${selector} span`]
+        .flatMap(one => [...document.querySelectorAll(one)])
+        .map(element => element.getBoundingClientRect().right),
+    shape('90'),
+  )
+  expect(runs).toHaveLength(20)
+  expect(Math.max(...runs)).toBeLessThan(edge!)
 })
 
 test('an agent replaces, saves and undoes, and never undoes over the user', async () => {

@@ -90,6 +90,13 @@ function userOf(client: Client) {
     /** Returns before the page has handled the key. */
     press: (keyCode: string, modifiers?: Modifier[]) => input({ keyCode, modifiers }),
 
+    hover: (selector: string) =>
+      client.evaluate(
+        async ({ findFrame, user }, { address, selector }) =>
+          user.moveTo(await user.find(findFrame(address)!, selector)),
+        { address: EDITOR, selector },
+      ),
+
     click: (selector: string) =>
       client.evaluate(
         async ({ findFrame, user }, { address, selector }) =>

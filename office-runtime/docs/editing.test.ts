@@ -395,6 +395,24 @@ test("a form's field that is left blank stays in the file", async () => {
   expect(await xml()).toMatch(/ffData.*FORMTEXT.*"end"/)
 })
 
+test.each([
+  ['<w:bidi/>', 'left', 'right'],
+  ['<w:bidi/>', 'center', 'center'],
+  ['<w:bidi w:val="0"/>', 'left', 'left'],
+])('in a paragraph with %s, the side %s is stored as %s', async (format, align, stored) => {
+  const { at, xml } = await open(await wordFile(paragraph(run('نص'), format)))
+  at('نص').formatParagraphs({ align }).run()
+  expect(await xml()).toContain(`<w:jc w:val="${stored}"/>`)
+})
+
+test('a document with several bodies takes no change, which would delete the others', async () => {
+  const more = `${paragraph(run('正文'))}</w:body><w:body>${paragraph(run('附录'))}`
+  const { type, at, editor } = await open(await wordFile(more))
+  at('正文').run()
+  type('新')
+  expect(editor.getText()).toBe('正文')
+})
+
 test('page set-up that stands before the text is kept there, and shows as nothing', async () => {
   const setUp = '<w:sectPr><w:pgSz w:w="9000" w:h="9000"/></w:sectPr>'
   const { original, at, type, xml } = await open(

@@ -3,6 +3,7 @@ import { Extension } from '@tiptap/core'
 import type { DocsAgent } from '../../app/src/editor-service/editor-agents'
 import type { Bytes } from '../package/zip'
 import { html } from '../page/dom.page'
+import { lockNotice, SIGNED } from '../page/lock-notice.page'
 import { createRichText } from '../page/rich-text.page'
 import { editable } from '../page/setting.page'
 import { startEditor } from '../page/shell.page'
@@ -39,7 +40,7 @@ startEditor<Bytes>('docx', async shell => {
 
   const { editor, base } = createRichText(shell, {
     element: body,
-    editable: editable && !file.isProtected,
+    editable: editable && !file.lock,
     content: { type: 'doc', content: file.body.content },
     extensions: [...drawnSchema(drawing), extension, decorations],
     editorProps: {
@@ -57,9 +58,10 @@ startEditor<Bytes>('docx', async shell => {
   editor.unregisterPlugin('clearDocument')
   const original = editor.state.doc
   const actions = createActions(editor, file, drawing.look)
-  const editControls = editor.isEditable
-    ? createRibbon(editor, file, drawing.look, actions)
-    : [{ element: html('span', { className: 'lock-notice' }, LABELS.protected) }]
+  const editControls = file.lock
+    ? [lockNotice(file.lock === 'signed' ? SIGNED : LABELS[file.lock])]
+    : createRibbon(editor, file, drawing.look, actions)
+  if (file.isTracked && !file.lock) editControls.push(lockNotice(LABELS.tracked))
 
   const desk = shell.main.appendChild(html('div', { className: 'doc-desk' }))
   const viewControls = createZoom(desk, page, sheet.width)

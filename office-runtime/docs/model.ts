@@ -20,8 +20,10 @@ export interface WordFile {
   numbering: Numbering
   /** The strict edition of the format says "start" and "end" where the usual one says "left" and "right". */
   isStrict: boolean
-  /** Its author has restricted editing, or set a password to modify it. */
-  isProtected: boolean
+  /** Why it can only be viewed. */
+  lock?: 'restricted' | 'signed' | 'severalBodies'
+  /** Its author wants changes marked, which this editor doesn't do. */
+  isTracked: boolean
 }
 
 /** A flow of paragraphs: the body, a header, a note, a text box. */

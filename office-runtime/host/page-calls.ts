@@ -1,5 +1,6 @@
 /** Calls the controls of an editor's page. A page that crashes or hangs must not hold a save, or the quit, for ever. */
 import type { WebContents } from 'electron'
+import { whilePageLives } from '../../app/src/lib/page-life'
 
 /** Long enough for a renderer that is laying out a large document. */
 export const ANSWER_LIMIT_MS = 30_000
@@ -39,20 +40,16 @@ export function createPageCalls(page: WebContents) {
     },
   }
 
-  /** Electron never settles a script whose renderer has ended. */
   function run(script: string, limitMs: number): Promise<unknown> {
     const { promise, resolve, reject } = Promise.withResolvers()
-    const onGone = () => reject(new Error('the editor is gone'))
     const limit = setInterval(() => {
       if (!servedRequests) reject(new Error('the editor did not answer'))
     }, limitMs)
     limits.add(limit)
-    page.on('render-process-gone', onGone).on('destroyed', onGone)
-    page.executeJavaScript(script).then(resolve, reject)
+    whilePageLives(page, page.executeJavaScript(script)).then(resolve, reject)
     return promise.finally(() => {
       clearInterval(limit)
       limits.delete(limit)
-      page.off('render-process-gone', onGone).off('destroyed', onGone)
     })
   }
 }

@@ -2,6 +2,9 @@
 import yauzl from 'yauzl'
 import yazl from 'yazl'
 
+const PACKAGE = 'http://schemas.openxmlformats.org/package/2006/relationships'
+const SIGNATURE = `${PACKAGE}/digital-signature`
+
 export async function zipOf(
   parts: Record<string, string | Uint8Array>,
   options: Partial<yazl.Options> = {},
@@ -23,6 +26,26 @@ export async function partsOf(file: Uint8Array): Promise<Record<string, Buffer>>
     parts[entry.fileName] = Buffer.concat(await (await zip.openReadStreamPromise(entry)).toArray())
   }
   return parts
+}
+
+/** The file with a digital signature, or with the empty list that a removed one leaves behind. */
+export async function withSignature(file: Uint8Array, isRemoved = false) {
+  const parts: Record<string, string | Buffer> = await partsOf(file)
+  const link = (type: string, target: string) =>
+    `<Relationship Id="s-${type}" Type="${SIGNATURE}/${type}" Target="${target}"/>`
+  const links = (content: string) => `<Relationships xmlns="${PACKAGE}">${content}</Relationships>`
+  return zipOf({
+    ...parts,
+    '_rels/.rels': String(parts['_rels/.rels']).replace(
+      '</Relationships>',
+      `${link('origin', '_xmlsignatures/origin.sigs')}$&`,
+    ),
+    '_xmlsignatures/origin.sigs': '',
+    ...(!isRemoved && {
+      '_xmlsignatures/_rels/origin.sigs.rels': links(link('signature', 'sig1.xml')),
+      '_xmlsignatures/sig1.xml': '<Signature xmlns="http://www.w3.org/2000/09/xmldsig#"/>',
+    }),
+  })
 }
 
 /** The names of the parts that differ, or that only one of the two has. */

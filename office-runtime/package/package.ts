@@ -62,6 +62,12 @@ export function openPackage(file: Bytes) {
       return name
     },
 
+    /** Any change would break the signature. A removed one leaves an empty list behind. */
+    async isSigned(): Promise<boolean> {
+      const list = await related('', 'origin')
+      return !!list && !!(await related(list, 'signature'))
+    },
+
     /** Begins a changed copy. This package stays the original. */
     edit: () => editPackage(entries, text),
   }

@@ -2,6 +2,7 @@
 import { IUndoRedoService } from '@univerjs/core'
 import { IEditorBridgeService } from '@univerjs/preset-sheets-core'
 import { html } from '../page/dom.page'
+import { lockNotice, SIGNED } from '../page/lock-notice.page'
 import { type Editor, type Shell, startEditor } from '../page/shell.page'
 import { fromBytes, type Workbook } from './model'
 import { createAgent } from './page/agent.page'
@@ -13,6 +14,7 @@ import { showDrawings } from './page/drawings.page'
 import { createGrid, type Grid } from './page/grid.page'
 import { guardWorkbook } from './page/guard.page'
 import { fitRows, wrapTypedLines } from './page/heights.page'
+import { showNotes } from './page/notes.page'
 import { readSelection } from './page/regions.page'
 import { editControls, offerContextMenu } from './page/toolbar.page'
 import { typeAsExcel } from './page/typing.page'
@@ -35,6 +37,7 @@ async function openWorkbook(shell: Shell<Uint8Array>): Promise<Editor> {
     pasteAsExcel(grid)
   }
   shell.onThemeChanged(() => grid.api.toggleDarkMode(shell.isDark()))
+  showNotes(grid)
   await whenRendered(grid)
 
   showDrawings(grid)
@@ -60,7 +63,7 @@ async function openWorkbook(shell: Shell<Uint8Array>): Promise<Editor> {
     ...saveable,
     isTyping: () => grid.isEditing() && grid.injector.get(IEditorBridgeService).getEditorDirty(),
     finishTyping: () => grid.finishTyping().then(calculation.settle),
-    editControls: editControls(grid),
+    editControls: grid.file.isSigned ? [lockNotice(SIGNED)] : editControls(grid),
     history: {
       undo: () => grid.book.undo(),
       redo: () => grid.book.redo(),

@@ -75,6 +75,12 @@ export type Drawing = DrawingContent & {
   box: { left: number; top: number; width: number; height: number }
 }
 
+export interface Note {
+  row: number
+  column: number
+  text: string
+}
+
 export interface Sheet {
   /** The grid's `IWorksheetData`, down to `columnData`. */
   id: string
@@ -99,6 +105,7 @@ export interface Sheet {
   /** The strongest first. */
   conditionalFormats: IConditionFormattingRule[]
   drawings: Drawing[]
+  notes: Note[]
   locks: Lock[]
   /** The hidden rows in these were hidden by a filter. */
   filtered?: Range[]
@@ -113,6 +120,8 @@ export interface Workbook {
   /** "csv" stands for tsv too: one sheet, of texts and of those numbers that are written as JavaScript writes them. */
   format: 'xlsx' | 'csv'
   is1904: boolean
+  /** A change would break the signature, so everything is protected. */
+  isSigned?: boolean
   /** No sheet can be added. */
   isStructureLocked: boolean
   /** Excel repeats its circular formulas, or rounds its numbers as they show. The grid does neither. */

@@ -27,7 +27,7 @@ type Answers = {
 export async function openSlides({ bytes, editable, tellPage }: DocumentSource) {
   const file = openPackage(bytes)
   const presentation = await readPresentation(file)
-  const { width, height, isLocked, backdrops, pictures } = presentation
+  const { width, height, lock, backdrops, pictures } = presentation
   const deck = createLiveDeck(presentation, editable)
   let isOpen = true
 
@@ -52,7 +52,7 @@ export async function openSlides({ bytes, editable, tellPage }: DocumentSource) 
 
     content(): Deck {
       const slides = deck.slides().map(slide => slide.view)
-      return { width, height, isLocked, slides, backdrops, state: deck.state() }
+      return { width, height, lock, slides, backdrops, state: deck.state() }
     },
 
     answer(message: unknown): unknown {

@@ -1,6 +1,7 @@
 /** The slides editor's page. It draws what the model in the main process holds, and sends it every edit. */
 import { html } from '../page/dom.page'
 import { ICONS } from '../page/icons.page'
+import { lockNotice, SIGNED } from '../page/lock-notice.page'
 import { startEditor } from '../page/shell.page'
 import { button, type Control, separator } from '../page/toolbar.page'
 import type { Deck } from './model'
@@ -21,6 +22,7 @@ startEditor<Deck>('pptx', async shell => {
   const stage = createStage(deck, shell)
   const list = createSlideList({ deck, stage, moveSlide: (id, to) => moveSlide(id, () => to) })
   const show = createSlideShow(deck, stage.goTo)
+  const { lock } = shell.content
   const count = shell.content.slides.length
   const position = () => deck.positionOf(stage.slideId())
   const isTyping = () => !!stage.typing()?.hasUnsent()
@@ -53,7 +55,7 @@ startEditor<Deck>('pptx', async shell => {
         run: () => play(stage.slideId()),
       }),
     ],
-    editControls: shell.content.isLocked ? [lockNotice()] : editControls(),
+    editControls: lock ? [lockNotice(lock === 'signed' ? SIGNED : LABELS.locked)] : editControls(),
   }
 
   function editControls() {
@@ -108,7 +110,3 @@ startEditor<Deck>('pptx', async shell => {
     }
   }
 })
-
-function lockNotice(): Control {
-  return { element: html('span', { className: 'lock-notice' }, LABELS.locked) }
-}

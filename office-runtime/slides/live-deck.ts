@@ -6,9 +6,14 @@ import { applyOperations } from './operations'
 import type { Presentation } from './read/presentation'
 import type { SlideState } from './read/slide'
 
+const LOCKS: Record<NonNullable<Presentation['lock']>, string> = {
+  password: 'the presentation has a password to modify',
+  signed: 'a change would break the digital signature',
+}
+
 export type LiveDeck = ReturnType<typeof createLiveDeck>
 
-export function createLiveDeck({ slides: opened, isLocked }: Presentation, editable: boolean) {
+export function createLiveDeck({ slides: opened, lock }: Presentation, editable: boolean) {
   const history = createHistory({ slides: opened, slideId: '' })
   const slides = () => history.current().content.slides
   /** The revisions in which each slide, and the order, last changed. */
@@ -89,6 +94,6 @@ export function createLiveDeck({ slides: opened, isLocked }: Presentation, edita
 
   function requireEditable() {
     if (!editable) throw codedError('readOnly', 'the deck is open as a preview')
-    if (isLocked) throw codedError('readOnly', 'the presentation has a password to modify')
+    if (lock) throw codedError('readOnly', LOCKS[lock])
   }
 }

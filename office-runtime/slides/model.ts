@@ -10,8 +10,8 @@ import type { ChartData } from '../package/chart'
 export interface Deck {
   width: number
   height: number
-  /** It has a password to modify. The editor can't ask for one, so it changes nothing. */
-  isLocked: boolean
+  /** Why it can only be viewed: the editor can't ask for a password, and a change would break a signature. */
+  lock?: 'password' | 'signed'
   slides: Slide[]
   /** The shapes of a master and a layout, bottom first, shared by the slides that use them. */
   backdrops: Shape[][]

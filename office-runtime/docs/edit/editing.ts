@@ -7,7 +7,14 @@ import { goToNextCell, isInTable, tableEditing } from '@tiptap/pm/tables'
 import type {} from '@tiptap/starter-kit' // declares the commands undo and redo
 import type { Formats } from '../format/properties'
 import type { WordFile } from '../model'
-import { changeListLevel, formatParagraphs, formatText, leaveList, toggleList } from './formatting'
+import {
+  alignmentInFile,
+  changeListLevel,
+  formatParagraphs,
+  formatText,
+  leaveList,
+  toggleList,
+} from './formatting'
 import { trackMarkers } from './markers'
 import { formatNewText } from './new-text'
 import { createRules } from './rules'
@@ -115,7 +122,12 @@ function createCommands(file: WordFile): WordCommands {
       ({ style, align }) =>
       ({ tr }) =>
         (style !== undefined || align !== undefined) &&
-        formatParagraphs(tr, () => given({ style, align })),
+        formatParagraphs(tr, paragraph =>
+          given({
+            style,
+            align: alignmentInFile(file, { ...paragraph, ...given({ style }) }, align),
+          }),
+        ),
     toggleParagraphList:
       (kind = 'bullet') =>
       ({ tr }) =>

@@ -1,8 +1,10 @@
 /** Changes the format of the selected text and paragraphs, and tells which format they have. */
 import type { Node } from '@tiptap/pm/model'
 import type { EditorState, Transaction } from '@tiptap/pm/state'
+import { child } from '../../package/xml'
 import { isNewList, type ListKind } from '../format/numbering'
 import { type Formats, LIST_LEVELS } from '../format/properties'
+import { flag } from '../format/values'
 import { isGap } from '../grid'
 import type { WordFile } from '../model'
 import { runOf } from '../schema'
@@ -60,6 +62,15 @@ export function formatParagraphs(tr: Transaction, change: (paragraph: Formats) =
   }
   if (storedMarks) tr.setStoredMarks(storedMarks)
   return paragraphs.length > 0
+}
+
+/** To a file, "left" is the side where a line begins, which is the right one in Arabic or Hebrew. */
+export function alignmentInFile({ styles, body }: WordFile, paragraph: Formats, align: unknown) {
+  const inherited = styles.chain('paragraph', paragraph.style).map(style => child(style, 'w:pPr'))
+  const layers = [...inherited, body.paragraphProperties[paragraph.properties]]
+  const isRightToLeft = layers.map(layer => flag(layer, 'w:bidi')).findLast(is => is !== undefined)
+  const mirrored = isRightToLeft && { left: 'right', right: 'left' }[align as string]
+  return mirrored || align
 }
 
 export function isInList({ numbering }: WordFile, state: Selected, kind: ListKind): boolean {

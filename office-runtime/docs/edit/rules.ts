@@ -25,7 +25,7 @@ export function createRules(file: WordFile, markers: Markers) {
   let original: Map<number, string> | undefined
 
   return function canHold(change: Transaction): boolean {
-    if (file.isProtected) return false
+    if (file.lock) return false
     if (isHistoryTransaction(change)) return true
     // The first change begins with the document as it was opened.
     original ??= lockedTextsOf(factsOf(change.before)!)

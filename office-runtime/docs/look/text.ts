@@ -71,13 +71,19 @@ export function createTextLook({ styles, numbering, theme }: WordFile, story: St
       css: cssText(css),
       item,
       style: styles.find('paragraph', formats.style),
-      align: css['text-align'],
+      side: sideOf(css),
       tabs: tabStops(layers),
       /** No space between it and a neighbour of the same style. */
       isTight: last('w:contextualSpacing'),
       startsPage: last('w:pageBreakBefore'),
     }
   }
+}
+
+/** Where the user sees the text. */
+function sideOf({ 'text-align': align = 'start', direction }: Css): string {
+  if (align !== 'start' && align !== 'end') return align
+  return (align === 'start') === (direction === 'rtl') ? 'right' : 'left'
 }
 
 function labelCss(level: XmlNode, run: Css): Css {

@@ -31,7 +31,10 @@ export const LABELS = translate({
     sectionBreak: 'Section break',
     styleNames: {} as Record<string, string>,
     heading: 'Heading',
-    protected: 'Editing of this document is restricted, so it cannot be edited here.',
+    restricted: 'Editing of this document is restricted, so it cannot be edited here.',
+    severalBodies:
+      'This document has further text that cannot be shown, so it cannot be edited here.',
+    tracked: 'Track Changes is on in this document, but changes made here are not tracked.',
   },
   zh: {
     style: '样式',
@@ -71,6 +74,8 @@ export const LABELS = translate({
       'no spacing': '无间隔',
     },
     heading: '标题',
-    protected: '此文档已限制编辑，无法在此修改。',
+    restricted: '此文档已限制编辑，无法在此修改。',
+    severalBodies: '此文档还有无法显示的正文，因此无法在此修改。',
+    tracked: '此文档已开启修订，但在此处所做的修改不会被标记。',
   },
 })

@@ -34,13 +34,12 @@ const OWN_ICONS = {
   indent: 'M2.5 3.5h11M8 6.5h5.5M8 9.5h5.5M2.5 12.5h11M3 6l2 2-2 2',
   addRowAbove: 'M2.5 8.5h11v5h-11zM8 8.5v5M8 2v4M6 4h4',
 }
-/** Each with its icon and its name in CSS. */
 const ALIGNMENTS = {
-  left: [ICONS.alignLeft, 'start'],
-  center: [ICONS.alignCenter, 'center'],
-  right: [ICONS.alignRight, 'end'],
-  justify: [ICONS.justify, 'justify'],
-} as const
+  left: ICONS.alignLeft,
+  center: ICONS.alignCenter,
+  right: ICONS.alignRight,
+  justify: ICONS.justify,
+}
 
 export function createRibbon(
   editor: Editor,
@@ -113,11 +112,11 @@ export function createRibbon(
     }),
     own('clearFormat'),
     separator(),
-    ...Object.entries(ALIGNMENTS).map(([name, [icon, inCss]]) =>
+    ...Object.entries(ALIGNMENTS).map(([name, icon]) =>
       button({
         label: LABELS[name as keyof typeof ALIGNMENTS],
         icon,
-        isActive: () => (shown()?.align ?? 'start') === inCss,
+        isActive: () => (shown()?.side ?? 'left') === name,
         run: () => run('align')(name),
       }),
     ),

@@ -3,11 +3,11 @@ import { unreadable } from '../../package/failure'
 import { isStrict } from '../../package/namespaces'
 import { openPackage } from '../../package/package'
 import { loadTheme } from '../../package/theme'
-import { child, type XmlNode } from '../../package/xml'
+import { child, childrenNamed, type XmlNode } from '../../package/xml'
 import type { Bytes } from '../../package/zip'
 import { readNumbering } from '../format/numbering'
 import { readStyles } from '../format/styles'
-import { isOn } from '../format/values'
+import { flag, isOn } from '../format/values'
 import type { WordFile } from '../model'
 import { readStory } from './blocks'
 
@@ -38,12 +38,22 @@ export async function readWordFile(bytes: Bytes): Promise<WordFile> {
     styles,
     numbering: readNumbering(numberingRoot, styles),
     isStrict: Object.values(root.attributes).some(value => isStrict(value ?? '')),
-    isProtected: isProtected(settings),
+    lock: (await file.isSigned()) ? 'signed' : findLock(root, settings),
+    isTracked: !!flag(settings, 'w:trackRevisions'),
   }
 }
 
-/** Each kind of restriction allows only what this editor can't do: comments, form fields, tracked changes. */
-function isProtected(settings: XmlNode | undefined): boolean {
+function findLock(root: XmlNode, settings: XmlNode | undefined): WordFile['lock'] {
+  if (isRestricted(settings)) return 'restricted'
+  // Only the first one shows, and a save would drop the others.
+  return childrenNamed(root, 'w:body').length > 1 ? 'severalBodies' : undefined
+}
+
+/**
+ * Its author has restricted editing, or set a password to modify it. Each kind of restriction allows only what this
+ * editor can't do: comments, form fields, tracked changes.
+ */
+function isRestricted(settings: XmlNode | undefined): boolean {
   const { 'w:edit': allowed = 'none', 'w:enforcement': enforcement } =
     child(settings, 'w:documentProtection')?.attributes ?? {}
   const password = child(settings, 'w:writeProtection')?.attributes ?? {}

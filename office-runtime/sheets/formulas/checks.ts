@@ -3,7 +3,7 @@ import type { Table } from '../model'
 import { mayBeReference, parseFormula, type Term } from './syntax'
 
 const LIMITS = { length: 8192, text: 255, operands: 255, nesting: 64 }
-const TABLE_AREAS = ['#ALL', '#DATA', '#HEADERS', '#TOTALS', '#THIS ROW']
+export const TABLE_AREAS = ['#ALL', '#DATA', '#HEADERS', '#TOTALS', '#THIS ROW']
 
 const first = (at: number) => at === 0
 const firstAndOdd = (at: number) => at === 0 || at % 2 === 1

@@ -1,10 +1,13 @@
 /** What a formula reads, also through names and tables, and whether the grid's engine calculates it as Excel does. */
 import type { Range, Workbook } from '../model'
 import { createArrayTest } from './arrays'
+import { TABLE_AREAS } from './checks'
 import { parseFormula, type Term, termsOf } from './syntax'
 
 /** Only their calculation shows which cells they read. */
 const FINDS_CELLS = ['INDIRECT', 'OFFSET']
+/** The engine calculates them over several ranges. */
+const TAKES_UNION = ['INDEX', 'RANK', 'RANK.AVG', 'RANK.EQ']
 
 export interface Area {
   sheetId: string
@@ -22,6 +25,9 @@ export interface Book extends Pick<Workbook, 'names' | 'tables'> {
   sheets: { id: string; name: string }[]
   knowsFunction(name: string): boolean
 }
+
+const takesUnion = (call: Term, union: Term) =>
+  call.kind === 'call' && TAKES_UNION.includes(call.name) && call.operands.includes(union)
 
 /** The functions that a workbook's formulas call. Nothing when one is beyond the engine for another reason. */
 export function findNeededFunctions(book: Pick<Workbook, 'names' | 'tables' | 'sheets'>) {
@@ -60,14 +66,20 @@ export function createInputFinder(book: Book) {
           if (isInName && !term.isFixed) giveUp()
           for (const id of sheetIdsOf(term.sheet))
             inputs.areas.push({ sheetId: id, range: term.range })
-        } else if (term.kind === 'name' || term.kind === 'table') followName(term.name)
-        else if (term.kind === 'call') {
+        } else if (term.kind === 'name') followName(term.name)
+        else if (term.kind === 'table') {
+          followName(term.name)
+          // The engine takes only one area, and not T[[#Headers],[#Data]].
+          inputs.isBeyondEngine ||= term.items.filter(item => TABLE_AREAS.includes(item)).length > 1
+        } else if (term.kind === 'call') {
           followName(term.name)
           inputs.readsAnything ||= FINDS_CELLS.includes(term.name)
           inputs.isBeyondEngine ||= !book.knowsFunction(term.name) && !isDeclared(term.name)
         } else if (term.kind === 'span') inputs.readsAnything = true
+        else if (term.kind === 'union')
+          inputs.isBeyondEngine ||= !terms.some(one => takesUnion(one, term))
         // The engine doesn't follow a change to these.
-        else if (term.kind === 'set' || term.kind === 'spill') inputs.isBeyondEngine = true
+        else if (term.kind === 'intersection' || term.kind === 'spill') inputs.isBeyondEngine = true
       }
       return parsed
     }

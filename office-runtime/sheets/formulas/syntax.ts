@@ -13,8 +13,8 @@ export type Term =
   | { kind: 'name'; sheet?: string; name: string }
   | { kind: 'table'; sheet?: string; name: string; items: string[] }
   | { kind: 'call'; name: string; operands: Term[] }
-  /** A span is A1:INDEX(…), a spill A1#. A set is the union or intersection of references. */
-  | { kind: 'operation' | 'span' | 'set' | 'spill'; operands: Term[] }
+  /** A span is A1:INDEX(…), a spill A1#, a union (A1,B2) and an intersection A:A 1:1. */
+  | { kind: 'operation' | 'span' | 'union' | 'intersection' | 'spill'; operands: Term[] }
 
 /** Takes a formula with its "="; nothing when it doesn't parse. */
 export function parseFormula(formula: string): Term | undefined {
@@ -69,7 +69,7 @@ function parseTokens(all: Token[]): Term {
       const next = tokens[at]
       const intersects = afterBlank.has(next!) && !['operator', 'sign'].includes(next!.kind)
       if (!intersects && !skip(':')) return term
-      term = joined(intersects ? 'set' : 'span', [term, operand()])
+      term = joined(intersects ? 'intersection' : 'span', [term, operand()])
     }
   }
 
@@ -81,7 +81,7 @@ function parseTokens(all: Token[]): Term {
       const operands = [expression()]
       while (skip(',')) operands.push(expression())
       demand(skip(')'))
-      return operands.length > 1 ? joined('set', operands) : operands[0]!
+      return operands.length > 1 ? joined('union', operands) : operands[0]!
     }
     if (kind === 'sheet') {
       demand(text !== '!' && !afterBlank.has(tokens[at]!))
@@ -138,10 +138,10 @@ function parseTokens(all: Token[]): Term {
 }
 
 /** A1:B2 becomes one range. */
-function joined(kind: 'span' | 'set', operands: Term[]): Term {
+function joined(kind: 'span' | 'union' | 'intersection', operands: Term[]): Term {
   demand(operands.every(mayBeReference))
   const [from, to] = operands
-  if (kind === 'set' || from?.kind !== 'cells' || to?.kind !== 'cells') return { kind, operands }
+  if (kind !== 'span' || from?.kind !== 'cells' || to?.kind !== 'cells') return { kind, operands }
   if (to.sheet !== undefined && to.sheet !== from.sheet) return { kind, operands }
   const range = {
     startRow: Math.min(from.range.startRow, to.range.startRow),

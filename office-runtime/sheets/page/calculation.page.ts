@@ -48,7 +48,7 @@ export function followCalculation(grid: Grid, onDone: () => void) {
   let inputsOf: ReturnType<typeof createInputFinder> | undefined
   const executorOf = (name: string) => injector.get(IFunctionService).getExecutor(name)
 
-  adjustEngine(grid)
+  const unparsed = adjustEngine(grid)
   handOverArrays()
   commands.beforeCommandExecuted(({ id, params }, options) => {
     if (id === SET_CELLS && options?.applyFormulaCalculationResult) takeResults(params as Mutation)
@@ -66,6 +66,7 @@ export function followCalculation(grid: Grid, onDone: () => void) {
     isRunning = false
     if (!FINAL_STATES.includes(functionsExecutedState)) return
     edits.done = edits.started
+    doubtful = undefined
     queueMicrotask(onDone)
   })
 
@@ -192,7 +193,7 @@ export function followCalculation(grid: Grid, onDone: () => void) {
     const formulas: Formula[] = []
     const edited: Area[] = []
     const unsound = [...overflows.values()]
-    let areAllKnown = !!grid.file.neededFunctions?.every(executorOf)
+    let areAllKnown = !unparsed.size && !!grid.file.neededFunctions?.every(executorOf)
     for (const sheet of grid.workbook.getSheets()) {
       const sheetId = sheet.getSheetId()
       const opened = grid.openedSheet(sheetId)
@@ -236,7 +237,9 @@ export function followCalculation(grid: Grid, onDone: () => void) {
     })
     const { f, ref } = grid.openedSheet(sheetId)?.cellData[row]?.[column] ?? {}
     const range = ref ? rangeOf(ref) : rangeAt(row, column)
-    return { sheetId, range, ...inputsOf(formula, sheetId, !!ref || f !== formula) }
+    const inputs = inputsOf(formula, sheetId, !!ref || f !== formula)
+    const isBeyondEngine = inputs.isBeyondEngine || unparsed.has(formula)
+    return { sheetId, range, ...inputs, isBeyondEngine }
   }
 
   function hasLink(link: string): boolean {

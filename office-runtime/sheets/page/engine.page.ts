@@ -1,21 +1,35 @@
 /** Makes Univer's formula engine calculate as Excel does, where it wouldn't by itself. */
 import { CellValueType } from '@univerjs/core'
 import {
+  ArrayValueObject,
   BaseReferenceObject,
+  type BaseValueObject,
+  ErrorType,
+  ErrorValueObject,
   IFunctionService,
   ISheetRowFilteredService,
+  Lexer,
+  NumberValueObject,
 } from '@univerjs/preset-sheets-core'
+import { withEngineTitles } from '../formulas/engine-titles'
 import type { Grid } from './grid.page'
 
-export function adjustEngine(grid: Grid) {
+/** Several ranges in brackets. Univer doesn't export its class. */
+interface Cube {
+  getCubeValues(): ArrayValueObject[]
+}
+
+/** Returns the formulas that the engine couldn't parse so far. It neither calculates nor reports them. */
+export function adjustEngine(grid: Grid): ReadonlySet<string> {
   countNumbersFormattedAsText()
   // SUBTOTAL(9, …) counts the rows that the user hid, but not those that a filter did.
   grid.injector.get(ISheetRowFilteredService).register((_, sheetId, row) => {
     const { rowData, filtered = [] } = grid.openedSheet(sheetId) ?? {}
     return !!rowData?.[row]?.hd && filtered.some(one => one.startRow <= row && row <= one.endRow)
   })
+  const functions = grid.injector.get(IFunctionService)
   for (const name of ['SUMIF', 'AVERAGEIF']) {
-    const executor = grid.injector.get(IFunctionService).getExecutor(name)!
+    const executor = functions.getExecutor(name)!
     const calculate = executor.calculate.bind(executor)
     executor.calculate = (...operands) => {
       // They resize their last range in place, and all formulas that spell it alike share that object.
@@ -24,6 +38,106 @@ export function adjustEngine(grid: Grid) {
       return calculate(...operands)
     }
   }
+  countRecordsWithoutField(functions)
+  rankNumbersOnly(functions)
+  matchInDescendingOrder(functions)
+  surviveErrors(functions)
+  return listUnparsed(grid)
+}
+
+/** A function that throws would end the calculation for good, and every save waits for that. */
+function surviveErrors(functions: IFunctionService) {
+  for (const [name, executor] of functions.getExecutors()) {
+    const calculate = executor.calculate.bind(executor)
+    executor.calculate = (...operands) => {
+      try {
+        return calculate(...operands)
+      } catch (error) {
+        console.error(`The engine failed with ${name}:`, error)
+        return ErrorValueObject.create(ErrorType.NAME)
+      }
+    }
+  }
+}
+
+function listUnparsed({ injector }: Grid) {
+  const unparsed = new Set<string>()
+  const lexer = injector.get(Lexer)
+  const parse = lexer.treeBuilder.bind(lexer)
+  lexer.treeBuilder = (formula, ...context) => {
+    const tree = parse(withEngineTitles(formula), ...context)
+    if (typeof tree === 'string') unparsed.add(formula)
+    return tree
+  }
+  return unparsed
+}
+
+/** DCOUNT(A1:C9,,E1:E2) counts the matching records. Further columns of numbers are added for it to look at. */
+function countRecordsWithoutField(functions: IFunctionService) {
+  const widen = functions.getExecutor('HSTACK')!
+  for (const name of ['DCOUNT', 'DCOUNTA']) {
+    const executor = functions.getExecutor(name)!
+    const calculate = executor.calculate.bind(executor)
+    executor.calculate = (database, field, criteria) => {
+      if (!database!.isArray() || !field!.isNull()) return calculate(database!, field!, criteria!)
+      const records = database as ArrayValueObject
+      const numbers = records.map(() => NumberValueObject.create(1))
+      const widened = widen.calculate(records, numbers) as BaseValueObject
+      const added = NumberValueObject.create(records.getColumnCount() + 1)
+      return calculate(widened, added, criteria!)
+    }
+  }
+}
+
+/** RANK(A1,(A1:A9,C1:C9)) ranks among several ranges. Texts have no rank, not even an empty one. */
+function rankNumbersOnly(functions: IFunctionService) {
+  for (const name of ['RANK', 'RANK.AVG', 'RANK.EQ']) {
+    const executor = functions.getExecutor(name)!
+    const calculate = executor.calculate.bind(executor)
+    executor.calculate = (number, ref, ...order) => {
+      const isUnion = 'getCubeValues' in ref!
+      const areas = isUnion ? (ref as unknown as Cube).getCubeValues() : [ref as ArrayValueObject]
+      const numbers: number[][] = []
+      let hasTexts = false
+      let error: BaseValueObject | undefined
+      for (const area of areas)
+        area.iterator?.(item => {
+          if (item?.isNumber()) numbers.push([Number(item.getValue())])
+          else if (item?.isString()) hasTexts = true
+          else if (item?.isError()) error ??= item
+        })
+      if (error) return error
+      if (!numbers.length || !(isUnion || hasTexts)) return calculate(number!, ref!, ...order)
+      return calculate(number!, ArrayValueObject.createByArray(numbers), ...order)
+    }
+  }
+}
+
+/** MATCH(…,-1) ends its search at the first smaller value, and skips those of another type. */
+function matchInDescendingOrder(functions: IFunctionService) {
+  const executor = functions.getExecutor('MATCH')!
+  const calculate = executor.calculate.bind(executor)
+  executor.calculate = (value, list, type) => {
+    if (!list!.isArray() || !type || type.isError() || executor.getMatchTypeValue(type) !== -1)
+      return calculate(value!, list!, type!)
+    const searched = Object.create(list as ArrayValueObject, {
+      orderSearch: {
+        value: (sought: BaseValueObject) => findDescending(list as ArrayValueObject, sought),
+      },
+    })
+    return calculate(value!, searched, type)
+  }
+}
+
+function findDescending(list: ArrayValueObject, sought: BaseValueObject) {
+  let found: { row: number; column: number } | undefined
+  list.iterator((item, row, column) => {
+    if (!item || typeof item.getValue() !== typeof sought.getValue() || item.isNull()) return
+    if (item.isLessThan(sought).getValue()) return false
+    found = { row, column }
+    return !item.isEqual(sought).getValue()
+  })
+  return found
 }
 
 /** A number stays one when its cell is given the text format afterwards. */

@@ -25,6 +25,7 @@ import {
 import enUS from '@univerjs/preset-sheets-core/locales/en-US'
 import zhCN from '@univerjs/preset-sheets-core/locales/zh-CN'
 import { editable, translate } from '../../page/setting.page'
+import { engineTitle } from '../formulas/engine-titles'
 import type { Cell, Sheet, Workbook } from '../model'
 import { toGridCell } from './cells'
 import { roundNumbersToFit } from './numbers.page'
@@ -70,7 +71,12 @@ export function startUniver(container: HTMLElement, file: Workbook, darkMode: bo
   const api = FUniver.newAPI(univer)
   const book = api.createWorkbook(toSnapshot(file, locale))
   for (const { name, sheetId, range, columns, hasHeader, hasTotals } of file.tables) {
-    const titleMap = new Map(columns.map((title, index) => [title, index]))
+    const titleMap = new Map(
+      columns.flatMap((title, index) => [
+        [title, index],
+        [engineTitle(title), index],
+      ]),
+    )
     const table = { sheetId, range, titleMap, showHeader: hasHeader, showFooter: hasTotals }
     injector.get(ISuperTableService).registerTable(UNIT_ID, name, table)
   }
@@ -159,7 +165,7 @@ function toSnapshot(file: Workbook, locale: LocaleType): Partial<IWorkbookData> 
 }
 
 function toGridSheet(sheet: Sheet, { styles, format }: Workbook) {
-  const { cellData, conditionalFormats, drawings, locks, protection, ...layout } = sheet
+  const { cellData, conditionalFormats, drawings, notes, locks, protection, ...layout } = sheet
   const rows: Record<string, Record<string, ICellData>> = {}
   for (const row in cellData) {
     const cells: Record<string, ICellData> = {}

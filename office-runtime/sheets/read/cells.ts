@@ -82,7 +82,7 @@ function textCell(text: Text): Cell {
 }
 
 /** The phonetic guides (`rPh`) are no part of the text. */
-function readText(item: XmlNode, styles: Styles): Text {
+export function readText(item: XmlNode, styles: Styles): Text {
   const runs = item.children.flatMap((node): Run[] => {
     if (node.name === 't') return [{ text: unescapeText(node.text) }]
     if (node.name !== 'r') return []

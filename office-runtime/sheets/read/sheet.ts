@@ -34,6 +34,7 @@ export function emptySheet(id: string, name: string): Sheet {
     columnData: {},
     conditionalFormats: [],
     drawings: [],
+    notes: [],
     locks: [],
   }
 }

@@ -103,6 +103,28 @@ test('a rule for whole columns covers no more cells than the grid can work out',
   expect(sheets[0]!.conditionalFormats[0]!.ranges).toEqual([range('A1:J50000')])
 })
 
+test('a note is read with its text, and a conversation with all its messages', async () => {
+  const note = (ref: string, text: string) =>
+    `<comment ref="${ref}"><text><r><t>${text}</t></r><r><t>!</t></r></text></comment>`
+  const message = (text: string) =>
+    `<threadedComment ref="C3"><text>${text}</text></threadedComment>`
+  const { sheets } = await read({
+    sheet: '<sheetData/>',
+    parts: {
+      'xl/worksheets/_rels/sheet1.xml.rels': relationships(
+        ['comments', '../comments1.xml'],
+        ['threadedComment', '../threadedComments/threadedComment1.xml'],
+      ),
+      'xl/comments1.xml': `<comments xmlns="${MAIN}"><commentList>${note('A2', '核对')}${note('C3', 'Update Excel')}</commentList></comments>`,
+      'xl/threadedComments/threadedComment1.xml': `<ThreadedComments>${message('为什么？')}${message('已改')}</ThreadedComments>`,
+    },
+  })
+  expect(sheets[0]!.notes).toEqual([
+    { row: 1, column: 0, text: '核对!' },
+    { row: 2, column: 2, text: '为什么？\n\n已改' },
+  ])
+})
+
 test.each([
   ['corrupted', { sheet: '<sheetData><row r="2"/><row r="1"/></sheetData>' }],
   ['corrupted', { sheet: '<sheetData><row><c></row></sheetData>' }],

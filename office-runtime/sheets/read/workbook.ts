@@ -9,7 +9,8 @@ import { readSharedStrings } from './cells'
 import { readConditionalFormats } from './conditional-formats'
 import { readDrawings } from './drawings'
 import { splitSheet } from './large-part'
-import { emptySheet, readSheet } from './sheet'
+import { readNotes } from './notes'
+import { cover, emptySheet, readSheet } from './sheet'
 import {
   filteredRangesOf,
   readStructure,
@@ -31,8 +32,9 @@ export async function readWorkbook(bytes: Bytes): Promise<Workbook> {
   const sheets: Sheet[] = []
   for (const entry of structure.sheets) sheets.push(await readEntry(entry))
   const sharing = child(root, 'fileSharing')?.attributes
-  const needsPassword = !!(sharing?.hashValue || sharing?.reservationPassword)
-  if (needsPassword) for (const sheet of sheets) sheet.protection = { unlockedStyles: [] }
+  const isSigned = await file.isSigned()
+  const isLocked = isSigned || !!(sharing?.hashValue || sharing?.reservationPassword)
+  if (isLocked) for (const sheet of sheets) sheet.protection = { unlockedStyles: [] }
   const active =
     sheets[numberOf(child(root, 'bookViews', 'workbookView')?.attributes.activeTab) ?? 0]
   const shown = [active, ...sheets].find(sheet => sheet?.hidden === 0) ?? sheets[0]!
@@ -44,7 +46,8 @@ export async function readWorkbook(bytes: Bytes): Promise<Workbook> {
   return {
     format: 'xlsx',
     is1904,
-    isStructureLocked: isStructureLocked || needsPassword,
+    isSigned,
+    isStructureLocked: isStructureLocked || isLocked,
     calculatesOtherwise: isOn(settings.iterate) || isOff(settings.fullPrecision),
     neededFunctions: findNeededFunctions({ names, tables, sheets }),
     activeSheetId: shown.id,
@@ -74,6 +77,8 @@ export async function readWorkbook(bytes: Bytes): Promise<Workbook> {
       sheet.locks.push(...found.locks)
       sheet.filtered = [...filteredRangesOf(large.root), ...found.filtered]
     }
+    sheet.notes = await readNotes(file, part, styles)
+    for (const { row, column } of sheet.notes) cover(sheet, row, column)
     const drawing = await file.related(part, 'drawing')
     if (drawing) sheet.drawings = await readDrawings(drawing, sheet, { file, theme, pictures })
     if (large) sheet.conditionalFormats = readConditionalFormats(large.root, sheet, styles)

@@ -33,7 +33,7 @@ export function copyDeck(opened: Deck) {
     width: opened.width,
     height: opened.height,
     backdrops: opened.backdrops,
-    isEditable: editable && !opened.isLocked,
+    isEditable: editable && !opened.lock,
     slides: (): Slide[] => order.ids.map(id => known.get(id)!.slide),
     slide: (id: string) => known.get(id)?.slide,
     positionOf: (id: string) => order.ids.indexOf(id),

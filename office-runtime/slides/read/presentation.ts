@@ -5,7 +5,7 @@ import { unreadable } from '../../package/failure'
 import type { OfficePackage, Relationship } from '../../package/package'
 import { loadTheme, readTheme } from '../../package/theme'
 import { child, childrenNamed, descendants, parseXml, type XmlNode } from '../../package/xml'
-import type { Shape } from '../model'
+import type { Deck, Shape } from '../model'
 import { type Part, placeholderOf, type ReadContext, shapeNodesOf } from './context'
 import { readBackground } from './paint'
 import { readShape } from './shapes'
@@ -32,7 +32,7 @@ export async function readPresentation(file: OfficePackage) {
   const main = await loadPart(await file.mainPart())
   if (main.root.name !== 'p:presentation')
     throw unreadable('type_mismatch', 'it is no presentation')
-  const isLocked = !!child(main.root, 'p:modifyVerifier')
+  const lock = await findLock(main.root)
   const tableStyles = (await loadRelated(main, 'tableStyles'))?.root
   const defaultTextStyle = child(main.root, 'p:defaultTextStyle')
   const sections = sectionListsOf(main.root).map(list =>
@@ -47,11 +47,16 @@ export async function readPresentation(file: OfficePackage) {
     main,
     width: Math.max(points(size?.cx), 0) || USUAL_SIZE.width,
     height: Math.max(points(size?.cy), 0) || USUAL_SIZE.height,
-    isLocked,
+    lock,
     slides,
     backdrops,
     /** The names of the parts that the page may ask for. */
     pictures,
+  }
+
+  async function findLock(root: XmlNode): Promise<Deck['lock']> {
+    if (await file.isSigned()) return 'signed'
+    return child(root, 'p:modifyVerifier') ? 'password' : undefined
   }
 
   async function readSlide(entry: XmlNode, position: number): Promise<SlideState> {
@@ -69,7 +74,7 @@ export async function readPresentation(file: OfficePackage) {
       master: master?.root,
       defaultTextStyle,
       tableStyles,
-      isLocked,
+      isLocked: !!lock,
     }
     const background = parts
       .map(one => readBackground({ ...common, part: one }))

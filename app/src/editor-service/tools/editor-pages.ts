@@ -1,5 +1,6 @@
 /** Runs the functions of ../page in an editor's page, where a change shows at once and enters the editor's history. */
 import path from 'node:path'
+import { whilePageLives } from '../../lib/page-life'
 import { pageScript } from '../../lib/page-script'
 import { withTimeLimit } from '../../lib/time-limit'
 import type { PageFunctions, SheetCall, TextInput, TextResult } from '../page-calls'
@@ -7,7 +8,7 @@ import { accepted, failure } from './failures'
 import type { View } from './views'
 
 const BUNDLE = path.join(__dirname, '..', 'page', 'agent-call.page.js')
-/** A page that closes or hangs meanwhile never answers. */
+/** For a page that hangs. */
 const PAGE_CALL_LIMIT_MS = 60_000
 
 /** Rejects when the page is gone, the function throws or no answer comes. */
@@ -18,7 +19,7 @@ export async function runInPage<Name extends keyof PageFunctions>(
 ): Promise<Awaited<ReturnType<PageFunctions[Name]>>> {
   const script = pageScript(BUNDLE, JSON.stringify({ name, input }))
   const answer = page.executeJavaScript(`new Promise(sendAnswer => ${script})`, true)
-  return withTimeLimit(answer, PAGE_CALL_LIMIT_MS, () => {
+  return withTimeLimit(whilePageLives(page, answer), PAGE_CALL_LIMIT_MS, () => {
     throw new Error('the editor did not answer')
   })
 }

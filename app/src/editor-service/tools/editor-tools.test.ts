@@ -1,4 +1,5 @@
 /** The tools on a played sheets page and a played deck. The text tools run on real editors in tests/. */
+import { EventEmitter } from 'node:events'
 import path from 'node:path'
 import vm from 'node:vm'
 import { buildSync } from 'esbuild'
@@ -22,14 +23,14 @@ vi.mock('../../lib/page-script', () => ({
 const HASH = fingerprint('')
 
 function setUp(record: object, agent?: Partial<SheetsAgent> | SlidesAgent<SlideTexts[]>) {
-  const page = {
+  const page = Object.assign(new EventEmitter(), {
     isThrottled: true,
     isDestroyed: () => false,
     getBackgroundThrottling: () => page.isThrottled,
     setBackgroundThrottling: (isOn: boolean) => Object.assign(page, { isThrottled: isOn }),
     executeJavaScript: async (script: string) =>
       vm.runInNewContext(script, { window: { orvoOfficeAgentSheets: agent } }),
-  }
+  })
   const view = { viewId: 'v', fileName: 'a', mode: 'edit', state: 'ready', page, ...record }
   const manager = {
     editorRecord: (viewId: string) => (viewId === 'v' ? view : null),
@@ -108,6 +109,19 @@ test('an editor that does not answer is listed with the others', async () => {
     { unsaved: true },
   ])
 })
+
+test.each(['destroyed', 'render-process-gone'])(
+  'a call ends at once when its page reports %s',
+  async event => {
+    const { call, page } = setUp({ kind: 'xlsx' })
+    page.executeJavaScript = () => new Promise(() => {})
+    const answer = call('sheet_read', { range: 'A1' })
+    await vi.waitUntil(() => page.listenerCount(event))
+    page.emit(event)
+    expect((await answer).code).toBe('EDITOR_NOT_READY')
+    expect(page.eventNames()).toEqual([])
+  },
+)
 
 test.for<[unknown, number[] | string]>([
   [' c5:b02 ', [1, 4, 1, 2]],
