@@ -32,6 +32,9 @@ const loginCookies = () =>
     WORK,
   )
 
+/** In the client: those of the requests, in order. */
+declare let priorities: string[]
+
 /** Resolves when the client has let go of the latest event stream. */
 let streamEnded: Promise<unknown>
 const probe = (path: string, endpoint: Parameters<typeof workspace.route>[1]) =>
@@ -371,6 +374,70 @@ test("a redirect's target neither gets nor sets the workspace's cookies", async 
   expect(lastRequest(`${PROBES}/cookie`)?.headers.cookie).toBeUndefined()
   expect(await page.run('document.cookie')).not.toContain('planted')
   expect(await (await openPage(FOREIGN)).run('document.cookie')).toContain('note=planted')
+})
+
+test('what a page needs first is asked for with the higher priority', async () => {
+  const page = await openPage(WORK)
+  await client.evaluate(({ net }) => {
+    const { request } = net
+    priorities = []
+    net.request = options => {
+      const { url = '', priority = 'idle' } = options as Electron.ClientRequestConstructorOptions
+      priorities.push(`${url.split('?')[1]} ${priority}`)
+      return request(options)
+    }
+  })
+  await page.run(() =>
+    Promise.all([
+      fetch('echo?read'),
+      ...(['link', 'script', 'img', 'iframe'] as const).map(name => {
+        const element = document.createElement(name)
+        const address = `echo?${name}`
+        Object.assign(element, { rel: 'stylesheet', href: address, src: address })
+        return new Promise(resolve => {
+          element.onload = element.onerror = resolve
+          document.body.append(element)
+        })
+      }),
+    ]).then(() => {}),
+  )
+  expect((await client.evaluate(() => priorities)).sort()).toEqual([
+    'iframe highest',
+    'img lowest',
+    'link highest',
+    'read medium',
+    'script medium',
+  ])
+})
+
+test('a reload asks the server again, however long it lets the page be kept', async () => {
+  let count = 0
+  probe('kept.html', () => {
+    const body = `<!doctype html><body>${++count}`
+    const kept = { 'cache-control': 'max-age=1000', 'content-length': String(body.length) }
+    return { headers: { ...html('').headers, ...kept }, body }
+  })
+  await (await openPage(WORK)).run(`location = 'kept.html'`)
+  const page = await client.page(/kept\.html$/)
+  await page.waitFor(`document.body.innerText === '1'`)
+  await page.run('location.reload()')
+  await page.waitFor(`document.body.innerText === '2'`)
+})
+
+test('a server may delete its HttpOnly cookie', async () => {
+  const page = await openPage(DEVICE)
+  const receive = (cookie: string) =>
+    page.run(url => fetch(url).then(answer => answer.text()), `cookie?${cookie}`)
+  const { hostname } = new URL(DEVICE)
+  const isHeld = () =>
+    client.evaluate(async ({ session }, domain) => {
+      const found = await session.defaultSession.cookies.get({ domain, name: 'note' })
+      return found.map(({ httpOnly }) => httpOnly)
+    }, hostname)
+  await receive('1;HttpOnly')
+  expect(await isHeld()).toEqual([true])
+  await receive(';Expires=Thu,%2001%20Jan%201970%2000:00:00%20GMT')
+  expect(await isHeld()).toEqual([])
 })
 
 describe('the login', () => {

@@ -272,7 +272,7 @@ test('pasted HTML brings only words and plain formats, and a copy repeats nothin
   expect(once.map(count)).toEqual(once.map(() => 1))
   expect(['营业收入', 'r:id="site"', ' DATE '].map(count)).toEqual([2, 2, 2])
   expect(xml).toMatch(/<w:b\/><w:bCs\/><\/w:rPr><w:t[^>]*>乙</)
-  expect(await doc.editor.run('window.ran')).toBeUndefined()
+  expect(await doc.editor.run('window.ran')).toBeNull()
 })
 
 test("copied text has a line for each paragraph, Word's bullets become a list, and a picture alone replaces nothing", async () => {

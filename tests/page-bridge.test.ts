@@ -111,12 +111,21 @@ describe.each(['win32', 'darwin'] as const)('as %s', async platform => {
       expect(await stranger.run(tryChannels)).toEqual([null, false, 0, false, false, false])
   })
 
-  test('a preview and its blank frame get no bridge and no peer-to-peer connections', async () => {
+  test('a preview and what it frames itself get no bridge and no peer-to-peer connections', async () => {
     const preview = await openWindow('https://a.orvo-local-preview.invalid.', BRIDGE_SCRIPT)
     expect(await preview.run('found')).toMatchObject({ ...NOTHING, peerConnection: 'undefined' })
-    const inBlankFrame = `typeof document.body.appendChild(document.createElement('iframe'))
-      .contentWindow.RTCPeerConnection`
-    expect(await preview.run(inBlankFrame)).toBe('undefined')
+    await preview.run(`{
+      const policy = trustedTypes.createPolicy('own', { createHTML: text => text })
+      const frame = document.createElement('iframe')
+      frame.sandbox = 'allow-scripts'
+      frame.srcdoc = policy.createHTML('<script src="/probe.js"></' + 'script>')
+      document.body.append(frame)
+    }`)
+    const own = await client.page(/^about:srcdoc$/)
+    expect(await own.waitFor('window.found')).toMatchObject({
+      ...NOTHING,
+      peerConnection: 'undefined',
+    })
   })
 
   test('window.open opens nothing and tells every frame, foreign ones too', async () => {

@@ -67,6 +67,7 @@ test('a page gets what a preload script exposes, in time and nothing else', asyn
         failure: attempt(() => shell.fail()),
         frozen: attempt(() => { 'use strict'; shell.nested.list[0] = 2 }),
         evaluation: attempt(() => eval('1')),
+        inBlankFrame: typeof document.body.appendChild(document.createElement('iframe')).contentWindow.shell,
         leftBehind: own.filter(name => /devshell|made|electron/i.test(name)),
       }
     })()`)
@@ -78,6 +79,7 @@ test('a page gets what a preload script exposes, in time and nothing else', asyn
     failure: 'on purpose',
     frozen: expect.stringContaining('read only'),
     evaluation: expect.stringContaining('Content Security Policy'),
+    inBlankFrame: 'undefined',
     leftBehind: [],
   })
 })

@@ -183,7 +183,8 @@ export function preloadWorld(options: PreloadWorldOptions) {
 
   return {
     run(file: string, script: PreloadScript) {
-      if (!isTop && !options.inSubFrames) return
+      // A blank child frame gets none even then.
+      if (!isTop && (!options.inSubFrames || document.URL === 'about:blank')) return
       const module = { exports: {} }
       const { require, process, Buffer } = createScope()
       try {

@@ -26,7 +26,9 @@ import { addContents, focusContents, removeContents, webContents } from './web-c
 
 let lastId = 0
 
-export function createContents(preferences: WebPreferences = {}, popup?: Popup): WebContents {
+export function createContents(given: WebPreferences = {}, popup?: Popup): WebContents {
+  let preferences = given
+  let isPrepared = false
   refuseUnavailable(preferences)
   const session = preferences.session ?? sessions.fromPartition(preferences.partition ?? '')
   const { contextId, downloads, localStorage, zoom } = partsOf(session)
@@ -40,7 +42,7 @@ export function createContents(preferences: WebPreferences = {}, popup?: Popup):
   const surface = createPageSurface(page)
   const { history, refresh } = createHistory(page)
   const navigations = createNavigations({ page, frames, refreshHistory: refresh, events })
-  const popups = createPopups({ page, frames, preferences, events })
+  const popups = createPopups({ page, frames, getPreferences: () => preferences, events })
   const life = createPageLife({ page, events, onEnd: end })
   const input = createInput({ page, events, getZoomFactor: surface.getZoomFactor })
   const mainFrame = frames.main.webFrame
@@ -90,7 +92,7 @@ export function createContents(preferences: WebPreferences = {}, popup?: Popup):
     async executeJavaScript(code, userGesture) {
       if (!navigations.getUrl() || navigations.isLoadingMainFrame())
         await new Promise<void>(resolve => contents.once('did-stop-loading', resolve))
-      return mainFrame.executeJavaScript(code, userGesture)
+      return frames.execute(frames.main, code, userGesture)
     },
     async insertCSS(css) {
       const key = randomUUID()
@@ -149,6 +151,13 @@ export function createContents(preferences: WebPreferences = {}, popup?: Popup):
     order('Network.setBypassServiceWorker', { bypass: true })
     order('Emulation.setUserAgentOverride', { userAgent: session.getUserAgent() })
     installPageScripts(order, preferences)
+    isPrepared = true
+  }
+
+  function adopt(next: WebPreferences = {}) {
+    if (isPrepared) throw gap('adopting a page that runs already')
+    refuseUnavailable(next)
+    preferences = { ...next, session }
   }
 
   function edit(command: string) {
@@ -161,7 +170,7 @@ export function createContents(preferences: WebPreferences = {}, popup?: Popup):
     removeContents(contents)
   }
 
-  addContents(contents, { surface, input, elements: createElements(page, frames), ...life })
+  addContents(contents, { surface, input, elements: createElements(page, frames), adopt, ...life })
   contents.on('page-title-updated', (_event, text) => {
     title = text
   })

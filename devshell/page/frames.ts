@@ -94,6 +94,7 @@ export function createFrames(page: Page) {
     byWebFrame: (wanted: WebFrameMain) =>
       subtreeOf(main).find(({ webFrame }) => webFrame === wanted),
     callPreload,
+    execute,
 
     attach(id: string, parentId: string) {
       const parent = frames.get(parentId)
@@ -204,13 +205,17 @@ export function createFrames(page: Page) {
       isDestroyed: isGone,
       send: (channel, ...args) =>
         void callPreload(frame.document, 'receive', channel, toText(args)),
-      async executeJavaScript(code, userGesture) {
-        if (isGone()) throw new Error(STALE)
-        return run(frame.document, code, userGesture)
-      },
+      /** Unlike that of `WebContents`, this returns null for undefined. */
+      executeJavaScript: async (code, userGesture) =>
+        (await execute(frame, code, userGesture)) ?? null,
     }
     const outliving = ['frameTreeNodeId', 'detached', 'isDestroyed', 'executeJavaScript']
     return shellObject('WebFrameMain', members, { life: { isGone, complaint: STALE, outliving } })
+  }
+
+  async function execute(frame: Frame, code: string, userGesture?: boolean) {
+    if (frame.document.isGone) throw new Error(STALE)
+    return run(frame.document, code, userGesture)
   }
 
   /** As in Electron, this never settles when the frame navigates away meanwhile. */

@@ -19,7 +19,7 @@ import { controlOf } from './web-contents.ts'
 interface PopupOptions {
   page: Page
   frames: Frames
-  preferences: WebPreferences
+  getPreferences: () => WebPreferences
   events: EventEmitter
 }
 
@@ -33,7 +33,7 @@ interface Decision {
 const NOT_ADOPTED =
   'Invalid webContents. Created window should be connected to webContents passed with options object.'
 
-export function createPopups({ page, frames, preferences, events }: PopupOptions) {
+export function createPopups({ page, frames, getPreferences, events }: PopupOptions) {
   let handler: OpenHandler = () => ({ action: 'allow' })
   let wanted = { url: '', windowName: '' }
   let decided: Decision | undefined
@@ -67,7 +67,7 @@ export function createPopups({ page, frames, preferences, events }: PopupOptions
       decided = decide(fromPageUrl(url), name, features, opener)
       if (decided.response.action !== 'allow') return 'denied'
       const sharesProcess =
-        isSandboxed(preferencesFor(decided.response)) === isSandboxed(preferences)
+        isSandboxed(preferencesFor(decided.response)) === isSandboxed(getPreferences())
       return sharesProcess ? 'connected' : 'apart'
     },
   }
@@ -121,7 +121,7 @@ export function createPopups({ page, frames, preferences, events }: PopupOptions
 
   /** A popup shares its opener's session, but inherits neither its preload script nor `sandbox: false`. */
   function preferencesFor(response: WindowOpenHandlerResponse): WebPreferences {
-    const { session, partition } = preferences
+    const { session, partition } = getPreferences()
     return { ...response.overrideBrowserWindowOptions?.webPreferences, session, partition }
   }
 

@@ -1,5 +1,5 @@
 /** Electron's `webContents` module, and the operations on a page that only devshell itself may use. */
-import type { WebContents, WebFrameMain } from 'electron'
+import type { WebContents, WebFrameMain, WebPreferences } from 'electron'
 import { shellObject } from '../shell-object.ts'
 import type { createElements } from './elements.ts'
 import type { createInput } from './input.ts'
@@ -9,6 +9,8 @@ interface ContentsControl {
   surface: PageSurface
   input: ReturnType<typeof createInput>
   elements: ReturnType<typeof createElements>
+  /** A view takes a popup's page over, with the view's preferences: without any, the page loses its preload script. */
+  adopt(preferences?: WebPreferences): void
   /** Resolves with whether the page let itself be closed. */
   requestClose(): Promise<boolean>
   destroy(): void

@@ -94,7 +94,9 @@ export class ClientRequest extends Writable {
   }
 
   async #run(body: Step['body']) {
-    const { url = '', method = 'GET', bypassCustomProtocolHandlers = false } = this.#options
+    const { url = '', method = 'GET', priority = 'idle' } = this.#options
+    const { bypassCustomProtocolHandlers: bypassesHandlers = false, cache } = this.#options
+    const mayComeFromCache = !/^(no-cache|no-store|reload)$/.test(cache ?? '')
     const headers = this.#headers
     if (Object.keys(headers).some(name => RESTRICTED.test(name)))
       throw new Error('net::ERR_INVALID_ARGUMENT')
@@ -102,8 +104,8 @@ export class ClientRequest extends Writable {
     let target = { url, method: method.toUpperCase(), headers, body }
     for (let redirects = 0; redirects <= MOST_REDIRECTS; redirects++) {
       const usesCookies = this.#usesCookies(target.url)
-      const bypassesHandlers = bypassCustomProtocolHandlers
-      const answer = await this.#network.take({ ...target, usesCookies, bypassesHandlers, signal })
+      const how = { usesCookies, bypassesHandlers, priority, mayComeFromCache, signal }
+      const answer = await this.#network.take({ ...target, ...how })
       if (!signal.aborted && !isRedirect(answer)) return this.#respond(answer)
       answer.body.destroy()
       if (signal.aborted) return

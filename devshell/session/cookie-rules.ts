@@ -80,12 +80,15 @@ export function fromHeader(url: URL, header: string): StoredCookie | undefined {
 
 export function isSentTo(url: URL, cookie: StoredCookie): boolean {
   const { pathname, hostname, protocol } = url
-  const host = cookie.domain.startsWith('.')
-    ? isWithin(hostname, cookie.domain)
-    : hostname === cookie.domain
   const folder = cookie.path.endsWith('/') ? cookie.path : `${cookie.path}/`
   const isSecure = protocol === 'https:' || ['localhost', '127.0.0.1'].includes(hostname)
-  return host && `${pathname}/`.startsWith(folder) && (isSecure || !cookie.secure)
+  return (
+    countsFor(hostname, cookie) && `${pathname}/`.startsWith(folder) && (isSecure || !cookie.secure)
+  )
+}
+
+function countsFor(host: string, { domain }: StoredCookie): boolean {
+  return domain.startsWith('.') ? isWithin(host, domain) : host === domain
 }
 
 /** Whether a page of that origin asks another site. The last two labels will do for hosts of samples and tests. */
@@ -98,7 +101,8 @@ export function matches(filter: CookiesGetFilter, cookie: StoredCookie): boolean
   const shown = toShellCookie(cookie)
   return (
     (!filter.url || isSentTo(new URL(filter.url), cookie)) &&
-    (!filter.domain || isWithin(cookie.domain, filter.domain)) &&
+    // Not the cookies of its subdomains, whatever Electron's documentation says.
+    (!filter.domain || countsFor(filter.domain, cookie)) &&
     (['name', 'path', 'secure', 'session', 'httpOnly'] as const).every(
       key => filter[key] === undefined || filter[key] === shown[key],
     )

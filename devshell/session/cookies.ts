@@ -24,18 +24,26 @@ interface CookieStore {
 }
 
 export function createCookies({ read, write, flush }: CookieStore) {
-  const events = new EventEmitter().on('newListener', look)
+  const events = new EventEmitter().on('newListener', () => void look())
   const cookies = shellObject<Cookies>(
     'session.cookies',
     {
       get: async filter =>
         (await read()).filter(cookie => matches(filter, cookie)).map(toShellCookie),
       async set(details) {
-        await change([fromDetails(details)])
+        const cookie = fromDetails(details)
+        const isHidden = (other: StoredCookie) =>
+          other.httpOnly && identityOf(other) === identityOf(cookie)
+        if (!cookie.httpOnly && (await read()).some(isHidden))
+          throw new Error('Failed to set cookie - only another HttpOnly cookie may replace it')
+        await change([cookie])
       },
       async remove(url, name) {
         const found = (await read()).filter(cookie => matches({ url, name }, cookie))
-        await change(found.map(cookie => ({ ...cookie, expires: LONG_AGO })))
+        await change(
+          found.map(cookie => ({ ...cookie, expires: LONG_AGO })),
+          'explicit',
+        )
       },
       flushStore: flush,
     },
@@ -44,9 +52,9 @@ export function createCookies({ read, write, flush }: CookieStore) {
 
   /** What the cookies were, as long as somebody listens for changes. */
   let known: Map<string, StoredCookie> | undefined
-  let looking = Promise.resolve()
+  let lastStep = Promise.resolve()
   // Chromium does not tell when cookies change.
-  setInterval(look, LOOK_EVERY_MS).unref()
+  setInterval(() => void look(), LOOK_EVERY_MS).unref()
 
   return {
     cookies,
@@ -65,7 +73,7 @@ export function createCookies({ read, write, flush }: CookieStore) {
         .map(header => fromHeader(url, header))
         .filter(cookie => !!cookie)
         .filter(cookie => crosses(url, origin, cookie))
-      if (set.length) await write(set)
+      if (set.length) await change(set)
     },
   }
 
@@ -74,39 +82,60 @@ export function createCookies({ read, write, flush }: CookieStore) {
   }
 
   function look(): Promise<void> {
-    looking = looking.then(compare)
-    return looking
+    return inTurn(compare)
   }
 
-  async function compare() {
+  /** A change is told before the next one is made. */
+  function change(written: StoredCookie[], removal?: string): Promise<void> {
+    return inTurn(async () => {
+      await compare()
+      await write(written)
+      await compare(written, removal)
+    })
+  }
+
+  function inTurn(step: () => Promise<void>): Promise<void> {
+    const done = lastStep.then(step)
+    lastStep = done.catch(() => {})
+    return done
+  }
+
+  async function compare(written: StoredCookie[] = [], removal = 'expired-overwrite') {
     const before = known
     known = undefined
     if (cookies.listenerCount('changed') === 0) return
     const list = await read().catch(() => undefined) // Chromium has ended, and so does the client
     if (!list) return
-    known = new Map(list.map(cookie => [`${cookie.domain} ${cookie.path} ${cookie.name}`, cookie]))
-    if (before) tellDifferences(before, known)
+    known = new Map(list.map(cookie => [identityOf(cookie), cookie]))
+    if (before) tellDifferences(before, known, new Set(written.map(identityOf)), removal)
   }
 
-  function tellDifferences(before: Map<string, StoredCookie>, after: Map<string, StoredCookie>) {
+  /** A cookie that is written again as it was is told too. Of those that Chromium itself receives this isn't seen. */
+  function tellDifferences(
+    before: Map<string, StoredCookie>,
+    after: Map<string, StoredCookie>,
+    written: Set<string>,
+    removal: string,
+  ) {
     const tellChange = (cookie: StoredCookie, cause: string, removed: boolean) =>
       tell(cookies, 'changed', toShellCookie(cookie), cause, removed)
     for (const [key, cookie] of before)
-      if (!after.has(key)) tellChange(cookie, hasExpired(cookie) ? 'expired' : 'explicit', true)
+      if (!after.has(key)) tellChange(cookie, hasExpired(cookie) ? 'expired' : removal, true)
     for (const [key, cookie] of after) {
       const old = before.get(key)
-      if (isDeepStrictEqual(old, cookie)) continue
+      const isSame = isDeepStrictEqual(old, cookie)
+      if (isSame && !written.has(key)) continue
       if (old) tellChange(old, 'overwrite', true)
-      tellChange(cookie, 'inserted', false)
+      const kept = isSame ? '-no-change' : '-no-value-change'
+      const cause = old?.value === cookie.value ? `inserted${kept}-overwrite` : 'inserted'
+      tellChange(cookie, cause, false)
     }
   }
+}
 
-  /** Two changes shortly after one another are both told. */
-  async function change(changed: StoredCookie[]) {
-    await look()
-    await write(changed)
-    await look()
-  }
+/** Two cookies with the same one replace each other. */
+function identityOf({ domain, path, name }: StoredCookie): string {
+  return `${domain} ${path} ${name}`
 }
 
 function hasExpired({ expires }: StoredCookie): boolean {

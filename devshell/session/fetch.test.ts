@@ -1,4 +1,4 @@
-import type { RequestListener } from 'node:http'
+import type { RequestListener, ServerResponse } from 'node:http'
 import { pathToFileURL } from 'node:url'
 import { expect, test } from 'vitest'
 import { startScript, startServer } from '../fixture.ts'
@@ -67,6 +67,61 @@ test('an answer arrives piece by piece and can be given up, however much later',
   })
   expect(seen).toEqual(['first', 'AbortError', 'AbortError'])
   await closed
+})
+
+test('an answer is used again until its max-age is over, unless the request wants a new one', async () => {
+  let count = 0
+  const { switches } = await startServer((_request, response) => {
+    const [text, lifetime] = [String(++count), count === 1 ? 1000 : 0]
+    response.setHeader('cache-control', `max-age=${lifetime}`).setHeader('content-length', 1)
+    response.end(text)
+  })
+  const seen = await startScript('', { args: switches }).evaluate(async ({ net }) => {
+    const ask = (cache?: 'no-cache') =>
+      new Promise<string>(resolve => {
+        const request = net.request({ url: 'https://a.example/', cache })
+        request.on('response', message => message.on('data', data => resolve(String(data)))).end()
+      })
+    return [await ask(), await ask(), await ask('no-cache'), await ask()]
+  })
+  expect(seen).toEqual(['1', '1', '2', '3'])
+})
+
+test('six requests to a server run at a time, and the most urgent of the others is next', async () => {
+  const held: ServerResponse[] = []
+  let next: (url?: string) => void
+  const { switches } = await startServer(({ url }, response) => {
+    if (url === '/held') held.push(response)
+    else next(url)
+  })
+  const client = startScript('', { args: switches })
+  const ask = (path: string, priority?: 'medium') =>
+    client.evaluate(
+      ({ net, session }, { url, priority }) =>
+        new Promise<void>(resolve => {
+          session.defaultSession.webRequest.onBeforeSendHeaders((_details, done) => {
+            done({})
+            setImmediate(resolve) // by then it waits
+          })
+          net.request({ url, priority }).end()
+        }),
+      { url: `https://a.example${path}`, priority },
+    )
+  for (let count = 0; count < 6; count++) await ask('/held')
+  await expect.poll(() => held.length).toBe(6)
+  await ask('/idle')
+  await ask('/medium', 'medium')
+  const urls = [
+    await new Promise(resolve => {
+      next = resolve
+      held[0]!.end()
+    }),
+    await new Promise(resolve => {
+      next = resolve
+      held[1]!.end()
+    }),
+  ]
+  expect(urls).toEqual(['/medium', '/idle'])
 })
 
 test('fails in the words of Chromium', async () => {

@@ -19,12 +19,13 @@ export async function fetchThrough(
   const body = wanted.body && Buffer.from(await wanted.arrayBuffer())
   signal.throwIfAborted()
 
-  const { url, method, redirect, credentials } = wanted
+  const { url, method, redirect, credentials, cache } = wanted
   const origin = wanted.headers.get('origin') ?? undefined
   const request = new ClientRequest(network, {
     url,
     method,
     redirect,
+    cache,
     origin,
     headers: Object.fromEntries(wanted.headers),
     // "same-origin" needs an origin to compare with, which only a page's request has.

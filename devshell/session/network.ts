@@ -7,7 +7,9 @@ import { pipeline, Readable } from 'node:stream'
 import { fileURLToPath } from 'node:url'
 import { createAgents, type VerifyProcedure } from './connections.ts'
 import type { createCookies } from './cookies.ts'
+import { createHttpCache } from './http-cache.ts'
 import type { createProtocols, ProtocolHandler } from './protocols.ts'
+import { createTurns, type Priority } from './turns.ts'
 import type { createWebRequest } from './web-request.ts'
 
 interface NetworkOptions extends Omit<ReturnType<typeof createWebRequest>, 'webRequest'> {
@@ -24,6 +26,9 @@ export interface Step {
   headers: Record<string, string>
   /** A stream goes out in chunks, a buffer with its length. */
   body?: Buffer | Readable
+  priority: Priority
+  /** False when the server must be asked again. */
+  mayComeFromCache: boolean
   usesCookies: boolean
   bypassesHandlers: boolean
   signal: AbortSignal
@@ -62,6 +67,8 @@ const DECODERS = new Map([
 
 export function createNetwork(options: NetworkOptions) {
   const { cookies, handlerFor, askHooks, tellOfAnswer, getUserAgent } = options
+  const takeTurn = createTurns()
+  const httpCache = createHttpCache()
   let agents: ReturnType<typeof createAgents> | undefined
 
   async function take(step: Step): Promise<StepAnswer> {
@@ -85,22 +92,36 @@ export function createNetwork(options: NetworkOptions) {
     if (url.protocol === 'file:') return readFile(url)
     if (!isWeb) throw new Error('net::ERR_UNKNOWN_URL_SCHEME')
 
-    const message = await send({ ...step, headers: decision.requestHeaders ?? headers })
-    const ip = message.socket?.remoteAddress
-    const answer = fromMessage(message, step.method)
+    const { ip, ...answer } = await getAnswer({
+      ...step,
+      headers: decision.requestHeaders ?? headers,
+    })
     if (step.usesCookies) await cookies.keep(url, answer.headers['set-cookie'] ?? [], origin)
     const seen = { ...details, ip, statusCode: answer.status, responseHeaders: answer.headers }
     await tellOfAnswer(seen, isRedirect(answer))
     return answer
   }
 
+  async function getAnswer(step: Step): Promise<StepAnswer & { ip?: string }> {
+    const { url, method, mayComeFromCache } = step
+    const isCacheable = method === 'GET' && !step.headers.range
+    const known = isCacheable && mayComeFromCache && httpCache.find(url)
+    if (known) return known
+    const message = await send(step)
+    const answer = fromMessage(message, method)
+    const ip = message.socket?.remoteAddress
+    return { ip, ...(isCacheable ? await httpCache.keep(url, answer) : answer) }
+  }
+
   async function send(step: Step): Promise<IncomingMessage> {
     const { url, method, headers, body, signal } = step
+    const endTurn = await takeTurn(new URL(url).origin, step.priority, signal)
     const scheme = url.startsWith('https:') ? 'https' : 'http'
     agents ??= createAgents(options.getVerifyProcedure)
     const client = process.getBuiltinModule(scheme)
     const request = client.request(url, { method, headers, signal, agent: agents[scheme] })
     request.on('error', () => {}) // after the headers, the answer's body tells of it
+    request.on('close', endTurn)
     let isConnected = false
     request.once('socket', () => {
       isConnected = true

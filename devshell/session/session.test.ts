@@ -110,7 +110,11 @@ test('tells how cookies change, whoever changes them', async () => {
       const url = 'https://a.example/'
       await cookies.set({ url, name: 'own', value: '1' })
       await cookies.set({ url, name: 'own', value: '2' })
+      await cookies.set({ url, name: 'own', value: '2' })
+      await cookies.set({ url, name: 'own', value: '2', httpOnly: true })
       await cookies.remove(url, 'own')
+      await cookies.set({ url, name: 'old', value: '' })
+      await cookies.set({ url, name: 'old', value: '', expirationDate: 1 })
       await new BrowserWindow({ show: false }).loadURL('https://www.b.example/')
       await changed
       return changes
@@ -120,8 +124,39 @@ test('tells how cookies change, whoever changes them', async () => {
     'own 1 a.example true inserted false',
     'own 1 a.example true overwrite true',
     'own 2 a.example true inserted false',
+    'own 2 a.example true overwrite true',
+    'own 2 a.example true inserted-no-change-overwrite false',
+    'own 2 a.example true overwrite true',
+    'own 2 a.example true inserted-no-value-change-overwrite false',
     'own 2 a.example true explicit true',
+    'old  a.example true inserted false',
+    'old  a.example true expired-overwrite true',
     'seen yes .b.example false inserted false',
+  ])
+})
+
+test("a domain's cookies are those sent to it, and a script's never replaces an HttpOnly one", async () => {
+  const seen = await startScript('').evaluate(async ({ session }) => {
+    const { cookies } = session.defaultSession
+    const set = (details: object) =>
+      cookies.set({ url: 'https://sub.a.example', ...details }).then(
+        () => 'set',
+        () => 'refused',
+      )
+    const outcomes = [
+      await set({ name: 'sub' }),
+      await set({ name: 'all', domain: 'a.example', httpOnly: true }),
+      await set({ name: 'all', domain: 'a.example' }),
+      await set({ name: 'all' }),
+    ]
+    const found = async (domain: string) =>
+      (await cookies.get({ domain })).map(({ name, domain }) => `${name}@${domain}`).sort()
+    return [outcomes, await found('a.example'), await found('sub.a.example')]
+  })
+  expect(seen).toEqual([
+    ['set', 'set', 'refused', 'set'],
+    ['all@.a.example'],
+    ['all@.a.example', 'all@sub.a.example', 'sub@sub.a.example'],
   ])
 })
 

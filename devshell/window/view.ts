@@ -33,7 +33,9 @@ export const View = function View() {
 export const WebContentsView = function WebContentsView(
   options: WebContentsViewConstructorOptions = {},
 ) {
-  return createView(options.webContents ?? createContents(options.webPreferences))
+  const { webContents, webPreferences } = options
+  if (webContents) controlOf(webContents).adopt(webPreferences)
+  return createView(webContents ?? createContents(webPreferences))
 } as unknown as typeof import('electron').WebContentsView
 
 export function createView(contents?: WebContents): ShellView {

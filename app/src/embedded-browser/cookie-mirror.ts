@@ -88,7 +88,9 @@ export function createEmbeddedBrowserAuthCookieSync({
   async function reconcile() {
     const desired = byIdentity(await readLogin())
     for (const held of (await readHeld()).map(toWriteRecord)) {
-      if (desired.get(identityOf(held))?.value === held.value) continue
+      const wanted = desired.get(identityOf(held))
+      // Only another HttpOnly cookie could replace one.
+      if (wanted?.value === held.value && wanted.httpOnly === held.httpOnly) continue
       stopIfDisposed()
       await targetCookies.remove(held.url, held.name)
     }

@@ -14,9 +14,9 @@ type FailurePages = typeof import('../offline-page/failure-pages.preload')
 type TrustedHosts = typeof import('../bridge/trusted-hosts')
 type Offers = typeof import('./offers.preload')
 
-// First, so that a previewed file stays shut out whatever the list of trusted hosts says. A blank frame inside a
-// preview has only the origin to show for it.
-if ([location.href, window.origin].some(isLocalPreviewRequestUrl)) guardNetwork()
+// First, so that a previewed file stays shut out whatever the list of trusted hosts says. A document that it writes
+// into a frame of its own (srcdoc) has only the base address to show for it.
+if ([location.href, window.origin, document.baseURI].some(isLocalPreviewRequestUrl)) guardNetwork()
 else offerToFrame()
 
 function guardNetwork() {

@@ -5,6 +5,7 @@
 import path from 'node:path'
 import type {
   BrowserWindow,
+  BrowserWindowConstructorOptions,
   HandlerDetails,
   WebContents,
   WindowOpenHandlerResponse,
@@ -24,6 +25,9 @@ import { type OverlayRequest, overlayRequest, readLayout } from './overlay-reque
 
 const OVERLAY_SCRIPT_PATH = path.join(__dirname, 'overlay-host.preload.js')
 const INACTIVE: OverlayAnswer = { active: false }
+
+/** What Electron adds to the options of a popup's window: the page that it has made. */
+type AdoptedPage = BrowserWindowConstructorOptions & { webContents: WebContents }
 
 export interface GlobalOverlayOptions {
   electron: Pick<
@@ -71,8 +75,7 @@ export function createGlobalOverlayManager({
             sandbox: false, // like the opener; otherwise Electron's window.open returns null
           },
         },
-        createWindow: options =>
-          adopt(window, request, (options as { webContents: WebContents }).webContents),
+        createWindow: options => adopt(window, request, options as AdoptedPage),
       }
     },
 
@@ -96,7 +99,8 @@ export function createGlobalOverlayManager({
   }
 
   /** Only the page that Chromium made for the request stays connected to its opener. */
-  function adopt(window: BrowserWindow, request: OverlayRequest, page: WebContents): WebContents {
+  function adopt(window: BrowserWindow, request: OverlayRequest, options: AdoptedPage) {
+    const { webContents: page, webPreferences } = options
     if (state !== 'running' || window.isDestroyed()) {
       page.close()
       return page
@@ -105,7 +109,8 @@ export function createGlobalOverlayManager({
     const overlay = createOverlay({
       request,
       window,
-      view: new electron.WebContentsView({ webContents: page }),
+      // Without its preferences the page would lose its preload script.
+      view: new electron.WebContentsView({ webContents: page, webPreferences }),
       shell: electron.shell,
       getFocusedPage: () => electron.webContents.getFocusedWebContents(),
       onDisposed: () => overlays.delete(window),

@@ -47,6 +47,7 @@ test('a start without cookies delivers the empty header, and a login arrives as 
   store.put({ name: 'Q', value: 'stale', domain: '.velk.test' })
   store.put({ name: 'Q', value: 'foreign', domain: '.notorvodesk.test' })
   logIn('secret')
+  logIn('secret') // a server sends the cookies again with every answer
   expect(onAuthCookieChanged.mock.calls).toEqual([
     [{ name: 'Q', value: 'secret', removed: false }],
     [{ name: 'T', value: 'secret', removed: false }],

@@ -16,6 +16,16 @@ import { type ImportReport, writeImportedPair } from './cookie-import'
 import { createHeaderNotifier, type HeaderNotifierOptions, isFilled, log } from './header-notifier'
 import { createLoginDelivery, type RetryOptions } from './login-delivery'
 
+/**
+ * How Electron tells of a cookie that is written again: as removed, and then as inserted, which decides whether the
+ * login has changed. A server may send the same login with every answer.
+ */
+const NO_LOGIN_CHANGE = [
+  'overwrite',
+  'inserted-no-change-overwrite',
+  'inserted-no-value-change-overwrite',
+]
+
 /** A login writes several cookies on several domains; they become one delivery. */
 const DEBOUNCE_MS = 300
 
@@ -107,7 +117,8 @@ export function createCookieBridge(options: CookieBridgeOptions) {
 
   function noteChange(cookie: Cookie, cause: string, removed: boolean) {
     if (!COOKIE_DOMAINS.some(domain => cookie.domain?.endsWith(domain.slice(1)))) return
-    if (isPrimaryAuthCookie(cookie) && !isOwnWrite(cookie, cause, removed)) {
+    const isOwnWrite = !removed && cookie.value === importedBrowserQt?.[cookie.name as keyof QtPair]
+    if (isPrimaryAuthCookie(cookie) && !NO_LOGIN_CHANGE.includes(cause) && !isOwnWrite) {
       // The browser's identity counts again.
       forgetImportedPair()
       delivery.discardBoundCredentials()
@@ -115,12 +126,6 @@ export function createCookieBridge(options: CookieBridgeOptions) {
     }
     clearTimeout(debounceTimer)
     debounceTimer = setTimeout(repairAndFlush, DEBOUNCE_MS)
-  }
-
-  /** A sign-out by the server arrives as `expired-overwrite`, which is nobody's own write. */
-  function isOwnWrite({ name, value }: Cookie, cause: string, removed: boolean): boolean {
-    if (!importedBrowserQt) return false
-    return removed ? cause === 'overwrite' : value === importedBrowserQt[name as keyof QtPair]
   }
 
   function forgetImportedPair() {

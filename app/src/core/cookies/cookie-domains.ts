@@ -64,9 +64,16 @@ export function leadingScope(scopes: Cookie[]): Cookie | undefined {
   return scopes.find(isCanonical) ?? scopes[0]
 }
 
-export function isPrimaryAuthCookie({ name, domain }: Cookie): boolean {
-  const isOurs = `.${normalizeCookieDomain(domain)}`.endsWith(`.${webDomain}`)
-  return isOurs && (name === 'Q' || name === 'T')
+export function isPrimaryAuthCookie(cookie: Cookie): boolean {
+  return isWithin(cookie, webDomain) && (cookie.name === 'Q' || cookie.name === 'T')
+}
+
+/**
+ * Whether a cookie belongs to the domain or to one of its subdomains. `cookies.get({ domain })` leaves the subdomains
+ * out, whatever Electron's documentation says: it returns what would be sent to the domain itself.
+ */
+export function isWithin({ domain }: Cookie, apex: string): boolean {
+  return `.${normalizeCookieDomain(domain)}`.endsWith(`.${normalizeCookieDomain(apex)}`)
 }
 
 /** For a write: a persistent login stays persistent, and a session cookie is not given a lifetime. */

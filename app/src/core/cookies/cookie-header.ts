@@ -1,6 +1,6 @@
 /** The browser's cookies of the account domains as one `Cookie` header. */
 import type { Cookie } from 'electron'
-import { COOKIE_DOMAINS, type CookieStore, type QtPair } from './cookie-domains'
+import { COOKIE_DOMAINS, type CookieStore, isWithin, type QtPair } from './cookie-domains'
 
 export interface CookieHeader extends QtPair {
   /** Empty when there is no cookie, which tells the core that the user is logged out. */
@@ -12,9 +12,10 @@ const SORT_FIELDS = ['name', 'path', 'domain', 'value'] as const
 
 /** The same cookies give the same header, in whatever order the store lists them. */
 export async function readCookieHeader(store: CookieStore): Promise<CookieHeader> {
+  const all = (await store.get({})).toSorted(compareCookies)
   const kept = new Map<string, Cookie>()
   for (const domain of COOKIE_DOMAINS) {
-    for (const cookie of (await store.get({ domain })).toSorted(compareCookies)) {
+    for (const cookie of all.filter(each => isWithin(each, domain))) {
       // The login counts once, so that a stale copy on a later domain is dropped.
       const isLogin = cookie.name === 'Q' || cookie.name === 'T'
       const key = isLogin ? cookie.name : `${cookie.name}=${cookie.value}`

@@ -19,6 +19,8 @@ export function createCookieStore() {
     async set({ url, domain, ...details }: CookiesSetDetails) {
       const cookie = { ...details, domain: domain ?? new URL(url).hostname } as Cookie
       note(`set ${cookie.name} ${cookie.domain}`, cookie.value)
+      if (!cookie.httpOnly && jar.some(old => old.httpOnly && isSameCookie(old, cookie)))
+        throw new Error('only another HttpOnly cookie may replace it')
       put(cookie)
     },
     async remove(url: string, name: string) {
@@ -33,10 +35,14 @@ export function createCookieStore() {
   /** A write by a page or a server. */
   function put(details: Partial<Cookie>) {
     const cookie = { path: '/', hostOnly: !details.domain?.startsWith('.'), ...details } as Cookie
-    const keys = ['name', 'domain', 'path'] as const
-    drop(old => keys.every(key => old[key] === cookie[key]), 'overwrite')
+    const replaced = jar.find(old => isSameCookie(old, cookie))
+    const isAhead = !(Number(cookie.expirationDate) <= Date.now() / 1000)
+    drop(old => old === replaced, isAhead ? 'overwrite' : 'expired-overwrite')
+    if (!isAhead) return
     jar.push(cookie)
-    events.emit('changed', {}, cookie, 'inserted', false)
+    const cause =
+      replaced?.value === cookie.value ? 'inserted-no-value-change-overwrite' : 'inserted'
+    events.emit('changed', {}, cookie, cause, false)
   }
 
   function drop(isMeant: (cookie: Cookie) => boolean, cause = 'expired-overwrite') {
@@ -51,9 +57,14 @@ export function createCookieStore() {
   }
 }
 
-function matches({ url, domain = '' }: CookiesGetFilter, cookie: Cookie): boolean {
-  const own = cookie.domain ?? ''
-  if (!url) return `.${own}`.endsWith(domain)
-  const { hostname } = new URL(url)
-  return cookie.hostOnly ? hostname === own : `.${hostname}`.endsWith(own)
+function isSameCookie(one: Partial<Cookie>, other: Partial<Cookie>): boolean {
+  const keys = ['name', 'domain', 'path'] as const
+  return keys.every(key => one[key] === other[key])
+}
+
+/** A domain stands for its own host only, whatever Electron's documentation says. */
+function matches({ url, domain }: CookiesGetFilter, cookie: Cookie): boolean {
+  const host = url ? new URL(url).hostname : domain
+  if (!host) return true
+  return cookie.hostOnly ? host === cookie.domain : `.${host}`.endsWith(cookie.domain ?? '')
 }

@@ -63,7 +63,7 @@ export async function storeCookies(
     try {
       if (isForeign && details && details.sameSite !== 'no_restriction')
         throw new Error('not marked for other sites')
-      if (details) await cookies.set(details)
+      if (details) await setCookie(cookies, details)
       results.push(
         details
           ? `${details.name}@${details.domain || '(host)'}=ok`
@@ -74,6 +74,20 @@ export async function storeCookies(
     }
   }
   return results
+}
+
+/** `cookies.set` lets only an HttpOnly cookie replace or delete another one; a Set-Cookie line always may. */
+export async function setCookie(cookies: Pick<Cookies, 'set'>, details: CookiesSetDetails) {
+  const { expirationDate = Infinity } = details
+  if (expirationDate <= Date.now() / 1000) return cookies.set({ ...details, httpOnly: true })
+  try {
+    await cookies.set(details)
+  } catch (error) {
+    if (details.httpOnly) throw error
+    // This is refused too when the line itself is bad, so that no cookie goes for nothing.
+    await cookies.set({ ...details, httpOnly: true, expirationDate: 1 })
+    await cookies.set(details)
+  }
 }
 
 export function parseSetCookieHeader(url: string, line: string): CookiesSetDetails | undefined {

@@ -1,7 +1,8 @@
 import type { Cookie, CookiesSetDetails } from 'electron'
 import { expect, test, vi } from 'vitest'
+import { createCookieStore } from '../../core/cookies/cookie-store.fixture'
 import { WORK_SITE_HEADERS } from '../classification'
-import { parseSetCookieHeader } from './cookies'
+import { parseSetCookieHeader, storeCookies } from './cookies'
 import { createFaithfulForwarder } from './faithful'
 import { type PlayedAnswer, playUpstream } from './upstream.fixture'
 
@@ -72,6 +73,21 @@ test.each([
   const { ask, records } = setUp(...answers)
   await expect(ask()).rejects.toThrow(message)
   expect(records()).toEqual([{ action: 'faithful_forward_error', attr: URL, ext: ` ${message}` }])
+})
+
+test('a server may delete an HttpOnly cookie or replace it with a plain one', async () => {
+  const { cookies, put, all } = createCookieStore()
+  for (const name of ['gone', 'plain', 'kept'])
+    put({ name, value: 'old', domain: 'a.test', httpOnly: true })
+  const lines = ['gone=; Max-Age=0; Path=/', 'plain=new; Path=/']
+  expect(await storeCookies({ cookies }, { url: URL }, lines)).toEqual([
+    'gone@(host)=ok',
+    'plain@(host)=ok',
+  ])
+  expect(all().map(({ name, value, httpOnly }) => [name, value, httpOnly])).toEqual([
+    ['kept', 'old', true],
+    ['plain', 'new', undefined],
+  ])
 })
 
 test.each([

@@ -12,7 +12,13 @@ import {
   readWhole,
   withoutHeaders,
 } from '../forwarder'
-import { nodeCookieHeader, parseSetCookieHeader, readCookies, setCookieLines } from './cookies'
+import {
+  nodeCookieHeader,
+  parseSetCookieHeader,
+  readCookies,
+  setCookie,
+  setCookieLines,
+} from './cookies'
 import { NOT_COPIED } from './faithful'
 import { exchange, type NodeAnswer } from './node-client'
 import { filterResponseHeaders } from './response-headers'
@@ -67,7 +73,7 @@ export function createLocalVmApiForwarder(
   ) {
     for (const line of setCookieLines(headers)) {
       const details = parseSetCookieHeader(url, line)
-      if (details) await session.cookies.set(details)
+      if (details) await setCookie(session.cookies, details)
     }
     const hasBody = method !== 'HEAD' && !isBodyless(status)
     return { status, headers: filterResponseHeaders(headers), body: hasBody ? body : null }

@@ -24,6 +24,17 @@ const CHROMIUMS_OWN =
   )
 const BODY_HEADERS = ['content-type', 'content-encoding', 'content-language', 'content-location']
 
+const DOCUMENTS = ['document', 'iframe']
+/** As Chromium sets them. Electron gives every request the lowest, so that scripts would compete with pictures. */
+const PRIORITIES: Record<string, ClientRequestConstructorOptions['priority']> = {
+  document: 'highest',
+  iframe: 'highest',
+  style: 'highest',
+  font: 'highest',
+  image: 'lowest',
+  video: 'lowest',
+}
+
 export interface OutgoingRequest extends Omit<InterceptedRequest, 'body'> {
   body?: InterceptedResponse['body']
   /** Gets each refused header as its name and the reason in parentheses; the request goes without them. */
@@ -55,11 +66,15 @@ export function createRequestClient(
 
   return ({ url, method, headers, body, signal, onSkippedHeaders }) => {
     signal?.throwIfAborted()
+    const destination = headers['sec-fetch-dest'] ?? ''
     const request = net.request({
       ...options,
       url,
       method,
       redirect: 'manual',
+      priority: PRIORITIES[destination] ?? 'medium',
+      // No handler learns that the user has asked for a reload, which Electron's own cache would answer.
+      ...(DOCUMENTS.includes(destination) && { cache: 'no-cache' }),
       bypassCustomProtocolHandlers: true,
       referrerPolicy: 'unsafe-url', // the page's own policy has been applied to the Referer
     })
@@ -133,7 +148,7 @@ export function describeError(error: unknown): string {
 
 function setHeaders(request: ClientRequest, headers: RequestHeaders): string[] {
   // Electron throws on the destination of a document unless the request is a navigation, which none of these is.
-  const isDocument = ['document', 'iframe'].includes(headers['sec-fetch-dest'] ?? '')
+  const isDocument = DOCUMENTS.includes(headers['sec-fetch-dest'] ?? '')
   const dropped = isDocument
     ? [...CHROMIUMS_OWN, 'sec-fetch-dest', 'sec-fetch-mode']
     : CHROMIUMS_OWN

@@ -8,7 +8,7 @@ import os from 'node:os'
 import path from 'node:path'
 import { buffer } from 'node:stream/consumers'
 import { brotliCompressSync, deflateSync, gzipSync } from 'node:zlib'
-import type { Cookie } from 'electron'
+import type { Cookie, CookiesSetDetails } from 'electron'
 import { describe, expect, onTestFinished, test, vi } from 'vitest'
 import { createCertificate } from '../../../../sandbox/certificate.ts'
 import { startConnectProxy } from '../../../../sandbox/connect-proxy.ts'
@@ -48,7 +48,7 @@ async function setUp(
   const session = {
     cookies: {
       get: vi.fn(async () => [{ name: 'Q', value: '1' }] as Cookie[]),
-      set: vi.fn(async () => {}),
+      set: vi.fn(async (_details: CookiesSetDetails) => {}),
     },
     resolveProxy: vi.fn(async () => ''),
   }
@@ -63,7 +63,9 @@ const bytes = (size: number) => new Blob([new Uint8Array(size)]).stream()
 
 test('sends the exact length with the cookies, and succeeds although a cookie of the answer is refused', async () => {
   const { upload, session, left } = await setUp(echo, { maxBytes: 300_000 })
-  session.cookies.set.mockRejectedValueOnce(new Error('refused'))
+  session.cookies.set.mockImplementation(async ({ name }) => {
+    if (name === 'a') throw new Error('refused')
+  })
   const answer = await upload(300_000, {
     headers: { origin: 'https://own.test', cookie: 'forged=1', 'transfer-encoding': 'chunked' },
   })
@@ -75,7 +77,7 @@ test('sends the exact length with the cookies, and succeeds although a cookie of
     cookie: 'Q=1',
   })
   expect(answer.headers).not.toHaveProperty('set-cookie')
-  expect(session.cookies.set).toHaveBeenCalledTimes(2)
+  expect(session.cookies.set).toHaveBeenLastCalledWith(expect.objectContaining({ name: 'b' }))
   expect(left()).toEqual([])
 })
 

@@ -1,6 +1,7 @@
 /**
  * The gateway refuses large chunked bodies, and a page's body arrives without its length. So an upload is spooled to a
- * private file first and then sent with its exact length; it never lies in memory.
+ * private file first and then sent with its exact length; here it never lies in memory. Electron itself holds a File or
+ * Blob that a page passes to `fetch` whole, and streams only those of forms and XMLHttpRequest.
  */
 import fs, { type FileHandle } from 'node:fs/promises'
 import type https from 'node:https'

@@ -1,5 +1,6 @@
 /** What the start asks the workspace's service about the account: is somebody logged in, who, and with which devices. */
 import type { net, Session } from 'electron'
+import { isWithin } from '../../core/cookies/cookie-domains'
 import { deployment } from '../../foundation/deployment'
 import { buildSignHeaders } from '../../foundation/identity/sign-headers'
 import { codedError, errorMessage, publicErrorCode } from '../../lib/coded-error'
@@ -108,8 +109,9 @@ export type AccountApi = ReturnType<typeof createAccountApi>
 /** A quick look at the login cookies; whether they still count only the service knows. */
 export async function isLoggedIn(session: Pick<Session, 'cookies'>): Promise<boolean> {
   try {
-    const cookies = await session.cookies.get({ domain: deployment().webDomain })
-    return ['Q', 'T'].every(name => cookies.some(cookie => cookie.name === name && cookie.value))
+    const found = await session.cookies.get({})
+    const filled = found.filter(cookie => cookie.value && isWithin(cookie, deployment().webDomain))
+    return ['Q', 'T'].every(wanted => filled.some(({ name }) => name === wanted))
   } catch {
     return false
   }

@@ -2,6 +2,7 @@ import http from 'node:http'
 import type { AddressInfo } from 'node:net'
 import type { Session } from 'electron'
 import { beforeEach, expect, test } from 'vitest'
+import { createCookieStore } from '../../core/cookies/cookie-store.fixture'
 import { type AccountApiOptions, createAccountApi, pickUid } from './account-api'
 import { resolveStartupUrl, shouldForceParentForLocalTest } from './fast-path'
 
@@ -46,10 +47,11 @@ const client: AccountApiOptions = {
 }
 const api = createAccountApi(client)
 
-const sessionWith = (...names: string[]) =>
-  ({
-    cookies: { get: async () => names.map(name => ({ name, value: 'x' })) },
-  }) as unknown as Session
+function sessionWith(...names: string[]) {
+  const { cookies, put } = createCookieStore()
+  for (const name of names) put({ name, value: 'x', domain: 'work.orvodesk.test' })
+  return { cookies } as Session
+}
 
 async function start(options: Partial<Parameters<typeof resolveStartupUrl>[0]> = {}) {
   const trace: Record<string, unknown> = {}
