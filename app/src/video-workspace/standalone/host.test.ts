@@ -18,7 +18,8 @@ async function startHost() {
   /** The headers stand as they are given, also the host's name. */
   async function ask(method: string, address: string, headers = {}, body?: string) {
     const url = new URL(address, host.origin)
-    const request = http.request(url, { method, headers }).end(body)
+    // A connection that was kept could be closed just when it is used again.
+    const request = http.request(url, { method, headers, agent: false }).end(body)
     const [response] = await once(request, 'response')
     return { status: response.statusCode, headers: response.headers, body: await text(response) }
   }
