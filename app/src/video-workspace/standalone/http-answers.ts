@@ -87,15 +87,12 @@ export async function readJsonBody(request: IncomingMessage): Promise<Record<str
   if (request.headers['content-type'] !== 'application/json') throw refuse(415, '请发送 JSON 请求')
   const chunks: Buffer[] = []
   let length = 0
-  for await (const chunk of request.iterator({ destroyOnReturn: false })) {
+  // What is too large is read to its end too: many callers see a refusal only after they have sent everything.
+  for await (const chunk of request) {
     length += chunk.length
-    if (length > MAX_BODY_BYTES) break
-    chunks.push(chunk)
+    if (length <= MAX_BODY_BYTES) chunks.push(chunk)
   }
-  if (length > MAX_BODY_BYTES) {
-    request.resume() // many callers read the refusal only after they have sent everything
-    throw refuse(413, '请求过大')
-  }
+  if (length > MAX_BODY_BYTES) throw refuse(413, '请求过大')
   const value = parseJson(Buffer.concat(chunks).toString())
   if (!isRecord(value)) throw refuse(400, '请求 JSON 无效')
   return value
