@@ -35,11 +35,7 @@ test('of several starts at the same moment one becomes the client, and the other
   expect(rivals).toEqual([])
   const others = starts.filter(start => start !== client)
   expect(await Promise.all(others.map(start => start.ended))).toEqual([0, 0])
-  // A rival that ends while it sends the waiting records leaves them for the next start, perhaps to be sent again.
-  const outbox = path.join(workspace.stateFolder, 'desktop', 'pending-sls.jsonl')
-  const readOutbox = () => (fs.existsSync(outbox) ? fs.readFileSync(outbox, 'utf8') : '')
-  const handedOver = () =>
-    `${JSON.stringify(workspace.records.logs)}${readOutbox()}`.match(/"ext1":"second-instance"/g)
-  await expect.poll(() => handedOver()?.length).toBeGreaterThanOrEqual(2)
+  const handedOver = () => workspace.records.logs.filter(({ ext1 }) => ext1 === 'second-instance')
+  await expect.poll(handedOver).toHaveLength(2)
   expect(await quit(client!)).toBe(0)
 })

@@ -139,7 +139,7 @@ test('a later start hands its arguments over as they were typed and brings the w
 const launchRecords = (logs: Record<string, string>[]) =>
   logs.filter(({ action }) => action === 'desktop_cli')
 
-test('without a usable identity the client ends with one clear line and replaces nothing', async () => {
+test('without a usable identity the client names the file, ends and replaces nothing', async () => {
   const workspace = await openWorkspace({ platform: 'win32' })
   const file = path.join(workspace.stateFolder, 'identity', 'device.json')
   fs.mkdirSync(path.dirname(file), { recursive: true })
@@ -147,8 +147,25 @@ test('without a usable identity the client ends with one clear line and replaces
   const client = workspace.open()
   expect(await client.ended).toBe(1)
   expect(client.output()).toContain('[main] bootstrap failed: Error: device_identity_invalid')
+  expect(client.output()).toMatch(/\[dialog\] Orvodesk 无法启动\n.*\n.*device\.json\n/)
   expect(fs.readFileSync(file, 'utf8')).toBe('{}')
-  expect(workspace.records.logs.map(record => record.action)).toContain('desktop_cli')
+
+  fs.rmSync(file)
+  await workspace.start() // reports for both
+  const results = () =>
+    workspace.records.logs
+      .filter(({ action }) => action === 'desktop_device_identity_obs')
+      .map(({ attr }) => attr)
+  await expect.poll(results).toEqual(expect.arrayContaining(['failed', 'created']))
+})
+
+test('an installation without its credential library names it and ends', async () => {
+  const workspace = await openWorkspace({ platform: 'win32', packaged: true })
+  fs.rmSync(path.join(workspace.installation!.coreFolder, 'orvo_credential.dll'))
+  const client = workspace.open()
+  expect(await client.ended).toBe(1)
+  expect(client.output()).toMatch(/\[dialog\] Orvodesk 无法启动\n.*orvo_credential\.dll/)
+  expect(fs.readdirSync(workspace.stateFolder)).not.toContain('identity')
 })
 
 test('a refused developer option ends the start before there is a window', async () => {

@@ -68,7 +68,8 @@ test.each([
   { packaged: true, shown: 'neterror.html' },
 ])('a failing certificate of the entry site, packaged=$packaged', async ({ packaged, shown }) => {
   const workspace = await openWorkspace({ platform: 'darwin', packaged })
-  const client = await workspace.start({ args: ['--ignore-certificate-errors-spki-list='] })
+  const client = workspace.open({ args: ['--ignore-certificate-errors-spki-list='] })
+  await client.written('createWindow')
   const page = await client.page()
   await page.waitFor(shown => location.href.split('?')[0]!.endsWith(shown), shown)
   expect(client.output().includes('[dev-cert] bypass: ')).toBe(!packaged)

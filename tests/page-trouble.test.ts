@@ -20,6 +20,28 @@ test('a start without network waits on the network-error page until the network 
   workspace.behaviour.offline = false
   await page.click('button')
   await shown(client, WORKSPACE)
+  // The duration of an outage is no start-up time.
+  expect(client.output()).not.toContain('stage=window-ready')
+
+  await workspace.launch() // the next record takes along what the outage held back
+  const launches = () => workspace.records.logs.filter(({ action }) => action === 'desktop_cli')
+  await expect
+    .poll(() => launches().map(({ ext1 }) => ext1))
+    .toEqual(['initial', 'second-instance'])
+})
+
+test('a gateway without its server counts as no network, while a notice of maintenance is shown', async () => {
+  const workspace = await openWorkspace({
+    platform: 'darwin',
+    answers: { '/': { status: 502, body: '<title>502</title>Bad Gateway' } },
+  })
+  const client = workspace.open()
+  await client.written('createWindow')
+  const page = await shown(client, '网络连接异常')
+  const notice = `<title>维护</title>${'系统维护中。'.repeat(100)}`
+  workspace.behaviour.answers = { '/': { status: 503, body: notice } }
+  await page.click('button')
+  await shown(client, '维护')
 })
 
 test('a first page that never arrives gives way to the recovery page', async () => {

@@ -1,7 +1,7 @@
 /** Builds everything that must exist before the application is ready, in this order. */
 import fs from 'node:fs'
 import path from 'node:path'
-import { app, ipcMain, Menu, net, screen } from 'electron'
+import { app, dialog, ipcMain, Menu, net, screen } from 'electron'
 import { createDeviceIdentityObserver } from '../src/foundation/identity/identity-observer'
 import { resolveInstallChannelDetailsAsync } from '../src/foundation/install-channel/install-channel'
 import type { Sls } from '../src/foundation/telemetry/sls'
@@ -9,6 +9,7 @@ import { createStatisticClient } from '../src/foundation/telemetry/statistics'
 import { createUserConfigManager } from '../src/foundation/user-config'
 import { registerOrvodeskProtocolClient } from '../src/launch/protocol-client'
 import { createMessageHandlers } from '../src/lib/message-handlers'
+import { describeIdentityFailure, IDENTITY_FAILURE_TITLE } from '../src/startup/identity-failure'
 import { createStartupEventLoopMonitor, reportLoopLag } from '../src/startup/loop-monitor'
 import { createGpuCrashPolicy, writeGpuDisabled } from '../src/startup/recovery/gpu-policy'
 import { createStartOnBootManager } from '../src/startup/start-on-boot'
@@ -114,14 +115,22 @@ function installedClientOnWindows() {
   return isInstalled ? { allowUnpackaged: true, execPath: installed } : {}
 }
 
-function establishIdentity({ identity, sls }: LoadTimeServices) {
+function establishIdentity({ identity, isAttended, sls }: LoadTimeServices) {
   const identityObserver = createDeviceIdentityObserver({ sls })
   const hadExistingIdentity = fs.existsSync(identity.deviceFile)
   try {
     identity.ensureDeviceId({ onObservation: identityObserver.observe })
   } catch (error) {
     console.error(`[device-identity] unusable and left unchanged: ${identity.deviceFile}`)
-    app.whenReady().then(() => identityObserver.flush()) // if the process lives that long
+    identityObserver.flush(undefined, sls.logPending) // this process may not live to send it
+    if (isAttended) {
+      // The user may repair the file and start the client again while the box is still open.
+      app.releaseSingleInstanceLock()
+      dialog.showErrorBox(
+        IDENTITY_FAILURE_TITLE,
+        describeIdentityFailure(error, identity.deviceFile),
+      )
+    }
     throw error
   }
   return { ...identity, identityObserver, hadExistingIdentity }

@@ -15,6 +15,7 @@ import {
 } from '../src/foundation/developer-options'
 import { createCredential } from '../src/foundation/identity/credential'
 import { createDeviceIdentity } from '../src/foundation/identity/device-identity'
+import type { LogFiles } from '../src/foundation/log-files'
 import { configureLogging } from '../src/foundation/logging'
 import { startInstallerSlsReplay } from '../src/foundation/telemetry/installer-replay'
 import { createSls, type Sls } from '../src/foundation/telemetry/sls'
@@ -63,13 +64,15 @@ export function startClient(resolvePath: ResolvePath, strictHost?: StrictHost) {
   const launch = readLaunch(strictHost ? [] : process.argv)
   const quit = wireQuit()
   const { releases } = quit
-  configureLogging({ app })
+  const logFiles = configureLogging({ app })
+  app.once('quit', logFiles.end) // Electron doesn't promise Node.js's own event
   strictHost?.onLoggingReady()
   const sls = startTelemetry()
   introduceToSystem()
   installExceptionPolicy({
     sls,
     exit: code => app.exit(code),
+    writeLog: logFiles.writeNow,
     getRequestsInFlight: describeRequestsInFlight,
   })
   const gpuStateFile = path.join(app.getPath('userData'), 'gpu-state.json')
@@ -104,7 +107,9 @@ export function startClient(resolvePath: ResolvePath, strictHost?: StrictHost) {
         gpuStateFile,
         grants,
         identity,
+        isAttended: !strictHost,
         launches,
+        logFiles,
         quit,
         releases,
         resolvePath,
@@ -125,6 +130,7 @@ export function startClient(resolvePath: ResolvePath, strictHost?: StrictHost) {
     return void startPrewarm({ identity, sls })
   }
   if (!takeInstanceLock(strictHost)) return quit.leave()
+  void sls.flushPendingWhenReady()
   if (!strictHost) logDesktopCliInvocation(sls, launch.argv, 'initial')
   if (needsRunningClient(launch)) return quit.leave()
   launches.serve(launch, strictHost?.session)
@@ -151,7 +157,10 @@ export interface LoadTimeServices {
   gpuStateFile: string
   grants: ReturnType<typeof createGrants>
   identity: ReturnType<typeof createIdentity>
+  /** False when another program imports a login through this process: no box may wait for a user then. */
+  isAttended: boolean
   launches: Launches
+  logFiles: LogFiles
   quit: Quit
   releases: Releases
   resolvePath: ResolvePath
@@ -174,7 +183,6 @@ function applyDeveloperOptions() {
 
 function startTelemetry(): Sls {
   const sls = createSls({ app, fetch: net.fetch })
-  void sls.flushPendingWhenReady()
   startInstallerSlsReplay({
     app,
     postRecord: sls.postRecord,

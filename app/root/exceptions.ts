@@ -7,6 +7,8 @@ const LAST_WORDS_MS = 1000
 export interface ExceptionPolicyOptions {
   sls: Pick<Sls, 'logPending' | 'flushPendingWhenReady'>
   exit: (code: number) => void
+  /** At once, whatever the process does next. */
+  writeLog?: () => void
   /** Requests under way, each as its method and its address without query. */
   getRequestsInFlight?: () => string[]
 }
@@ -14,6 +16,7 @@ export interface ExceptionPolicyOptions {
 export function installExceptionPolicy({
   sls,
   exit,
+  writeLog = () => {},
   getRequestsInFlight = () => [],
 }: ExceptionPolicyOptions) {
   process.on('uncaughtException', error => {
@@ -22,6 +25,7 @@ export function installExceptionPolicy({
     const requests = getRequestsInFlight().join('\n') || '(none)'
     const stack = (error as Error | null)?.stack ?? message
     console.error('[uncaughtException]', `${stack}\n--- in-flight URLs ---\n${requests}`)
+    writeLog()
     try {
       sls.logPending({
         action: 'uncaught_exception',

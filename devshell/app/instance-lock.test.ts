@@ -48,3 +48,13 @@ test('the lock is free again when its holder was killed, and when it is leaving'
   const last = startScript(SCRIPT, { home })
   await last.written('first true')
 })
+
+test('a process that gives the lock back may live on beside its successor', async () => {
+  const home = createHome()
+  const first = startScript(SCRIPT, { home })
+  await first.written('first true')
+  await first.evaluate(({ app }) => app.releaseSingleInstanceLock())
+  const second = startScript(`log(app.requestSingleInstanceLock()); process.exit()`, { home })
+  await second.ended
+  expect(second.output()).toBe('true\n')
+})

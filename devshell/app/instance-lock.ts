@@ -24,35 +24,44 @@ interface Launch {
 }
 
 export function createInstanceLock(events: EventEmitter, whenReady: () => Promise<void>) {
-  let isHeld = false
+  let release: (() => void) | undefined
 
   return {
     requestSingleInstanceLock(additionalData: unknown = null): boolean {
-      if (isHeld) return true
+      if (release) return true
       const folder = getPath('userData')
       const inbox = path.join(folder, 'Later launches')
       const argv = asReceived(process.argv)
       const launch = { argv, workingDirectory: process.cwd(), additionalData }
       for (const deadline = Date.now() + PATIENCE; Date.now() < deadline; wait(5)) {
-        isHeld = takeLock(folder)
-        if (isHeld) receiveLaunches(inbox)
-        if (isHeld || handOver(inbox, launch)) break
+        release = takeLock(folder)
+        if (release) receiveLaunches(inbox)
+        if (release || handOver(inbox, launch)) break
       }
-      return isHeld
+      return !!release
+    },
+
+    hasSingleInstanceLock: () => !!release,
+
+    releaseSingleInstanceLock() {
+      if (!release) return
+      removeInbox(path.join(getPath('userData'), 'Later launches'))
+      release()
+      release = undefined
     },
   }
 
   function receiveLaunches(inbox: string) {
     fs.mkdirSync(inbox, { recursive: true })
     // Whoever comes later waits for the end of this client and takes its place.
-    events.once('quit', () => fs.rmSync(inbox, { recursive: true, force: true }))
+    events.once('quit', () => release && removeInbox(inbox))
 
     const receive = () => {
       for (const { argv, workingDirectory, additionalData } of takeLaunches(inbox))
         tell(events, 'second-instance', argv, workingDirectory, additionalData)
     }
     whenReady().then(() => {
-      if (!fs.existsSync(inbox)) return // the client is ending already
+      if (!release || !fs.existsSync(inbox)) return // the client is ending already
       fs.watch(inbox, receive)
       receive()
     })
@@ -72,25 +81,29 @@ function asReceived(argv: readonly string[]): string[] {
   ]
 }
 
-/** Kept until this process ends. */
-function takeLock(folder: string): boolean {
+function removeInbox(inbox: string) {
+  fs.rmSync(inbox, { recursive: true, force: true })
+}
+
+/** Returns how to give it back; otherwise it is kept until this process ends. */
+function takeLock(folder: string): (() => void) | undefined {
   if (hostPlatform === 'win32') return holdLockFile(folder)
   if (hostPlatform !== 'linux') throw gap('app.requestSingleInstanceLock on a real Mac')
   const server = new Server().unref()
   server.on('error', () => {}) // taken: `listening` says so at once
   server.listen(`\0devshell-${createHash('sha256').update(folder).digest('hex')}`)
-  return server.listening
+  return server.listening ? () => void server.close() : undefined
 }
 
 /** Windows lets one process alone hold a file open. */
-function holdLockFile(folder: string): boolean {
+function holdLockFile(folder: string): (() => void) | undefined {
   const UNSHARED = 0x10000000
   fs.mkdirSync(folder, { recursive: true })
   try {
-    fs.openSync(path.join(folder, 'lockfile'), fs.constants.O_CREAT | UNSHARED)
-    return true
+    const file = fs.openSync(path.join(folder, 'lockfile'), fs.constants.O_CREAT | UNSHARED)
+    return () => fs.closeSync(file)
   } catch {
-    return false // another client holds it
+    return // another client holds it
   }
 }
 

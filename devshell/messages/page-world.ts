@@ -81,18 +81,23 @@ type Packed = [kind: string, data: unknown]
 export function createBridge({ node, from, to, serve }: BridgeOptions): Bridge {
   const { CustomEvent } = window
   const dispatch = node.dispatchEvent.bind(node)
-  const functions = [serve]
+  const functions = new Map([[0, serve]])
+  let lastId = 0
   let answer: Packed | undefined
+  const unused = new FinalizationRegistry((id: number) =>
+    dispatch(new CustomEvent(to, { detail: { unused: id } })),
+  )
 
   node.addEventListener(from, event => {
     const { detail } = event as CustomEvent
     if (detail?.answer) answer = detail.answer
+    else if (detail?.unused) functions.delete(detail.unused)
     else if (detail) dispatch(new CustomEvent(to, { detail: { answer: run(detail) } }))
   })
 
   function run({ id, args }: { id: number; args: Packed }): Packed {
     try {
-      return pack(functions[id]!(...(unpack(args) as unknown[])))
+      return pack(functions.get(id)!(...(unpack(args) as unknown[])))
     } catch (error) {
       return ['thrown', pack(error)]
     }
@@ -109,7 +114,10 @@ export function createBridge({ node, from, to, serve }: BridgeOptions): Bridge {
   }
 
   function pack(value: unknown): Packed {
-    if (typeof value === 'function') return ['function', functions.push(value as Bridge) - 1]
+    if (typeof value === 'function') {
+      functions.set(++lastId, value as Bridge)
+      return ['function', lastId]
+    }
     if (value instanceof Error) return ['error', value.message]
     if (Array.isArray(value)) return ['array', value.map(pack)]
     if (value instanceof Promise) return ['promise', pack((...how: []) => void value.then(...how))]
@@ -119,8 +127,11 @@ export function createBridge({ node, from, to, serve }: BridgeOptions): Bridge {
 
   function unpack([kind, data]: Packed): unknown {
     switch (kind) {
-      case 'function':
-        return (...args: unknown[]) => call(data as number, args)
+      case 'function': {
+        const proxy = (...args: unknown[]) => call(data as number, args)
+        unused.register(proxy, data as number)
+        return proxy
+      }
       case 'error':
         return new Error(data as string)
       case 'array':

@@ -53,6 +53,7 @@ interface Initiator {
 export type Frames = ReturnType<typeof createFrames>
 
 const STALE = 'Render frame was disposed before WebFrameMain could be accessed'
+const KEPT_EVALUATIONS = 100
 const NOT_CLONED = 'An object could not be cloned.'
 
 let lastTreeNodeId = 0
@@ -62,7 +63,8 @@ let lastProcessId = 1000 // far from the routing ids, so that a mix-up of the tw
 export function createFrames(page: Page) {
   const frames = new Map<string, Frame>() // by Chromium's id
   const contexts = new Map<number, ContextInfo>()
-  const scripts = new Map<string, Frame>()
+  const scripts = new Map<string, number>() // with the context each runs in
+  const evaluated: string[] = []
   const main = createFrame('') // the client may use it before Chromium has created the page
 
   page.handle({
@@ -75,15 +77,20 @@ export function createFrames(page: Page) {
       const frame = frames.get(context.auxData.frameId)
       if (frame) enterWorld(frame.document, context)
     },
-    'Runtime.executionContextDestroyed': ({ executionContextId }) =>
-      void contexts.delete(executionContextId),
+    'Runtime.executionContextDestroyed'({ executionContextId }) {
+      contexts.delete(executionContextId)
+      for (const [script, context] of scripts)
+        if (context === executionContextId) scripts.delete(script)
+    },
     'Runtime.executionContextsCleared'() {
       contexts.clear()
       scripts.clear()
+      evaluated.length = 0 // a new process counts from the beginning
     },
-    'Debugger.scriptParsed'({ scriptId, executionContextId }) {
-      const frame = byContext(executionContextId)?.frame
-      if (frame) scripts.set(scriptId, frame)
+    'Debugger.scriptParsed'({ scriptId, executionContextId, url }) {
+      scripts.set(scriptId, executionContextId)
+      // Each look of the client or a test into the page is one more script.
+      if (!url && evaluated.push(scriptId) > KEPT_EVALUATIONS) scripts.delete(evaluated.shift()!)
     },
   })
 
@@ -126,7 +133,7 @@ export function createFrames(page: Page) {
       const referrer = fromPageUrl(Referer)
       const documents = [frame, ...subtreeOf(main)].map(({ document }) => document)
       const found =
-        scripts.get(stack?.callFrames[0]?.scriptId ?? '')?.document ??
+        byContext(scripts.get(stack?.callFrames[0]?.scriptId ?? '') ?? 0) ??
         documents.find(({ url }) => url === referrer) ??
         documents.find(({ origin }) => `${origin}/` === referrer)
       const likely = frame.document.url ? frame : (frame.parent ?? frame)

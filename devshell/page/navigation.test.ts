@@ -1,7 +1,11 @@
+import { EventEmitter } from 'node:events'
 import fs from 'node:fs'
 import path from 'node:path'
 import { expect, test } from 'vitest'
 import { createHome, startScript, startServer } from '../fixture.ts'
+import { createFrames } from './frames.ts'
+import { createNavigations } from './navigation.ts'
+import type { Page } from './page.ts'
 
 declare const page: import('electron').WebContents
 declare const told: string[]
@@ -254,4 +258,24 @@ test('a reload during the first load asks for that page again', async () => {
   await first.promise
   await client.evaluate(() => page.reload())
   expect(await end).toBe('https://a.example/')
+})
+
+test('a late end of the last page does not end the load of the next one', async () => {
+  const told: Record<string, (params: object) => unknown> = {}
+  const page = {
+    handle: (handlers: typeof told) => void Object.assign(told, handlers),
+    send: async () => ({ loaderId: 'next' }),
+    caughtUp: async () => {},
+  } as object as Page
+  const frames = createFrames(page)
+  const options = { page, frames, refreshHistory: async () => {}, events: new EventEmitter() }
+  const loading = createNavigations(options).load('https://a.example/')
+  // The order in which a busy Chromium was seen to tell it.
+  const frame = { frameId: 'top', loaderId: 'next', url: 'https://a.example/' }
+  told.attached!({ targetId: 'top' })
+  told['Page.frameStartedNavigating']!(frame)
+  told['Page.frameStoppedLoading']!(frame)
+  await told['Page.frameNavigated']!({ frame: { id: 'top', securityOrigin: frame.url, ...frame } })
+  told['Page.lifecycleEvent']!({ ...frame, name: 'load' })
+  await expect(loading).resolves.toBeUndefined()
 })

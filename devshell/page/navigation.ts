@@ -28,6 +28,7 @@ interface Navigation {
   initiator: WebFrameMain | null
   isAnnounced: boolean
   isRefused?: boolean
+  hasArrived?: boolean
   status?: number
   statusText?: string
   error?: string
@@ -55,6 +56,7 @@ export function createNavigations({ page, frames, refreshHistory, events }: Navi
     'Page.frameDetached'({ frameId }) {
       frames.detach(frameId)
       stopped(frameId)
+      forgetRemoved()
     },
 
     'Page.frameRequestedNavigation'({ frameId, url, disposition }) {
@@ -96,10 +98,14 @@ export function createNavigations({ page, frames, refreshHistory, events }: Navi
 
     async 'Page.frameNavigated'({ frame: info }: { frame: FrameInfo & CommitInfo }) {
       const navigation = navigations.get(info.loaderId)
-      if (navigation) announce(navigation)
+      if (navigation) {
+        navigation.hasArrived = true
+        announce(navigation)
+      }
       const before = frames.byId(info.id)?.document.url
       const document = frames.replace(info)
       for (const id of loading) if (!frames.byId(id)) loading.delete(id)
+      forgetRemoved()
       if (!document || !navigation) return // the blank document that every frame begins with
       forgetBefore(navigation)
       if (navigation.isRefused) {
@@ -145,7 +151,10 @@ export function createNavigations({ page, frames, refreshHistory, events }: Navi
       // The window passes on only the first of these. An empty page is never painted, so its load counts too.
       if (isMain(frame) && (name === 'firstPaint' || name === 'load')) tell(events, 'ready-to-show')
     },
-    'Page.frameStoppedLoading': ({ frameId }) => stopped(frameId),
+    'Page.frameStoppedLoading'({ frameId }) {
+      // The last document can report its end when the next one has been asked for already.
+      if (!isUnderWay(frameId)) stopped(frameId)
+    },
   })
 
   return {
@@ -249,6 +258,12 @@ export function createNavigations({ page, frames, refreshHistory, events }: Navi
     if (!wasLoading) tell(events, 'did-start-loading')
   }
 
+  /** Whatever ends a navigation without a document is told before the stop. */
+  function isUnderWay(frameId: string): boolean {
+    const latest = [...navigations.values()].findLast(({ frame }) => frame.id === frameId)
+    return !!latest && !latest.hasArrived && !latest.error && !latest.isRefused
+  }
+
   function stopped(frameId: string) {
     if (frameId === frames.main.id && isAwaitedUnderway) awaitedUrl = ''
     for (const navigation of navigations.values())
@@ -262,6 +277,12 @@ export function createNavigations({ page, frames, refreshHistory, events }: Navi
       if (navigation === arrived) return
       if (navigation.frame === arrived.frame) navigations.delete(loaderId)
     }
+  }
+
+  /** Those of frames that are no longer in the page. */
+  function forgetRemoved() {
+    for (const [loaderId, { frame }] of navigations)
+      if (!frames.byId(frame.id)) navigations.delete(loaderId)
   }
 
   function refuse(url: string, { message }: Error): never {

@@ -24,7 +24,7 @@ interface Offer {
 
 const ABANDONED_AFTER_MS = 30_000
 
-const offers = new Map<string, Offer>()
+const offers = new Map<string, Offer & { timer: NodeJS.Timeout }>()
 let port: Promise<number> | undefined
 
 /**
@@ -34,10 +34,16 @@ let port: Promise<number> | undefined
 export async function offer(offer: Offer) {
   port ??= listen()
   const host = `${randomUUID()}.${RELAY_DOMAIN}:${await port}`
-  offers.set(host, offer)
-  const withdraw = () => offers.delete(host) && offer.onAbandoned?.()
-  setTimeout(withdraw, ABANDONED_AFTER_MS).unref()
+  const withdraw = () => take(host)?.onAbandoned?.()
+  offers.set(host, { ...offer, timer: setTimeout(withdraw, ABANDONED_AFTER_MS).unref() })
   return { url: `http://${host}/`, withdraw }
+}
+
+function take(host: string): Offer | undefined {
+  const found = offers.get(host)
+  offers.delete(host)
+  clearTimeout(found?.timer)
+  return found
 }
 
 async function listen(): Promise<number> {
@@ -49,9 +55,7 @@ async function listen(): Promise<number> {
 }
 
 async function serve(request: IncomingMessage, response: ServerResponse) {
-  const host = request.headers.host ?? ''
-  const found = offers.get(host)
-  offers.delete(host)
+  const found = take(request.headers.host ?? '')
   if (!found) return response.destroy()
   try {
     const { status, statusText, headers, body } = await found.answer(

@@ -14,7 +14,14 @@ import type { Needs } from '../bootstrap'
 
 export interface BridgeOptions
   extends Needs<
-    'grants' | 'handlers' | 'identity' | 'installChannel' | 'quit' | 'sls' | 'userConfig'
+    | 'grants'
+    | 'handlers'
+    | 'identity'
+    | 'installChannel'
+    | 'logFiles'
+    | 'quit'
+    | 'sls'
+    | 'userConfig'
   > {
   commands: AppCommands[]
 }
@@ -27,6 +34,7 @@ export function wireBridge(options: BridgeOptions) {
       clientVersion: CLIENT_VERSION,
       installChannel: installChannel.channel,
       identity,
+      flushLog: options.logFiles.flush,
       userConfig,
     }),
     fileCommands({ dialog, shell, grants }),

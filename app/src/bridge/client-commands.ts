@@ -7,6 +7,8 @@ export interface ClientCommandsOptions {
   clientVersion: string
   installChannel: string
   identity: { ensureDeviceId: () => string; getDeviceIdSource: () => string }
+  /** Resolves when everything that was logged is in the file. */
+  flushLog: () => Promise<void>
   userConfig: { merge: (patch: unknown) => boolean; getAll: () => UserConfig }
 }
 
@@ -14,6 +16,7 @@ export function clientCommands({
   clientVersion,
   installChannel,
   identity,
+  flushLog,
   userConfig,
 }: ClientCommandsOptions): AppCommands {
   return {
@@ -26,7 +29,10 @@ export function clientCommands({
       ORVO_SN_SRC: identity.getDeviceIdSource(),
     }),
 
-    CollectFeedbackLogs: () => collectFeedbackLogs(),
+    async CollectFeedbackLogs() {
+      await flushLog()
+      return collectFeedbackLogs()
+    },
 
     SetUserConfig({ text }) {
       const patch = readObject(text)

@@ -1,11 +1,12 @@
 /** Sends every console line of the client into one log file per local day. Every start loads it, the shortest included. */
-import fs from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 import { formatWithOptions } from 'node:util'
+import { createLogFiles, removeDaysBefore } from './log-files'
 
-/** A fuller file is moved aside as YYYY-MM-DD.old.log, and a new one begun. */
-export const FILE_SIZE_LIMIT = 10 * 1024 * 1024
+const KEPT_DAYS = 30
+/** Short commands have ended by then, and a start has better things to do. */
+const REMOVAL_DELAY_MS = 60_000
 
 const LEVELS = { error: 'error', warn: 'warn', info: 'info', log: 'info', debug: 'debug' } as const
 
@@ -26,18 +27,25 @@ export function configureLogging({
   logRoot = defaultLogRoot(),
 }: LoggingOptions) {
   const root = path.resolve(logRoot)
+  const files = createLogFiles()
+  process.once('exit', files.end)
+  let today = ''
   for (const method of Object.keys(LEVELS) as (keyof typeof LEVELS)[]) {
     const level = LEVELS[method]
     const print = target[method].bind(target)
     target[method] = (...values: unknown[]) => {
       const now = new Date()
-      const text = formatWithOptions({ depth: 5 }, ...values)
+      const text = withoutQueries(formatWithOptions({ depth: 5 }, ...values))
       if (!app.isPackaged) print(`${timeOf(now)} > ${text}`)
       if (level === 'debug') return
       const line = `[${dayOf(now).join('-')} ${timeOf(now)}] ${`[${level}]`.padEnd(7)} ${text}`
-      append(path.join(root, buildDatedLogFileName(now)), line + os.EOL)
+      const name = buildDatedLogFileName(now)
+      files.add(path.join(root, name), line + os.EOL)
+      if (name !== today) setTimeout(removeOldLogs, REMOVAL_DELAY_MS, root).unref()
+      today = name
     }
   }
+  return files
 }
 
 /** The path below the log folder: YYYY/MM/DD/YYYY-MM-DD.log of the date's local day. */
@@ -46,24 +54,18 @@ export function buildDatedLogFileName(date: Date = new Date()): string {
   return `${day.join('/')}/${day.join('-')}.log`
 }
 
-/** The file is opened for each line, so that other processes can write to it, move it and remove it. */
-function append(filePath: string, line: string) {
-  try {
-    const size = fs.statSync(filePath, { throwIfNoEntry: false })?.size
-    if (size === undefined) fs.mkdirSync(path.dirname(filePath), { recursive: true })
-    else if (size > FILE_SIZE_LIMIT) moveAside(filePath)
-    fs.appendFileSync(filePath, line)
-  } catch {
-    // A log that cannot be written costs this line, never the work that wanted to log it.
-  }
+export async function removeOldLogs(root: string, now = new Date()) {
+  const oldest = new Date(now.getFullYear(), now.getMonth(), now.getDate() - KEPT_DAYS)
+  await removeDaysBefore(dayOf(oldest).join('/'), root).catch(() => {}) // tomorrow's turn tries again
 }
 
-function moveAside(filePath: string) {
-  try {
-    fs.renameSync(filePath, filePath.replace(/\.log$/, '.old.log'))
-  } catch {
-    // Another program holds one of the two; the next line tries again.
-  }
+/** Queries hold signatures, logins and what the user typed; `vm_id` tells support one device's page from another's. */
+function withoutQueries(text: string): string {
+  return text.replace(/:\/\/[^\s"]+/g, address => {
+    const [beforeQuery = ''] = address.split(/[?#]/, 1)
+    const vmId = /vm_id(?:=|%3D)([\w-]+)/i.exec(address.slice(beforeQuery.length))?.[1]
+    return vmId ? `${beforeQuery}?vm_id=${vmId}` : beforeQuery
+  })
 }
 
 const padded = (value: number, length = 2) => String(value).padStart(length, '0')

@@ -2,34 +2,34 @@
 import { type Forwarder, type Log, safeUrl } from './forwarder'
 
 export interface InFlightRequest {
-  /** Whole, with its query: shorten it before it is logged or sent. */
+  /** Without its query from the start, so that no report can give away a signature. */
   url: string
   method: string
   ts: number
 }
 
-const inFlightUrls = new Map<string, Omit<InFlightRequest, 'url'>>()
+const inFlight = new Set<InFlightRequest>()
 
 export function getInFlightUrls(): InFlightRequest[] {
-  return [...inFlightUrls].map(([url, entry]) => ({ url, ...entry }))
+  return [...inFlight]
 }
 
-/** Each as its method and its address without query. */
 export function describeRequestsInFlight(): string[] {
-  return getInFlightUrls().map(({ method, url }) => `${method} ${safeUrl(url)}`)
+  return getInFlightUrls().map(({ method, url }) => `${method} ${url}`)
 }
 
 export function trackInFlight(forward: Forwarder, log: Log): Forwarder {
   return async request => {
-    inFlightUrls.set(request.url, { method: request.method, ts: Date.now() })
+    const entry = { url: safeUrl(request.url), method: request.method, ts: Date.now() }
+    inFlight.add(entry)
     try {
       return await forward(request)
     } catch (error) {
       const code = (error as { code?: unknown } | null)?.code || 'NETWORK_REQUEST_FAILED'
-      log(`network request failed resource=${safeUrl(request.url)} code=${code}`)
+      log(`network request failed resource=${entry.url} code=${code}`)
       throw error
     } finally {
-      inFlightUrls.delete(request.url)
+      inFlight.delete(entry)
     }
   }
 }

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { deployment } from '../foundation/deployment'
-import type { Forwarder, InterceptedResponse } from './forwarder'
-import { describeRequestsInFlight } from './in-flight'
+import { type Forwarder, type InterceptedResponse, readWhole } from './forwarder'
+import { getInFlightUrls } from './in-flight'
 import { parseProxyConfig } from './local-proxy'
 import { setUpRouter, vmPage, WORK } from './router.fixture'
 
@@ -97,15 +97,37 @@ test.each([
   expect(network).not.toHaveBeenCalled()
 })
 
-test('lists calls under way without their query, but never the jump page or the preview CDN', async () => {
+test('lists every call under way without its query, but never the jump page or the preview CDN', async () => {
   const { promise, reject } = Promise.withResolvers<InterceptedResponse>()
   const { ask, log } = setUpRouter(forwarders(promise))
-  const answers = [`PUT ${WORK}/a?signature=1`, `${WORK}/psp_jump.html`, OFFICE].map(line =>
-    ask(line),
-  )
-  await vi.waitFor(() => expect(describeRequestsInFlight()).toEqual([`PUT ${WORK}/a`]))
+  const signed = [1, 2].map(signature => `PUT ${WORK}/a?signature=${signature}`)
+  const answers = [...signed, `${WORK}/psp_jump.html`, OFFICE].map(line => ask(line))
+  await vi.waitFor(() => expect(getInFlightUrls()).toHaveLength(2))
+  const shown = { method: 'PUT', url: `${WORK}/a` }
+  expect(getInFlightUrls()).toMatchObject([shown, shown])
   reject(Object.assign(new Error('lost'), { code: 'ELOST' }))
   await Promise.allSettled(answers)
-  expect(describeRequestsInFlight()).toEqual([])
-  expect(log.mock.calls).toEqual([[`network request failed resource=${WORK}/a code=ELOST`]])
+  expect(getInFlightUrls()).toEqual([])
+  const line = `network request failed resource=${WORK}/a code=ELOST`
+  expect(log.mock.calls).toEqual([[line], [line]])
+})
+
+test.each([
+  [503, 'document', 1023, 'HTTP_503'],
+  [503, 'document', 1024, 503],
+  [500, 'document', 0, 500],
+  [503, 'iframe', 0, 503],
+  [503, 'empty', 0, 503],
+])('%d for a "%s" with %d bytes becomes %s', async (status, destination, size, outcome) => {
+  const fetchImpl: Forwarder = async () => ({
+    status,
+    headers: {},
+    body: new Blob(['x'.repeat(size)]).stream(),
+  })
+  const { ask } = setUpRouter({ fetchImpl })
+  const answer = ask(`${WORK}/`, { 'sec-fetch-dest': destination }).then(
+    async ({ status, body }) => [status, (await readWhole(body)).length],
+    error => [error.code],
+  )
+  expect(await answer).toEqual(typeof outcome === 'string' ? [outcome] : [outcome, size])
 })

@@ -29,6 +29,7 @@ import {
   isReadOnly,
   safeUrl,
 } from './forwarder'
+import { failOnGatewayError } from './gateway-errors'
 import { trackInFlight } from './in-flight'
 import { isLocalVmApiRequest, type ProxyConfig, resolveLocalProxyTarget } from './local-proxy'
 
@@ -70,8 +71,9 @@ export function createOfflineCacheHandler(options: RouterOptions) {
   const { log, slsLogger, staticLocalProxy, localPreviewHandler } = options
   // These two stay out of the register of requests in flight: their addresses carry signatures or login parameters.
   const { webOfficeForwarder, vkpassPspJumpForwarder } = options
-  const tracked = (forward?: Forwarder) => forward && trackInFlight(forward, log)
-  const fetchImpl = trackInFlight(options.fetchImpl, log)
+  const track = (forward: Forwarder) => trackInFlight(failOnGatewayError(forward), log)
+  const tracked = (forward?: Forwarder) => forward && track(forward)
+  const fetchImpl = track(options.fetchImpl)
   const faithfulForwarder = tracked(options.faithfulForwarder)
   const uploadForwarder = tracked(options.uploadForwarder)
   const workspaceForwarder = tracked(options.workspaceForwarder)

@@ -52,9 +52,11 @@ export function createMainWindowKeeper(options: MainWindowKeeperOptions) {
   let startupWindow: BrowserWindow | null = null
   let isFirstPreparation = false
   let isOpening = false
-  let isReadyReported = false
+  /** Only the very first page tells how long a start takes: after an error, a later one would measure the outage. */
+  let start: 'under way' | 'usable' | 'failed' = 'under way'
   /** Undefined until the start has chosen; without an address the launcher opens. */
   let firstPage: { url?: string } | undefined
+  let isEndScheduled = false
   const openListeners: ((window: BrowserWindow) => void)[] = []
   const current = () => living(mainWindow) ?? living(startupWindow)
 
@@ -150,7 +152,7 @@ export function createMainWindowKeeper(options: MainWindowKeeperOptions) {
     watchNavigations(window.webContents, {
       loaded: () => options.coreReadyReloader.onWindowLoaded(),
     })
-    onFirstLoad(window, () => void reportUsable(window, firstPaintAt ?? openedAt))
+    watchStart(window, () => firstPaintAt ?? openedAt)
     if (waitsBehindCard) revealWhenReady(window)
     for (const listener of openListeners) listener(window)
     return window
@@ -207,15 +209,40 @@ export function createMainWindowKeeper(options: MainWindowKeeperOptions) {
     }, CHILD_HANDSHAKE_TIMEOUT_MS)
   }
 
-  /** The moment is taken before anything is awaited, so that measuring doesn't count as start-up. */
-  async function reportUsable(window: BrowserWindow, loadStartedAt: number) {
-    const usableAt = Date.now()
-    whitescreenProbe.onFinishLoad(usableAt)
-    timeline.mark('页面加载', loadStartedAt, usableAt - loadStartedAt)
-    if (!isReadyReported) {
-      isReadyReported = true
-      reportWindowReady(window, usableAt - options.bootstrapStartedAt)
+  function watchStart(window: BrowserWindow, loadStartedAt: () => number) {
+    const fail = () => {
+      if (start === 'under way') start = 'failed'
     }
+    watchNavigations(window.webContents, {
+      replaced({ isMainFrame, errorCode }) {
+        if (isMainFrame && errorCode) fail()
+      },
+    })
+    onFirstLoad(window, () => {
+      const loadedAt = Date.now()
+      whitescreenProbe.onFinishLoad(loadedAt)
+      if (!/^https?:/.test(window.webContents.getURL())) fail() // one of the client's own pages for trouble
+      if (start === 'under way') void reportUsable(window, loadStartedAt(), loadedAt)
+      endMeasuring()
+    })
+  }
+
+  /** Three minutes after the first page, whatever it was. */
+  function endMeasuring() {
+    if (isEndScheduled) return
+    isEndScheduled = true
+    scheduleStartupTask(() => {
+      const { maxLagMs } = loopMonitor.stop()
+      const outcome = start === 'usable' ? 'success' : 'failure'
+      logStage('startup-settled', outcome, Date.now() - options.bootstrapStartedAt, maxLagMs)
+    }, SETTLED_MS)
+  }
+
+  /** The moment was taken before anything is awaited, so that measuring doesn't count as start-up. */
+  async function reportUsable(window: BrowserWindow, loadStartedAt: number, usableAt: number) {
+    start = 'usable'
+    timeline.mark('页面加载', loadStartedAt, usableAt - loadStartedAt)
+    reportWindowReady(window, usableAt - options.bootstrapStartedAt)
     await collectNavigationTiming(window, timeline).catch(() => {})
     timeline.markUsable(usableAt)
   }
@@ -224,11 +251,8 @@ export function createMainWindowKeeper(options: MainWindowKeeperOptions) {
     const { bootstrapStartedAt, sls, statistic } = options
     const { maxLagMs } = loopMonitor.snapshot()
     timeline.setContext({ 事件循环最大卡顿: maxLagMs })
-    logStage('window-ready', durationMs, maxLagMs)
+    logStage('window-ready', 'success', durationMs, maxLagMs)
     statistic.report('window_ready', { startup_ms: durationMs })
-    scheduleStartupTask(() => {
-      logStage('startup-settled', Date.now() - bootstrapStartedAt, loopMonitor.stop().maxLagMs)
-    }, SETTLED_MS)
     sls.log({
       action: 'desktop_startup_obs',
       event: 'desktop.startup.usable.summary',
@@ -280,9 +304,9 @@ function liveState(window: BrowserWindow) {
   return { isVisible: window.isVisible(), isLoading: window.webContents.isLoading() }
 }
 
-function logStage(stage: string, durationMs: number, maxLagMs: number) {
-  const outcome = `outcome=success max_event_loop_lag_ms=${maxLagMs}`
-  console.log(`[startup] stage=${stage} duration_ms=${durationMs} ${outcome}`)
+function logStage(stage: string, outcome: string, durationMs: number, maxLagMs: number) {
+  const result = `outcome=${outcome} max_event_loop_lag_ms=${maxLagMs}`
+  console.log(`[startup] stage=${stage} duration_ms=${durationMs} ${result}`)
 }
 
 export function logWindow(event: string, window: BrowserWindow | null) {

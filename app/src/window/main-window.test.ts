@@ -5,6 +5,7 @@ import { build } from 'esbuild'
 import { expect, test } from 'vitest'
 import { createHome, startScript, startServer } from '../../../devshell/fixture'
 import type { DevshellSession } from '../../../devshell/session/session'
+import { PAGE_WORLD_FUNCTION } from '../../../scripts/page-world'
 
 const DEVICE = `https://n${'0'.repeat(32)}.work.example`
 
@@ -43,6 +44,7 @@ async function openClient() {
     bundle: true,
     platform: 'node',
     external: ['electron', 'koffi'],
+    plugins: [PAGE_WORLD_FUNCTION],
   })
   const { port, switches } = await startServer(({ headers, url = '' }, response) => {
     response.setHeader('content-type', 'text/html')

@@ -26,6 +26,14 @@ const LIBRARY_FILES: Partial<Record<NodeJS.Platform, string>> = {
   win32: 'orvo_credential.dll',
 }
 
+export class MissingLibraryError extends Error {
+  fileName: string
+  constructor(fileName = '') {
+    super('the production key is only in the native credential library')
+    this.fileName = fileName
+  }
+}
+
 const CIPHER = 'aes-256-gcm'
 const NONCE_BYTES = 12
 const TAG_BYTES = 16
@@ -90,7 +98,7 @@ export function createCredential({
     // Beside a loaded library the setting must not stand in for it: the library could never open
     // such a token again.
     if (environment === 'prod' && (packaged || library)) {
-      throw new Error('the production key is only in the native credential library')
+      throw new MissingLibraryError(LIBRARY_FILES[platform])
     }
     const key = env.ORVODESK_CREDENTIAL_KEY ?? ''
     if (!/^[0-9a-f]{64}$/i.test(key)) {

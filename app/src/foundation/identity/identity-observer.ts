@@ -20,13 +20,13 @@ export function createDeviceIdentityObserver({
     },
 
     /** Sends the latest observation; nothing when it has been sent already. */
-    flush(uid = 'unknown') {
+    flush(uid = 'unknown', send = sls.log) {
       const record = pending
       if (!record) return
       pending = undefined
       const outcome = record.result === 'failed' ? 'failed' : 'resolved'
       ignoreFailure(() =>
-        sls.log({
+        send({
           action: 'desktop_device_identity_obs',
           event: `device.identity.${outcome}`,
           uid: uid || 'unknown',

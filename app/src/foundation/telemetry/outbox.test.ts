@@ -71,41 +71,6 @@ test('a flush removes what was delivered and nothing else', async () => {
   expect(await outbox.flush(send)).toEqual({ sent: 0, remaining: 0 })
 })
 
-test('one process sends at a time, and one that has died does not hold up the others', async () => {
-  open().enqueue({ n: 'a' })
-  const sender = spawn(process.execPath, ['-e', 'setInterval(() => {}, 1000)'])
-  const sinceMinutesAgo = (minutes: number) =>
-    fs.writeFileSync(`${filePath}.sender`, `${sender.pid} ${Date.now() - minutes * 60_000}`)
-  sinceMinutesAgo(55)
-  expect(await open().flush(async () => true)).toEqual({ sent: 0, remaining: 1 })
-  sinceMinutesAgo(65) // by now the process id belongs to some other program
-  expect(await open().flush(async () => true)).toEqual({ sent: 1, remaining: 0 })
-
-  open().enqueue({ n: 'b' })
-  sinceMinutesAgo(0)
-  const ended = new Promise(resolve => sender.once('exit', resolve))
-  sender.kill('SIGKILL')
-  await ended
-  expect(await open().flush(async () => true)).toEqual({ sent: 1, remaining: 0 })
-  expect(fs.readdirSync(path.dirname(filePath))).toEqual([])
-})
-
-test('only one process takes over the turn of a dead one', async () => {
-  open().enqueue({ n: 'a' })
-  fs.writeFileSync(`${filePath}.sender`, `999999999 ${Date.now()}`)
-  const sent: unknown[] = []
-  const send = async (record: object) => sent.push(record) > 0
-  let faster: Promise<unknown> | undefined
-  const readFileSync = ((...read: Parameters<typeof fs.readFileSync>) => {
-    const text = fs.readFileSync(...read)
-    if (read[0] === `${filePath}.sender`) faster ??= open().flush(send)
-    return text
-  }) as typeof fs.readFileSync
-  await open({ fs: { ...fs, readFileSync } }).flush(send)
-  await faster
-  expect(sent).toEqual([{ n: 'a' }])
-})
-
 test('drops damaged lines and keeps the others', () => {
   open().enqueue({ n: 'first' })
   const bad = ['{"id":"torn', '{"id":"x","record":[]}', '{"id":"","record":{}}', 'null', ' ']

@@ -15,8 +15,6 @@ export const MAX_PENDING_BYTES = 5 * 1024 * 1024
 const ABANDONED_AFTER_MS = 500
 const GIVE_UP_AFTER_MS = 2000
 const MAX_PAUSE_MS = 8
-/** Longer than a full outbox takes when every request times out. By then the process id may be another program's. */
-const LONGEST_TURN_MS = 60 * 60 * 1000
 
 export type SlsRecord = Record<string, string>
 
@@ -86,18 +84,9 @@ export function createSlsOutbox({
   }
 
   async function sendAll(send: Send): Promise<FlushResult> {
-    if (!readEntries().length) return { sent: 0, remaining: 0 }
-    const turn = takeTurnToSend()
-    if (!turn) return { sent: 0, remaining: readEntries().length }
-    try {
-      return await sendWaiting(send)
-    } finally {
-      remove(turn)
-    }
-  }
-
-  async function sendWaiting(send: Send): Promise<FlushResult> {
-    const waiting = readEntries().filter(({ id }) => !delivered.has(id))
+    const entries = readEntries()
+    if (!entries.length) return { sent: 0, remaining: 0 }
+    const waiting = entries.filter(({ id }) => !delivered.has(id))
     let sent = 0
     for (const { id, record } of waiting) {
       try {
@@ -116,34 +105,6 @@ export function createSlsOutbox({
       return rest
     })
     return { sent, remaining }
-  }
-
-  /** One process sends at a time, or the service would get a record twice. Undefined while another one does. */
-  function takeTurnToSend(): string | undefined {
-    const turn = `${filePath}.sender`
-    let claim: string | undefined
-    try {
-      // Under a writer's claim, since two processes must not both take over a dead one's turn.
-      claim = claimFile()
-      if (isRunning(readSender(turn))) return
-      fs.writeFileSync(claim, `${process.pid} ${Date.now()}`, { flag: 'r+' })
-      retryWhileHeld(() => fs.renameSync(claim!, turn))
-      return turn
-    } catch (error) {
-      warn('send failed', error)
-    } finally {
-      if (claim) remove(claim)
-    }
-  }
-
-  /** The process whose turn it is; 0 for nobody. */
-  function readSender(turn: string): number {
-    try {
-      const [pid = 0, since = 0] = fs.readFileSync(turn, 'utf8').split(' ').map(Number)
-      return Math.abs(Date.now() - since) < LONGEST_TURN_MS ? pid : 0
-    } catch {
-      return 0
-    }
   }
 
   function readEntries(): OutboxEntry[] {
@@ -252,17 +213,6 @@ export function createSlsOutbox({
     } catch {
       // A log that cannot be written must not stop a start.
     }
-  }
-}
-
-/** A process of another user counts as running too: asking about it is refused, not unknown. */
-function isRunning(pid: number): boolean {
-  if (pid === process.pid || !(pid > 0)) return false
-  try {
-    process.kill(pid, 0)
-    return true
-  } catch (error) {
-    return (error as NodeJS.ErrnoException).code === 'EPERM'
   }
 }
 

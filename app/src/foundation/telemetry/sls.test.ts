@@ -31,6 +31,7 @@ function application(isReady = true) {
   if (isReady) ready.resolve()
   return {
     userAgentFallback: 'Agent/1.0',
+    hasSingleInstanceLock: () => true,
     isReady: () => isReady,
     whenReady: () => ready.promise,
     becomeReady() {
@@ -182,6 +183,21 @@ test('what cannot be sent yet stays in the outbox', async () => {
   const sls = connect('http://127.0.0.1:1/', { app })
   expect(await sls.flushPendingWhenReady()).toEqual({ sent: 0, remaining: 1 })
   expect(await sls.flushPending()).toEqual({ sent: 0, remaining: 1 })
+})
+
+test('only the running client empties the outbox, also after a shorter process has written to it', async () => {
+  const actions: string[] = []
+  const endpoint = await startService(async (request, response) => {
+    actions.push(JSON.parse(await text(request)).__logs__[0].action)
+    response.end()
+  })
+  const later = connect(endpoint, {
+    app: { ...application(), hasSingleInstanceLock: () => false },
+  })
+  later.logPending({ action: 'launch' })
+  expect(await later.flushPendingWhenReady()).toEqual({ sent: 0, remaining: 1 })
+  expect(await connect(endpoint).flushPending()).toEqual({ sent: 1, remaining: 0 })
+  expect(actions).toEqual(['launch'])
 })
 
 test('the capture file takes the place of the service', async () => {

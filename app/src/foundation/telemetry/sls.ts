@@ -27,7 +27,7 @@ type Fields = Record<string, unknown>
 
 export interface SlsOptions {
   /** Missing, like `fetch`, where there is no desktop runtime: then nothing is sent. */
-  app?: Pick<App, 'isReady' | 'whenReady' | 'userAgentFallback'>
+  app?: Pick<App, 'hasSingleInstanceLock' | 'isReady' | 'whenReady' | 'userAgentFallback'>
   fetch?: Fetch
   endpoint?: string
   timeoutMs?: number
@@ -74,7 +74,7 @@ export function createSls({
 
     async flushPendingWhenReady(): Promise<FlushResult> {
       if (!app || !fetch) return { sent: 0, remaining: 0 }
-      if (app.isReady()) return flushPending()
+      if (app.isReady() || !app.hasSingleInstanceLock()) return flushPending()
       try {
         await app.whenReady()
         return await flushPending()
@@ -97,7 +97,12 @@ export function createSls({
     )
   }
 
-  function flushPending(): Promise<FlushResult> {
+  /**
+   * Only the running client sends, or the service would get a record twice. What other processes write goes out with
+   * its next record, or with the next client.
+   */
+  async function flushPending(): Promise<FlushResult> {
+    if (!app?.hasSingleInstanceLock()) return { sent: 0, remaining: outbox().readEntries().length }
     return outbox().flush(record => postRecord(record))
   }
 
