@@ -4,6 +4,7 @@ import { build } from 'esbuild'
 import { chromium, type Page } from 'playwright-core'
 import { findChromium } from '../devshell/chromium/chromium.ts'
 import { type Bench, median } from './harness/bench.ts'
+import { busyTime, drawn } from './harness/page-time.ts'
 
 const UI = path.join(import.meta.dirname, '..', 'app', 'src', 'video-workspace', 'ui')
 
@@ -146,27 +147,6 @@ async function setShown(page: Page, what: string | undefined) {
 
 interface Shown {
   show(what: string | undefined): void
-}
-
-/** Two frames: the second one has what the first one's layout caused. */
-async function drawn(page: Page) {
-  for (let frame = 0; frame < 2; frame++)
-    await page.evaluate(() => new Promise(resolve => requestAnimationFrame(resolve)))
-}
-
-/** How long the page's thread worked, in ms: waiting for the next frame doesn't count. */
-async function busyTime(page: Page, work: () => Promise<void>): Promise<number> {
-  const devtools = await page.context().newCDPSession(page)
-  await devtools.send('Performance.enable')
-  const read = async () => {
-    const { metrics } = await devtools.send('Performance.getMetrics')
-    return metrics.find(({ name }) => name === 'TaskDuration')!.value * 1000
-  }
-  const before = await read()
-  await work()
-  const time = (await read()) - before
-  await devtools.detach()
-  return time
 }
 
 async function inTurns(ours: () => Promise<number>, bare: () => Promise<number>) {

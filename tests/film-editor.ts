@@ -28,6 +28,21 @@ export async function openFilmEditor(client: Client) {
         return !!button
       }, name),
 
+    /** Opens a note on the middle of the picture, as the keyboard does. */
+    async noteOnMiddle() {
+      await editor.waitFor(() => {
+        const layer = document.querySelector('[aria-label="拖拽框选画面区域"]')
+        layer?.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true }))
+        return !!document.querySelector('[aria-label="修改标记位置"]')
+      })
+    },
+
+    isLocked: (isWanted: boolean) =>
+      editor.waitFor(
+        isWanted => !!document.querySelector('[aria-label="视频画面只读预览"]') === isWanted,
+        isWanted,
+      ),
+
     /** Into the field with this accessible name, once it is there. */
     enter: (label: string, text: string) =>
       editor.waitFor(

@@ -1,12 +1,13 @@
-/** A user changes a text of the sample film in its editor and gets the new version as a file. */
+/** A user changes the sample film in its editor, and gets the new version as a file. */
 import fs from 'node:fs'
 import path from 'node:path'
 import { expect, test } from 'vitest'
 import { placeSampleFilm } from '../sandbox/sample-film.ts'
-import { shareClient } from './client.ts'
+import { openWorkspace, quit, shareClient } from './client.ts'
 import { withSampleCore } from './core.ts'
 import { showOwnDevice } from './documents.ts'
 import { openFilmEditor, PATIENCE } from './film-editor.ts'
+import { OWN_DEVICE } from './previews.ts'
 
 const RENDER_LIMIT_MS = 400_000
 
@@ -41,6 +42,47 @@ test(
     expect(fs.readFileSync(source, 'utf8')).toBe(
       before.replace(/\s*清晨的海边\s*/, '{"黄昏的海边"}'),
     )
+  },
+  RENDER_LIMIT_MS,
+)
+
+test(
+  'what the user has typed outlasts an agent at work and a restart of the client',
+  async () => {
+    const workspace = await openWorkspace({ platform: 'darwin' })
+    const core = withSampleCore(workspace)
+    placeSampleFilm(workspace.stateFolder)
+    const first = await workspace.start({ signedIn: true, hurry: PATIENCE })
+    await (await showOwnDevice(workspace, first)).run(`sample.film.open('modal')`)
+    let editor = await openFilmEditor(first)
+    await editor.press('编辑文字')
+    await editor.enter('修改文字：泡一壶热茶', '煮一杯咖啡')
+    await editor.waitFor(`document.querySelector('[data-video-pending-count]').textContent === '1'`)
+
+    await editor.press('点选编辑')
+    await editor.press('框选编辑')
+    await editor.noteOnMiddle()
+    await editor.enter('修改标记位置', '再亮一点')
+    core.behave({ tasks: { 'sample-task': { isBusy: true } } })
+    await editor.isLocked(true)
+    expect(await editor.text('[aria-label="修改标记位置"]')).toBeNull()
+    core.behave({})
+    await editor.isLocked(false)
+    await editor.noteOnMiddle()
+    await editor.press('提交修改意见')
+    await editor.waitFor(`document.querySelector('[data-video-pending-count]').textContent === '2'`)
+
+    await quit(first)
+    const second = await workspace.start({ hurry: PATIENCE })
+    const page = await second.page(RegExp(OWN_DEVICE.id))
+    await page.waitFor('!!window.sample?.film')
+    await page.run(`sample.film.open('modal')`)
+    editor = await openFilmEditor(second)
+    await editor.press('展开修改项')
+    await editor.waitFor(`!!document.querySelector('[aria-label="待提交修改"]')`)
+    const list = await editor.text('[aria-label="待提交修改"]')
+    expect(list).toContain('泡一壶热茶→煮一杯咖啡')
+    expect(list).toContain('再亮一点')
   },
   RENDER_LIMIT_MS,
 )

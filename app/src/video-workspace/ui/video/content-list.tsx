@@ -1,6 +1,6 @@
 /** All texts of the film, to be found and changed without looking for them in the picture. */
 import { LoaderCircle } from 'lucide-react'
-import { type RefObject, useEffect, useLayoutEffect, useRef } from 'react'
+import { memo, type RefObject, useEffect, useLayoutEffect, useRef } from 'react'
 import { videoSourceInstanceKey } from '../../shared/videoEdit'
 import { selectedVideoTextContent, type VideoTextEntry } from '../../shared/videoTextIndex'
 import { Button, VideoTextArea } from '../design-system'
@@ -35,9 +35,18 @@ export function ContentList({ workspace, now }: { workspace: Workspace; now: Wor
   const failure = now.contentsFailure
   return (
     <div className="video-contents" ref={listRef}>
-      {now.contents.map(entry => (
-        <Entry key={entry.id} {...{ workspace, now, entry, selectedId }} />
-      ))}
+      {now.contents.map(entry => {
+        const isSelected = entry.id === selectedId && now.target !== undefined && now.quickText
+        return (
+          <Entry
+            key={entry.id}
+            {...{ workspace, entry, isSelected }}
+            text={textOf(entry, now, isSelected)}
+            restriction={isSelected ? restrictionOf(now) : undefined}
+            isDisabled={isBusy(now) || now.suspended}
+          />
+        )
+      })}
       {failure && <p role="status">{failure}</p>}
       {(failure || !now.contents.length) && (
         <div className="video-contents__none">
@@ -51,37 +60,45 @@ export function ContentList({ workspace, now }: { workspace: Workspace; now: Wor
   )
 }
 
-function Entry(props: {
+interface EntryProps {
   workspace: Workspace
-  now: WorkspaceState
   entry: VideoTextEntry
-  selectedId?: string
-}) {
-  const { workspace, now, entry, selectedId } = props
+  isSelected: boolean
+  text: string
+  restriction?: string
+  isDisabled: boolean
+}
+
+/** A film has hundreds of texts, and each keystroke changes one. */
+const Entry = memo(function Entry(props: EntryProps) {
+  const { workspace, entry, isSelected, restriction } = props
   const text = useUiText()
-  const isSelected = entry.id === selectedId && now.target !== undefined && now.quickText
-  const restriction = isSelected ? restrictionOf(now) : undefined
-  const draft = isSelected ? now.directDraft.patch.text : undefined
-  const edit = now.queue.find(task => isEditOf(task, entry, now.state?.revision))?.localEdit
+  const selectedId = isSelected ? entry.id : undefined
   return (
     <article data-content-id={entry.id} aria-current={isSelected || undefined}>
       <VideoTextArea
         aria-label={text('修改文字：{0}', [entry.text])}
-        value={draft ?? edit?.patch.text ?? entry.text}
+        value={props.text}
         maxLength={2000}
         readOnly={restriction !== undefined}
         title={restriction}
         aria-description={restriction}
-        disabled={isBusy(now) || now.suspended}
-        onFocus={() => workspace.chooseTextContent(entry, isSelected ? selectedId : undefined)}
+        disabled={props.isDisabled}
+        onFocus={() => workspace.chooseTextContent(entry, selectedId)}
         onChange={event => {
-          if (!restriction)
-            workspace.typeContent(entry, event.target.value, isSelected ? selectedId : undefined)
+          if (!restriction) workspace.typeContent(entry, event.target.value, selectedId)
         }}
       />
       {restriction && <p role="status">{restriction}</p>}
     </article>
   )
+})
+
+/** As the picture shows it: with what is being typed, or has been changed before. */
+function textOf(entry: VideoTextEntry, now: WorkspaceState, isSelected: boolean): string {
+  const draft = isSelected ? now.directDraft.patch.text : undefined
+  const edit = now.queue.find(task => isEditOf(task, entry, now.state?.revision))?.localEdit
+  return draft ?? edit?.patch.text ?? entry.text
 }
 
 function restrictionOf({ writeCapabilities }: WorkspaceState) {

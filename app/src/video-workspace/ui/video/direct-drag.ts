@@ -85,6 +85,11 @@ export function createDirectDrag(workspace: Workspace) {
 
   function update() {
     const drag = cells.directDrag
+    if (drag?.isReady && !drag.renderedTranslate) {
+      // Its place isn't given in pixels, so there is nothing that the movement could be added to.
+      cancel()
+      return workspace.set({ error: '此位移动画请使用批注修改' })
+    }
     const moved = drag?.isReady && drag.moveBasis && displacement(drag)
     if (!moved) return
     const { dx, dy, project } = moved
@@ -97,14 +102,9 @@ export function createDirectDrag(workspace: Workspace) {
   function finish() {
     const drag = cells.directDrag
     const { writeTarget, state } = workspace.now
-    if (!drag?.isReleased || !drag.isReady || !drag.moveBasis) return
+    if (!drag?.isReleased || !drag.isReady || !drag.moveBasis || !drag.renderedTranslate) return
     const moved = displacement(drag)
     if (!moved) return
-    if (!drag.renderedTranslate) {
-      // Its place isn't given in pixels, so there is nothing that the movement could be added to.
-      cancel()
-      return workspace.set({ error: '此位移动画请使用批注修改' })
-    }
     const isEditorOpen =
       cells.textEditor &&
       writeTarget &&
@@ -155,6 +155,7 @@ export function createDirectDrag(workspace: Workspace) {
       const isOverridden = Boolean(now.state?.legacyTransforms)
       if (isOverridden) return refuse('工程含旧设计覆盖，请先处理旧修改')
       if (!writeTarget) return refuse('此内容无法直接移动，请使用批注修改')
+      if (element && !moveBasis) return refuse(USE_NOTES)
       Object.assign(drag, {
         target,
         element: element && { id: element.id, x: element.x, y: element.y },
@@ -163,7 +164,7 @@ export function createDirectDrag(workspace: Workspace) {
         renderedTranslate,
         region,
         wholeRegion,
-        isReady: element !== undefined && moveBasis !== undefined,
+        isReady: element !== undefined,
       })
       requestAnimationFrame(() => {
         if (cells.directDrag !== drag) return

@@ -144,10 +144,12 @@ export function createEvidence(workspace: Workspace) {
         () => {
           // Another view of this project may have written notes that this one lacks, or overwritten its own.
           const take = (event: StorageEvent) => {
-            if (event.key === key)
-              workspace.set({
-                previews: { ...readPreviews(event.newValue), ...workspace.now.previews },
-              })
+            if (event.key !== key) return
+            const { previews } = workspace.now
+            const stored = readPreviews(event.newValue)
+            // Nothing is written without need: two views with different pictures would answer each other for ever.
+            if (Object.keys(stored).some(draftId => !(draftId in previews)))
+              workspace.set({ previews: { ...stored, ...previews } })
           }
           addEventListener('storage', take)
           return () => removeEventListener('storage', take)

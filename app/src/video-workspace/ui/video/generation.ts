@@ -171,17 +171,14 @@ export function createGeneration(workspace: Workspace) {
     async cancelDirectGeneration() {
       const { operationKind, job, actionBusy } = workspace.now
       if (operationKind !== 'export' || job.status !== 'rendering' || actionBusy) return
-      workspace.set({ actionBusy: true })
-      try {
+      await workspace.runAlone(async () => {
         await requests!.cancelExport({ sessionId })
         const next = await requests!.exportStatus({ sessionId })
         if (!workspace.isOpen()) return
         workspace.set({ job: next })
         if (next.status === 'cancelled' || next.status === 'idle')
           workspace.set({ operationOpen: false })
-      } finally {
-        if (workspace.isOpen()) workspace.set({ actionBusy: false })
-      }
+      })
     },
 
     saveVideo: () =>

@@ -348,6 +348,8 @@ function useCopy(key: string) {
   const [result, setResult] = useState<{ key: string; state: 'copied' | 'manual' }>()
   const newestKey = useRef(key)
   newestKey.current = key
+  // biome-ignore lint/correctness/useExhaustiveDependencies: what was copied is forgotten when the dialog opens again.
+  useEffect(() => setResult(undefined), [key])
 
   async function run() {
     const field = fieldRef.current!

@@ -35,7 +35,7 @@ export function createQueue(workspace: Workspace) {
   function writeQueue(queue: VideoTask[]) {
     if (!queue.length) return localStorage.removeItem(key)
     const text = JSON.stringify(queue)
-    if (text.length > MOST_CHARACTERS) throw new Error('The list is too long')
+    if (text.length > MOST_CHARACTERS) throw new Error(NOT_STORED)
     localStorage.setItem(key, text)
   }
 

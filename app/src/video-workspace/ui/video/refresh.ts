@@ -62,6 +62,7 @@ export function createRefresh(workspace: Workspace) {
     shown = state.revision
     workspace.cells.draftHistories.clear()
     workspace.cells.directDrag = undefined
+    workspace.cells.gesture = undefined
     workspace.forgetTransport()
     workspace.set({
       state,
@@ -119,20 +120,29 @@ export function createRefresh(workspace: Workspace) {
     }
   }
 
+  /** Meanwhile nothing else begins, and answers that were asked for before it are dropped. */
+  async function runAlone(operation: () => Promise<unknown>): Promise<void> {
+    actionsBegun++
+    workspace.set({ actionBusy: true })
+    try {
+      await operation()
+    } finally {
+      if (workspace.isOpen()) workspace.set({ actionBusy: false })
+    }
+  }
+
   return {
     refresh,
+    runAlone,
 
     /** One action of the user at a time, and none while the project can't be read. Its failure is shown. */
     async action(operation: () => Promise<unknown>): Promise<void> {
       if (workspace.now.actionBusy || workspace.now.refreshIssue) return
-      actionsBegun++
-      workspace.set({ actionBusy: true, error: '' })
+      workspace.set({ error: '' })
       try {
-        await operation()
+        await runAlone(operation)
       } catch (error) {
         if (workspace.isOpen()) workspace.set({ error: videoFailureMessage(error) })
-      } finally {
-        if (workspace.isOpen()) workspace.set({ actionBusy: false })
       }
     },
 

@@ -1,5 +1,5 @@
 /** The canvas: the preview frame and what lies over it. */
-import { type PointerEvent, type ReactNode, useLayoutEffect, useRef } from 'react'
+import { type PointerEvent, type ReactNode, useLayoutEffect } from 'react'
 import { VideoAnnotationCursor, VideoAnnotationPin } from '../design-system'
 import { useUiText } from '../lib/ui-text'
 import { dragRegion } from './region'
@@ -149,22 +149,22 @@ function SelectionBox({ workspace, now }: StageProps) {
 /** Draws the rectangle that a note is about. */
 function DrawingLayer({ workspace, now }: StageProps) {
   const text = useUiText()
-  const start = useRef<VideoAnnotationPoint>()
+  const { cells } = workspace
   const { canvas } = workspace.elements
   const canDraw = now.previewFrameReady && !isBusy(now)
   const label = text(now.includeScreenshot ? '拖拽框选截图区域' : '拖拽框选画面区域')
 
   const regionAt = (event: PointerEvent) =>
-    start.current &&
+    cells.gesture &&
     dragRegion(
-      start.current,
+      cells.gesture,
       { x: event.clientX, y: event.clientY },
       canvas.current!.getBoundingClientRect(),
     )
 
   function onPointerUp(event: PointerEvent) {
     const region = regionAt(event)
-    start.current = undefined
+    cells.gesture = undefined
     workspace.set({ draftRegion: undefined })
     const box = canvas.current!.getBoundingClientRect()
     const isLargeEnough =
@@ -188,15 +188,15 @@ function DrawingLayer({ workspace, now }: StageProps) {
       }}
       onPointerDown={event => {
         if (event.button !== 0 || !event.isPrimary || !canDraw) return
-        start.current = { x: event.clientX, y: event.clientY }
+        cells.gesture = { x: event.clientX, y: event.clientY }
         event.currentTarget.setPointerCapture(event.pointerId)
       }}
       onPointerMove={event => {
-        if (start.current) workspace.set({ draftRegion: regionAt(event) })
+        if (cells.gesture) workspace.set({ draftRegion: regionAt(event) })
       }}
       onPointerUp={onPointerUp}
       onPointerCancel={() => {
-        start.current = undefined
+        cells.gesture = undefined
         workspace.clearSelection()
       }}
     >

@@ -235,7 +235,7 @@ function usePinnedHeader(
 ) {
   const isTopWanted = useRef(false)
   const bodyOf = () =>
-    panelHost.closest<HTMLElement>('[data-video-text-body]') ?? panelHost.parentElement!
+    panelHost.closest<HTMLElement>('.lds-video-text-panel__body') ?? panelHost.parentElement!
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: each of these opens the settings anew.
   useLayoutEffect(() => {
@@ -621,6 +621,25 @@ const SHADOW_PARTS = [
   ['y', '垂直偏移', -100, 0.1],
 ] as const satisfies [keyof Shadow, string, number, number][]
 
+/** Keeps what was typed for as long as it is no valid value. */
+function TypedRange({
+  entry,
+  ...props
+}: SettingsProps & VideoTextRangeProps & { field: DesignKey; entry: string }) {
+  const [typed, setTyped] = useState<string>()
+  const isInvalid = entry in props.draft.store.now.invalid
+  return (
+    <Range
+      {...props}
+      value={(isInvalid ? typed : undefined) ?? props.value}
+      onChange={entered => {
+        setTyped(entered)
+        props.onChange(entered)
+      }}
+    />
+  )
+}
+
 /** A number that is only a part of its property's value is checked before it becomes one. */
 function CheckedRange({
   onNumber,
@@ -630,14 +649,11 @@ function CheckedRange({
   const { draft, field, label, min = 0, max = 100, suffix = '' } = props
   const text = useUiText()
   const unit = min < 0 ? '' : suffix
-  const [typed, setTyped] = useState<string>()
-  const isInvalid = field in draft.store.now.invalid
   return (
-    <Range
+    <TypedRange
       {...props}
-      value={(isInvalid ? typed : undefined) ?? props.value}
+      entry={field}
       onChange={entered => {
-        setTyped(entered)
         const value = Number(entered)
         if (entered.trim() && value >= min && value <= max) return onNumber(value)
         draft.keepInvalid(
@@ -751,10 +767,11 @@ function Place(props: SettingsProps) {
         resetControl={<Reset {...props} name="位置" keys={['translate']} />}
       >
         {(['x', 'y'] as const).map(axis => (
-          <Range
+          <TypedRange
             key={axis}
             {...props}
             field="translate"
+            entry={`translate:${axis}`}
             label={`位移 ${axis.toUpperCase()}`}
             value={position ? Math.round(position[axis] * 10) / 10 : ''}
             min={-100}

@@ -1,6 +1,6 @@
 /** The editor's one screen. */
 import { X } from 'lucide-react'
-import { useEffect, useLayoutEffect, useMemo, useState } from 'react'
+import { useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import { Button, IconButton, VideoTextPanel } from '../design-system'
 import { useUiText } from '../lib/ui-text'
 import { ContentList } from './content-list'
@@ -164,16 +164,20 @@ function useKeys(workspace: Workspace) {
 }
 
 function leave(workspace: Workspace, event: KeyboardEvent) {
-  const { drawing, draftRegion, region, textSettings } = workspace.now
+  const { cells } = workspace
+  const { drawing, region, textSettings } = workspace.now
   const target = event.target as Element
   if (target.closest?.('[role="menu"], [data-lds-component="popover"], dialog')) return
-  if (workspace.cells.directDrag) {
+  if (cells.directDrag) {
     event.preventDefault()
     return workspace.cancelDirectDrag()
   }
   if (!drawing && !region && !textSettings) return
   event.preventDefault()
-  if (draftRegion) return workspace.set({ draftRegion: undefined })
+  if (cells.gesture) {
+    cells.gesture = undefined
+    return workspace.set({ draftRegion: undefined })
+  }
   if (drawing) workspace.set({ selectionMode: 'point' })
   workspace.clearSelection()
 }
@@ -288,6 +292,7 @@ function Notices({ workspace, now }: ViewProps) {
           {notice}
           <IconButton
             variant="toolbar"
+            tone="inherit"
             aria-label={text('关闭通知')}
             icon={close}
             onClick={() => workspace.set({ notice: '' })}
@@ -306,6 +311,7 @@ function Notices({ workspace, now }: ViewProps) {
           </Button>
           <IconButton
             variant="toolbar"
+            tone="inherit"
             aria-label={text('关闭撤销通知')}
             icon={close}
             onClick={() => workspace.set({ removed: undefined })}
@@ -464,13 +470,20 @@ function TextPanel({
   const { contentsOpen } = now
   const isTextReady = isTextOpen(now) && now.writeCapabilities !== undefined
   const setMode = (mode: string) => workspace.set({ contentsOpen: mode === 'content' })
+  const contentRef = useRef<HTMLDivElement>(null)
+  useLayoutEffect(() => {
+    const panel = contentRef.current!.closest('[role=dialog]')!
+    return () => {
+      if (panel.contains(document.activeElement)) focusTextButton(workspace)
+    }
+  }, [workspace])
   return (
     <VideoTextPanel
       mode={contentsOpen ? 'content' : 'edit'}
       onModeChange={setMode}
       onClose={() => workspace.showTextSettings(false)}
     >
-      <div hidden={!contentsOpen}>
+      <div hidden={!contentsOpen} ref={contentRef}>
         <ContentList {...{ workspace, now }} />
       </div>
       <div hidden={contentsOpen}>
@@ -487,6 +500,12 @@ function TextPanel({
     </VideoTextPanel>
   )
 }
+
+/** Where the keyboard goes on when the panel that it was in closes. */
+const focusTextButton = ({ elements }: Workspace) =>
+  elements.root.current
+    ?.querySelector<HTMLElement>('[data-video-panel-trigger=contents]')
+    ?.focus({ preventScroll: true })
 
 function Timeline({ workspace, now }: ViewProps) {
   const { state, frame, playing } = now

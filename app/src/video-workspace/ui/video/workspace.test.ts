@@ -70,6 +70,7 @@ function createHost() {
       return { annotation, contextPath: `/notes/${id}.json` }
     }),
     generate: vi.fn(async () => ({ status: 'rendering', progress: 0 })),
+    cancelExport: vi.fn(async () => ({})),
     thumbnail: vi.fn(async () => ({ image: 'data:image/png;base64,AAAA' })),
     exportStatus: vi.fn(async () => ({ status: 'idle', progress: 0 })),
     close: vi.fn(async () => ({})),
@@ -265,6 +266,28 @@ test('two views of one project share their notes', async () => {
   addNote(panel, '第二条')
   tell('lattice-video-annotations:task')
   expect(modal.workspace.now.queue.map(({ note }) => note)).toEqual(['第一条', '第二条'])
+
+  // One view moves a marker. An answer of the other would be answered in turn, and so on without end.
+  const key = 'video-annotation-previews:task'
+  for (let turn = 0; turn < 2; turn++) tell(key)
+  const moved = stored.get(key)!.replace('"x":0.5', '"x":0.25')
+  stored.set(key, moved)
+  tell(key)
+  expect(stored.get(key)).toBe(moved)
+})
+
+test('an answer from before a cancellation does not bring the render back', async () => {
+  const { workspace, requests } = await open()
+  const late = Promise.withResolvers<{ status: string; progress: number }>()
+  requests.exportStatus.mockResolvedValueOnce({ status: 'rendering', progress: 0.1 })
+  await vi.advanceTimersByTimeAsync(2500)
+  requests.exportStatus.mockReturnValueOnce(late.promise)
+  await vi.advanceTimersByTimeAsync(2500)
+  requests.exportStatus.mockResolvedValueOnce({ status: 'cancelled', progress: 0 })
+  await workspace.cancelDirectGeneration()
+  late.resolve({ status: 'rendering', progress: 0.2 })
+  await vi.advanceTimersByTimeAsync(0)
+  expect(workspace.now).toMatchObject({ job: { status: 'cancelled' }, operationOpen: false })
 })
 
 test('the newest project replaces the preview, unless the user is typing', async () => {
@@ -294,6 +317,17 @@ test('the agent at work locks editing and closes what was open', async () => {
   workspace.updateDirectDraft({ text: 'x' }, true)
   workspace.notifyReadOnly()
   expect(workspace.now).toMatchObject({ queue: [], notice: expect.stringContaining('Agent正在') })
+})
+
+test('drawing rectangles goes on after the agent has worked', async () => {
+  const { workspace, host } = await open()
+  workspace.set({ selectionMode: 'region' })
+  workspace.clearSelection()
+  host.editability.mockResolvedValueOnce({ allowed: false })
+  await vi.advanceTimersByTimeAsync(2500)
+  expect(workspace.now.drawing).toBe(false)
+  await vi.advanceTimersByTimeAsync(2500)
+  expect(workspace.now.drawing).toBe(true)
 })
 
 test.for([

@@ -72,6 +72,8 @@ export interface Cells {
     requested?: boolean
   }
   directDrag?: DirectDrag
+  /** Where a rectangle is being drawn from, in client pixels. */
+  gesture?: VideoAnnotationPoint
   textEditor?: VideoTextEditorHandle
   /** The undo steps of closed text editors, by draft key. */
   draftHistories: Map<string, DraftHistory>
@@ -119,6 +121,7 @@ export interface Operations {
   // refresh.ts
   refresh(): Promise<void>
   action(operation: () => Promise<unknown>): Promise<void>
+  runAlone(operation: () => Promise<unknown>): Promise<void>
   startPolling(): void
   watchSuspension(): void
 
@@ -301,6 +304,7 @@ function createSelectionReset(workspace: Workspace) {
       cells.contentSelection = undefined
       cells.locateRequest = undefined
       cells.directDrag = undefined
+      cells.gesture = undefined
       workspace.forgetCapabilityRequest()
       const { selectionMode } = workspace.now
       workspace.set({
@@ -372,7 +376,8 @@ function lockWhileNotEditable(workspace: Workspace) {
   workspace.effect(
     now => [isEditingLocked(now), isEditingLocked(now) && now.state?.project],
     () => {
-      if (!isEditingLocked(workspace.now)) return
+      if (!isEditingLocked(workspace.now))
+        return workspace.set({ drawing: workspace.now.selectionMode !== 'point' })
       workspace.cancelDirectDrag()
       workspace.clearSelection()
       workspace.set({
