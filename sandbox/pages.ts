@@ -5,17 +5,28 @@
 import { createHash } from 'node:crypto'
 import fs from 'node:fs'
 import path from 'node:path'
+import { QUICK_CHAT } from './quick-chat-page.ts'
+import type { Behaviour } from './routes.ts'
 import { SAMPLE_USERS, type SampleDevice } from './samples.ts'
+import { VOICE } from './voice-page.ts'
 
 const FOLDER = path.join(import.meta.dirname, 'workspace')
 
-export const loginPage = () =>
-  page(`
+/** One of the things that a document can show, with the scripts that only work there. */
+export interface Part {
+  content: string
+  scriptFiles?: string[]
+  styleFiles?: string[]
+}
+
+export const loginPage = (): Part => ({
+  content: `
 <main class="alone">
   <h1>登录欧沃Desk</h1>
   <p>这是示例工作区，不连接正式服务，也不需要账号。</p>
   <form method="post" action="/login"><button>以示例用户登录</button></form>
-</main>`)
+</main>`,
+})
 
 const ENTRY_LOGIN = `
   <h1>登录欧沃Desk</h1>
@@ -35,9 +46,8 @@ const ENTRY_BINDING = `
     <button id="retry" hidden>重试</button><button id="cancel" hidden>取消</button><button id="sign-out">退出登录</button>
   </footer>`
 
-export const entryPage = (isLoggedIn: boolean) =>
-  page(
-    `
+export const entryPage = (isLoggedIn: boolean): Part => ({
+  content: `
 <main class="alone">${isLoggedIn ? ENTRY_BINDING : ENTRY_LOGIN}
   <p id="notice" role="status"></p>
 </main>
@@ -46,48 +56,69 @@ export const entryPage = (isLoggedIn: boolean) =>
   <p>这台电脑属于另一个账号。请退出登录，再用那个账号登录。</p>
   <form method="dialog"><button>知道了</button></form>
 </dialog>`,
-    ['entry.js'],
-  )
+  scriptFiles: ['entry.js'],
+})
 
 /** The device page lies on a host of its own. */
-export const launcherPage = (device: SampleDevice | undefined) =>
-  page(
-    device
-      ? `<iframe title="工作区" src="${device.url}?vm_target=elec&amp;status=${device.status}"></iframe>`
-      : '<main class="alone"><h1>没有可用的设备</h1><p>示例账号下还没有设备。</p></main>',
-  )
+export const launcherPage = (device: SampleDevice | undefined): Part => ({
+  content: device
+    ? `<iframe title="工作区" src="${device.url}?vm_target=elec&amp;status=${device.status}"></iframe>`
+    : '<main class="alone"><h1>没有可用的设备</h1><p>示例账号下还没有设备。</p></main>',
+})
 
 /** Every file in `workspace/sections/` adds the section of one capability. */
-export const devicePage = (hasHeartbeat: boolean) =>
-  page(
-    `
+const devicePage = (): Part => ({
+  content: `
 <main>
   <h1>示例工作区</h1>
   <p>这里代替正式的工作区页面，用来试用客户端。<a href="/chat">任务和对话</a></p>
   <div id="sections"></div>
 </main>`,
-    [
-      'device.js',
-      ...(hasHeartbeat ? ['heartbeat.js'] : []),
-      ...fs.readdirSync(path.join(FOLDER, 'sections')).map(name => `sections/${name}`),
-    ],
-  )
+  scriptFiles: [
+    'device.js',
+    ...fs.readdirSync(path.join(FOLDER, 'sections')).map(name => `sections/${name}`),
+  ],
+})
 
 /** A task's chat and files. Its film needs a client to open. */
-export const chatPage = (hasHeartbeat: boolean) =>
-  page(
-    '<dizevozo-app></dizevozo-app>',
-    ['chat.js', ...(hasHeartbeat ? ['heartbeat.js'] : [])],
-    ['style.css', 'chat.css'],
+const chatPage = (): Part => ({
+  content: '<dizevozo-app></dizevozo-app>',
+  scriptFiles: ['chat.js'],
+  styleFiles: ['chat.css'],
+})
+
+/** With the heartbeat only where the user works: quick chat and the voice card have none. */
+export function deviceShell({ pages, startsInChat }: Pick<Behaviour, 'pages' | 'startsInChat'>) {
+  const withHeartbeat = (part: Part): Part =>
+    pages === 'normal'
+      ? { ...part, scriptFiles: [...(part.scriptFiles ?? []), 'heartbeat.js'] }
+      : part
+  const chat = withHeartbeat(chatPage())
+  return shell({ home: startsInChat ? chat : withHeartbeat(devicePage()), chat })
+}
+
+/**
+ * A host answers every address with the same document, like the real workspace: the client stores it once, and shows it
+ * for all of them when there is no network.
+ */
+export function shell(parts: Record<'home', Part> & Record<string, Part>) {
+  const all = Object.entries({ ...parts, 'quick-chat': QUICK_CHAT, voice: VOICE })
+  const templates = all.map(
+    ([name, { content, styleFiles = [] }]) =>
+      `<template data-part="${name}"><style>${styleFiles.map(read).join('\n')}</style>${content}</template>`,
   )
+  const scripts = all.flatMap(([name, { scriptFiles = [] }]) =>
+    scriptFiles.map(file => `if (sample.part === '${name}') {\n${read(file)}\n}`),
+  )
+  return buildPage(templates.join('\n'), [read('shell.js'), ...scripts])
+}
 
 /** Each script is a module of its own, so that one that fails leaves the others working. */
-export function page(
-  content: string,
-  scriptFiles: string[] = [],
-  styleFiles: string[] = ['style.css'],
-) {
-  const scripts = ['sample.js', 'title-bar.js', ...scriptFiles].map(read)
+export const page = (content: string, scriptFiles: string[] = []) =>
+  buildPage(content, scriptFiles.map(read))
+
+function buildPage(content: string, ownScripts: string[]) {
+  const scripts = [read('sample.js'), read('title-bar.js'), ...ownScripts]
   const hashes = scripts.map(script => `'sha256-${hash(script)}'`)
   return `<!doctype html>
 <html lang="zh-CN">
@@ -96,7 +127,7 @@ export function page(
 <meta name="google" content="notranslate">
 <meta name="viewport" content="width=device-width">
 <title>欧沃Desk 示例工作区</title>
-<style>${styleFiles.map(read).join('\n')}</style>
+<style>${read('style.css')}</style>
 <body>
 <header hidden><b>欧沃Desk 示例工作区</b></header>
 ${content}

@@ -1,12 +1,8 @@
 /** The sample page of the quick-chat window, for both of its surfaces, signed in or not. */
-import { page } from './pages.ts'
+import type { Part } from './pages.ts'
 
-export const isQuickChatUrl = ({ searchParams }: URL) =>
-  ['floating_work', 'floating_qa'].includes(searchParams.get('orvodesk_surface') ?? '')
-
-export const quickChatPage = () =>
-  page(
-    `
+export const QUICK_CHAT: Part = {
+  content: `
 <style>
   body > header:not([hidden]) { display: none }
   main { padding: 1rem }
@@ -20,5 +16,5 @@ export const quickChatPage = () =>
   <textarea id="draft" rows="2" placeholder="想问点什么？"></textarea>
   <div id="sections"></div>
 </main>`,
-    ['quick-chat.js'],
-  )
+  scriptFiles: ['quick-chat.js'],
+}

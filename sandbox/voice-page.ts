@@ -1,12 +1,8 @@
 /** The sample voice page. It really records; recognising speech is the real service's work, so its text is fixed. */
-import { page } from './pages.ts'
+import type { Part } from './pages.ts'
 
-export const isVoiceUrl = ({ searchParams }: URL) =>
-  searchParams.get('orvodesk_surface') === 'desktop_voice'
-
-export const voicePage = () =>
-  page(
-    `
+export const VOICE: Part = {
+  content: `
 <style>
   :root { color-scheme: light }
   body { height: auto; overflow: hidden; background: none }
@@ -21,5 +17,5 @@ export const voicePage = () =>
   <small>示例页面会录音，但不识别语音：文字是固定的。</small>
   <button id="copy">复制文字</button> <button id="send">发送</button> <button id="cancel">取消</button>
 </div>`,
-    ['voice.js'],
-  )
+  scriptFiles: ['voice.js'],
+}

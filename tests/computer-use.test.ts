@@ -106,14 +106,15 @@ describe.each(['win32', 'darwin'] as const)('as %s', async platform => {
     await begin()
     await watch(101)
     const [before] = await views()
-    expect(before).toMatchObject({ y: 16, width: 310, height: 200, isVisible: true })
+    const top = platform === 'win32' ? 56 : 16 // below the window's buttons
+    expect(before).toMatchObject({ y: top, width: 310, height: 200, isVisible: true })
     await client.evaluate(async ({ findFrame, user }) => {
       const { x, y } = await user.find(findFrame(/computer-use-window-preview/)!, '#preview')
       await user.press({ x, y })
       await user.moveTo({ x: x - 60, y: y + 40 })
       await user.release()
     })
-    await expect.poll(views).toMatchObject([{ x: before!.x - 60, y: 56 }])
+    await expect.poll(views).toMatchObject([{ x: before!.x - 60, y: top + 40 }])
     expect(frontWindow()?.id).toBe(102)
     await clickPreview()
     await expect.poll(frontWindow).toMatchObject({ id: 101 })

@@ -4,7 +4,7 @@ import { expect, test } from 'vitest'
 import type { WindowManager } from '../app/src/floating-ball/contracts.ts'
 import { SAMPLE_DEVICES } from '../sandbox/samples.ts'
 import { shareClient } from './client.ts'
-import { floatingWindowsOf, QUICK_ANSWER, WORK_CHAT } from './floating-windows.ts'
+import { BALL, floatingWindowsOf, QUICK_ANSWER, WORK_CHAT } from './floating-windows.ts'
 
 const { workspace, client } = await shareClient({
   platform: 'win32',
@@ -184,6 +184,26 @@ test("an anonymous work window outlasts its account, but not that account's file
   await shown(WORK_CHAT)
   const chat = await client.page(WORK_CHAT)
   await expect.poll(() => chat.text('#chat-files')).toBe('报告.txt 7')
+})
+
+test('quick chat that is shown again moves out from under the ball, but not for one beside it', async () => {
+  await call('hideEntry')
+  const { x, y } = (await windowOf(WORK_CHAT))!
+  const place = async (at: { x: number; y: number }) => {
+    await call('showBall', {
+      displayId: '1',
+      edge: 'left',
+      xRatio: at.x / 1856,
+      yRatio: at.y / 1016,
+    })
+    await call('openEntry', { surfaceOverride: 'work', fromShortcut: true })
+    const chat = await shown(WORK_CHAT)
+    await call('hideEntry')
+    return chat
+  }
+  expect(await place({ x: x - 100, y })).toMatchObject({ x, y })
+  const [chat, ball] = [await place({ x: x + 10, y: y + 100 }), (await windowOf(BALL))!]
+  expect(chat.x >= ball.x + ball.width || chat.x + chat.width <= ball.x).toBe(true)
 })
 
 test('files for the main window reach its page once, with their paths', async () => {

@@ -22,6 +22,12 @@ test('after one visit the workspace opens without a network and the core learns 
   const first = await workspace.start({ signedIn: true })
   expect(await (await first.devicePage()).run(ASK_USER)).toMatchObject({ data: SAMPLE_USER })
   await until('the stored user', () => stored().some(url => url.endsWith('/api/user/info')))
+  // Quick chat has the same document, of which the client keeps one for all addresses.
+  await first.evaluate(async ({ BrowserWindow, mainWindow }) => {
+    const device = mainWindow().webContents.mainFrame.framesInSubtree.at(-1)!.url
+    const chat = new BrowserWindow({ show: false })
+    await chat.loadURL(`${new URL(device).origin}/?orvodesk_surface=floating_qa`)
+  })
   await quit(first)
 
   workspace.behaviour.offline = true

@@ -1,7 +1,7 @@
 /** Hold-to-talk as macOS. */
 import { expect, test } from 'vitest'
+import { deviceShell } from '../sandbox/pages.ts'
 import { html } from '../sandbox/routes.ts'
-import { voicePage } from '../sandbox/voice-page.ts'
 import { LOCAL_CARD, SPOKEN, shareVoiceClient } from './voice.ts'
 
 type IoKit = typeof import('../devshell/platform/darwin/libraries/iokit.ts')
@@ -37,7 +37,9 @@ test('a press before a page is warm shows the preparing card, and Escape closes 
   const { hostname, pathname } = new URL(await page.run(() => location.href))
   let isPageHeld = true
   await voice.warmPage()
-  workspace.route(`GET ${hostname}${pathname}`, () => (isPageHeld ? undefined : html(voicePage())))
+  workspace.route(`GET ${hostname}${pathname}`, () =>
+    isPageHeld ? undefined : html(deviceShell(workspace.behaviour)),
+  )
   await client.evaluate(({ powerMonitor, standIn }) => {
     powerMonitor.emit('suspend') // takes the warm page away
     powerMonitor.emit('resume')

@@ -25,6 +25,7 @@ import { wireFileDrop } from './floating/file-drop'
 import { wireFloatingBall } from './floating/floating-ball'
 import { wireSmallWindow } from './launch/small-window'
 import { wireSystemEntries } from './launch/system-entries'
+import { listWhatEndsWithLogin } from './login'
 import { wireBridge } from './shell/bridge'
 import { wireFirstPage } from './shell/first-page'
 import { trustDevelopmentCertificates, wireInterception } from './shell/interception'
@@ -70,7 +71,10 @@ export async function openDesktop(client: Client) {
     getVideoAuthorizationScope: origin => previews.getVideoAuthorizationScope(origin),
   })
   answerPages(client, shell, agent, powers, appUpdate)
-  const previews = routeRequests(client, shell, powers)
+  const { interception, previews } = routeRequests(client, shell, powers)
+  shell.loginCookies.endWithLogin(
+    listWhatEndsWithLogin({ client, interception, previews, ...shell, ...agent, ...powers }),
+  )
   await show(client, shell, agent, powers)
 }
 
@@ -116,13 +120,12 @@ function wireShell(
   })
   const computerUse = wireComputerUse({ ...client, getMainWindow: windows.main })
   const notices = wireNotices({ ...client, computerUse, windows })
-  const { recentTasks } = notices
-  const loginCookies = wireLoginCookies({ ...client, coreSockets, recentTasks })
-  return { coreSockets, firstPage, loginCookies, notices, windows }
+  const loginCookies = wireLoginCookies({ ...client, coreSockets })
+  return { computerUse, coreSockets, firstPage, loginCookies, notices, windows }
 }
 
 /** The local core, with its runtimes and its browser. */
-function wireAgent(client: Client, { loginCookies, windows }: Shell) {
+function wireAgent(client: Client, { computerUse, loginCookies, windows }: Shell) {
   const resourceUpdates = wireResourceUpdates(client)
   const embeddedBrowser = wireEmbeddedBrowser({ ...client, loginCookies, windows })
   const runtimes = wireRuntimes({
@@ -136,6 +139,7 @@ function wireAgent(client: Client, { loginCookies, windows }: Shell) {
     runtimePreparer: runtimes.preparer,
     updateCoordinator: resourceUpdates.updateCoordinator,
     ensureCookieBridge: loginCookies.ensureCookieBridge,
+    onGone: () => void computerUse?.endLease(), // its agents have ended with it
     windows,
   })
   const { showProgress } = runtimes
@@ -157,7 +161,6 @@ function wirePowers(
   const floatingBall = wireFloatingBall({
     ...needs,
     isQuitAllowed: client.quit.isQuitting,
-    onLogout: loginCookies.onLogout,
     presenter: notices.presenter,
   })
   const documents = wireDocuments({
@@ -190,7 +193,7 @@ function wirePowers(
     binding.commands,
     floatingBall.commands,
   ]
-  return { commands, documents, fileDrop, floatingBall }
+  return { binding, commands, documents, fileDrop, floatingBall }
 }
 
 function answerPages(
@@ -218,7 +221,7 @@ function answerPages(
 /** From here on every request of the workspace passes through the client. */
 function routeRequests(
   client: Client,
-  { coreSockets, firstPage, loginCookies, windows }: Shell,
+  { coreSockets, firstPage, windows }: Shell,
   { documents }: Powers,
 ) {
   const requestHooks = createRequestHooks(session.defaultSession.webRequest)
@@ -227,21 +230,19 @@ function routeRequests(
     ...needs,
     api: firstPage.api,
     documents,
-    loginCookies,
     windows,
   })
-  wireInterception({
+  const interception = wireInterception({
     ...needs,
     localPreviewHandler: previews.handleRequest,
-    onLogout: loginCookies.onLogout,
   })
   wirePageSockets(needs)
-  return previews
+  return { interception, previews }
 }
 
 async function show(
   client: Client,
-  { firstPage, loginCookies, notices, windows }: Shell,
+  { firstPage, notices, windows }: Shell,
   { core, embeddedBrowser, runtimeRepair, runtimes }: Agent,
   { fileDrop, floatingBall }: Powers,
 ) {
@@ -258,8 +259,8 @@ async function show(
   if (client.quit.isQuitting()) return
 
   windows.setFirstPage(firstUrl)
-  if (hasBall) wireSmallWindow({ ...client, floatingBall, loginCookies, windows })
-  if (hasBall) launches.imageHandoff.connect({ floatingBall, loginCookies, windows })
+  if (hasBall) wireSmallWindow({ ...client, floatingBall, windows })
+  if (hasBall) launches.imageHandoff.connect({ floatingBall, windows })
   if (!isFirstPreparation) windows.open()
   core.start(runtimeRepair.repairAfterStartup)
   embeddedBrowser.startEndpoint()

@@ -10,6 +10,9 @@ type WantedDisplay = Pick<Display, 'id' | 'bounds'> & Partial<Display>
 
 let displays = [createDisplay({ id: 1, bounds: { x: 0, y: 0, width: 1920, height: 1080 } })]
 
+/** Called when the displays have changed, and before anybody hears of it: the system lays out its windows first. */
+export const displayFollowers = new Set<() => void>()
+
 /** Moved by the played user (user.ts). */
 export const cursor: Point = { x: 0, y: 0 }
 
@@ -34,6 +37,7 @@ export const screen: ControlledScreen = shellObject<ControlledScreen>('screen', 
   setDisplays(wanted) {
     const before = new Map(displays.map(display => [display.id, display]))
     displays = wanted.map(createDisplay)
+    for (const follow of displayFollowers) follow()
     for (const display of displays) {
       const old = before.get(display.id)
       before.delete(display.id)

@@ -3,7 +3,7 @@
  */
 import type { EventEmitter } from 'node:events'
 import type { BrowserWindow, BrowserWindowConstructorOptions, Rectangle } from 'electron'
-import { screen } from '../desktop/screen.ts'
+import { displayFollowers, screen } from '../desktop/screen.ts'
 import { tell } from '../shell-object.ts'
 
 interface ShapeOptions {
@@ -38,6 +38,11 @@ export function createShape({ options, events, onChange }: ShapeOptions) {
     isMaximized: false,
     isFullScreen: options.fullscreen ?? false,
   }
+  /** As the last events have told them. */
+  let known = getBounds()
+  const followDisplays = () => change({}) // a maximized window fills its display, whichever that is now
+  displayFollowers.add(followDisplays)
+  events.once('closed', () => displayFollowers.delete(followDisplays))
 
   function getBounds(): Rectangle {
     if (!state.isFullScreen && !state.isMaximized) return { ...normalBounds }
@@ -47,10 +52,11 @@ export function createShape({ options, events, onChange }: ShapeOptions) {
 
   function change(next: Partial<ShapeState>, bounds = normalBounds) {
     const stateBefore = { ...state }
-    const before = getBounds()
+    const before = known
     Object.assign(state, next)
     normalBounds = withinLimits(bounds)
     const now = getBounds()
+    known = now
     onChange()
     for (const [name, [begins, ends]] of Object.entries(EVENTS) as [keyof ShapeState, string[]][])
       if (state[name] !== stateBefore[name]) tell(events, state[name] ? begins! : ends!)

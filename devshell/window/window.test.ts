@@ -26,6 +26,8 @@ test('a window keeps its size, place and state, and tells what changes', async (
       maximize: () => window.maximize(),
       minimize: () => window.minimize(),
       restore: () => window.restore(),
+      'other display': () =>
+        screen.setDisplays([{ id: 2, bounds: { x: 0, y: 0, width: 1000, height: 640 } }]),
       unmaximize: () => window.unmaximize(),
       hide: () => window.hide(),
     }
@@ -43,6 +45,7 @@ test('a window keeps its size, place and state, and tells what changes', async (
     ['maximize', ['maximize', 'move', 'resize'], 'largest', true],
     ['minimize', ['blur', 'minimize'], 'largest', false],
     ['restore', ['restore'], 'largest', false],
+    ['other display', ['resize'], [0, 0, 1000, 600], false],
     ['unmaximize', ['unmaximize', 'move', 'resize'], [10, 20, 400, 300], false],
     ['hide', ['hide'], [10, 20, 400, 300], false],
   ])

@@ -3,7 +3,7 @@
 import { buffer, json as jsonOf } from 'node:stream/consumers'
 import { setTimeout as delay } from 'node:timers/promises'
 import deployment from '../../app/deployment.json' with { type: 'json' }
-import { chatPage } from '../pages.ts'
+import { deviceShell } from '../pages.ts'
 import { html, json, type Question, type Sandbox } from '../routes.ts'
 
 export interface ChatMessage {
@@ -40,7 +40,7 @@ export default function chat({ route, behaviour }: Sandbox) {
   const nextChange = () =>
     Promise.race([change.promise, delay(LONGEST_ANSWER_MS, undefined, { ref: false })])
 
-  route(`GET ${device}/chat`, () => html(chatPage(behaviour.pages === 'normal')))
+  route(`GET ${device}/chat`, () => html(deviceShell(behaviour)))
   /** With `known`, answers once there is more than that, or after a while. */
   route(`GET ${device}/sample/chats/*`, async question => {
     const messages = messagesOf(nameOf(question))

@@ -1,10 +1,8 @@
 /** The workspace itself: its pages, its login form and its configuration. */
 import deployment from '../../app/deployment.json' with { type: 'json' }
-import { chatPage, devicePage, entryPage, launcherPage, loginPage } from '../pages.ts'
-import { isQuickChatUrl, quickChatPage } from '../quick-chat-page.ts'
+import { deviceShell, entryPage, launcherPage, loginPage, shell } from '../pages.ts'
 import { type Answer, html, json, type Question, type Sandbox } from '../routes.ts'
 import { loginOf } from '../samples.ts'
-import { isVoiceUrl, voicePage } from '../voice-page.ts'
 
 const { webDomain, workHost, bootstrapEntryHost } = deployment
 const API_HOST = new URL(deployment.apiBase).hostname
@@ -22,14 +20,15 @@ export default function workspace({ route, behaviour }: Sandbox) {
     return json({ code: 0, msg: '', data: { [key]: behaviour.cloudConfig[key] } })
   })
 
-  route(`GET *.${workHost}/*`, question => {
-    const isChat = behaviour.startsInChat && question.url.pathname === '/'
-    return page(question, (isChat ? chatPage : devicePage)(behaviour.pages === 'normal'))
-  })
+  route(`GET *.${workHost}/*`, question => page(question, deviceShell(behaviour)))
   for (const host of [workHost, bootstrapEntryHost]) {
-    route(`GET ${host}/*`, question =>
-      page(question, question.isLoggedIn ? launcherPage(chosenDevice(question.url)) : loginPage()),
-    )
+    route(`GET ${host}/*`, question => {
+      const { isLoggedIn, url } = question
+      return page(
+        question,
+        shell({ home: isLoggedIn ? launcherPage(chosenDevice(url)) : loginPage() }),
+      )
+    })
     route(`POST ${host}/login`, ({ url }) => {
       const uid = url.searchParams.get('uid')
       const cookies = uid ? loginCookies(loginOf({ uid })) : LOGIN_COOKIES
@@ -37,12 +36,12 @@ export default function workspace({ route, behaviour }: Sandbox) {
     })
   }
   if (behaviour.binding)
-    route(`GET ${bootstrapEntryHost}/*`, question => page(question, entryPage(question.isLoggedIn)))
+    route(`GET ${bootstrapEntryHost}/*`, question =>
+      page(question, shell({ home: entryPage(question.isLoggedIn) })),
+    )
 
   function page({ url }: Question, content: string): Answer {
     if (/^\/(orvo|api)\//.test(url.pathname)) return { status: 404 }
-    if (isQuickChatUrl(url)) return html(quickChatPage())
-    if (isVoiceUrl(url)) return html(voicePage())
     return html(behaviour.pages === 'blank' ? '<!doctype html><title></title>' : content)
   }
 

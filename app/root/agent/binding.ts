@@ -41,8 +41,6 @@ export function wireBinding(options: BindingOptions) {
       ensureBound: (qt, runtime) => binding().ensureBound(qt, runtime),
     }),
   )
-  loginCookies.onLoginChange('bind tasks', () => tasks.ifMade()?.invalidateForAuthChange())
-  loginCookies.onLogout('bind tasks', () => tasks.ifMade()?.invalidateCurrent())
   loginCookies.onBridgeStart(() => {
     const host = loadRecoveryHost(options)
     releases.add('credential refresh', host.stop)
@@ -54,7 +52,11 @@ export function wireBinding(options: BindingOptions) {
     managerOf: owner => tasks().managerOf(owner),
     clearOrvoAuthCookies: () => authCookies().clearOrvoAuthCookies(session.defaultSession.cookies),
   })
-  return { commands }
+  return {
+    commands,
+    invalidateForAuthChange: () => tasks.ifMade()?.invalidateForAuthChange(),
+    invalidateCurrent: () => tasks.ifMade()?.invalidateCurrent(),
+  }
 }
 
 function loadBinding(options: BindingOptions) {

@@ -1,8 +1,9 @@
 /** Computer use: the endpoint for the core opens at the start; the broker, the driver and the preview load when first used. */
 import path from 'node:path'
-import electron, { app, type BrowserWindow, systemPreferences } from 'electron'
+import electron, { app, type BrowserWindow, powerMonitor, systemPreferences } from 'electron'
 import { createComputerUseHost } from '../../src/computer-use/computer-use-host'
 import { resolveCoreBinaries, resolveOrvodeskStateDir } from '../../src/foundation/core/core-paths'
+import { errorMessage } from '../../src/lib/coded-error'
 import type { Needs } from '../bootstrap'
 
 export interface ComputerUseOptions extends Needs<'handlers' | 'releases' | 'resolvePath' | 'sls'> {
@@ -23,7 +24,13 @@ export function wireComputerUse(options: ComputerUseOptions) {
     console.error('[computer-use] CUA_BROKER_START_FAILED')
     return host.stop().catch(() => {})
   })
-  return host
+  const follow = (isLocked: boolean) => () => host.setScreenLocked(isLocked).catch(logFailedEnd)
+  powerMonitor.on('lock-screen', follow(true)).on('unlock-screen', follow(false))
+  return { ...host, endLease: () => host.endLease().catch(logFailedEnd) }
+}
+
+function logFailedEnd(error: unknown) {
+  console.error(`[computer-use] lease ended with an error: ${errorMessage(error)}`)
 }
 
 function loadBroker(

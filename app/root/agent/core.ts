@@ -29,7 +29,7 @@ export interface CoreOptions
       | 'timers'
     >,
     Pick<CoreStartOptions, 'ensureCookieBridge'>,
-    Pick<LifecycleOptions, 'runtimePreparer' | 'updateCoordinator'> {
+    Pick<LifecycleOptions, 'onGone' | 'runtimePreparer' | 'updateCoordinator'> {
   windows: Pick<Windows, 'coreReadyReloader' | 'current' | 'open'>
 }
 
@@ -82,7 +82,8 @@ function loadLifecycle(
   options: CoreOptions,
   listeners: Pick<LifecycleOptions, 'onReady' | 'onOutsideCore'>,
 ) {
-  const { runtimePreparer, settingsFolder, sls, statistic, timeline, updateCoordinator } = options
+  const { onGone, runtimePreparer, settingsFolder, sls, statistic, timeline, updateCoordinator } =
+    options
   const {
     createCoreLifecycleManager,
   }: ManagerModule = require('../../src/core/lifecycle/lifecycle-manager')
@@ -99,6 +100,7 @@ function loadLifecycle(
     sls,
     healthProbe: (host, port, probe) => probeCoreHealth(host, port, { ...probe, statistic }),
     onStageTiming: timeline.mark,
+    onGone,
     ...listeners,
   })
 }

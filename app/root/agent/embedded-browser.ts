@@ -17,8 +17,8 @@ type RecorderModule = typeof import('../../src/embedded-browser/recorder-loader'
 type EndpointModule = typeof import('../../src/embedded-browser/endpoint/server')
 
 export interface EmbeddedBrowserOptions extends Needs<'handlers' | 'releases' | 'resolvePath'> {
-  loginCookies: Pick<LoginCookies, 'onBridgeStart' | 'onLoginChange' | 'onLogout'>
-  windows: Pick<Windows, 'main' | 'resurfaceGlobalOverlay'>
+  loginCookies: Pick<LoginCookies, 'onBridgeStart'>
+  windows: Pick<Windows, 'main'>
 }
 
 const log = (line: string) => console.log(`[embedded-browser] ${line}`)
@@ -33,8 +33,7 @@ export function wireEmbeddedBrowser({
 }: EmbeddedBrowserOptions) {
   const overlayFactory = lazy(() => {
     const module: typeof import('../documents/document-overlays') = require('../documents/document-overlays')
-    const { resurfaceGlobalOverlay } = windows
-    return module.makeModalOverlayFactory({ handlers, resolvePath, resurfaceGlobalOverlay })
+    return module.makeModalOverlayFactory({ handlers, resolvePath })
   })
   const mirror = lazy(() => {
     const module: MirrorModule = require('../../src/embedded-browser/cookie-mirror')
@@ -52,7 +51,6 @@ export function wireEmbeddedBrowser({
       createView: options => new WebContentsView(options),
       createNotificationOverlay: (win, onAction) => overlayFactory()(win, onAction),
       syncAuthCookies: () => mirror().sync(),
-      resurfaceGlobalOverlay: windows.resurfaceGlobalOverlay,
       log,
     })
   })
@@ -73,12 +71,10 @@ export function wireEmbeddedBrowser({
 
   const checks = createCallerChecks({ windows: BrowserWindow, getMainWindow: windows.main })
   answerBrowserRequests(handlers, checks, manager)
-  const clearSessions = () => manager.ifMade()?.clearSessions()
-  loginCookies.onLoginChange('embedded browser', clearSessions)
-  loginCookies.onLogout('embedded browser', clearSessions)
   loginCookies.onBridgeStart(() => mirror().start())
 
   return {
+    clearSessions: () => manager.ifMade()?.clearSessions(),
     startRecorder: () => recorder().start(),
     setNotification: (owner: FrameOwner, input: Fields) => manager().setNotification(owner, input),
 

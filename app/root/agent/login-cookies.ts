@@ -1,34 +1,36 @@
-/** The login cookies on their way to the core, and the steps that follow a login change or a logout. */
+/** The login cookies on their way to the core, and the list of what ends with a login. */
 import { session } from 'electron'
-import { createLoginSteps } from '../../src/core/cookies/login-steps'
+import { watchAccount } from '../../src/auth/account/account-watch'
+import { type LoginList, runLoginSteps } from '../../src/core/cookies/login-steps'
 import { lazy } from '../../src/lib/lazy'
-import type { createRecentTasksStore } from '../../src/notify/tray/recent-tasks'
 import type { Needs } from '../bootstrap'
 import type { CoreSockets } from './core-sockets'
 
 type BridgeModule = typeof import('../../src/core/cookies/cookie-bridge')
 
-export interface LoginCookiesOptions extends Needs<'releases' | 'sls' | 'statistic'> {
+export interface LoginCookiesOptions extends Needs<'releases' | 'sls'> {
   coreSockets: CoreSockets
-  recentTasks: Pick<ReturnType<typeof createRecentTasksStore>, 'setAnalyticsContext'>
 }
 
 export type LoginCookies = ReturnType<typeof wireLoginCookies>
 
 export function wireLoginCookies(options: LoginCookiesOptions) {
-  const { coreSockets, recentTasks, releases, sls, statistic } = options
-  const { loginChange, logout } = createLoginSteps()
-  logout.add('statistics', () => statistic.setBaseData({ user_id: '' }))
-  logout.add('recent tasks', () => recentTasks.setAnalyticsContext({ personal: false, userId: '' }))
+  const { coreSockets, releases, sls } = options
+  const { cookies } = session.defaultSession
+  let list: LoginList = []
+  const account = watchAccount({
+    cookies,
+    onReplaced: endedAt => runLoginSteps(list, 'replaced', endedAt),
+  })
 
   const cookieBridge = lazy(() => {
     const { createCookieBridge }: BridgeModule = require('../../src/core/cookies/cookie-bridge')
     const bridge = createCookieBridge({
-      cookies: session.defaultSession.cookies,
+      cookies,
       openCoreSocket: coreSockets.open,
       sls,
-      onAuthCookieChanged: loginChange.run,
-      onLogout: logout.run,
+      onAuthCookieChanged: () => runLoginSteps(list, 'changed'),
+      onLogout: () => runLoginSteps(list, 'signedOut', account.endedAt()),
     })
     releases.add('cookie bridge', bridge.dispose)
     return bridge
@@ -47,7 +49,9 @@ export function wireLoginCookies(options: LoginCookiesOptions) {
     }),
     /** For a service that starts just before the bridge's watch. */
     onBridgeStart: (start: () => void) => void companions.push(start),
-    onLoginChange: loginChange.add,
-    onLogout: logout.add,
+    /** Once everything on the list exists, and before the first page loads. */
+    endWithLogin(steps: LoginList) {
+      list = steps
+    },
   }
 }

@@ -30,7 +30,6 @@ export function wireLoginImport({
     syncImportedBrowserCookies: qt =>
       loginCookies.cookieBridge().syncImportedBrowserCookies(qt, null, { browserOnly: true }),
   })
-  loginCookies.onLogout('login import', externalLogin.controller.forgetLastCompleted)
 
   const commands: AppCommands = {
     NotifyAccountConflictDialogShown: onlyFor(isEntryOrWorkVmTop, PERMISSION_DENIED, () => {

@@ -37,6 +37,8 @@ export interface DocumentOpen {
   flushBatch(): Promise<void>
   takePendingUrl(): string | undefined
   hasDocuments(): boolean
+  /** Documents that were opened no later than `time` are no page's any more. Returns whether one never reached a page. */
+  forgetUntil(time: number): boolean
   hasResource(resourceId: string): boolean
   /** Before the first main window opens. */
   connect(desktop: Desktop): void
@@ -77,6 +79,7 @@ export function wireDocumentOpen(options: DocumentOpenOptions): DocumentOpen {
     accept: paths => service().accept(paths),
     flushBatch: async () => service.ifMade()?.flushBatch(),
     takePendingUrl: router.takePendingUrl,
+    forgetUntil: time => service.ifMade()?.forgetUntil(time) ?? false,
     hasDocuments: () => service.ifMade()?.hasDocuments() ?? false,
     hasResource: resourceId => service.ifMade()?.hasResource(resourceId) ?? false,
 

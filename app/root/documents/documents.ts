@@ -11,7 +11,6 @@ import {
 import { lazy } from '../../src/lib/lazy'
 import type { Sender } from '../../src/lib/message-handlers'
 import type { CoreSockets } from '../agent/core-sockets'
-import type { LoginCookies } from '../agent/login-cookies'
 import type { Needs } from '../bootstrap'
 import type { Windows } from '../shell/windows'
 import { type VideoAgentOptions, type VideoAgents, wireVideoAgents } from './video-agents'
@@ -32,8 +31,7 @@ export interface DocumentsOptions
     Pick<PageOpenerOptions, 'cancelLocalOpen' | 'findLocalFile'>,
     Pick<ViewMessageOptions, 'setBrowserNotification'> {
   coreSockets: Pick<CoreSockets, 'open'>
-  loginCookies: Pick<LoginCookies, 'onLoginChange' | 'onLogout'>
-  windows: Pick<Windows, 'main' | 'resurfaceGlobalOverlay'>
+  windows: Pick<Windows, 'main'>
 }
 
 export type Documents = ReturnType<typeof wireDocuments>
@@ -41,7 +39,7 @@ export type Documents = ReturnType<typeof wireDocuments>
 const log = (line: string) => console.log(`[office-preview] ${line}`)
 
 export function wireDocuments(options: DocumentsOptions) {
-  const { handlers, loginCookies, quit, setBrowserNotification, windows } = options
+  const { handlers, quit, setBrowserNotification, windows } = options
   let sources: DocumentSources | undefined
 
   const videoAgents = wireVideoAgents({
@@ -68,10 +66,6 @@ export function wireDocuments(options: DocumentsOptions) {
 
   const drafts = createDraftGuards({ manager: manager.ifMade, sources: () => sources })
   quit.guardDrafts(drafts)
-  for (const on of [loginCookies.onLoginChange, loginCookies.onLogout]) {
-    on('cloud edits', drafts.saveCloudEdits)
-    on('documents', drafts.releaseAccountViews)
-  }
 
   return {
     manager,
@@ -88,14 +82,13 @@ export function wireDocuments(options: DocumentsOptions) {
 }
 
 function loadManager(options: DocumentsOptions & { videoAgents: VideoAgents }) {
-  const { handlers, releases, resolvePath, windows } = options
+  const { handlers, releases, resolvePath } = options
   const module: ManagerModule = require('../../src/documents/office-preview/manager/manager')
   const runtime: RuntimeModule = require('../../src/documents/office-preview/manager/office-runtime')
   const hosts: HostsModule = require('../../src/documents/office-preview/module-hosts')
   const text: TextModule = require('../../src/documents/office-preview/text-editor/text-host')
   const { makeSelectionHost, makeViewOverlays }: OverlaysModule = require('./document-overlays')
   const { makeVideoEditors }: VideoModule = require('./video-editors')
-  const { resurfaceGlobalOverlay } = windows
 
   const createTextPreviewHost = text.createTextEditors({
     createView: preferences => new WebContentsView(preferences),
@@ -113,11 +106,10 @@ function loadManager(options: DocumentsOptions & { videoAgents: VideoAgents }) {
     }),
     runtimeLayout: runtime.resolveRuntimeLayout(app),
     moduleHosts: { pdf: hosts.createPdfPreviewHost, markdown: hosts.createMarkdownPreviewHost },
-    overlays: makeViewOverlays({ handlers, log, resolvePath, resurfaceGlobalOverlay }),
+    overlays: makeViewOverlays({ handlers, log, resolvePath }),
     selection: makeSelectionHost({ handlers }),
     handlers,
     log,
-    resurfaceGlobalOverlay,
   })
   releases.add('office preview', () => manager.dispose())
   return manager

@@ -11,7 +11,6 @@ import { answerPreviewMessages } from '../../src/local-preview/page/preview-mess
 import { FRAME_GATE_URLS } from '../../src/local-preview/preview-urls'
 import { type AccountApi, MY_DEVICES_URL } from '../../src/startup/first-page/account-api'
 import { answerRepairMessages } from '../../src/video-workspace/agent/repair-messages'
-import type { LoginCookies } from '../agent/login-cookies'
 import type { Needs } from '../bootstrap'
 import type { Windows } from '../shell/windows'
 import type { Documents } from './documents'
@@ -28,14 +27,13 @@ const DEVICE_LIST_LIMIT_MS = 5000
 export interface LocalPreviewOptions
   extends Needs<'grants' | 'handlers' | 'identity' | 'releases'> {
   api: Pick<AccountApi, 'fetchMyDevicesDirect'>
-  loginCookies: Pick<LoginCookies, 'onLoginChange' | 'onLogout'>
   documents: Pick<Documents, 'closeViews' | 'videoAgents'>
   requestHooks: RequestHooks
   windows: Pick<Windows, 'main'>
 }
 
 export function wireLocalPreview(options: LocalPreviewOptions) {
-  const { api, grants, handlers, identity, loginCookies, releases, requestHooks, windows } = options
+  const { api, grants, handlers, identity, releases, requestHooks, windows } = options
   const { closeViews, videoAgents } = options.documents
   const { repairs } = videoAgents
   const log = (line: string) => console.log(`[local-preview] ${line}`)
@@ -82,15 +80,12 @@ export function wireLocalPreview(options: LocalPreviewOptions) {
   requestHooks.onBeforeRequest(FRAME_GATE_URLS, request => ({
     cancel: !service().authorizeBeforeRequest(request),
   }))
-  for (const on of [loginCookies.onLoginChange, loginCookies.onLogout]) {
-    on('preview authorization', () => authorizer().invalidate())
-    on('local preview', () => service.ifMade()?.releaseAll())
-  }
 
   const handleRequest: Forwarder = request => service().handleRequest(request)
   return {
-    authorizer,
     service,
+    withdrawAuthorization: () => authorizer().invalidate(),
+    releaseAll: () => service.ifMade()?.releaseAll(),
     cancelOpen(owner: Sender, requestId: unknown) {
       opens.ifMade()?.cancel(owner, requestId)
     },

@@ -7,7 +7,6 @@ import type {
   ReadPreview,
 } from '../../src/video-workspace/agent/edit-service'
 import type { CoreSockets } from '../agent/core-sockets'
-import type { LoginCookies } from '../agent/login-cookies'
 import type { Needs } from '../bootstrap'
 import { getCloudAccountHash } from './cloud-edits'
 
@@ -23,7 +22,6 @@ type RuntimeModule = typeof import('../../src/video-workspace/client-runtime')
 
 export interface VideoAgentOptions extends Needs<'grants' | 'releases'> {
   coreSockets: Pick<CoreSockets, 'open'>
-  loginCookies: Pick<LoginCookies, 'onLoginChange' | 'onLogout'>
   getVideoAuthorizationScope: GetAuthorizationScope
   readPreview: ReadPreview
 }
@@ -31,7 +29,7 @@ export interface VideoAgentOptions extends Needs<'grants' | 'releases'> {
 export type VideoAgents = ReturnType<typeof wireVideoAgents>
 
 export function wireVideoAgents(options: VideoAgentOptions) {
-  const { coreSockets, grants, loginCookies, releases, readPreview } = options
+  const { coreSockets, grants, releases, readPreview } = options
   const getAuthorizationScope = options.getVideoAuthorizationScope
 
   const guards = lazy(() => {
@@ -81,12 +79,14 @@ export function wireVideoAgents(options: VideoAgentOptions) {
     return service
   })
 
-  for (const on of [loginCookies.onLoginChange, loginCookies.onLogout]) {
-    on('video agents', () => {
+  return {
+    createRuntime,
+    edits,
+    guards,
+    repairs,
+    revokeAll() {
       edits.ifMade()?.revokeAll()
       repairs.ifMade()?.revokeAll()
-    })
+    },
   }
-
-  return { createRuntime, edits, guards, repairs }
 }

@@ -5,7 +5,6 @@ import type { VideoTaskOptions } from '../../src/documents/office-preview/manage
 import { createViewSlot } from '../../src/documents/office-preview/view-slot'
 import { lazy } from '../../src/lib/lazy'
 import type { Needs } from '../bootstrap'
-import type { Windows } from '../shell/windows'
 import type { VideoAgents } from './video-agents'
 
 type DeliveryModule = typeof import('../../src/video-workspace/chat/draft-delivery')
@@ -15,14 +14,12 @@ type SchemeModule = typeof import('../../src/video-workspace/preview-scheme')
 
 export interface VideoEditorNeeds extends Needs<'handlers' | 'resolvePath'> {
   videoAgents: VideoAgents
-  windows: Pick<Windows, 'resurfaceGlobalOverlay'>
 }
 
 export function makeVideoEditors({
   handlers,
   resolvePath,
   videoAgents,
-  windows,
 }: VideoEditorNeeds): Pick<ManagerOptions, 'createVideoEditor' | keyof VideoTaskOptions> {
   const createVideoPreviewHost = lazy(() => {
     const opener: OpenerModule = require('../../src/video-workspace/open-project')
@@ -38,7 +35,6 @@ export function makeVideoEditors({
         servePreview: scheme.createPreviewScheme(),
       }),
       resolvePath,
-      resurfaceGlobalOverlay: windows.resurfaceGlobalOverlay,
     })
   })
 

@@ -14,7 +14,6 @@ import { inspectTrustedWorkSource } from '../../src/intake/image-handoff/work-so
 import { isFileAttachSupportedPlatform } from '../../src/launch/file-attach/file-attach-intent'
 import { lazy } from '../../src/lib/lazy'
 import type { NotificationPresenter } from '../../src/notify/notification-presenter'
-import type { LoginCookies } from '../agent/login-cookies'
 import type { Needs } from '../bootstrap'
 import type { Windows } from '../shell/windows'
 import { makeNativeSide } from './floating-native'
@@ -35,7 +34,6 @@ export interface FloatingBallWiring
     | 'settingsFolder'
   > {
   isQuitAllowed(): boolean
-  onLogout: LoginCookies['onLogout']
   presenter: Pick<NotificationPresenter, 'systemNotification'>
   windows: Windows
 }
@@ -114,7 +112,6 @@ export function wireFloatingBall(wiring: FloatingBallWiring) {
     getImageHandoffController: launches.imageHandoff.controller,
   })
   releases.add('image handoff', imageHandoffHost.dispose)
-  wiring.onLogout('image handoff', () => imageHandoffHost.clearContext({ signedOut: true }))
   answerMainWindowMessages(handlers, { controller, mainImportFiles, getMainWindow: windows.main })
 
   return {
@@ -151,7 +148,8 @@ export function wireFloatingBall(wiring: FloatingBallWiring) {
 
   function getEntryUrl(): string | null {
     const firstPage = () => inspectTrustedWorkSource(windows.firstPageUrl() ?? '')
-    return imageHandoffHost.getEntryUrl() ?? firstPage()?.url ?? null
+    const { getEntryUrl, getLastEntryUrl } = imageHandoffHost
+    return getEntryUrl() ?? getLastEntryUrl() ?? firstPage()?.url ?? null
   }
 
   function onEntryWindowCreated(window: Electron.BrowserWindow, surface: string) {

@@ -8,7 +8,6 @@ import type { HandoffTelemetry } from '../../src/intake/image-handoff/telemetry'
 import type { ImageHandoffOrder } from '../../src/launch/window-intent'
 import { lazy } from '../../src/lib/lazy'
 import type { Releases } from '../../src/quit/releases'
-import type { LoginCookies } from '../agent/login-cookies'
 import type { Windows } from '../shell/windows'
 import type { FloatingBall } from './floating-ball'
 
@@ -24,7 +23,6 @@ const RESIDUE_SWEEP_DELAY_MS = 10_000
 
 interface Desktop {
   floatingBall: FloatingBall
-  loginCookies: LoginCookies
   windows: Windows
 }
 
@@ -34,6 +32,8 @@ export interface ImageHandoff {
   cancel(id: string): Promise<void>
   /** Undefined until a viewer has been heard of. */
   controller(): ImageHandoffController | undefined
+  /** After a change of login. */
+  refreshAuthState(): void
   /** Once the floating ball has started. */
   connect(desktop: Desktop): void
 }
@@ -49,6 +49,7 @@ export function wireImageHandoff({
   const connected = Promise.withResolvers<Desktop>()
   let takeover: EarlyTakeover | undefined
   let controller: ImageHandoffController | undefined
+  let refreshAuthState = () => {}
 
   const store = lazy(() => {
     const module: StoreModule = require('../../src/intake/image-handoff/store/store')
@@ -90,6 +91,7 @@ export function wireImageHandoff({
       isSupported ? launches().requestImageHandoff(id, order) : undefined,
     cancel: async id => (isSupported ? launches().cancelImageHandoff(id) : undefined),
     controller: () => controller,
+    refreshAuthState: () => refreshAuthState(),
 
     connect(desktop) {
       if (!isSupported) return
@@ -102,7 +104,7 @@ export function wireImageHandoff({
   function makeController(desktop: Desktop, telemetry: HandoffTelemetry) {
     const module: ControllerModule = require('../../src/intake/image-handoff/controller/controller')
     const auth: AuthStateModule = require('../../src/intake/image-handoff/auth-state')
-    const { floatingBall, loginCookies, windows } = desktop
+    const { floatingBall, windows } = desktop
     const prompt = createLoginPrompt({
       prepareWindow: () => windows.prepareMainWindow(),
       getWindow: windows.main,
@@ -126,8 +128,7 @@ export function wireImageHandoff({
     floatingBall.onStateChanged(state => void made.updateHostState(state))
 
     const authRefresh = auth.createStableAuthRefresh(made.refreshAuthState)
-    loginCookies.onLoginChange('image handoff refresh', authRefresh.schedule)
-    loginCookies.onLogout('image handoff refresh', authRefresh.schedule)
+    refreshAuthState = authRefresh.schedule
     releases.add('launch prompts', prompt.dispose)
     releases.add('launch prompts', authRefresh.dispose)
     return made

@@ -2,7 +2,6 @@
 import { session } from 'electron'
 import { createLoginPrompt } from '../../src/auth/login-prompt'
 import { lazy } from '../../src/lib/lazy'
-import type { LoginCookies } from '../agent/login-cookies'
 import type { Needs } from '../bootstrap'
 import type { FloatingBall } from '../floating/floating-ball'
 import type { Windows } from '../shell/windows'
@@ -12,17 +11,14 @@ type AuthStateModule = typeof import('../../src/intake/image-handoff/auth-state'
 
 export interface SmallWindowOptions extends Needs<'launches' | 'releases'> {
   floatingBall: FloatingBall
-  loginCookies: LoginCookies
   windows: Windows
 }
 
 /** For the moment when the floating ball has started. */
 export function wireSmallWindow(options: SmallWindowOptions) {
-  const { floatingBall, launches, loginCookies } = options
+  const { floatingBall, launches } = options
   const { initializeSmallWindowLaunch, refresh } = launches.smallWindow
   floatingBall.onStateChanged(refresh)
-  loginCookies.onLoginChange('small window', refresh)
-  loginCookies.onLogout('small window', refresh)
   initializeSmallWindowLaunch({
     coordinator: lazy(() => makeCoordinator(options)),
     cancelPendingEntry: floatingBall.controller.cancelPendingEntry,

@@ -8,7 +8,6 @@ import { parseProxyConfig } from '../../src/interception/local-proxy'
 import { registerOfflineCache } from '../../src/interception/registration'
 import type { RequestHooks } from '../../src/interception/request-hooks'
 import type { CoreSockets } from '../agent/core-sockets'
-import type { LoginCookies } from '../agent/login-cookies'
 import type { Needs } from '../bootstrap'
 
 export function trustDevelopmentCertificates({ sls, timeline }: Needs<'sls' | 'timeline'>) {
@@ -21,13 +20,12 @@ export function trustDevelopmentCertificates({ sls, timeline }: Needs<'sls' | 't
 export interface InterceptionOptions
   extends Needs<'installChannel' | 'sls' | 'statistic' | 'timeline'> {
   coreSockets: CoreSockets
-  onLogout: LoginCookies['onLogout']
   requestHooks: RequestHooks
   localPreviewHandler: Forwarder
 }
 
 export function wireInterception(options: InterceptionOptions) {
-  const { coreSockets, installChannel, onLogout, requestHooks, sls, statistic, timeline } = options
+  const { coreSockets, installChannel, requestHooks, sls, statistic, timeline } = options
   const cacheDir = getOfflineCacheDir(app.getPath('userData'))
   const endSpan = timeline.markSpan('离线缓存注册')
   registerOfflineCache(session.defaultSession, {
@@ -44,5 +42,5 @@ export function wireInterception(options: InterceptionOptions) {
     statisticClient: statistic,
   })
   endSpan()
-  onLogout('offline cache', () => clearOfflineCache(cacheDir))
+  return { clearOfflineCache: () => clearOfflineCache(cacheDir) }
 }

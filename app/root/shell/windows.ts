@@ -119,7 +119,6 @@ export function wireWindows(options: WindowsOptions) {
     ...keeper,
     focusExistingWindow,
     coreReadyReloader,
-    resurfaceGlobalOverlay: overlays.resurfaceGlobalOverlay,
     commands: windowCommands({
       applyWindowCommand: movement.applyWindowCommand,
       openExternal: createExternalOpener({ shell: electron.shell, sls }),

@@ -29,9 +29,10 @@ export interface ComputerUseHostOptions {
 export function createComputerUseHost({ stateDir, loadBroker }: ComputerUseHostOptions) {
   const descriptor = path.join(stateDir, 'runtime', 'computer-use.json')
   const token = newBearerToken()
-  let isPaused = false
+  let isPausedByUser = false
+  let isScreenLocked = false
   let isDisposed = false
-  const broker = lazy(() => loadBroker(() => isPaused))
+  const broker = lazy(() => loadBroker(() => isPausedByUser || isScreenLocked))
   const server = createLoopbackServer({
     onRequest: serve,
     onError: error => console.error(`[computer-use] ${errorMessage(error)}`),
@@ -39,12 +40,19 @@ export function createComputerUseHost({ stateDir, loadBroker }: ComputerUseHostO
   })
 
   return {
-    isPaused: () => isPaused,
+    isPaused: () => isPausedByUser,
+    endLease,
 
     /** The user takes the desktop back, or gives it to agents again. */
     async togglePaused() {
-      isPaused = !isPaused
-      if (isPaused) await broker.ifMade()?.invalidate()
+      isPausedByUser = !isPausedByUser
+      if (isPausedByUser) await endLease()
+    },
+
+    /** Nobody watches a locked screen, so it pauses the agents too. */
+    async setScreenLocked(isLocked: boolean) {
+      isScreenLocked = isLocked
+      if (isLocked) await endLease()
     },
 
     async start() {
@@ -63,6 +71,10 @@ export function createComputerUseHost({ stateDir, loadBroker }: ComputerUseHostO
         removeOwnDescriptor(descriptor, token)
       }
     },
+  }
+
+  async function endLease() {
+    await broker.ifMade()?.invalidate()
   }
 
   async function serve(request: IncomingMessage, response: ServerResponse) {

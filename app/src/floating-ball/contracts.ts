@@ -70,6 +70,8 @@ export interface WindowManager {
   openEntry(flags?: OpenEntryFlags): Result
   isEntryOpen(): boolean
   hideEntry(): void
+  /** Ends the quick chats that were opened no later than `time`. */
+  endEntriesUntil(time: number): void
   showPrompt(image: { handle: string }): boolean
   hidePrompt(): void
   openImageHandoff(

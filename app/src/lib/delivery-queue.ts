@@ -60,6 +60,15 @@ export function createDeliveryQueue<Payload extends object>({
       resend()
     },
 
+    /** What came no later than `time` goes. Returns how much that was. */
+    dropUntil(time: number): number {
+      const kept = waiting.filter(({ receivedAt }) => receivedAt > time)
+      const dropped = waiting.length - kept.length
+      waiting = kept
+      if (dropped) resend()
+      return dropped
+    },
+
     dispose() {
       waiting = []
       clearTimeout(timer)

@@ -40,7 +40,6 @@ function openEditor({ taskId = 'task' } = {}) {
     createViewSlot: () => slot as never,
     openProject: () => ({ ready: ready.promise, close() {} }) as never,
     resolvePath: file => file,
-    resurfaceGlobalOverlay() {},
   })({ isDestroyed: () => false } as never, hooks)
   host.mount({ kind: 'video', mode: 'edit', filePath, bounds: BOUNDS })
   return { host, ready, hooks, slot, frame, webContents, session }

@@ -30,7 +30,6 @@ export interface VideoEditorOptions {
   createViewSlot: (win: BrowserWindow) => ViewSlot
   openProject: OpenProject
   resolvePath: ResolvePath
-  resurfaceGlobalOverlay: (win: BrowserWindow) => void
 }
 
 type Editor = ReturnType<ReturnType<typeof createEditorOpener>>
@@ -165,7 +164,6 @@ function createEditorOpener(options: VideoEditorOptions) {
         slot.setBounds(placeOf(bounds, isPreparing))
         slot.setVisible(isVisible)
         slot.raise()
-        options.resurfaceGlobalOverlay(win)
         tellVisibility()
       },
 

@@ -79,9 +79,6 @@ export function createGlobalOverlayManager({
       }
     },
 
-    /** For whoever adds a native view to a window or shows one. Does nothing without a visible overlay. */
-    resurfaceGlobalOverlay: (window: BrowserWindow) => overlays.get(window)?.resurface(),
-
     beginShutdown,
 
     /** Only once the windows have closed: until then their pages should get answers, not failed requests. */

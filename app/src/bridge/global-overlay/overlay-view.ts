@@ -1,6 +1,7 @@
 /** One window's overlay: a transparent native view that lies above the window's page and above its other views. */
 import type { BrowserWindow, WebContents, WebContentsView } from 'electron'
 import { runInFrame, topFrame } from '../../lib/frames'
+import { addView } from '../../window/view-layers'
 import type { OverlayAnswer, OverlayMode } from './channels'
 import { createDragRegions } from './drag-regions'
 import { type Layout, viewBounds } from './overlay-requests'
@@ -26,7 +27,7 @@ export function createOverlayView({ window, view, getFocusedPage }: OverlayViewO
 
   view.setBackgroundColor(TRANSPARENT)
   view.setVisible(false)
-  window.contentView.addChildView(view)
+  addView(window, view, 'page overlay')
 
   return {
     isVisible: () => isVisible,

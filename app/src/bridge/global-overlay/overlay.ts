@@ -6,11 +6,13 @@ import { isSameFrame, readFrameSnapshot, topFrame } from '../../lib/frames'
 import type { Sender } from '../../lib/message-handlers'
 import { watchDocument, watchNavigations } from '../../window/navigation-watcher'
 import { resolveExternalPopupUrl } from '../../window/policies/external-url'
+import { VIEW_APPEARED } from '../../window/view-layers'
 import type { OverlayRequest } from './overlay-requests'
 import { createOverlayView } from './overlay-view'
 
-/** After these the owners of other native views lay theirs out again. */
+/** After these there may be other native views below it. */
 const RESURFACING_EVENTS = [
+  VIEW_APPEARED,
   'resize',
   'maximize',
   'unmaximize',

@@ -16,13 +16,21 @@ export function previewSize({ width, height }: { width?: unknown; height?: unkno
   }
 }
 
-/** Without a wanted position the top right corner. A view that is larger than the area sits at its left or top edge. */
-export function previewPosition(area: Size | undefined, size: Size, wanted?: Point): Point {
+/**
+ * Without a wanted position the top right corner, below the title bar. A view that is larger than the area sits at its
+ * left or top edge.
+ */
+export function previewPosition(
+  area: Size | undefined,
+  size: Size,
+  wanted?: Point,
+  titleBar = 0,
+): Point {
   const { width, height } = area ?? { width: WIDTH + 2 * MARGIN, height: MAX_HEIGHT + 2 * MARGIN }
-  const { x, y } = wanted ?? { x: width - size.width - MARGIN, y: MARGIN }
+  const { x, y } = wanted ?? { x: width - size.width - MARGIN, y: titleBar + MARGIN }
   return {
     x: Math.max(0, Math.min(x, width - size.width)),
-    y: Math.max(0, Math.min(y, height - size.height)),
+    y: Math.max(titleBar, Math.min(y, height - size.height)),
   }
 }
 

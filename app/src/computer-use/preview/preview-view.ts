@@ -5,11 +5,14 @@ import type { ResolvePath } from '../../foundation/application'
 import { sendToFrame, topFrame } from '../../lib/frames'
 import type { PushChannel } from '../../lib/messages'
 import { keepPageAtHome } from '../../lib/static-page'
+import { addView } from '../../window/view-layers'
 import { previewPosition, previewSize } from './geometry'
 
 /** Without "persist:", so nothing of it is stored. */
 const PARTITION = 'orvo-computer-use-preview'
 const CAPTURE_PERMISSIONS = ['media', 'display-capture']
+/** On Windows the page draws the window's buttons where the view would lie. */
+const TITLE_BAR = process.platform === 'win32' ? 40 : 0
 const PARENT_EVENTS = ['show', 'restore', 'resize', 'focus', 'hide', 'minimize']
 const DRAG_THRESHOLD = 5
 /** Thumbnails and video differ by a pixel or two, and the view must not creep. */
@@ -114,7 +117,7 @@ export function createPreviewView(
     listenToParent('off')
     if (parent && !parent.isDestroyed()) parent.contentView.removeChildView(view)
     parent = window
-    parent?.contentView.addChildView(view)
+    if (parent) addView(parent, view, 'live preview')
     listenToParent('on')
   }
 
@@ -126,7 +129,7 @@ export function createPreviewView(
 
   function place({ width, height }: { width: number; height: number }, wanted?: Point) {
     view.setBounds({
-      ...previewPosition(getMainWindow()?.getContentBounds(), { width, height }, wanted),
+      ...previewPosition(getMainWindow()?.getContentBounds(), { width, height }, wanted, TITLE_BAR),
       width,
       height,
     })

@@ -3,7 +3,7 @@ import { startGateway } from '../../../../sandbox/core/gateway-fixture'
 import { createLocalCoreWebSocket } from '../socket/local-core-socket'
 import { createCookieBridge } from './cookie-bridge'
 import { createCookieStore } from './cookie-store.fixture'
-import { createLoginSteps } from './login-steps'
+import { runLoginSteps, WAIT } from './login-steps'
 
 const APEX = '.orvodesk.test'
 const SERVER = { Q: 'secret-q', T: 'secret-t', refreshToken: 'secret-refresh', vmId: 'vm' }
@@ -150,30 +150,26 @@ test('a core that is down and a store that cannot be read end in false and a rec
   ])
 })
 
-test('the steps of a logout run in their order, whichever of them fail', async () => {
+test('the steps of a login run in their order, whichever of them fail', async () => {
   const errors = vi.spyOn(console, 'error').mockImplementation(() => {})
-  const { logout } = createLoginSteps()
-  const seen: string[] = []
+  const seen: unknown[] = []
   const slow = (name: string) => async () => {
     seen.push(name)
     await new Promise(setImmediate)
     seen.push(`${name} ended`)
     throw new Error('failed late')
   }
-  logout.add('offline cache', () => seen.push('cache'))
-  logout.add('documents', () => seen.push('documents'))
-  logout.add('preview authorization', slow('invalidate'))
-  logout.add('cloud edits', slow('save'))
-  logout.add('bind tasks', () => expect.unreachable())
+  const list = [
+    { name: 'cloud edits', signedOut: slow('save') },
+    WAIT,
+    { name: 'preview authorization', signedOut: slow('invalidate') },
+    { name: 'documents', signedOut: (endedAt: number) => seen.push(endedAt) },
+    { name: 'bind tasks', changed: () => expect.unreachable() },
+    WAIT,
+    { name: 'offline cache', signedOut: () => seen.push('cache') },
+  ] as const
 
-  await logout.run()
-  expect(seen).toEqual([
-    'save',
-    'save ended',
-    'invalidate',
-    'documents',
-    'invalidate ended',
-    'cache',
-  ])
-  expect(errors).toHaveBeenCalledTimes(3)
+  await runLoginSteps(list, 'signedOut', 7)
+  expect(seen).toEqual(['save', 'save ended', 'invalidate', 7, 'invalidate ended', 'cache'])
+  expect(errors).toHaveBeenCalledTimes(2)
 })

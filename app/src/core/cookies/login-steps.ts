@@ -1,74 +1,41 @@
-/**
- * What the client lets go of when the login changes or ends. Each subsystem joins under the name of its step;
- * the two lists alone give the order.
- */
+/** Runs the list of what belongs to a login when that changes or ends. */
 import { errorMessage } from '../../lib/coded-error'
 
 /** The steps after it begin only when all before it have ended. Other steps are started without waiting. */
-const WAIT = Symbol('wait')
+export const WAIT = Symbol('wait')
 
-/** Unsaved edits go out before the access to them is withdrawn. */
-const RELEASE_ACCOUNT_DATA = [
-  'cloud edits',
-  WAIT,
-  'preview authorization',
-  'documents',
-  'video agents',
-  'embedded browser',
-  'local preview',
-] as const
-const REFRESH = ['image handoff refresh', 'small window'] as const
-
-const LOGIN_CHANGE_ORDER = ['bind tasks', ...RELEASE_ACCOUNT_DATA, ...REFRESH] as const
-const LOGOUT_ORDER = [
-  'bind tasks',
-  'statistics',
-  'recent tasks',
-  'login import',
-  'image handoff',
-  WAIT,
-  ...RELEASE_ACCOUNT_DATA,
-  WAIT,
-  'offline cache',
-  WAIT,
-  ...REFRESH,
-] as const
-
-export function createLoginSteps() {
-  return {
-    loginChange: createSteps('login change', LOGIN_CHANGE_ORDER),
-    logout: createSteps('logout', LOGOUT_ORDER),
-  }
+/** What belongs to a login. It survives every occasion for which it has no step. */
+export interface LoginStep {
+  name: string
+  /** At once, for every change of the login cookies: also when the login of the same account is renewed. */
+  changed?: () => unknown
+  /** Nobody is signed in any more. What is no younger than `endedAt` belonged to the account that was. */
+  signedOut?: (endedAt: number) => unknown
+  /** Another account has signed in than the last one, which left at `endedAt`. */
+  replaced?: (endedAt: number) => unknown
 }
 
-function createSteps<Name extends string>(
-  occasion: string,
-  order: readonly (Name | typeof WAIT)[],
+export type LoginList = readonly (LoginStep | typeof WAIT)[]
+
+/** Resolves when every step has ended, and never rejects. */
+export async function runLoginSteps(
+  list: LoginList,
+  occasion: 'changed' | 'signedOut' | 'replaced',
+  endedAt = Date.now(),
 ) {
-  const joined: { name: Name; step: () => unknown }[] = []
-
-  return {
-    add(name: Name, step: () => unknown) {
-      joined.push({ name, step })
-    },
-
-    /** Resolves when every step has ended, and never rejects. */
-    async run() {
-      const running: Promise<void>[] = []
-      for (const entry of order) {
-        if (entry === WAIT) await Promise.all(running)
-        for (const { name, step } of joined) if (name === entry) running.push(attempt(name, step))
-      }
-      await Promise.all(running)
-    },
+  const running: Promise<void>[] = []
+  for (const entry of list) {
+    if (entry === WAIT) await Promise.all(running)
+    else running.push(attempt(entry))
   }
+  await Promise.all(running)
 
   /** A step that fails must not leave the last user's data with the later ones. */
-  async function attempt(name: Name, step: () => unknown) {
+  async function attempt(step: LoginStep) {
     try {
-      await step()
+      await step[occasion]?.(endedAt)
     } catch (error) {
-      console.error(`[main] ${occasion}: ${name} failed: ${errorMessage(error)}`)
+      console.error(`[main] login ${occasion}: ${step.name} failed: ${errorMessage(error)}`)
     }
   }
 }

@@ -53,7 +53,8 @@ export interface UpdateCoordinator {
   hasPendingUpdates?(): boolean | Promise<boolean>
 }
 
-export interface LifecycleOptions extends Pick<SupervisorOptions, 'onReady' | 'onStageTiming'> {
+export interface LifecycleOptions
+  extends Pick<SupervisorOptions, 'onGone' | 'onReady' | 'onStageTiming'> {
   settings: CoreLifecycleSettings
   stager: Pick<CoreRuntimeStager, 'isCurrent' | 'stage'>
   runtimePreparer?: RuntimePreparer
@@ -81,6 +82,7 @@ export function createLifecycleContext({
   runtimePreparer,
   updateCoordinator,
   sls,
+  onGone,
   onReady,
   onOutsideCore = () => {},
   onStageTiming,
@@ -105,6 +107,7 @@ export function createLifecycleContext({
     log,
     sls,
     onStageTiming,
+    onGone,
     onReady,
     probe: healthProbe,
     portOccupierProbe,
@@ -117,6 +120,7 @@ export function createLifecycleContext({
     isAlive,
     hasOwnCore: supervisor.isVerified,
     onFound: onOutsideCore,
+    onGone,
   })
   let prepared: RunnableCore | undefined
   let commandManager = serviceManagerFactory(resolveBinaries())

@@ -24,6 +24,8 @@ export interface OutsideCoreOptions {
   hasOwnCore: () => boolean
   /** Called for every such core, and for each of its starts. */
   onFound: () => void
+  /** The core that was found last has ended, or another one has taken its place. */
+  onGone?: () => void
 }
 
 export function createOutsideCore(options: OutsideCoreOptions) {
@@ -61,6 +63,7 @@ export function createOutsideCore(options: OutsideCoreOptions) {
       if (signal.aborted) return
       timer = setTimeout(look, LOOK_INTERVAL_MS).unref()
       if (found === core) return
+      if (core) options.onGone?.()
       core = found
       if (found) options.onFound()
     })

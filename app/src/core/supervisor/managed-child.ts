@@ -145,6 +145,7 @@ export function createChildKeeper(
     if (state.pendingTermination?.target === child) state.pendingTermination = null
     if (state.child !== child) return false
     state.child = null
+    options.onGone?.()
     return true
   }
 }

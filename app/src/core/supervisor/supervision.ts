@@ -44,6 +44,8 @@ export type RunnableCore = CoreRuntimeRecord & { corePath: string }
 export type SupervisorOptions = Partial<ReturnType<typeof defaultOptions>> & {
   sls?: Diagnostics
   onReady?: (reason: string) => void
+  /** Each time the core's process is gone, for whatever reason. */
+  onGone?: () => void
   onStageTiming?: (key: string, startedAtMs: number, durationMs: number) => void
 }
 

@@ -8,7 +8,7 @@ import { documentRecipientFrames } from './recipient-frames'
 const ANNOUNCE_AGAIN_MS = 500
 
 export function createAnnouncer() {
-  const deliveries = new Map<unknown, DocumentDelivery>()
+  const deliveries = new Map<unknown, { delivery: DocumentDelivery; arrivedAt: number }>()
   let attached: BrowserWindow | undefined
   let timer: NodeJS.Timeout | undefined
   const living = () => (attached?.isDestroyed() ? undefined : attached)
@@ -16,14 +16,22 @@ export function createAnnouncer() {
 
   return {
     publish,
-    pending: () => [...deliveries.values()],
+    pending: () => [...deliveries.values()].map(({ delivery }) => delivery),
     acknowledge: (deliveryId: unknown) => deliveries.delete(deliveryId),
     isWindowFocused: () => living()?.isFocused(),
 
     deliver(content: Omit<DocumentDelivery, 'deliveryId'>) {
       const deliveryId = randomUUID()
-      deliveries.set(deliveryId, { deliveryId, ...content })
+      const delivery = { deliveryId, ...content }
+      deliveries.set(deliveryId, { delivery, arrivedAt: Date.now() })
       publish()
+    },
+
+    /** What came no later than `time` is announced no more. Returns whether there was any. */
+    dropUntil(time: number): boolean {
+      const old = [...deliveries].filter(([, { arrivedAt }]) => arrivedAt <= time)
+      for (const [deliveryId] of old) deliveries.delete(deliveryId)
+      return old.length > 0
     },
 
     attachWindow(window: BrowserWindow) {

@@ -27,6 +27,7 @@ export interface DocumentEntry {
   analytics: AnalyticsCycle
   /** From an open by the system until the page confirms it. */
   systemOpenPending: boolean
+  openedAt: number
 }
 
 interface InspectedFile {
@@ -60,7 +61,7 @@ export function createDocumentEntries(platform: NodeJS.Platform) {
     /** A file that is known already keeps its entry, and gets a new token and cycle. */
     register({ realPath, kind, size }: InspectedFile, analytics: AnalyticsCycle): DocumentEntry {
       if (!kind) throw codedError('UNSUPPORTED_TYPE')
-      const thisOpen = { size, analytics, defaultOpenId: randomUUID() }
+      const thisOpen = { size, analytics, defaultOpenId: randomUUID(), openedAt: Date.now() }
       const entry: DocumentEntry = byPath.get(pathKey(realPath)) ?? {
         ...thisOpen,
         fileId: randomUUID(),
@@ -86,6 +87,15 @@ export function createDocumentEntries(platform: NodeJS.Platform) {
       if (preview && stat.size > previewLimitForPath(entry.realPath))
         throw codedError('PREVIEW_TOO_LARGE')
       return owned(fileId, owner) && { filePath: entry.realPath, mimeType: '', revision: 1 }
+    },
+
+    /** Entries that were last opened no later than `time` go. */
+    forgetUntil(time: number) {
+      for (const { fileId, realPath, openedAt } of [...byId.values()]) {
+        if (openedAt > time) continue
+        byId.delete(fileId)
+        byPath.delete(pathKey(realPath))
+      }
     },
 
     dispose() {

@@ -91,6 +91,12 @@ export function createDocumentOpenService({
       return describeEntry(entry)
     },
 
+    /** Documents that were opened no later than `time` are no page's any more. Returns whether one never reached a page. */
+    forgetUntil(time: number): boolean {
+      entries.forgetUntil(time)
+      return announcer.dropUntil(time)
+    },
+
     async dispose() {
       await Promise.all([intake, announcer, entries, bindings, reads].map(part => part.dispose()))
     },

@@ -28,7 +28,6 @@ export interface ModuleHostOptions {
   paths: RuntimePaths
   runtime: OfficeRuntime
   hooks: HostHooks
-  resurfaceGlobalOverlay(win: BrowserWindow): void
 }
 
 export type ModuleHostFactory = typeof createPdfPreviewHost
@@ -68,7 +67,7 @@ export function createPdfPreviewHost(
 
 export function createMarkdownPreviewHost(
   win: BrowserWindow,
-  { paths, runtime, hooks, resurfaceGlobalOverlay }: ModuleHostOptions,
+  { paths, runtime, hooks }: ModuleHostOptions,
 ): OfficeViewHost {
   const { main, ...pagePaths } = paths.markdown
   const markdown: MarkdownModule = require(main)
@@ -84,15 +83,10 @@ export function createMarkdownPreviewHost(
       isEditing = mode === 'edit'
       const view = markdown.createMarkdownView(filePath, { mode: isEditing ? 'tab' : 'preview' })
       confinePage(view.webContents, isEditing ? undefined : hooks.onEscape)
-      slot.fill(view, bounds, true)
-      resurfaceGlobalOverlay(win)
-      return view
+      return slot.fill(view, bounds, true)
     },
     setBounds: slot.setBounds,
-    setVisible(visible) {
-      slot.setVisible(visible)
-      if (visible && slot.page()) resurfaceGlobalOverlay(slot.window())
-    },
+    setVisible: slot.setVisible,
     moveTo: slot.moveTo,
     requestClose: () =>
       askAbout(edited(), page => markdown.requestMarkdownClose(page, slot.window())),

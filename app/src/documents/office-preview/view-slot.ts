@@ -1,6 +1,7 @@
 /** What every editor's host does with its view: it lays it into the owner's window, and keeps its page at home. */
 import type { BrowserWindow, WebContents, WebContentsView } from 'electron'
 import { keepPageAtHome } from '../../lib/static-page'
+import { addView, setViewVisible } from '../../window/view-layers'
 import type { Bounds } from './channels'
 
 /** The browsing session of the office runtime's views, in memory only. */
@@ -19,25 +20,28 @@ export function createViewSlot(owner: BrowserWindow) {
     window: () => win,
     page: () => (held?.page.isDestroyed() ? undefined : held?.page),
     setBounds: (bounds: Bounds) => held?.view.setBounds(bounds),
-    setVisible: (visible: boolean) => held?.view.setVisible(visible),
+    setVisible(visible: boolean) {
+      if (held) setViewVisible(win, held.view, visible)
+    },
 
-    /** Above the window's other views. */
+    /** Above the window's other documents. */
     raise() {
-      if (held && !win.isDestroyed()) win.contentView.addChildView(held.view)
+      if (held && !win.isDestroyed()) addView(win, held.view, 'content')
     },
 
     moveTo(next: BrowserWindow) {
       if (held && !win.isDestroyed()) win.contentView.removeChildView(held.view)
       win = next
-      if (held) win.contentView.addChildView(held.view)
+      if (held) addView(win, held.view, 'content')
     },
 
     fill(view: WebContentsView, bounds: Bounds, visible = false) {
       empty()
       held = { view, page: view.webContents }
-      win.contentView.addChildView(view)
+      view.setVisible(false)
+      addView(win, view, 'content')
       view.setBounds(bounds)
-      view.setVisible(visible)
+      setViewVisible(win, view, visible)
       return view
     },
   }

@@ -29,13 +29,12 @@ export function createBrowser() {
     webContents: contents,
     isDestroyed: () => false,
     getContentBounds: () => ({ width: 1200, height: 800 }),
-    contentView: { addChildView() {}, removeChildView() {} },
+    contentView: { children: [], addChildView() {}, removeChildView() {} },
   })
   const manager = createEmbeddedBrowserManager({
     createView: () => views[views.push(createView(session)) - 1] as never,
     syncAuthCookies,
     createNotificationOverlay: vi.fn(),
-    resurfaceGlobalOverlay() {},
     log() {},
   })
   const owner = { ...ids, frame, contents, win } as unknown as FrameOwner
@@ -67,5 +66,7 @@ function createView(session: EventEmitter) {
     stop() {},
     close: vi.fn(),
   })
-  return { webContents, load, setVisible: vi.fn(), setBounds() {}, setBackgroundColor() {} }
+  const setVisible = vi.fn()
+  const getVisible = () => setVisible.mock.lastCall?.[0] ?? true
+  return { webContents, load, getVisible, setVisible, setBounds() {}, setBackgroundColor() {} }
 }

@@ -8,6 +8,7 @@ import { type FrameOwner, isSameOwner } from '../../bridge/frame-owner'
 import { errorMessage } from '../../lib/coded-error'
 import { quietly } from '../../lib/quietly'
 import type { Fields } from '../../lib/values'
+import { addView } from '../../window/view-layers'
 import {
   ACTOR_STATES,
   EMBEDDED_BROWSER_API_VERSION,
@@ -32,7 +33,6 @@ const USER_AGENT_MARK = 'ORVODESK_IN_APP_BROWSER'
 export interface ManagerOptions extends NotificationOptions {
   createView: (options: { webPreferences: WebPreferences }) => WebContentsView
   syncAuthCookies: () => Promise<void>
-  resurfaceGlobalOverlay: (window: BrowserWindow) => void
   log: (line: string) => void
 }
 
@@ -56,10 +56,7 @@ export function createEmbeddedBrowserManager(options: ManagerOptions) {
   })
   const recorder = createRecorderHost(host => observers.tell('closed', host))
   const notifications = createNotifications(tabs, options)
-  const { present, applyLayout, syncVisibility } = createPresentation(
-    options.resurfaceGlobalOverlay,
-    notifications.followTab,
-  )
+  const { present, applyLayout, syncVisibility } = createPresentation(notifications.followTab)
   const loading = createTabLoading({ syncAuthCookies, syncVisibility, emitState, log })
   const containment = createContainment({
     tabOf: page => [...tabs.values()].find(tab => tab.webContents === page),
@@ -187,7 +184,7 @@ export function createEmbeddedBrowserManager(options: ManagerOptions) {
   }
 
   function createTab(given: NewTab, layout: Layout): OpenAnswer {
-    const view = addView(given.owner.win)
+    const view = makeView(given.owner.win)
     if (!view) return refusal('NOT_READY')
     const tab: Tab = {
       ...given,
@@ -212,14 +209,15 @@ export function createEmbeddedBrowserManager(options: ManagerOptions) {
     return opened(tab)
   }
 
-  function addView(win: BrowserWindow): WebContentsView | undefined {
+  function makeView(win: BrowserWindow): WebContentsView | undefined {
     let view: WebContentsView | undefined
     try {
       view = createView({
         webPreferences: { ...VIEW_PREFERENCES, partition: EMBEDDED_BROWSER_PARTITION },
       })
       view.webContents.setUserAgent(`${view.webContents.getUserAgent()} ${USER_AGENT_MARK}`)
-      win.contentView.addChildView(view)
+      view.setVisible(false)
+      addView(win, view, 'content')
       return view
     } catch (error) {
       log(`view create failed: ${errorMessage(error)}`)

@@ -1,6 +1,7 @@
 /** Where a tab's view lies in its window, in which colour, and whether it is shown. */
-import type { BrowserWindow, Rectangle } from 'electron'
+import type { Rectangle } from 'electron'
 import { fieldsOf, isRecord } from '../../lib/values'
+import { setViewVisible } from '../../window/view-layers'
 import type { Tab } from './tab'
 
 const BROWSER_BACKGROUND_BY_SCHEME = { light: '#ffffff', dark: '#1a1d25' }
@@ -12,15 +13,11 @@ export interface Layout {
   appearance?: unknown
 }
 
-export function createPresentation(
-  resurfaceGlobalOverlay: (window: BrowserWindow) => void,
-  onVisibility: (tab: Tab) => void,
-) {
+export function createPresentation(onVisibility: (tab: Tab) => void) {
   function syncVisibility(tab: Tab) {
     if (tab.disposed) return
     const isShown = tab.desiredVisible && tab.pageReady && !tab.errorCode
-    tab.view.setVisible(isShown)
-    if (isShown) resurfaceGlobalOverlay(tab.owner.win)
+    setViewVisible(tab.owner.win, tab.view, isShown)
     onVisibility(tab)
   }
 

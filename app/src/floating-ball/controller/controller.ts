@@ -135,6 +135,8 @@ export function createFloatingBallController<Shortcut extends Lifecycle>(
     requestOpenMainAction: launches.requestOpenMainAction,
     cancelPendingEntry: launches.cancelPendingEntry,
     consumeImage,
+    /** Another account has come. What had been typed into the last one's quick chats is not for it. */
+    endChatsUntil: (time: number) => windows?.endEntriesUntil(time),
     getImageHandoffHost: () => workWindow.host,
     getVoiceHost: () => voiceEntry.host,
   }

@@ -10,6 +10,7 @@ export interface EntryRecord extends FloatingWindowRecord {
   /** The surface that the window was made for, wherever its page has gone since. */
   entrySurface: EntrySurface
   entrySource: string
+  openedAt: number
   launchContext: LaunchContext
   /** The page has painted or loaded, so the window may be shown. */
   isReady: boolean

@@ -80,6 +80,7 @@ export function createEntryWindow(
   const record: EntryRecord = Object.assign(pageRecord, {
     entrySurface,
     entrySource: 'unknown',
+    openedAt: Date.now(),
     launchContext: { ...services.onGetLaunchContext() },
     isReady: false,
     anonymousBootstrap: entrySurface === 'floating_work' && isAnonymousWorkUrl(url),

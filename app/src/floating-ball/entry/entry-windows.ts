@@ -2,6 +2,7 @@
  * The quick-chat windows: one for each surface, of which one is current. A window is hidden and never closed, so that
  * the tasks in its page go on and it opens again at once.
  */
+import type { BrowserWindow } from 'electron'
 import { isAllowedUrl } from '../../bridge/trusted-hosts'
 import { quietly } from '../../lib/quietly'
 import { CHANNELS } from '../channels'
@@ -21,7 +22,7 @@ import {
 } from '../records'
 import { isAnonymousWorkUrl } from '../settings/anonymous-work'
 import { isShown } from '../windows/floating-window'
-import type { BallPlacement } from '../windows/geometry'
+import { type BallPlacement, cappedTo, doOverlap } from '../windows/geometry'
 import { loadPage, type PageRecords, pushToPage } from '../windows/page-records'
 import {
   isExpectedImageInPageNavigation,
@@ -31,6 +32,7 @@ import {
 } from './entry-addresses'
 import { createEntryFade } from './entry-fade'
 import { entryFrame } from './entry-frame'
+import { resolveEntryBounds } from './entry-geometry'
 import type { EntryRecord } from './entry-record'
 import { createEntryWindow, type EntryServices } from './entry-window'
 import { bindImageHandoff, invalidateImageHandoff, isValidHandoff } from './handoff-binding'
@@ -115,6 +117,10 @@ export function createEntryWindows(
       return !!record
     },
 
+    endUntil(time: number) {
+      for (const record of [...entries.values()]) if (record.openedAt <= time) destroy(record)
+    },
+
     /** A work window that belongs to no account can stay. */
     destroyAll({ preserveAnonymousWork = false, preserveCompletedBootstrap = false } = {}) {
       const work = entries.get('floating_work')
@@ -175,7 +181,10 @@ export function createEntryWindows(
   }
 
   function reuse(record: EntryRecord, { source }: Presentation, flags: OpenEntryFlags) {
-    if (!record.window.isVisible()) record.entrySource = source
+    if (!record.window.isVisible()) {
+      record.entrySource = source
+      keepClearOfBall(record.window)
+    }
     record.constraints.refresh()
     show()
     if (flags.fromImageHandoff) return
@@ -187,6 +196,19 @@ export function createEntryWindows(
     invalidateImageHandoff(record, 'SOURCE_GONE', { releaseOwner: true })
     setLaunchContext(record, context)
     pushToPage(record, CHANNELS.ENTRY_CONTEXT_CHANGED, context)
+  }
+
+  /** The user may have put the ball, or a pet, where the hidden chat lies, or on another display. */
+  function keepClearOfBall(window: BrowserWindow) {
+    const ball = visibleBall()
+    if (!ball) return
+    const bounds = window.getBounds()
+    const isElsewhere = electron.screen.getDisplayMatching(bounds).id !== ball.display.id
+    if (!isElsewhere && !doOverlap(bounds, ball.bounds)) return
+    const size = cappedTo(ball.display.workArea, bounds)
+    window.setBounds(
+      resolveEntryBounds(ball.bounds, ball.position, ball.display, size, frame.insets),
+    )
   }
 
   function show() {

@@ -91,6 +91,15 @@ export function keepInside(bounds: Rectangle, area: Rectangle): Rectangle {
   return { x, y, width: bounds.width, height: bounds.height }
 }
 
+export function doOverlap(one: Rectangle, other: Rectangle): boolean {
+  return (
+    one.x < other.x + other.width &&
+    other.x < one.x + one.width &&
+    one.y < other.y + other.height &&
+    other.y < one.y + one.height
+  )
+}
+
 export function cappedTo(area: Size, { width, height }: Size): Size {
   return { width: Math.min(width, area.width), height: Math.min(height, area.height) }
 }

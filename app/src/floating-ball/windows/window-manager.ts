@@ -76,6 +76,7 @@ export function createFloatingBallWindows(options: FloatingWindowsOptions): Wind
     openEntry: flags => (isDisposed ? refusal('DISABLED') : entries.open(flags)),
     isEntryOpen: entries.isOpen,
     hideEntry: entries.hide,
+    endEntriesUntil: entries.endUntil,
     getEntryWindow: () => entries.current()?.window ?? null,
     enqueueFiles: batch => entries.current()?.fileDrop.enqueue(batch),
     openImageHandoff: (...handoff) =>

@@ -6,6 +6,7 @@ import type { BrowserWindow } from 'electron'
 import { type FloatingBallViewState, type Result, refusal } from '../../floating-ball/records'
 import type { Sender } from '../../lib/message-handlers'
 import { createSerialQueue } from '../../lib/serial-queue'
+import { fieldsOf, textOf } from '../../lib/values'
 import {
   createImageHandoffEntryBinding,
   type EntryBindingDescriptor,
@@ -45,6 +46,7 @@ export function createImageHandoffHost({
   const queue = createSerialQueue()
   let pending: EntryCandidate | null = null
   let contextEstablished = false
+  let lastEntry: { userId: string; url: string } | undefined
   let isDisposed = false
 
   return {
@@ -62,6 +64,7 @@ export function createImageHandoffHost({
 
     async clearContext(options?: { signedOut?: boolean }): Promise<BallAnswer> {
       if (isDisposed) return refusal('NOT_READY')
+      if (options?.signedOut) forgetEntryUrl()
       return queue.run(async () => {
         binding.clear(false)
         const answer = await getFloatingBallController()?.clearContext(options)
@@ -75,6 +78,9 @@ export function createImageHandoffHost({
     /** A work window that the ball opens while it takes a context uses the frame that is being bound. */
     getEntryUrl: () => pending?.getUrl() ?? binding.getDescriptor()?.getUrl() ?? null,
     getEntryBinding: binding.getDescriptor,
+    /** The account's last address, for the time without a network, when the main window shows no workspace. */
+    getLastEntryUrl: () => lastEntry?.url ?? null,
+    forgetEntryUrl,
 
     /** For a controller that is made after the page has set its context. */
     getHostContext: () => ({ contextEstablished, entryBinding: binding.getDescriptor() ?? null }),
@@ -90,6 +96,8 @@ export function createImageHandoffHost({
   async function establish(context: unknown, candidate: EntryCandidate | null) {
     const ball = getFloatingBallController()
     if (isDisposed || !ball) return refusal('NOT_READY')
+    const userId = textOf(fieldsOf(context).userId).trim()
+    if (lastEntry?.userId !== userId) forgetEntryUrl()
     pending = candidate
     if (!binding.isSameActive(candidate)) {
       binding.clear(false)
@@ -99,12 +107,18 @@ export function createImageHandoffHost({
     if (!answer.ok) return answer
     if (isDisposed) return refusal('NOT_READY')
     const entryBinding = binding.commit(candidate).value ?? null
+    const url = entryBinding?.getUrl()
+    if (url) lastEntry = { userId, url }
     contextEstablished = true
     await getImageHandoffController()?.updateHostState(ball.getViewState(), {
       contextEstablished: true,
       entryBinding,
     })
     return answer
+  }
+
+  function forgetEntryUrl() {
+    lastEntry = undefined
   }
 
   function onInvalidated() {

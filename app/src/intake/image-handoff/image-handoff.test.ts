@@ -133,6 +133,21 @@ test.each<[string, (scene: Scene) => unknown, string | null]>([
   expect(scene.contents.listenerCount('destroyed')).toBe(0)
 })
 
+test("the account's last address outlasts its page, until it signs out or another account comes", async () => {
+  const { setContext, host, reload, top, other } = setUp()
+  await setContext()
+  reload(top)
+  expect([host.getEntryUrl(), host.getLastEntryUrl()]).toEqual([null, `${WORK}/`])
+  await host.clearContext()
+  await setContext(ANN, other)
+  expect(host.getLastEntryUrl()).toBe(`${WORK}/`)
+  await setContext({ userId: 'bob' }, other)
+  expect(host.getLastEntryUrl()).toBeNull()
+  await setContext()
+  await host.clearContext({ signedOut: true })
+  expect(host.getLastEntryUrl()).toBeNull()
+})
+
 test('a frame is the entry while the ball takes its context, and is not bound if it has navigated by then', async () => {
   const { setContext, host, world, reload, work, told } = setUp()
   world.ballAnswer = () => {

@@ -24,6 +24,11 @@ import type { Target } from './window-queue'
 
 const ERROR_BOX = { type: 'error', buttons: ['知道了'] } satisfies Partial<MessageBoxOptions>
 const SHARE_FAILURE = { ...ERROR_BOX, title: '转发失败', message: '转发失败，请重新转发。' }
+const ACCOUNT_GONE = {
+  ...ERROR_BOX,
+  title: '内容未送达',
+  message: '账号已退出或切换，未送达的文件和转发内容已取消，请重新发送。',
+}
 const FILE_FAILURE = {
   ...ERROR_BOX,
   title: '附件接收失败',
@@ -43,7 +48,10 @@ export function createDeliveries({ showMainWindow, activate, showMessageBox }: D
   const fileAttach = createFileAttachDeliveryQueue(giveUp('file-attach', FILE_FAILURE))
   const shareOpen = createShareOpenDeliveryQueue(giveUp('share-open', SHARE_FAILURE))
   let lastMainWindow: BrowserWindow | undefined
-  let isShareFailureOwed = false
+  /** What the user has not been told yet. */
+  const owed = new Set<MessageBoxOptions>()
+  /** When the last account left. */
+  let accountEndedAt = 0
   const mainWindow = () => (lastMainWindow?.isDestroyed() ? undefined : lastMainWindow)
 
   return {
@@ -62,14 +70,29 @@ export function createDeliveries({ showMainWindow, activate, showMessageBox }: D
     },
 
     /** A share that failed counts as handled too: the user is told. */
-    acceptSystemShareResult(result: SystemShareResult, source: string): boolean {
+    acceptSystemShareResult(
+      result: SystemShareResult,
+      source: string,
+      arrivedAt = Date.now(),
+    ): boolean {
+      if (arrivedAt <= accountEndedAt) {
+        tell(ACCOUNT_GONE)
+        return true
+      }
       if (result.ok && !result.failed) return acceptFileAttachIntent(result, source)
       if (!result.ok) reject('file-attach', source, result.error)
-      isShareFailureOwed = true
       showMainWindow()
-      showSystemShareFailure()
+      tell(SHARE_FAILURE)
       return true
     },
+
+    /** What has arrived under a login is for that account only, and this is when the account has gone. */
+    dropUntil(endedAt: number) {
+      accountEndedAt = endedAt
+      const dropped = fileAttach.dropUntil(endedAt) + shareOpen.dropUntil(endedAt)
+      if (dropped) tell(ACCOUNT_GONE)
+    },
+    tellOfDropped: () => tell(ACCOUNT_GONE),
 
     /** Documents that the system opened with the client, and that no viewer takes, become attachments. */
     onAttachmentsOpened(paths: string[], contexts: { fileOpenId: string }[]) {
@@ -90,7 +113,7 @@ export function createDeliveries({ showMainWindow, activate, showMessageBox }: D
 
     attachMainWindow(window: BrowserWindow) {
       lastMainWindow = window
-      showSystemShareFailure()
+      showOwed()
       shareOpen.attachWindow(window)
       fileAttach.attachWindow(window)
     },
@@ -155,14 +178,19 @@ export function createDeliveries({ showMainWindow, activate, showMessageBox }: D
     showMessageBox(mainWindow(), FILE_FAILURE)
   }
 
+  function tell(box: MessageBoxOptions) {
+    owed.add(box)
+    showOwed()
+  }
+
   /** A box on a window that is still hidden would not be seen. */
-  function showSystemShareFailure() {
+  function showOwed() {
     const window = mainWindow()
-    if (!isShareFailureOwed || !window) return
-    if (!window.isVisible()) return void window.once('show', showSystemShareFailure)
-    isShareFailureOwed = false
-    activate()
-    showMessageBox(window, SHARE_FAILURE)
+    if (!owed.size || !window) return
+    if (!window.isVisible()) return void window.once('show', showOwed)
+    if (owed.has(SHARE_FAILURE)) activate() // the user has just sent it from another program
+    for (const box of owed) showMessageBox(window, box)
+    owed.clear()
   }
 }
 

@@ -104,6 +104,12 @@ export function createWindowQueue<Content>(policy: WindowQueuePolicy<Content>) {
       return !!target && pages.get(target)?.contents === sender && !sender.isDestroyed()
     },
 
+    /** Also takes back what would have been delivered again. Returns how many deliveries no page has had yet. */
+    dropUntil(time: number): number {
+      provisional = provisional?.filter(({ receivedAt }) => receivedAt > time)
+      return queue.dropUntil(time)
+    },
+
     hasPendingTarget: (target: Target) => queue.pending().some(entry => entry.target === target),
 
     dispose() {

@@ -10,7 +10,7 @@ export interface PromptDeliveryOptions {
   whenReady: () => Promise<unknown>
   resolvePrompts: () => Promise<Prompts>
   /** Takes composed shares, failed ones and refusals. */
-  accept: (result: SystemShareResult, source: string) => boolean
+  accept: (result: SystemShareResult, source: string, arrivedAt?: number) => boolean
   /** Returns the path of a file that holds the text. Without it, too long a text fails. */
   spillText?: (text: string) => Promise<string>
 }
@@ -45,11 +45,12 @@ export function createSystemSharePromptDelivery({
   }
 
   async function deliver(share: Share, source: string) {
+    const arrivedAt = Date.now()
     const prompts = await requestPrompts()
     if (isDisposed) return
     try {
       const result = await compose(share, prompts)
-      if (!isDisposed) accept(result, source)
+      if (!isDisposed) accept(result, source, arrivedAt)
     } catch {
       if (!isDisposed) accept({ ok: false, error: 'SHARE_PROMPT_FAILED' }, source)
     }

@@ -213,9 +213,8 @@ export function createOfficePreviewManager(options: ManagerOptions): OfficePrevi
     }
     const { paths } = runtime
     const loaded = runtime.loadRuntime()
-    const { resurfaceGlobalOverlay } = stage
     const host =
-      options.moduleHosts[kind]?.(win, { paths, runtime: loaded, hooks, resurfaceGlobalOverlay }) ??
+      options.moduleHosts[kind]?.(win, { paths, runtime: loaded, hooks }) ??
       loaded.createOfficePreviewHost(win, paths, hooks)
     return { host, rendererFile: paths[RUNTIME_MODULES[kind]].renderer }
   }

@@ -45,7 +45,6 @@ export function playSlideShow(stage: Stage, view: View): boolean {
   function cover() {
     host.setBounds(fullscreenBounds(win))
     host.setVisible(true)
-    stage.resurfaceGlobalOverlay(win)
   }
 
   async function poll() {

@@ -64,11 +64,10 @@ export interface OfficeFrameDefaults {
 export interface StageOptions {
   overlays: ViewOverlays
   selection: SelectionHost
-  resurfaceGlobalOverlay: (win: BrowserWindow) => void
   log: (line: string) => void
 }
 
-export function createStage({ overlays, selection, resurfaceGlobalOverlay, log }: StageOptions) {
+export function createStage({ overlays, selection, log }: StageOptions) {
   const mounted = new Map<string, View>()
   const previewDefaults = new Set<OfficeFrameDefaults>()
   const windowThemes = new Map<BrowserWindow, Theme>()
@@ -78,7 +77,6 @@ export function createStage({ overlays, selection, resurfaceGlobalOverlay, log }
   return {
     overlays,
     selection,
-    resurfaceGlobalOverlay,
     log,
     mounted,
     previewDefaults,

@@ -39,7 +39,6 @@ export function createViews() {
     moduleHosts: { docx: createHost, xlsx: createHost, pptx: createHost, pdf: createHost },
     overlays: doingNothing,
     selection: doingNothing,
-    resurfaceGlobalOverlay() {},
     log() {},
     runtimeLayout,
   })

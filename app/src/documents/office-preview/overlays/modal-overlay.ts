@@ -10,6 +10,7 @@ import type { MessageHandlers } from '../../../lib/message-handlers'
 import { pageScript } from '../../../lib/page-script'
 import { quietly } from '../../../lib/quietly'
 import { fieldsOf } from '../../../lib/values'
+import { addView } from '../../../window/view-layers'
 import { fullscreenBounds } from '../bounds'
 import type { Bounds, Theme } from '../channels'
 import {
@@ -69,15 +70,11 @@ export function createModalOverlayFactory(options: ModalOverlayOptions): CreateM
       preload: options.resolvePath(pageFile('modal-overlay.preload.js')),
     })
     listeners.set(overlay.page, onAction)
-    return controlOverlay(overlay, win, options)
+    return controlOverlay(overlay, win)
   }
 }
 
-function controlOverlay(
-  { view, page, run, close }: OverlayView,
-  win: BrowserWindow,
-  { resurfaceGlobalOverlay }: OverlayNeeds,
-) {
+function controlOverlay({ view, page, run, close }: OverlayView, win: BrowserWindow) {
   const windowEvents: NodeJS.EventEmitter = win
   /** The latest accepted payload, drawn or not. Only the `show` that has put it here may commit it. */
   let wanted: { payload: OfficeModalPayload; height: number } | undefined
@@ -93,7 +90,6 @@ function controlOverlay(
     },
     show,
     hide,
-    raise,
     setTheme: (theme: Theme) =>
       void run(`document.documentElement.dataset.theme = ${JSON.stringify(theme)}`),
     dispose() {
@@ -127,11 +123,10 @@ function controlOverlay(
 
   function commit(takesFocus: boolean) {
     place()
-    win.contentView.addChildView(view)
     isRendered = true
     view.setVisible(true)
     if (takesFocus) page.focus()
-    resurfaceGlobalOverlay(win)
+    addView(win, view, wanted?.payload.type === 'session-notify' ? 'notification' : 'dialog')
   }
 
   function hide() {

@@ -2,13 +2,13 @@
 import type { BrowserWindow, WebContentsView, WebPreferences } from 'electron'
 import { runInFrame, topFrame } from '../../../lib/frames'
 import { quietly } from '../../../lib/quietly'
+import { addView } from '../../../window/view-layers'
 
 /** A crashed page never answers. */
 const DRAW_DEADLINE_MS = 10_000
 
 export interface OverlayNeeds {
   createView: (options: { webPreferences: WebPreferences }) => WebContentsView
-  resurfaceGlobalOverlay: (window: BrowserWindow) => void
 }
 
 interface OverlayPage {
@@ -19,7 +19,7 @@ interface OverlayPage {
 
 export type OverlayView = ReturnType<typeof createOverlayView>
 
-/** The view starts hidden, above the window's other views. */
+/** The view starts hidden. */
 export function createOverlayView(
   { createView }: OverlayNeeds,
   win: BrowserWindow,
@@ -39,7 +39,7 @@ export function createOverlayView(
   view.setVisible(false)
   page.setWindowOpenHandler(() => ({ action: 'deny' }))
   page.on('will-navigate', event => event.preventDefault())
-  contentView.addChildView(view)
+  addView(win, view, 'tooltip') // until it shows something
   const ready = page.loadURL(`data:text/html;base64,${Buffer.from(html).toString('base64')}`).then(
     () => true,
     () => false,

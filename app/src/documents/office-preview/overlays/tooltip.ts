@@ -4,6 +4,7 @@ import path from 'node:path'
 import type { BrowserWindow, WebContents } from 'electron'
 import { pageScript } from '../../../lib/page-script'
 import { quietly } from '../../../lib/quietly'
+import { addView } from '../../../window/view-layers'
 import type { Bounds } from '../channels'
 import { createOverlayView, type OverlayNeeds } from './overlay-view'
 
@@ -33,8 +34,7 @@ export function createDefaultTooltipOverlay(needs: OverlayNeeds, win: BrowserWin
       try {
         const { arrowX, ...bounds } = placeTooltip(anchor, content, win.getContentBounds().width)
         view.setBounds(bounds)
-        win.contentView.removeChildView(view)
-        win.contentView.addChildView(view)
+        addView(win, view, 'tooltip')
         draw(content.slice(0, MAX_TEXT_LENGTH), arrowX)
         return true
       } catch {
@@ -57,10 +57,7 @@ export function createDefaultTooltipOverlay(needs: OverlayNeeds, win: BrowserWin
       true
     }`)
     if (!isDrawn || drawing !== revision) return
-    quietly(() => {
-      view.setVisible(true)
-      needs.resurfaceGlobalOverlay(win)
-    })
+    quietly(() => view.setVisible(true))
   }
 
   function hide() {

@@ -20,6 +20,7 @@ function playView() {
   const executeJavaScript = () => new Promise(answer => drawings.push(answer))
   const view = {
     isVisible: true,
+    getVisible: () => view.isVisible,
     setVisible: (isVisible: boolean) => Object.assign(view, { isVisible }),
     setBounds: vi.fn(),
     setBackgroundColor() {},
@@ -44,10 +45,10 @@ function playView() {
 function setUp() {
   const views: ReturnType<typeof playView>[] = []
   const createView = vi.fn(() => views[views.push(playView()) - 1] as never)
-  const needs = { createView, resurfaceGlobalOverlay() {}, resolvePath: String }
+  const needs = { createView, resolvePath: String }
   const win = Object.assign(new EventEmitter(), {
     getContentBounds: () => ({ width: 1280, height: 800 }),
-    contentView: { addChildView() {}, removeChildView() {} },
+    contentView: { children: [], addChildView() {}, removeChildView() {} },
     webContents: { focus() {}, getZoomFactor: () => 1 },
   })
   const log = vi.fn()

@@ -110,9 +110,7 @@ export function createViewOverlays(options: ViewOverlayOptions): ViewOverlays {
     if (!chosen) return false
     for (const record of candidates) if (record !== chosen) takeDown(record, layer)
     hideTooltip(chosen)
-    const isShown = !!(await overlayOf(chosen, layer)?.show(input))
-    if (isShown && layer === 'notification') overlayOf(chosen, 'dialog')?.raise()
-    return isShown
+    return !!(await overlayOf(chosen, layer)?.show(input))
   }
 
   /** The confirmation for a cloud file stays up while the page carries out the choice. */

@@ -1,0 +1,94 @@
+/**
+ * The one list of what belongs to a login: what ends when the user signs out, when another account takes over and when
+ * the same account's login is renewed. Whoever keeps something for an account has a line here.
+ */
+import { type LoginList, WAIT } from '../src/core/cookies/login-steps'
+import type { wireBinding } from './agent/binding'
+import type { wireComputerUse } from './agent/computer-use'
+import type { wireEmbeddedBrowser } from './agent/embedded-browser'
+import type { Client } from './bootstrap'
+import type { Documents } from './documents/documents'
+import type { wireLocalPreview } from './documents/local-preview'
+import type { FloatingBall } from './floating/floating-ball'
+import type { wireInterception } from './shell/interception'
+import type { wireNotices } from './shell/notices'
+
+export interface LoginListOptions {
+  binding: ReturnType<typeof wireBinding>
+  client: Pick<Client, 'documentOpen' | 'launches' | 'statistic'>
+  computerUse: ReturnType<typeof wireComputerUse>
+  documents: Documents
+  embeddedBrowser: Pick<ReturnType<typeof wireEmbeddedBrowser>, 'clearSessions'>
+  floatingBall: FloatingBall
+  interception: ReturnType<typeof wireInterception>
+  notices: Pick<ReturnType<typeof wireNotices>, 'recentTasks'>
+  previews: ReturnType<typeof wireLocalPreview>
+}
+
+export function listWhatEndsWithLogin({
+  binding,
+  client,
+  computerUse,
+  documents,
+  embeddedBrowser,
+  floatingBall,
+  interception,
+  notices,
+  previews,
+}: LoginListOptions): LoginList {
+  const { documentOpen, launches, statistic } = client
+  const { controller: ball, imageHandoffHost } = floatingBall
+  const { drafts, videoAgents } = documents
+
+  return [
+    {
+      name: 'bind tasks',
+      changed: binding.invalidateForAuthChange,
+      signedOut: binding.invalidateCurrent,
+    },
+    { name: 'login import', signedOut: launches.externalLogin.controller.forgetLastCompleted },
+    atEnd('statistics', () => statistic.setBaseData({ user_id: '' })),
+    atEnd('recent tasks', () =>
+      notices.recentTasks.setAnalyticsContext({ personal: false, userId: '' }),
+    ),
+    atEnd('computer use', () => computerUse?.endLease()),
+    atEnd('deliveries', launches.deliveries.dropUntil),
+    // Until another account comes, the last one's user may return to these.
+    {
+      name: 'opened documents',
+      replaced: endedAt => documentOpen.forgetUntil(endedAt) && launches.deliveries.tellOfDropped(),
+    },
+    { name: 'quick chat', replaced: ball.endChatsUntil },
+    {
+      name: 'image handoff',
+      signedOut: () => imageHandoffHost.clearContext({ signedOut: true }),
+      replaced: imageHandoffHost.forgetEntryUrl,
+    },
+    WAIT,
+    // Unsaved edits go out before the access to them is withdrawn.
+    always('cloud edits', drafts.saveCloudEdits),
+    WAIT,
+    always('preview authorization', previews.withdrawAuthorization),
+    always('documents', drafts.releaseAccountViews),
+    always('video agents', videoAgents.revokeAll),
+    always('embedded browser', embeddedBrowser.clearSessions),
+    always('local preview', previews.releaseAll),
+    WAIT,
+    atEnd('offline cache', interception.clearOfflineCache),
+    WAIT,
+    always('image handoff refresh', launches.imageHandoff.refreshAuthState),
+    always('small window', launches.smallWindow.refresh),
+  ]
+}
+
+type Step = (endedAt: number) => unknown
+
+/** Survives a renewed login. */
+function atEnd(name: string, step: Step) {
+  return { name, signedOut: step, replaced: step }
+}
+
+/** Ends with every change, since only the next read of the cookies tells a renewal from another login. */
+function always(name: string, step: () => unknown) {
+  return { name, changed: step, signedOut: step, replaced: step }
+}

@@ -1,0 +1,133 @@
+/** Two accounts use the client one after the other: nothing of the first is seen, read or done under the second. */
+import path from 'node:path'
+import { expect, test } from 'vitest'
+import { findBroker } from '../sandbox/core/desktop-task.ts'
+import { installSampleDriver } from '../sandbox/driver/install.ts'
+import { loginOf, OTHER_USER, SAMPLE_USER } from '../sandbox/samples.ts'
+import { shareClient, until } from './client.ts'
+import { withSampleCore } from './core.ts'
+import { attachArguments, DRAFT, devices, sampleFile, takeReceived } from './launch-content.ts'
+import { loginAtCore, pageAfterCoreStart, signOut } from './login.ts'
+
+const BALL = /ball\.html$/
+const ANONYMOUS_CHAT = /^https:\/\/desktop\..*floating_work/
+
+let core!: ReturnType<typeof withSampleCore>
+const { workspace, client } = await shareClient({
+  platform: 'win32',
+  signedIn: true,
+  devices,
+  prepare(workspace) {
+    core = withSampleCore(workspace)
+    installSampleDriver(core.resources, 'win32')
+  },
+})
+const { ask } = findBroker(workspace.stateFolder)
+await pageAfterCoreStart(client) // no reload follows any more
+await until('the login at the core', async () => (await loginAtCore(workspace)).cookie)
+
+/** Returns once the core has heard of it. */
+async function signIn(user: { uid: string }) {
+  const login = loginOf(user)
+  await client.evaluate(async ({ session }, login) => {
+    const scope = { url: 'https://work.orvodesk.test/', domain: '.orvodesk.test', secure: true }
+    for (const [name, value] of Object.entries(login))
+      await session.defaultSession.cookies.set({ ...scope, name, value })
+  }, login)
+  await until('the login at the core', async () =>
+    (await loginAtCore(workspace)).cookie?.includes(login.Q),
+  )
+}
+
+async function openDevice() {
+  await client.evaluate(({ mainWindow }, { url }) => mainWindow().loadURL(url), devices[0]!)
+  return client.devicePage()
+}
+
+const arrive = (...args: string[]) =>
+  client.evaluate(
+    ({ app }, args) => void app.emit('second-instance', {}, ['app', ...args], ''),
+    args,
+  )
+
+const chatWindow = () =>
+  client.evaluate(
+    ({ BrowserWindow }, address) =>
+      BrowserWindow.getAllWindows().find(({ webContents }) => address.test(webContents.getURL()))
+        ?.id ?? null,
+    ANONYMOUS_CHAT,
+  )
+
+async function openChat() {
+  await (await client.page(BALL)).waitFor('!!window.floatingBall')
+  await client.evaluate(
+    async ({ user, findFrame }, ball) => user.click(await user.find(findFrame(ball)!, '#ball')),
+    BALL,
+  )
+  return until('quick chat', chatWindow)
+}
+
+test('what arrives while nobody is signed in waits, and what arrives under a login goes with it', async () => {
+  await signOut(workspace, client)
+  await arrive(...attachArguments({ ...DRAFT, query: 'for whoever comes', autoSend: true }))
+  await signIn(SAMPLE_USER)
+  const page = await openDevice()
+  expect(await takeReceived(page, 1)).toMatchObject([{ query: 'for whoever comes' }])
+
+  await page.run(`window.onDesktopFilesDrop = () => new Promise(() => {}); 0`)
+  await arrive(...attachArguments({ ...DRAFT, query: 'private', autoSend: true }))
+  await arrive(...attachArguments({ ...DRAFT, query: 'private too' }))
+  await signOut(workspace, client)
+  await signIn(OTHER_USER)
+  const next = await openDevice()
+  await arrive(...attachArguments({ ...DRAFT, query: 'for the second' }))
+  const received = await takeReceived(next, 1)
+  expect(received.map(({ query }) => query)).toEqual(['for the second'])
+  expect(await client.evaluate(({ user }) => user.dialogs.map(({ title }) => title))).toEqual([
+    '内容未送达',
+  ])
+})
+
+test('quick chat and opened documents survive a sign-in, and go when another account comes', async () => {
+  await signIn(OTHER_USER)
+  await signOut(workspace, client)
+  const chat = await openChat()
+  const { path: file } = sampleFile(path.join(workspace.home, 'notes.txt'), 'private')
+  await client.evaluate(({ app }, file) => {
+    app.emit('open-file', { preventDefault() {} }, file)
+  }, file)
+  const files = async () =>
+    (await openDevice()).run<{ files: object[] }>(`orvoDocumentOpen.state()`)
+  await expect.poll(async () => (await files()).files).toHaveLength(1)
+
+  await signIn(OTHER_USER)
+  expect([await chatWindow(), (await files()).files.length]).toEqual([chat, 1])
+  await signIn({ uid: `${OTHER_USER.uid}&renewed=1` })
+  expect([await chatWindow(), (await files()).files.length]).toEqual([chat, 1])
+  await signOut(workspace, client)
+  await signIn(SAMPLE_USER)
+  expect([await chatWindow(), (await files()).files.length]).toEqual([null, 0])
+})
+
+test('a sign-out, a locked screen and the end of the core take the desktop from the agent', async () => {
+  const begin = async () => (await ask('begin')) as { result?: object; error?: string }
+  const emit = (event: string) =>
+    client.evaluate(({ powerMonitor }, event) => void powerMonitor.emit(event), event)
+  const endedLease = { error: 'CUA_LEASE_EXPIRED' }
+
+  await signIn(OTHER_USER)
+  const first = await until('a lease', async () => (await begin()).result)
+  await signOut(workspace, client)
+  await expect.poll(() => ask('renew', first)).toEqual(endedLease)
+
+  const second = await until('a new lease', async () => (await begin()).result)
+  await emit('lock-screen')
+  await expect.poll(() => ask('renew', second)).toEqual(endedLease)
+  await expect.poll(begin).toEqual({ error: 'CUA_USER_TAKEOVER' })
+  await emit('unlock-screen')
+
+  const third = await until('a new lease', async () => (await begin()).result)
+  const { pid } = await until('the core', core.health)
+  process.kill(pid, 'SIGKILL')
+  await expect.poll(() => ask('renew', third)).toEqual(endedLease)
+})
