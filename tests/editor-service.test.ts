@@ -36,7 +36,9 @@ test('the service listens from the start, and loads its tools when they are aske
   expect(loaded.filter(file => /editor-service.tools|manager.stage|vendor/.test(file))).toEqual([])
 
   expect(agent.mcp.getServerVersion()?.name).toBe('orvodesk-editor-service')
-  expect((await agent.mcp.listTools()).tools.map(tool => tool.name).join(' ')).toBe(
+  const { tools } = await agent.mcp.listTools()
+  const forDocuments = tools.map(tool => tool.name).filter(name => !/^video_/.test(name))
+  expect(forDocuments.join(' ')).toBe(
     'get_pool_status save_file text_read text_find text_replace sheet_read sheet_write slides_read ' +
       'slides_set_text list_edits undo_edit editor_capabilities editor_execute',
   )

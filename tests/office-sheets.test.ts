@@ -318,7 +318,7 @@ test("a cell's note shows while the pointer is over it", async () => {
   await doc.hover('.workbook-area')
   await expect.poll(shown).toBe('请核对')
   await doc.hover('.ribbon-tabs')
-  await expect.poll(shown).toBeUndefined()
+  await expect.poll(shown).toBeNull()
 })
 
 test('a signed workbook says so, and takes no change', async () => {
