@@ -13,7 +13,7 @@ const request = (createdAt = Date.now(), more: object = {}) =>
     requestId: crypto.randomUUID(),
     projectRef: crypto.randomUUID(),
     sessionId: 'task',
-    entryPath: path.resolve('/work/video-project/film.workbench'),
+    entryPath: path.resolve('/task/video-project/film.workbench'),
     origin: 'https://device.example',
     state: 'pending',
     createdAt,

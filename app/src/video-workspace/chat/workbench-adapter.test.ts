@@ -54,7 +54,7 @@ function playClient() {
       document.querySelector('task-files-preview-view')?.remove()
       const view = document.createElement('task-files-preview-view')
       view.innerHTML = '<div class="task-files__preview" style="width: 400px; height: 300px">'
-      const local_path = '/work/video-project/film.workbench'
+      const local_path = '/task/video-project/film.workbench'
       const known = { file_id: '1', file_name: 'film.workbench', local_path, ...file }
       document.body.append(Object.assign(view, { file: known, active: true }))
       return view
