@@ -29,6 +29,8 @@ interface Navigation {
   isAnnounced: boolean
   isRefused?: boolean
   hasArrived?: boolean
+  /** The document that is shown may have refused to go. */
+  isHeldBack?: boolean
   status?: number
   statusText?: string
   error?: string
@@ -151,6 +153,10 @@ export function createNavigations({ page, frames, refreshHistory, events }: Navi
       // The window passes on only the first of these. An empty page is never painted, so its load counts too.
       if (isMain(frame) && (name === 'firstPaint' || name === 'load')) tell(events, 'ready-to-show')
     },
+    'Page.javascriptDialogClosed'({ result }) {
+      const latest = latestOf(frames.main.id)
+      if (latest && !result) latest.isHeldBack = true
+    },
     'Page.frameStoppedLoading'({ frameId }) {
       // The last document can report its end when the next one has been asked for already.
       if (!isUnderWay(frameId)) stopped(frameId)
@@ -260,8 +266,12 @@ export function createNavigations({ page, frames, refreshHistory, events }: Navi
 
   /** Whatever ends a navigation without a document is told before the stop. */
   function isUnderWay(frameId: string): boolean {
-    const latest = [...navigations.values()].findLast(({ frame }) => frame.id === frameId)
-    return !!latest && !latest.hasArrived && !latest.error && !latest.isRefused
+    const { hasArrived, error, isRefused, isHeldBack } = latestOf(frameId) ?? { hasArrived: true }
+    return !hasArrived && !error && !isRefused && !isHeldBack
+  }
+
+  function latestOf(frameId: string): Navigation | undefined {
+    return [...navigations.values()].findLast(({ frame }) => frame.id === frameId)
   }
 
   function stopped(frameId: string) {

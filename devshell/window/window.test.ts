@@ -67,6 +67,9 @@ test('a window closes unless the client or its page refuses', async () => {
     const refusal = new Promise(resolve => page.once('will-prevent-unload', resolve))
     window.close()
     await refusal
+    const reload = new Promise(resolve => page.once('will-prevent-unload', resolve))
+    page.reload()
+    await reload
     const isThere = !window.isDestroyed() && (await page.executeJavaScript('"still there"'))
 
     page.once('will-prevent-unload', event => event.preventDefault())
