@@ -29,8 +29,6 @@ interface Navigation {
   isAnnounced: boolean
   isRefused?: boolean
   hasArrived?: boolean
-  /** The document that is shown may have refused to go. */
-  isHeldBack?: boolean
   status?: number
   statusText?: string
   error?: string
@@ -154,8 +152,8 @@ export function createNavigations({ page, frames, refreshHistory, events }: Navi
       if (isMain(frame) && (name === 'firstPaint' || name === 'load')) tell(events, 'ready-to-show')
     },
     'Page.javascriptDialogClosed'({ result }) {
-      const latest = latestOf(frames.main.id)
-      if (latest && !result) latest.isHeldBack = true
+      // The document that is shown has refused to go, which Chromium tells after the stop.
+      if (!result && isUnderWay(frames.main.id)) stopped(frames.main.id)
     },
     'Page.frameStoppedLoading'({ frameId }) {
       // The last document can report its end when the next one has been asked for already.
@@ -266,12 +264,8 @@ export function createNavigations({ page, frames, refreshHistory, events }: Navi
 
   /** Whatever ends a navigation without a document is told before the stop. */
   function isUnderWay(frameId: string): boolean {
-    const { hasArrived, error, isRefused, isHeldBack } = latestOf(frameId) ?? { hasArrived: true }
-    return !hasArrived && !error && !isRefused && !isHeldBack
-  }
-
-  function latestOf(frameId: string): Navigation | undefined {
-    return [...navigations.values()].findLast(({ frame }) => frame.id === frameId)
+    const latest = [...navigations.values()].findLast(({ frame }) => frame.id === frameId)
+    return !!latest && !latest.hasArrived && !latest.error && !latest.isRefused
   }
 
   function stopped(frameId: string) {
