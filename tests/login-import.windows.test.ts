@@ -28,12 +28,13 @@ const windows = await shareWindows()
 test('the caller gets one line and the end of its pipes, from a cold client and from a running one', async () => {
   const workspace = await openWorkspace({ platform: 'win32', windows, binding: BINDING })
   await workspace.launch('--init-device-identity')
-  // No core is installed; the client finds this gateway by its late look for one.
-  const core = http.createServer().listen(workspace.ports.core, '127.0.0.1')
+  // No core is installed; the client finds this gateway by its late look for one, as another computer's.
+  const core = http.createServer().listen(workspace.ports.core, '0.0.0.0')
   await once(core, 'listening')
-  serveGateway(core, { stateDir: workspace.stateFolder })
+  serveGateway(core, { stateDir: workspace.stateFolder, isElsewhere: true })
   const env = {
     ...strictEnvironment(workspace),
+    ORVODESK_CORE_ADDR: `127.0.0.2:${workspace.ports.core}`,
     DEVSHELL_HEADLESS: '1',
     DEVSHELL_CONSTANTS: JSON.stringify(locateConstants({ LATE_ACTIVATION_MS: 0 })),
   }

@@ -8,6 +8,9 @@ import { connectAgent } from './editor-agent.ts'
 import { showOffice } from './office.ts'
 import { CHANGES, sample } from './office-samples.ts'
 
+/** Reading, and letting no other program open the file: Node.js has no name for it. */
+const FOR_ITSELF = 0x10000000
+
 const windows = await shareWindows()
 
 test('a workbook that another program holds open is saved once that lets go', async () => {
@@ -20,8 +23,8 @@ test('a workbook that another program holds open is saved once that lets go', as
   await CHANGES.xlsx(await connectAgent(workspace), document, '改')
 
   const reader = await client.evaluate(
-    (_, file) => process.getBuiltinModule('node:fs').openSync(file, 'r'),
-    document.file,
+    (_, { file, alone }) => process.getBuiltinModule('node:fs').openSync(file, alone),
+    { file: document.file, alone: FOR_ITSELF },
   )
   expect([await document.save(), await document.isDirty()]).toEqual([false, true])
   expect(document.read().equals(original)).toBe(true)

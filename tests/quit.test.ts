@@ -28,7 +28,7 @@ test('the end of the Windows session waits for a draft that is saved without a q
 test('what the user starts while the client quits on Windows reaches the next one', async () => {
   const workspace = await openWorkspace({ platform: 'win32', devices })
   const core = withSampleCore(workspace)
-  const hurry = { CLEANUP_LIMIT_MS: 110_000, STOP_GRACE_MS: 110_000 }
+  const hurry = { 'quit:CLEANUP_LIMIT_MS': 110_000, STOP_GRACE_MS: 110_000 }
   const client = await workspace.start({ signedIn: true, hurry })
   await client.written('event=child-ready')
   const { pid } = (await core.health())!

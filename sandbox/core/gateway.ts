@@ -21,6 +21,8 @@ export interface GatewayRequest {
 }
 
 export interface GatewayOptions {
+  /** Plays another computer's core, to which the client signs nothing. */
+  isElsewhere?: boolean
   /** By default `ORVODESK_STATE_DIR`, else `.orvodesk` in the home folder. */
   stateDir?: string
   /** Sees every request first. It may delay it, have it refused, or leave it unanswered. */
@@ -31,7 +33,7 @@ export type Verdict = 'refuse' | 'ignore' | undefined
 
 /** Call it once the server listens: a core that lost the port must not replace the running core's token. */
 export function serveGateway(server: Server, options: GatewayOptions = {}) {
-  const { stateDir = defaultStateDir(), intercept } = options
+  const { stateDir = defaultStateDir(), intercept, isElsewhere } = options
   const token = randomBytes(32).toString('hex')
   fs.mkdirSync(path.dirname(tokenFile(stateDir)), { recursive: true })
   fs.writeFileSync(tokenFile(stateDir), `${token}\n`, { mode: 0o600 })
@@ -81,7 +83,8 @@ export function serveGateway(server: Server, options: GatewayOptions = {}) {
       }
       const { scheme, signature } = (auth ?? {}) as Params
       const expected = signedAuth(token, nonce)
-      isAdmitted = scheme === expected.scheme && signature === expected.signature
+      const isSigned = scheme === expected.scheme && signature === expected.signature
+      isAdmitted = isSigned || isElsewhere === true
       return isAdmitted ? { ok: true, payload: { protocol: PROTOCOL } } : refusal('UNAUTHORIZED')
     }
   }

@@ -5,6 +5,7 @@
 import fs from 'node:fs'
 import http from 'node:http'
 import path from 'node:path'
+import { LOOPBACK_HOSTS } from '../foundation/core/core-address'
 import { parseCoreAddr, resolveOrvodeskStateDir } from '../foundation/core/core-paths'
 import { type Fields, fieldsOf, parseJson, textOf } from '../lib/values'
 import {
@@ -41,7 +42,6 @@ export type VideoExportContext =
   | { status: string; errorCode?: string }
 
 const CAPABILITY = 'video-export'
-const LOOPBACK_HOSTS = ['127.0.0.1', 'localhost', '::1']
 const IDLE_LIMIT_MS = 10_000
 const WAIT_IDLE_LIMIT_MS = 330_000
 const MAX_REPLY_BYTES = 1_048_576

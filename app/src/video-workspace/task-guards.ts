@@ -5,10 +5,10 @@
 import { exchangeWithCore } from '../core/socket/exchange'
 import { connectRequest } from '../core/socket/gateway-frames'
 import type { CoreSocket, OpenCoreSocket } from '../core/socket/local-core-socket'
+import { LOOPBACK_HOSTS } from '../foundation/core/core-address'
 import { type CoreAddress, parseCoreAddr } from '../foundation/core/core-paths'
 import { type Fields, fieldsOf } from '../lib/values'
 
-const LOOPBACK_HOSTS = ['127.0.0.1', 'localhost', '::1']
 /** For the connection, the handshake and the question together. */
 const TASK_STATE_TIMEOUT_MS = 2500
 const PROTOCOL_VERSION = 1
