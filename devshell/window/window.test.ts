@@ -67,10 +67,11 @@ test('a window closes unless the client or its page refuses', async () => {
     const refusal = new Promise(resolve => page.once('will-prevent-unload', resolve))
     window.close()
     await refusal
+    const isThere = !window.isDestroyed() && (await page.executeJavaScript('"still there"'))
     const reload = new Promise(resolve => page.once('will-prevent-unload', resolve))
     page.reload()
     await reload
-    const isThere = !window.isDestroyed() && (await page.executeJavaScript('"still there"'))
+    await page.executeJavaScript('0')
 
     page.once('will-prevent-unload', event => event.preventDefault())
     const closed = new Promise<void>(resolve => window.once('closed', resolve))
