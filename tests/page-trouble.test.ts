@@ -25,8 +25,9 @@ test('a start without network waits on the network-error page until the network 
 
   await workspace.launch() // the next record takes along what the outage held back
   const launches = () => workspace.records.logs.filter(({ action }) => action === 'desktop_cli')
+  // A record whose confirmation is lost with the network comes again.
   await expect
-    .poll(() => launches().map(({ ext1 }) => ext1))
+    .poll(() => [...new Set(launches().map(({ ext1 }) => ext1))])
     .toEqual(['initial', 'second-instance'])
 })
 
