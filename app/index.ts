@@ -2,6 +2,10 @@
  * The first code of the client. Every start pays for it, the shortest command included, so it loads
  * nothing but the main script, unless scripts are to be replaced from a local folder.
  */
+import type { OPTIONS } from './src/launch/options'
+
+/** Spelt out, since the table of options would be one more file to load. The compiler compares the two. */
+const JS_OVERRIDE: typeof OPTIONS.jsOverride = '--orvo-js-override'
 
 if (isMainProcess()) start()
 
@@ -11,7 +15,7 @@ export function isMainProcess(): boolean {
 
 export function start(): void {
   let resolvePath = (filePath: string) => filePath
-  if (process.argv.some(argument => argument.startsWith('--orvo-js-override'))) {
+  if (process.argv.some(argument => argument.startsWith(JS_OVERRIDE))) {
     const { applyOverrideOption } =
       require('./src/js-override/activation') as typeof import('./src/js-override/activation')
     resolvePath = applyOverrideOption(process.argv.slice(1))

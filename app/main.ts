@@ -4,6 +4,7 @@
  */
 import type { StrictHost } from './src/auth/strict-import/host'
 import type { ResolvePath } from './src/foundation/application'
+import { OPTIONS } from './src/launch/options'
 
 const commands = (): typeof import('./root/commands') => require('./root/commands')
 
@@ -11,14 +12,14 @@ export function runRole(resolvePath: ResolvePath) {
   // Sizes the pool for blocking file and network work, so it must come before any such work.
   process.env.UV_THREADPOOL_SIZE ||= '8'
 
-  if (hasOption('--import-qt-strict'))
+  if (hasOption(OPTIONS.importLoginStrict))
     void commands()
       .importLogin()
       .then(process.exit, () => process.exit(4))
-  else if (process.argv.includes('--import-qt-strict-host'))
+  else if (process.argv.includes(OPTIONS.importLoginStrictHost))
     startClient(resolvePath, commands().takeStrictSession())
-  else if (hasOption('--orvodesk-proxy')) process.exit(commands().answerProxy())
-  else if (process.argv.includes('--init-device-identity')) process.exit(initDeviceIdentity())
+  else if (hasOption(OPTIONS.orvodeskProxy)) process.exit(commands().answerProxy())
+  else if (process.argv.includes(OPTIONS.initDeviceIdentity)) process.exit(initDeviceIdentity())
   else startClient(resolvePath)
 }
 

@@ -8,11 +8,6 @@ import type { StrictHost } from '../src/auth/strict-import/host'
 import { createLocalFileGrantStore } from '../src/bridge/files/grant-store'
 import { APPLICATION_ID, type ResolvePath } from '../src/foundation/application'
 import { resolveOrvodeskStateDir } from '../src/foundation/core/core-paths'
-import {
-  configureDevRuntimeOptions,
-  configureDevUserData,
-  resolveDevDockIcon,
-} from '../src/foundation/developer-options'
 import { createCredential } from '../src/foundation/identity/credential'
 import { createDeviceIdentity } from '../src/foundation/identity/device-identity'
 import type { LogFiles } from '../src/foundation/log-files'
@@ -21,6 +16,11 @@ import { startInstallerSlsReplay } from '../src/foundation/telemetry/installer-r
 import { createSls, type Sls } from '../src/foundation/telemetry/sls'
 import { describeRequestsInFlight } from '../src/interception/in-flight'
 import { isPrewarmMode } from '../src/launch/cli/prewarm-intent'
+import {
+  configureDevRuntimeOptions,
+  configureDevUserData,
+  resolveDevDockIcon,
+} from '../src/launch/developer-options'
 import {
   isRefusedLaunch,
   needsRunningClient,

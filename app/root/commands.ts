@@ -78,7 +78,7 @@ function markEntry(diagnostics: CliDiagnostics) {
 }
 
 function applyDeveloperOptions() {
-  const options: typeof import('../src/foundation/developer-options') = require('../src/foundation/developer-options')
+  const options: typeof import('../src/launch/developer-options') = require('../src/launch/developer-options')
   const { app } = electron()
   options.configureDevUserData(app, process.argv)
   options.configureDevRuntimeOptions(process.argv, app.isPackaged)

@@ -1,13 +1,13 @@
 /** Leads the first launch and every later one to the services that take it. Those exist before the desktop does. */
 import { app, dialog } from 'electron'
 import { queueContentAfterLogin } from '../../src/auth/login-import/content-after-login'
+import { resolveKeygenSalt } from '../../src/auth/login-import/encrypted-login'
 import { createExternalLogin } from '../../src/auth/login-import/external-login'
 import type { LoginImportReceipt } from '../../src/auth/login-import/login-controller'
 import {
   contentNeedsLogin,
   type ExternalLoginIntent,
 } from '../../src/auth/login-import/login-intent'
-import { resolveKeygenSalt } from '../../src/auth/login-import/qt-payload'
 import { createSmallWindowRequests } from '../../src/auth/small-window/small-window-requests'
 import type { StrictImportSession } from '../../src/auth/strict-import/protocol'
 import type { LocalFileGrantStore } from '../../src/bridge/files/grant-store'

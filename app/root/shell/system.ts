@@ -1,7 +1,7 @@
 /** Settles the client into the operating system once Electron is ready. */
 import { app, Menu, session } from 'electron'
-import type { DevDockIcon } from '../../src/foundation/developer-options'
 import { PACKAGE_VERSION } from '../../src/foundation/version'
+import type { DevDockIcon } from '../../src/launch/developer-options'
 import { errorMessage, publicErrorCode } from '../../src/lib/coded-error'
 import { installMacApplicationMenu } from '../../src/window/application-menu'
 import { refreshMacDockName } from '../../src/window/system/mac-dock-name'

@@ -7,7 +7,7 @@ import { isAllowedUrl } from '../bridge/trusted-hosts'
 import { codedError } from '../lib/coded-error'
 import { allFrames, runInFrame } from '../lib/frames'
 
-export const LOGIN_URL = 'orvodesk://router/vude/show-window'
+const LOGIN_URL = 'orvodesk://router/vude/show-window'
 const PROMPT_RETRY_MS = 200
 /** A frame that navigates away never answers. */
 const FRAME_LIMIT_MS = 3000
@@ -93,7 +93,7 @@ export function createLoginPrompt({ prepareWindow, getWindow }: LoginPromptOptio
 
 export type LoginPrompt = ReturnType<typeof createLoginPrompt>
 
-/** A page whose link element is not in its document keeps a callback that does nothing. */
+/** Until the page has put its link element into the document, its `openUrlCallback` is there but does nothing. */
 function offerLink(url: string, origin: string): string {
   return `(() => {
     if (location.origin !== ${JSON.stringify(origin)} || typeof window.openUrlCallback !== 'function') return false

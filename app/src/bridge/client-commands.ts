@@ -20,6 +20,7 @@ export function clientCommands({
   userConfig,
 }: ClientCommandsOptions): AppCommands {
   return {
+    /** Pages know it by this name, and get the channel through which the client was installed. */
     onGetBrowserPid: () => installChannel,
     GetVersion: () => clientVersion,
 

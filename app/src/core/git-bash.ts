@@ -39,7 +39,7 @@ type ManagedState =
   | ReturnType<typeof invalid>
   | { kind: 'ready'; identity: ResourceIdentity; runtime: ReturnType<typeof runtimePaths> }
 
-export class ManagedGitRuntimeError extends Error {
+class ManagedGitRuntimeError extends Error {
   override name = 'ManagedGitRuntimeError'
   code = MANAGED_GIT_RUNTIME_INVALID
   reason: string
@@ -142,7 +142,7 @@ function runtimePaths(gitDir: string) {
   }
 }
 
-export function resolveConfiguredSystemGitBashRuntime(
+function resolveConfiguredSystemGitBashRuntime(
   env: NodeJS.ProcessEnv,
   portableDir: string | undefined,
   platform: NodeJS.Platform = process.platform,
@@ -183,7 +183,7 @@ export function projectManagedGitBashEnvironment(env: NodeJS.ProcessEnv, state: 
   env[POWERSHELL_ENV_KEY] = '0'
 }
 
-export function clearManagedGitBashEnvironment(env: NodeJS.ProcessEnv) {
+function clearManagedGitBashEnvironment(env: NodeJS.ProcessEnv) {
   for (const name of Object.keys(env))
     if (MANAGED_GIT_BASH_ENV_KEYS.includes(name.toUpperCase())) delete env[name]
 }

@@ -7,12 +7,12 @@ import type { Cookie, Cookies } from 'electron'
 import {
   IMPORTED_BROWSER_COOKIE_DOMAINS,
   normalizeCookieDomain,
+  WRITE_ORDER,
 } from '../core/cookies/cookie-domains'
+import { hasLogin, isLoginCookieName } from '../foundation/login-cookie-names'
 import { codedError } from '../lib/coded-error'
 
 const DEBOUNCE_MS = 300
-/** In the order of writing: with every removal first, one login's Q never lies beside another's T. */
-const LOGIN_NAMES = ['T', 'Q']
 const { primary, additional } = IMPORTED_BROWSER_COOKIE_DOMAINS
 const AUTH_DOMAINS = [primary, ...additional].map(({ domain }) => domain)
 
@@ -96,7 +96,8 @@ export function createEmbeddedBrowserAuthCookieSync({
     }
     // A removal by address and name also takes that name's cookies on parent domains and other paths.
     const left = byIdentity(await readHeld())
-    for (const name of LOGIN_NAMES) {
+    // With every removal before it, one login's account cookie never lies beside another's proof.
+    for (const name of WRITE_ORDER) {
       for (const [identity, record] of desired) {
         if (record.name !== name || isDeepStrictEqual(left.get(identity), record)) continue
         stopIfDisposed()
@@ -108,7 +109,7 @@ export function createEmbeddedBrowserAuthCookieSync({
   /** Only the work site's pair says whether the user is logged in; a logout may leave cookies on other domains. */
   async function readLogin(): Promise<Cookie[]> {
     const atWorkSite = (await sourceCookies.get({ url: primary.writeUrl })).filter(isLive)
-    if (!LOGIN_NAMES.every(name => atWorkSite.some(cookie => cookie.name === name))) return []
+    if (!hasLogin(atWorkSite)) return []
     return (await sourceCookies.get({})).filter(isLoginCookie).filter(isLive)
   }
 
@@ -123,7 +124,7 @@ export function createEmbeddedBrowserAuthCookieSync({
 
 function isLoginCookie({ name, domain }: Cookie): boolean {
   const dotted = `.${normalizeCookieDomain(domain)}`
-  return LOGIN_NAMES.includes(name) && AUTH_DOMAINS.some(known => dotted.endsWith(known))
+  return isLoginCookieName(name) && AUTH_DOMAINS.some(known => dotted.endsWith(known))
 }
 
 function isLive({ value, expirationDate = Infinity }: Cookie): boolean {

@@ -13,7 +13,7 @@ const CLOUD_CONFIG_APP_SOURCE = 'bot'
 const CLOUD_CONFIG_TIMEOUT_MS = 2500
 const GATEWAY_UA = 'DizeVozoGateway/1.0'
 
-const CLOUD_CONFIG_KEY = 'assistant_local_orvodesk_upgrade_config'
+const UPDATE_CONFIG_KEY = 'assistant_local_orvodesk_upgrade_config'
 const WINDOWS_TARN_ENTRY_CONFIG_KEY = 'assistant_orvodesk_windows_tarn_entry'
 const AGENT_COMMON_CONFIG_KEY = 'assistant_local_orvo_work_agent_common_config'
 export const SYSTEM_SHARE_PROMPTS_CONFIG_KEY = 'assistant_orvodesk_wechat_share'
@@ -100,11 +100,11 @@ export function createCloudConfig({
 
     /** How long to wait between two automatic update checks. */
     async resolveOrvodeskUpgradeIntervalMs(): Promise<number> {
-      const map = await fetchMap(CLOUD_CONFIG_KEY)
+      const map = await fetchMap(UPDATE_CONFIG_KEY)
       const seconds =
         positiveSeconds(map?.upgrade_timeout) ?? APP_UPDATE_AUTO_CHECK_INTERVAL_DEFAULT_MS / 1000
       const ms = Math.min(seconds * 1000, MAX_TIMER_MS)
-      console.log(`[cloud-config] interval key=${CLOUD_CONFIG_KEY} seconds=${seconds} ms=${ms}`)
+      console.log(`[cloud-config] interval key=${UPDATE_CONFIG_KEY} seconds=${seconds} ms=${ms}`)
       return ms
     },
 

@@ -8,10 +8,12 @@ import path from 'node:path'
 import type { App } from 'electron'
 import type { ResolvePath } from '../foundation/application'
 import { normalizePackagedBuildEnv } from '../foundation/build-metadata'
+import type { OPTIONS } from '../launch/options'
 import { readAndValidateManifest } from './manifest'
 import { installJsOverrideRuntime } from './runtime'
 
-const OPTION = '--orvo-js-override'
+/** Spelt out, since a script that is loaded here can no longer be replaced. The compiler compares it with the table. */
+const OPTION: typeof OPTIONS.jsOverride = '--orvo-js-override'
 
 export type OverrideActivation =
   | { enabled: true; id: string; files: readonly string[]; resolvePath: ResolvePath }

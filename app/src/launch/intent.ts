@@ -4,7 +4,7 @@ import { codedError, publicErrorCode } from '../lib/coded-error'
 import { optionValues } from '../lib/command-line'
 import { parseJson } from '../lib/values'
 
-export const MAX_PAYLOAD_BASE64_LENGTH = 32_768
+const MAX_PAYLOAD_BASE64_LENGTH = 32_768
 
 /** An intent that the arguments name. An invalid one is refused with its code and takes no other route. */
 export type Intent<Content> = ({ ok: true } & Content) | { ok: false; error: string }

@@ -32,7 +32,7 @@ export function readLaunch(argv: readonly string[], platform = process.platform)
     window,
     imageEdit,
     imageHandoff: window === 'small' ? parseImageHandoffLaunch(rest) : undefined,
-    login: parseExternalLoginIntent(argv, { allowEmptyQt: window === 'small' }),
+    login: parseExternalLoginIntent(argv, { allowEmptyLogin: window === 'small' }),
     documents: parseDocumentLaunchIntent(rest),
     fileAttach: grant ? undefined : parseFileAttachLaunchIntent(rest),
     systemShare: platform === 'linux' ? undefined : parseSystemShareLaunchIntent(rest, platform),
@@ -43,7 +43,7 @@ export function readLaunch(argv: readonly string[], platform = process.platform)
 
 export type Launch = ReturnType<typeof readLaunch>
 
-/** Such a start ends without asking for the lock, so a running client hears nothing of it. It is never taken for a plain one. */
+/** A refused start ends before it asks for the lock. So a running client hears nothing of it, and opens no window. */
 export function isRefusedLaunch(launch: Launch): boolean {
   const { grant, login, platform, window } = launch
   if (grant || launch.imageEdit) return false
@@ -52,7 +52,7 @@ export function isRefusedLaunch(launch: Launch): boolean {
   return login?.ok === false && !hasValidContent(launch)
 }
 
-/** Such a launch only has something to say to a client that is running already, and starts none. */
+/** Whether the launch is meant for a client that is running already, and must not start one. */
 export function needsRunningClient(launch: Launch): boolean {
   if (launch.grant || launch.imageEdit) return false
   if (launch.fileDrop?.action === 'hide') return true

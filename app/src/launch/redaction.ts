@@ -4,30 +4,21 @@
  */
 import path from 'node:path'
 import { optionValues } from '../lib/command-line'
+import { LAUNCH_INTENTS, OPTIONS } from './options'
 import { isSystemShareLink } from './system-share/system-share-intent'
 
 const REDACTED = '[redacted]'
 const SYSTEM_SHARE_LINK = 'orvodesk://router/system-share'
-const FILE_ATTACH_PATHS = '--file-attach-paths'
 
-const OWN_WORDS = new Set([
-  '--',
-  ...['--background', '--wait-result', '--prewarm-resources', '--init-device-identity'],
-  ...['--import-qt', '--import-qt-strict', '--import-qt-strict-host', '--orvodesk-proxy'],
-  ...['--launch-intent', '--grant-files-payload', '--file-drop-action', '--file-drop-path'],
-  ...['--file-attach-payload', FILE_ATTACH_PATHS, '--system-share-payload', '--system-share-entry'],
-  ...['--image-handoff-request', '--image-handoff-cancel'],
-  ...['--image-handoff-source', '--image-handoff-sequence'],
-  ...['--orvodesk-user-data-dir', '--orvodesk-state-dir', '--orvodesk-core-addr'],
-  ...['--orvodesk-device-namespace', '--orvodesk-dock-slot', '--orvo-js-override'],
-  // The values of --launch-intent and --file-drop-action.
-  ...['invoke_client_big', 'invoke_client_small', 'image-edit', 'document-open', 'file-attach'],
-  ...['file-drop', 'grant-local-files', 'system-share', 'show', 'hide'],
+const OWN_WORDS = new Set<string>([
+  ...['--', 'show', 'hide'],
+  ...Object.values(OPTIONS),
+  ...Object.values(LAUNCH_INTENTS),
 ])
 
 /** The whole list, program first, with every private value replaced. */
 export function redactLaunchArguments([program = '', ...argv]: readonly string[]): string[] {
-  const paths = argv.indexOf(FILE_ATTACH_PATHS)
+  const paths = argv.indexOf(OPTIONS.fileAttachPaths)
   const words = paths < 0 ? argv : [...argv.slice(0, paths + 1), REDACTED]
   const [separator, replacement] = findPaths(words)
   return [
@@ -43,9 +34,10 @@ function findPaths(argv: string[]): [separator: number, replacement: string] {
     return position < 0 ? argv.length : position
   }
   const separator = positionOf('--')
-  if (optionValues(argv.slice(0, separator), '--launch-intent').includes('image-edit'))
-    return [separator, '[image-path]']
-  return [positionOf('--', positionOf('--launch-intent=document-open')), '[document-path]']
+  const intents = optionValues(argv.slice(0, separator), OPTIONS.launchIntent)
+  if (intents.includes(LAUNCH_INTENTS.imageEdit)) return [separator, '[image-path]']
+  const documentOpen = positionOf(`${OPTIONS.launchIntent}=${LAUNCH_INTENTS.documentOpen}`)
+  return [positionOf('--', documentOpen), '[document-path]']
 }
 
 function redact(word: string): string {

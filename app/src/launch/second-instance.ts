@@ -4,7 +4,7 @@
  */
 import type { LoginImportReceipt } from '../auth/login-import/login-controller'
 import { contentNeedsLogin, type ExternalLoginIntent } from '../auth/login-import/login-intent'
-import { HOST_OPTION, type StrictImportSession, validSession } from '../auth/strict-import/protocol'
+import { type StrictImportSession, validSession } from '../auth/strict-import/protocol'
 import type { DocumentLaunchIntent } from '../documents/document-open/launch-intent'
 import type { FileDropIntent } from '../intake/file-drop/launch-intent'
 import type { ImageEditIntent } from '../intake/image-edit/launch-intent'
@@ -14,6 +14,7 @@ import type { GrantFilesIntent } from './cli/grant-files-intent'
 import type { FileAttachIntent } from './file-attach/file-attach-intent'
 import { isRefusedLaunch, type Launch, needsRunningClient, readLaunch } from './launch'
 import { launchArguments } from './launch-data'
+import { OPTIONS } from './options'
 import type { ShareOpenIntent } from './share-open/share-link'
 import type { SystemShareIntent } from './system-share/system-share-intent'
 import type { ImageHandoffOrder } from './window-intent'
@@ -69,7 +70,7 @@ const ROUTES: Route[] = [
 
 export function createSecondInstanceHandler(options: SecondInstanceHandlerOptions) {
   return (_event: unknown, received: string[], _folder: string, data: unknown) => {
-    if (received.includes(HOST_OPTION)) {
+    if (received.includes(OPTIONS.importLoginStrictHost)) {
       const session = fieldsOf(data).strictImportSession
       if (validSession(session)) options.onStrictImportSession(session)
       return
@@ -101,7 +102,7 @@ export function createQuitLaunchRecovery({
   }
 }
 
-/** Comes before every route of the list, and leaves no record of the launch. */
+/** Runs before the routes of the list. A launch with documents is not recorded. */
 function documentRoute(launch: Launch, options: SecondInstanceHandlerOptions) {
   const { documents, login, platform } = launch
   if (!documents) return false
@@ -126,7 +127,7 @@ function grantRoute({ grant, login, platform }: Launch, options: SecondInstanceH
   return true
 }
 
-/** A login that files wait for is handed over by their route. Any other lets files and the small window go on. */
+/** `fileAttachRoute` hands over a login that its files wait for. After any other login, files and the small window go on. */
 function loginRoute({ login, fileAttach, window }: Launch, options: SecondInstanceHandlerOptions) {
   if (!login || (fileAttach?.ok && contentNeedsLogin(login))) return false
   options.onExternalLoginIntent(login)

@@ -1,9 +1,10 @@
 /** Reads which window a launch asks for, and the options of an image handoff that come with the small one. */
 import { optionValues } from '../lib/command-line'
+import { LAUNCH_INTENTS, OPTIONS } from './options'
 
 const WINDOWS = new Map<unknown, ClientWindow>([
-  ['invoke_client_big', 'big'],
-  ['invoke_client_small', 'small'],
+  [LAUNCH_INTENTS.mainWindow, 'big'],
+  [LAUNCH_INTENTS.smallWindow, 'small'],
 ])
 const SOURCE_ID = /^[\da-f]{8}-[\da-f]{4}-[1-5][\da-f]{3}-[89ab][\da-f]{3}-[\da-f]{12}$/i
 
@@ -15,11 +16,10 @@ export interface ImageHandoffOrder {
   sequence: number
 }
 
-/** "file-attach" describes content, and never overrides the window that was asked for. */
+/** `fileAttach` describes content, and never overrides the window that was asked for. */
 export function parseClientLaunchIntent(argv: readonly string[]): ClientWindow | undefined {
-  return WINDOWS.get(
-    optionValues(argv, '--launch-intent').findLast(value => value !== 'file-attach'),
-  )
+  const intents = optionValues(argv, OPTIONS.launchIntent)
+  return WINDOWS.get(intents.findLast(intent => intent !== LAUNCH_INTENTS.fileAttach))
 }
 
 export type ImageHandoffLaunch = NonNullable<ReturnType<typeof parseImageHandoffLaunch>>
@@ -31,17 +31,17 @@ export function parseImageHandoffLaunch(argv: readonly string[]) {
   if (request || cancel) return { request, cancel, order: parseImageHandoffOrder(argv) }
 }
 
-export function parseImageHandoffRequest(argv: readonly string[]): string | undefined {
-  return optionValues(argv, '--image-handoff-request').at(-1)
+function parseImageHandoffRequest(argv: readonly string[]): string | undefined {
+  return optionValues(argv, OPTIONS.imageHandoffRequest).at(-1)
 }
 
-export function parseImageHandoffCancel(argv: readonly string[]): string | undefined {
-  return optionValues(argv, '--image-handoff-cancel').at(-1)
+function parseImageHandoffCancel(argv: readonly string[]): string | undefined {
+  return optionValues(argv, OPTIONS.imageHandoffCancel).at(-1)
 }
 
 export function parseImageHandoffOrder(argv: readonly string[]): ImageHandoffOrder | undefined {
-  const sourceId = optionValues(argv, '--image-handoff-source').at(-1) ?? ''
-  const sequence = Number(optionValues(argv, '--image-handoff-sequence').at(-1))
+  const sourceId = optionValues(argv, OPTIONS.imageHandoffSource).at(-1) ?? ''
+  const sequence = Number(optionValues(argv, OPTIONS.imageHandoffSequence).at(-1))
   if (SOURCE_ID.test(sourceId) && Number.isSafeInteger(sequence) && sequence >= 1)
     return { sourceId, sequence }
 }

@@ -2,7 +2,7 @@
 import type { BrowserWindow, Session } from 'electron'
 import { type AppCommands, readObject } from '../bridge/app-commands'
 import type { Outcome } from '../bridge/channels'
-import { DEFAULT_LAUNCHER_BASE_URL } from '../foundation/entry-addresses'
+import { DEFAULT_LAUNCHER_BASE_URL } from '../foundation/workspace-addresses'
 import { type MessageHandlers, type Sender, senderIf } from '../lib/message-handlers'
 import { textOf } from '../lib/values'
 import {

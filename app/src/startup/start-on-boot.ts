@@ -8,7 +8,7 @@ import { writeJsonAtomic } from '../lib/atomic-file'
 import { codedError, errorMessage, publicErrorCode } from '../lib/coded-error'
 
 const SETTINGS_VERSION = 1
-export const WINDOWS_LOGIN_ITEM_NAME = 'Orvodesk'
+const WINDOWS_LOGIN_ITEM_NAME = 'Orvodesk'
 
 export interface StartOnBootOptions {
   app: Pick<App, 'isPackaged' | 'getLoginItemSettings' | 'setLoginItemSettings'>
@@ -160,7 +160,7 @@ export function createStartOnBootManager({
   }
 }
 
-export function normalizePreference(content: unknown): StartOnBootPreference | null {
+function normalizePreference(content: unknown): StartOnBootPreference | null {
   const { version, startOnBoot } = (content ?? {}) as {
     version?: unknown
     startOnBoot?: Partial<Record<keyof StartOnBootPreference, unknown>> | null
@@ -180,7 +180,7 @@ function withErrorCode<Result>(code: string, fallback: string, action: () => Res
   }
 }
 
-/** The system splits the entry at blanks. */
+/** Windows splits the login item's command at blanks. */
 function quoted(program: string): string {
   return /\s/.test(program) && !/^".*"$/.test(program) ? `"${program}"` : program
 }

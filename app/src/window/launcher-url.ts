@@ -1,6 +1,6 @@
 /** The launcher page, which a main window opens when no device page is known. */
 import { deployment } from '../foundation/deployment'
-import { resolveGatewayWsBase, resolveLauncherBaseUrl } from '../foundation/entry-addresses'
+import { resolveGatewayWsBase, resolveLauncherBaseUrl } from '../foundation/workspace-addresses'
 
 export interface LauncherUrlOptions {
   /** The id under which this computer's core registers with the cloud. */

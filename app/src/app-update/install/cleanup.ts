@@ -33,7 +33,10 @@ export function createCleanup(chain: Chain) {
       await Promise.all(Array.from(removals, removal => removal.attempt))
     },
 
-    /** A pending record that cannot be set aside keeps its result, and the next start confirms the install again. */
+    /**
+     * Removes the records and files of an install that has succeeded. While some program holds the pending record, so
+     * that it can't be renamed, the result record stays as well: the next start then confirms the install once more.
+     */
     cleanupCompletedUpdate(pending: AppUpdatePending) {
       const retiredPending = retireCompletedState(pendingPath, pending.operationId)
       if (retiredPending === DEFERRED) return
@@ -43,7 +46,7 @@ export function createCleanup(chain: Chain) {
       void removeReplacedBundles(chain)
     },
 
-    /** A pending record that this version cannot read is not an absent one. */
+    /** Removes a result whose pending record has gone. A pending record that this version can't read is still there. */
     cleanupOrphanedCompletedResult(runningVersion: string) {
       if (fs.existsSync(pendingPath)) return
       const result = readRecord(resultPath)

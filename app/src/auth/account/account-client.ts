@@ -1,10 +1,11 @@
 /** The account service's device list, binding and user info, each asked for with one given login. Nothing is retried. */
-import type { QtPair } from '../../core/cookies/cookie-domains'
 import { deployment } from '../../foundation/deployment'
 import { buildSignHeaders } from '../../foundation/identity/sign-headers'
+import { type LoginPair, loginCookieHeader } from '../../foundation/login-cookie-names'
 import { CLIENT_VERSION } from '../../foundation/version'
 import { publicErrorCode } from '../../lib/coded-error'
 import { type Fields, fieldsOf, isRecord, parseJson, textOf } from '../../lib/values'
+import { pickUid } from '../../startup/first-page/account-api'
 import type { DeviceRecord } from '../../startup/first-page/device-selection'
 import { isAbortError } from '../abort'
 import { clientFailure, type Failure } from '../bind-result'
@@ -18,9 +19,8 @@ const USER_INFO_URL = `${WORK_ORIGIN}/api/user/info?appsource=kx`
 
 const DEFAULT_TIMEOUT_MS = 30_000
 const USER_INFO_TIMEOUT_MS = 3000
-const QT_TOKEN_VERSION = 'server-cookie-v1'
 /** Asks the service for a login of the device's own in place of the user's. */
-export const TOKEN_VERSION_HEADER = { 'X-Orvodesk-Qt-Token-Version': QT_TOKEN_VERSION }
+export const TOKEN_VERSION_HEADER = { 'X-Orvodesk-Qt-Token-Version': 'server-cookie-v1' }
 /** A computer with the desktop client. */
 export const BOX_TYPE = 2
 
@@ -54,42 +54,42 @@ export function createAccountClient({
 }: AccountClientOptions) {
   return {
     async requestMy(
-      qt: QtPair,
+      login: LoginPair,
       identity: DeviceIdentity,
     ): Promise<Answer<{ list: DeviceRecord[] }>> {
-      const answer = await fetchJson(MY_DEVICES_URL, { headers: requestHeaders(qt, identity) })
+      const answer = await fetchJson(MY_DEVICES_URL, { headers: requestHeaders(login, identity) })
       if (!answer.ok) return answer
       const { list } = answer.data
       return Array.isArray(list) ? { ok: true, list } : failed('SERVICE_RESPONSE_INVALID')
     },
 
-    requestBind: (qt: QtPair, identity: DeviceIdentity) =>
+    requestBind: (login: LoginPair, identity: DeviceIdentity) =>
       fetchJson(BIND_DEVICE_URL, {
         method: 'POST',
-        headers: { ...requestHeaders(qt, identity), ...TOKEN_VERSION_HEADER },
+        headers: { ...requestHeaders(login, identity), ...TOKEN_VERSION_HEADER },
         body: JSON.stringify({ sn: identity.orvoSn, secret: '', box_type: BOX_TYPE }),
       }),
 
-    async requestUserInfo(qt: QtPair, identity: DeviceIdentity): Promise<Answer<Account>> {
+    async requestUserInfo(login: LoginPair, identity: DeviceIdentity): Promise<Answer<Account>> {
       const limitMs = Math.min(timeoutMs, USER_INFO_TIMEOUT_MS)
-      const headers = requestHeaders(qt, identity)
+      const headers = requestHeaders(login, identity)
       const answer = await fetchJson(USER_INFO_URL, { headers }, limitMs)
       return answer.ok ? readAccount(answer.data) : answer
     },
   }
 
-  function requestHeaders(qt: QtPair, { mid }: DeviceIdentity) {
+  function requestHeaders(login: LoginPair, { mid }: DeviceIdentity) {
     const userAgent = getUserAgent()
     return {
       ...buildSignHeaders({ mid, vmId: mid, userAgent }),
-      ...loginHeaders(qt, userAgent),
+      ...loginHeaders(login, userAgent),
       vude_device_type: '1',
       vude_device_os: process.platform === 'win32' ? 'windows' : process.platform,
       vude_device_version: CLIENT_VERSION,
     }
   }
 
-  /** The service's own refusal counts before the HTTP status. Never rejects. */
+  /** A refusal in the answer's text counts before the HTTP status. Never rejects. */
   async function fetchJson(
     url: string,
     init: Omit<IsolatedInit, 'signal'>,
@@ -111,9 +111,9 @@ export function createAccountClient({
 }
 
 /** What a request of the work site's own page would carry. */
-export function loginHeaders({ Q, T }: QtPair, userAgent: string) {
+export function loginHeaders(login: LoginPair, userAgent: string) {
   return {
-    Cookie: `Q=${Q}; T=${T}`,
+    Cookie: loginCookieHeader(login),
     'User-Agent': userAgent,
     Origin: WORK_ORIGIN,
     Referer: `${WORK_ORIGIN}/`,
@@ -127,7 +127,7 @@ export function readCode(value: unknown): number | undefined {
 }
 
 function readAccount(data: Fields): Answer<Account> {
-  const uid = [data.uid, data.id].map(id => String(id ?? '').trim()).find(id => id && id !== '0')
+  const uid = pickUid(data)
   if (!uid)
     return { ok: false, result: { code: 'SERVICE_RESPONSE_INVALID', msg: 'user/info 未返回 uid' } }
   return { ok: true, uid, nickname: textOf(data.nickname ?? data.displayname ?? data.username) }

@@ -1,27 +1,28 @@
 /** Notices when another account takes the place of the last one, whether the user has signed out in between or not. */
 import type { Cookie, Cookies } from 'electron'
 import { isPrimaryAuthCookie } from '../../core/cookies/cookie-domains'
+import { ACCOUNT_COOKIE } from '../../foundation/login-cookie-names'
 import { accountOf, readClientQt } from './auth-cookies'
 
 export interface AccountWatchOptions {
   cookies: Pick<Cookies, 'get' | 'on'>
-  /** What is no younger than this time belongs to the last account. */
+  /** Whatever has arrived up to this time belongs to the last account. */
   onReplaced: (endedAt: number) => unknown
 }
 
 export function watchAccount({ cookies, onReplaced }: AccountWatchOptions) {
-  /** The last account that was signed in. Its time has no end while it is. */
+  /** The account that signed in last. `endedAt` is when it signed out, and infinite until then. */
   let last: { id: string; endedAt: number } | undefined
 
   cookies.on('changed', (_event, cookie, _cause, removed) => {
-    if (cookie.name !== 'Q' || !isPrimaryAuthCookie(cookie as Cookie)) return
+    if (cookie.name !== ACCOUNT_COOKIE || !isPrimaryAuthCookie(cookie as Cookie)) return
     if (removed) void noteRemoval(Date.now())
     else if (cookie.value) noteAccount(cookie.value)
   })
   void readAccount().then(Q => Q && !last && noteAccount(Q))
 
   return {
-    /** When the last account's time ended, or now; 0 before the first account. */
+    /** When the last account signed out; now while it is signed in, and 0 before the first one. */
     endedAt: () => Math.min(last?.endedAt ?? 0, Date.now()),
   }
 
@@ -33,7 +34,7 @@ export function watchAccount({ cookies, onReplaced }: AccountWatchOptions) {
     if (before && before.id !== id) onReplaced(Math.min(before.endedAt, Date.now()))
   }
 
-  /** A renewal removes the cookie too, and a copy of it can go alone. */
+  /** A removed cookie need not be a sign-out: a renewed login removes it too, and so may one of several copies go. */
   async function noteRemoval(at: number) {
     const leaving = last
     const isSignedIn = !!(await readAccount())
@@ -41,16 +42,17 @@ export function watchAccount({ cookies, onReplaced }: AccountWatchOptions) {
   }
 
   async function readAccount(): Promise<string | undefined> {
-    const login = await readClientQt(cookies).catch(() => null) // two logins at once: one is about to go
+    // It rejects while the cookies of two logins are there, of which one is just replacing the other.
+    const login = await readClientQt(cookies).catch(() => null)
     return login?.Q
   }
 }
 
-/** Outlasts a renewed login. */
+/** The account's id, which a renewed login keeps. */
 function idOf(Q: string): string | null {
   try {
     return accountOf({ Q, T: '' })
   } catch {
-    return null // a login of another form
+    return null // not percent-encoded as it should be, so that the id can't be read
   }
 }

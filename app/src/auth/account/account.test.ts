@@ -8,7 +8,7 @@ import { createAccountClient } from './account-client'
 import { clearOrvoAuthCookies, readClientQt, waitForOrvoAuthCookiePair } from './auth-cookies'
 import { decompressBody, type IsolatedRequest, MAX_RESPONSE_BYTES } from './isolated-request'
 
-const QT = { Q: 'q', T: 't' }
+const LOGIN = { Q: 'q', T: 't' }
 const IDENTITY = { orvoSn: 'sealed', orvoSnSource: 'mid_1', mid: 'mid' }
 const INVALID = { ok: false, result: clientFailure('SERVICE_RESPONSE_INVALID') }
 
@@ -27,7 +27,7 @@ describe('the account service', () => {
     [200, { code: 0, data: { list: {} } }, INVALID],
     [200, undefined, INVALID],
   ])('a device list with status %d and %j', async (status, body, expected) => {
-    expect(await answering(status, body).requestMy(QT, IDENTITY)).toEqual(expected)
+    expect(await answering(status, body).requestMy(LOGIN, IDENTITY)).toEqual(expected)
   })
 
   test.each([
@@ -44,7 +44,7 @@ describe('the account service', () => {
       { ok: false, result: { msg: 'user/info 未返回 uid' } },
     ],
   ])('the user of %j', async (data, expected) => {
-    const user = await answering(200, { code: 0, data }).requestUserInfo(QT, IDENTITY)
+    const user = await answering(200, { code: 0, data }).requestUserInfo(LOGIN, IDENTITY)
     expect(user).toMatchObject(expected)
   })
 
@@ -52,7 +52,7 @@ describe('the account service', () => {
     const client = clientOf((_url, { signal }) =>
       once(signal, 'abort').then(() => Promise.reject(abortError())),
     )
-    expect(await client.requestBind(QT, IDENTITY)).toMatchObject({
+    expect(await client.requestBind(LOGIN, IDENTITY)).toMatchObject({
       result: { code: 'SERVICE_TIMEOUT' },
     })
   })
@@ -89,7 +89,7 @@ describe("the browser's login", () => {
     const store = storeWith(['Q', 'q', APEX], ['Q', 'q', WORK], ['T', 'other', APEX, '/app'])
     expect(await readClientQt(store.cookies)).toBeNull()
     store.put({ name: 'T', value: 't', domain: APEX })
-    expect(await readClientQt(store.cookies)).toEqual(QT)
+    expect(await readClientQt(store.cookies)).toEqual(LOGIN)
     store.put({ name: 'T', value: 'second', domain: WORK })
     await expect(readClientQt(store.cookies)).rejects.toThrow('ambiguous client auth cookies')
   })

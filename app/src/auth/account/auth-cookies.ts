@@ -2,24 +2,24 @@
 import { setTimeout as delay } from 'node:timers/promises'
 import type { Cookie, Cookies } from 'electron'
 import { failure } from '../../bridge/app-commands'
-import {
-  normalizeCookieDomain,
-  primaryScopes,
-  type QtPair,
-} from '../../core/cookies/cookie-domains'
+import { normalizeCookieDomain, primaryScopes } from '../../core/cookies/cookie-domains'
 import { deployment } from '../../foundation/deployment'
+import { hasLogin, LOGIN_COOKIES, type LoginPair } from '../../foundation/login-cookie-names'
 import { errorMessage } from '../../lib/coded-error'
 
-const ORVO_AUTH_COOKIE_NAMES = ['Q', 'T', 'Auth-Token', '__NS_Q', '__NS_T', 'sdt']
+const ORVO_AUTH_COOKIE_NAMES: string[] = [
+  ...LOGIN_COOKIES,
+  ...['Auth-Token', '__NS_Q', '__NS_T', 'sdt'],
+]
 const WORK_SITE = { url: `https://${deployment().workHost}/` }
-export const COOKIE_PAIR_WAIT_MS = 5000
+const COOKIE_PAIR_WAIT_MS = 5000
 const COOKIE_POLL_MS = 100
 
-/** Null when signed out, as with half a pair. Rejects when the store holds two different logins. */
-export async function readClientQt(store: Pick<Cookies, 'get'>): Promise<QtPair | null> {
+/** Null when signed out, which includes a login with one cookie missing. Rejects when the store holds two logins. */
+export async function readClientQt(store: Pick<Cookies, 'get'>): Promise<LoginPair | null> {
   const cookies = await store.get(WORK_SITE)
   if (!Array.isArray(cookies)) throw new Error('client cookie response invalid')
-  const [Q, T] = ['Q', 'T'].map(name => {
+  const [Q, T] = LOGIN_COOKIES.map(name => {
     const values = primaryScopes(cookies, name).flatMap(({ value }) => value || [])
     if (new Set(values).size > 1) throw new Error('ambiguous client auth cookies')
     return values[0]
@@ -27,8 +27,8 @@ export async function readClientQt(store: Pick<Cookies, 'get'>): Promise<QtPair 
   return Q && T ? { Q, T } : null
 }
 
-/** The account's id, which is part of the `Q` cookie. */
-export function accountOf({ Q }: QtPair): string | null {
+/** The account's id, which is part of the account cookie. */
+export function accountOf({ Q }: LoginPair): string | null {
   return new URLSearchParams(decodeURIComponent(Q)).get('qid')
 }
 
@@ -40,13 +40,13 @@ export async function waitForOrvoAuthCookiePair(
   const deadline = performance.now() + timeoutMs
   for (;;) {
     const filled = (await store.get(WORK_SITE)).filter(each => isOrvoAuthCookie(each) && each.value)
-    if (['Q', 'T'].every(name => filled.some(each => each.name === name))) return true
+    if (hasLogin(filled)) return true
     if (performance.now() >= deadline) return false
     await delay(COOKIE_POLL_MS)
   }
 }
 
-/** A page cannot remove the HttpOnly cookies, by which it would still count as signed in. Never rejects. */
+/** Signs the user out for a page, which can't remove the HttpOnly cookies itself. Never rejects. */
 export async function clearOrvoAuthCookies(store: Pick<Cookies, 'get' | 'remove'>) {
   const readLoginSet = async () => (await store.get({})).filter(isOrvoAuthCookie)
   try {

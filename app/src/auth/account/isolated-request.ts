@@ -10,7 +10,7 @@ import { parseJson } from '../../lib/values'
 import { abortError } from '../abort'
 
 const PARTITION = 'external-device-binding'
-/** Of the bytes received, and again of the bytes decoded. */
+/** The limit of the body as it is received, and again once it is decompressed. */
 export const MAX_RESPONSE_BYTES = 4 * 1024 * 1024
 const DECODERS = new Map([
   ['gzip', zlib.gunzip],

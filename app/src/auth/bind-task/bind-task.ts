@@ -36,7 +36,7 @@ export function createCurrentDeviceBindTaskManager(options: BindTaskOptions) {
     cancel: (input: string) => withTask(input, 'cancel'),
     invalidateCurrent,
 
-    /** Until the task has read the login, a change is the same sign-in completing its cookies. */
+    /** Ends a binding whose login has changed. Until it has read the login, the sign-in is still writing its cookies. */
     invalidateForAuthChange() {
       if (current?.isAuthContextLocked()) invalidateCurrent()
     },

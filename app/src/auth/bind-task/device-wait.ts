@@ -2,7 +2,7 @@
 import { abortError, checkAbort } from '../abort'
 import type { DeviceCheck } from '../binding/binding-run'
 
-/** Each before one check, counted from the end of the check before it. */
+/** The pauses before the first checks. */
 export const FOREGROUND_DELAYS_MS = [0, 1000, 2000, 3000, 5000, 8000, 10_000]
 export const BACKGROUND_DELAY_MS = 30_000
 

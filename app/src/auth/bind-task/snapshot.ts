@@ -44,7 +44,7 @@ export function publicSnapshot({ operationId, state, phase, code, targetUrl }: B
   }
 }
 
-/** For a call that reaches no task. */
+/** The answer to a call that is not allowed, or names no task of the page. */
 export function refusedSnapshot(code: string, operationId = ''): BindTaskSnapshot {
   return publicSnapshot({ operationId, state: 'failed', phase: 'waiting_auth_cookie', code })
 }

@@ -48,13 +48,13 @@ export function createWindowDeviceBindTasks(
     }
   }
 
-  /** A binding keeps its place until it returns, its wait for the device included. */
+  /** The next binding begins when this one has returned, and so after its wait for the device. */
   function enqueue(runtime: BindingRuntime, owner: WebContents) {
     const binding = chain.then(() => {
       if (runtime.signal?.aborted) throw abortError('cancelled')
       return runBinding(runtime, owner)
     })
-    chain = binding.catch(() => {}) // the task hears of it
+    chain = binding.catch(() => {}) // the task that gets `binding` reports the failure
     return binding
   }
 }

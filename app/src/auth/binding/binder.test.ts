@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest'
-import type { QtPair } from '../../core/cookies/cookie-domains'
+import type { LoginPair } from '../../foundation/login-cookie-names'
 import { codedError } from '../../lib/coded-error'
 import type { Fields } from '../../lib/values'
 import { createAccountClient } from '../account/account-client'
@@ -15,7 +15,7 @@ const CREDENTIALS = { server_q: 'core-q', server_t: 'core-t', refresh_token: 'co
 const STRICT = { accountPolicy: 'require_same_account', includeTargetUrl: true } as const
 
 interface Scene {
-  browser?: QtPair
+  browser?: LoginPair
   /** By endpoint and the number of the call, such as "info 2". */
   answers?: Record<string, object>
   options?: Partial<BinderOptions>
@@ -44,9 +44,9 @@ function setUp({ browser, answers = {}, options }: Scene) {
     getIdentity: () => ({ orvoSn: 'sealed', orvoSnSource: 'mid_1', mid: 'mid' }),
     getClientQt: async () => browser ?? null,
     syncCredentials: async ({ Q }) => calls.push(`core ${Q}`) > 0,
-    async syncBrowserQt(qt) {
-      browser = qt
-      return calls.push(`browser ${qt.Q}`) > 0
+    async syncBrowserQt(pair) {
+      browser = pair
+      return calls.push(`browser ${pair.Q}`) > 0
     },
     emit: record => records.push(record),
     ...options,
@@ -208,7 +208,7 @@ const DONE = 'success/newly_bound'
 const CHANGED = 'fail/login_changed'
 
 /** The client's login before, the phase at which it changes, and what it is then. */
-test.each<[string, QtPair | null, string, QtPair | null, string, string, Scene]>([
+test.each<[string, LoginPair | null, string, LoginPair | null, string, string, Scene]>([
   ['signed in as another', null, 'bind_new_start', BEN, CHANGED, 'bind', {}],
   ['signed in as another', null, 'core_sync_start', BEN, CHANGED, 'core core-q', {}],
   ['signed in as another', null, 'my_verify_start', BEN, CHANGED, 'my', {}],
@@ -249,8 +249,8 @@ test.each<[string, QtPair | null, string, QtPair | null, string, string, Scene]>
       answers,
       options: {
         getClientQt: async () => login,
-        async syncBrowserQt(qt) {
-          login = qt
+        async syncBrowserQt(pair) {
+          login = pair
           return calls.push('browser') > 0
         },
         ...options,

@@ -2,9 +2,9 @@
  * Binds this computer to the account of one login. The device's own credentials go to the core and never to the
  * browser, which gets the user's login. What the core has taken is not taken back when a later step fails.
  */
-import type { QtPair } from '../../core/cookies/cookie-domains'
 import { isFilled } from '../../core/cookies/header-notifier'
 import type { ServerCredentials } from '../../core/cookies/login-delivery'
+import type { LoginPair } from '../../foundation/login-cookie-names'
 import { quietly } from '../../lib/quietly'
 import { textOf } from '../../lib/values'
 import {
@@ -26,7 +26,10 @@ import { chooseLogin } from './choose-login'
 import { signInBrowser } from './sign-in-browser'
 
 /** Rejects only when cancelled. A cancellation waits for the request in flight. */
-export type Binder = (qt: QtPair | undefined, runtime?: BindingRuntime) => Promise<DeviceBindResult>
+export type Binder = (
+  login: LoginPair | undefined,
+  runtime?: BindingRuntime,
+) => Promise<DeviceBindResult>
 
 export function createEnsureCurrentDeviceBound(options: BinderOptions): Binder {
   return async function ensureCurrentDeviceBound(input, runtime = {}) {
@@ -48,7 +51,7 @@ export function createEnsureCurrentDeviceBound(options: BinderOptions): Binder {
   }
 }
 
-async function bindDevice(run: BindingRun, input: QtPair | undefined) {
+async function bindDevice(run: BindingRun, input: LoginPair | undefined) {
   const subject = await chooseLogin(run, input)
   const wasListed = await isListed(run, subject)
   await handToCore(run, subject, await requestCredentials(run, subject, wasListed))
@@ -59,20 +62,20 @@ async function bindDevice(run: BindingRun, input: QtPair | undefined) {
   return signInBrowser(run, subject, { bindState, device, targetUrl })
 }
 
-/** Asked right before each write, which would otherwise undo a sign-out or replace another account. */
+/** Checks before each write that the login is still the client's: it would undo a sign-out, or replace another account. */
 async function insistOnLogin({ getClientQt, runtime, trace }: BindingRun, { agreesWith }: Subject) {
-  // A store that holds two logins is just getting another one.
+  // `getClientQt` rejects while the browser holds two logins, of which one is just replacing the other.
   const isSame = await getClientQt().then(agreesWith, () => false)
   checkAbort(runtime.signal)
   if (!isSame) throw trace.fail('login_changed', LOGIN_CHANGED)
 }
 
-async function isListed({ account, runtime, trace }: BindingRun, { qt, identity }: Subject) {
+async function isListed({ account, runtime, trace }: BindingRun, { login, identity }: Subject) {
   trace.begin('my_initial_start')
-  const answer = await account.requestMy(qt, identity)
+  const answer = await account.requestMy(login, identity)
   checkAbort(runtime.signal)
   if (!answer.ok)
-    throw trace.fail('my_initial', answer.result, { error_msg: mask(answer.result.msg, qt) })
+    throw trace.fail('my_initial', answer.result, { error_msg: mask(answer.result.msg, login) })
   const { list } = answer
   const isFound = list.some(device => isThisMachineElec(device, identity.orvoSnSource))
   trace.passed('my_initial_success', { current_device_bound: isFound, device_count: list.length })
@@ -86,17 +89,17 @@ async function requestCredentials(
   recovery: boolean,
 ): Promise<ServerCredentials> {
   const { account, runtime, trace } = run
-  const { qt, identity } = subject
+  const { login, identity } = subject
   const phase = recovery ? 'bind_recovery' : 'bind_new'
   trace.begin(`${phase}_start`)
-  const answer = await account.requestBind(qt, identity)
+  const answer = await account.requestBind(login, identity)
   checkAbort(runtime.signal)
-  await insistOnLogin(run, subject) // a conflict too writes the login into the browser's store
+  await insistOnLogin(run, subject) // also for a conflict, after which the browser still gets the login
   if (!answer.ok) {
     const { code, msg } = answer.result
     const data = { outcome: 'account_conflict', conflictSource: 'bind' }
     const result = code === ACCOUNT_CONFLICT ? { code, msg, data } : answer.result
-    throw trace.fail('bind', result, { error_msg: mask(msg, qt), recovery })
+    throw trace.fail('bind', result, { error_msg: mask(msg, login), recovery })
   }
   trace.setBindAnswer(answer.data)
   trace.passed(`${phase}_success`)
@@ -117,19 +120,19 @@ async function handToCore(run: BindingRun, subject: Subject, credentials: Server
   trace.passed('core_sync_success')
 }
 
-async function awaitListing({ account, runtime, trace }: BindingRun, { qt, identity }: Subject) {
+async function awaitListing({ account, runtime, trace }: BindingRun, { login, identity }: Subject) {
   trace.begin('my_verify_start')
   const check = await (runtime.waitForDeviceReady?.(verifyCurrentDevice) ?? verifyCurrentDevice())
   checkAbort(runtime.signal)
   if (!check.ok)
-    throw trace.fail('my_verify', check.result, { error_msg: mask(check.result.msg, qt) })
+    throw trace.fail('my_verify', check.result, { error_msg: mask(check.result.msg, login) })
   if (!check.device) throw trace.fail('verify_not_found', clientFailure('BIND_VERIFY_FAILED'))
   trace.passed('my_verify_success')
   return check.device
 
   async function verifyCurrentDevice(): Promise<DeviceCheck> {
     checkAbort(runtime.signal)
-    const answer = await account.requestMy(qt, identity)
+    const answer = await account.requestMy(login, identity)
     checkAbort(runtime.signal)
     if (!answer.ok) return answer
     const device = answer.list.find(each => isThisMachineElec(each, identity.orvoSnSource))

@@ -1,7 +1,7 @@
 /** What the steps of one binding share: the binder's collaborators, the caller's options and the trace. */
-import type { QtPair } from '../../core/cookies/cookie-domains'
 import type { ImportReport } from '../../core/cookies/cookie-import'
 import type { ServerCredentials } from '../../core/cookies/login-delivery'
+import type { LoginPair } from '../../foundation/login-cookie-names'
 import type { Fields } from '../../lib/values'
 import type { DeviceRecord } from '../../startup/first-page/device-selection'
 import type { AccountClient, Answer, DeviceIdentity } from '../account/account-client'
@@ -10,11 +10,11 @@ import type { BindingTrace, ProgressEvent } from './binding-trace'
 export interface BinderOptions {
   account: AccountClient
   getIdentity: () => DeviceIdentity
-  getClientQt: () => Promise<QtPair | null>
+  getClientQt: () => Promise<LoginPair | null>
   /** True when the core acknowledged them. */
   syncCredentials: (credentials: ServerCredentials) => Promise<boolean>
   /** True when the browser's store holds the pair. */
-  syncBrowserQt: (qt: QtPair, report: ImportReport) => Promise<boolean>
+  syncBrowserQt: (login: LoginPair, report: ImportReport) => Promise<boolean>
   /** Brings the workspace page onto the new login; without it that is left to the caller. */
   refreshPage?: () => Promise<'refreshed' | 'deferred' | 'failed'>
   emit: (record: Fields) => void
@@ -46,8 +46,8 @@ export interface BindingRun extends BinderOptions {
 
 /** The user's login, and the device that is bound to its account. */
 export interface Subject {
-  qt: QtPair
+  login: LoginPair
   identity: DeviceIdentity
-  /** Whether the binding may go on beside what is now the client's login. */
-  agreesWith: (clientQt: QtPair | null) => boolean
+  /** Whether the binding may go on when this is the client's login now. */
+  agreesWith: (clientLogin: LoginPair | null) => boolean
 }

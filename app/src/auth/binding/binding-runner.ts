@@ -46,7 +46,7 @@ export function createCurrentDeviceBindingRunner(options: BindingRunnerOptions) 
   }
 }
 
-/** Nothing when the stage has thrown. */
+/** Returns undefined when the stage has failed. */
 async function attempt<Value>(runtime: BindingRuntime, stage: string, work: () => Promise<Value>) {
   quietly(() => runtime.onDiagnosticStage?.(stage))
   try {

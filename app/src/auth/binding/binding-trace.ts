@@ -1,6 +1,6 @@
 /** Tells the caller and the log service how one binding proceeds. No record holds a login: only whether there was one. */
 import { randomUUID } from 'node:crypto'
-import type { QtPair } from '../../core/cookies/cookie-domains'
+import type { LoginPair } from '../../foundation/login-cookie-names'
 import { quietly } from '../../lib/quietly'
 import { type Fields, textOf } from '../../lib/values'
 import type { Account } from '../account/account-client'
@@ -16,7 +16,7 @@ export interface ProgressEvent {
 }
 
 interface TraceOptions {
-  input: Partial<QtPair> | undefined
+  input: Partial<LoginPair> | undefined
   source: string | undefined
   emit: (record: Fields) => void
   onProgress: ((event: ProgressEvent) => void) | undefined
@@ -56,7 +56,7 @@ export function createBindingTrace({ input, source, emit, onProgress }: TraceOpt
     passed: (phase: string, detail?: Fields) => raise('progress', phase, 0, detail),
     cancelled: () => raise('cancelled', lastPhase, 'ABORTED', { cancelled_phase: lastPhase }),
 
-    /** Returns what the step throws. */
+    /** Records the failure, and returns the error that the step then throws. */
     fail(phase: string, result: DeviceBindResult, detail?: Fields) {
       raise('fail', phase, result.code, detail)
       return new BindingStop(result)
@@ -65,12 +65,12 @@ export function createBindingTrace({ input, source, emit, onProgress }: TraceOpt
     /** The account whose login is being bound, once it is known. */
     account: () => account,
 
-    setAccount({ uid, nickname }: Account, qt: QtPair) {
-      account = { uid, nickname: mask(nickname, qt) }
+    setAccount({ uid, nickname }: Account, login: LoginPair) {
+      account = { uid, nickname: mask(nickname, login) }
     },
 
-    setAccountFailure({ code, msg }: Failure, qt: QtPair) {
-      Object.assign(fields, { user_info_code: String(code), user_info_msg: mask(msg, qt) })
+    setAccountFailure({ code, msg }: Failure, login: LoginPair) {
+      Object.assign(fields, { user_info_code: String(code), user_info_msg: mask(msg, login) })
     },
 
     setBindAnswer({ server_q, server_t, refresh_token }: Fields) {
@@ -107,7 +107,7 @@ export function createBindingTrace({ input, source, emit, onProgress }: TraceOpt
 }
 
 /** For a text from outside, which may echo the login. The longer value goes first, as it may contain the other. */
-export function mask(text: string, { Q, T }: QtPair): string {
+export function mask(text: string, { Q, T }: LoginPair): string {
   const [longer, shorter] = Q.length > T.length ? [Q, T] : [T, Q]
   return text.replaceAll(longer, '***').replaceAll(shorter, '***').slice(0, MAX_TEXT_LENGTH)
 }

@@ -1,6 +1,6 @@
 /** The first steps of a binding: whose login is bound, and whether the client's own login allows that. */
-import type { QtPair } from '../../core/cookies/cookie-domains'
 import { isFilled } from '../../core/cookies/header-notifier'
+import type { LoginPair } from '../../foundation/login-cookie-names'
 import { quietly } from '../../lib/quietly'
 import { checkAbort } from '../abort'
 import type { Account, DeviceIdentity } from '../account/account-client'
@@ -24,60 +24,60 @@ const OTHER_ACCOUNT = {
 }
 
 /** Throws a `BindingStop` when nothing is to be bound. */
-export async function chooseLogin(run: BindingRun, input: QtPair | undefined): Promise<Subject> {
+export async function chooseLogin(run: BindingRun, input: LoginPair | undefined): Promise<Subject> {
   const { account, runtime, trace } = run
   const isStrict = runtime.accountPolicy === 'require_same_account'
   let knownIdentity: DeviceIdentity | undefined
-  let clientQt: QtPair | null = null
+  let clientLogin: LoginPair | null = null
 
   if (isStrict) await identifyImport()
   const client = await readClientSession()
-  const qt = validate((client && judgeClientSession(client.qt, client.user)) ?? input)
-  const identity = requireIdentity(failure => trace.setAccountFailure(failure, qt))
+  const login = validate((client && judgeClientSession(client.login, client.user)) ?? input)
+  const identity = requireIdentity(failure => trace.setAccountFailure(failure, login))
   if (isStrict) trace.passed('user_info_success')
-  else await describeAccount(qt, identity)
-  return { qt, identity, agreesWith }
+  else await describeAccount(login, identity)
+  return { login, identity, agreesWith }
 
   async function identifyImport() {
-    const qt = validate(input)
+    const login = validate(input)
     const identity = requireIdentity()
     trace.begin('imported_account_start')
-    const user = await account.requestUserInfo(qt, identity)
+    const user = await account.requestUserInfo(login, identity)
     if (!user.ok)
-      throw trace.fail('imported_account', user.result, { error_msg: mask(user.result.msg, qt) })
-    trace.setAccount(user, qt)
+      throw trace.fail('imported_account', user.result, { error_msg: mask(user.result.msg, login) })
+    trace.setAccount(user, login)
     trace.passed('imported_account_success')
   }
 
-  /** Nothing when the client is signed out or its login has expired. */
+  /** Returns undefined when the client is signed out or its login has expired. */
   async function readClientSession() {
     trace.begin('client_auth_start')
-    const qt = await run.getClientQt().catch(() => {
+    const login = await run.getClientQt().catch(() => {
       throw trace.fail('client_auth_read', clientFailure('CLIENT_AUTH_CHECK_FAILED'))
     })
-    clientQt = qt
+    clientLogin = login
     checkAbort(runtime.signal)
-    if (!qt) return void trace.passed('client_auth_signed_out')
+    if (!login) return void trace.passed('client_auth_signed_out')
     quietly(() => runtime.onAuthContextLocked?.())
 
-    const user = await account.requestUserInfo(qt, requireIdentity())
-    if (user.ok) return { qt, user }
+    const user = await account.requestUserInfo(login, requireIdentity())
+    if (user.ok) return { login, user }
     const { code, msg } = user.result
     if (!EXPIRED_CODES.includes(Number(code)) && !EXPIRED_MESSAGES.test(msg))
-      throw trace.fail('client_auth_request', user.result, { error_msg: mask(msg, qt) })
+      throw trace.fail('client_auth_request', user.result, { error_msg: mask(msg, login) })
     trace.raise('progress', 'client_auth_expired', code)
   }
 
-  function agreesWith(now: QtPair | null): boolean {
-    if (now?.Q === clientQt?.Q && now?.T === clientQt?.T) return true
+  function agreesWith(now: LoginPair | null): boolean {
+    if (now?.Q === clientLogin?.Q && now?.T === clientLogin?.T) return true
     if (run.bindCurrentClientSession) return false
     // A page clears a login that has expired, and may renew one of the same account.
-    return now ? isSameAccount(now, qt) : !client
+    return now ? isSameAccount(now, login) : !client
   }
 
   /** Returns the client's login when that is the one to bind. */
-  function judgeClientSession(qt: QtPair, user: Account): QtPair | undefined {
-    const who = { client_uid: user.uid, client_nickname: mask(user.nickname, qt) }
+  function judgeClientSession(login: LoginPair, user: Account): LoginPair | undefined {
+    const who = { client_uid: user.uid, client_nickname: mask(user.nickname, login) }
     if (isStrict) {
       if (user.uid !== trace.account()?.uid)
         throw trace.fail('account_conflict', OTHER_ACCOUNT, who)
@@ -88,31 +88,31 @@ export async function chooseLogin(run: BindingRun, input: QtPair | undefined): P
       trace.raise('success', outcome, 0, { skip_reason: outcome, ...who })
       throw new BindingStop(ALREADY_SIGNED_IN)
     }
-    trace.setAccount(user, qt)
+    trace.setAccount(user, login)
     trace.passed('client_session_authorized')
-    return qt
+    return login
   }
 
   /** For the records and the later read-back; a failure does not end the binding. */
-  async function describeAccount(qt: QtPair, identity: DeviceIdentity) {
+  async function describeAccount(login: LoginPair, identity: DeviceIdentity) {
     trace.begin('user_info_start')
     const user = await account
-      .requestUserInfo(qt, identity)
+      .requestUserInfo(login, identity)
       .catch(() => ({ ok: false as const, result: clientFailure('INTERNAL_ERROR') }))
     if (user.ok) {
-      trace.setAccount(user, qt)
+      trace.setAccount(user, login)
       trace.passed('user_info_success')
     } else {
-      trace.setAccountFailure(user.result, qt)
+      trace.setAccountFailure(user.result, login)
       trace.raise('user_info_fail', 'user_info', user.result.code)
     }
   }
 
-  function validate(pair: QtPair | undefined): QtPair {
+  function validate(pair: LoginPair | undefined): LoginPair {
     trace.begin('validate_import_cookie')
-    const qt = normalizeQt(pair)
-    if (!qt) throw trace.fail('validate', clientFailure('INVALID_ARGUMENT'))
-    return qt
+    const login = normalizeLogin(pair)
+    if (!login) throw trace.fail('validate', clientFailure('INVALID_ARGUMENT'))
+    return login
   }
 
   function requireIdentity(onMissing?: (failure: Failure) => void): DeviceIdentity {
@@ -124,18 +124,18 @@ export async function chooseLogin(run: BindingRun, input: QtPair | undefined): P
   }
 }
 
-function isSameAccount(one: QtPair, other: QtPair): boolean {
+function isSameAccount(one: LoginPair, other: LoginPair): boolean {
   if (one.Q === other.Q) return true
   try {
     const account = accountOf(one)
     return !!account && account === accountOf(other)
   } catch {
-    return false // a `Q` of another form
+    return false // the account's id can't be read from one of the cookies
   }
 }
 
-/** The values go into a header line. */
-function normalizeQt({ Q, T }: Partial<QtPair> = {}): QtPair | undefined {
+/** Undefined unless both values are there and fit into a header line. */
+function normalizeLogin({ Q, T }: Partial<LoginPair> = {}): LoginPair | undefined {
   return isFilled(Q) && isFilled(T) && !/[\r\n\0]/.test(Q + T) ? { Q, T } : undefined
 }
 

@@ -1,6 +1,6 @@
 /** The two ways to a binding, an imported login and the entry page, and what follows each in the rest of the client. */
 import type { BrowserWindow, WebContents } from 'electron'
-import type { QtPair } from '../../core/cookies/cookie-domains'
+import type { LoginPair } from '../../foundation/login-cookie-names'
 import type { DeviceBindResult } from '../bind-result'
 import { createEnsureCurrentDeviceBound } from './binder'
 import type { BinderOptions, BindingRuntime } from './binding-run'
@@ -36,8 +36,8 @@ export function createDeviceBinding(options: DeviceBindingOptions) {
   })
 
   return {
-    async ensureBound(qt: QtPair, runtime: BindingRuntime = {}) {
-      const result = await bindImport(qt, runtime)
+    async ensureBound(login: LoginPair, runtime: BindingRuntime = {}) {
+      const result = await bindImport(login, runtime)
       if (!runtime.signal?.aborted) handleConfirmedLogin(result)
       return result
     },

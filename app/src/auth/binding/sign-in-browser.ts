@@ -27,7 +27,7 @@ interface Shortfall {
 
 export async function signInBrowser(
   run: BindingRun,
-  { qt, identity }: Subject,
+  { login, identity }: Subject,
   { bindState, device, targetUrl }: BoundDevice,
 ): Promise<DeviceBindResult> {
   const { trace } = run
@@ -45,7 +45,7 @@ export async function signInBrowser(
   async function writePair(): Promise<Shortfall | undefined> {
     trace.begin('browser_cookie_write_start', state)
     try {
-      const isWritten = await run.syncBrowserQt(qt, (kind, phase, detail) =>
+      const isWritten = await run.syncBrowserQt(login, (kind, phase, detail) =>
         trace.raise(kind, phase, (detail.error_code as string) ?? 0, { ...detail, ...state }),
       )
       if (!isWritten) return { failedStage: 'browser_cookie_write' }
@@ -54,25 +54,26 @@ export async function signInBrowser(
         publicErrorCode(error, '') === FLUSH_FAILED
           ? ['browser_cookie_persist', FLUSH_FAILED]
           : ['browser_cookie_write', 'BROWSER_COOKIE_WRITE_FAILED']
-      return { failedStage, syncError: { code, msg: mask(errorMessage(error), qt) } }
+      return { failedStage, syncError: { code, msg: mask(errorMessage(error), login) } }
     }
     trace.passed('browser_cookie_write_success')
   }
 
   async function readBack(): Promise<Shortfall | undefined> {
     const stored = await run.getClientQt().catch(() => null)
-    if (stored?.Q !== qt.Q || stored.T !== qt.T) return { failedStage: 'browser_cookie_readback' }
+    if (stored?.Q !== login.Q || stored.T !== login.T)
+      return { failedStage: 'browser_cookie_readback' }
     const user = await run.account.requestUserInfo(stored, identity)
     if (!user.ok) return { failedStage: 'browser_user_info', syncError: user.result }
     const known = trace.account()
-    if (!known) trace.setAccount(user, qt)
+    if (!known) trace.setAccount(user, login)
     else if (known.uid !== user.uid) return { failedStage: 'browser_account_mismatch' }
     trace.passed('browser_cookie_verify_success', state)
   }
 
   function endPartial(shortfall: Shortfall): DeviceBindResult {
     const { code = '', msg = '' } = shortfall.syncError ?? {}
-    const detail = { ...state, sync_error_code: code, sync_error_msg: mask(msg, qt) }
+    const detail = { ...state, sync_error_code: code, sync_error_msg: mask(msg, login) }
     trace.raise('partial', shortfall.failedStage, 0, detail)
     return {
       code: 0,

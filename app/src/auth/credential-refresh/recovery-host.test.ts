@@ -2,7 +2,7 @@ import fs from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import type { QtPair } from '../../core/cookies/cookie-domains'
+import type { LoginPair } from '../../foundation/login-cookie-names'
 import { createQtRecoveryHost, type RecoveryHostOptions } from './recovery-host'
 
 const ASKED = { sn: 'serial', box_type: 2, refresh_token: 'old', qid: '7' }
@@ -95,7 +95,7 @@ test.each([
   ['signed in as another', { Q: 'qid%3D8', T: 't' }, refused('LOGIN_REQUIRED'), 0],
   ['renewed the login', { Q: 'qid%3D7', T: 'new' }, [200, RENEWED], 1],
 ])('a user who has %s during the call', async (_what, after, expected, recoveries) => {
-  const getQt = vi.fn(async (): Promise<QtPair | null> => after)
+  const getQt = vi.fn(async (): Promise<LoginPair | null> => after)
   getQt.mockResolvedValueOnce({ Q: 'qid%3D7', T: 't' })
   const { ask, onRecovered } = await startHost([RENEWED], { getQt })
   expect(await ask({})).toEqual(expected)

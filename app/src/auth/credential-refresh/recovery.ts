@@ -1,7 +1,7 @@
 /** Renews the device's credentials with the user's login, binding the device again when its refresh token has expired. */
-import type { QtPair } from '../../core/cookies/cookie-domains'
 import { deployment } from '../../foundation/deployment'
 import { buildSignHeaders } from '../../foundation/identity/sign-headers'
+import type { LoginPair } from '../../foundation/login-cookie-names'
 import { codedError } from '../../lib/coded-error'
 import { type Fields, fieldsOf, textOf } from '../../lib/values'
 import {
@@ -21,7 +21,7 @@ const UPSTREAM_TIMEOUT_MS = 15_000
 const REFRESH_TOKEN_EXPIRED = 332004
 
 export interface RecoveryOptions {
-  getQt: () => Promise<QtPair | null>
+  getQt: () => Promise<LoginPair | null>
   getSn: () => string
   request: IsolatedRequest
 }
@@ -32,11 +32,11 @@ export async function recover(asked: Fields, options: RecoveryOptions): Promise<
   const isOurs = asked.sn === sn && asked.box_type === BOX_TYPE
   if (!isOurs || !textOf(asked.refresh_token) || !textOf(asked.qid))
     throw codedError('QT_RECOVERY_INVALID_REQUEST')
-  const qt = await requireLogin()
+  const login = await requireLogin()
 
   const headers = {
     ...buildSignHeaders({ mid: sn, userAgent: USER_AGENT }),
-    ...loginHeaders(qt, USER_AGENT),
+    ...loginHeaders(login, USER_AGENT),
     ...TOKEN_VERSION_HEADER,
   }
   let answer = await call(REFRESH_URL, { refresh_token: asked.refresh_token })
@@ -49,10 +49,10 @@ export async function recover(asked: Fields, options: RecoveryOptions): Promise<
   return answer.body
 
   /** A device that is bound for one account is never refreshed with the login of another. */
-  async function requireLogin(): Promise<QtPair> {
-    const qt = await options.getQt()
-    if (!qt || accountOf(qt) !== asked.qid) throw codedError('QT_RECOVERY_LOGIN_REQUIRED')
-    return qt
+  async function requireLogin(): Promise<LoginPair> {
+    const login = await options.getQt()
+    if (!login || accountOf(login) !== asked.qid) throw codedError('QT_RECOVERY_LOGIN_REQUIRED')
+    return login
   }
 
   /** A binding may return a cached login, so its token is renewed at once. If that fails, the core still needs the token. */

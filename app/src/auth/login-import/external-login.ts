@@ -1,5 +1,5 @@
 /** Serves the login imports of launches, and tells the user when one has failed or met another account's device. */
-import type { QtPair } from '../../core/cookies/cookie-domains'
+import type { LoginPair } from '../../foundation/login-cookie-names'
 import type { Sls } from '../../foundation/telemetry/sls'
 import { withTimeLimit } from '../../lib/time-limit'
 import {
@@ -34,7 +34,7 @@ export interface LoginDesktop {
   /** Windows only. */
   prompt?: LoginPrompt
   /** Writes the login into the browsing session, never to the core. Returns whether that worked. */
-  syncImportedBrowserCookies: (qt: QtPair) => Promise<boolean>
+  syncImportedBrowserCookies: (login: LoginPair) => Promise<boolean>
 }
 
 export function createExternalLogin({
@@ -75,7 +75,7 @@ export function createExternalLogin({
       importListeners.push(listener)
     },
 
-    /** With `returnCompletion` content waits for this login, and the content's own step reports a failure. */
+    /** With `returnCompletion`, files of the same launch wait for this login. Their delivery then reports a failure. */
     handleExternalLoginIntent(
       intent: ExternalLoginIntent,
       { returnCompletion = false } = {},
@@ -98,7 +98,7 @@ export function createExternalLogin({
       return receipt
     },
 
-    /** After every import and every device binding that was not aborted. */
+    /** Call it after every import and every device binding that was not aborted. */
     handleConfirmedLogin(result: DeviceBindResult) {
       if (isLoginConfirmed(result)) cancelExternalLoginPrompt()
     },
@@ -124,14 +124,14 @@ export function createExternalLogin({
     confirmConflictDialog?.(false)
   }
 
-  async function handleExternalLoginAccountConflict(result: DeviceBindResult, qt: QtPair) {
+  async function handleExternalLoginAccountConflict(result: DeviceBindResult, login: LoginPair) {
     const record = (attr: string) =>
       sls.log({
         action: 'external_login_account_conflict',
         attr,
         ext: result.data?.conflictSource ?? 'unknown',
       })
-    const isSynced = await desktop?.syncImportedBrowserCookies(qt).catch(() => false)
+    const isSynced = await desktop?.syncImportedBrowserCookies(login).catch(() => false)
     record(isSynced ? 'browser_cookie_synced' : 'browser_cookie_sync_failed')
     if (!isSynced || !desktop?.prompt) {
       showExternalLoginFailureLogin()

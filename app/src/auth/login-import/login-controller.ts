@@ -3,7 +3,7 @@
  * import gets a receipt at once; a strict one is answered with the binding's result.
  */
 import { createHash } from 'node:crypto'
-import type { QtPair } from '../../core/cookies/cookie-domains'
+import type { LoginPair } from '../../foundation/login-cookie-names'
 import type { CliDiagnostics } from '../../launch/cli/cli-diagnostics'
 import { publicErrorCode } from '../../lib/coded-error'
 import {
@@ -14,8 +14,8 @@ import {
   type DeviceBindResult,
   withConflictUi,
 } from '../bind-result'
+import { decodePayload, decryptLogin } from './encrypted-login'
 import type { ExternalLoginIntent } from './login-intent'
-import { decodePayload, decryptQtPayload } from './qt-payload'
 
 const ABORTED = { code: 'ABORTED' }
 const BUSY = 'LOGIN_IMPORT_BUSY'
@@ -29,7 +29,7 @@ const STRICT_BINDING = {
 export type ImportBindOptions = Partial<typeof STRICT_BINDING> & { signal?: AbortSignal }
 
 export interface ExternalLoginRuntime {
-  ensureBound(qt: QtPair, options?: ImportBindOptions): Promise<DeviceBindResult | undefined>
+  ensureBound(login: LoginPair, options?: ImportBindOptions): Promise<DeviceBindResult | undefined>
 }
 
 export type LoginImportReceipt =
@@ -49,14 +49,15 @@ export interface ExternalLoginControllerOptions {
   getDeviceSn: () => string
   salt: string
   log: (message: string) => void
-  /** What follows a failed plain import, unless its request brings a step of its own. */
+  /** Tells the user that a plain import has failed. A request can bring an `onFailure` of its own in its place. */
   onFailure: (result: DeviceBindResult) => unknown
-  onAccountConflict: (result: DeviceBindResult, qt: QtPair) => Promise<DeviceBindResult>
+  onAccountConflict: (result: DeviceBindResult, login: LoginPair) => Promise<DeviceBindResult>
 }
 
 interface Import {
-  qt: QtPair
+  login: LoginPair
   completion: PromiseWithResolvers<DeviceBindResult>
+  /** "amending": the binding is over, and the user is being told about an account conflict. */
   stage: 'waiting' | 'binding' | 'amending'
   plain?: { digest: string; onFailure: ExternalLoginControllerOptions['onFailure'] }
   strict?: StrictImportContext
@@ -92,15 +93,15 @@ export function createExternalLoginController(options: ExternalLoginControllerOp
         if (lastCompleted?.plain?.digest === digest) return receipt('duplicate', lastCompleted)
         if (current) return { ok: false, error: BUSY }
 
-        const qt = decryptQtPayload(intent.encrypted, getDeviceSn(), {
+        const login = decryptLogin(intent.encrypted, getDeviceSn(), {
           salt,
-          allowEmptyQt: intent.allowEmptyQt,
+          allowEmptyLogin: intent.allowEmptyLogin,
         })
-        if (!qt) return { ok: true, status: 'empty' }
+        if (!login) return { ok: true, status: 'empty' }
         log(runtime ? 'accepted' : 'accepted waiting_core')
         return receipt(
           runtime ? 'processing' : 'waiting_core',
-          enqueue({ qt, plain: { digest, onFailure } }),
+          enqueue({ login, plain: { digest, onFailure } }),
         )
       } catch (error) {
         const code = publicErrorCode(error, 'DECRYPT_FAILED')
@@ -109,7 +110,7 @@ export function createExternalLoginController(options: ExternalLoginControllerOp
       }
     },
 
-    /** Never a duplicate: a repeated request checks the current account again. */
+    /** A strict request that is repeated is carried out again, since the client's account may have changed. */
     async acceptStrict(
       { encryptedQt }: { encryptedQt: string },
       strict: StrictImportContext,
@@ -123,9 +124,9 @@ export function createExternalLoginController(options: ExternalLoginControllerOp
       if (signal.aborted) return refuse('controller_rejected', ABORTED.code)
       if (current) return refuse('controller_rejected', BUSY)
       diagnostics('decrypt_start')
-      let qt: QtPair
+      let login: LoginPair
       try {
-        qt = decryptQtPayload(encryptedQt, getDeviceSn(), { salt })!
+        login = decryptLogin(encryptedQt, getDeviceSn(), { salt })!
       } catch (error) {
         const code = publicErrorCode(error, '')
         return refuse(
@@ -135,7 +136,7 @@ export function createExternalLoginController(options: ExternalLoginControllerOp
       }
       diagnostics('decrypt_complete')
       diagnostics('controller_queued', { runtimeReady: !!runtime })
-      const queued = enqueue({ qt, strict })
+      const queued = enqueue({ login, strict })
       const cancel = () => {
         if (queued.stage !== 'waiting') return // the binder has the signal by now
         current = undefined
@@ -164,7 +165,7 @@ export function createExternalLoginController(options: ExternalLoginControllerOp
     }),
   }
 
-  function enqueue(request: Pick<Import, 'qt' | 'plain' | 'strict'>): Import {
+  function enqueue(request: Pick<Import, 'login' | 'plain' | 'strict'>): Import {
     const queued: Import = { ...request, stage: 'waiting', completion: Promise.withResolvers() }
     current = queued
     void drain()
@@ -184,11 +185,11 @@ export function createExternalLoginController(options: ExternalLoginControllerOp
   }
 
   async function bind(job: Import, binder: ExternalLoginRuntime): Promise<DeviceBindResult> {
-    const { qt, strict } = job
+    const { login, strict } = job
     strict?.diagnostics('business_start')
     try {
       const answer = await binder.ensureBound(
-        qt,
+        login,
         strict && { ...STRICT_BINDING, signal: strict.signal },
       )
       const result: DeviceBindResult = answer ?? clientFailure('INTERNAL_ERROR')
@@ -209,13 +210,13 @@ export function createExternalLoginController(options: ExternalLoginControllerOp
     }
   }
 
-  async function amend({ qt, plain, strict }: Import, result: DeviceBindResult) {
+  async function amend({ login, plain, strict }: Import, result: DeviceBindResult) {
     const leftToCaller = () => withConflictUi(result, CONFLICT_LEFT_TO_CALLER)
     if (strict?.signal.aborted) return ABORTED
     // The client is signed in to another account, whose cookies must stay as they are.
     if (strict && result.data?.conflictSource === 'desktop_account_mismatch') return leftToCaller()
     if (Number(result.code) === ACCOUNT_CONFLICT)
-      return options.onAccountConflict(result, qt).catch(leftToCaller)
+      return options.onAccountConflict(result, login).catch(leftToCaller)
     if (plain && result.code !== 0 && result.code !== ABORTED.code)
       void reportFailure(plain, result)
     return result
@@ -232,5 +233,3 @@ export function createExternalLoginController(options: ExternalLoginControllerOp
     }
   }
 }
-
-export type ExternalLoginController = ReturnType<typeof createExternalLoginController>

@@ -2,10 +2,10 @@ import { afterEach, expect, test, vi } from 'vitest'
 import { encryptLogin, SAMPLE_SALT as salt } from '../../../../sandbox/login-caller'
 import type { DeviceBindResult } from '../bind-result'
 import { queueContentAfterLogin } from './content-after-login'
+import { decryptLogin } from './encrypted-login'
 import { createExternalLogin } from './external-login'
 import type { LoginImportReceipt } from './login-controller'
 import { parseExternalLoginIntent } from './login-intent'
-import { decryptQtPayload } from './qt-payload'
 
 const SERIAL = 'AbCd𠮷f7'
 const PAIR = { Q: 'q=1', T: '文' }
@@ -35,7 +35,7 @@ test.each([
   ['INVALID_ARGUMENT', encryptLogin({ Q: 'a'.repeat(4097), T: 't' }, SERIAL)],
   ['INVALID_ARGUMENT', encryptLogin({ Q: '', T: '' }, SERIAL)],
 ])('a payload is refused with %s, case %$', (code, encrypted) => {
-  expect(() => decryptQtPayload(encrypted, SERIAL, { salt })).toThrow(code)
+  expect(() => decryptLogin(encrypted, SERIAL, { salt })).toThrow(code)
 })
 
 function setUp() {

@@ -26,11 +26,11 @@ export interface SmallWindowLaunchOptions {
 
 interface SmallWindowLaunchRequest {
   forFileAttach: boolean
-  /** Belongs to the login prompt that is shown for this request. */
+  /** Ends the login prompt that is shown for this request. */
   abort: AbortController
   loginShown: boolean
   waitingImport: boolean
-  /** Only decides when a long wait brings up the login. The request itself never expires. */
+  /** The request has waited so long that the login is shown. It never expires itself. */
   deadlineReached: boolean
   timer: NodeJS.Timeout
 }
@@ -132,7 +132,7 @@ export function createSmallWindowLaunchController(options: SmallWindowLaunchOpti
     if (pending !== request) return answer
 
     if (!answer.ok || answer.value === 'pending') {
-      // Only one of the two may hold the wish, or the window would open twice.
+      // The floating ball may have queued the request too, and the window would then open twice.
       options.cancelEntry()
       showLogin(request)
     } else if (request.forFileAttach !== forFileAttach) {
@@ -159,7 +159,7 @@ export function createSmallWindowLaunchController(options: SmallWindowLaunchOpti
     request.loginShown = true
     log('small stage=awaiting_login')
     const { signal } = request.abort
-    // Not within this step: showing the main window calls back into this controller.
+    // Later, because showing the main window calls back into this controller.
     queueMicrotask(async () => {
       try {
         if (!signal.aborted) await options.openLogin({ signal })

@@ -1,4 +1,4 @@
-/** Takes the launches that ask for the small window. It exists before the floating ball, and keeps them meanwhile. */
+/** Takes the launches that ask for the small window. Until the floating ball has started, it keeps them. */
 import type { Launch } from '../../launch/launch'
 import type { Lazy } from '../../lib/lazy'
 import type { VisibilityRequest } from '../../window/visibility-wish'
@@ -41,7 +41,7 @@ export function createSmallWindowRequests({
         requestSmallWindowLaunch({ forFileAttach: fileAttach?.ok })
     },
 
-    /** The later wish wins, unless files would be left without their window. */
+    /** A request for the main window replaces an earlier one for the small window, unless files wait for that. */
     onMainWindowRequested({ preserveSmallWindowLaunch }: VisibilityRequest) {
       if (preserveSmallWindowLaunch || hasSmallWindowFiles()) return
       kept = undefined
@@ -49,7 +49,7 @@ export function createSmallWindowRequests({
       opener?.coordinator.ifMade()?.cancel()
     },
 
-    /** Once the floating ball has started. */
+    /** Call it once the floating ball has started. */
     initializeSmallWindowLaunch(made: SmallWindowOpener) {
       opener = made
       if (kept) requestSmallWindowLaunch(kept)

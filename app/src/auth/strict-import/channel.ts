@@ -96,7 +96,8 @@ export async function requestViaDesktop(
   async function serveConnection(socket: net.Socket) {
     diagnostics('ipc_connected')
     destroyOnAbort(socket, finished.signal)
-    const hello = await readLine(socket).catch(() => undefined) // a stranger costs only its own connection
+    // A connection that fails here may be a stranger's, and the desktop client's is still to come.
+    const hello = await readLine(socket).catch(() => undefined)
     if (isClaimed || !hello || !provesSession(hello, session)) return socket.destroy()
     isClaimed = true
     diagnostics('ipc_authenticated')

@@ -5,13 +5,13 @@
 import { spawn } from 'node:child_process'
 import type { App } from 'electron'
 import { type CliDiagnostics, writeShortLine } from '../../launch/cli/cli-diagnostics'
+import { OPTIONS } from '../../launch/options'
 import { codedError, publicErrorCode } from '../../lib/coded-error'
 import { withTimeLimit } from '../../lib/time-limit'
 import { writeAllSync } from '../../lib/write-all'
 import { requestViaDesktop } from './channel'
 import {
   failure,
-  HOST_OPTION,
   MAX_MESSAGE_BYTES,
   parseRequest,
   parseStrictArguments,
@@ -90,7 +90,11 @@ async function importLogin(
   diagnostics('stdin_read_complete')
   announce(diagnostics, 'payload_validated')
   if (process.platform === 'win32') keepStdioFromHost(diagnostics)
-  const args = [...(app.isPackaged ? [] : [app.getAppPath()]), ...forwarded, HOST_OPTION]
+  const args = [
+    ...(app.isPackaged ? [] : [app.getAppPath()]),
+    ...forwarded,
+    OPTIONS.importLoginStrictHost,
+  ]
   return requestViaDesktop(request, session => launchHost(args, session), { diagnostics })
 }
 

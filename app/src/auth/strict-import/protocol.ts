@@ -3,6 +3,7 @@
  * desktop client that does the import.
  */
 import { deployment } from '../../foundation/deployment'
+import { INSTANCE_OPTIONS, OPTIONS } from '../../launch/options'
 import { codedError } from '../../lib/coded-error'
 import { fieldsOf, parseJson, textOf } from '../../lib/values'
 import {
@@ -14,21 +15,13 @@ import {
 } from '../bind-result'
 import { MAX_ENCRYPTED_LENGTH } from '../login-import/login-intent'
 
-export const PUBLIC_OPTION = '--import-qt-strict'
-export const HOST_OPTION = '--import-qt-strict-host'
 export const SESSION_ENV = 'ORVODESK_STRICT_IMPORT_SESSION'
 export const MAX_MESSAGE_BYTES = 24_576
 export const TOTAL_TIMEOUT_MS = 60_000
 export const STDIN_LIMIT_MS = 10_000
 
-const DEV_OPTIONS = [
-  '--orvodesk-user-data-dir',
-  '--orvodesk-core-addr',
-  '--orvodesk-state-dir',
-  '--orvodesk-device-namespace',
-]
 /** The command always waits, and a client that it starts always stays in the background. */
-const IGNORED_OPTIONS = ['--wait-result', '--background']
+const IGNORED_OPTIONS: string[] = [OPTIONS.waitResult, OPTIONS.background]
 const UUID = /^[\da-f]{8}-[\da-f]{4}-4[\da-f]{3}-[89ab][\da-f]{3}-[\da-f]{12}$/i
 const PUBLIC_CODE = /^([A-Z][A-Z\d_]{0,63}|\d{1,10})$/
 
@@ -62,15 +55,15 @@ export function parseStrictArguments(argv: readonly string[]): string[] {
     const key = argument.split('=', 1)[0]!
     if (seen.has(key)) throw codedError('INVALID_ARGUMENT')
     seen.add(key)
-    if (argument === PUBLIC_OPTION || IGNORED_OPTIONS.includes(argument)) continue
-    if (!DEV_OPTIONS.includes(key)) throw codedError('INVALID_ARGUMENT')
+    if (argument === OPTIONS.importLoginStrict || IGNORED_OPTIONS.includes(argument)) continue
+    if (!INSTANCE_OPTIONS.includes(key)) throw codedError('INVALID_ARGUMENT')
     forwarded.push(argument)
     if (argument !== key) continue
     const value = rest.shift()
     if (!value || value.startsWith('--')) throw codedError('INVALID_ARGUMENT')
     forwarded.push(value)
   }
-  if (!seen.has(PUBLIC_OPTION)) throw codedError('INVALID_ARGUMENT')
+  if (!seen.has(OPTIONS.importLoginStrict)) throw codedError('INVALID_ARGUMENT')
   return forwarded
 }
 
@@ -117,7 +110,10 @@ export function consumeHostSession(
 ): StrictImportSession {
   const session = parseJson(env[SESSION_ENV] ?? '')
   delete env[SESSION_ENV]
-  parseStrictArguments(argv.map(argument => (argument === HOST_OPTION ? PUBLIC_OPTION : argument)))
+  const { importLoginStrict, importLoginStrictHost } = OPTIONS
+  parseStrictArguments(
+    argv.map(argument => (argument === importLoginStrictHost ? importLoginStrict : argument)),
+  )
   if (!validSession(session)) throw codedError('INVALID_SESSION')
   return session
 }

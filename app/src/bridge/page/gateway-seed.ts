@@ -2,7 +2,7 @@
  * The workspace keeps its gateway's address in local storage, and asks the user before it takes another one from the
  * page's address. The client's own choice is stored before the page runs, so that nobody is asked about that.
  */
-import { resolveGatewayWsBase } from '../../foundation/entry-addresses'
+import { resolveGatewayWsBase } from '../../foundation/workspace-addresses'
 import { isAllowedHost, LOOPBACK_HOSTS } from '../trusted-hosts'
 
 export const SETTINGS_KEY = 'dizevozo.control.settings.v1'

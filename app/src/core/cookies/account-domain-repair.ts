@@ -16,7 +16,7 @@ import {
   writeToAccountDomain,
 } from './cookie-domains'
 
-/** An expiry crosses as a fraction of seconds; a copy that came back rounded would be rewritten for ever. */
+/** Electron may return an expiry a little rounded. Such a copy counts as equal, or it would be written for ever. */
 const EXPIRY_PRECISION_SECONDS = 0.001
 
 /** Rejects only when the product's own cookies cannot be read or the store cannot be persisted. */

@@ -3,22 +3,18 @@
  * the rest of the client when the login changes or ends. No cookie is ever written to a file for the core.
  */
 import type { Cookie, Cookies } from 'electron'
+import type { LoginCookieName, LoginPair } from '../../foundation/login-cookie-names'
 import { errorMessage } from '../../lib/coded-error'
 import { syncPrimaryAuthCookiesToAdditionalDomains } from './account-domain-repair'
-import {
-  COOKIE_DOMAINS,
-  type CookieStore,
-  isPrimaryAuthCookie,
-  type QtPair,
-} from './cookie-domains'
+import { COOKIE_DOMAINS, type CookieStore, isPrimaryAuthCookie } from './cookie-domains'
 import { type CookieHeader, isLogout, readCookieHeader } from './cookie-header'
 import { type ImportReport, writeImportedPair } from './cookie-import'
 import { createHeaderNotifier, type HeaderNotifierOptions, isFilled, log } from './header-notifier'
 import { createLoginDelivery, type RetryOptions } from './login-delivery'
 
 /**
- * How Electron tells of a cookie that is written again: as removed, and then as inserted, which decides whether the
- * login has changed. A server may send the same login with every answer.
+ * The causes of a cookie change that is no change of login. A server may send the same login with every answer. Electron
+ * reports each such cookie twice: as removed ("overwrite"), then as inserted, with a cause that says what is new.
  */
 const NO_LOGIN_CHANGE = [
   'overwrite',
@@ -44,15 +40,13 @@ export interface CookieBridgeOptions extends HeaderNotifierOptions, RetryOptions
   onAuthCookieChanged?: (change: AuthCookieChange) => unknown
 }
 
-export type CookieBridge = ReturnType<typeof createCookieBridge>
-
 export function createCookieBridge(options: CookieBridgeOptions) {
   const { cookies, sls, onLogout } = options
   let { onAuthCookieChanged } = options
   const delivery = createLoginDelivery(createHeaderNotifier(options), options)
   let observed: CookieHeader | undefined
   /** The pair that the last import wrote, by which the watch knows the bridge's own writes. */
-  let importedBrowserQt: QtPair | undefined
+  let importedLogin: LoginPair | undefined
   let debounceTimer: NodeJS.Timeout | undefined
 
   return {
@@ -72,15 +66,16 @@ export function createCookieBridge(options: CookieBridgeOptions) {
 
     /** `browserOnly` keeps the pair from the core, for an account other than the one the device is bound to. */
     async syncImportedBrowserCookies(
-      { Q, T }: QtPair,
+      login: LoginPair,
       report?: ImportReport | null,
       { browserOnly = false } = {},
     ): Promise<boolean> {
-      if (!isFilled(Q) || !isFilled(T)) return false
-      // Both outlive a failed import, so that a half-written pair cannot displace credentials that work.
-      importedBrowserQt = { Q, T }
-      delivery.setBrowserOnlyPair(browserOnly ? importedBrowserQt : undefined)
-      return writeImportedPair(cookies, importedBrowserQt, report)
+      if (!isFilled(login.Q) || !isFilled(login.T)) return false
+      // Noted before the first write, and kept when a write fails: a half-written login must neither pass for one that
+      // the user has made, which would take the core's working credentials away, nor reach the core itself.
+      importedLogin = login
+      delivery.setBrowserOnlyPair(browserOnly ? login : undefined)
+      return writeImportedPair(cookies, login, report)
     },
 
     /** Nothing reaches the core from now on; a logout is still noticed. */
@@ -117,9 +112,9 @@ export function createCookieBridge(options: CookieBridgeOptions) {
 
   function noteChange(cookie: Cookie, cause: string, removed: boolean) {
     if (!COOKIE_DOMAINS.some(domain => cookie.domain?.endsWith(domain.slice(1)))) return
-    const isOwnWrite = !removed && cookie.value === importedBrowserQt?.[cookie.name as keyof QtPair]
+    const isOwnWrite = !removed && cookie.value === importedLogin?.[cookie.name as LoginCookieName]
     if (isPrimaryAuthCookie(cookie) && !NO_LOGIN_CHANGE.includes(cause) && !isOwnWrite) {
-      // The browser's identity counts again.
+      // The user has signed in or out: neither an imported login nor the credentials of a binding count any more.
       forgetImportedPair()
       delivery.discardBoundCredentials()
       void announceLoginChange({ name: cookie.name, value: removed ? '' : cookie.value, removed })
@@ -129,7 +124,7 @@ export function createCookieBridge(options: CookieBridgeOptions) {
   }
 
   function forgetImportedPair() {
-    importedBrowserQt = undefined
+    importedLogin = undefined
     delivery.setBrowserOnlyPair(undefined)
   }
 

@@ -1,13 +1,13 @@
-/** Where the login cookies `Q` and `T` lie in the browser's store, and how a cookie's scope is read and written. */
+/** Where the login cookies lie in the browser's store, and how a cookie's scope is read and written. */
 import type { Cookie, Cookies } from 'electron'
 import { deployment } from '../../foundation/deployment'
+import {
+  ACCOUNT_COOKIE,
+  isLoginCookieName,
+  PROOF_COOKIE,
+} from '../../foundation/login-cookie-names'
 
 export type CookieStore = Pick<Cookies, 'get' | 'set' | 'remove' | 'flushStore'>
-
-export interface QtPair {
-  Q: string
-  T: string
-}
 
 export interface AccountDomain {
   /** With its leading dot. */
@@ -15,14 +15,14 @@ export interface AccountDomain {
   writeUrl: string
 }
 
-/** `T` first: a failure half-way leaves an incomplete pair, never a new `Q` beside an old `T`. */
-export const WRITE_ORDER = ['T', 'Q'] as const
+/** The account last: a failure half-way leaves an incomplete login, never one account beside another one's proof. */
+export const WRITE_ORDER = [PROOF_COOKIE, ACCOUNT_COOKIE] as const
 
 const { webDomain, workHost, makerDomains } = deployment()
 /** The first two of the maker's domains share the product's accounts. */
 const accountDomains = makerDomains.slice(0, 2)
 
-/** The core gets every cookie of these; of `Q` and `T` the first domain's win. */
+/** The core gets every cookie of these domains. Of the login cookies, those of the first domain that has them count. */
 export const COOKIE_DOMAINS = [webDomain, ...accountDomains].map(domain => `.${domain}`)
 
 export const IMPORTED_BROWSER_COOKIE_DOMAINS = {
@@ -59,13 +59,13 @@ export function scopesOf(cookies: Cookie[], name: string, domains: string[]): Co
   )
 }
 
-/** The scope that the others follow: the canonical one, else the first. */
+/** The cookie after which copies on other domains are made: the apex domain's, else the first. */
 export function leadingScope(scopes: Cookie[]): Cookie | undefined {
   return scopes.find(isCanonical) ?? scopes[0]
 }
 
 export function isPrimaryAuthCookie(cookie: Cookie): boolean {
-  return isWithin(cookie, webDomain) && (cookie.name === 'Q' || cookie.name === 'T')
+  return isWithin(cookie, webDomain) && isLoginCookieName(cookie.name)
 }
 
 /**
@@ -94,7 +94,7 @@ export function writeToAccountDomain(
     domain,
     path: '/',
     secure: true,
-    httpOnly: cookie.name === 'T',
+    httpOnly: cookie.name === PROOF_COOKIE,
     sameSite: 'no_restriction',
     ...remainingExpiry(cookie),
   })

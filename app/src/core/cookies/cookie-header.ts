@@ -1,8 +1,14 @@
 /** The browser's cookies of the account domains as one `Cookie` header. */
 import type { Cookie } from 'electron'
-import { COOKIE_DOMAINS, type CookieStore, isWithin, type QtPair } from './cookie-domains'
+import {
+  ACCOUNT_COOKIE,
+  isLoginCookieName,
+  type LoginPair,
+  PROOF_COOKIE,
+} from '../../foundation/login-cookie-names'
+import { COOKIE_DOMAINS, type CookieStore, isWithin } from './cookie-domains'
 
-export interface CookieHeader extends QtPair {
+export interface CookieHeader extends LoginPair {
   /** Empty when there is no cookie, which tells the core that the user is logged out. */
   value: string
   count: number
@@ -17,16 +23,15 @@ export async function readCookieHeader(store: CookieStore): Promise<CookieHeader
   for (const domain of COOKIE_DOMAINS) {
     for (const cookie of all.filter(each => isWithin(each, domain))) {
       // The login counts once, so that a stale copy on a later domain is dropped.
-      const isLogin = cookie.name === 'Q' || cookie.name === 'T'
-      const key = isLogin ? cookie.name : `${cookie.name}=${cookie.value}`
+      const key = isLoginCookieName(cookie.name) ? cookie.name : `${cookie.name}=${cookie.value}`
       if (!kept.has(key)) kept.set(key, cookie)
     }
   }
   return {
     value: Array.from(kept.values(), ({ name, value }) => `${name}=${value}`).join('; '),
     count: kept.size,
-    Q: kept.get('Q')?.value ?? '',
-    T: kept.get('T')?.value ?? '',
+    [ACCOUNT_COOKIE]: kept.get(ACCOUNT_COOKIE)?.value ?? '',
+    [PROOF_COOKIE]: kept.get(PROOF_COOKIE)?.value ?? '',
   }
 }
 

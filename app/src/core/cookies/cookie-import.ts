@@ -1,5 +1,11 @@
 /** Writes an imported login into every scope that the browser's store has for it, and persists the store. */
 import type { Cookie } from 'electron'
+import {
+  ACCOUNT_COOKIE,
+  type LoginCookieName,
+  type LoginPair,
+  PROOF_COOKIE,
+} from '../../foundation/login-cookie-names'
 import { codedError } from '../../lib/coded-error'
 import { type Fields, textOf } from '../../lib/values'
 import {
@@ -10,7 +16,6 @@ import {
   leadingScope,
   normalizeCookieDomain,
   primaryScopes,
-  type QtPair,
   remainingExpiry,
   WRITE_ORDER,
   writeToAccountDomain,
@@ -31,12 +36,15 @@ const FLUSH_FAILED = 'BROWSER_COOKIE_FLUSH_FAILED'
 /** False when the store did not take the pair. Rejects when a read, a primary write or the persisting fails. */
 export async function writeImportedPair(
   store: CookieStore,
-  pair: QtPair,
+  pair: LoginPair,
   listener?: ImportReport | null,
 ): Promise<boolean> {
   const found = await store.get({ url: primary.writeUrl })
   if (!Array.isArray(found)) return false
-  const scopes = { Q: primaryScopes(found, 'Q'), T: primaryScopes(found, 'T') }
+  const scopes = {
+    [ACCOUNT_COOKIE]: primaryScopes(found, ACCOUNT_COOKIE),
+    [PROOF_COOKIE]: primaryScopes(found, PROOF_COOKIE),
+  }
   report('progress', 'browser_cookie_scope_scan', describeScan(scopes))
 
   for (const name of WRITE_ORDER) {
@@ -50,7 +58,7 @@ export async function writeImportedPair(
   await persist()
   return true
 
-  async function writeScope(name: keyof QtPair, scope: Scope, isAdded: boolean) {
+  async function writeScope(name: LoginCookieName, scope: Scope, isAdded: boolean) {
     const detail = {
       cookie_name: name,
       target_scope: describeCookieScope(scope),
@@ -79,9 +87,12 @@ export async function writeImportedPair(
 
   async function verify() {
     const stored = await store.get({ url: primary.verifyUrl })
-    const isReady = (name: keyof QtPair) =>
+    const isReady = (name: LoginCookieName) =>
       primaryScopes(stored, name).some(each => isCanonical(each) && each.value === pair[name])
-    const detail = { canonical_q_ready: isReady('Q'), canonical_t_ready: isReady('T') }
+    const detail = {
+      canonical_q_ready: isReady(ACCOUNT_COOKIE),
+      canonical_t_ready: isReady(PROOF_COOKIE),
+    }
     const isVerified = detail.canonical_q_ready && detail.canonical_t_ready
     if (isVerified) report('progress', 'browser_cookie_scope_normalized', detail)
     else report('partial', 'browser_cookie_scope_verify_failed', detail)
@@ -124,9 +135,9 @@ export async function writeImportedPair(
   }
 }
 
-function addedCanonicalScope(name: keyof QtPair, model: Scope = {}): Scope {
+function addedCanonicalScope(name: LoginCookieName, model: Scope = {}): Scope {
   const { sameSite, expirationDate } = model
-  const httpOnly = name === 'T' || model.httpOnly
+  const httpOnly = name === PROOF_COOKIE || model.httpOnly
   return { domain: primary.domain, path: '/', httpOnly, sameSite, expirationDate }
 }
 
@@ -134,7 +145,7 @@ function normalizeSameSite(value: unknown) {
   return SAME_SITE_VALUES.find(known => known === value) ?? 'no_restriction'
 }
 
-function describeScan({ Q, T }: Record<keyof QtPair, Scope[]>) {
+function describeScan({ Q, T }: Record<LoginCookieName, Scope[]>) {
   return {
     q_scopes: Q.map(describeCookieScope),
     t_scopes: T.map(describeCookieScope),

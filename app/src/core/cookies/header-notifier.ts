@@ -8,7 +8,7 @@ import { connectRequest, type GatewayRequest } from '../socket/gateway-frames'
 import type { CoreSocket, OpenCoreSocket } from '../socket/local-core-socket'
 
 const NOTIFY_TIMEOUT_MS = 8000
-/** A core that stays down costs one record at first, and then one for this many failures. */
+/** While the core is down, the first failure is recorded, and after it only one in this many. */
 const NOTIFY_FAIL_HEARTBEAT = 20
 
 export interface CredentialContext {

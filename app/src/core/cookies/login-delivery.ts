@@ -2,7 +2,7 @@
  * Keeps the core's login headers up to date: the browser's cookies, one attempt at a time and retried with a
  * back-off, or, while the device is bound, the server credentials of that binding.
  */
-import type { QtPair } from './cookie-domains'
+import { type LoginPair, loginCookieHeader } from '../../foundation/login-cookie-names'
 import type { CookieHeader } from './cookie-header'
 import { isFilled, log, type NotifyHeaders } from './header-notifier'
 
@@ -14,7 +14,7 @@ export interface RetryOptions {
   retryMaxMs?: number
 }
 
-export interface ServerCredentials extends QtPair {
+export interface ServerCredentials extends LoginPair {
   refreshToken: string
   vmId?: string
 }
@@ -36,12 +36,12 @@ export function createLoginDelivery(
   let desired: CookieHeader | undefined
   let boundCredentials: BoundCredentials | undefined
   /** The login of an account conflict: the browser may show it, the core must never get it. */
-  let browserOnlyImportedQt: QtPair | undefined
-  /** The read that held that pair; it stays withheld after the pair is forgotten, until the next read. */
+  let browserOnlyLogin: LoginPair | undefined
+  /** The last read, when it held that login. It never goes to the core, not even once `browserOnlyLogin` is forgotten. */
   let withheld: CookieHeader | undefined
-  /** What the core is known to hold. */
+  /** The login that the core has acknowledged; undefined while that is uncertain. */
   let held: Login | undefined
-  /** Counts the demands for a delivery that is made even if the core seems to hold the login. */
+  /** Counts the forced deliveries, which are made even if the core seems to hold the login. */
   let demands = 0
   let inFlight: Promise<boolean> | undefined
   let retryDelayMs = retryBaseMs
@@ -79,15 +79,15 @@ export function createLoginDelivery(
     },
 
     /** True only when the core acknowledged exactly these credentials and they are still the current ones. */
-    async syncBoundCredentials({ Q, T, refreshToken, vmId = '' }: ServerCredentials) {
-      if (stopped || ![Q, T, refreshToken].every(isFilled)) return false
+    async syncBoundCredentials({ refreshToken, vmId = '', ...login }: ServerCredentials) {
+      if (stopped || ![login.Q, login.T, refreshToken].every(isFilled)) return false
       const previous = boundCredentials
-      const candidate = { cookieStr: `Q=${Q}; T=${T}`, refreshToken, vmId }
+      const candidate = { cookieStr: loginCookieHeader(login), refreshToken, vmId }
       boundCredentials = candidate
       await deliver()
       if (boundCredentials !== candidate) return false
       const ok = held === candidate
-      if (ok) browserOnlyImportedQt = undefined
+      if (ok) browserOnlyLogin = undefined
       else boundCredentials = previous
       return ok
     },
@@ -102,8 +102,8 @@ export function createLoginDelivery(
       cancelRetry()
     },
 
-    setBrowserOnlyPair(pair: QtPair | undefined) {
-      browserOnlyImportedQt = pair
+    setBrowserOnlyPair(pair: LoginPair | undefined) {
+      browserOnlyLogin = pair
       noteBrowserOnlyRead()
     },
 
@@ -162,7 +162,7 @@ export function createLoginDelivery(
     return ok
   }
 
-  /** Credentials of a binding wait for the core's next start instead. */
+  /** Only for the browser's cookies: the credentials of a binding are delivered again at the core's next start. */
   function scheduleRetry(login: Login) {
     if (typeof login !== 'string') return
     const delayMs = retryDelayMs
@@ -184,7 +184,7 @@ export function createLoginDelivery(
   }
 
   function noteBrowserOnlyRead() {
-    const pair = browserOnlyImportedQt
+    const pair = browserOnlyLogin
     if (pair && desired?.Q === pair.Q && desired.T === pair.T) withheld = desired
   }
 }

@@ -1,15 +1,15 @@
 /** Runs the list of what belongs to a login when that changes or ends. */
 import { errorMessage } from '../../lib/coded-error'
 
-/** The steps after it begin only when all before it have ended. Other steps are started without waiting. */
+/** Stands between two steps of a list: what follows begins only when everything before has ended. */
 export const WAIT = Symbol('wait')
 
-/** What belongs to a login. It survives every occasion for which it has no step. */
+/** Something that belongs to a login, and what becomes of it. On an occasion without a step it stays as it is. */
 export interface LoginStep {
   name: string
   /** At once, for every change of the login cookies: also when the login of the same account is renewed. */
   changed?: () => unknown
-  /** Nobody is signed in any more. What is no younger than `endedAt` belonged to the account that was. */
+  /** Nobody is signed in any more. Whatever has arrived up to `endedAt` belonged to the account that has left. */
   signedOut?: (endedAt: number) => unknown
   /** Another account has signed in than the last one, which left at `endedAt`. */
   replaced?: (endedAt: number) => unknown

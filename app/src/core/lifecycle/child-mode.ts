@@ -7,7 +7,7 @@ import type { LifecycleContext } from './lifecycle-context'
 import { CoreLifecycleError, errorRecord } from './lifecycle-error'
 
 const UNKNOWN_PORT_WAIT_ATTEMPTS = 10
-/** The supervisor starts the child by itself once such a port is free. */
+/** The port is taken. The supervisor waits for it, and then starts the child by itself. */
 const BLOCKED_REASONS = ['port-in-use-unknown', 'port-in-use', 'port-release-timeout']
 
 type StartReason = 'app-start' | 'retry' | 'service-rollback' | 'service-disabled'
@@ -20,7 +20,7 @@ export async function bootChild(core: LifecycleContext, reason: 'app-start' | 'r
   await startChild(core, reason)
 }
 
-/** Only the client's start puts up with a blocked port. */
+/** A port that is taken fails every start but the client's own, which goes on without a core until the port is free. */
 export async function startChild(core: LifecycleContext, reason: StartReason) {
   const preparingSince = Date.now()
   const binaries = await core.prepareRuntimeBinaries()

@@ -12,7 +12,7 @@ export interface CoreStartOptions {
   startLifecycle: () => Promise<CoreLifecycleSnapshot>
   /** Its `onCoreReady` delivers the login cookies again, and resolves to whether the core took them. */
   ensureCookieBridge: () => { onCoreReady(): Promise<boolean> }
-  /** The first step of every readiness. */
+  /** Called first, each time the core has become ready. */
   notifyPage: () => void
   /** False on a system for which no complete package is built. */
   isSupportedTarget: () => boolean
@@ -36,11 +36,11 @@ export function createCoreStart(options: CoreStartOptions) {
     start,
     activateExternalLoginRuntime,
 
-    /** Each time a child core has become healthy. */
+    /** Calls back each time a child core has become healthy. */
     onReady: (listener: () => void) => void listeners.ready.push(listener),
-    /** Once, when a login can be handed to the core. The listener must not wait for anything. */
+    /** Calls back once, when a login can be handed to the core. The listener must not wait for anything. */
     onLoginRuntime: (install: () => void) => void listeners.loginRuntime.push(install),
-    /** Once, when the start is over, however it went; not during a quit. */
+    /** Calls back once, when the start is over, however it went; not during a quit. */
     onSettled: (listener: (typeof listeners.settled)[number]) =>
       void listeners.settled.push(listener),
 
@@ -88,7 +88,7 @@ export function createCoreStart(options: CoreStartOptions) {
     timeline.markCoreDone(result?.status ?? 'error')
   }
 
-  /** A forced call knows that the core is up, so a failed delivery of empty cookies must not keep a login out. */
+  /** With `forceCoreSync` the core is known to be up, and logins are let in even if it refuses the browser's cookies. */
   async function activateExternalLoginRuntime({ forceCoreSync = false } = {}): Promise<boolean> {
     if (externalLoginRuntimeActivated && !forceCoreSync) return true
     if (!(await ensureCookieBridge().onCoreReady())) {

@@ -100,7 +100,7 @@ export function createLifecycleContext({
   /** From `stop` to the next start: no child is started, and no preparation request is repeated. */
   const state = { isStopped: false }
   let settled: Situation = { actualMode: 'none', status: 'stopped', lastError: null }
-  /** The supervisor's count at that moment. */
+  /** The supervisor's `readyCount` when `settled` was noted. */
   let settledAt = 0
   const supervisor = supervisorFactory({
     addr,
@@ -157,7 +157,7 @@ export function createLifecycleContext({
     },
   }
 
-  /** Every operation says here what it has done. How a running core fares is not stored: see below. */
+  /** Notes how an operation has ended. `situation` adds what has happened to the core since then. */
   function enter(change: Partial<Situation>) {
     settled = { ...situation(), ...change }
     settledAt = supervisor.getStatus().readyCount
@@ -172,7 +172,7 @@ export function createLifecycleContext({
     return settled
   }
 
-  /** Once the service has answered. */
+  /** Call it once the service has answered. */
   async function enterService(lastError: LifecycleErrorRecord | null = null) {
     await outsideCore.look()
     enter({ actualMode: 'service', status: 'running', lastError })
@@ -182,7 +182,7 @@ export function createLifecycleContext({
     const occupier = await portOccupierProbe(addr.port)
     if (occupier && occupier.occupierPid !== pid) return false
     if (occupier && mayControl(pid)) return true
-    // It may run under an account of its own, or the system names no listeners: then the system vouches for its service.
+    // A service can run under another account, and some systems name no listeners. The system's word must do then.
     return runMode === 'service' && (await serviceManager().status()).running
   }
 

@@ -36,7 +36,7 @@ export function errorRecord(failure: unknown): LifecycleErrorRecord {
   }
 }
 
-/** A failed command's own code takes the place of the step's. */
+/** Throws for a failed command, with its own code or else the given one. */
 export function insistOnSuccess(result: CommandResult, code: string, message: string) {
   if (!result.ok) throw new CoreLifecycleError(codeOf(result, code), message, result)
 }

@@ -76,7 +76,7 @@ export function createCoreLifecycleManager(options: LifecycleOptions) {
   }
 
   function joinSlot(operation: Promise<CoreLifecycleSnapshot>) {
-    return operation.catch(() => snapshot()) // a failed rollback is in the state as well
+    return operation.catch(() => snapshot()) // which shows a failed rollback too
   }
 
   /** The service status stays out of the result: reading it would run the core's command line once more. */
@@ -100,7 +100,7 @@ export function createCoreLifecycleManager(options: LifecycleOptions) {
     return snapshot()
   }
 
-  /** Not earlier: what follows from a core would compete with the preparation for the computer. */
+  /** Not before the runtimes are prepared: the work that a found core brings would slow that down. */
   function watchOutsideCore() {
     if (!state.isStopped) core.outsideCore.start()
   }
@@ -146,7 +146,7 @@ export function createCoreLifecycleManager(options: LifecycleOptions) {
     }
   }
 
-  /** A service keeps running. */
+  /** Ends a child. A service keeps running. */
   async function stop() {
     state.isStopped = true
     browserProfile.cancel()
@@ -168,7 +168,7 @@ export function createCoreLifecycleManager(options: LifecycleOptions) {
     return snapshot(await core.serviceManager().status())
   }
 
-  /** A settled snapshot is taken by an operation at its end, and so ignores the slot. */
+  /** An operation takes a settled snapshot at its end. It still holds the slot then, which doesn't count as busy. */
   function snapshot(service?: ServiceStatus, { settled = true } = {}): CoreLifecycleSnapshot {
     const child = supervisor.getStatus()
     const { actualMode, status, lastError } = core.situation()
@@ -188,7 +188,7 @@ export function createCoreLifecycleManager(options: LifecycleOptions) {
     }
   }
 
-  /** Whether the core on the port is one that may have the login. Another computer's was chosen by its address. */
+  /** Whether the core on the port is one that may have the login. One on another computer was chosen by its address. */
   function isCoreVerified(): boolean {
     const isElsewhere = !LOOPBACK_HOSTS.includes(addr.host)
     return isElsewhere || supervisor.isVerified() || !!core.outsideCore.runMode()

@@ -20,7 +20,7 @@ export interface OutsideCoreOptions {
   /** Whether the process that the answer names really listens there, and may be trusted. */
   isConfirmed: (core: CoreHealthResponse) => Promise<boolean>
   isAlive: (pid: number) => boolean
-  /** While the client has a core of its own, there is nothing to watch. */
+  /** Whether the client has a core of its own. There is nothing to watch then. */
   hasOwnCore: () => boolean
   /** Called for every such core, and for each of its starts. */
   onFound: () => void
@@ -53,7 +53,7 @@ export function createOutsideCore(options: OutsideCoreOptions) {
     runMode: () => (core && options.isAlive(core.pid) ? core.runMode : undefined),
   }
 
-  /** Never rejects. A look that is under way may have begun before whatever the caller wants to have seen. */
+  /** Never rejects. A look under way may have missed what the caller wants to find, so another one follows it. */
   function look(): Promise<void> {
     looking = looking.then(async () => {
       const signal = watch?.signal

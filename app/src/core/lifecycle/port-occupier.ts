@@ -30,7 +30,7 @@ function readFailedLsof(error: unknown): string | null {
   return code === 1 && (stdout || !stderr) ? textOf(stdout) : null
 }
 
-export function parseNetstatListeningPid(output: string, port: number): number | null {
+function parseNetstatListeningPid(output: string, port: number): number | null {
   let fallback: number | null = null
   for (const line of output.toUpperCase().split(/\r?\n/)) {
     const columns = line.trim().split(/\s+/)

@@ -50,7 +50,7 @@ export function requestBuiltinAssetsPrepare(host: string, port: number, options?
   return runPrepareWithRetry(() => requestOnce(BUILTIN_ASSETS, host, port, options), options)
 }
 
-export async function runPrepareWithRetry(
+async function runPrepareWithRetry(
   attempt: () => Promise<PrepareRequestResult>,
   { delay = wait, isCancelled = () => false }: RetryOptions = {},
 ): Promise<PrepareRequestResult> {
@@ -104,7 +104,7 @@ function failed(requestStatus: string, errorCode: string, retryable: boolean) {
   return { terminalOutcome: 'error', requestStatus, errorCode, retryable } as const
 }
 
-/** This token lies in the state folder as the core's browser automation knows it, which is not always the client's. */
+/** The token lies in the state folder of the core's browser automation, which is not always the client's. */
 async function readPrepareToken(): Promise<string> {
   const { DIZEVOZO_STATE_DIR, RUVEZERA_STATE_DIR } = process.env
   const state = DIZEVOZO_STATE_DIR || RUVEZERA_STATE_DIR || path.join(os.homedir(), '.orvodesk')

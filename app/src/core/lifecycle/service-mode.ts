@@ -206,7 +206,7 @@ async function uninstall(manager: ServiceCommands) {
   insistOnSuccess(result, 'SERVICE_UNINSTALL_FAILED', 'failed to uninstall ovcore service')
 }
 
-/** A full disk must not keep the core from being brought back; the next start meets the transition again. */
+/** Forgets a switch that has failed. On a full disk that fails too, and the next start tries the switch again. */
 function abandonTransition(core: LifecycleContext) {
   try {
     core.settings.clearTransition()

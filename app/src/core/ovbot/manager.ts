@@ -107,7 +107,7 @@ export function createOvbotManager({ sealCredential, env = process.env }: OvbotM
     log('stop: no managed child; run `ovbot stop` for external instance')
     try {
       const child = spawn(executable, ['stop'], { env, stdio: 'ignore', windowsHide: true })
-      child.on('error', () => {}) // the missing pid has already told
+      child.on('error', () => {}) // a program that didn't start has no pid, which the next line sees
       if (child.pid) return { succ: true, reason: 'cli-stop' }
     } catch {
       // Some failures to start are thrown; the page gets the same reason.

@@ -9,7 +9,7 @@ export interface OvbotLocations extends ResourceLocations {
   platform?: NodeJS.Platform
 }
 
-/** The developer's own helper and no other; else the installed one, else one built beside the sources. */
+/** A helper that the environment names and no other; else the installed one, else one built beside the sources. */
 export function resolveOvbotBin({
   env = process.env,
   platform = process.platform,

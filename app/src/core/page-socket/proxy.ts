@@ -69,7 +69,7 @@ function createOwner(
   onDestroyed: () => void,
 ) {
   const connections = new Map<string, Connection>()
-  /** Ended silently by a navigation that is still under way. If the document survives it, it has to be told. */
+  /** Connections that a navigation under way has ended. If it comes to nothing, their page lives on and is told. */
   let interrupted: PageEnd[] = []
 
   const stopWatching = watchNavigations(contents, {

@@ -33,13 +33,13 @@ export function pickBoxSn(list: unknown, vmId: string | null): string | null {
 }
 
 /** Throws when the entry's `api_url` has a malformed escape. */
-export function boxSnOfEntry(entry: unknown): string | null {
+function boxSnOfEntry(entry: unknown): string | null {
   const { box_sn, api_url } = fieldsOf(entry)
   const [, deviceId = ''] = /[?&]device_id=([^&]*)/.exec(textOf(api_url)) ?? []
   return textOf(box_sn) || decodeURIComponent(deviceId) || null
 }
 
-export function deviceMidOf(boxSn: unknown): string | null {
+function deviceMidOf(boxSn: unknown): string | null {
   return textOf(boxSn).split('_')[0] || null
 }
 

@@ -4,7 +4,7 @@ import { errorMessage } from '../../lib/coded-error'
 import { nativeFunctionOnWorker } from '../../lib/native-function'
 
 const SW_HIDE = 0
-/** Also what a declined prompt gives. */
+/** ShellExecute returns it when the user has declined the prompt, too. */
 const ACCESS_DENIED = 5
 const LAST_ERROR_VALUE = 32
 

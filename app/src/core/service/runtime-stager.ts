@@ -9,7 +9,7 @@ import { fieldsOf } from '../../lib/values'
 import { BUILTIN_ARCHIVES } from '../../runtimes/registry'
 import type { RunnableCore } from '../supervisor/supervision'
 
-export const RUNTIME_READY_MARKER = '.runtime-ready.json'
+const RUNTIME_READY_MARKER = '.runtime-ready.json'
 export const SHARED_ASSETS = BUILTIN_ARCHIVES
 const SCHEMA_VERSION = 5
 /** The core's name in earlier releases. */
@@ -67,7 +67,7 @@ export function createCoreRuntimeStager(options: StagerOptions) {
 
   return { runtimeRoot, stage, isCurrent }
 
-  /** The marker goes first and comes back last, so that a staging cut short never counts as current. */
+  /** The marker is removed first and written last, so that a copy cut short never counts as current. */
   async function stage(source: RunnableCore | null): Promise<RunnableCore> {
     if (!source?.corePath) throw new Error('ovcore binary not found')
     const { core, companions, assets } = planCopies(source)

@@ -14,7 +14,7 @@ export type ExchangeOutcome =
 
 export interface ExchangeOptions {
   timeoutMs: number
-  /** Lets the time limit end an exchange whose socket the core has closed. */
+  /** Waits until the time limit, even when the core has closed the socket. */
   ignoreClose?: boolean
 }
 

@@ -6,7 +6,7 @@ export type BlockedPort = ReturnType<typeof createBlockedPort>
 
 export function createBlockedPort({ options, state, event }: Supervision, poll: () => void) {
   let blocked: { since: number; alerted: boolean; timer: NodeJS.Timeout } | undefined
-  /** The client whose core holds the port. */
+  /** The pid of the other client whose core holds the port, if it is one. */
   let client: number | undefined
 
   return {
@@ -25,7 +25,7 @@ export function createBlockedPort({ options, state, event }: Supervision, poll: 
 
     leave,
 
-    /** The core that this client leaves behind can be taken over. */
+    /** Whether that client has ended, so that its core can be taken over. */
     hasLostClient: () => client !== undefined && !options.isAlive(client),
 
     noteStillHeld() {

@@ -24,7 +24,7 @@ export function requestCore({ body, timeoutMs, ...target }: CoreRequest) {
   return new Promise<{ status: number; text: string }>((resolve, reject) => {
     const timeOut = () => reject(codedError('ETIMEDOUT', 'health timeout'))
     const cutOff = () => reject(codedError('ECONNRESET', 'aborted'))
-    // A connection of its own: a kept one may have been closed by a core that is perfectly well.
+    // Always a new connection: a core that is well may have closed a kept one, and the request would fail.
     request = http.request({ ...target, agent: false, timeout: timeoutMs }, response => {
       let text = ''
       const finish = () => resolve({ status: response.statusCode ?? 0, text })

@@ -41,7 +41,7 @@ export function createChildKeeper(
     /** The spawn in flight, if any; its failure is for whoever began it. */
     spawnInFlight: () => spawning?.catch(() => {}),
 
-    /** The supervisor's own child stays what it is, with its output and its exit event. */
+    /** Holds a core that is running already. One that was started here keeps its output and its exit event. */
     adopt(pid: number) {
       if (state.child?.pid !== pid) state.child = { pid, adopted: true, startTime: noteCore(pid) }
     },
@@ -67,7 +67,7 @@ export function createChildKeeper(
     return child
   }
 
-  /** For another client, which may find the core while this one lives or after it has crashed. */
+  /** Writes down whose core this is, for another client that finds it while this one lives or after it has crashed. */
   async function noteCore(pid: number): Promise<string | null> {
     const [startTime, ownStartTime] = await Promise.all([pid, process.pid].map(startTimeOf))
     if (!startTime || !ownStartTime) return startTime ?? null

@@ -7,9 +7,9 @@ import { mayControl } from './process-stop'
 import type { Supervision } from './supervision'
 
 export interface PortOwner {
-  /** A client of this user has started it, and has gone. */
+  /** The core is this user's, and no other client uses it any more: this one may take it over or end it. */
   isLeftOver: boolean
-  /** The pid of the living client that uses it. */
+  /** The pid of another client that runs and uses the core. */
   client?: number
 }
 
@@ -31,7 +31,7 @@ export async function identifyOwner(
   if (!occupier || !mayControl(pid)) return { isLeftOver: false }
   const parent = Number(parentPid)
   if (!(parent > 0) || !options.isAlive(parent)) return { isLeftOver: true }
-  // A process that started after the core has only inherited the pid of its client.
+  // A process that is younger than the core can't have started it: the system has given the client's pid to another.
   const parentStartTime = await startTimeOf(parent)
   return judge(parent, !startTime || !parentStartTime || parentStartTime <= startTime)
 }

@@ -57,7 +57,7 @@ export async function spawnAndWait(attempt: AttemptContext): Promise<StartResult
   return failure ?? waitForHealth(attempt, await spawnChild(attempt, binaries, env))
 }
 
-/** A core holds the port. Returns nothing when it was one of another version and has gone. */
+/** Decides about the core that holds the port. Returns nothing when that was of another version and has been ended. */
 async function meetOwner(attempt: AttemptContext, owner: CoreHealthResponse) {
   const { options, event } = attempt
   const binaries = binariesOf(attempt)

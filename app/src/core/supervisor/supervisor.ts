@@ -164,7 +164,7 @@ export function createCoreSupervisor(given: SupervisorOptions = {}) {
     const result = await probeChild(child)
     if (!result || isProbeResourceExhaustion(result)) return
     if (result.ok) {
-      // A retry during a stall has taken this very core for a stranger, or has failed to start a second one.
+      // While this core didn't answer, a retry has taken it for somebody else's, or has failed to start a second one.
       if (state.status !== 'running') markRunning('health-recovered')
       return
     }
@@ -190,7 +190,7 @@ export function createCoreSupervisor(given: SupervisorOptions = {}) {
       expectedPid: child.pid,
     })
     if (state.child !== child || child.termination || !state.desiredRunning) return
-    // Whoever has taken the port from a core that died can go on in its name.
+    // Another program can take the port of a core that has died, and answer in its name.
     if (result.ok && !options.isAlive(child.pid)) return { ok: false as const, payload: null }
     const failures = state.consecutiveHealthFailures
     if (result.ok && failures > 0) {

@@ -2,6 +2,7 @@
  * The client's own traffic with the local core. Connections are always tracked; frames are stored, redacted,
  * only while the inspector window has recording enabled.
  */
+import { quietly } from '../../lib/quietly'
 import type { CoreSocket } from '../socket/local-core-socket'
 import type {
   ConnectionDetails,
@@ -125,13 +126,5 @@ export function observeSocket(store: WsInspectorStore, socket: CoreSocket, url: 
   socket.send = (data: unknown, ...rest: unknown[]) => {
     send(data, ...rest)
     quietly(() => store.record(id, 'send', data))
-  }
-}
-
-function quietly(note: () => void) {
-  try {
-    note()
-  } catch {
-    // Diagnostics never interrupt the traffic.
   }
 }

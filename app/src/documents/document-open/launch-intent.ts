@@ -1,4 +1,5 @@
 /** Reads the documents that a command line asks the client to open: `--launch-intent=document-open -- PATH...`. */
+import { LAUNCH_INTENTS, OPTIONS } from '../../launch/options'
 
 export interface DocumentLaunchIntent {
   paths: string[]
@@ -9,7 +10,7 @@ export interface DocumentLaunchIntent {
 export function parseDocumentLaunchIntent(
   argv: readonly string[],
 ): DocumentLaunchIntent | undefined {
-  const intent = argv.indexOf('--launch-intent=document-open')
+  const intent = argv.indexOf(`${OPTIONS.launchIntent}=${LAUNCH_INTENTS.documentOpen}`)
   if (intent < 0) return
   const separator = argv.indexOf('--', intent)
   const paths = separator < 0 ? [] : argv.slice(separator + 1)

@@ -2,9 +2,9 @@
 import { isAllowedUrl } from '../../bridge/trusted-hosts'
 import { quietly } from '../../lib/quietly'
 import { watchNavigations } from '../../window/navigation-watcher'
-import { isExpectedImageInPageNavigation, originOf } from './entry-addresses'
 import type { EntryRecord } from './entry-record'
 import { invalidateImageHandoff } from './handoff-binding'
+import { isExpectedImageInPageNavigation, originOf } from './surface-address'
 
 export function guardEntryNavigation(record: EntryRecord) {
   let hasLoaded = false

@@ -15,7 +15,6 @@ import {
 import type { BallPlacement } from '../windows/geometry'
 import { cappedTo } from '../windows/geometry'
 import type { PageRecords } from '../windows/page-records'
-import { surfaceOf } from './entry-addresses'
 import { createEntryConstraints, type NativeBounds } from './entry-constraints'
 import { type CreateFileDropQueue, createEntryFileDrop } from './entry-file-drop'
 import { type EntryFrame, frameOptions } from './entry-frame'
@@ -25,6 +24,7 @@ import type { EntryRecord } from './entry-record'
 import { createEntryResize } from './entry-resize'
 import { invalidateImageHandoff } from './handoff-binding'
 import { frameArguments } from './page/frame-arguments'
+import { surfaceOf } from './surface-address'
 
 export interface EntryServices extends FloatingServices {
   osRelease: string

@@ -24,18 +24,18 @@ import { isAnonymousWorkUrl } from '../settings/anonymous-work'
 import { isShown } from '../windows/floating-window'
 import { type BallPlacement, cappedTo, doOverlap } from '../windows/geometry'
 import { loadPage, type PageRecords, pushToPage } from '../windows/page-records'
-import {
-  isExpectedImageInPageNavigation,
-  originOf,
-  surfaceOf,
-  withWorkSurfaceFlag,
-} from './entry-addresses'
 import { createEntryFade } from './entry-fade'
 import { entryFrame } from './entry-frame'
 import { resolveEntryBounds } from './entry-geometry'
 import type { EntryRecord } from './entry-record'
 import { createEntryWindow, type EntryServices } from './entry-window'
 import { bindImageHandoff, invalidateImageHandoff, isValidHandoff } from './handoff-binding'
+import {
+  isExpectedImageInPageNavigation,
+  originOf,
+  surfaceOf,
+  withWorkSurfaceFlag,
+} from './surface-address'
 
 /** Why the window is open: what its page is told of that, and whether it stays when the ball is suppressed. */
 const PRESENTATIONS = [

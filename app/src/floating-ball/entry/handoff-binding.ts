@@ -8,8 +8,8 @@ import { CHANNELS } from '../channels'
 import type { EntryDescriptor, HandoffCallbacks, HandoffContext } from '../contracts'
 import { OK, type Refusal, refusal } from '../records'
 import { pushToPage } from '../windows/page-records'
-import { originOf } from './entry-addresses'
 import type { EntryRecord, ImageHandoffBinding } from './entry-record'
+import { originOf } from './surface-address'
 
 /** After these the page can't be trusted to be what it was, and the next open replaces the window. */
 const SPOILING_REASONS = ['CONTEXT_INVALIDATED', 'WINDOW_LOAD_FAILED']

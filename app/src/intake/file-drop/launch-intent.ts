@@ -1,12 +1,11 @@
 /** A request to show or hide the drop card, from a command line or from a drag message. */
+import { LAUNCH_INTENTS, OPTIONS } from '../../launch/options'
 import { optionValues } from '../../lib/command-line'
 import {
   type DragDetails,
   type FileDropDragMessage,
   parseFileDropMessagePayload,
 } from './drag-message'
-
-const FILE_DROP_INTENT = 'file-drop'
 
 export interface FileDropIntent extends DragDetails {
   action: 'show' | 'hide'
@@ -21,16 +20,16 @@ export const isFileDropSupportedPlatform = (platform: NodeJS.Platform) => platfo
 /** A drag message wins over everything else on the line, also an invalid one. */
 export function parseFileDropLaunchIntent(argv: readonly string[]): FileDropIntent | undefined {
   const last = (option: string) => optionValues(argv, option).at(-1)
-  const start = last('/mdsp')
-  const payload = start ?? last('/mdep')
+  const start = last(OPTIONS.dragStarted)
+  const payload = start ?? last(OPTIONS.dragEnded)
   if (payload) {
     const message = parseFileDropMessagePayload(payload)
     return message?.type === (start ? 'start' : 'end') ? intentOfDragMessage(message) : undefined
   }
-  if (last('--launch-intent') !== FILE_DROP_INTENT) return
-  return last('--file-drop-action') === 'hide'
+  if (last(OPTIONS.launchIntent) !== LAUNCH_INTENTS.fileDrop) return
+  return last(OPTIONS.fileDropAction) === 'hide'
     ? { action: 'hide', paths: [] }
-    : { action: 'show', paths: optionValues(argv, '--file-drop-path') }
+    : { action: 'show', paths: optionValues(argv, OPTIONS.fileDropPath) }
 }
 
 export function intentOfDragMessage(message: FileDropDragMessage): FileDropIntent {

@@ -1,6 +1,7 @@
 /** Reads the image that a command line asks the client to edit: `--launch-intent image-edit -- PATH_OR_HTTPS_URL`. */
 import { isHttpsFileUrl } from '../../launch/external-open/remote-file'
 import type { Intent } from '../../launch/intent'
+import { LAUNCH_INTENTS, OPTIONS } from '../../launch/options'
 import { optionValues } from '../../lib/command-line'
 
 // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is refused
@@ -16,8 +17,8 @@ export function parseImageEditLaunchIntent(
   platform = process.platform,
 ): ImageEditIntent | undefined {
   const separator = argv.includes('--') ? argv.indexOf('--') : argv.length
-  const intents = optionValues(argv.slice(0, separator), '--launch-intent')
-  if (!intents.includes('image-edit')) return
+  const intents = optionValues(argv.slice(0, separator), OPTIONS.launchIntent)
+  if (!intents.includes(LAUNCH_INTENTS.imageEdit)) return
   const [path = '', ...others] = argv.slice(separator + 1)
   const isLocal = platform === 'win32' ? WINDOWS_PATH.test(path) : path.startsWith('/')
   const isSound = !CONTROL_CHARACTER.test(path) && (isLocal || isHttpsFileUrl(path))

@@ -3,9 +3,9 @@ import { createHash } from 'node:crypto'
 import type { Cookie, Cookies } from 'electron'
 import { normalizeCookieDomain } from '../../core/cookies/cookie-domains'
 import { deployment } from '../../foundation/deployment'
+import { hasLogin, isLoginCookieName } from '../../foundation/login-cookie-names'
 
 const AUTH_COOKIE_URL = `https://${deployment().workHost}/`
-const LOGIN_COOKIES = ['Q', 'T']
 const STABLE_AFTER_MS = 350
 
 export interface AuthProbeResult {
@@ -29,9 +29,9 @@ function fingerprintOf(cookies: Cookie[]): string {
   const domains = [deployment().webDomain, deployment().workHost]
   const login = cookies.filter(
     ({ name, domain, value }) =>
-      LOGIN_COOKIES.includes(name) && value && domains.includes(normalizeCookieDomain(domain)),
+      isLoginCookieName(name) && value && domains.includes(normalizeCookieDomain(domain)),
   )
-  if (!LOGIN_COOKIES.every(name => login.some(cookie => cookie.name === name))) return ''
+  if (!hasLogin(login)) return ''
   const records = login.map(({ name, domain, path, value }) =>
     JSON.stringify({ name, domain: domain?.toLowerCase(), path, value }),
   )

@@ -14,7 +14,7 @@ const CATEGORIES = [
 const GAP = /[\s<>:"/\\|?*\u0000-\u001f\u007f\u202a-\u202e\u2066-\u2069]+/g
 const OUTER_DOTS = /^[. ]+|(?<![. ])[. ]+$/g
 
-/** Throws for a link whose address is none. */
+/** Throws when a message is a link and its address is not a valid one. */
 export function chooseDisplayName(messages: ChatMessage[], files: string[]): string {
   if (messages.length > 1) return `聊天记录（${messages.length}条消息）.zip`
   const link = readLink(messages[0]!.text)

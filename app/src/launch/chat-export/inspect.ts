@@ -20,7 +20,7 @@ const DATED_NAME = /^聊天记录_\d{8}(_[^\r\n\\/]+)?( \(\d+\))?\.zip$/i
 const INSPECTION_LIMIT_MS = 1000
 const MAX_TEXT_BYTES = 64 * 1024
 const MAX_COMPRESSED_BYTES = MAX_TEXT_BYTES + 1024
-/** A piece is inflated whole, to at most a thousand times its size. */
+/** How much is decompressed at once. It can grow to a thousand times its size before the next look at the length. */
 const INFLATE_PIECE_BYTES = 1024
 const STORED = 0
 const DEFLATED = 8

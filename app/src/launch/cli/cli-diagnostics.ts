@@ -95,7 +95,7 @@ export function writeShortLine(record: object) {
   }
 }
 
-/** The writer of a process whose console goes to the log file. */
+/** Writes a timing line in a desktop client, whose console goes to the log file. */
 export function logTimingLine(line: string) {
   console.log(`[cli-timing] ${line.trimEnd()}`)
 }

@@ -1,7 +1,8 @@
 /** Lets the installer create the device identity before the client first runs. It shows nothing and always ends with an exit code. */
 import { publicErrorCode } from '../../lib/coded-error'
+import { quietly } from '../../lib/quietly'
 
-export const EXIT_UNSUPPORTED_PLATFORM = 20
+const EXIT_UNSUPPORTED_PLATFORM = 20
 export const EXIT_FAILED = 21
 
 export interface DeviceIdentityInitOptions {
@@ -25,7 +26,7 @@ export function runDeviceIdentityInit({
   }
   const startedAt = performance.now()
   try {
-    timed('logging', () => guarded(configureLogging))
+    timed('logging', () => quietly(configureLogging))
     const ensureDeviceId = timed('module-load', loadEnsureDeviceId)
     timed('identity', () => ensureDeviceId({ onObservation: record }))
     return 0
@@ -47,19 +48,10 @@ export function runDeviceIdentityInit({
 
   function logPhase(phase: string, from: number) {
     const elapsed = Math.round(performance.now() - from)
-    guarded(() => log(`[device-identity-timing] phase=${phase} elapsed_ms=${elapsed}`))
+    quietly(() => log(`[device-identity-timing] phase=${phase} elapsed_ms=${elapsed}`))
   }
 
   function record(observation: object) {
-    guarded(() => log(`[device-identity-install] ${JSON.stringify(observation)}`))
-  }
-}
-
-/** A log that cannot be written must not change the answer. */
-function guarded(step: () => void) {
-  try {
-    step()
-  } catch {
-    // The installer waits for the exit code alone.
+    quietly(() => log(`[device-identity-install] ${JSON.stringify(observation)}`))
   }
 }

@@ -2,16 +2,11 @@
 import { isOption } from '../../lib/command-line'
 import { fieldsOf, parseJson } from '../../lib/values'
 import { writeAllSync } from '../../lib/write-all'
+import { INSTANCE_OPTIONS, OPTIONS } from '../options'
 import { type CliDiagnostics, writeShortLine } from './cli-diagnostics'
 
-const PROXY_OPTION = '--orvodesk-proxy'
+const PROXY_OPTION = OPTIONS.orvodeskProxy
 const MAX_PAYLOAD_BYTES = 16_384
-const DEVELOPER_OPTIONS = [
-  '--orvodesk-user-data-dir',
-  '--orvodesk-core-addr',
-  '--orvodesk-state-dir',
-  '--orvodesk-device-namespace',
-]
 /** Few enough that they never fill a pipe which the caller doesn't read. */
 const STAGES_ON_STDERR = [
   'received',
@@ -123,7 +118,7 @@ function findEnvelope(argv: readonly string[]): string | undefined {
       if (envelope) return
       envelope = argument === PROXY_OPTION ? argv[++index] : argument.slice(PROXY_OPTION.length + 1)
       if (!envelope || envelope.startsWith('--')) return
-    } else if (DEVELOPER_OPTIONS.some(option => isOption(argument, option))) {
+    } else if (INSTANCE_OPTIONS.some(option => isOption(argument, option))) {
       if (!argument.includes('=')) index++
     } else if (envelope || argument.startsWith('--')) return
   }

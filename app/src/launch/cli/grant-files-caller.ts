@@ -1,4 +1,4 @@
-/** The other side of a grant launch, for local programs. Only the reply counts: that the client started says nothing. */
+/** For local programs: has the client grant files, and waits for its reply. A client that has started proves nothing. */
 import { spawn } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
 import { once } from 'node:events'
@@ -7,8 +7,8 @@ import net from 'node:net'
 import { codedError } from '../../lib/coded-error'
 import { withTimeLimit } from '../../lib/time-limit'
 import { fieldsOf, parseJson } from '../../lib/values'
+import { LAUNCH_INTENTS, OPTIONS } from '../options'
 import { type GrantFilesReply, grantFilesReplyEndpoint } from './grant-files'
-import { GRANT_FILES_INTENT, GRANT_FILES_OPTION } from './grant-files-intent'
 
 const MAX_REPLY_LENGTH = 8192
 
@@ -36,8 +36,8 @@ export async function grantFilesViaDesktop(
     const payload = Buffer.from(JSON.stringify({ requestId, paths })).toString('base64')
     const args = [
       ...executableArgs,
-      `--launch-intent=${GRANT_FILES_INTENT}`,
-      `${GRANT_FILES_OPTION}=${payload}`,
+      `${OPTIONS.launchIntent}=${LAUNCH_INTENTS.grantLocalFiles}`,
+      `${OPTIONS.grantFilesPayload}=${payload}`,
     ]
     spawn(executable, args, { stdio: 'ignore', windowsHide: true })
       .on('error', reply.reject)

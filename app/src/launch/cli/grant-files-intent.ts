@@ -4,13 +4,12 @@ import { codedError } from '../../lib/coded-error'
 import { isOption, optionValues } from '../../lib/command-line'
 import { fieldsOf, textOf } from '../../lib/values'
 import { type Intent, readIntent, readPayloadOption } from '../intent'
-
-export const GRANT_FILES_INTENT = 'grant-local-files'
-export const GRANT_FILES_OPTION = '--grant-files-payload'
+import { LAUNCH_INTENTS, OPTIONS } from '../options'
 
 const MAX_PATHS = 20
 const MAX_PATH_LENGTH = 8192
 const REQUEST_ID = /^[\da-f]{8}-[\da-f]{4}-4[\da-f]{3}-[89ab][\da-f]{3}-[\da-f]{12}$/
+/** Any option of these families, known or not, gives the launch another purpose. */
 const OTHER_INTENT = /^--(prewarm(-resources)?(=|$)|file-attach|file-drop|image-handoff)/
 
 /** A refused intent carries the request id too once that was read, so that its caller gets a reply. */
@@ -20,9 +19,9 @@ export function parseGrantFilesLaunchIntent(
   argv: readonly string[],
   platform = process.platform,
 ): GrantFilesIntent | undefined {
-  const intents = optionValues(argv, '--launch-intent')
-  const hasOption = argv.some(argument => isOption(argument, GRANT_FILES_OPTION))
-  if (!intents.includes(GRANT_FILES_INTENT) && !hasOption) return
+  const intents = optionValues(argv, OPTIONS.launchIntent)
+  const hasOption = argv.some(argument => isOption(argument, OPTIONS.grantFilesPayload))
+  if (!intents.includes(LAUNCH_INTENTS.grantLocalFiles) && !hasOption) return
 
   let requestId: string | undefined
   const intent = readIntent(() => {
@@ -30,9 +29,9 @@ export function parseGrantFilesLaunchIntent(
       requestId: id,
       paths,
       ...others
-    } = fieldsOf(readPayloadOption(argv, GRANT_FILES_OPTION))
+    } = fieldsOf(readPayloadOption(argv, OPTIONS.grantFilesPayload))
     if (isGrantRequestId(id)) requestId = id
-    const isAlone = intents.length === 1 && intents[0] === GRANT_FILES_INTENT
+    const isAlone = intents.length === 1 && intents[0] === LAUNCH_INTENTS.grantLocalFiles
     if (!isAlone || argv.some(argument => OTHER_INTENT.test(argument)))
       throw codedError('CONFLICTING_INTENT')
     if (!requestId || Object.keys(others).length) throw codedError('INVALID_PAYLOAD')

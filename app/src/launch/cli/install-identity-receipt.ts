@@ -2,10 +2,11 @@
 import fs from 'node:fs'
 import path from 'node:path'
 import { removeLeftover } from '../../lib/atomic-file'
+import { OPTIONS } from '../options'
 import { EXIT_FAILED } from './device-identity-init'
 import { isPrewarmMode } from './prewarm-intent'
 
-const RESULT_OPTION = '--install-identity-result='
+const RESULT_OPTION = `${OPTIONS.installIdentityResult}=`
 
 export interface InstallIdentityOptions {
   /** The identity step; returns its exit code. */

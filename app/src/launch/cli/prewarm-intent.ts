@@ -1,7 +1,6 @@
 /** The installer's request to have the runtimes deployed before the first start. */
-
-export const PREWARM_FLAG = '--prewarm-resources'
+import { OPTIONS } from '../options'
 
 export function isPrewarmMode(argv: readonly string[]): boolean {
-  return argv.includes(PREWARM_FLAG)
+  return argv.includes(OPTIONS.prewarmResources)
 }

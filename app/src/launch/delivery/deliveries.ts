@@ -48,9 +48,9 @@ export function createDeliveries({ showMainWindow, activate, showMessageBox }: D
   const fileAttach = createFileAttachDeliveryQueue(giveUp('file-attach', FILE_FAILURE))
   const shareOpen = createShareOpenDeliveryQueue(giveUp('share-open', SHARE_FAILURE))
   let lastMainWindow: BrowserWindow | undefined
-  /** What the user has not been told yet. */
+  /** Message boxes that wait for a visible main window. */
   const owed = new Set<MessageBoxOptions>()
-  /** When the last account left. */
+  /** When the last account signed out or was replaced. */
   let accountEndedAt = 0
   const mainWindow = () => (lastMainWindow?.isDestroyed() ? undefined : lastMainWindow)
 
@@ -86,7 +86,7 @@ export function createDeliveries({ showMainWindow, activate, showMessageBox }: D
       return true
     },
 
-    /** What has arrived under a login is for that account only, and this is when the account has gone. */
+    /** Drops what has arrived until an account left: it was for that account only. */
     dropUntil(endedAt: number) {
       accountEndedAt = endedAt
       const dropped = fileAttach.dropUntil(endedAt) + shareOpen.dropUntil(endedAt)
@@ -118,13 +118,13 @@ export function createDeliveries({ showMainWindow, activate, showMessageBox }: D
       fileAttach.attachWindow(window)
     },
 
-    /** Once no reload of the start can follow any more. */
+    /** Call it once no reload of the start-up can follow any more. */
     settleProvisionalAcknowledgements() {
       shareOpen.settleProvisionalAcknowledgements()
       fileAttach.settleProvisionalAcknowledgements()
     },
 
-    /** Returns how to stop, as does the next. */
+    /** Returns how to stop listening, as `listenForFileAttach` does. */
     listenForShareOpen: (handlers: MessageHandlers) =>
       listenToReceiver(handlers, 'share-open', SHARE_OPEN, {
         isReceiver: ({ contents }) => contents === mainWindow()?.webContents,
@@ -229,7 +229,7 @@ function listenToReceiver(
   }
 }
 
-/** Such a launch only brings the client forward. */
+/** Whether the launch has nothing to attach, and only brings the client forward. */
 function isActivationOnly({ actionKey, query, paths, skills }: FileAttachPayload): boolean {
   const isEmpty = !query?.trim() && !paths.length && !skills?.length
   return actionKey === DIRECT_FILE_ATTACH_ACTION_KEY && isEmpty

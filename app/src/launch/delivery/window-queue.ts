@@ -11,7 +11,7 @@ const RESEND_INTERVAL_MS = 500
 /** From the first loaded page: covers the core's start, and the notice and reload that follow it. */
 const PROVISIONAL_LIMIT_MS = 90_000
 
-/** What ends its page's process that often, while the page is taking it, is given up. */
+/** A delivery is given up when the page's process has crashed this often while the page was taking it. */
 const MAX_CRASHES = 2
 
 /** The main window, or the floating ball's small chat window. */
@@ -83,7 +83,7 @@ export function createWindowQueue<Content>(policy: WindowQueuePolicy<Content>) {
       return isFull ? null : queue.enqueue({ content, target })
     },
 
-    /** Only for the oldest delivery, and not from a page that may be about to go. */
+    /** Accepted only for the oldest delivery, and only while its page is ready, not when it is about to be replaced. */
     acknowledge(deliveryId: unknown, { failed = false } = {}): boolean {
       const done = isReady(headTarget()) && queue.acknowledge(deliveryId)
       if (!done) return false
@@ -104,7 +104,7 @@ export function createWindowQueue<Content>(policy: WindowQueuePolicy<Content>) {
       return !!target && pages.get(target)?.contents === sender && !sender.isDestroyed()
     },
 
-    /** Also takes back what would have been delivered again. Returns how many deliveries no page has had yet. */
+    /** Drops what has arrived up to this time. Returns how many of these deliveries no page has had yet. */
     dropUntil(time: number): number {
       provisional = provisional?.filter(({ receivedAt }) => receivedAt > time)
       return queue.dropUntil(time)

@@ -19,7 +19,7 @@ export function isDownloadCode(code: string): boolean {
   return code in MESSAGES || code === 'FILE_TOO_LARGE'
 }
 
-export function downloadErrorMessage(code: string, maxBytes: number): string {
+function downloadErrorMessage(code: string, maxBytes: number): string {
   if (code === 'FILE_TOO_LARGE')
     return `文件下载失败：文件大小超过 ${maxBytes / 1_048_576} MiB 上限。`
   return MESSAGES[code] ?? FAILED

@@ -11,7 +11,7 @@ import { codedError, publicErrorCode } from '../../lib/coded-error'
 import { isDownloadCode } from './download-errors'
 import { chooseFileName, isHttpsFileUrl } from './remote-file'
 
-export const DOWNLOAD_TIMEOUT_MS = 60_000
+const DOWNLOAD_TIMEOUT_MS = 60_000
 export const MAX_DOCUMENT_DOWNLOAD_BYTES = 256 * 1024 * 1024
 
 const MAX_REDIRECTS = 5
@@ -122,8 +122,6 @@ export function createExternalOpenDownloader({
     }
   }
 }
-
-export type ExternalOpenDownloader = ReturnType<typeof createExternalOpenDownloader>
 
 /** Returns the declared length, if there is one. */
 function checkAnswer(

@@ -2,6 +2,7 @@
 import { codedError } from '../../lib/coded-error'
 import { optionValues } from '../../lib/command-line'
 import { type Intent, readIntent, readPayloadOption } from '../intent'
+import { LAUNCH_INTENTS, OPTIONS } from '../options'
 import {
   DIRECT_FILE_ATTACH_ACTION_KEY,
   type FileAttachPayload,
@@ -9,10 +10,6 @@ import {
   normalizePayload,
 } from './payload'
 
-export const FILE_ATTACH_INTENT = 'file-attach'
-
-const PAYLOAD_OPTION = '--file-attach-payload'
-const PATHS_OPTION = '--file-attach-paths'
 const MAX_COMMAND_LINE_LENGTH = 32_760
 const DRIVE_OR_SHARE = /^([a-z]:|\\\\(?![.?]\\)[^\\/]+[\\/][^\\/]+)[\\/]/i
 // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is refused
@@ -21,15 +18,16 @@ const FORBIDDEN_CHARACTER = /[\u0000-\u001f\u007f"<>|*?]/
 export type FileAttachIntent = Intent<{ payload: FileAttachPayload }>
 
 export function parseFileAttachLaunchIntent(argv: readonly string[]): FileAttachIntent | undefined {
-  const intents = optionValues(argv, '--launch-intent')
+  const { fileAttach, mainWindow, smallWindow } = LAUNCH_INTENTS
+  const intents = optionValues(argv, OPTIONS.launchIntent)
   const last = intents.at(-1)
-  if (last === FILE_ATTACH_INTENT && argv.includes(PATHS_OPTION))
+  if (last === fileAttach && argv.includes(OPTIONS.fileAttachPaths))
     return readIntent(() => ({ payload: readSharedPaths(argv, intents) }))
 
-  const namesWindow = last === 'invoke_client_small' || last === 'invoke_client_big'
-  if (last === FILE_ATTACH_INTENT || (namesWindow && hasPayload(argv)))
+  const namesWindow = last === smallWindow || last === mainWindow
+  if (last === fileAttach || (namesWindow && hasPayload(argv)))
     return readIntent(() => ({
-      payload: normalizePayload(readPayloadOption(argv, PAYLOAD_OPTION)),
+      payload: normalizePayload(readPayloadOption(argv, OPTIONS.fileAttachPayload)),
     }))
 }
 
@@ -38,7 +36,7 @@ export function isFileAttachSupportedPlatform(platform: NodeJS.Platform): boolea
 }
 
 function readSharedPaths(argv: readonly string[], intents: string[]): FileAttachPayload {
-  const [separator, ...paths] = argv.slice(argv.indexOf(PATHS_OPTION) + 1)
+  const [separator, ...paths] = argv.slice(argv.indexOf(OPTIONS.fileAttachPaths) + 1)
   const isValid =
     intents.length === 1 &&
     separator === '--' &&
@@ -57,5 +55,5 @@ function isSharedPath(path: string): boolean {
 }
 
 function hasPayload(argv: readonly string[]): boolean {
-  return optionValues(argv, PAYLOAD_OPTION).length > 0
+  return optionValues(argv, OPTIONS.fileAttachPayload).length > 0
 }

@@ -2,7 +2,7 @@
 import { codedError } from '../../lib/coded-error'
 import { type Fields, fieldsOf, isRecord, textOf } from '../../lib/values'
 
-export const FILE_ATTACH_ACTION_KEYS: readonly unknown[] = [
+const FILE_ATTACH_ACTION_KEYS: readonly unknown[] = [
   'extract_text_from_image',
   'translate_image_content',
   'image_zento_work_query',

@@ -123,7 +123,7 @@ function missingCapability(entry: Entry, page: PageFileDelivery): string | undef
     return 'TRANSMISSION_PARAMS_UNSUPPORTED'
 }
 
-/** All or nothing; only opened documents go on without the unreadable ones, at their last read. */
+/** Rejects when a file can't be read. Documents that the system opened go on without such a file at the last try. */
 async function readFiles({ paths, types, systemFileOpen, failedReads }: Entry) {
   const reads = paths.map(
     async (file, index): Promise<ReadFile> => ({

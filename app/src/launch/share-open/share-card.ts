@@ -3,7 +3,7 @@ import { deployment } from '../../foundation/deployment'
 import { codedError } from '../../lib/coded-error'
 import { isRecord, textOf } from '../../lib/values'
 
-export const SHARE_OPEN_SOURCE = 'share_file'
+const SHARE_OPEN_SOURCE = 'share_file'
 export const SHARE_ID_PATTERN = /^[tp][a-z0-9]{20}$/
 const MAX_TITLE_LENGTH = 200
 const MAX_URL_LENGTH = 2048

@@ -56,7 +56,7 @@ export function createSystemSharePromptDelivery({
     }
   }
 
-  /** Nothing is kept, so that a later share sees changed prompts, and recovers from a failure. */
+  /** The prompts are not kept: a later share asks again, and so sees changed ones and recovers from a failure. */
   function requestPrompts(): Promise<Prompts> {
     request ??= whenReady()
       .then(resolvePrompts)

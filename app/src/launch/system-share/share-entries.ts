@@ -29,7 +29,7 @@ export const SHARE_ENTRIES = [
   },
 ] as const
 
-/** Tabs and line ends are text. */
+/** Every control character but tabs and line ends, which belong to a text. */
 // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is refused
 export const REFUSED_CHARACTER = /[\u0000-\u0008\u000b\u000c\u000e-\u001f\u007f]/
 

@@ -30,7 +30,7 @@ export function resolveShareZip(id: string, entry: ShareEntry, inboxRoot = inbox
   try {
     normalizeWechatZipChatFilenameOnDisk(archive)
   } catch {
-    // The archive is as it was, and is shared so.
+    // The archive is unchanged, and is shared with the name that it has inside.
   }
   return archive
 }

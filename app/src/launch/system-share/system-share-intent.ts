@@ -8,6 +8,7 @@ import {
   normalizePayload,
 } from '../file-attach/payload'
 import { type Intent, readIntent, readPayloadOption } from '../intent'
+import { LAUNCH_INTENTS, OPTIONS } from '../options'
 import { fitsInputBox, getShareEntry, REFUSED_CHARACTER, type ShareEntry } from './share-entries'
 import { resolveShareZip } from './share-inbox'
 
@@ -33,7 +34,8 @@ export function parseSystemShareLaunchIntent(
   platform: NodeJS.Platform,
 ): SystemShareIntent | undefined {
   const intents = argv.flatMap(argument => parseSystemShareUrl(argument) ?? [])
-  if (platform === 'win32' && optionValues(argv, '--launch-intent').includes('system-share'))
+  const purposes = optionValues(argv, OPTIONS.launchIntent)
+  if (platform === 'win32' && purposes.includes(LAUNCH_INTENTS.systemShare))
     intents.push(readIntent(() => readWindowsShare(argv)))
   return intents.length > 1 ? { ok: false, error: 'MULTIPLE_SYSTEM_SHARES' } : intents[0]
 }
@@ -105,14 +107,15 @@ function draft({ key }: ShareEntry, paths: string[], query: string): Share {
 }
 
 function readWindowsShare(argv: readonly string[]): Share {
+  // Any option of this family, known or not, gives the launch another purpose.
   const hasAttachOption = argv.some(argument => /^--file-attach(?![^-=])/.test(argument))
-  if (hasAttachOption || optionValues(argv, '--launch-intent').length > 1)
+  if (hasAttachOption || optionValues(argv, OPTIONS.launchIntent).length > 1)
     throw codedError('INVALID_SYSTEM_SHARE_ARGUMENTS')
-  const [key, another] = optionValues(argv, '--system-share-entry')
+  const [key, another] = optionValues(argv, OPTIONS.systemShareEntry)
   if (!key || another) throw codedError('INVALID_SHARE_ENTRY')
   const entry = getShareEntry(key).key
 
-  const value = readPayloadOption(argv, '--system-share-payload')
+  const value = readPayloadOption(argv, OPTIONS.systemSharePayload)
   const payload = normalizePayload(value)
   const isDraft =
     Object.keys(fieldsOf(value)).every(field => PAYLOAD_FIELDS.includes(field)) &&

@@ -9,13 +9,13 @@ import { SHARE_FOLDER_NAME } from './share-inbox'
 const FILE_NAME = '微信转发文字.txt'
 const KEPT_MS = 7 * 24 * 60 * 60 * 1000
 
-/** Returns the file's path. Each call removes the spills that have grown old. */
+/** Returns the file's path. Each call also removes the files of old shares. */
 export async function stageWindowsShareText(text: string, inboxRoot: string): Promise<string> {
   if (!text.trim() || !fitsInputBox(text)) throw codedError('INVALID_SHARE_TEXT')
   const root = path.resolve(inboxRoot)
   await fs.mkdir(root, { recursive: true })
   for (const name of await fs.readdir(root)) {
-    // What cannot be removed now is tried again at the next spill.
+    // A folder that can't be removed now is tried again with the next such text.
     if (SHARE_FOLDER_NAME.test(name)) await removeWhenOld(path.join(root, name)).catch(() => {})
   }
 
@@ -33,7 +33,7 @@ export async function stageWindowsShareText(text: string, inboxRoot: string): Pr
   }
 }
 
-/** Only a folder that is exactly as a spill left it: anything else is not ours to remove. */
+/** Removes only a folder that holds nothing but the one file made here: anything else may be the user's. */
 async function removeWhenOld(folder: string) {
   const status = await fs.lstat(folder)
   if (!status.isDirectory() || Date.now() - status.mtimeMs <= KEPT_MS) return

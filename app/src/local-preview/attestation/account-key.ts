@@ -1,8 +1,7 @@
 /** The key that stands for the current login wherever the client keeps something for one account. */
 import { createHash } from 'node:crypto'
+import { hasLogin, isLoginCookieName } from '../../foundation/login-cookie-names'
 import { fieldsOf, textOf } from '../../lib/values'
-
-const LOGIN_COOKIES = ['Q', 'T']
 
 /** The empty text unless both login cookies are there. The order of the cookies does not matter. */
 export function hashAuthCookieContext(cookies: unknown): string {
@@ -14,8 +13,8 @@ export function hashAuthCookieContext(cookies: unknown): string {
       path: textOf(path),
       value: textOf(value),
     }))
-    .filter(({ name, value }) => value && LOGIN_COOKIES.includes(name))
-  if (!LOGIN_COOKIES.every(name => records.some(record => record.name === name))) return ''
+    .filter(({ name, value }) => value && isLoginCookieName(name))
+  if (!hasLogin(records)) return ''
   records.sort((one, other) => JSON.stringify(one).localeCompare(JSON.stringify(other)))
   return sha256(JSON.stringify(records))
 }

@@ -3,13 +3,14 @@ import type { net, Session } from 'electron'
 import { isWithin } from '../../core/cookies/cookie-domains'
 import { deployment } from '../../foundation/deployment'
 import { buildSignHeaders } from '../../foundation/identity/sign-headers'
+import { hasLogin } from '../../foundation/login-cookie-names'
 import { codedError, errorMessage, publicErrorCode } from '../../lib/coded-error'
 import { withTimeLimit } from '../../lib/time-limit'
 import type { DeviceRecord } from './device-selection'
 
 const MY_RAW_CAP = 2000
 
-/** Past the client's own interception, so that an answer kept for offline use never passes for a fresh one. */
+/** The request bypasses the client's own interception, which could answer with a list kept for offline use. */
 const DIRECT_MY_DEVICES_FETCH_OPTIONS = {
   bypassCustomProtocolHandlers: true,
   cache: 'no-store',
@@ -35,7 +36,7 @@ export interface AccountApiOptions {
 }
 
 const API = `https://${deployment().workHost}/api`
-/** The login cookies for this address are the account's cookies. */
+/** The cookies that the browser sends to this address are the account's login: others read them by it too. */
 export const MY_DEVICES_URL = `${API}/vude/my?appsource=kx&app_name=orvoclaw`
 const USER_INFO_URL = `${API}/user/info?appsource=kx`
 
@@ -49,13 +50,13 @@ export function createAccountApi({ fetch, getDeviceId, getUserAgent }: AccountAp
       return { ...(await retry('my devices', first, ask, log)), attempts: 2 }
     },
 
-    /** Never answered from a cache, so an answer also proves that the client is online. */
+    /** No cache answers this request, so that an answer also proves that the client is online. */
     async fetchMyDevicesDirect(timeoutMs: number, log: Log): Promise<MyDevicesOutcome> {
       const ask = () => askForDevices(timeoutMs, DIRECT_MY_DEVICES_FETCH_OPTIONS)
       const first = await ask()
       if (['ok', 'timeout', 'http_401', 'http_403'].includes(first.outcome)) return first
       const second = await retry('direct my devices', first, ask, log)
-      // An answer that came at all proves that the network was up.
+      // When only the first request was answered, by whatever error, its outcome says more than the lost connection.
       const isNowOffline = second.outcome === 'timeout' || second.outcome === 'neterr'
       return { ...(isNowOffline && first.outcome !== 'neterr' ? first : second), attempts: 2 }
     },
@@ -110,8 +111,9 @@ export type AccountApi = ReturnType<typeof createAccountApi>
 export async function isLoggedIn(session: Pick<Session, 'cookies'>): Promise<boolean> {
   try {
     const found = await session.cookies.get({})
-    const filled = found.filter(cookie => cookie.value && isWithin(cookie, deployment().webDomain))
-    return ['Q', 'T'].every(wanted => filled.some(({ name }) => name === wanted))
+    return hasLogin(
+      found.filter(cookie => cookie.value && isWithin(cookie, deployment().webDomain)),
+    )
   } catch {
     return false
   }

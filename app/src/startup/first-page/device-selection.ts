@@ -34,7 +34,7 @@ export interface StartupDevice {
 }
 
 /** What the first label of a device's host says. */
-export function resolveHostLabelInfo(hostname: string | undefined): {
+function resolveHostLabelInfo(hostname: string | undefined): {
   vmId: string
   kind: HostKind
   isProd?: boolean
@@ -50,7 +50,7 @@ export function resolveHostLabelInfo(hostname: string | undefined): {
 }
 
 /** The record's type decides when the address shows another kind; the environment stays. */
-export function correctHostPrefix(
+function correctHostPrefix(
   vmIdHost: string,
   vmId: string,
   kind: HostKind,
@@ -71,7 +71,7 @@ export function vmIdFromVudeHostUrl(device: DeviceRecord | null | undefined): st
   return correctHostPrefix(label, vmId, kind, device?.type)
 }
 
-export function filterValidDevices(devices: readonly (DeviceRecord | null)[] = []): DeviceRecord[] {
+function filterValidDevices(devices: readonly (DeviceRecord | null)[] = []): DeviceRecord[] {
   return devices.filter(
     (device): device is DeviceRecord =>
       !!device &&

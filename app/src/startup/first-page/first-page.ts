@@ -1,7 +1,7 @@
 /** Chooses the page that the main window opens first, and reports how the choice was made. */
 import type { Session } from 'electron'
-import { resolveGatewayWsBase } from '../../foundation/entry-addresses'
 import type { Sls } from '../../foundation/telemetry/sls'
+import { resolveGatewayWsBase } from '../../foundation/workspace-addresses'
 import { errorMessage } from '../../lib/coded-error'
 import type { AccountApi } from './account-api'
 import { resolveStartupUrl, shouldForceParentForLocalTest } from './fast-path'

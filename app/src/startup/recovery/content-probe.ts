@@ -51,7 +51,7 @@ export async function collectStartupDom(page: WebContents): Promise<StartupDomSu
   }
 }
 
-/** What was not looked at to the end is undecided, never blank. */
+/** A page that was not looked at completely is undecided, never blank. */
 export function isDomBlank(summary: StartupDomSummary | null | undefined): boolean {
   return Boolean(summary?.complete && !summary.topText && !summary.contentFrames)
 }
@@ -76,7 +76,7 @@ export async function probeWhiteScreen(
 }
 
 /** Runs inside a page, which it reaches as text: it uses nothing from outside itself. */
-export function inspectDocumentContent(): FrameContent {
+function inspectDocumentContent(): FrameContent {
   const MOST_NODES = 5000
   const ELEMENT_NODE = 1
   const ELEMENTS = 1

@@ -64,7 +64,7 @@ export function attachDirectStartupRecovery(
 
   function onStarted({ url, isMainFrame }: Navigation) {
     if (!isMainFrame) return
-    // A mail link, a download or a refused address leaves the page that was there.
+    // The navigation may come to nothing (a mail link, a download, a refused address), and the page then stays.
     arm(isDirectStartupUrl(url) ? url : currentUrl())
   }
 
@@ -115,7 +115,7 @@ export function attachDirectStartupRecovery(
 
     onBlank(summary)
     if (await retryOnce(url)) return
-    // The retry may have begun a navigation, whose own round decides.
+    // The retry may have begun a navigation, which starts a new round of checks.
     if (!isCurrent()) return
     log('startup page stayed blank; showing recovery page')
     await recover(window, url, 'startup-content-blank')

@@ -18,7 +18,7 @@ export interface CoreReadyReloaderOptions {
   graceMs?: number
   /** Later, a reload would interrupt somebody who already works. */
   maxWaitMs?: number
-  /** 0 for a single notice. */
+  /** The pause before the page is told again; with 0 it is told only once. */
   notifyRetryMs?: number
   notifyRetryTimeoutMs?: number
 }

@@ -6,10 +6,7 @@ export interface ReloadPolicyOptions {
   windowMs?: number
 }
 
-export function createReloadPolicy({
-  maxReloads = 3,
-  windowMs = 60_000,
-}: ReloadPolicyOptions = {}) {
+function createReloadPolicy({ maxReloads = 3, windowMs = 60_000 }: ReloadPolicyOptions = {}) {
   let reloads: number[] = []
 
   return {

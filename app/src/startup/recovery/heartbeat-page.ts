@@ -21,7 +21,7 @@ export function parseVudeEmbedUrl(text: string | null | undefined): HeartbeatPag
   return { key: `${url.hostname}/${vmId.toLowerCase()}`, pageUrl: url.href, vmId }
 }
 
-/** Whether a message to this page from its child frame is the heartbeat; one without action is. */
+/** Whether a message from the page's child frame is the heartbeat. A message without an action counts as one. */
 export function isChildAliveMessage(pageUrl: string, action: unknown = 'dizevozo_alive'): boolean {
   return action === 'dizevozo_alive' && parseVudeEmbedUrl(pageUrl) !== null
 }

@@ -8,8 +8,8 @@ import { errorMessage } from '../../lib/coded-error'
 import { isDomBlank, type StartupDomSummary } from './content-probe'
 import { parseVudeEmbedUrl } from './heartbeat-page'
 
-export const FIRST_PAINT_SLOW_MS = 3000
-export const FINISH_LOAD_SLOW_MS = 8000
+const FIRST_PAINT_SLOW_MS = 3000
+const FINISH_LOAD_SLOW_MS = 8000
 /** From the window's creation to the first judgement. */
 export const WATCHDOG_MS = 12_000
 /** The page itself acts after 8 s without heartbeat; this leaves it one more round. */
@@ -142,7 +142,7 @@ export function createWhitescreenProbe({
       if (status !== 'idle') state.childHandshake = idleHandshake(generation + 1)
       return null
     }
-    // A history change inside the page: its child frame lives on and greets only once.
+    // A history change inside the page: its child frame lives on, and sends its first heartbeat only once.
     if (inPage && status !== 'idle' && page.key === key) return null
     state.childHandshake = {
       ...idleHandshake(generation + 1),

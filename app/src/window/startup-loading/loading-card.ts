@@ -43,6 +43,7 @@ export function createLoadingCard(options: LoadingCardOptions) {
     },
 
     answerButtons(handlers: MessageHandlers, repair: Repair) {
+      // While the card is open, only its own page may ask. Later everybody may, and hears that it is NOT_READY.
       const mayAskForRepair = senderIf(sender => !living() || isOwnPage(sender))
       handlers.answer(STARTUP_REPAIR_CHANNEL, mayAskForRepair, refusal('FORBIDDEN'), () =>
         living() ? repairForUser(repair) : refusal('NOT_READY'),

@@ -13,7 +13,7 @@ const MIN_TABLE = 100
 interface Direction {
   /** Names the page's cursor during a drag. */
   name: string
-  /** Grows as the size should. */
+  /** The pointer's place, as a number that grows when the size should. */
   position(event: PointerEvent): number
   keySteps: Record<string, number>
 }

@@ -9,9 +9,9 @@ import { promisify } from 'node:util'
 import { codedError, errorMessage, publicErrorCode } from '../../../lib/coded-error'
 import { isFile } from '../../../lib/file-kind'
 
-export const DEFAULT_LINK_PATH = '/usr/local/bin/orvodesk'
+const DEFAULT_LINK_PATH = '/usr/local/bin/orvodesk'
 
-/** The program of any copy of the application. */
+/** Where a link that a copy of the application has made can point to. */
 const MANAGED_TARGET =
   /\/Orvodesk\.app\/Contents\/Resources\/bundled-ovcore\/darwin-(arm64|x64)\/orvodesk$/
 const CHANGES = {

@@ -110,7 +110,7 @@ export function createCliInstallPrompt(
   }
 }
 
-export function isMacCliInstallShortcut(input: Input, platform = process.platform): boolean {
+function isMacCliInstallShortcut(input: Input, platform = process.platform): boolean {
   const { type, isAutoRepeat, meta, control, alt, shift, key } = input
   const isCommandAlone = meta && !control && !alt && !shift
   return (

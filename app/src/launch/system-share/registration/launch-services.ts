@@ -89,7 +89,7 @@ export async function refreshLaunchServices({
 }
 
 /** Exactly as the database has recorded them: a missing path can be unregistered only under that name. */
-export function registeredAppPaths(dump: string): string[] {
+function registeredAppPaths(dump: string): string[] {
   const paths = dump
     .split(/^[ \t]*-{10,}[ \t]*$/m)
     .filter(

@@ -92,7 +92,7 @@ async function ensureShareExtensionRegistered(
 }
 
 /** The record at this path with the expected version, else the last one there. */
-export function readExtensionState(
+function readExtensionState(
   registry: string,
   extension: string,
   bundleId: string,

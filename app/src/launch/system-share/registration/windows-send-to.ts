@@ -7,10 +7,11 @@ import path from 'node:path'
 import type { Shell } from 'electron'
 import { writeFileAtomic } from '../../../lib/atomic-file'
 import { codedError, publicErrorCode } from '../../../lib/coded-error'
+import { LAUNCH_INTENTS, OPTIONS } from '../../options'
 
 export const SENDTO_NAME = '欧沃Desk.lnk'
 export const LEGACY_SENDTO_NAME = '欧沃 Desk 桌面版.lnk'
-export const SENDTO_ARGUMENTS = '--launch-intent=file-attach --file-attach-paths --'
+export const SENDTO_ARGUMENTS = `${OPTIONS.launchIntent}=${LAUNCH_INTENTS.fileAttach} ${OPTIONS.fileAttachPaths} --`
 const DESCRIPTION = '将文件作为附件放入欧沃 Desk 输入框，不自动发送'
 
 export interface SendToOptions {

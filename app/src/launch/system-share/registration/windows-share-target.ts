@@ -7,14 +7,14 @@ import { promisify } from 'node:util'
 
 const REGISTRATION_PROGRAM = 'OrvodeskShareRegistration.exe'
 /** The three receivers, the program, and the package that gives the receivers their identity. */
-export const WINDOWS_SHARE_FILES = [
+const WINDOWS_SHARE_FILES = [
   'OrvodeskShareTarget.exe',
   'OrvodeskShareOrganize.exe',
   'OrvodeskShareImage.exe',
   REGISTRATION_PROGRAM,
   'OrvodeskShare.msix',
 ]
-export const WINDOWS_SHARE_RESOURCE_FILES = [
+const WINDOWS_SHARE_RESOURCE_FILES = [
   'resources.pri',
   'Assets/Logo44.png',
   'Assets/Logo150.png',

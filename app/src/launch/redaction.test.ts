@@ -1,5 +1,4 @@
 import { expect, test } from 'vitest'
-import { buildLaunchData, launchArguments } from './launch-data'
 import { redactLaunchArguments } from './redaction'
 
 test.each([
@@ -61,23 +60,4 @@ test('the launch record ends where attached paths begin and keeps a plain start 
   ])
   const plain = ['client', '--launch-intent', 'invoke_client_big', '--background']
   expect(redactLaunchArguments(plain)).toEqual(plain)
-})
-
-test('a later launch is read as it was typed, whatever order the shell delivers', () => {
-  const typed = ['client', '--import-qt', 'PAYLOAD']
-  const delivered = ['client', '--import-qt', '--original-process-start-time=1', 'PAYLOAD']
-  expect(launchArguments(delivered, buildLaunchData(typed))).toEqual(typed)
-})
-
-test.each([
-  ['no data', undefined],
-  ['another shape', { launchArgv: 'client' }],
-  ['something else than text', { launchArgv: ['client', 1] }],
-  ['too many arguments', { launchArgv: Array(129).fill('x') }],
-])('the delivered list serves when the launch sent %s', (_, data) => {
-  expect(launchArguments(['client', '--x'], data)).toEqual(['client', '--x'])
-})
-
-test('an endless list sends nothing', () => {
-  expect(buildLaunchData(Array(129).fill('x'))).toBeUndefined()
 })

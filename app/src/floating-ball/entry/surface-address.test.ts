@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { isExpectedImageInPageNavigation } from './entry-addresses'
+import { isExpectedImageInPageNavigation } from './surface-address'
 
 const WORK = 'orvodesk_surface=floating_work'
 

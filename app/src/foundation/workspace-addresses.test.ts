@@ -5,7 +5,7 @@ import {
   ORVODESK_BOOTSTRAP_ENTRY_URL,
   resolveGatewayWsBase,
   resolveLauncherBaseUrl,
-} from './entry-addresses'
+} from './workspace-addresses'
 
 const local = 'http://127.0.0.1:8080/?vm_target=elec'
 

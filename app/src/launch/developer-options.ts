@@ -6,14 +6,9 @@
 import fs from 'node:fs'
 import path from 'node:path'
 import type { App } from 'electron'
+import { APPLICATION_FOLDER } from '../foundation/application'
 import { optionOccurrences } from '../lib/command-line'
-import { APPLICATION_FOLDER } from './application'
-
-const USER_DATA_DIR = '--orvodesk-user-data-dir'
-const CORE_ADDR = '--orvodesk-core-addr'
-const STATE_DIR = '--orvodesk-state-dir'
-const DEVICE_NAMESPACE = '--orvodesk-device-namespace'
-const DOCK_SLOT = '--orvodesk-dock-slot'
+import { OPTIONS } from './options'
 
 export interface DevRuntimeOptions {
   coreAddr: string | null
@@ -40,9 +35,9 @@ export function configureDevUserData(
 }
 
 export function resolveDevUserData(argv: readonly string[], isPackaged: boolean): string | null {
-  const folder = readOption(argv, USER_DATA_DIR, value => {
-    insist(path.isAbsolute(value), `${USER_DATA_DIR} 必须指定绝对路径`)
-    insist(!isPackaged, `${USER_DATA_DIR} 仅允许未打包的开发版使用`)
+  const folder = readOption(argv, OPTIONS.userDataDir, value => {
+    insist(path.isAbsolute(value), `${OPTIONS.userDataDir} 必须指定绝对路径`)
+    insist(!isPackaged, `${OPTIONS.userDataDir} 仅允许未打包的开发版使用`)
   })
   return folder && path.resolve(folder)
 }
@@ -53,17 +48,17 @@ export function configureDevRuntimeOptions(
   isPackaged: boolean,
   env: NodeJS.ProcessEnv = process.env,
 ): DevRuntimeOptions | null {
-  const coreAddr = readRuntimeOption(argv, CORE_ADDR)
-  const stateDir = readRuntimeOption(argv, STATE_DIR)
-  const deviceNamespace = readRuntimeOption(argv, DEVICE_NAMESPACE)
+  const coreAddr = readRuntimeOption(argv, OPTIONS.coreAddr)
+  const stateDir = readRuntimeOption(argv, OPTIONS.stateDir)
+  const deviceNamespace = readRuntimeOption(argv, OPTIONS.deviceNamespace)
   if (!coreAddr && !stateDir && !deviceNamespace) return null
 
   insist(!isPackaged, '联调运行时参数仅允许未打包的开发版使用')
-  insist(!coreAddr || isLocalAddress(coreAddr), `${CORE_ADDR} 必须为本机地址和有效端口`)
-  insist(!stateDir || path.isAbsolute(stateDir), `${STATE_DIR} 必须指定绝对路径`)
+  insist(!coreAddr || isLocalAddress(coreAddr), `${OPTIONS.coreAddr} 必须为本机地址和有效端口`)
+  insist(!stateDir || path.isAbsolute(stateDir), `${OPTIONS.stateDir} 必须指定绝对路径`)
   insist(
     !deviceNamespace || (stateDir && /^[0-9a-f-]{36}$/.test(deviceNamespace)),
-    `${DEVICE_NAMESPACE} 必须与状态目录一起指定有效 UUID`,
+    `${OPTIONS.deviceNamespace} 必须与状态目录一起指定有效 UUID`,
   )
 
   const folder = stateDir && path.resolve(stateDir)
@@ -84,9 +79,12 @@ export function resolveDevDockIcon(
   platform: NodeJS.Platform = process.platform,
   applicationFolder: string = APPLICATION_FOLDER,
 ): DevDockIcon | null {
-  const slot = readOption(argv, DOCK_SLOT, value => {
-    insist(/^[1-5]$/.test(value), `${DOCK_SLOT} 只接受 1 到 5`)
-    insist(!isPackaged && platform === 'darwin', `${DOCK_SLOT} 仅允许未打包的 macOS 开发版使用`)
+  const slot = readOption(argv, OPTIONS.dockSlot, value => {
+    insist(/^[1-5]$/.test(value), `${OPTIONS.dockSlot} 只接受 1 到 5`)
+    insist(
+      !isPackaged && platform === 'darwin',
+      `${OPTIONS.dockSlot} 仅允许未打包的 macOS 开发版使用`,
+    )
   })
   if (!slot) return null
   const icon = path.join(applicationFolder, 'build', 'slot-icons', `slot-${slot}.png`)

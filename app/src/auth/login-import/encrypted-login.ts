@@ -1,8 +1,8 @@
 /** Opens a login that another program has encrypted for this device. The key is derived from the device's credential. */
 import { createDecipheriv, createHash, createHmac } from 'node:crypto'
 import { crc32 } from 'node:zlib'
-import type { QtPair } from '../../core/cookies/cookie-domains'
 import { deployment } from '../../foundation/deployment'
+import type { LoginPair } from '../../foundation/login-cookie-names'
 import { decodeCanonicalBase64 } from '../../lib/canonical-base64'
 import { codedError } from '../../lib/coded-error'
 import { fieldsOf, parseJson } from '../../lib/values'
@@ -11,11 +11,11 @@ const MAX_COOKIE_BYTES = 4096
 const BLOCK_BYTES = 16
 const KEY_ROUNDS = 1024
 /** For unpackaged runs only; an installed client takes its salt from the deployment. */
-export const DEVELOPMENT_KEYGEN_SALT = '000test_dev'
+const DEVELOPMENT_KEYGEN_SALT = '000test_dev'
 
 export interface DecryptOptions {
   salt: string
-  allowEmptyQt?: boolean
+  allowEmptyLogin?: boolean
 }
 
 /** `KEYGEN_SALT`, which must equal the core's. Empty in a package that was built without one: no import opens there. */
@@ -24,17 +24,17 @@ export function resolveKeygenSalt(isPackaged: boolean): string {
 }
 
 /** Undefined for an allowed empty pair. Throws DECRYPT_FAILED, INVALID_ARGUMENT or DEVICE_ID_NOT_READY. */
-export function decryptQtPayload(
+export function decryptLogin(
   encrypted: string,
   serial: string,
-  { salt, allowEmptyQt }: DecryptOptions,
-): QtPair | undefined {
+  { salt, allowEmptyLogin }: DecryptOptions,
+): LoginPair | undefined {
   const bytes = decodePayload(encrypted)
   if (!salt) throw codedError('DECRYPT_FAILED')
   const key = Buffer.from(generateKeyHex(serial, salt).slice(0, 2 * BLOCK_BYTES), 'hex')
   const { Q, T, ...others } = fieldsOf(parseJson(decrypt(bytes, key)))
   const hasOthers = Object.keys(others).length > 0
-  if (allowEmptyQt && !hasOthers && Q === '' && T === '') return
+  if (allowEmptyLogin && !hasOthers && Q === '' && T === '') return
   if (hasOthers || !validateCookieValue(Q) || !validateCookieValue(T))
     throw codedError('INVALID_ARGUMENT')
   return { Q, T }
@@ -49,7 +49,7 @@ export function decodePayload(encrypted: string): Buffer {
 }
 
 /** The core derives the same key, so every step must stay byte for byte. Each round hashes hex text, not bytes. */
-export function generateKeyHex(serial: string, salt: string): string {
+function generateKeyHex(serial: string, salt: string): string {
   if (typeof serial !== 'string' || !serial) throw codedError('DEVICE_ID_NOT_READY')
   const reversed = [...serial.toLowerCase()].reverse()
   const swapped = reversed.map((character, index) => reversed[index ^ 1] ?? character).join('')
