@@ -2,9 +2,16 @@
 import fs from 'node:fs'
 import path from 'node:path'
 import { describe, expect, test } from 'vitest'
+import { FORMATS } from '../app/src/documents/formats.ts'
 import { type Client, openWorkspace, type Page, quit, shareClient, until } from './client.ts'
 import { withSampleCore } from './core.ts'
-import { importLogin, prepareRestart, TEXT_EDITOR, typeText } from './documents.ts'
+import {
+  importLogin,
+  prepareRestart,
+  TEXT_EDITOR,
+  typeText,
+  withOfficeRuntime,
+} from './documents.ts'
 import { devices, sampleFile, takeReceived } from './launch-content.ts'
 import { BINDING } from './login.ts'
 
@@ -51,6 +58,7 @@ describe('on macOS, signed in', async () => {
     signedIn: true,
     args: [ENGLISH],
     devices,
+    prepare: withOfficeRuntime,
   })
   const page = await client.devicePage()
   const write = (name: string, text: string) => sampleFile(path.join(workspace.home, name), text)
@@ -76,6 +84,22 @@ describe('on macOS, signed in', async () => {
       ...['file_parse_result', 'file_parse_start', 'file_save_result'],
     ])
     expect(JSON.stringify(seen)).not.toContain(workspace.home)
+  })
+
+  test('there is an editor for every extension that counts as a document', async () => {
+    const names = ['txt', ...Object.keys(FORMATS)].map(extension => `any.${extension}`)
+    await openInFinder(
+      client,
+      names.map(name => write(name, 'text').path),
+    )
+    await shownText(client, page, 'any.txt')
+    const { files } = await ask('state')
+    for (const { fileId, kind, name } of files) {
+      const { viewId, error } = await ask('office.open', { resourceId: fileId, kind })
+      expect([name, error]).toEqual([name, undefined])
+      await ask('office.close', viewId)
+    }
+    expect(files.map(({ name }: { name: string }) => name)).toEqual(expect.arrayContaining(names))
   })
 
   test('a chosen file is read by the frame that chose it, and by no other', async () => {

@@ -61,7 +61,7 @@ export interface Marker {
   wrapper: number | null
 }
 
-export interface SourceParagraph {
+interface SourceParagraph {
   node: XmlNode
   /** The position of its content, and the range of its markers' indexes. */
   start: number

@@ -3,7 +3,7 @@ import type { Bytes } from '../package/zip'
 
 export interface DocumentSource {
   bytes: Bytes
-  /** In lower case, without the dot. */
+  /** The usual one of the file's format, in lower case, without the dot. */
   extension: string
   editable: boolean
   /** Reaches the page's `onModelNews`. */

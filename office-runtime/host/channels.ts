@@ -8,9 +8,7 @@ import type {
 import { notice, push, request } from '../../app/src/lib/messages'
 
 export interface OpenedDocument<Content = unknown> {
-  /** In lower case, without the dot. */
-  extension: string
-  /** The same for the same file, and says nothing about it. */
+  /** Under this the page remembers something about the file, whose path it never learns. */
   fileKey: string
   content: Content
 }
@@ -22,7 +20,7 @@ export type SaveAnswer = { error?: SaveError }
 export type Question = { message: string; detail?: string; accept: string }
 
 export const OPEN = request<void, OpenAnswer>('orvo-office:open')
-/** With `background` nobody shall be asked about a failure. */
+/** With `background` the editor saves by itself, so a failure must not bring up a question. */
 export const SAVE = request<{ draft: unknown; background: boolean }, SaveAnswer>('orvo-office:save')
 export const GET_THEME = request<void, Theme>('orvo-office:theme')
 export const CONFIRM = request<Question, boolean>('orvo-office:confirm')

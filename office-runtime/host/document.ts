@@ -1,8 +1,7 @@
 /** One open document, as the main process holds it: its file, its backend, and the guard of its page's draft. */
-import { createHash } from 'node:crypto'
 import type { EventEmitter } from 'node:events'
-import path from 'node:path'
 import { app, BrowserWindow, dialog, type WebContents, type WebContentsView } from 'electron'
+import { extensionOf, formatOf } from '../../app/src/documents/formats'
 import type { SaveOptions } from '../../app/src/documents/office-preview/contracts'
 import {
   askAboutDraft,
@@ -13,6 +12,7 @@ import { openDocumentFile } from '../../app/src/documents/saving/document-file'
 import { errorMessage } from '../../app/src/lib/coded-error'
 import { sendToFrame, topFrame } from '../../app/src/lib/frames'
 import { createSerialQueue } from '../../app/src/lib/serial-queue'
+import { sha256 } from '../../app/src/lib/sha256'
 import { fieldsOf, textOf } from '../../app/src/lib/values'
 import { unreadable } from '../package/failure'
 import { saveLabels } from '../page/save-labels'
@@ -39,14 +39,14 @@ export type OpenDocument = ReturnType<typeof openDocument>
 
 export function openDocument(page: WebContents, options: DocumentOptions) {
   const { filePath, editable, openBackend, onEscape } = options
-  const extension = path.extname(filePath).slice(1).toLowerCase()
+  const extension = extensionOf(filePath)
   const inTurn = createSerialQueue().run
   const calls = createPageCalls(page)
   let isGivenUp = false
   let isDescribed = false
   let backend: Backend | undefined
   let pendingClose: Promise<boolean> | undefined
-  /** Why the last save failed, unless the user knows. */
+  /** Why the last save failed, if nobody has told the user yet. */
   let untold: SaveError | undefined
 
   // The file is read while the page loads.
@@ -68,7 +68,7 @@ export function openDocument(page: WebContents, options: DocumentOptions) {
         if (editable && isDescribed) throw new Error('the page was loaded again')
         isDescribed = true
         const content = await (await opening).backend.content()
-        return { extension, fileKey: createHash('sha256').update(filePath).digest('hex'), content }
+        return { fileKey: sha256(filePath), content }
       } catch (error) {
         log(`open failed: ${describeFailure(error)}`)
         return { failure: textOf(fieldsOf(error).code) || 'other' }
@@ -97,7 +97,8 @@ export function openDocument(page: WebContents, options: DocumentOptions) {
     const limits = { maxBytes: MAX_FILE_BYTES, editable }
     const file = await openDocumentFile(filePath, limits).catch(describeUnopened)
     const tellPage = (news: unknown) => void sendToFrame(topFrame(page), MODEL_NEWS, news)
-    backend = await openBackend({ bytes: file.bytes(), extension, editable, tellPage })
+    const format = formatOf(extension)?.name ?? extension
+    backend = await openBackend({ bytes: file.bytes(), extension: format, editable, tellPage })
     return { file, backend }
   }
 

@@ -4,7 +4,7 @@ import { whilePageLives } from '../../app/src/lib/page-life'
 
 /** Long enough for a renderer that is laying out a large document. */
 export const ANSWER_LIMIT_MS = 30_000
-/** Whoever closes a document waits for the question that follows, and would soon end a client that shows nothing. */
+/** For a close: its question must come soon, or the user takes the client for hung and ends it. */
 export const PATIENCE_MS = 10_000
 
 export function createPageCalls(page: WebContents) {
@@ -28,7 +28,7 @@ export function createPageCalls(page: WebContents) {
       }
     },
 
-    /** While the page waits for the disk or for the user, it is not late. Its time begins anew afterwards. */
+    /** Serves a page that needs the disk or the user. That time doesn't count for `ask`, whose limit begins anew. */
     async serve<Result>(request: () => Promise<Result>): Promise<Result> {
       servedRequests++
       try {

@@ -27,7 +27,7 @@ const STACKINGS: Record<string, ChartSeries['stacking']> = {
   percentStacked: 'percent',
 }
 
-export type ChartKind = 'bar' | 'line' | 'area' | 'pie' | 'doughnut' | 'scatter' | 'radar'
+type ChartKind = 'bar' | 'line' | 'area' | 'pie' | 'doughnut' | 'scatter' | 'radar'
 
 export interface ChartData {
   title?: string

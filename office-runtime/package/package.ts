@@ -24,7 +24,7 @@ export interface Relationship {
   isExternal: boolean
 }
 
-export interface NewPart {
+interface NewPart {
   name: string
   contentType: string
   /** Without the XML declaration. */
@@ -78,7 +78,7 @@ export function openPackage(file: Bytes) {
     return unpack(entry)
   }
 
-  /** Those of the package itself for the empty name. */
+  /** The relationships of a part, or with an empty name those of the package itself. */
   async function relationships(from: string): Promise<Relationship[]> {
     const list = relationshipsOf(from)
     if (!has(list)) return []

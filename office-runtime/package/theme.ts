@@ -40,16 +40,16 @@ const STYLE_LISTS: Record<string, string> = {
 const FIRST_BACKGROUND_STYLE = 1001
 
 /** The attributes of a `p:clrMap`. */
-export type ColorMap = Record<string, string | undefined>
+type ColorMap = Record<string, string | undefined>
 
-export interface ThemeFont {
+interface ThemeFont {
   latin?: string
   eastAsian?: string
   complex?: string
 }
 
 export interface Theme {
-  /** By the names dk1, lt1, dk2, lt2, accent1 to accent6, hlink and folHlink. */
+  /** The keys are dk1, lt1, dk2, lt2, accent1 to accent6, hlink and folHlink. */
   colors: Record<string, string | undefined>
   fonts: { major: ThemeFont; minor: ThemeFont }
   /** Its `a:fmtScheme`. */

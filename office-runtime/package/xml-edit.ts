@@ -17,7 +17,7 @@ export interface Splice {
 /** Null removes an attribute or a child; undefined leaves it alone. */
 type Attributes = Record<string, string | number | null | undefined>
 
-export interface ElementChange {
+interface ElementChange {
   attributes?: Attributes
   /** By name, the XML that takes the place of all children of that name. */
   children?: Record<string, string | null | undefined>

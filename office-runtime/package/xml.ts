@@ -21,7 +21,7 @@ export interface XmlNode {
 }
 
 /** The declared namespaces: the file's prefix to the usual one, where they differ. */
-export type Scope = ReadonlyMap<string, string>
+type Scope = ReadonlyMap<string, string>
 
 /** Returns the root. A piece that was cut out of a part is given the `scope` of the element around it. */
 export function parseXml(source: string, scope: Scope = new Map()): XmlNode {

@@ -40,7 +40,7 @@ interface RichTextOptions extends Partial<EditorOptions> {
   /** Receives the editor's root. Attach it to the page afterwards, so that its ready marker never shows early. */
   element: HTMLElement
   content: JSONContent
-  /** Whether the file can hold the result of a change. One that it can't is refused whole, whoever made it. */
+  /** Whether the file can hold the result of a change. If not, the change is refused, be it a user's or an agent's. */
   canHold?(change: Transaction): boolean
   /** The file's new bytes. `state` is the editor's at the moment of the save. */
   write(state: Editor['state']): Uint8Array | Promise<Uint8Array>

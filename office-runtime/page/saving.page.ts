@@ -9,7 +9,7 @@ const AUTO_SAVE_INTERVAL_MS = 30_000
 export interface Draft {
   /** For the backend's `serialize`: the new file's bytes where the page writes the format itself. */
   payload: unknown
-  /** What was taken is on disk; what was typed since then is not. */
+  /** Called when this draft is on disk. The user may have typed on since it was taken. */
   onSaved(): void
 }
 

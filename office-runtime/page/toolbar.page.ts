@@ -20,7 +20,7 @@ interface ControlOptions {
 }
 
 interface ButtonOptions extends ControlOptions {
-  /** Without one the label shows. */
+  /** A button without an icon shows its label. */
   icon?: string
   isActive?(): boolean
   run(): unknown
@@ -46,7 +46,7 @@ export function button({ label, icon: outline, isEnabled, isActive, run }: Butto
 
 interface SelectOptions extends ControlOptions {
   choices: (readonly [value: string, text: string])[]
-  /** One that is no choice shows as it is. */
+  /** The value to show. It need not be among the choices. */
   value(): string
   run(value: string): unknown
 }

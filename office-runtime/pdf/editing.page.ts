@@ -9,7 +9,7 @@ import { type Annotation, annotationsOf, type OpenPdf } from './document.page'
 import { createFields, type FieldChange, isUnwritable, storedValue } from './fields.page'
 import { createPageNotes, isOwnNote, type PageNotes } from './notes.page'
 
-/** By this pdf.js tells a note from a field's value. */
+/** With this prefix pdf.js marks a note in its storage, where the values of fields lie too. */
 const NOTE_KEY = 'pdfjs_internal_editor_'
 const NOTE_ICON = 'M2.5 4.5V3h8v1.5M6.5 3v10M5 13h3M12 8.5v5M9.5 11h5'
 const LABELS = translate({

@@ -26,7 +26,7 @@ export function createFields({ annotationStorage }: PDFDocumentProxy) {
       if (first?.hidden) first.textContent = [fieldValue].flat().join()
     },
 
-    /** Against the file as it was opened. */
+    /** The fields whose value differs from the file as it was opened. */
     changes: (): FieldChange[] =>
       opened.flatMap(field => {
         const typed = annotationStorage.getRawValue(field.id) as { value?: unknown } | undefined

@@ -50,7 +50,7 @@ export function createPageNotes(page: PDFPageProxy, annotations: Annotation[]) {
     /** The texts that a saved page must hold. */
     texts: () => notes.map(note => note.text.trimEnd()).filter(Boolean),
 
-    /** Against the file as it was opened, in the form that pdf.js saves. */
+    /** What differs from the file as it was opened, in the form that pdf.js saves. */
     changes: () => notes.flatMap(note => changeOf(note) ?? []),
   }
 

@@ -4,7 +4,7 @@ const KEY = 'pdf.readingStates'
 const MAX_FILES = 100
 
 export interface ReadingState {
-  /** The first page in view, and the point of it that lies in the view's corner. */
+  /** The first page in view. `left` and `top` are the point of it that lies in the view's corner. */
   page: number
   left?: number
   top?: number

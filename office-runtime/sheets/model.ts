@@ -152,7 +152,7 @@ export interface Table {
 /** Always the whole difference from the file as it was OPENED, also after a save. */
 export type Draft = XlsxDraft | CsvDraft
 
-export interface XlsxDraft {
+interface XlsxDraft {
   format: 'xlsx'
   /** The changed sheets and all new ones. New ones go last, in this order. */
   sheets: SheetChange[]

@@ -20,7 +20,7 @@ export function createLiveDeck({ slides: opened, lock }: Presentation, editable:
   const changedIn = new Map<string, number>()
   let reorderedIn = 0
   let revision = 0
-  /** The last revision that the page couldn't foresee. */
+  /** The last revision that didn't come from the page's own edits, such as an agent's. */
   let surprise = 0
 
   return {

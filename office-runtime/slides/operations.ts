@@ -21,7 +21,7 @@ import { differences, splitsCharacter } from './write/text-difference'
 
 const MAX_OPERATIONS = 500
 const MAX_TEXT_LENGTH = 100_000
-/** Each line repeats the properties of its paragraph and run in the file. */
+/** Lines are limited as well, since the file repeats the properties of paragraph and run for each of them. */
 const MAX_LINES = 5000
 /** In points. PowerPoint keeps coordinates in 32 bits. */
 const MAX_COORDINATE = 50_000

@@ -45,7 +45,7 @@ export interface NativeInspection {
   /** Only with `includeDocument`. */
   document?: unknown
   schema?: unknown
-  /** In place of these two: an object with both, as JSON text. A long document's tree would hold up the main thread. */
+  /** `document` and `schema` as the JSON text of one object, since a long document would hold up the main thread. */
   documentText?: string
 }
 
@@ -59,7 +59,7 @@ export type NativeErrorCode =
   | 'COMMAND_REJECTED'
 
 /** The agent reads `detail` after the code's message. */
-export type NativeRefusal = Refusal<NativeErrorCode> & { detail?: string }
+type NativeRefusal = Refusal<NativeErrorCode> & { detail?: string }
 
 export type NativeAnswer = NativeInspection | { applied: true } | NativeRefusal
 
@@ -97,7 +97,7 @@ export interface CellRegion {
   endColumn: number
 }
 
-export type CellValue = string | number | boolean | null
+type CellValue = string | number | boolean | null
 
 /** In a region's text the keys stand in this order, and what is absent is null. */
 export interface CellRecord {
@@ -137,7 +137,7 @@ export interface SheetRegion {
   text: string
 }
 
-export type SheetErrorCode =
+type SheetErrorCode =
   | 'EDITOR_NOT_READY'
   | 'SHEET_NOT_FOUND'
   | 'RANGE_NOT_LOADED'
@@ -160,7 +160,7 @@ export interface SheetsAgent {
   write(input: SheetWrite): NowOrLater<SheetAnswer>
   /** With "ready", the next save skips the question about keeping the delimited format. */
   prepareCsvSave(): NowOrLater<CsvSaveState>
-  /** Takes that skip back. Called after every agent save of a delimited file, whatever became of it. */
+  /** Makes the next save ask again. Called after an agent's save of a delimited file, even if that has failed. */
   cancelCsvSave(): unknown
   nativeCommand(input: NativePageInput): NowOrLater<NativeAnswer>
 }
@@ -191,11 +191,11 @@ export interface SetTextOp {
   paragraphs: { runs: { text: string }[] }[]
 }
 
-export interface SlidesTransaction {
+interface SlidesTransaction {
   ops: SetTextOp[]
 }
 
-export type SlidesOutcome<Deck = unknown> =
+type SlidesOutcome<Deck = unknown> =
   { applied: true; slides: Deck } | { applied: false; failures?: { error: string }[] }
 
 /**

@@ -16,14 +16,14 @@ import { type PathPolicyOptions, resolveLocalPreviewPath } from './paths/path-po
 import { buildPreviewUrl } from './preview-urls'
 import { createRequestHandler } from './requests/request-handler'
 
-export interface PreviewServiceOptions {
+interface PreviewServiceOptions {
   authorizer: Required<VmAuthorizer>
   maxPptSnapshotBytes?: number
   createWatcher?: typeof createLocalPreviewWatcher
   now?: () => number
 }
 
-export interface OpenInput
+interface OpenInput
   extends Pick<PathPolicyOptions, 'trustedDirectoryRoots' | 'withFileAccess'>,
     Pick<LocalPreviewCapability, 'owner' | 'notify'> {
   localPath: string

@@ -1,7 +1,7 @@
 /** The addresses of local previews, which exist only inside the client, and of the viewer that shows their PDFs. */
 
 /** Lies under a top-level domain that never resolves. Each preview has its own host below this one. */
-export const LOCAL_PREVIEW_BASE_HOST = 'orvo-local-preview.invalid'
+const LOCAL_PREVIEW_BASE_HOST = 'orvo-local-preview.invalid'
 export const FRAME_GATE_URLS = [
   `https://${LOCAL_PREVIEW_BASE_HOST}/*`,
   `https://*.${LOCAL_PREVIEW_BASE_HOST}/*`,

@@ -24,7 +24,7 @@ interface List {
   restarts: Map<number, number>
 }
 
-export interface ListItem {
+interface ListItem {
   list: string
   level: number
   kind: ListKind

@@ -4,7 +4,7 @@ import type { Story, WordFile } from '../model'
 import { cellLooks } from './tables'
 import type { TextLook } from './text'
 
-/** HTML attributes for a node, or for one tab character. */
+/** HTML attributes to add to the node, or to the one tab character, at this place. */
 export interface Adornment {
   from: number
   to: number

@@ -73,14 +73,14 @@ export function createTextLook({ styles, numbering, theme }: WordFile, story: St
       style: styles.find('paragraph', formats.style),
       side: sideOf(css),
       tabs: tabStops(layers),
-      /** No space between it and a neighbour of the same style. */
+      /** Whether the space between it and a neighbour of the same style is left out. */
       isTight: last('w:contextualSpacing'),
       startsPage: last('w:pageBreakBefore'),
     }
   }
 }
 
-/** Where the user sees the text. */
+/** The side on which the text lies: in Arabic and Hebrew a line starts on the right. */
 function sideOf({ 'text-align': align = 'start', direction }: Css): string {
   if (align !== 'start' && align !== 'end') return align
   return (align === 'start') === (direction === 'rtl') ? 'right' : 'left'

@@ -45,7 +45,7 @@ export async function loadMargins(file: WordFile, main: Part) {
       return [margin('header', header), body, noteList, margin('footer', footer)]
     },
 
-    /** Those that the body refers to, in its order, since the style sheet counts both. */
+    /** Shows the notes that the body refers to, in its order: the style sheet numbers notes and references alike. */
     listNotes(body: HTMLElement) {
       const references = ['footnote', 'endnote'].flatMap(kind => [
         ...body.querySelectorAll<HTMLElement>(`.${kind}`),

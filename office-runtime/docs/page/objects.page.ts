@@ -200,7 +200,7 @@ async function chartOf({ attributes }: XmlNode, { width, height }: Size, context
   return drawChart(data, width * PIXELS_PER_POINT, height * PIXELS_PER_POINT)
 }
 
-/** The frame holds the place meanwhile, and stays where there is nothing to show. */
+/** Shows a labelled frame until the content is there, and for good when there is none. */
 function showLater(
   element: HTMLElement,
   size: Size,

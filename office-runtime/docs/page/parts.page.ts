@@ -5,7 +5,7 @@ import { pictureUrl } from '../../page/pictures.page'
 export type Part = ReturnType<typeof openPart>
 
 export function openPart(file: OfficePackage, name: string) {
-  const relationships = file.relationships(name).catch(() => []) // then frames show instead
+  const relationships = file.relationships(name).catch(() => []) // the page then shows frames in place of pictures
   const pictures = new Map<string, Promise<string | undefined>>()
 
   /** Nothing for a link to the outside, which is never followed. */

@@ -143,7 +143,7 @@ export function createRibbon(
   ]
 }
 
-/** Those of Word's own gallery, and those that the body uses. */
+/** The styles that Word shows in its own gallery, and those that the body uses. */
 function offeredStyles({ body, styles }: WordFile, all: Style[]): Style[] {
   const used = new Set(body.paragraphProperties.map(properties => val(properties, 'w:pStyle')))
   const usual = styles.find('paragraph', null)

@@ -10,7 +10,7 @@ const RANGE_END = /^w:(bookmark|perm|\w+Range)(Start|End)$/
 const WRAPPERS = new Set(order('sdt customXml'))
 const INLINE_WRAPPERS = new Set(order('hyperlink ins moveTo smartTag dir bdo'))
 const LOCKING = /:(dataBinding|checkbox|dropDownList|date|picture|equation|citation)$/
-/** What a copy must not repeat. */
+/** Elements that must not be copied, since they have an id or a part of their own. */
 const UNIQUE =
   /<(\w+:)?(\w+Start|\w+noteReference|commentReference|txbxContent|chart|object|pict|relIds|altChunk|contentPart|subDoc)[\s/>]/
 
@@ -43,7 +43,7 @@ export function createReader() {
     addMarker,
     noteNamespaces,
 
-    /** The index of these properties. `xml` takes the place of the node's own. */
+    /** Returns the node's index in the list, which holds equal nodes only once. `xml` takes the place of the node's own. */
     intern(list: XmlNode[], node: XmlNode | undefined, xml?: string): number | null {
       if (!node) return null
       const key = xml ?? outerXml(node)

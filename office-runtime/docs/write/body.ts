@@ -104,7 +104,7 @@ export function writeBody(
     return joinItems(story, [...items, ...markersBefore(end)], level)
   }
 
-  /** One that needs a paragraph waits for the next, and keeps those after it waiting. */
+  /** The markers to write here. One that must stand in a paragraph waits for the next, and so do those after it. */
   function markersBefore(position: number): Item[] {
     const items: Item[] = []
     while (positions[nextMarker]! <= position && story.markers[nextMarker]!.place === 'anywhere') {

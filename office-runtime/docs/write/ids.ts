@@ -7,7 +7,7 @@
 const EDGE = '\0'
 const ID =
   /(<(?:[\w.-]+:)?(ins|del|moveFrom|moveTo|cell(?:Ins|Del|Merge)|\w+Change|id|docPr)(?:\s[^>]*?)?\s(?:[\w.-]+:)?(?:id|val)\s*=\s*["'])(-?\d+)/g
-/** Far above the usual ids of headers and notes, which share these numbers. */
+/** Far above the ids in headers and notes, which must differ from these but aren't searched. */
 const FIRST_NEW_ID = 1_000_000_000
 const ANY_ID = /[\s:](?:id|val)\s*=\s*["'](\d+)/g
 

@@ -5,7 +5,7 @@ import { type Level, type Story, wrapperChain } from '../model'
 export interface Item {
   xml: string
   wrapper: number | null
-  /** What it was written from. */
+  /** The document's node from which the XML was written. */
   node?: Node
   isMarker?: boolean
 }

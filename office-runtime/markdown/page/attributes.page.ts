@@ -1,4 +1,4 @@
-/** Attributes that don't show, but travel with their node through the clipboard. */
+/** Invisible attributes, which a node keeps when it is copied and pasted. */
 import type { Attribute } from '@tiptap/core'
 
 export function carried(name: string, fallback: string | boolean | null = null) {

@@ -12,7 +12,7 @@ declare module '@tiptap/core' {
   }
 }
 
-/** Whether blank lines stand between the items, or between an item's blocks. */
+/** The list's `spread`: whether blank lines stand between its items, or between the blocks of an item. */
 const SPREAD = carried('spread', false)
 
 export const Bullets = BulletList.extend({ addAttributes: () => SPREAD })

@@ -4,7 +4,7 @@ import type * as Md from 'mdast'
 
 type Marks = NonNullable<JSONContent['marks']>
 
-/** By identifier; those of footnotes begin with "^". */
+/** The definitions of links and footnotes by their identifiers. Those of footnotes begin with "^". */
 export type Definitions = Map<string, { url?: string; title?: string | null }>
 
 export const LINE_END = /\r\n?|\n/

@@ -8,7 +8,7 @@ import { type Style, styleOf } from './style'
 /** The largest markdown file that the client opens or restores. */
 const MAX_BYTES = 10 * 1024 * 1024
 
-export interface SourceBlock {
+interface SourceBlock {
   /** Whole lines, without the last one's line end. */
   source: string
   /** That line end, and the blank lines up to the next block or the end of the file. */

@@ -7,7 +7,7 @@ const SECTION_LENGTH = 8 * 1024
 const LABEL = /\[((?:\\.|[^\\[\]])+)\]/gs
 const DEFINITION = new RegExp(`^[ \\t>*+\\d.)-]*${LABEL.source}:`, 'gms')
 
-export interface Section {
+interface Section {
   /** Where `text` begins in the file. The tree's offsets count from there. */
   offset: number
   text: string
@@ -37,13 +37,13 @@ export function parseSections(text: string) {
   return { sections, definitions }
 }
 
-/** As the parser compares them. */
+/** The names in square brackets, in the form in which the parser compares them. */
 const namesIn = (text: string, pattern: RegExp) =>
   Array.from(text.matchAll(pattern), ([, label]) =>
     label!.trim().replace(/\s+/g, ' ').toLowerCase(),
   )
 
-/** It ends above a block that follows a blank line, where nothing further down can change it. */
+/** A section ends above a block that follows a blank line: there, no later text can change its meaning. */
 function sectionAt(file: string, offset: number, defined: Set<string>): Section {
   for (let length = SECTION_LENGTH; ; length *= 4) {
     const end = file.indexOf('\n', offset + length) + 1 || file.length

@@ -19,7 +19,7 @@ import { blockTree } from './tree'
 
 const DEFAULT_STYLE: Style = { bullet: '-', rule: '-' }
 const EXTENSIONS = [gfmToMarkdown({ tablePipeAlign: false }), mathToMarkdown()]
-/** The writer's last resort beside emphasis, which nobody wants to read. */
+/** What the library writes for a letter beside emphasis when nothing else works. Nobody wants to read it. */
 const ENCODED_LETTER = /&#x[\dA-F]+;/
 const BARE_ADDRESS = /((?:https?:\/\/|www\.)[^\s<]+|[\w.+-]{1,64}@[\w.-]+)/
 
@@ -43,7 +43,7 @@ const withBothBrackets: Handle = (node: Md.LinkReference | Md.ImageReference, ..
   return handle(isShort ? { ...node, referenceType: 'collapsed' } : node, ...around)
 }
 
-/** For neighbours that no escape keeps apart. */
+/** Some neighbours would be read as one piece, and no escape prevents it. These handlers write them in another way. */
 const KEPT_APART: Options['handlers'] = {
   linkReference: withBothBrackets,
   imageReference: withBothBrackets,
@@ -76,7 +76,7 @@ const SPELLINGS: Options[] = [
   { ...LAST_RESORT, handlers: KEPT_APART },
 ]
 
-export interface BlockOptions {
+interface BlockOptions {
   definitions: Definitions
   style: Style
   /** The block that this one grew out of. */

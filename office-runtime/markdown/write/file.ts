@@ -48,7 +48,7 @@ export function writeMarkdown(file: MarkdownFile, opened: ModelNode, doc: ModelN
     return /[^ \t\r\n]/.test(paragraph.textContent) || !!blockTree(paragraph.toJSON(), definitions)
   }
 
-  /** Its links would turn into text; a rewrite gives them their addresses. */
+  /** Whether the definition of one of its links was deleted. Such a block is written anew, with the address in it. */
   function hasLostDefinition(node: ModelNode) {
     if (hasAllDefinitions) return false
     const treeWith = (known: Definitions) => JSON.stringify(blockTree(node.toJSON(), known))

@@ -1,7 +1,7 @@
 /** Tells for each top-level block of the document which block of the opened file it is, or grew out of. */
 import type { Node as ModelNode } from '@tiptap/pm/model'
 
-export interface Origin {
+interface Origin {
   index: number
   isUnchanged: boolean
 }

@@ -29,7 +29,7 @@ FreeTextAnnotation.prototype.mustBeViewed = function (storage, isEditing) {
   return !isReplaced && mustBeViewed.call(this, storage, isEditing)
 }
 
-/** With it, a field that is scrolled back into view shows its old text in place of what was typed. */
+/** If this were true, a field that is scrolled back into view would show its old text and not what was typed. */
 Object.defineProperty(TextWidgetAnnotation.prototype, 'hasTextContent', { value: false })
 
 /** Where check boxes share a field, pdf.js keeps the value of the first, although that is the one now cleared. */

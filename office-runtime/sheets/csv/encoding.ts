@@ -8,7 +8,7 @@ const LINE = /[^\r\n]+/g
 /** GB18030 counts its four-byte codes: first the rest of the basic plane, and from here on the other planes. */
 const FOUR_BYTE_CODES = { basicPlane: 39_420, otherPlanesFrom: 189_000 }
 
-export interface Decoded {
+interface Decoded {
   text: string
   /** With the file's byte-order mark. Throws for a character that the encoding lacks. */
   encode(text: string): Bytes

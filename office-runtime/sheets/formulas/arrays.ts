@@ -31,7 +31,7 @@ const SINGLE_VALUES = new Map<string, (at: number) => boolean>(
 )
 /** Excel calculates the ranges given to these as arrays in any formula, but not what stands in an IF there. */
 const CALCULATES_ARRAYS = words('AGGREGATE FREQUENCY INDEX LOOKUP MMULT SUMPRODUCT')
-/** They give several values when they are given several. */
+/** Functions that return several values when they are given several. */
 const HANDS_ON = words('CHOOSE COLUMN IF IFS ROW SWITCH')
 const GIVES_ARRAY =
   words(`BYCOL BYROW CHOOSECOLS CHOOSEROWS DROP FILTER HSTACK MAP SCAN SEQUENCE SORT SORTBY TAKE

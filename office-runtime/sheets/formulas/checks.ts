@@ -30,12 +30,12 @@ const TAKES_CELLS: Record<string, (at: number) => boolean> = {
 const GIVES_CELLS =
   /^(CHOOSE|DROP|IF|IFS|INDEX|INDIRECT|LET|OFFSET|SINGLE|SWITCH|TAKE|TRIMRANGE|XLOOKUP)$/
 
-export interface Surroundings {
+interface Surroundings {
   sheetNames: string[]
   tables: Table[]
   /** Whether the file has a link with this number ("[1]") to another workbook. */
   hasLink(link: string): boolean
-  /** Nothing for a function that isn't known here. Excel may know it. */
+  /** How many arguments a function takes; undefined for an unknown function, which Excel may know. */
   argumentCountsOf(name: string): { min: number; max: number } | undefined
 }
 

@@ -5,17 +5,17 @@ import type { Area, Inputs } from './inputs'
 /** A range with more columns isn't listed under each of them. */
 const MAX_LISTED_COLUMNS = 32
 
-/** Its range is what it fills. */
+/** A formula: the cells that it fills, and what it reads. */
 export type Formula = Area & Inputs
 
-export interface Happenings {
+interface Happenings {
   /** Cells whose content differs from the file's. */
   edited: Area[]
   /** Cells whose value in the grid may be wrong, whatever their formulas are. */
   unsound: Area[]
 }
 
-/** Those that the engine can't calculate and an edit reaches, and all that rest on them or on an unsound cell. */
+/** Those that an edit reaches but the engine can't calculate, and all that depend on them or on an unsound cell. */
 export function doubtfulAmong<One extends Formula>(
   formulas: One[],
   { edited, unsound }: Happenings,

@@ -4,9 +4,9 @@ import { createArrayTest } from './arrays'
 import { TABLE_AREAS } from './checks'
 import { parseFormula, type Term, termsOf } from './syntax'
 
-/** Only their calculation shows which cells they read. */
+/** Functions whose cells are known only once they are calculated. */
 const FINDS_CELLS = ['INDIRECT', 'OFFSET']
-/** The engine calculates them over several ranges. */
+/** The only functions that the engine calculates over several ranges, as in RANK(A1,(A1:A9,C1:C9)). */
 const TAKES_UNION = ['INDEX', 'RANK', 'RANK.AVG', 'RANK.EQ']
 
 export interface Area {
@@ -20,7 +20,7 @@ export interface Inputs {
   isBeyondEngine: boolean
 }
 
-export interface Book extends Pick<Workbook, 'names' | 'tables'> {
+interface Book extends Pick<Workbook, 'names' | 'tables'> {
   /** In their order, new ones included. */
   sheets: { id: string; name: string }[]
   knowsFunction(name: string): boolean

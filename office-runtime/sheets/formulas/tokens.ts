@@ -7,7 +7,7 @@ const COLUMN = String.raw`\$?[A-Za-z]{1,3}`
 const ROW = String.raw`\$?\d+`
 const IN_BRACKETS = String.raw`[^\[\]']|'.`
 
-/** The first that fits decides. */
+/** The kinds of token, tried in this order. */
 const TOKENS = {
   text: '"(?:[^"]|"")*"',
   error: String.raw`#(?:N/A|DIV/0!|NAME\?|GETTING_DATA|[A-Z]+!)`,

@@ -29,7 +29,7 @@ const STARTED = 'formula.mutation.set-formula-calculation-start'
 const NOTIFIED = 'formula.mutation.set-formula-calculation-notification'
 /** Nothing was to calculate, or all is calculated. */
 const FINAL_STATES = [2, 3]
-/** They tell of the engine's limits more often than of the formula. */
+/** Errors that Univer's engine also gives for sound formulas which it can't calculate. */
 const ENGINE_ERRORS: unknown[] = ['#NAME?', '#SPILL!']
 
 export type Calculation = ReturnType<typeof followCalculation>
@@ -42,7 +42,7 @@ export function followCalculation(grid: Grid, onDone: () => void) {
   let isRunning = false
   /** For each sheet, the cells whose content was set, also by an undo. */
   const touched = new Map<string, Set<number>>()
-  /** The engine filled these, though the file's formula doesn't. */
+  /** Cells that the engine has filled with further results of a formula, which in the file has only one. */
   const overflows = new Map<string, Area>()
   let doubtful: Map<string, Set<number>> | undefined
   let inputsOf: ReturnType<typeof createInputFinder> | undefined
@@ -87,7 +87,7 @@ export function followCalculation(grid: Grid, onDone: () => void) {
       }
     },
 
-    /** Whether Excel would accept it. */
+    /** Whether Excel would let the user enter this formula. */
     isWellFormed: (formula: string) =>
       isAcceptable(formula, {
         sheetNames: grid.workbook.getSheets().map(sheet => sheet.getName()),
@@ -100,7 +100,7 @@ export function followCalculation(grid: Grid, onDone: () => void) {
         },
       }),
 
-    /** Of the file's formulas that were calculated since it was opened, or should have been; null where that failed. */
+    /** The results that the file's own formulas have had since it was opened. Null where the calculation failed. */
     resultsOf(sheetId: string): Map<number, Value | null> {
       const sheet = grid.workbook.getSheetBySheetId(sheetId)!
       const results = new Map<number, Value | null>()

@@ -3,14 +3,14 @@ import type { ICellData, IDocumentData, ITextRun } from '@univerjs/core'
 import { CELL_TYPES, type Cell, type Content, type Run, type Style, type Value } from '../model'
 
 const FONT_KEYS = ['ff', 'fs', 'bl', 'it', 'ul', 'st', 'va', 'cl'] as const
-/** The last is the mark of a whole style. */
+/** The keys of a cell's style. `bbl` only marks a style as whole: see `markWhole`. */
 const STYLE_KEYS = [...FONT_KEYS, 'bg', 'bd', 'n', 'ht', 'vt', 'tb', 'tr', 'stf', 'bbl'] as const
 /** The grid's type for a text that stays one, however it looks. */
 const FORCED_TEXT = 4
 const LOOKS_LIKE_NO_TEXT = /^(?:[='].*|true|false|\s*[-+]?\.?\d[\d.]*(?:e[-+]?\d+)?\s*)$/is
-/** They stand for links, pictures and tables in the grid's rich text. */
+/** Control characters, which stand for links, pictures and tables in the grid's rich text. */
 const PLACEHOLDERS = /[^\P{Cc}\t\r]/gu
-/** The grid gives it to typed text whose colour is automatic. */
+/** The colour that the grid gives to typed text when the cell's own colour is automatic. */
 const TYPING_COLOR = '#1B1C1F'
 const EMPTY: ICellData = { v: null, t: null, f: null, si: null, p: null }
 
@@ -66,7 +66,7 @@ export const writableStyle = (style: Style) => pick(style, STYLE_KEYS)
 /** Equal for styles that look the same: the grid has several ways to say that something is off. */
 export function lookOf(style: Style): string {
   const { n, ul, st, ...rest } = writableStyle(style)
-  // Such a line has its text's colour, which the grid repeats there.
+  // An underline or strikethrough has the colour of its text, which the grid repeats in the line's own style.
   const lines = [ul, st].map(line => line && { s: line.s, t: line.t })
   const pattern = n?.pattern === 'General' ? null : n?.pattern
   return JSON.stringify(essence({ ...rest, lines, pattern }) ?? {})
@@ -87,7 +87,7 @@ function textType(text: string, style: Style, isCsv: boolean): number {
   return isGuessed && LOOKS_LIKE_NO_TEXT.test(text) ? FORCED_TEXT : CELL_TYPES.text
 }
 
-/** A carriage return ends a paragraph there, and a line feed the whole text. */
+/** Makes the grid's rich text, where a carriage return ends a paragraph and a line feed ends the whole text. */
 function toDocument(runs: Run[], cellStyle: Style): IDocumentData {
   let dataStream = ''
   const textRuns = runs.map(({ text, style }): ITextRun => {

@@ -115,7 +115,7 @@ export function trackWorkbook(grid: Grid, calculation: Calculation): Saveable {
     return size === before ? undefined : { index, size }
   }
 
-  /** Without a formula's result, which may still change. */
+  /** What differs in one cell. A formula's result is left out, as it may still change. */
   function cellChange(sheet: Worksheet, row: number, column: number): CellChange | undefined {
     const opened = grid.openedSheet(sheet.getSheetId())?.cellData[row]?.[column] ?? {}
     const oldStyle = grid.styleAt(sheet, row, column, { s: opened.s })

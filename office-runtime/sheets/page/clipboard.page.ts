@@ -35,7 +35,7 @@ export function pasteAsExcel({ injector, commands }: Grid) {
   }
   commands.beforeCommandExecuted(({ id, params }, options) => {
     if (id !== SET_CELLS || !isPlainText || options?.applyFormulaCalculationResult) return
-    isPlainText = false // what follows may take the paste back, with its formats
+    isPlainText = false // the next mutation may be an undo of the paste, which has to restore formats
     const mutation = params as Mutation & { isOverrideStyle?: boolean }
     mutation.isOverrideStyle = false
     for (const [, , cell] of cellsIn(mutation.cellValue)) if (cell?.s === null) delete cell.s

@@ -8,10 +8,10 @@ import { isSheetName } from '../rules'
 import { type Grid, placesIn } from './grid.page'
 import { UNIT_ID } from './univer.page'
 
-export interface Command {
-  /** The only format that has it. */
+interface Command {
+  /** Set for a command that only workbooks or only csv files have. */
   only?: 'xlsx' | 'csv'
-  /** It sets cells and nothing else, which a protected sheet may allow. */
+  /** The command changes nothing but the content of cells, which a protected sheet may allow. */
   setsValues?: true
   description?: string
   arguments?: Record<string, Argument>

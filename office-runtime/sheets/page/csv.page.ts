@@ -55,7 +55,7 @@ export function trackCsv(grid: Grid, calculation: Calculation) {
   }
   return {
     saveable,
-    /** The next save is an agent's, and asks nothing. */
+    /** With true, the next save is an agent's, and the user isn't asked about the file's format. */
     setAgentSaving(isOn: boolean) {
       isAgentSaving = isOn
     },

@@ -32,7 +32,7 @@ export function adjustEngine(grid: Grid): ReadonlySet<string> {
     const executor = functions.getExecutor(name)!
     const calculate = executor.calculate.bind(executor)
     executor.calculate = (...operands) => {
-      // They resize their last range in place, and all formulas that spell it alike share that object.
+      // These functions resize their last range in place, but other formulas with the same range share that object.
       const last: unknown = operands[2]
       if (last instanceof BaseReferenceObject) last.setRangeData({ ...last.getRangeData() })
       return calculate(...operands)

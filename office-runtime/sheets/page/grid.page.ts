@@ -98,7 +98,7 @@ export function createGrid(container: HTMLElement, file: Workbook, isDark: boole
     return (formulas.getArrayFormulaCellData()[UNIT_ID]?.[sheetId] ?? {}) as CellMatrix
   }
 
-  /** A formula comes with its result. */
+  /** What a cell holds: a formula with its result, or a constant. */
   function contentAt(sheet: Worksheet, row: number, column: number): Content {
     const id = sheet.getSheetId()
     const cell = rawCell(sheet, row, column)
@@ -156,7 +156,7 @@ export function* cellsIn(matrix: CellMatrix = {}) {
     for (const column in matrix[row]) yield [+row, +column, matrix[row][+column]] as const
 }
 
-/** False for a cell of a mutation that only sets a style. */
+/** Whether a mutation sets this cell's content, and not just its style. */
 export const setsContent = (cell: ICellData | null | undefined) =>
   !cell || [cell.v, cell.f, cell.si, cell.p].some(part => part !== undefined)
 

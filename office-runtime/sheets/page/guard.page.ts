@@ -22,12 +22,12 @@ import { LABELS, REFUSALS, type Refusal } from './labels.page'
 import { UNIT_ID } from './univer.page'
 
 const START_TYPING = 'sheet.operation.set-cell-edit-visible'
-/** Univer runs them even when the start of the typing was refused. */
+/** The commands that type into a cell. Univer runs them even when the start of the typing was refused. */
 const TYPES_TEXT = /^doc\.command\.(insert-text|ime-input)$/
-/** They move the selection or the view, or act within the cell that is being typed. */
+/** Commands that only move the selection or the view, or act within the cell that is being typed. */
 const HARMLESS =
   /^(nil|doc\.|docs?-|univer\.command\.copy|sheet\.command\.(move-selection|expand-selection|select-|scroll-|set-scroll-|(set|change)-zoom-|set-worksheet-activate|set-(row|col)-header-))/
-/** They open parts of Univer that this editor doesn't offer. */
+/** Commands that open parts of Univer which this editor doesn't offer. */
 const PANELS =
   /sidebar|panel|dialog|feature-search|more-functions|calculation-options|rename-sheet/i
 const RESTRUCTURES = /\.(cut|(insert|remove|move)-(?!defined)|set-worksheet-(name|order))/
@@ -114,7 +114,7 @@ export function guardWorkbook(
     return editable ? lockOf(sheet.getSheetId(), rangeAt(row, column)) : 'readOnly'
   }
 
-  /** It has run already. */
+  /** Says what is wrong with a mutation that has run, so that its whole step is taken back. */
   function judgeMutation({ id, params }: IMutationInfo): Refusal | undefined {
     if (!id.includes('.mutation.') || IGNORED.includes(id)) return
     if (!WRITTEN.test(id)) return 'unsupported'
@@ -168,7 +168,7 @@ export function guardWorkbook(
     }
   }
 
-  /** Refusing one would lose what the user has typed. */
+  /** Keeps a formula that Excel wouldn't accept as a text. If it were refused, the user's typing would be lost. */
   function keepBadFormulasAsText() {
     injector.get(SheetInterceptorService).writeCellInterceptor.intercept(AFTER_CELL_EDIT, {
       priority: Number.MAX_SAFE_INTEGER,

@@ -13,7 +13,7 @@ import { type Grid, rangeAt } from './grid.page'
 import { UNIT_ID } from './univer.page'
 
 const MAX_MEASURED_ROWS = 2000
-/** In pixels. The grid and Excel measure the same line a little differently. */
+/** By how many pixels a height may differ: the grid and Excel measure the same line a little differently. */
 const TOLERANCE = 4
 
 /** Excel measures the rows that have no height in the file, and so does this when their sheet first shows. */

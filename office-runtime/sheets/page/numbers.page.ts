@@ -2,9 +2,9 @@
 import { type ICellDataForSheetInterceptor, type IStyleData, isDefaultFormat } from '@univerjs/core'
 import { FontCache, SpreadsheetSkeleton } from '@univerjs/preset-sheets-core'
 
-/** Of the left and the right together, in pixels. */
+/** A cell's padding on the left and the right together, in pixels. */
 const PADDING = 4
-/** Excel, too, has an exponent for smaller ones. */
+/** Smaller numbers are shown with an exponent, as in Excel. */
 const SMALLEST = 0.0001
 
 interface ShownCell {

@@ -15,7 +15,7 @@ const MAX_SELECTED_RANGES = 20
 export const cellCount = (range: Range) =>
   (range.endRow - range.startRow + 1) * (range.endColumn - range.startColumn + 1)
 
-/** Its JSON is the text of a region. A selection's hash serves a write only because both come from here. */
+/** A region's text is the JSON of this. Selections and agents' reads both use it, so their hashes agree. */
 export function readCells(grid: Grid, sheet: Worksheet, range: Range): CellRecord[][] {
   const rows: CellRecord[][] = []
   for (let row = range.startRow; row <= range.endRow; row++) {

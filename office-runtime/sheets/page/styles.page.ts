@@ -11,7 +11,7 @@ import {
 } from '@univerjs/core'
 import type { Workbook } from '../model'
 
-/** A line that no cell has. It stays with a style that is edited, copied or undone. */
+/** Marks a style as whole by a kind of border that no cell has: such a key survives editing, copying and undoing. */
 const MARK = { bbl: { s: 0 } } satisfies IStyleData
 
 export function markWhole(styles: Workbook['styles']): Workbook['styles'] {

@@ -55,7 +55,7 @@ export function editControls(grid: Grid): Control[] {
   )
 }
 
-/** In the place of Univer's, which offers much that the file can't take. */
+/** Replaces Univer's own menu, which offers much that the file can't hold. */
 export function offerContextMenu(grid: Grid) {
   const pasteValues = { pasteValues: 'sheet.command.paste-value' }
   const edits = {
@@ -199,7 +199,7 @@ function createMenu(entries: [Label, () => unknown][]): HTMLElement {
   return menu
 }
 
-/** The keys go to the grid again afterwards, also when a list had the focus. */
+/** Runs a command of the toolbar, and gives the keyboard back to the grid, also from a list. */
 async function run(grid: Grid, id: string, args?: Fields) {
   await grid.finishTyping()
   grid.focus()

@@ -34,7 +34,7 @@ export function typeAsExcel({ injector, workbook, styleAt }: Grid) {
           ...toGridInput({ value: text }, style, false),
           ...(!text.startsWith('=') && { s: cell.s }),
         }
-      // Its separators would replace the cell's format.
+      // For a number with separators, such as 1,234, Univer would replace the cell's format.
       const number = pattern && GROUPED.test(text) ? text.replaceAll(',', '') : text
       const isNumber = /^[-+]?[\d.]+$/.test(number.trim())
       const isWholePercent = PERCENT.test(pattern) && isNumber && Math.abs(Number(number)) >= 1

@@ -137,7 +137,7 @@ function needsCalculation({ sheets }: Workbook): boolean {
   )
 }
 
-/** It shares nothing with the file, which stays as it was opened. */
+/** The workbook as Univer takes it. Univer changes this object, so `file` must not be a part of it. */
 function toSnapshot(file: Workbook, locale: LocaleType): Partial<IWorkbookData> {
   const bySheet = (read: (sheet: Sheet) => unknown) =>
     Object.fromEntries(file.sheets.map(sheet => [sheet.id, read(sheet)]))

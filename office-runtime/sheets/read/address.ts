@@ -6,7 +6,7 @@ export function columnName(column: number): string {
   return column < 26 ? letter : columnName(Math.floor(column / 26) - 1) + letter
 }
 
-/** Of the letters that an address begins with; -1 when there are none. */
+/** The column that the letters at the start of an address name; -1 when there are no letters. */
 export function columnOf(address: string): number {
   let number = 0
   for (let at = 0; at < address.length; at++) {

@@ -11,7 +11,7 @@ const DAY_MS = 86_400_000
 /** The serial numbers of 1 January 1970. */
 const UNIX_EPOCH = { from1900: 25_569, from1904: 24_107 }
 
-export type Text = string | Run[]
+type Text = string | Run[]
 
 export interface CellContext {
   styles: Styles

@@ -4,7 +4,7 @@ import { child, childrenNamed, type XmlNode } from '../../package/xml'
 import { numberOf } from './values'
 
 const BASIC = '000000 FFFFFF FF0000 00FF00 0000FF FFFF00 FF00FF 00FFFF'
-/** The two numbers after these are the system's text and background: no colour of their own. */
+/** The numbered colours. The next two numbers mean the system's colours for text and background, and aren't listed. */
 const PALETTE = `${BASIC} ${BASIC}
   800000 008000 000080 808000 800080 008080 C0C0C0 808080 9999FF 993366 FFFFCC CCFFFF
   660066 FF8080 0066CC CCCCFF 000080 FF00FF FFFF00 00FFFF 800080 800000 008080 0000FF

@@ -49,7 +49,7 @@ export function readConditionalFormats(root: XmlNode, sheet: Sheet, styles: Styl
   return read as Sheet['conditionalFormats']
 }
 
-/** The grid works out a rule for every cell of its range, also of a whole column. Millions of them would stop it. */
+/** Shortens a rule's range. The grid works the rule out for each cell, and would hang on whole columns. */
 function clip(range: Range | undefined, { rowCount, columnCount }: Sheet): Range | undefined {
   if (!range || range.startRow >= rowCount || range.startColumn >= columnCount) return undefined
   const endColumn = Math.min(range.endColumn, columnCount - 1)

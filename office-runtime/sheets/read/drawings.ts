@@ -13,7 +13,7 @@ const WHOLE_SHEET = { width: 900, height: 560 }
 /** Chromium goes by a bitmap's bytes where its name lies. */
 const PICTURE = /\.(png|jpe?g|gif|bmp|webp)$/i
 
-export interface DrawingContext {
+interface DrawingContext {
   file: OfficePackage
   theme: Theme
   pictures: Workbook['pictures']

@@ -10,7 +10,7 @@ import { isOff, isOn, numberOf, PIXELS_PER_POINT } from './values'
 
 const SPARE = { rows: 100, columns: 10 }
 
-export interface SheetContext extends CellContext {
+interface SheetContext extends CellContext {
   /** Of the whole workbook so far. */
   cellCount: number
 }

@@ -90,14 +90,14 @@ export async function readTables(file: OfficePackage, sheetPart: string, sheetId
   return { tables, locks, filtered }
 }
 
-/** Of a sheet or a table. Filter buttons alone hide nothing. */
+/** The ranges in which a filter of the sheet or table hides rows. Filter buttons alone hide nothing. */
 export function filteredRangesOf(root: XmlNode): Range[] {
   return childrenNamed(root, 'autoFilter')
     .filter(filter => childrenNamed(filter, 'filterColumn').some(column => column.children.length))
     .flatMap(({ attributes }) => parseRange(attributes.ref) ?? [])
 }
 
-/** The transitional one or the strict one. New parts follow it. */
+/** The workbook's namespace, transitional or strict. New parts get the same one. */
 function namespaceOf({ attributes }: XmlNode): string | undefined {
   return Object.values(attributes).find(value =>
     /\/spreadsheetml\/(2006\/)?main$/.test(value ?? ''),

@@ -17,10 +17,10 @@ export interface CellEdit {
   /** The number of its style, where that changes. */
   style?: number
   content?: Content
-  /** What the cell's runs are laid over. */
+  /** The cell's own style, which its text has wherever a run doesn't say otherwise. */
   look(): Style
   needsArray(formula: Term): boolean
-  /** For a formula that stays. Null: none. */
+  /** The new result of a formula that stays; null removes the stored one. */
   result?: Value | null
   /** For a member of a shared formula that is being dissolved, its own stored text. */
   ownFormula?: string
@@ -41,7 +41,7 @@ export function rewriteCell(node: XmlNode, edit: CellEdit): string {
   let stored: Stored | undefined
   if (content) {
     stored = storeContent(content, edit, formula)
-    // These point at what the old content was: a dynamic array, a picture in the cell.
+    // These attributes belong to the old content: they say that it was a dynamic array or a picture.
     Object.assign(attributes, { cm: null, vm: null })
   } else if (result !== undefined && !node.attributes.vm) stored = storeResult(result)
 

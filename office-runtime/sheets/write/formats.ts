@@ -14,8 +14,8 @@ const FONT_SIZES = { min: 1, max: 409 }
 const MAX_FONT_NAME_LENGTH = 31
 const MAX_PATTERN_LENGTH = 255
 
-/** Null where the property is off or absent. */
-export type Properties = Record<string, string | null>
+/** A style's properties by name; null for one that is off or absent. */
+type Properties = Record<string, string | null>
 
 /** The font's children, each as its XML. What the style leaves open is that of `usual`. */
 export function fontOf(style: Style, usual: Style): Properties {

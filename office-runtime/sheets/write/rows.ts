@@ -14,7 +14,7 @@ import type { StyleWriter } from './styles'
 
 const MAX_HEIGHT = 409
 const NUMBERED_ROW = /^<[^\s>]+\s+r="(\d+)"/
-/** The range of a shared or array formula. In a cell's text it only costs a closer look. */
+/** The range of a shared or array formula. When a cell's text looks like one, its row is only parsed needlessly. */
 const FORMULA_RANGE = /\sref\s*=\s*["']([^"']*)/g
 
 type CellWork = Pick<CellChange, 'content' | 'style'> & {

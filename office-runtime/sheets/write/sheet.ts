@@ -8,7 +8,7 @@ import { overlap } from '../rules'
 import { changeColumns } from './columns'
 import { changeRows, createContentTest, type RowContext } from './rows'
 
-/** As far as the last child that is written here. */
+/** The order that the format wants for a sheet's children, up to the last one that is written here. */
 const SHEET_ORDER =
   `sheetPr dimension sheetViews sheetFormatPr cols sheetData sheetCalcPr sheetProtection
   protectedRanges scenarios autoFilter sortState dataConsolidate customSheetViews mergeCells`.split(

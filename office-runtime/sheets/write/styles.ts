@@ -18,7 +18,7 @@ import {
 const STYLE_SHEET_ORDER = ['numFmts', 'fonts', 'fills', 'borders', 'cellStyleXfs', 'cellXfs']
 const FIRST_OWN_FORMAT = 164
 const MAX_CELL_STYLES = 65_490
-/** Excel takes these for granted at the head of each list. */
+/** Excel expects each list to begin with these. */
 const FIRST_ITEMS = {
   fonts: ['<font><sz val="11"/><name val="Calibri"/></font>'],
   fills: ['none', 'gray125'].map(type => `<fill><patternFill patternType="${type}"/></fill>`),

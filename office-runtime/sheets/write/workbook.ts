@@ -16,7 +16,7 @@ import { changeSheet, type SheetWriting } from './sheet'
 import { createStyleWriter, type StyleWriter } from './styles'
 
 const CONTENT_TYPE = 'application/vnd.openxmlformats-officedocument.spreadsheetml'
-/** As far as the last child that is written here. */
+/** The order that the format wants for the workbook's children, up to the last one that is written here. */
 const WORKBOOK_ORDER =
   `fileVersion fileSharing workbookPr mc:AlternateContent xr:revisionPtr workbookProtection
   bookViews sheets functionGroups externalReferences definedNames calcPr`.split(/\s+/)

@@ -3,7 +3,7 @@ import type { Point } from './shapes'
 
 const SLACK = 3
 
-export interface Drag {
+interface Drag {
   move(by: Point, event: PointerEvent): void
   drop(): void
   /** Released without having moved. */

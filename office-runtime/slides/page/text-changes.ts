@@ -2,7 +2,7 @@
 import type { Paragraph, Run } from '../model'
 
 export type Span = { from: number; to: number }
-export type Replacement = Span & { text: string }
+type Replacement = Span & { text: string }
 
 /** What the model will make of it, near enough to show until its answer is there. */
 export function replaceIn(paragraphs: Paragraph[], { from, to, text }: Replacement): Paragraph[] {

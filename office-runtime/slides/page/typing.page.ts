@@ -29,7 +29,7 @@ interface TypingOptions {
   /** The drawn text box, which is a new element after its shape was drawn again. */
   findBox(): HTMLElement | null
   notify(text: string): void
-  /** An edit is on its way, or a composition has begun or ended. */
+  /** Called when an edit is sent, and when a composition begins or ends. */
   onActivity(): void
 }
 
@@ -64,7 +64,7 @@ export function startTyping({
     focus,
     sync,
 
-    /** The composition goes on, since a save can be an agent's. What it ends with takes the place of what was sent. */
+    /** Sends what is being composed, for a save. The composition goes on, and its final text replaces what was sent. */
     sendComposed() {
       if (!composition || !hasUnsent()) return
       const [before, { from, to, text: composed = '' }] = [text(), composition]

@@ -31,7 +31,7 @@ const KEPT_GRAPHICS: Record<string, KeptFrame['what']> = {
 const UNDRAWABLE_PICTURE = /\.(emf|wmf|emz|wmz|tiff?|pict?|wdp)$/i
 const SLIDE_SPACE = { left: 0, top: 0, scaleX: 1, scaleY: 1 }
 
-export interface ShapeContext extends ReadContext {
+interface ShapeContext extends ReadContext {
   /** Of a `p:cNvPr`. */
   idOf(identity: XmlNode): string
   /** How much may be edited at this depth. */

@@ -10,7 +10,7 @@ import { childOfEach, inheritedAttribute, inheritedChild, isOn, numberOf, points
 
 type Side = 'left' | 'top' | 'right' | 'bottom'
 type Edges = Record<Side, boolean>
-/** A part of the style, and the sides on which the cell lies at the edge of that part. */
+/** A part of the table's style, such as its first row, and the sides on which the cell lies at that part's edge. */
 type Region = { node: XmlNode | undefined; edges: Edges }
 
 const OWN_BORDERS = { left: 'a:lnL', top: 'a:lnT', right: 'a:lnR', bottom: 'a:lnB' }
@@ -47,7 +47,7 @@ export function readTable(table: XmlNode, context: ReadContext): Pick<Table, 'co
     return { column, columnSpan, rowSpan, ...readCell(cell, regions, context) }
   }
 
-  /** The strongest first. */
+  /** The parts of the table's style that apply to a cell, the strongest first. */
   function regionsOf(row: number, column: number, edges: Edges): Region[] {
     const has = (option: string) => isOn(properties?.attributes[option])
     const band = (position: number, heading: string) => ((position + Number(has(heading))) % 2) + 1

@@ -39,7 +39,7 @@ const DIRECTIONS: Record<string, TextBody['direction']> = {
   wordArtVertRtl: 'stacked',
 }
 
-export interface TextSources {
+interface TextSources {
   /** `a:bodyPr` elements. */
   frames: Lineage
   /** List styles from the layout and the master. */
@@ -48,7 +48,7 @@ export interface TextSources {
   style: { color?: string; font?: string; bold?: boolean; italic?: boolean }
 }
 
-/** Run properties, on either side of `TextSources.style`. */
+/** Where a run's properties come from. `TextSources.style` ranks between the two. */
 type RunLineage = { own: Lineage; inherited: Lineage }
 
 export function readText(body: XmlNode | undefined, sources: TextSources, context: ReadContext) {

@@ -8,7 +8,7 @@ import type { EditedParagraph } from './text'
 
 const TIME_NODE_LISTS = ['p:tnLst', 'p:childTnLst', 'p:subTnLst']
 
-/** Those of shapes in the file, which animations name as `spid`. */
+/** The ids that shapes have in the file. Animations name their shapes by them, as `spid`. */
 type ShapeIds = Set<string | undefined>
 type Changes = [Piece, string][]
 /** The new XML of an element that names a shape, or nothing when what it names is gone. */

@@ -5,13 +5,14 @@
 import fs from 'node:fs/promises'
 import path from 'node:path'
 import type { BrowserWindow, Dialog, MessageBoxOptions } from 'electron'
+import { extensionsWhere } from '../../documents/formats'
 import { publicErrorCode } from '../../lib/coded-error'
 import { failure, INVALID_ARGUMENT } from '../app-commands'
 import { CANCELLED } from './file-commands'
 import { isFilesystemRoot } from './granted-path'
 
 const DIRECTORY_AUTH_OFFICE_EXTENSIONS = [
-  ...['.docx', '.xlsx', '.csv', '.tsv', '.pptx', '.md', '.markdown', '.txt', '.pdf'],
+  ...extensionsWhere(({ secrets }) => !secrets),
   '.workbench', // the entry of a video project
 ]
 /** The agent's own folders, which look like absolute paths but don't lie on this computer. */

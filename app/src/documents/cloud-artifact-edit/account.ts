@@ -1,8 +1,8 @@
 /** The key under which an account's copies are kept. It must outlast a renewed login, or saved edits would be out of reach. */
 import type { Cookie } from 'electron'
 import { ACCOUNT_COOKIE } from '../../foundation/login-cookie-names'
+import { sha256 } from '../../lib/sha256'
 import { hashAuthCookieContext } from '../../local-preview/attestation/account-key'
-import { sha256 } from './copy'
 
 /** The empty text unless both login cookies are there. */
 export function cloudAccountHash(cookies: Pick<Cookie, 'name' | 'value'>[]): string {

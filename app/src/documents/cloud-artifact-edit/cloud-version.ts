@@ -15,13 +15,13 @@ import {
 import { downloadFixedCopy } from './download'
 import { type CloudFile, describes, inspect, prepare } from './gateway'
 
-export interface CheckRequest {
+interface CheckRequest {
   owner: CopyOwner
   /** Null when the editor cannot tell. */
   hasUnsavedChanges: () => Promise<boolean | null>
 }
 
-export interface ReplaceRequest extends CheckRequest {
+interface ReplaceRequest extends CheckRequest {
   discardLocal: boolean
   /** The cloud version that the user has agreed to take. */
   remoteVersion: unknown
@@ -75,12 +75,12 @@ export async function takeCloudVersion(entry: CloudArtifactEntry, request: Repla
       await replaceFile(entry, request, file, cloud)
     })
   } finally {
-    await fs.promises.rm(directory, { recursive: true, force: true }).catch(() => {}) // only a download
+    await fs.promises.rm(directory, { recursive: true, force: true }).catch(() => {}) // it holds only a download
   }
   return true
 }
 
-/** The test for new edits comes after every wait for the network, directly before the views close. */
+/** Looks for new edits once more, directly before the editors close: the user could type while the download ran. */
 async function replaceFile(
   entry: CloudArtifactEntry,
   request: ReplaceRequest,
@@ -100,7 +100,7 @@ async function replaceFile(
     request.closeViews()
     moveOverCopy(downloaded)
   } catch (error) {
-    removeLeftover(backup) // the copy is untouched, and may be newer than this
+    removeLeftover(backup) // the copy itself is untouched, and may hold newer edits than its backup
     throw error
   }
   try {

@@ -37,7 +37,7 @@ export interface Target {
 }
 
 /** How a copy stands to the cloud. */
-export interface CopyState {
+interface CopyState {
   baseVersion: string
   /** Of the base version's bytes. */
   downloadedHash: string
@@ -115,7 +115,7 @@ export async function isFileDirty(entry: CloudArtifactEntry): Promise<boolean> {
   return (await hashOfFile(entry.filePath)) !== entry.downloadedHash
 }
 
-/** Tells in a moment whether anybody has written since. */
+/** Changes whenever somebody writes to the file, and is much quicker than its hash. */
 export function stampOf(filePath: string): string {
   const { ino, size, mtimeMs } = fs.statSync(filePath)
   return [ino, size, mtimeMs].join()
@@ -125,8 +125,4 @@ export async function hashOfFile(filePath: string): Promise<string> {
   const hash = createHash('sha256')
   for await (const chunk of fs.createReadStream(filePath)) hash.update(chunk)
   return hash.digest('hex')
-}
-
-export function sha256(content: string | Uint8Array): string {
-  return createHash('sha256').update(content).digest('hex')
 }

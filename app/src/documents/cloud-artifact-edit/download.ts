@@ -12,7 +12,7 @@ import { MAX_BYTES, maxBytesFor, validOffice } from './validation'
 
 const DOWNLOAD_PATH = /^\/api\/filesystem\/artifacts\/download\/([0-9a-f]{64})$/
 
-export interface DownloadRequest {
+interface DownloadRequest {
   owner: CopyOwner
   cloud: CloudFile
   extension: string

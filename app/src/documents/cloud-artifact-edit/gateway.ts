@@ -1,7 +1,8 @@
 /** The cloud gateway's artifact methods. Every request goes through the owner's page, on that page's own connection. */
 import { codedError, errorMessage } from '../../lib/coded-error'
+import { sha256 } from '../../lib/sha256'
 import { type Fields, fieldsOf, textOf } from '../../lib/values'
-import { type CloudArtifactEntry, type CopyOwner, sha256, type Target } from './copy'
+import type { CloudArtifactEntry, CopyOwner, Target } from './copy'
 import { maxBytesFor } from './validation'
 
 export const CHUNK_BYTES = 256 * 1024
@@ -73,7 +74,7 @@ export function validSyncResult(operation: Fields | undefined): SyncResult | und
     return result as SyncResult
 }
 
-/** Returns the operation's record. The gateway may hold the first bytes already. */
+/** Returns the operation's record. Begins behind the bytes that the gateway has got from an earlier attempt. */
 export async function upload(
   owner: CopyOwner,
   target: Target,

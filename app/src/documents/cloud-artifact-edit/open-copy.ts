@@ -4,15 +4,15 @@ import fs from 'node:fs'
 import path from 'node:path'
 import { removeLeftover, retryWhileHeld } from '../../lib/atomic-file'
 import { codedError, errorMessage } from '../../lib/coded-error'
+import { sha256 } from '../../lib/sha256'
 import { withTimeLimit } from '../../lib/time-limit'
 import { type Fields, textOf } from '../../lib/values'
-import { extensionOf } from '../document-open/formats'
+import { extensionOf } from '../formats'
 import {
   type CloudArtifactEntry,
   type CopyOwner,
   NOTHING_PENDING,
   readManifest,
-  sha256,
   stampOf,
   stateOfVersion,
   type Target,
@@ -37,11 +37,11 @@ const RESTORE_FAILURES = [
 /** The gateway may answer only once the upload has ended, and the user wants to see the file now. */
 const SETTLE_LIMIT_MS = 5000
 
-export interface OpenRequest {
+interface OpenRequest {
   target: Target
   owner: CopyOwner
   directory: string
-  /** Stops a download, and nothing else. */
+  /** Aborting it stops a download, but not the restoring of a copy. */
   signal: AbortSignal
 }
 
@@ -60,7 +60,7 @@ export async function openCopy(request: OpenRequest) {
 
 interface RestoredCopy {
   entry: CloudArtifactEntry
-  /** Of the file that `entry` describes. */
+  /** The file's `stampOf` when it was read. Another stamp means that somebody has written to it since. */
   stamp: string
 }
 

@@ -8,16 +8,17 @@ import path from 'node:path'
 import { codedError } from '../../lib/coded-error'
 import { readFrameSnapshot } from '../../lib/frames'
 import { createSerialQueue, type SerialQueue } from '../../lib/serial-queue'
+import { sha256 } from '../../lib/sha256'
 import { type Fields, textOf } from '../../lib/values'
 import { checkCopy, isDirty, takeCloudVersion } from './cloud-version'
-import { type CloudArtifactEntry, type CopyOwner, sha256, type Target } from './copy'
+import type { CloudArtifactEntry, CopyOwner, Target } from './copy'
 import { isWithin, requireRelay } from './gateway'
 import { openCopy } from './open-copy'
 import { syncCopy } from './sync'
 
 const COPY_OPEN_LIMIT_MS = 120_000
 
-/** The owner's views of a copy. */
+/** The editors in which the owner has a copy open. */
 export interface CopyEditors {
   /** Null when the editor cannot tell. */
   hasUnsavedChanges: (resourceId: string) => Promise<boolean | null>
@@ -32,7 +33,7 @@ interface CloudCopy {
   /** Who holds the copy now. */
   entry?: CloudArtifactEntry
   opening?: {
-    /** Names the document that asked. */
+    /** Stands for the page that asked. Another page is refused meanwhile. */
     key: string
     cancellation: AbortController
     answer: Promise<ReturnType<typeof describeCopy>>
@@ -106,7 +107,7 @@ export function createCloudArtifactEditService({ root }: { root: string }) {
       const confirmedVersion = textOf(input.confirmedVersion)
       const isConfirmed = confirmedVersion === getOwnedEntry(input, owner).conflictVersion
       return inTurn(input, owner, entry => {
-        // A second click on "overwrite" means the conflict that the upload before it has settled.
+        // After a double click on "overwrite" the first upload has settled the conflict, so nothing is left to confirm.
         const isSettled = isConfirmed && entry.status !== 'conflict'
         return syncCopy(entry, {
           owner,

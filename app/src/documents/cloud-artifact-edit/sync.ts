@@ -5,20 +5,20 @@
 import { randomUUID } from 'node:crypto'
 import fs from 'node:fs/promises'
 import { codedError, errorMessage } from '../../lib/coded-error'
+import { sha256 } from '../../lib/sha256'
 import { type Fields, textOf } from '../../lib/values'
 import {
   type CloudArtifactEntry,
   type CopyOwner,
   hashOfFile,
   NOTHING_PENDING,
-  sha256,
   stateOfVersion,
   updateCopy,
 } from './copy'
 import { queryOperation, requireRelay, type SyncResult, upload, validSyncResult } from './gateway'
 import { maxBytesFor, validOffice } from './validation'
 
-export interface SyncRequest {
+interface SyncRequest {
   owner: CopyOwner
   /** The cloud version that the user has agreed to overwrite after a conflict. */
   confirmedVersion: string
@@ -34,7 +34,7 @@ export async function syncCopy(entry: CloudArtifactEntry, request: SyncRequest) 
   const earlierHash = entry.pendingInputHash || entry.downloadedHash
   const earlier = entry.pendingOperationId && (await askAboutPendingUpload(entry, owner))
   if (earlier) {
-    await save() // or the answer would call a copy clean that has unsaved typing
+    await save() // otherwise the page would hear that the copy is clean, although its editor holds unsaved text
     return finish(entry, earlier, earlierHash)
   }
 
@@ -62,7 +62,7 @@ export function adoptUpload(
   updateCopy(entry, { ...stateOfVersion(result.new_version, uploadedHash), status })
 }
 
-/** Returns its result when it has succeeded, and nothing when the way is free for a new upload. */
+/** Returns the pending upload's result, or nothing when it has failed and a new upload may begin. */
 async function askAboutPendingUpload(entry: CloudArtifactEntry, owner: CopyOwner) {
   const operation = await queryOperation(owner, entry.pendingOperationId)
   if (!operation) return void updateCopy(entry, { ...NOTHING_PENDING, status: 'editing' })

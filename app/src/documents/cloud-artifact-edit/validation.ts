@@ -4,6 +4,7 @@ import path from 'node:path'
 import { Worker } from 'node:worker_threads'
 import { codedError } from '../../lib/coded-error'
 import { withTimeLimit } from '../../lib/time-limit'
+import { formatOf } from '../formats'
 
 const MIB = 1024 ** 2
 export const MAX_BYTES = 20 * MIB
@@ -13,8 +14,8 @@ const OFFICE_RESTORE_MAX_BYTES = 64 * MIB
 const MARKDOWN_RESTORE_MAX_BYTES = 10 * MIB
 const OFFICE_PARSE_LIMIT_MS = 5000
 
-/** The office types, each with the member that holds its main content. */
-export const PARTS = new Map([
+/** For each office format the member of its ZIP archive that holds the main content. */
+const PARTS = new Map<string | undefined, string>([
   ['docx', 'word/document.xml'],
   ['pptx', 'ppt/presentation.xml'],
   ['xlsx', 'xl/workbook.xml'],
@@ -25,8 +26,8 @@ const UNSAFE_NAME =
   // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is refused
   /^$|[<>:"/\\|?*\u0000-\u001f]|[. ]$|^(con|prn|aux|nul|com[1-9]|lpt[1-9])(\.|$)/i
 
-export const isMarkdown = (extension: string) => extension === 'md' || extension === 'markdown'
-export const isSupported = (extension: string) => isMarkdown(extension) || PARTS.has(extension)
+export const isMarkdown = (extension: string) => formatOf(extension)?.kind === 'markdown'
+export const isSupported = (extension: string) => formatOf(extension)?.cloud === true
 
 /** The most that is downloaded or uploaded. */
 export const maxBytesFor = (extension: string) =>
@@ -53,15 +54,16 @@ export async function validOffice(
     return
   }
   const isZip = bytes[0] === 0x50 && bytes[1] === 0x4b
-  if (!PARTS.has(extension) || !isZip) throw codedError('UNSUPPORTED_TYPE')
-  const failure = await inspectInWorker(bytes, extension)
+  const mainPart = PARTS.get(formatOf(extension)?.name)
+  if (!mainPart || !isZip) throw codedError('UNSUPPORTED_TYPE')
+  const failure = await inspectInWorker(bytes, mainPart)
   if (failure) throw codedError(failure)
 }
 
 /** A hostile archive can exhaust the worker's time and memory, but not the client's. */
-function inspectInWorker(bytes: Uint8Array, extension: string): Promise<string | undefined> {
+function inspectInWorker(bytes: Uint8Array, mainPart: string): Promise<string | undefined> {
   const worker = new Worker(path.join(__dirname, 'validate-office.worker.js'), {
-    workerData: { bytes, extension },
+    workerData: { bytes, mainPart },
     resourceLimits: { maxOldGenerationSizeMb: 64, maxYoungGenerationSizeMb: 16 },
   })
   const outcome = new Promise<string | undefined>(resolve => {

@@ -5,10 +5,9 @@
 import { randomUUID } from 'node:crypto'
 import { quietly } from '../../lib/quietly'
 import { fieldsOf } from '../../lib/values'
-import { extensionOf } from './formats'
+import { extensionOf, formatOf } from '../formats'
 
 const MAX_PENDING_RECORDS = 2000
-const FILE_TYPES = ['pdf', 'md', 'json', 'docx', 'xlsx', 'pptx', 'csv', 'tsv', 'txt']
 const OPEN_FAILURES = new Map<unknown, string>([
   ['ENOENT', 'not_found'],
   ['EACCES', 'permission_denied'],
@@ -22,7 +21,7 @@ export interface AnalyticsCycle {
   file_type: string
 }
 
-export interface DocumentAnalyticsEvent {
+interface DocumentAnalyticsEvent {
   id: string
   fields: Record<string, string>
 }
@@ -95,9 +94,8 @@ export interface DocumentAnalytics {
 }
 
 export function fileType(filePath: unknown): string {
-  const extension = typeof filePath === 'string' ? extensionOf(filePath) : ''
-  if (extension === 'markdown') return 'md'
-  return FILE_TYPES.includes(extension) ? extension : 'unknown'
+  const format = typeof filePath === 'string' ? formatOf(extensionOf(filePath)) : undefined
+  return format?.name ?? 'unknown'
 }
 
 export function openFailure(error: unknown): string {

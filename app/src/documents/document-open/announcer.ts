@@ -27,7 +27,7 @@ export function createAnnouncer() {
       publish()
     },
 
-    /** What came no later than `time` is announced no more. Returns whether there was any. */
+    /** Drops the deliveries that came no later than `time`. Returns whether there were any. */
     dropUntil(time: number): boolean {
       const old = [...deliveries].filter(([, { arrivedAt }]) => arrivedAt <= time)
       for (const [deliveryId] of old) deliveries.delete(deliveryId)

@@ -1,14 +1,17 @@
 /** One entry for each real file, and the frames that own it. Pages know an entry only by its `fileId`. */
 import { randomUUID } from 'node:crypto'
+import type { Stats } from 'node:fs'
 import fs from 'node:fs/promises'
 import path from 'node:path'
 import type { WebContents, WebFrameMain } from 'electron'
 import { isDocumentOrigin } from '../../bridge/workspace-pages'
 import { codedError } from '../../lib/coded-error'
 import { readFrameSnapshot } from '../../lib/frames'
+import { extensionOf, formatOf, previewLimitForPath } from '../formats'
 import type { AnalyticsCycle } from './analytics'
-import { kindOf, previewLimitForPath, validateDocumentStat } from './formats'
 import type { DocumentFileDescriptor } from './page/channels'
+
+const MAX_DOCUMENT_BYTES = 4096 * 1024 ** 2
 
 export interface Owner {
   contents: WebContents
@@ -55,7 +58,7 @@ export function createDocumentEntries(platform: NodeJS.Platform) {
       const stat = await fs.stat(realPath)
       if (isDisposed) throw codedError('FILE_UNAVAILABLE')
       validateDocumentStat(stat)
-      return { realPath, kind: kindOf(realPath), size: stat.size }
+      return { realPath, kind: formatOf(extensionOf(realPath))?.kind, size: stat.size }
     },
 
     /** A file that is known already keeps its entry, and gets a new token and cycle. */
@@ -115,6 +118,11 @@ export function createDocumentEntries(platform: NodeJS.Platform) {
 }
 
 export type DocumentEntries = ReturnType<typeof createDocumentEntries>
+
+export function validateDocumentStat(stat: Stats) {
+  if (!stat.isFile()) throw codedError('NOT_A_FILE')
+  if (stat.size > MAX_DOCUMENT_BYTES) throw codedError('FILE_TOO_LARGE')
+}
 
 export function makeOwner(entry: DocumentEntry, owner: Owner) {
   const origin = originOf(owner)

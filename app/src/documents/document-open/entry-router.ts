@@ -9,7 +9,7 @@ const WORKSPACE_PROBE_MS = 1000
 const WORKSPACE_PROBE = `window.orvoDocumentOpen?.apiVersion === 1 &&
   document.querySelector('dizevozo-app')?.documentWorkspace?.bridge === window.orvoDocumentOpen`
 
-export interface EntryRouterOptions {
+interface EntryRouterOptions {
   whenReady: () => Promise<unknown>
   isLoggedIn: () => Promise<boolean>
   getWindow: () => BrowserWindow | null | undefined
@@ -46,7 +46,7 @@ function isEntryPage(address: string): boolean {
   return shown?.origin === entry.origin && shown.pathname === entry.pathname
 }
 
-/** Such a workspace takes the document in place, even when its login has expired. */
+/** Whether a frame shows a workspace that is ready for documents. It takes them even when its login has expired. */
 async function hasMountedWorkspace(contents: WebContents): Promise<boolean> {
   for (const probed of documentRecipientFrames(contents)) {
     const answer = await runInFrame(probed, WORKSPACE_PROBE, { deadlineMs: WORKSPACE_PROBE_MS })

@@ -9,10 +9,10 @@ import { errorMessage, publicErrorCode } from '../../lib/coded-error'
 import { createSerialQueue } from '../../lib/serial-queue'
 import { withTimeLimit } from '../../lib/time-limit'
 import { textOf } from '../../lib/values'
+import { FORMATS } from '../formats'
 import { type AnalyticsCycle, type AnalyticsLedger, openFailure } from './analytics'
 import type { Announcer } from './announcer'
 import { type DocumentEntries, type DocumentEntry, describeEntry } from './entries'
-import { FORMATS } from './formats'
 import type { DocumentDelivery } from './page/channels'
 
 /** Files that are opened together in the Finder arrive as one event each. */
@@ -26,7 +26,7 @@ export interface IntakeOptions {
   onDownloadError?: (code: string, maxBytes: number) => unknown
   /** Awaited before a batch with documents is delivered. */
   onDocumentsOpened?: () => unknown
-  /** Fails when the files were not taken. */
+  /** Rejects when no page has taken the files. */
   onAttachmentsOpened?: (paths: string[], contexts: { fileOpenId: string }[]) => unknown
 }
 

@@ -3,16 +3,18 @@ import { createHash, type Hash, randomUUID } from 'node:crypto'
 import type { Stats } from 'node:fs'
 import fs, { type FileHandle } from 'node:fs/promises'
 import { codedError } from '../../lib/coded-error'
+import { sha256 } from '../../lib/sha256'
 import {
   type DocumentEntries,
   type DocumentEntry,
   isInPlace,
   type Owner,
   originOf,
+  validateDocumentStat,
 } from './entries'
-import { MAX_SNAPSHOT_BYTES, validateDocumentStat } from './formats'
 
 export const READ_CHUNK_BYTES = 256 * 1024
+const MAX_SNAPSHOT_BYTES = 64 * 1024 ** 2
 const MAX_READS = 8
 const READ_IDLE_MS = 60_000
 const VERSION_FIELDS = ['size', 'mtimeMs', 'ctimeMs', 'dev', 'ino'] as const
@@ -45,13 +47,13 @@ export function createDocumentReads(owned: DocumentEntries['owned']) {
       const bytes = await readWhole(entry.realPath)
       if (!(await isInPlace(entry))) throw codedError('FORBIDDEN')
       requireOwned(fileId, owner)
-      const versionTag = createHash('sha256').update(bytes).digest('hex')
+      const versionTag = sha256(bytes)
       return { name: entry.name, bytes, versionTag }
     },
 
     async beginRead(fileId: unknown, owner: Owner) {
       const entry = requireOwned(fileId, owner)
-      // The page stages the chunks in its own storage, which would then hold the whole file in memory.
+      // The page collects the chunks in its own storage, which a session without a disk would keep in memory.
       if (!owner.contents.session.isPersistent()) throw codedError('DISK_STAGING_UNAVAILABLE')
       const origin = originOf(owner)
       if (!(await isInPlace(entry))) throw codedError('FILE_CHANGED')
@@ -115,7 +117,7 @@ export function createDocumentReads(owned: DocumentEntries['owned']) {
     if (sessions.size >= MAX_READS) throw codedError('READ_BUSY')
   }
 
-  /** The handle shows a file that was rewritten in place, the path one that was replaced. */
+  /** Throws when the file has changed: the open handle shows a write to it, and the path another file in its place. */
   async function checkRead({ entry, owner, origin, handle, stat }: OpenDocument) {
     const requireSameOwner = () => {
       if (!owned(entry.fileId, owner) || originOf(owner) !== origin) throw codedError('FORBIDDEN')
@@ -160,7 +162,7 @@ export function createDocumentReads(owned: DocumentEntries['owned']) {
   }
 }
 
-/** The result is an exact copy: a message would carry the spare byte of the larger buffer along. */
+/** Reads into one byte more than the file should have, to notice when it grows. The result is cut to its exact size. */
 async function readWhole(filePath: string): Promise<Uint8Array> {
   const handle = await fs.open(filePath, READ_ONLY)
   try {

@@ -5,7 +5,7 @@ import { allFrames, type FrameSnapshot } from '../../lib/frames'
 
 const DEVICE_HOST = /^[nc][0-9a-f]{32}\./
 
-/** When the launcher shows a workspace in a frame, only the workspace takes them. */
+/** The launcher's own page, or only the workspace when the launcher shows one in a frame. */
 export function documentRecipientFrames(contents: WebContents | null | undefined): FrameSnapshot[] {
   const frames = allFrames(contents).filter(frame => !frame.detached && isDocumentOrigin(frame.url))
   const workspaces = frames.filter(frame => DEVICE_HOST.test(new URL(frame.url).hostname))

@@ -91,7 +91,7 @@ export function createDocumentOpenService({
       return describeEntry(entry)
     },
 
-    /** Documents that were opened no later than `time` are no page's any more. Returns whether one never reached a page. */
+    /** Forgets what was opened no later than `time`. Returns whether a document among it had not reached a page yet. */
     forgetUntil(time: number): boolean {
       entries.forgetUntil(time)
       return announcer.dropUntil(time)

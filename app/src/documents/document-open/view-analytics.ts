@@ -67,7 +67,7 @@ export function attachDocumentAnalytics(
     }
   }
 
-  /** A failure of the measuring never reaches the document. */
+  /** Starts measuring an operation. If that fails, the document's operation goes on all the same. */
   function begin(type: 'parse' | 'save' | 'edit'): Finisher {
     let finish: Finisher | undefined
     quietly(() => {
@@ -80,7 +80,7 @@ export function attachDocumentAnalytics(
   }
 }
 
-export function parseFailure(code: unknown): string {
+function parseFailure(code: unknown): string {
   const known = Object.entries(PARSE_FAILURES).find(
     ([reason, codes]) => reason === code || codes.includes(code),
   )

@@ -20,20 +20,20 @@ export interface OfficeViewStatus {
   error?: OpenError
 }
 
-export interface OpenError {
+interface OpenError {
   code: string
   /** Why a film didn't open. */
   diagnostic?: VideoOpenDiagnostic
 }
 
 /** While a film is being opened: whether the user is being asked for access to its folder. */
-export interface AuthorizingStatus {
+interface AuthorizingStatus {
   requestId: string
   state: 'authorizing'
   awaitingInput: boolean
 }
 
-export interface AnalyticsStatus {
+interface AnalyticsStatus {
   viewId: string
   resourceId: string
   state: 'analytics'
@@ -64,14 +64,14 @@ export interface OpenRequest {
   surface?: 'right-panel' | 'preview-modal'
 }
 
-export interface LayoutRequest {
+interface LayoutRequest {
   viewId: string
   bounds: Bounds
   visible?: boolean
   fullscreen?: boolean
 }
 
-export interface TooltipRequest {
+interface TooltipRequest {
   viewId: string
   anchorBounds: Bounds
   content: string
@@ -81,7 +81,7 @@ export interface TooltipRequest {
 export type Done = { succ: boolean }
 export type OpenResult = { succ: true; viewId: string } | { succ: false; error: OpenError }
 export type StatusResult = { succ: true; status: OfficeViewStatus } | { succ: false }
-export type CloseResult = { succ: boolean; proceed: boolean }
+type CloseResult = { succ: boolean; proceed: boolean }
 export type SelectionCheck =
   | { succ: true; fresh: true }
   | { succ: true; fresh: false; reason: 'closed' | 'not_owner' | 'changed' }

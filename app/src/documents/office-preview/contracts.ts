@@ -4,6 +4,7 @@ import type { FrameOwner } from '../../bridge/frame-owner'
 import type { Sender } from '../../lib/message-handlers'
 import type { VideoPreviewStatus } from '../../video-workspace/contracts'
 import type { DocumentAnalytics } from '../document-open/analytics'
+import type { DocumentKind } from '../formats'
 import type {
   Bounds,
   OfficeModalEvent,
@@ -15,7 +16,7 @@ import type {
   Theme,
 } from './channels'
 
-export type ViewKind = 'docx' | 'xlsx' | 'pptx' | 'markdown' | 'pdf' | 'text' | 'video'
+export type ViewKind = DocumentKind | 'video'
 export type ViewMode = 'edit' | 'preview'
 export type Surface = 'right-panel' | 'preview-modal'
 export type PdfZoom = 'page-fit' | 'page-width' | 'actual-size'
@@ -53,7 +54,7 @@ export interface OfficeViewRecord extends ViewListeners {
  */
 export type ViewLife = 'open' | 'leaving' | 'kept' | 'failed' | 'gone'
 
-export interface ViewListeners {
+interface ViewListeners {
   onStatus?(status: OfficeViewStatus): void
   onModalEvent?(event: OfficeModalEvent): void
   onSelectionEvent?(event: OfficeSelectionEvent): void
@@ -104,15 +105,15 @@ export interface OfficePreviewManager {
   /** Null when the editor can't tell. */
   resourceHasUnsavedChanges(resourceId: string, owner: Sender): Promise<boolean | null>
   closeResource(resourceId: string, owner: Sender, preservePendingSave?: boolean): boolean
-  /** All documents without a list. */
+  /** Saves these documents, or all of them when no list is given. */
   saveResources(resourceIds?: readonly string[]): Promise<boolean>
   requestCloseResources(isAsked: (resourceId: string) => boolean): Promise<boolean>
-  /** Without a question: whether all of them have agreed, and nobody has worked on since then. */
+  /** Whether all these documents have agreed to close, and the user hasn't touched them since. Asks nobody. */
   mayResourcesClose(isAsked: (resourceId: string) => boolean): boolean
   mayHoldDrafts(): boolean
   /** Whether a view without an owner holds changes that the file lacks. */
   isDraftKept(filePath: string): boolean
-  /** For a quit: what an input method is still composing can't be saved. */
+  /** Ends what input methods are composing, which could not be saved otherwise. For a quit. */
   endCompositions(): Promise<void>
   dispose(options?: { preserveResource?: (resourceId: string) => boolean }): void
 
@@ -141,7 +142,7 @@ export interface VideoPreviewQuery {
 export type UncheckedLayout = { bounds?: unknown; visible?: unknown; fullscreen?: unknown }
 export type UncheckedTooltip = { anchorBounds?: unknown; content?: unknown; visible?: unknown }
 
-export interface EditorEntry {
+interface EditorEntry {
   fileId: string
   fileName: string
   kind: ViewKind
@@ -152,7 +153,7 @@ export interface EditorEntry {
 export interface SaveOptions {
   /** Nobody is there to answer a question. */
   background?: boolean
-  /** For an agent: the user types on undisturbed, and true means only that the document as it was is on disk. */
+  /** For an agent's save, during which the user may type on. True then says that the text from its start is on disk. */
   besideUser?: boolean
 }
 

@@ -6,7 +6,7 @@ import { fieldsOf } from '../../lib/values'
 
 const CHOICES = ['save', 'discard', 'cancel'] as const
 
-export type DraftChoice = (typeof CHOICES)[number]
+type DraftChoice = (typeof CHOICES)[number]
 
 export async function askAboutDraft(
   dialog: Pick<Dialog, 'showMessageBox'>,
@@ -27,7 +27,7 @@ export async function askAboutDraft(
   return CHOICES[response] ?? 'cancel'
 }
 
-export interface CopyOffer {
+interface CopyOffer {
   dialog: Pick<Dialog, 'showMessageBox' | 'showSaveDialog'>
   win: BrowserWindow
   labels: Record<'copyTitle' | 'saveCopy' | 'cancel', string>
@@ -72,7 +72,7 @@ function isInside(folder: string, filePath: string): boolean {
   return !place.startsWith('..') && !path.isAbsolute(place)
 }
 
-/** A save that was asked for in a dialog fails in one, too: the window behind may be about to close. */
+/** Says in a dialog that the save failed which the user had asked for in a dialog. The window may be about to close. */
 export async function tellSaveFailure(
   dialog: Pick<Dialog, 'showMessageBox'>,
   win: BrowserWindow,

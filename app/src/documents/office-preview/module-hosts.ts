@@ -1,6 +1,6 @@
 /** The hosts of PDF and markdown views. The office runtime's modules make the views and keep their edits. */
-import path from 'node:path'
 import type { BrowserWindow, WebContents, WebContentsView } from 'electron'
+import { extensionOf, formatOf } from '../formats'
 import type { HostHooks, OfficeViewHost, PdfZoom, SaveOptions, ViewMode } from './contracts'
 import type { OfficeRuntime, RuntimePaths } from './manager/office-runtime'
 import { confinePage, createViewSlot, OFFICE_PARTITION } from './view-slot'
@@ -24,7 +24,7 @@ export interface MarkdownModule {
   discardMarkdownChanges(page: WebContents): Promise<void>
 }
 
-export interface ModuleHostOptions {
+interface ModuleHostOptions {
   paths: RuntimePaths
   runtime: OfficeRuntime
   hooks: HostHooks
@@ -46,7 +46,7 @@ export function createPdfPreviewHost(
   return {
     mount({ filePath, mode, bounds, pdfInitialZoom }) {
       slot.empty()
-      if (path.extname(filePath).toLowerCase() !== '.pdf') throw new Error('UNSUPPORTED_TYPE')
+      if (formatOf(extensionOf(filePath))?.kind !== 'pdf') throw new Error('UNSUPPORTED_TYPE')
       pdf.configurePdfRuntime({ ...settings, mode })
       const view = pdf.createPdfView(filePath, pdfInitialZoom)
       confinePage(view.webContents)

@@ -1,4 +1,4 @@
-/** What every editor's host does with its view: it lays it into the owner's window, and keeps its page at home. */
+/** What each editor's host does with its view: it lays it into a window, and keeps its page from loading another. */
 import type { BrowserWindow, WebContents, WebContentsView } from 'electron'
 import { keepPageAtHome } from '../../lib/static-page'
 import { addView, setViewVisible } from '../../window/view-layers'
@@ -12,7 +12,7 @@ export type ViewSlot = ReturnType<typeof createViewSlot>
 /** Holds one view at a time. */
 export function createViewSlot(owner: BrowserWindow) {
   let win = owner
-  // Electron takes the page from a view once it is destroyed.
+  // The page is kept beside its view, because a view loses its `webContents` once that is destroyed.
   let held: { view: WebContentsView; page: WebContents } | undefined
 
   return {

@@ -15,15 +15,15 @@ export type Bytes = Uint8Array<ArrayBuffer>
 /** Without O_NONBLOCK a named pipe in the file's place would be waited for. Windows has neither flag. */
 const { O_RDONLY, O_NOFOLLOW = 0, O_NONBLOCK = 0 } = fs.constants
 const READ_FLAGS = O_RDONLY | O_NOFOLLOW | O_NONBLOCK
-/** Read in a few milliseconds. */
+/** Up to this size the whole file is read and compared right before it is replaced, which takes a few milliseconds. */
 const MAX_COMPARED_AT_ONCE = 10 * 1024 * 1024
 const STAMPS = ['dev', 'ino', 'size', 'mtimeNs'] as const
 
 const TEMPORARY = /^\.orvo-txt-[0-9a-f-]{36}\.tmp$/
-/** A younger one may belong to a save on another computer. */
+/** How old a temporary file must be to be removed. A younger one may belong to a save on another computer. */
 const ABANDONED_AFTER_MS = 24 * 60 * 60 * 1000
 
-export interface DocumentFileOptions {
+interface DocumentFileOptions {
   maxBytes: number
   editable: boolean
 }
@@ -31,7 +31,7 @@ export interface DocumentFileOptions {
 export interface WriteOptions {
   /** Whether the caller still wants the write. */
   isWanted?: () => boolean
-  /** Only for a save that got as far as writing. */
+  /** Called with the outcome of the writing, so not for a save that was refused before. */
   onResult?: (result: 'success' | 'fail') => void
 }
 
@@ -39,8 +39,6 @@ interface Snapshot {
   stat: fs.BigIntStats
   bytes: Bytes
 }
-
-export type DocumentFile = Awaited<ReturnType<typeof openDocumentFile>>
 
 /** Throws the code "unavailable" or "tooLarge", or the file system's own error. */
 export async function openDocumentFile(
@@ -104,7 +102,7 @@ export async function openDocumentFile(
     },
   }
 
-  /** Called directly before the rename: nothing may come between. */
+  /** Throws when somebody else has changed the file. Called right before the rename, without a wait between the two. */
   function requireUntouched(found: Snapshot) {
     const stat = statOf(filePath)
     const isLarge = found.bytes.length > MAX_COMPARED_AT_ONCE

@@ -15,7 +15,7 @@ export function findEditor(kind: string): DocsAgent<Editor> | undefined {
   if (found?.editor?.state && found.editor.view) return found as DocsAgent<Editor>
 }
 
-/** Without it the history would merge an agent's change with what the user types just before or after. */
+/** Begins a new undo step. Otherwise an undo would take back an agent's change together with the user's typing. */
 export function closeHistory(editor: Editor) {
   editor.view.dispatch(editor.state.tr.setMeta(CLOSE_HISTORY, true))
 }

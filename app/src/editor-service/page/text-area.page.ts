@@ -77,7 +77,7 @@ function surfaceOf(area: HTMLTextAreaElement): TextSurface<string> {
     return isWritten && (!isEndDeleted || run('forwardDelete'))
   }
 
-  /** The commands leave it at the text that they have written, where the user's next key would go. */
+  /** Puts the caret back where the user had it: the editing commands leave it behind the text that they write. */
   function placeCaret(changes: Change[]) {
     const [start, end] = [selectionStart, selectionEnd].map(at => follow(at, changes))
     area.setSelectionRange(start!, end!, selectionDirection)

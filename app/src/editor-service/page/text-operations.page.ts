@@ -42,7 +42,7 @@ interface LastEdit {
   token: string
   before: unknown
   after: unknown
-  /** What takes it back. */
+  /** The changes that undo the edit. */
   changes: Change[]
 }
 

@@ -1,5 +1,5 @@
 /** The arguments that several document tools take: how each is advertised, and how it is checked. */
-import { createHash } from 'node:crypto'
+import { sha256 } from '../../lib/sha256'
 import { type Fields, fieldsOf } from '../../lib/values'
 import { objectSchema } from '../tool'
 import { invalidArgument } from './failures'
@@ -29,7 +29,7 @@ export function editsSchema(properties: object) {
 }
 
 /** A write names the content it replaces by this, and is refused when something else stands there now. */
-export const fingerprint = (text: string) => createHash('sha256').update(text).digest('hex')
+export const fingerprint = sha256
 
 /** True when absent. */
 export function boolArg(value: unknown, name: string): boolean {

@@ -75,7 +75,7 @@ export function createNativeTools(manager: Editors): EditorTool[] {
     const documentHash = hashOf(view, snapshot)
     const payload = { fileId: view.viewId, kind: view.kind, documentHash, ...rest }
     if (!documentText) return payload
-    await setImmediate() // writing the answer must not add to the time that receiving a long text has taken
+    await setImmediate() // receiving a long text has held up the main thread already, so others get their turn
     return `${JSON.stringify(payload).slice(0, -1)},${documentText.slice(1)}`
   }
 

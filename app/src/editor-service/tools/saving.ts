@@ -1,5 +1,6 @@
 /** Saves a view for an agent. Nobody may be watching, so a delimited sheet's question about its format is skipped. */
 import { setTimeout as delay } from 'node:timers/promises'
+import { extensionOf, formatOf } from '../../documents/formats'
 import { createSerialQueue, type SerialQueue } from '../../lib/serial-queue'
 import { runInPage } from './editor-pages'
 import type { Editors, View } from './views'
@@ -7,7 +8,7 @@ import type { Editors, View } from './views'
 const CSV_LOAD_TIMEOUT_MS = 60_000
 const CSV_LOAD_POLL_MS = 500
 
-/** A sheet's page holds one skip at a time, so a save that ran alongside another would lose it and ask after all. */
+/** One save at a time: of two that run together, only the first would skip the question about the file's format. */
 const delimitedSaves = new WeakMap<View, SerialQueue>()
 
 /** The last fields of a write tool's result. A failed save does not fail the tool: the change is in the editor. */
@@ -32,12 +33,15 @@ async function saveDelimitedSheet(manager: Editors, view: View): Promise<boolean
   try {
     return (await prepareDelimitedSave(view)) && (await manager.saveEditor(view.viewId))
   } finally {
-    // A skip that no save has used up would take the question from the user's own next save.
+    // If no save came of it, the user's own next save must ask the question again.
     await runInPage(view, 'cancelCsvSave').catch(() => {})
   }
 }
 
-const isDelimitedSheet = (view: View) => view.kind === 'xlsx' && /\.[ct]sv$/i.test(view.fileName)
+function isDelimitedSheet({ fileName }: View): boolean {
+  const format = formatOf(extensionOf(fileName))
+  return format?.name === 'csv' || format?.name === 'tsv'
+}
 
 /** Waits until the sheet has loaded completely, which a hidden page only does while it is not throttled. */
 async function prepareDelimitedSave(view: View): Promise<boolean> {

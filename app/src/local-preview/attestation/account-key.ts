@@ -1,6 +1,6 @@
 /** The key that stands for the current login wherever the client keeps something for one account. */
-import { createHash } from 'node:crypto'
 import { hasLogin, isLoginCookieName } from '../../foundation/login-cookie-names'
+import { sha256 } from '../../lib/sha256'
 import { fieldsOf, textOf } from '../../lib/values'
 
 /** The empty text unless both login cookies are there. The order of the cookies does not matter. */
@@ -22,8 +22,4 @@ export function hashAuthCookieContext(cookies: unknown): string {
 /** The empty text while the device has no identity. */
 export function hashIdentitySource(source: unknown): string {
   return textOf(source) && sha256(textOf(source))
-}
-
-function sha256(text: string): string {
-  return createHash('sha256').update(text).digest('hex')
 }

@@ -19,7 +19,7 @@ const DESKTOP_DEVICE = 4
 const UNREACHABLE = ['timeout', 'neterr']
 const LOGIN_REFUSED = ['http_401', 'http_403']
 
-export interface AuthorizerOptions {
+interface AuthorizerOptions {
   getDeviceIdSource: () => string
   /** The empty text without a login. */
   getAuthContextHash: () => Promise<string>
@@ -34,7 +34,7 @@ export function createLocalPreviewAuthorizer(options: AuthorizerOptions) {
   const proofFile = createProofFile(options.storeFile ?? defaultStoreFile(), log)
   const getIdentityHash = () => hashIdentitySource(getDeviceIdSource())
 
-  /** Moves with the login and the device identity; whatever was granted or learned before is void then. */
+  /** Grows when the login or the device identity changes. Whatever was granted or learned before is void then. */
   let generation = 0
   /** As last seen; undefined until the stored proof has been loaded. */
   let identityHash: string | undefined
@@ -63,7 +63,7 @@ export function createLocalPreviewAuthorizer(options: AuthorizerOptions) {
       return (hasFreshOnlineSnapshot() || isOffline) && isListed()
     },
 
-    /** Everything is void before this returns: the cookie watcher does not wait for it. */
+    /** Voids everything before its first wait, because the cookie watcher doesn't wait for the promise. */
     async invalidate(): Promise<void> {
       forget()
       proofFile.remove()
@@ -153,8 +153,6 @@ export function createLocalPreviewAuthorizer(options: AuthorizerOptions) {
     proofFile.write(proof)
   }
 }
-
-export type LocalPreviewAuthorizer = ReturnType<typeof createLocalPreviewAuthorizer>
 
 /** The devices that were bound on this computer, whatever their status. */
 function attestedVmIdsFromDevices(devices: unknown[], source: string): string[] {

@@ -20,7 +20,7 @@ export interface Proof {
   updatedAt: number
 }
 
-/** Beside the device identity, which no environment variable moves either. */
+/** Lies beside the device identity, whose folder no environment variable changes. */
 export function defaultStoreFile(): string {
   return path.join(os.homedir(), '.orvodesk', 'identity', 'local-preview-attestation.json')
 }
@@ -52,7 +52,7 @@ export function createProofFile(file: string, log: (line: string) => void) {
     }
   }
 
-  /** A file that stays behind names its account and device, so it serves no other. */
+  /** Only logs a failure. A file that can't be removed names its account and device, so it is of no use to others. */
   function attempt(action: string, operation: () => unknown) {
     try {
       operation()

@@ -1,9 +1,9 @@
 /** A capability is one page's right to show one local file, under an address that nobody can guess. */
-import { createHash } from 'node:crypto'
 import type { Stats } from 'node:fs'
 import fs, { type FileHandle } from 'node:fs/promises'
 import path from 'node:path'
 import type { AttestedOwner } from '../../bridge/frame-owner'
+import { sha256 } from '../../lib/sha256'
 import type { LocalPreviewChange } from '../page/channels'
 import { isPathInside, refusePath } from '../paths/path-forms'
 import type { LocalPreviewPathResolution } from '../paths/path-policy'
@@ -84,12 +84,12 @@ export function stableFileStatSignature(stat: Stats | undefined): string {
   return stat ? [stat.size, stat.mtimeMs, stat.ctimeMs, stat.dev, stat.ino].join(':') : ''
 }
 
-/** Whatever revision the address names. */
+/** Whether the address is that of the previewed file itself, in whatever revision. */
 export function isEntryRequest({ routePath }: PreviewScope, url: URL): boolean {
   return decodeRequestSegments(url)?.join('/') === routePath
 }
 
 function createVersionTag(virtualPath: string, stat: Stats | undefined): string {
   const state = stat ? [stat.size, stat.mtimeMs, stat.ino].join(':') : 'deleted'
-  return createHash('sha256').update(`${virtualPath}\0${state}`).digest('hex').slice(0, 24)
+  return sha256(`${virtualPath}\0${state}`).slice(0, 24)
 }

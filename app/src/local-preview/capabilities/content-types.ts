@@ -1,8 +1,9 @@
 /** What a previewed file counts as, by its extension. The list is closed on purpose: ".xhtml" is never run as a page. */
 import path from 'node:path'
+import { extensionsWhere } from '../../documents/formats'
 
 export const HTML_EXTENSIONS = ['.htm', '.html']
-export const MARKDOWN_EXTENSIONS = ['.md', '.markdown']
+export const MARKDOWN_EXTENSIONS = extensionsWhere(({ kind }) => kind === 'markdown')
 export const PRESENTATION_EXTENSIONS = ['.ppt', '.pptx']
 /** Shown in a frame, these run their scripts. */
 export const SCRIPTED_EXTENSIONS = [...HTML_EXTENSIONS, '.svg', '.xml']

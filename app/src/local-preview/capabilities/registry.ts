@@ -7,11 +7,11 @@ import { watchNavigations } from '../../window/navigation-watcher'
 import { describeVersion, type LocalPreviewCapability, type PreviewScope } from './capability'
 import type { FileReport } from './watcher'
 
-export const DEFAULT_TTL_MS = 60 * 60 * 1000
-export const DEFAULT_MAX_CAPABILITIES = 128
+const DEFAULT_TTL_MS = 60 * 60 * 1000
+const DEFAULT_MAX_CAPABILITIES = 128
 const WITH_NOTICE = { notifyOwner: true }
 
-export interface RegistryOptions {
+interface RegistryOptions {
   authorizer: Required<VmAuthorizer>
   now: () => number
   onRevoked: (capability: LocalPreviewCapability) => void

@@ -7,7 +7,7 @@ export interface FileReport {
   stat?: Stats
 }
 
-export interface WatcherOptions {
+interface WatcherOptions {
   initialStat: Stats
   /** The folder of the file's assets: any change below it counts as a change of the file. */
   watchRoot?: string

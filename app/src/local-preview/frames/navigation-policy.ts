@@ -10,7 +10,7 @@ import type { CapabilityRegistry } from '../capabilities/registry'
 import { isBuiltinPdfViewerUrl, parseLocalPreviewRequestUrl } from '../preview-urls'
 import { type FrameBindings, frameIdOf } from './frame-bindings'
 
-/** Navigations to anything else are cancelled by the window, and the owner stays. */
+/** The addresses to which a page can really go. The window cancels all other navigations, and the page stays. */
 const REPLACES_DOCUMENT = /^(https?|blob):/i
 
 export type FrameNavigation = Pick<

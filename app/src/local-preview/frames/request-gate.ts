@@ -12,7 +12,7 @@ import { type FrameBindings, frameIdOf, parentOf } from './frame-bindings'
 
 const FRAME_REQUEST_TICKET_TTL_MS = 10_000
 
-export type GatedRequest = Pick<
+type GatedRequest = Pick<
   OnBeforeRequestListenerDetails,
   'url' | 'method' | 'resourceType' | 'webContentsId' | 'webContents' | 'frame'
 >
@@ -22,7 +22,7 @@ export function createRequestGate(
   bindings: FrameBindings,
   now: () => number,
 ) {
-  /** Counted, since several equal requests may be approved before the first of them is handled. */
+  /** The approved requests, by address. Several equal ones may be approved before the first is handled. */
   const tickets = new Map<string, { token: string; count: number; expiresAt: number }>()
 
   return {

@@ -12,10 +12,10 @@ import { describeVideoOpenFailure, isVideoOpen } from '../../video-workspace/vid
 import type { PreviewOpenReply, PreviewOpenRequest } from './channels'
 import type { PreviewOpener } from './preview-opener'
 
-export interface PageOpensOptions {
+interface PageOpensOptions {
   authenticate: (sender: Sender) => Promise<AttestedOwner | null>
   openPreview: PreviewOpener
-  /** Of films alone. */
+  /** The openings of films, the only ones that a page can cancel. */
   requests: OfficeOpenRequests
 }
 

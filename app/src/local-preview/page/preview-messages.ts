@@ -9,7 +9,7 @@ import type { PageOpens } from './page-opens'
 
 const FORBIDDEN = failure('FORBIDDEN')
 
-export interface PreviewMessageOptions {
+interface PreviewMessageOptions {
   handlers: MessageHandlers
   inspect: CallerChecks['inspectLocalPreviewEvent']
   authenticate: (sender: Sender) => Promise<AttestedOwner | null>

@@ -27,7 +27,7 @@ import {
   type PreviewOpenRequest,
 } from './channels'
 
-export interface PreviewOpenerOptions {
+interface PreviewOpenerOptions {
   service: Pick<LocalPreviewService, 'getOwnedEntry' | 'open' | 'release'>
   grants: Pick<LocalFileGrantStore, 'has' | 'listDirectories' | 'grantDirectory'>
   authenticate: (sender: Sender) => Promise<AttestedOwner | null>
@@ -172,7 +172,7 @@ export function createPreviewOpener(options: PreviewOpenerOptions) {
     }
   }
 
-  /** A film opens without it too. */
+  /** Lets the task's agent repair the film. Without a binding the film opens all the same. */
   async function bindForRepair(filePath: string, { frame, ownerOrigin }: AttestedOwner) {
     const page = URL.parse(readFrameSnapshot(frame)?.url ?? '')
     const sessionId = page?.searchParams.get('sid') ?? ''
@@ -196,7 +196,7 @@ function assertCurrent({ isCurrent }: OpenRequest) {
   if (isCurrent?.() === false) throw codedError('OPEN_CANCELLED')
 }
 
-/** The page gives an opening only so much time, but the user may take any. */
+/** Tells the page that the user is being asked, so that it doesn't count this time as part of the opening. */
 function tellAuthorizing(
   { requestId, isCurrent }: OpenRequest,
   owner: Sender,

@@ -2,6 +2,7 @@
 import fs from 'node:fs/promises'
 import path from 'node:path'
 import { isFilesystemRoot } from '../../bridge/files/granted-path'
+import { extensionsWhere } from '../../documents/formats'
 import { fieldsOf, parseJson, textOf } from '../../lib/values'
 import { isAbsolutePathForPlatform } from './path-forms'
 
@@ -10,13 +11,10 @@ const STORAGE_SETTINGS_FILE = 'storage-settings.json'
 const DEFAULT_ARTIFACT_ROOT_SEGMENTS = ['Downloads', 'AI_OutPut']
 const MANAGED_OFFICE_ARTIFACT_ROOT_SEGMENTS = ['generated_office_files']
 /** The state folder also holds settings and keys, so only documents are admitted throughout it. */
-const TRUSTED_STATE_OFFICE_EXTENSIONS = [
-  ...['.docx', '.xlsx', '.csv', '.tsv', '.pptx'],
-  ...['.md', '.markdown', '.txt', '.pdf'],
-]
+const TRUSTED_STATE_OFFICE_EXTENSIONS = extensionsWhere(({ secrets }) => !secrets)
 const VERBATIM_PREFIX = /^\\\\\?\\(?=[a-z]:\\)/i
 
-export interface RootOptions {
+interface RootOptions {
   homeFolder: string
   stateFolder: string
   trustedDirectoryRoots: readonly string[]

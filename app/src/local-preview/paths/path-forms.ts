@@ -15,7 +15,7 @@ const LAYOUTS = [
   { kind: 'attachment', root: ['attachments', 'document'] },
 ] as const
 
-export type PathErrorCode =
+type PathErrorCode =
   | 'INVALID_LOCAL_PATH'
   | 'LOCAL_PATH_NOT_ALLOWED'
   | 'LOCAL_PATH_ESCAPE'

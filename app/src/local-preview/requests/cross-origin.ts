@@ -10,7 +10,7 @@ const NULL_ORIGIN_STATIC_DESTINATIONS = [
   ...['audio', 'font', 'image', 'manifest'],
   ...['script', 'style', 'track', 'video'],
 ]
-/** A request without a destination has passed the gate, which tied it to its frame. */
+/** What `fetch` sends as its destination. The request gate has tied such a request to its frame already. */
 const NO_DESTINATION = ['', 'empty']
 
 /** The origin to name in the response, or the empty text for none. */

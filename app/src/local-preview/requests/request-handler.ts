@@ -39,7 +39,7 @@ import {
 
 const DEFAULT_MAX_PPT_SNAPSHOT_BYTES = 256 * 1024 ** 2
 
-export interface RequestHandlerOptions {
+interface RequestHandlerOptions {
   registry: CapabilityRegistry
   gate: RequestGate
   authorizer: VmAuthorizer

@@ -14,13 +14,13 @@ import { drawText, type TextSetting } from './text.page'
 
 const PIXELS_PER_POINT = 4 / 3
 
-/** The shape whose text is being typed. Its text is left to the typing, and during a composition all of it. */
+/** The shape in which the user types. Its text isn't drawn here, nor any of the shape during a composition. */
 type Edited = { id: string; isComposing: boolean }
 
 interface Setting extends TextSetting {
   /** The shapes carry their ids, for the mouse and the selection toolbar. */
   isStage?: boolean
-  /** By the groups around the shape. */
+  /** Whether the groups around the shape mirror it. */
   isMirrored?: boolean
   /** Canvas pixels for each CSS pixel of a chart. */
   sharpness: number

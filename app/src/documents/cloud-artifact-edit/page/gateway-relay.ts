@@ -8,7 +8,7 @@ import type { Unchecked } from '../../../lib/messages'
 import { type Fields, fieldsOf, textOf } from '../../../lib/values'
 import { GATEWAY_CALL, type GatewayCallResult } from './channels'
 
-export const GATEWAY_CALL_LIMIT_MS = 120_000
+const GATEWAY_CALL_LIMIT_MS = 120_000
 /** A commit includes the gateway's own upload, and a question about its operation may wait for the same job. */
 export const GATEWAY_JOB_LIMIT_MS = 600_000
 /** How soon a call ends whose page has gone. */

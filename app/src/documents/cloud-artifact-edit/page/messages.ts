@@ -21,7 +21,7 @@ import { createGatewayRelay } from './gateway-relay'
 const refusal = (code: string) => ({ succ: false, error: { code } })
 const FORBIDDEN = refusal('FORBIDDEN')
 
-/** Each with the service's operation, and the code for a failure that has none. */
+/** Each message with the service's operation for it, and the code that a failure without a code gets. */
 const CALLS = [
   [ARTIFACT_OPEN, 'open', 'OPEN_FAILED'],
   [ARTIFACT_STATUS, 'status', 'STATUS_FAILED'],
@@ -30,7 +30,7 @@ const CALLS = [
   [ARTIFACT_SYNC, 'sync', 'SYNC_FAILED'],
 ] as const
 
-export interface CloudMessagesOptions {
+interface CloudMessagesOptions {
   handlers: MessageHandlers
   authenticate: (sender: Sender) => Promise<CloudArtifactOwner | null>
   service: Lazy<CloudArtifactEditService>

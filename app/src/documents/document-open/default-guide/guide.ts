@@ -3,7 +3,7 @@
  * for one file a type and day. It asks macOS for the change when the user accepts, or at a configured open count.
  */
 import { createSerialQueue } from '../../../lib/serial-queue'
-import { extensionOf } from '../formats'
+import { extensionOf } from '../../formats'
 import type { DefaultChangeResult } from '../page/channels'
 import { type DefaultOpener, type DefaultOpenerResult, UNKNOWN_DEFAULT } from './opener'
 import { openGuideRecord, parseConfig, type Thresholds } from './record'
@@ -63,7 +63,7 @@ export function createDefaultGuide({
   return {
     snapshot,
 
-    /** A configuration from the page's cache sets the scope, but never arms an automatic request. */
+    /** One from the page's cache says for which types to invite, but never makes the client ask macOS by itself. */
     configure(raw: unknown, fromCache = false) {
       resetMissingRecord()
       const config = parseConfig(raw)

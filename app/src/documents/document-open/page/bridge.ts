@@ -1,8 +1,8 @@
 /** Answers the methods of `orvoDocumentOpen`: those of the registry, and those of the views of its documents. */
-import { createHash } from 'node:crypto'
 import type { Shell } from 'electron'
 import { publicErrorCode } from '../../../lib/coded-error'
 import { isSameFrame, readFrameSnapshot, sendToFrame } from '../../../lib/frames'
+import { sha256 } from '../../../lib/sha256'
 import { type Fields, textOf } from '../../../lib/values'
 import type { OfficePreviewManager } from '../../office-preview/contracts'
 import type { OfficeOpenRequest, OfficeOpenRequests } from '../../office-preview/open-requests'
@@ -19,7 +19,7 @@ const PAGE_ERRORS = ['FILE_TOO_LARGE', 'PREVIEW_TOO_LARGE', 'SNAPSHOT_TOO_LARGE'
 const SCOPED_METHODS = ['state', 'bind', 'saveLoginContinuation', 'consumeLoginContinuation']
 const WINDOWS_DEFAULT_APPS = 'ms-settings:defaultapps'
 
-export interface DocumentBridgeOptions {
+interface DocumentBridgeOptions {
   service: DocumentOpenService
   office: () => OfficePreviewManager
   openRequests: OfficeOpenRequests
@@ -63,10 +63,10 @@ export function createDocumentBridge(options: DocumentBridgeOptions) {
   /** The page's own name for the account holds when it gives one, because login cookies rotate during a run. */
   function scopeOf(accountKey: string | undefined) {
     if (!accountKey) return getScope()
-    return `account:${createHash('sha256').update(accountKey).digest('hex')}`
+    return `account:${sha256(accountKey)}`
   }
 
-  /** Such a document is always editable, and lies in the right panel. */
+  /** Opens a registered document in an editor, which always lies in the page's right panel and can always save. */
   async function openView(input: Fields, owner: DocumentCaller, request: OfficeOpenRequest) {
     const { kind, theme, bounds, visible } = input
     const resourceId = textOf(input.resourceId)
@@ -170,7 +170,7 @@ function always(work: (input: Fields, caller: DocumentCaller) => unknown) {
   }
 }
 
-/** After a wait: the same document, though it may have moved within its origin. */
+/** To be asked after each wait: whether the frame still shows the page that called, if at another path. */
 function isStillCaller(caller: DocumentCaller): boolean {
   const isSameDocument = isSameFrame(readFrameSnapshot(caller.frame), caller)
   return isSameDocument && originOf(caller) === new URL(caller.url).origin

@@ -56,7 +56,7 @@ export function createAgentAccess(stage: Stage, runtime: Pick<RuntimeLoader, 'if
   }
 }
 
-/** What an agent wrote into a view on its way out, nobody would see. */
+/** False for an editor that is closing, or was closed and could not be saved: nobody would see an agent's change. */
 function isSeen({ life }: View): boolean {
   return life !== 'leaving' && life !== 'kept'
 }

@@ -9,7 +9,7 @@ import type { Stage, View } from './stage'
 import { releaseView } from './view-life'
 
 const PDF_FLUSH_MS = 500
-/** Without an answer the user is asked, who is waiting for that. */
+/** How long the editor may take to say whether auto-save is on. After that the user is asked about the draft. */
 const AUTO_SAVE_QUERY_MS = 5000
 
 /** Calls during a running save share it. */
@@ -24,7 +24,7 @@ export async function saveView(stage: Stage, view: View, background = false): Pr
   return view.pendingSave
 }
 
-/** For callers that need the newest draft on disk: a running save may have captured an older one. */
+/** Saves once more after a running save, which may have taken an older draft. */
 export async function saveLatest(stage: Stage, view: View, background = false): Promise<boolean> {
   await view.pendingSave
   return saveView(stage, view, background)
@@ -64,10 +64,10 @@ export async function requestCloseViews(stage: Stage, views: View[]): Promise<bo
   return true
 }
 
-/** For a close that the editor's page doesn't know of: the user may be in the middle of a word. */
+/** Ends what the user's input method is composing, since an editor can't save the letters of an unfinished word. */
 export async function endCompositions(views: View[]) {
   const isTyping = (view: View) => view.life === 'open' && mayHoldDraft(view)
-  // An editor that fails to do so is asked about its draft all the same.
+  // Where this fails, the editor is still asked about its draft afterwards.
   await Promise.allSettled(views.filter(isTyping).map(({ host }) => host.endComposition?.()))
 }
 
@@ -123,7 +123,7 @@ export function abandonView(stage: Stage, view: View) {
   else releaseView(stage, view)
 }
 
-/** A view that never opened holds nothing typed, and nothing can save one that has failed. */
+/** False also for an editor that never showed its document, and for one that has failed and can't save. */
 export function mayHoldDraft(view: View): boolean {
   return view.mode === 'edit' && view.saveReady && view.state === 'ready' && view.life !== 'gone'
 }

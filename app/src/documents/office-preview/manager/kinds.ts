@@ -1,16 +1,20 @@
 /** The kinds of document, and what differs between their editors. */
 import path from 'node:path'
 import { isVideoEntry } from '../../../video-workspace/engine/entry'
+import { type DocumentKind, extensionsWhere } from '../../formats'
 import type { ViewKind } from '../contracts'
 import { OFFICE_AUTO_SAVE_STORAGE_KEYS } from '../editor-channels'
 
-export const OFFICE_EXTENSIONS: Record<ViewKind, string[]> = {
-  docx: ['.docx'],
-  xlsx: ['.xlsx', '.csv', '.tsv'],
-  pptx: ['.pptx'],
-  markdown: ['.md', '.markdown'],
-  pdf: ['.pdf'],
-  text: ['.txt', '.json', '.md', '.markdown'],
+const ofKind = (kind: DocumentKind) => extensionsWhere(format => format.kind === kind)
+
+/** A markdown file also opens as plain text. */
+const OFFICE_EXTENSIONS: Record<ViewKind, string[]> = {
+  docx: ofKind('docx'),
+  xlsx: ofKind('xlsx'),
+  pptx: ofKind('pptx'),
+  markdown: ofKind('markdown'),
+  pdf: ofKind('pdf'),
+  text: [...ofKind('text'), ...ofKind('markdown')],
   video: ['.workbench'],
 }
 

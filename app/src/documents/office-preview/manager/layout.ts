@@ -70,7 +70,7 @@ function syncFullscreenZoom(view: View, fullscreen: unknown) {
   if (view.kind !== 'docx' || typeof fullscreen !== 'boolean') return
   if (fullscreen === view.fullscreen) return
   view.fullscreen = fullscreen
-  // An enter that never reached the editor needs no exit.
+  // An editor that is still loading has never entered full screen, so it needs no command to leave it.
   const exit = view.state === 'ready' ? 'zoom-exit-fullscreen' : undefined
   view.pendingFullscreenZoomCommand = fullscreen ? 'zoom-enter-fullscreen' : exit
   applyFullscreenZoom(view)

@@ -55,7 +55,7 @@ export interface ManagerOptions extends StageOptions, VideoTaskOptions {
   createTextEditor: (win: BrowserWindow, hooks: HostHooks) => Editor
   createVideoEditor: (win: BrowserWindow, hooks: VideoHostHooks) => VideoPreviewHost
   runtimeLayout: RuntimeLayout
-  /** For the kinds whose host is the client's own, over a module of the runtime. The runtime hosts the others. */
+  /** The hosts that the client itself has for some kinds. All other kinds are hosted by the office runtime. */
   moduleHosts: Partial<Record<ViewKind, ModuleHostFactory>>
 }
 
@@ -73,7 +73,7 @@ export function createOfficePreviewManager(options: ManagerOptions): OfficePrevi
     (message, view) => view.readiness?.hear(message),
   )
 
-  /** The same view, for the top frame of the owner's page. */
+  /** Finds a view for the page around its owner's frame, which may place the view and its tooltip. */
   const inPage = (viewId: string, page: WebContents) => {
     const view = stage.mounted.get(viewId)
     return view?.owner.contents === page ? view : undefined
@@ -132,7 +132,7 @@ export function createOfficePreviewManager(options: ManagerOptions): OfficePrevi
     discard: async (viewId, owner) =>
       withView(owned(viewId, owner), view => discardView(stage, view)),
 
-    /** A tab can outlive the view that a task switch released, and then names its resource instead. */
+    /** After a task switch has released the view, the page's tab is still there, and closes by the resource's id. */
     close(viewId, owner) {
       const view = owned(viewId, owner)
       if (view) releaseView(stage, view)
@@ -152,7 +152,7 @@ export function createOfficePreviewManager(options: ManagerOptions): OfficePrevi
       unsaved.recordHasUnsavedChanges(editorOf(resourceId, owner)),
     editorHasUnsavedChanges: viewId => unsaved.recordHasUnsavedChanges(stage.mounted.get(viewId)),
 
-    /** One view that can't save must not cost the others their drafts. */
+    /** Goes on after a view that can't be saved, so that the others keep their drafts. */
     async saveResources(resourceIds) {
       let areAllSaved = true
       for (const view of stage.views()) {

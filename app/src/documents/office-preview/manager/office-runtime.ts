@@ -4,6 +4,7 @@ import path from 'node:path'
 import type { App, BrowserWindow, IpcMainInvokeEvent, WebContents } from 'electron'
 import { errorMessage } from '../../../lib/coded-error'
 import { lazy } from '../../../lib/lazy'
+import { formatOf } from '../../formats'
 import type { Theme } from '../channels'
 import type { HostHooks, OfficeViewHost } from '../contracts'
 
@@ -14,14 +15,6 @@ export const RUNTIME_MODULES = {
   markdown: 'markdown',
   pdf: 'pdf',
 } as const
-
-const EDITING_MODULES = new Map<string, keyof RuntimePaths>([
-  ['docx', 'docs'],
-  ['xlsx', 'sheets'],
-  ['pptx', 'slides'],
-  ['md', 'markdown'],
-  ['markdown', 'markdown'],
-])
 
 export type RuntimeLayout = ReturnType<typeof resolveRuntimeLayout>
 export type RuntimePaths = ReturnType<typeof runtimePaths>
@@ -35,7 +28,7 @@ export interface OfficeRuntime {
   orvoSlidesAgent?(page: WebContents): unknown
 }
 
-export interface RuntimeLoaderOptions {
+interface RuntimeLoaderOptions {
   layout: RuntimeLayout
   resolveTheme: ThemeResolver
   log: (line: string) => void
@@ -66,9 +59,9 @@ export function createRuntimeLoader({ layout, resolveTheme, log }: RuntimeLoader
     },
 
     canEdit(extension: string): boolean {
-      const module = EDITING_MODULES.get(extension)
-      if (!module) return false
-      const files = [layout.modulePath, ...Object.values(paths[module])]
+      const { kind, cloud } = formatOf(extension) ?? {}
+      if (!cloud || !kind || kind === 'text') return false
+      const files = [layout.modulePath, ...Object.values(paths[RUNTIME_MODULES[kind]])]
       return files.every(file => fs.existsSync(file)) && outcome().runtime !== undefined
     },
   }

@@ -34,7 +34,7 @@ export interface Editor {
   rendererFile: string
 }
 
-export interface OpenerOptions extends VideoTaskOptions {
+interface OpenerOptions extends VideoTaskOptions {
   /** Throws when the editor can't be loaded. */
   createEditor: (kind: ViewKind, win: BrowserWindow, hooks: HostHooks) => Editor
   hardenPreviewSession: (session: Session) => void
@@ -60,7 +60,7 @@ export function createOpener(stage: Stage, options: OpenerOptions) {
     return mount(input, kind)
   }
 
-  /** A save that has failed before may succeed now. If not, the draft is for whoever edits the file next. */
+  /** Saves and closes the file's earlier view first. When that fails, the new view takes over its editor and draft. */
   async function openAfter(earlier: View, input: OfficeOpenInput, known: View[]) {
     const { owner } = input
     await leaveView(stage, earlier)
@@ -89,7 +89,7 @@ export function createOpener(stage: Stage, options: OpenerOptions) {
     const { documentAnalytics } = input
     const viewId = randomUUID()
     let native: WebContentsView | undefined
-    /** A kept view changes hands. */
+    /** Looked up each time, because a view that was kept for its draft gets another owner later. */
     const owner = () => stage.viewOfPage(native?.webContents ?? null)?.owner ?? input.owner
     const hooks: HostHooks = {
       documentAnalytics,

@@ -6,15 +6,15 @@ import type { RendererStatus } from '../editor-channels'
 import { READY_SCRIPTS } from './kinds'
 
 export const PREVIEW_READY_TIMEOUT_MS = 60_000
-export const PREVIEW_READY_POLL_MS = 120
+const PREVIEW_READY_POLL_MS = 120
 const LOAD_ABORTED = -3
 const RENDERER_CODE = /^[A-Z0-9_]{1,64}$/
 
-export interface ReadinessListener {
+interface ReadinessListener {
   opened(): void
   /** The editor shows a prompt before the document, or the user has answered it. */
   awaitsInput(isWaiting: boolean): void
-  /** Also comes after `opened`, until the watch is stopped. */
+  /** The document can't be shown. Also comes after `opened`, when the page is gone. */
   failed(code: string): void
 }
 
@@ -25,7 +25,7 @@ export function armReadiness(
   listener: ReadinessListener,
 ) {
   let phase: 'probing' | 'paused' | 'over' = 'probing'
-  /** A probe's answer counts only in the epoch in which it was asked for. */
+  /** Grows with each change of the phase. The answer to a probe from an earlier phase is ignored. */
   let epoch = 0
   let probedEpoch: number | undefined
   let readyTimer: NodeJS.Timeout | undefined

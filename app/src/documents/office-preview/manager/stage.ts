@@ -26,9 +26,9 @@ export interface View extends OfficeViewRecord {
   readonly openedAt: number
   errorCode: string
   life: ViewLife
-  /** While the view is leaving. True when it is gone then. */
+  /** Set while the view is being saved in order to close. Resolves with whether it has closed. */
   leaving?: Promise<boolean>
-  /** The tab of a leaving view was closed, so that nothing resumes there. */
+  /** The user closed the view's tab while it was being saved, so a PDF won't go back to its old place. */
   isTabClosed?: boolean
 
   readiness?: Readiness

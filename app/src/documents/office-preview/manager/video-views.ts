@@ -20,7 +20,7 @@ import type { HostHooks, VideoPreviewQuery, ViewOwner } from '../contracts'
 import type { Stage, View } from './stage'
 import { failPreview } from './view-life'
 
-/** Whatever is missing, films do without. */
+/** What a film's editor gets from the task that owns the film. Without an option its editor lacks that function. */
 export interface VideoTaskOptions {
   /** Whether no agent works on the task now. Without it no film can be changed. */
   canWriteVideoTask?: (taskId: string, project: { workspace: string }) => Promise<boolean>

@@ -68,7 +68,7 @@ export function failPreview(stage: Stage, view: View, code: string, cause: unkno
   stage.overlays.hideTooltip(view)
   quietly(() => view.host.setVisible(false))
   emitStatus(stage, view, 'error', code)
-  if (view.saveReady) return // it may hold a draft, until its owner closes it
+  if (view.saveReady) return // the editor stays until its owner closes it, since it may hold a draft
 
   view.life = 'failed'
   removeCompanions(stage, view)

@@ -21,7 +21,7 @@ export function createWindowCleanup(stage: Stage) {
       win.on('close', closing).on('closed', closed)
       stops.set(win, stop)
 
-      /** The main window only hides, and has prevented its closing by now. */
+      /** Asks about drafts before a window closes. The main window only hides: its closing is cancelled by now. */
       async function closing(event: Event) {
         const drafts = stage.views().filter(view => view.win === win && mayHoldDraft(view))
         if (event.defaultPrevented || mayClose || !drafts.length) return

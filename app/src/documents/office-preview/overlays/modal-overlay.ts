@@ -31,7 +31,7 @@ const OFFICE_MODAL_OVERLAY_PARTITION = 'orvo-office-preview-modal-overlay'
 const FIRST_NOTIFICATION_HEIGHT = 720
 /** Stays free on the left of the cards and below them. */
 const NOTIFICATION_MARGIN = 20
-/** Besides the size, these can reset the order of a window's views on macOS. */
+/** After each of these the overlay is laid out and raised again: macOS can also have changed the order of the views. */
 const WINDOW_EVENTS = [
   'resize',
   'maximize',
@@ -76,7 +76,7 @@ export function createModalOverlayFactory(options: ModalOverlayOptions): CreateM
 
 function controlOverlay({ view, page, run, close }: OverlayView, win: BrowserWindow) {
   const windowEvents: NodeJS.EventEmitter = win
-  /** The latest accepted payload, drawn or not. Only the `show` that has put it here may commit it. */
+  /** The latest payload, even while it is still being drawn. A drawing that ends after a later `show` has no effect. */
   let wanted: { payload: OfficeModalPayload; height: number } | undefined
   let isRendered = false
 

@@ -24,7 +24,7 @@ export function createDefaultTooltipOverlay(needs: OverlayNeeds, win: BrowserWin
     html: fs.readFileSync(path.join(__dirname, 'page', 'tooltip.html'), 'utf8'),
     partition: OFFICE_TOOLTIP_VIEW_PARTITION,
   })
-  /** Only the latest drawing may show the view. */
+  /** Counts the tooltips, so that one which is drawn too late isn't shown any more. */
   let revision = 0
 
   return {

@@ -16,7 +16,7 @@ import type { CreateModalOverlay, OfficeModalOverlay } from './modal-overlay'
 import { isBlockingModalType } from './payload'
 import { drawTooltipInPage, type TooltipOverlay } from './tooltip'
 
-export interface ViewOverlayOptions {
+interface ViewOverlayOptions {
   createModalOverlay: CreateModalOverlay
   createTooltipOverlay: (win: BrowserWindow) => TooltipOverlay
   log: (line: string) => void
@@ -96,7 +96,7 @@ export function createViewOverlays(options: ViewOverlayOptions): ViewOverlays {
     })
   }
 
-  /** Of all the views of one frame, at most one shows a dialog and at most one shows notifications. */
+  /** Shows a dialog or notifications above one of these views, and takes them down from the others. */
   async function setModal(candidates: OfficeViewRecord[], input: Fields): Promise<boolean> {
     const layer = isBlockingModalType(input.type) ? 'dialog' : 'notification'
     if (layer === 'notification' && input.type !== 'session-notify') return false

@@ -1,7 +1,7 @@
 /** What becomes of open documents when the client quits, reloads the workspace or changes its login. */
 import type { DocumentSources, OfficePreviewManager } from '../contracts'
 
-export interface DraftGuardOptions {
+interface DraftGuardOptions {
   /** Undefined until a page has used a document. */
   manager: () => OfficePreviewManager | undefined
   sources: () => DocumentSources | undefined
@@ -9,12 +9,12 @@ export interface DraftGuardOptions {
 
 export function createDraftGuards({ manager, sources }: DraftGuardOptions) {
   const cloudResourceIds = () => sources()?.cloudResourceIds() ?? []
-  /** Whose documents are open. */
+  /** The account to which the open documents belong. */
   let account: Promise<string> | undefined
 
   const saveCloudEdits = async () => manager()?.saveResources(cloudResourceIds()) ?? true
 
-  /** Copies of cloud files are saved instead; every other editor saves or asks the user. */
+  /** Which documents are asked whether they may close: all but the copies of cloud files, which are simply saved. */
   function isAsked() {
     const inCloud = cloudResourceIds()
     return (id: string) => !inCloud.includes(id)
@@ -35,7 +35,7 @@ export function createDraftGuards({ manager, sources }: DraftGuardOptions) {
     saveCloudEdits,
     closeDocuments,
     saveDocuments: async () => manager()?.saveResources(),
-    /** Whether they have agreed to close, and the user hasn't worked on since then. */
+    /** Whether `closeDocuments` was agreed to, and the user hasn't touched a document since. */
     areDocumentsAgreed: () => manager()?.mayResourcesClose(isAsked()) ?? true,
 
     async saveForQuit() {
@@ -46,7 +46,7 @@ export function createDraftGuards({ manager, sources }: DraftGuardOptions) {
     /** A reload releases every view of the window. */
     prepareReload: async () => (await saveCloudEdits()) && closeDocuments(),
 
-    /** Most editors tell only after a while whether they hold changes, so every open one counts. */
+    /** True for every open editor: most can say only after a while whether they hold changes. */
     mayBeUnsaved: () => manager()?.mayHoldDrafts() ?? false,
 
     /**
@@ -61,5 +61,3 @@ export function createDraftGuards({ manager, sources }: DraftGuardOptions) {
     },
   }
 }
-
-export type DraftGuards = ReturnType<typeof createDraftGuards>

@@ -25,7 +25,7 @@ export interface PageOpenerOptions extends Pick<DocumentSources, 'findCloudCopy'
   manager: Pick<OfficePreviewManager, 'open' | 'close'>
   requests: OfficeOpenRequests
   findLocalFile: (resourceId: string, owner: Sender) => { filePath: string } | undefined
-  /** A film is first opened as a local file, under the same id. */
+  /** Cancels the preview of a film, which the page opens first, under the same request id. */
   cancelLocalOpen: (owner: Sender, requestId: unknown) => void
   createOutbox: CreateOutbox
   /** Called with every view that opens. */

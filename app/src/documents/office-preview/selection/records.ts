@@ -16,7 +16,7 @@ export interface SelectionConfig {
   labels: Record<string, string | undefined>
   theme: Theme
   active: boolean
-  /** The rest is missing after a refused configuration. */
+  /** Everything from here on is missing when the owner's configuration was refused. */
   kind?: string
   extension?: string
   supportsImageSelection?: boolean

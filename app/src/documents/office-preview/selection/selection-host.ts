@@ -15,6 +15,7 @@ import type { MessageHandlers, Sender } from '../../../lib/message-handlers'
 import { pageScript } from '../../../lib/page-script'
 import { quietly } from '../../../lib/quietly'
 import { type Fields, fieldsOf, textOf } from '../../../lib/values'
+import { extensionOf, formatOf } from '../../formats'
 import type { OfficeSelectionEvent, Theme } from '../channels'
 import type { OfficeViewRecord, SelectionHost } from '../contracts'
 import { SELECTION_CANCEL, SELECTION_STATE, SELECTION_SUBMIT } from './channels'
@@ -29,13 +30,12 @@ import {
   readSnapshot,
 } from './selection-request'
 
-const MENU_KEYS = ['pdf', 'docx', 'md', 'txt', 'pptx', 'xlsx', 'csv', 'tsv', 'json']
 const STATUSES = ['unavailable', 'done', 'sent', 'failed', 'cancelled', 'busy']
 /** Encoding a large picture takes seconds; a page that hangs must not keep the request pending for ever. */
 const SNAPSHOT_DEADLINE_MS = 30_000
 const REFUSED = { succ: false }
 
-export interface SelectionHostOptions {
+interface SelectionHostOptions {
   handlers: Pick<MessageHandlers, 'answer'>
   images?: ReturnType<typeof createSelectionImages>
   installScript?: (config: SelectionConfig) => string
@@ -67,9 +67,9 @@ export function createSelectionHost({
 
   return {
     attach(record, filePath) {
-      const fileType = path.extname(filePath).slice(1).toLowerCase()
-      const extension = fileType === 'markdown' ? 'md' : fileType
-      if (!MENU_KEYS.includes(extension)) return
+      const fileType = extensionOf(filePath)
+      const extension = formatOf(fileType)?.name
+      if (!extension) return
       const fileName = path.basename(filePath)
       entries.set(record.viewId, { record, extension, fileName, fileType, isInstalled: false })
     },

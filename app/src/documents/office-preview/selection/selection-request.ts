@@ -1,4 +1,5 @@
 /** Checks what a document's page reports of a selection, and describes it for the agent. */
+import { sha256 } from '../../../lib/sha256'
 import { fieldsOf, textOf } from '../../../lib/values'
 import {
   MAX_INSTRUCTION,
@@ -7,7 +8,7 @@ import {
   type SelectionSnapshot,
 } from './records'
 import { INSTRUCTION_MARK, isText } from './selection-config'
-import { sha256, sheetWriteTargets } from './sheet-targets'
+import { sheetWriteTargets } from './sheet-targets'
 
 export const MAX_SELECTION_ID = 64
 

@@ -2,16 +2,13 @@
  * Splits a grouped sheet selection into regions that the agent can write to. A region's text is exactly what the
  * sheets editor returns for it, so its hash matches only while the region is unchanged.
  */
-import { createHash } from 'node:crypto'
+import { sha256 } from '../../../lib/sha256'
 import { type Fields, fieldsOf, parseJson } from '../../../lib/values'
 import type { SelectionSnapshot } from './records'
 
 const MAX_REGIONS = 20
 
 type CellRange = Record<'startRow' | 'startColumn' | 'endRow' | 'endColumn', number>
-
-export const sha256 = (content: string | Buffer) =>
-  createHash('sha256').update(content).digest('hex')
 
 /** Undefined for a selection that is not grouped. Throws for a malformed one. */
 export function sheetWriteTargets(snapshot: SelectionSnapshot) {

@@ -39,7 +39,7 @@ export interface TextEditorBridge {
 export interface TextRequest {
   action: 'theme' | 'load' | 'edited' | 'save'
   text?: string
-  /** Nobody has asked for the save, and nobody shall be asked about it. */
+  /** The editor saves by itself, so a failure must not bring up a question. */
   background?: boolean
 }
 

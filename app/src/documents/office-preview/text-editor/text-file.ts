@@ -8,7 +8,7 @@ export const MAX_TEXT_BYTES = 10 * 1024 * 1024
 const BOM = Buffer.from('\uFEFF')
 const SEPARATORS = /\r\n|\r|\n/g
 
-export interface TextFormat {
+interface TextFormat {
   bom: boolean
   /** Every line separator, in the file's order. */
   endings: string[]
@@ -57,7 +57,7 @@ export async function openTextFile(filePath: string, { editable = true } = {}) {
   }
 }
 
-export function decodeText(file: Bytes): TextFormat & { text: string } {
+function decodeText(file: Bytes): TextFormat & { text: string } {
   const bytes = Buffer.from(file.buffer, file.byteOffset, file.length)
   if (!isUtf8(bytes) || bytes.includes(0)) throw codedError('encoding')
   const bom = bytes.subarray(0, BOM.length).equals(BOM)
@@ -66,7 +66,7 @@ export function decodeText(file: Bytes): TextFormat & { text: string } {
   return { text: body.replace(/\r\n?/g, '\n'), bom, endings, newline: endings[0] ?? '\n' }
 }
 
-export function encodeText(text: string, format: TextFormat): Bytes {
+function encodeText(text: string, format: TextFormat): Bytes {
   if (text.length > MAX_TEXT_BYTES) throw codedError('tooLarge')
   if (text.includes('\0') || text.includes('\r')) throw codedError('invalid')
   const bytes = Buffer.from((format.bom ? '\uFEFF' : '') + withSeparators(text, format))

@@ -32,7 +32,7 @@ const REFUSED = { ok: false } as const
 const REFRESH_MS = 1000
 /** An input method ends its composition when the text loses the focus. The user may go on typing after a cancelled quit. */
 const LOSE_FOCUS_SHORTLY = `{ const focused = document.activeElement; focused?.blur(); focused?.focus() }`
-/** For a step that may be left out. */
+/** How long to wait for the end of a composition. The save goes on without it. */
 const PAGE_LIMIT_MS = 2000
 
 const PARSE_FAILURES = new Map<unknown, string>([
@@ -42,7 +42,7 @@ const PARSE_FAILURES = new Map<unknown, string>([
   ['EACCES', 'permission_denied'],
 ])
 
-export interface TextEditorOptions {
+interface TextEditorOptions {
   handlers: MessageHandlers
   createView: (options: { webPreferences: WebPreferences }) => WebContentsView
   dialog: Pick<Dialog, 'showMessageBox' | 'showSaveDialog'>
@@ -115,7 +115,7 @@ function openDocument({ filePath, mode }: MountInput, options: DocumentOptions) 
   const analytics = hooks.documentAnalytics
   const editable = mode === 'edit'
   const opening = readFile(filePath, editable, analytics?.ledger.parse(analytics.context()))
-  /** Without it there is no draft to lose. */
+  /** The file that is being edited. Undefined in a preview and for an unreadable file, where no draft can be lost. */
   const edited = async () => (editable ? (await opening).file : undefined)
   let pendingSave: Promise<SaveAnswer> | undefined
   let pendingClose: Promise<boolean> | undefined

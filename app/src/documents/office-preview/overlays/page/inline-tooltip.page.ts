@@ -1,5 +1,5 @@
 /** Draws a tooltip inside a document's own page, for a view that has no tooltip overlay. */
-export interface InlineTooltip {
+interface InlineTooltip {
   id: string
   text: string
   /** In the view's coordinates. */

@@ -15,7 +15,7 @@ export const editsText = ({ config }: ToolbarState) => TEXT_EDITORS.includes(con
 
 export function createCapture(state: ToolbarState, view: ToolbarView, toolbar: Toolbar) {
   let timer: ReturnType<typeof setTimeout> | undefined
-  /** Raised to void a sheet preparation that has been overtaken. */
+  /** Counts the readings of a sheet's selection, so that a slow one is ignored once a newer one has begun. */
   let sheetTicket = 0
   /** A gesture that began on the ribbon never captures the selection that the editor has kept. */
   let isPressedOutside = false
@@ -45,7 +45,7 @@ export function createCapture(state: ToolbarState, view: ToolbarView, toolbar: T
     timer = undefined
   }
 
-  /** Without an event when an editor says that its selection is ready. */
+  /** Called for the user's gestures, and without an event when an editor reports that its selection is ready. */
   function now(event?: Event) {
     const release = event?.type === 'pointerup' ? (event as PointerEvent) : undefined
     const { press } = state

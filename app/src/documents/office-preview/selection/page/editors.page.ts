@@ -65,7 +65,7 @@ export interface ModelNode {
   textBetween(from: number, to: number, blockSeparator: string, leafText?: string): string
 }
 
-export interface ModelSelection {
+interface ModelSelection {
   from: number
   to: number
   /** Set when one whole node is selected. */

@@ -120,7 +120,7 @@ export function createToolbarView(state: ToolbarState) {
   }
 }
 
-/** What stands in place of the buttons, if anything. */
+/** The text that the toolbar shows instead of its buttons. Undefined when it shows the buttons. */
 function noticeFor({ selection, blockedKey, config: { labels } }: ToolbarState) {
   if (selection?.issue) return labels[selection.issue] ?? labels.unsupported ?? ''
   return selection && selection.key === blockedKey ? labels.busy : undefined

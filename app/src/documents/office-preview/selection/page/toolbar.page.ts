@@ -18,7 +18,7 @@ interface ToolbarOptions {
   state: ToolbarState
   view: ToolbarView
   bridge: SelectionBridge
-  /** A capture that is still to come must not bring the toolbar back. */
+  /** Stops the reading of a selection that is still under way, which would bring the toolbar back. */
   onDismiss(): void
 }
 
@@ -145,7 +145,7 @@ export function createToolbar({ state, view, bridge, onDismiss }: ToolbarOptions
     if (submission) bridge.cancel(submission.requestId).catch(() => {}) // the view is closing
   }
 
-  /** The field keeps its text. */
+  /** Hides the toolbar. Its field keeps what was typed. */
   function dismiss() {
     onDismiss()
     cancelSubmission()
