@@ -1,13 +1,16 @@
 /** Two accounts use the client one after the other: nothing of the first is seen, read or done under the second. */
+import fs from 'node:fs'
 import path from 'node:path'
 import { expect, test } from 'vitest'
+import { isRunning } from '../sandbox/core/behaviour.ts'
 import { findBroker } from '../sandbox/core/desktop-task.ts'
 import { installSampleDriver } from '../sandbox/driver/install.ts'
+import { SAMPLE_PNG } from '../sandbox/image-viewer.ts'
 import { loginOf, OTHER_USER, SAMPLE_USER } from '../sandbox/samples.ts'
 import { shareClient, until } from './client.ts'
 import { withSampleCore } from './core.ts'
 import { attachArguments, DRAFT, devices, sampleFile, takeReceived } from './launch-content.ts'
-import { loginAtCore, pageAfterCoreStart, signOut } from './login.ts'
+import { ENTRY, loginAtCore, pageAfterCoreStart, signOut } from './login.ts'
 
 const BALL = /ball\.html$/
 const ANONYMOUS_CHAT = /^https:\/\/desktop\..*floating_work/
@@ -17,6 +20,7 @@ const { workspace, client } = await shareClient({
   platform: 'win32',
   signedIn: true,
   devices,
+  env: { ORVO_OVBOT_BIN: path.join(import.meta.dirname, '..', 'sandbox', 'bot-helper.ts') },
   prepare(workspace) {
     core = withSampleCore(workspace)
     installSampleDriver(core.resources, 'win32')
@@ -107,6 +111,45 @@ test('quick chat and opened documents survive a sign-in, and go when another acc
   await signOut(workspace, client)
   await signIn(SAMPLE_USER)
   expect([await chatWindow(), (await files()).files.length]).toEqual([null, 0])
+})
+
+test('tasks in the tray, the bot helper, an unsent message and an image for the editor go with their account', async () => {
+  await signIn(OTHER_USER)
+  const page = await openDevice()
+  const tasks = [{ title: 'private task', sessionId: 'private' }]
+  await page.command('UpdateRecentTasks', { tasks, loggedIn: true })
+  const { pid } = await page.command('ovbotControl', { cmd: 'start', data: 'mid:10002' })
+  const menu = () =>
+    client.evaluate(({ Tray }) =>
+      [...Tray.all].flatMap(({ menu }) => menu!.items.map(item => Reflect.get(item, 'label'))),
+    )
+  expect(await menu()).toContain('private task')
+  const show = (url: string) =>
+    client.evaluate(({ mainWindow }, url) => mainWindow().loadURL(url), url)
+  await show(ENTRY)
+  const message = { message: 'private' }
+  expect(await (await client.page()).command('SaveDesktopBootstrapPendingSend', message)).toEqual({
+    succ: true,
+  })
+  await show('about:blank') // which takes no image
+  const image = path.join(workspace.home, 'private.png')
+  fs.writeFileSync(image, SAMPLE_PNG)
+  await arrive('--launch-intent', 'image-edit', '--', image)
+
+  await client.evaluate(async ({ session }) => {
+    for (const name of ['Q', 'T'])
+      await session.defaultSession.cookies.remove('https://work.orvodesk.test/', name)
+  })
+  await expect.poll(menu).not.toContain('private task')
+  await expect.poll(() => isRunning(pid)).toBe(false)
+  await signIn(SAMPLE_USER)
+  const next = await openDevice()
+  expect(await next.command('ConsumeDesktopBootstrapPendingSend')).toEqual({
+    succ: true,
+    data: null,
+  })
+  expect(await next.run('orvoImageEdit.state()')).toEqual({ succ: true, deliveries: [] })
+  expect(await next.text('#image-edit-images')).toBe('')
 })
 
 test('a sign-out, a locked screen and the end of the core take the desktop from the agent', async () => {

@@ -2,7 +2,7 @@
 import fs from 'node:fs'
 import path from 'node:path'
 import { afterEach, expect, test } from 'vitest'
-import { SAMPLE_DEVICES } from '../sandbox/samples.ts'
+import { loginOf, SAMPLE_DEVICES, SAMPLE_USER } from '../sandbox/samples.ts'
 import { openWorkspace, quit, shareClient } from './client.ts'
 import { floatingWindowsOf, QUICK_ANSWER } from './floating-windows.ts'
 
@@ -149,11 +149,32 @@ test('a closed card stays away for that drag, whose late end does not take the n
   await hidden(CARD)
 })
 
+test('files that the page has not taken when their account leaves are dropped, and the user is told', async () => {
+  await client.evaluate(async ({ session }, login) => {
+    const place = { url: 'https://work.orvodesk.test', domain: '.orvodesk.test', secure: true }
+    for (const [name, value] of Object.entries(login))
+      await session.defaultSession.cookies.set({ ...place, name, value, httpOnly: true })
+  }, loginOf(SAMPLE_USER))
+  await client.written('[cookie-bridge] started')
+  await page.run('void (window.onDesktopFilesDrop = () => new Promise(() => {}))')
+  await startDrag('left behind')
+  await enterCard(4)
+  await drop([report])
+  await client.written('stage=callback-start', 3)
+  await client.evaluate(async ({ session }) => {
+    for (const name of ['Q', 'T'])
+      await session.defaultSession.cookies.remove('https://work.orvodesk.test', name)
+  })
+  await expect
+    .poll(() => client.evaluate(({ user }) => user.dialogs.map(({ title }) => title)))
+    .toContain('内容未送达')
+})
+
 test('with an account the files go to quick chat', async () => {
   await page.click('#ball-context')
   await page.waitFor(() => document.querySelector('#ball-state')!.textContent === '已开启')
   await startDrag('chat')
-  await enterCard(4)
+  await enterCard(5)
   await drop([report])
   const chat = await client.page(QUICK_ANSWER)
   await expect.poll(() => chat.text('#chat-files')).toBe('报告.PDF 4')

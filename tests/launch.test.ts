@@ -2,7 +2,7 @@ import fs from 'node:fs'
 import path from 'node:path'
 import { expect, test } from 'vitest'
 import { sampleDevice } from '../sandbox/samples.ts'
-import { openWorkspace, quit } from './client.ts'
+import { openWorkspace, quit, until } from './client.ts'
 
 test.for([
   ['darwin', false],
@@ -131,13 +131,14 @@ test('a later start hands its arguments over as they were typed and brings the w
   expect((await workspace.launch('--file-drop-path', 'secret')).code).toBe(0)
   await client.written('[main] show-main-window')
   expect(await client.evaluate(({ mainWindow }) => mainWindow().isVisible())).toBe(true)
-  await expect.poll(() => launchRecords(workspace.records.logs)).toHaveLength(2)
-  const [, record] = launchRecords(workspace.records.logs)
-  expect(JSON.parse(record!.ext!).slice(-2)).toEqual(['--file-drop-path', '[redacted]'])
+  // By its source: a record whose confirmation is late comes twice.
+  const record = await until('the record of the later start', () =>
+    workspace.records.logs.find(
+      ({ action, ext1 }) => action === 'desktop_cli' && ext1 === 'second-instance',
+    ),
+  )
+  expect(JSON.parse(record.ext!).slice(-2)).toEqual(['--file-drop-path', '[redacted]'])
 })
-
-const launchRecords = (logs: Record<string, string>[]) =>
-  logs.filter(({ action }) => action === 'desktop_cli')
 
 test('without a usable identity the client names the file, ends and replaces nothing', async () => {
   const workspace = await openWorkspace({ platform: 'win32' })

@@ -70,10 +70,18 @@ export async function openDesktop(client: Client) {
     cancelLocalOpen: (owner, requestId) => previews.cancelOpen(owner, requestId),
     getVideoAuthorizationScope: origin => previews.getVideoAuthorizationScope(origin),
   })
-  answerPages(client, shell, agent, powers, appUpdate)
+  const bridge = answerPages(client, shell, agent, powers, appUpdate)
   const { interception, previews } = routeRequests(client, shell, powers)
   shell.loginCookies.endWithLogin(
-    listWhatEndsWithLogin({ client, interception, previews, ...shell, ...agent, ...powers }),
+    listWhatEndsWithLogin({
+      client,
+      interception,
+      previews,
+      ...bridge,
+      ...shell,
+      ...agent,
+      ...powers,
+    }),
   )
   await show(client, shell, agent, powers)
 }
@@ -184,16 +192,17 @@ function wirePowers(
   client.launches.imageEdit.connect(client.handlers, windows)
   windows.onOpened(client.externalOpen.attachWindow)
   const fileDrop = wireFileDrop({ ...needs, floatingBall })
+  const botHelper = wireBotHelper(needs)
   const commands = [
     wireSystemEntries(needs).commands,
-    wireBotHelper(needs).commands,
+    botHelper.commands,
     wireLanBox({ ...needs, coreSockets, getCoreStatus: () => core.lifecycle().getStatus() })
       .commands,
     loginImport.commands,
     binding.commands,
     floatingBall.commands,
   ]
-  return { binding, commands, documents, fileDrop, floatingBall }
+  return { binding, botHelper, commands, documents, fileDrop, floatingBall }
 }
 
 function answerPages(
@@ -204,7 +213,7 @@ function answerPages(
   appUpdate: AppUpdate,
 ) {
   const endSpan = client.timeline.markSpan('桥接注册')
-  wireBridge({
+  const bridge = wireBridge({
     ...client,
     commands: [
       windows.commands,
@@ -216,6 +225,7 @@ function answerPages(
     ],
   })
   endSpan()
+  return bridge
 }
 
 /** From here on every request of the workspace passes through the client. */

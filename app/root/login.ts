@@ -4,37 +4,49 @@
  */
 import { type LoginList, WAIT } from '../src/core/cookies/login-steps'
 import type { wireBinding } from './agent/binding'
+import type { wireBotHelper } from './agent/bot-helper'
 import type { wireComputerUse } from './agent/computer-use'
+import type { CoreSockets } from './agent/core-sockets'
 import type { wireEmbeddedBrowser } from './agent/embedded-browser'
 import type { Client } from './bootstrap'
 import type { Documents } from './documents/documents'
 import type { wireLocalPreview } from './documents/local-preview'
 import type { FloatingBall } from './floating/floating-ball'
+import type { wireBridge } from './shell/bridge'
 import type { wireInterception } from './shell/interception'
 import type { wireNotices } from './shell/notices'
+import type { Windows } from './shell/windows'
 
 export interface LoginListOptions {
   binding: ReturnType<typeof wireBinding>
+  botHelper: ReturnType<typeof wireBotHelper>
   client: Pick<Client, 'documentOpen' | 'launches' | 'statistic'>
   computerUse: ReturnType<typeof wireComputerUse>
+  coreSockets: Pick<CoreSockets, 'traffic'>
   documents: Documents
   embeddedBrowser: Pick<ReturnType<typeof wireEmbeddedBrowser>, 'clearSessions'>
+  firstMessages: ReturnType<typeof wireBridge>['firstMessages']
   floatingBall: FloatingBall
   interception: ReturnType<typeof wireInterception>
-  notices: Pick<ReturnType<typeof wireNotices>, 'recentTasks'>
+  notices: Pick<ReturnType<typeof wireNotices>, 'forgetTasks'>
   previews: ReturnType<typeof wireLocalPreview>
+  windows: Pick<Windows, 'forgetFirstPage'>
 }
 
 export function listWhatEndsWithLogin({
   binding,
+  botHelper,
   client,
   computerUse,
+  coreSockets,
   documents,
   embeddedBrowser,
+  firstMessages,
   floatingBall,
   interception,
   notices,
   previews,
+  windows,
 }: LoginListOptions): LoginList {
   const { documentOpen, launches, statistic } = client
   const { controller: ball, imageHandoffHost } = floatingBall
@@ -48,16 +60,23 @@ export function listWhatEndsWithLogin({
     },
     { name: 'login import', signedOut: launches.externalLogin.controller.forgetLastCompleted },
     atEnd('statistics', () => statistic.setBaseData({ user_id: '' })),
-    atEnd('recent tasks', () =>
-      notices.recentTasks.setAnalyticsContext({ personal: false, userId: '' }),
-    ),
+    atEnd('recent tasks', notices.forgetTasks),
+    atEnd('bot helper', botHelper.stop),
     atEnd('computer use', () => computerUse?.endLease()),
     atEnd('deliveries', launches.deliveries.dropUntil),
     // Until another account comes, the last one's user may return to these.
     {
-      name: 'opened documents',
-      replaced: endedAt => documentOpen.forgetUntil(endedAt) && launches.deliveries.tellOfDropped(),
+      name: 'opened documents and images',
+      replaced(endedAt) {
+        const wereWaiting = [documentOpen, launches.imageEdit].map(each =>
+          each.forgetUntil(endedAt),
+        )
+        if (wereWaiting.includes(true)) launches.deliveries.tellOfDropped()
+      },
     },
+    { name: 'first message', replaced: firstMessages.forgetUntil },
+    { name: 'first page', replaced: windows.forgetFirstPage },
+    { name: 'inspector', replaced: () => coreSockets.traffic.ifMade()?.clear() },
     { name: 'quick chat', replaced: ball.endChatsUntil },
     {
       name: 'image handoff',

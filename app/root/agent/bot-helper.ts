@@ -12,5 +12,5 @@ export function wireBotHelper({ identity, releases }: Needs<'identity' | 'releas
     releases.add('bot helper', made.shutdownOvbot)
     return made
   })
-  return { commands: ovbotCommands(manager) }
+  return { commands: ovbotCommands(manager), stop: () => manager.ifMade()?.stopManaged() }
 }

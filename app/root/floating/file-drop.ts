@@ -32,6 +32,7 @@ export function wireFileDrop(options: FileDropOptions) {
     }),
   )
   releases.add('file drop', mainQueue.dispose)
+  launches.deliveries.dropTogetherWith(mainQueue)
   windows.onOpened(mainQueue.attachWindow)
 
   return {

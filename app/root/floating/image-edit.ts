@@ -61,6 +61,7 @@ export function wireImageEdit({ externalOpen, loginImport, releases }: ImageEdit
 
   return {
     hasImages: () => service.ifMade()?.hasImages() ?? false,
+    forgetUntil: (time: number) => service.ifMade()?.forgetUntil(time) ?? false,
 
     handleImageEditLaunchIntent(intent: ImageEditIntent, login?: ExternalLoginIntent) {
       if (!entry()(intent, login))

@@ -5,7 +5,7 @@ import { answerBridgeMessages } from '../../src/bridge/bridge-messages'
 import { clientCommands } from '../../src/bridge/client-commands'
 import { fileCommands } from '../../src/bridge/files/file-commands'
 import { answerGrantMessages } from '../../src/bridge/files/grant-messages'
-import { firstMessageCommands } from '../../src/bridge/first-message'
+import { createFirstMessages } from '../../src/bridge/first-message'
 import { createVmMapStore } from '../../src/bridge/vm-map'
 import { CLIENT_VERSION } from '../../src/foundation/version'
 import { withoutQuery } from '../../src/lib/addresses'
@@ -28,6 +28,7 @@ export interface BridgeOptions
 
 export function wireBridge(options: BridgeOptions) {
   const { commands, grants, handlers, identity, installChannel, quit, sls, userConfig } = options
+  const firstMessages = createFirstMessages()
   console.log('[bridge] register ready')
   answerAppCommands(handlers, BrowserWindow, [
     clientCommands({
@@ -38,7 +39,7 @@ export function wireBridge(options: BridgeOptions) {
       userConfig,
     }),
     fileCommands({ dialog, shell, grants }),
-    firstMessageCommands(),
+    firstMessages.commands,
     retryCommands(),
     ...commands,
   ])
@@ -56,4 +57,5 @@ export function wireBridge(options: BridgeOptions) {
     requestRestart: () => quit.request({ restarts: true }),
     log: record => sls.logPending({ ...record, target_url: withoutQuery(record.target_url) }),
   })
+  return { firstMessages }
 }

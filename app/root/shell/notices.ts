@@ -118,7 +118,12 @@ export function wireNotices(options: NoticesOptions) {
     commands: notifyCommands({ recentTasks, notifySettings, taskDoneNotifier }),
     clearAttention,
     presenter,
-    recentTasks,
+
+    /** The account has gone whose tasks the tray's menu and the notifications name. */
+    forgetTasks() {
+      recentTasks.clear()
+      taskDoneNotifier.takeAwayNotices()
+    },
   }
 
   /** The user is back, so the blinking, flashing and bouncing stop. */

@@ -7,23 +7,32 @@ import { isEntryTop, isWorkVmTop, PERMISSION_DENIED } from './command-callers'
 const MAX_MESSAGE_LENGTH = 32 * 1024
 const NO_WINDOW = failure('NO_WINDOW')
 
-export function firstMessageCommands(): AppCommands {
-  const pending = new WeakMap<BrowserWindow, { message: string }>()
+export function createFirstMessages() {
+  const pending = new WeakMap<BrowserWindow, { message: string; savedAt: number }>()
+  let forgottenUntil = 0
 
-  return {
+  const commands: AppCommands = {
     SaveDesktopBootstrapPendingSend: onlyFor(isEntryTop, PERMISSION_DENIED, ({ window, text }) => {
       if (!window) return NO_WINDOW
       const message = textOf(readObject(text)?.message)
       if (!message.trim() || message.length > MAX_MESSAGE_LENGTH) return INVALID_ARGUMENT
-      pending.set(window, { message })
+      pending.set(window, { message, savedAt: Date.now() })
       return { succ: true }
     }),
 
     ConsumeDesktopBootstrapPendingSend: onlyFor(isWorkVmTop, PERMISSION_DENIED, ({ window }) => {
       if (!window) return NO_WINDOW
-      const data = pending.get(window) ?? null
+      const { message = '', savedAt = 0 } = pending.get(window) ?? {}
       pending.delete(window)
-      return { succ: true, data }
+      return { succ: true, data: savedAt > forgottenUntil ? { message } : null }
     }),
+  }
+
+  return {
+    commands,
+    /** Messages that were saved no later than `time` are never sent: their account has gone. */
+    forgetUntil(time: number) {
+      forgottenUntil = time
+    },
   }
 }

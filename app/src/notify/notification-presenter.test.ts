@@ -54,6 +54,8 @@ test('a click on the notification reaches the caller, whose failure stays his', 
   expect(onClick).toHaveBeenCalledOnce()
   shown.emit('failed', {}, 'not signed')
   expect(lines.at(-1)).toMatch(/failed platform=\w+ appId= err=not signed$/)
+  presenter.closeNotifications()
+  expect(Notification.shown.size).toBe(0)
 })
 
 test('without the service, or when it fails, the answer is no', () => {

@@ -67,6 +67,11 @@ export function createNotificationPresenter({
       }
     },
 
+    /** Takes them off the screen and out of the system's list. */
+    closeNotifications() {
+      for (const notification of kept.splice(0)) attempt(() => notification.close())
+    },
+
     flashTaskbar: (window?: Flashable | null) => setFlashing(window, true),
     stopFlashTaskbar: (window?: Flashable | null) => setFlashing(window, false),
 

@@ -13,6 +13,7 @@ const DONE = {
 
 const presenter = {
   systemNotification: vi.fn<NotificationPresenter['systemNotification']>(),
+  closeNotifications: vi.fn<NotificationPresenter['closeNotifications']>(),
   flashTaskbar: vi.fn<NotificationPresenter['flashTaskbar']>(),
   stopFlashTaskbar: vi.fn<NotificationPresenter['stopFlashTaskbar']>(),
   bounceDock: vi.fn<NotificationPresenter['bounceDock']>(),
@@ -22,7 +23,11 @@ const presenter = {
   clearBadge: vi.fn<NotificationPresenter['clearBadge']>(),
 }
 const trayAttention = { start: vi.fn(() => true), stop: vi.fn() }
-const toastWindow = { isSupported: vi.fn(() => true), show: vi.fn(() => ({}) as BrowserWindow) }
+const toastWindow = {
+  hide: vi.fn(),
+  isSupported: vi.fn(() => true),
+  show: vi.fn(() => ({}) as BrowserWindow),
+}
 let isFocused: boolean
 
 beforeEach(() => {

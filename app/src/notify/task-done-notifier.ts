@@ -22,7 +22,7 @@ export interface TaskDoneNotifierOptions {
   presenter?: NotificationPresenter
   trayAttention?: TrayAttention
   /** Windows only. */
-  toastWindow?: Pick<ToastWindow, 'isSupported' | 'show'>
+  toastWindow?: Pick<ToastWindow, 'hide' | 'isSupported' | 'show'>
   buildDeeplink?: (payload: TaskNotice) => string
   /** What a click on a notification does. */
   onDeeplink?: (click: {
@@ -92,6 +92,13 @@ export function createTaskDoneNotifier({
 
     clearActivationEffects,
     getBadgeCount: () => badgeCount,
+
+    /** The account has gone whose tasks they name. */
+    takeAwayNotices() {
+      toastWindow?.hide()
+      presenter?.closeNotifications()
+      clearActivationEffects()
+    },
   }
 
   function notifyTaskDone(value: unknown, kind: 'done' | 'ask' = 'done'): NoticeResult {

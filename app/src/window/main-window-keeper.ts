@@ -70,6 +70,11 @@ export function createMainWindowKeeper(options: MainWindowKeeperOptions) {
       firstPage = { url }
     },
 
+    /** It was chosen for an account that has gone. */
+    forgetFirstPage() {
+      if (firstPage) firstPage = {}
+    },
+
     /** The page that the fast path chose, if it chose one. */
     firstPageUrl: () => firstPage?.url,
 

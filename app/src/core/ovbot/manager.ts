@@ -55,13 +55,11 @@ export function createOvbotManager({ sealCredential, env = process.env }: OvbotM
       return managed ? { succ: true, pid: managed.pid } : { succ: false, reason: 'spawn-failed' }
     },
 
-    stopOvbot(): OvbotResult {
-      if (!managed) return stopForeignInstance()
-      log(`stop managed ovbot (pid=${managed.pid})`)
-      killTree(managed)
-      managed = undefined
-      return { succ: true, reason: 'killed-managed' }
-    },
+    stopOvbot: (): OvbotResult =>
+      stopManaged() ? { succ: true, reason: 'killed-managed' } : stopForeignInstance(),
+
+    /** False when this client has started none. */
+    stopManaged,
 
     /** For the quit. A helper that this client did not start keeps running. */
     shutdownOvbot() {
@@ -73,6 +71,14 @@ export function createOvbotManager({ sealCredential, env = process.env }: OvbotM
     },
 
     getOvbotStatus: () => ({ managed: !!managed, pid: managed?.pid ?? null }),
+  }
+
+  function stopManaged(): boolean {
+    if (!managed) return false
+    log(`stop managed ovbot (pid=${managed.pid})`)
+    killTree(managed)
+    managed = undefined
+    return true
   }
 
   /** Undefined when the system did not start the program. */

@@ -20,10 +20,10 @@ export function createAnnouncer() {
     acknowledge: (deliveryId: unknown) => deliveries.delete(deliveryId),
     isWindowFocused: () => living()?.isFocused(),
 
-    deliver(content: Omit<DocumentDelivery, 'deliveryId'>) {
+    deliver(content: Omit<DocumentDelivery, 'deliveryId'>, arrivedAt: number) {
       const deliveryId = randomUUID()
       const delivery = { deliveryId, ...content }
-      deliveries.set(deliveryId, { delivery, arrivedAt: Date.now() })
+      deliveries.set(deliveryId, { delivery, arrivedAt })
       publish()
     },
 

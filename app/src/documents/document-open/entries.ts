@@ -62,9 +62,13 @@ export function createDocumentEntries(platform: NodeJS.Platform) {
     },
 
     /** A file that is known already keeps its entry, and gets a new token and cycle. */
-    register({ realPath, kind, size }: InspectedFile, analytics: AnalyticsCycle): DocumentEntry {
+    register(
+      { realPath, kind, size }: InspectedFile,
+      analytics: AnalyticsCycle,
+      openedAt = Date.now(),
+    ): DocumentEntry {
       if (!kind) throw codedError('UNSUPPORTED_TYPE')
-      const thisOpen = { size, analytics, defaultOpenId: randomUUID(), openedAt: Date.now() }
+      const thisOpen = { size, analytics, defaultOpenId: randomUUID(), openedAt }
       const entry: DocumentEntry = byPath.get(pathKey(realPath)) ?? {
         ...thisOpen,
         fileId: randomUUID(),

@@ -39,6 +39,8 @@ interface IntakeParts {
 /** What the system handed over, while the disk is asked about it. */
 interface Arrival {
   input: unknown
+  /** Under the login of this time. */
+  at: number
   cycle: AnalyticsCycle
   file: ReturnType<DocumentEntries['inspect']>
 }
@@ -60,6 +62,7 @@ export function createIntake(
   const disposal = new AbortController()
   const { signal } = disposal
   let timer: NodeJS.Timeout | undefined
+  let forgottenUntil = 0
 
   return {
     flushBatch,
@@ -72,6 +75,11 @@ export function createIntake(
       for (const input of inputs) batch.add(input)
       clearTimeout(timer)
       timer = setTimeout(flushBatch, DOCUMENT_BATCH_MS).unref()
+    },
+
+    /** What is still on its way from then goes nowhere. */
+    forgetUntil(time: number) {
+      forgottenUntil = time
     },
 
     dispose() {
@@ -94,7 +102,9 @@ export function createIntake(
       downloads.add(running)
     }
     const local = inputs.filter(input => !isRemoteFileInput(input))
-    const ingesting = ingestInTime(local.map(inspect)).finally(() => arriving.delete(ingesting))
+    const ingesting = ingestInTime(local.map(input => inspect(input))).finally(() =>
+      arriving.delete(ingesting),
+    )
     arriving.add(ingesting)
     await Promise.all(arriving)
   }
@@ -114,10 +124,10 @@ export function createIntake(
     await ingestLocal(arrivals.filter(arrival => known.has(arrival)))
   }
 
-  function inspect(input: unknown): Arrival {
+  function inspect(input: unknown, at = Date.now()): Arrival {
     const cycle = analytics.cycle(input)
     analytics.start(cycle)
-    return { input, cycle, file: entries.inspect(input) }
+    return { input, at, cycle, file: entries.inspect(input) }
   }
 
   async function whenIdle() {
@@ -127,22 +137,25 @@ export function createIntake(
 
   async function download(url: string) {
     const maxBytes = MAX_DOCUMENT_DOWNLOAD_BYTES
+    const startedAt = Date.now()
     try {
       const copy = await downloader?.download(url, { maxBytes, formats: FORMATS, signal })
-      if (!signal.aborted) await ingest([inspect(copy)], false)
+      if (!signal.aborted) await ingest([inspect(copy, startedAt)], false)
     } catch (error) {
       if (!signal.aborted) await onDownloadError?.(errorMessage(error), maxBytes)
     }
   }
 
   /** Documents come first, so that the attachments find the compose box which the documents bring into view. */
-  async function ingest(arrivals: Arrival[], allowAttachment: boolean) {
-    if (signal.aborted) return
+  async function ingest(all: Arrival[], allowAttachment: boolean) {
+    const arrivals = all.filter(({ at }) => at > forgottenUntil)
+    if (signal.aborted || !arrivals.length) return
     const { documents, attachments, errors } = await registerAll(arrivals, allowAttachment)
     const files = documents.map(describeEntry)
     if (documents.length && !signal.aborted) await routeToWorkspace(documents)
     if (signal.aborted) return
-    if (files.length || errors.length) announcer.deliver({ files, errors })
+    const arrivedAt = Math.max(...arrivals.map(({ at }) => at))
+    if (files.length || errors.length) announcer.deliver({ files, errors }, arrivedAt)
     if (attachments.length) await handOn(attachments)
   }
 
@@ -150,7 +163,7 @@ export function createIntake(
     const documents = new Set<DocumentEntry>()
     const attachments = new Map<string, Attachment>()
     const errors: DocumentDelivery['errors'] = []
-    for (const { input, cycle, ...arrival } of arrivals) {
+    for (const { input, at, cycle, ...arrival } of arrivals) {
       try {
         const file = await arrival.file
         if (!file.kind && allowAttachment) {
@@ -158,7 +171,7 @@ export function createIntake(
           analytics.opened(cycle, 'unsupported_type')
           attachments.set(entries.pathKey(realPath), { realPath, fileOpenId: cycle.file_open_id })
         } else {
-          const entry = entries.register(file, cycle)
+          const entry = entries.register(file, cycle, at)
           entry.systemOpenPending = true
           documents.add(entry)
         }
@@ -187,7 +200,7 @@ export function createIntake(
       await onAttachmentsOpened?.(paths, contexts)
     } catch {
       const errors = paths.map(each => ({ name: path.basename(each), code: 'FILE_UNAVAILABLE' }))
-      announcer.deliver({ files: [], errors })
+      announcer.deliver({ files: [], errors }, Date.now())
     }
   }
 }

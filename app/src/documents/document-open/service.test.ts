@@ -119,6 +119,43 @@ test('a download runs beside the local intake, and its failure only prompts', as
   expect(onDownloadError.mock.calls).toEqual([['HTTP', 256 * MIB]])
 })
 
+test('a download belongs to the account under which it began, also when it ends after that has gone', async () => {
+  vi.useFakeTimers({ toFake: ['Date'], now: 1 })
+  onTestFinished(() => void vi.useRealTimers())
+  const downloads: Record<string, PromiseWithResolvers<string>> = {
+    a: Promise.withResolvers(),
+    b: Promise.withResolvers(),
+    c: Promise.withResolvers(),
+  }
+  const { service, owner, write } = setUp({
+    downloader: { download: url => downloads[url.at(-1)!]!.promise },
+  })
+  onTestFinished(() => {
+    for (const { resolve } of Object.values(downloads)) resolve('')
+  })
+  const names = () => service.state(owner, 'guest').files.map(({ name }) => name)
+  const begin = async (name: string) => {
+    service.accept([`https://files.test/${name}`])
+    await service.flushBatch()
+  }
+  const finish = async (name: string) => {
+    downloads[name]!.resolve(write(`${name}.txt`))
+    await vi.waitFor(() => expect(names()).toContain(`${name}.txt`))
+  }
+  await begin('a')
+  await begin('b')
+  vi.setSystemTime(2) // the account leaves
+  vi.setSystemTime(3)
+  await begin('c')
+  await finish('b')
+  service.forgetUntil(2)
+  expect(names()).toEqual([])
+  downloads.a!.resolve(write('a.txt'))
+  await finish('c')
+  await service.whenIdle()
+  expect(names()).toEqual(['c.txt'])
+})
+
 test('a server that does not answer holds up no other document, and its own follows', async () => {
   const { service, owner, write } = setUp()
   const names = () =>

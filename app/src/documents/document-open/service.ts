@@ -25,7 +25,10 @@ export function createDocumentOpenService({
   const entries = createDocumentEntries(platform)
   const announcer = createAnnouncer()
   const analytics = createDocumentAnalytics(() => announcer.publish('analytics'))
-  const { hasLinks, ...intake } = createIntake({ analytics, announcer, entries }, intakeOptions)
+  const { hasLinks, forgetUntil, ...intake } = createIntake(
+    { analytics, announcer, entries },
+    intakeOptions,
+  )
   const { associationsOf, ...bindings } = createChatBindings(entries.owned)
   const reads = createDocumentReads(entries.owned)
   const guide =
@@ -93,6 +96,7 @@ export function createDocumentOpenService({
 
     /** Forgets what was opened no later than `time`. Returns whether a document among it had not reached a page yet. */
     forgetUntil(time: number): boolean {
+      forgetUntil(time)
       entries.forgetUntil(time)
       return announcer.dropUntil(time)
     },

@@ -33,6 +33,8 @@ export function createFileDropDeliveryQueue<Batch extends object>({
   return {
     flush,
     pendingCount: () => queue.pending().length,
+    /** What came no later than `time` goes. Returns how much that was. */
+    dropUntil: queue.dropUntil,
     enqueue: (batch: Batch): string => queue.enqueue({ ...batch, lastAttemptAt: -Infinity }),
     acknowledge: (deliveryId: unknown): boolean => queue.acknowledge(deliveryId) !== undefined,
 

@@ -106,6 +106,24 @@ test('a slow download keeps its place but holds no local image back, and its fai
   expect([listed(), service.hasImages()]).toEqual([[], false])
 })
 
+test('images go with the account that they came under, but not those that bring a login of their own', async () => {
+  const { clock, service, download, file, listed } = setUp()
+  const slow = Promise.withResolvers<string>()
+  const login = Promise.withResolvers<void>()
+  download.mockReturnValue(slow.promise)
+  service.accept(file('old.png'))
+  service.accept(LINK)
+  service.accept(file('with-login.png'), { waitForReady: login.promise })
+  await vi.waitFor(() => expect(listed()).toEqual(['old.png']))
+  clock.now = 2
+  service.accept(file('new.png'))
+  expect([service.forgetUntil(1), service.forgetUntil(1)]).toEqual([true, false])
+  login.resolve()
+  slow.resolve(file('slow.png').path)
+  await service.whenIdle()
+  expect(listed().sort()).toEqual(['new.png', 'with-login.png'])
+})
+
 test('only the frame that listed a delivery last may read and remove it', async () => {
   const { service, file } = setUp()
   service.accept(file('a.png'))

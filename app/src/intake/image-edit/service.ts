@@ -33,12 +33,15 @@ export interface ImageEditServiceOptions {
 
 interface Delivery {
   deliveryId: string
+  /** Under the login of this time. */
+  arrivedAt: number
   expires: number
   ready: boolean
   image?: ImageSnapshot
   error?: { code: string }
   /** The frame that has listed it last. */
   owner?: Sender
+  isForgotten?: boolean
 }
 
 export type ImageEditService = ReturnType<typeof createImageEditService>
@@ -50,7 +53,7 @@ export function createImageEditService({
 }: ImageEditServiceOptions) {
   const held = new Map<string, Delivery>()
   /** Each of these has a place reserved. */
-  const preparing = new Set<Promise<void>>()
+  const preparing = new Map<Delivery, Promise<void>>()
   const localSnapshots = createSerialQueue()
   const disposal = new AbortController()
   const { signal } = disposal
@@ -63,15 +66,23 @@ export function createImageEditService({
     accept(intent: ImageEditIntent, { waitForReady }: { waitForReady?: Promise<unknown> } = {}) {
       dropExpired()
       if (signal.aborted || held.size + preparing.size >= MAX_PENDING) return false
-      const expires = now() + RETENTION_MS
-      const delivery: Delivery = { deliveryId: randomUUID(), expires, ready: !waitForReady }
+      const arrivedAt = now()
+      const delivery: Delivery = {
+        deliveryId: randomUUID(),
+        arrivedAt,
+        expires: arrivedAt + RETENTION_MS,
+        ready: !waitForReady,
+      }
       const reveal = () => {
         delivery.ready = true
+        delivery.arrivedAt = now() // it belongs to the login that came with it
         if (held.has(delivery.deliveryId)) notify()
       }
       waitForReady?.then(reveal, reveal)
-      const job = prepare(delivery, intent).finally(() => preparing.delete(job))
-      preparing.add(job)
+      preparing.set(
+        delivery,
+        prepare(delivery, intent).finally(() => preparing.delete(delivery)),
+      )
       return true
     },
 
@@ -97,6 +108,18 @@ export function createImageEditService({
       const delivery = ownedBy(caller, deliveryId)
       if (opened && delivery?.image) hasOpenedImage = true
       return !!delivery && held.delete(deliveryId)
+    },
+
+    /** Images that came no later than `time` are no page's any more. Returns whether there were any. */
+    forgetUntil(time: number): boolean {
+      const old = [...preparing.keys(), ...held.values()].filter(
+        ({ arrivedAt, ready, isForgotten }) => ready && !isForgotten && arrivedAt <= time,
+      )
+      for (const delivery of old) {
+        delivery.isForgotten = true
+        held.delete(delivery.deliveryId)
+      }
+      return old.length > 0
     },
 
     /** Stays true once an image has been opened: the page never says when its editor closes. */
@@ -147,7 +170,7 @@ export function createImageEditService({
       const code = publicErrorCode(error, '')
       delivery.error = { code: SNAPSHOT_CODES.includes(code) ? code : 'FILE_UNAVAILABLE' }
     }
-    if (signal.aborted) return
+    if (signal.aborted || delivery.isForgotten) return
     held.set(delivery.deliveryId, delivery)
     notify()
   }
@@ -174,6 +197,6 @@ export function createImageEditService({
   }
 
   async function whenIdle() {
-    await Promise.all(preparing)
+    await Promise.all(preparing.values())
   }
 }

@@ -47,6 +47,7 @@ export interface DeliveriesOptions {
 export function createDeliveries({ showMainWindow, activate, showMessageBox }: DeliveriesOptions) {
   const fileAttach = createFileAttachDeliveryQueue(giveUp('file-attach', FILE_FAILURE))
   const shareOpen = createShareOpenDeliveryQueue(giveUp('share-open', SHARE_FAILURE))
+  const queues: { dropUntil(time: number): number }[] = [fileAttach, shareOpen]
   let lastMainWindow: BrowserWindow | undefined
   /** Message boxes that wait for a visible main window. */
   const owed = new Set<MessageBoxOptions>()
@@ -89,9 +90,11 @@ export function createDeliveries({ showMainWindow, activate, showMessageBox }: D
     /** Drops what has arrived until an account left: it was for that account only. */
     dropUntil(endedAt: number) {
       accountEndedAt = endedAt
-      const dropped = fileAttach.dropUntil(endedAt) + shareOpen.dropUntil(endedAt)
-      if (dropped) tell(ACCOUNT_GONE)
+      const dropped = queues.map(queue => queue.dropUntil(endedAt))
+      if (dropped.some(count => count > 0)) tell(ACCOUNT_GONE)
     },
+    /** Another way to the page, whose content belongs to an account in the same manner. */
+    dropTogetherWith: (queue: (typeof queues)[number]) => void queues.push(queue),
     tellOfDropped: () => tell(ACCOUNT_GONE),
 
     /** Documents that the system opened with the client, and that no viewer takes, become attachments. */
