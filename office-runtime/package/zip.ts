@@ -190,11 +190,14 @@ async function transform(
 type Field = [byteLength: number, value: number]
 
 function littleEndian(...fields: Field[]): Bytes {
-  return Uint8Array.from(
-    fields.flatMap(([length, value]) =>
-      Array.from({ length }, (_, place) => (place < 4 ? value >>> (8 * place) : 0)),
-    ),
-  )
+  const bytes = new Uint8Array(fields.reduce((sum, [length]) => sum + length, 0))
+  let at = 0
+  for (const [length, value] of fields) {
+    for (let place = 0; place < length && place < 4; place++)
+      bytes[at + place] = value >>> (8 * place)
+    at += length
+  }
+  return bytes
 }
 
 function join(pieces: Bytes[]): Bytes {

@@ -1,4 +1,5 @@
 /** The page's copy of the deck, and its one way to the model: messages go out one at a time, in the order of the user's actions. */
+import type { SaveOptions } from '../../../app/src/documents/office-preview/contracts'
 import { createSerialQueue } from '../../../app/src/lib/serial-queue'
 import type { Draft } from '../../page/saving.page'
 import { editable } from '../../page/setting.page'
@@ -56,9 +57,11 @@ export function copyDeck(opened: Deck) {
     settle: () => queue.run(catchUp),
     isDirty: () => unanswered > 0 || state.version !== savedVersion,
 
-    takeDraft: () =>
+    takeDraft: ({ background, besideUser }: SaveOptions) =>
       queue.run(async (): Promise<Draft> => {
-        await catchUp()
+        // A save that the user asked for has just settled the deck. A second question would keep it waiting until the
+        // page has drawn that it is being saved.
+        if (background || besideUser) await catchUp()
         const { version } = state
         return {
           payload: { version },
