@@ -14,9 +14,9 @@ test('a real window is restored, raised, measured and moved', async () => {
     const operations = load<typeof import('../app/src/window/system/windows-window.ts')>(
       'src/window/system/windows-window',
     )
-    const { createWindowsEntryBounds } = load<
-      typeof import('../app/src/window/system/windows-entry-bounds.ts')
-    >('src/window/system/windows-entry-bounds')
+    const { createWindowsQuickChatBounds } = load<
+      typeof import('../app/src/window/system/windows-quick-chat-bounds.ts')
+    >('src/window/system/windows-quick-chat-bounds')
     const user32 = require('koffi').load('user32.dll')
     const [OVERLAPPED_AND_VISIBLE, SW_MAXIMIZE, GWL_EXSTYLE, WS_EX_TOPMOST] = [
       0x10cf0000, 3, -20, 8,
@@ -41,7 +41,9 @@ test('a real window is restored, raised, measured and moved', async () => {
     // Wine does not know the visible frame, so the outer one stands for it.
     const DwmGetWindowAttribute = (handle: bigint, _attribute: number, rect: Buffer) =>
       native.GetWindowRect(handle, rect) - 1
-    createWindowsEntryBounds(window, { native: { ...native, DwmGetWindowAttribute } }).apply(400)
+    createWindowsQuickChatBounds(window, { native: { ...native, DwmGetWindowAttribute } }).apply(
+      400,
+    )
     const rect = Buffer.alloc(16)
     native.GetWindowRect(hwnd, rect)
     const scale = native.GetDpiForWindow(hwnd) / 96

@@ -1,6 +1,6 @@
 /** What the maker configures in the cloud. Its code is loaded with the first question. */
 import { app, net } from 'electron'
-import { getSharePrompt, SHARE_ENTRIES } from '../src/launch/system-share/share-entries'
+import { getSharePrompt, SHARE_MENU } from '../src/launch/system-share/share-menu'
 import { lazy } from '../src/lib/lazy'
 
 type CloudConfigModule = typeof import('../src/foundation/cloud-config')
@@ -10,7 +10,7 @@ export const cloudConfig = lazy(() => {
   return createCloudConfig({
     fetch: net.fetch,
     version: app.getVersion(),
-    shareEntries: SHARE_ENTRIES,
+    shareEntries: SHARE_MENU,
     getSharePrompt,
   })
 })

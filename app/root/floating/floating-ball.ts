@@ -3,10 +3,10 @@ import path from 'node:path'
 import { globalShortcut, net } from 'electron'
 import type { VoiceHost } from '../../src/floating-ball/contracts'
 import { createFloatingBallController } from '../../src/floating-ball/controller/controller'
-import { createEntryShortcut } from '../../src/floating-ball/entry/entry-shortcut'
 import { floatingBallCommands } from '../../src/floating-ball/messages/commands'
 import { createMainWindowLink } from '../../src/floating-ball/messages/main-window-link'
 import { answerMainWindowMessages } from '../../src/floating-ball/messages/main-window-messages'
+import { createUserShortcut } from '../../src/floating-ball/quick-chat/user-shortcut'
 import type { FloatingBallViewState } from '../../src/floating-ball/records'
 import { createProductAnalytics } from '../../src/foundation/telemetry/product-analytics'
 import { createImageHandoffHost } from '../../src/intake/image-handoff/host'
@@ -20,7 +20,7 @@ import { makeNativeSide } from './floating-native'
 import { wireVoice } from './voice'
 
 type WindowsModule = typeof import('./floating-windows')
-type FileDropModule = typeof import('../../src/floating-ball/entry/entry-file-drop')
+type FileDropModule = typeof import('../../src/floating-ball/quick-chat/dropped-files')
 type QueueModule = typeof import('../../src/intake/file-drop/delivery-queue')
 
 export interface FloatingBallWiring
@@ -75,7 +75,7 @@ export function wireFloatingBall(wiring: FloatingBallWiring) {
     },
     createNativeSide: hooks => makeNativeSide({ resolvePath }, hooks),
     createShortcut: hooks =>
-      createEntryShortcut({
+      createUserShortcut({
         platform,
         globalShortcut,
         filePath: path.join(settingsFolder, 'entry-shortcut.json'),
@@ -161,7 +161,7 @@ export function wireFloatingBall(wiring: FloatingBallWiring) {
 function loadMainImportFiles() {
   const {
     createEntryFileDrop,
-  }: FileDropModule = require('../../src/floating-ball/entry/entry-file-drop')
+  }: FileDropModule = require('../../src/floating-ball/quick-chat/dropped-files')
   const {
     createFileDropDeliveryQueue,
   }: QueueModule = require('../../src/intake/file-drop/delivery-queue')

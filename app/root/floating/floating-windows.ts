@@ -8,7 +8,7 @@ import {
 } from '../../src/floating-ball/windows/window-manager'
 import { createFileDropDeliveryQueue } from '../../src/intake/file-drop/delivery-queue'
 import { createWindowCommands } from '../../src/window/movement/window-commands'
-import { createWindowsEntryBounds } from '../../src/window/system/windows-entry-bounds'
+import { createWindowsQuickChatBounds } from '../../src/window/system/windows-quick-chat-bounds'
 import { hideWindowsWindowBorder } from '../../src/window/system/windows-window'
 
 type CardsModule = typeof import('../../src/floating-ball/cards/cards-window')
@@ -39,7 +39,7 @@ export function makeFloatingWindows(
       return createCardsWindow(services, surroundings)
     },
     createFileDropQueue: createFileDropDeliveryQueue,
-    createEntryNativeBounds: createWindowsEntryBounds,
+    createNativeBounds: createWindowsQuickChatBounds,
     hideWindowsWindowBorder: window => hideWindowsWindowBorder(window, { log: callbacks.log }),
   })
 }

@@ -4,7 +4,7 @@ import type { KeyEvent } from '../../src/desktop-voice/keys/key-adapter'
 import { voiceShortcutCommands } from '../../src/desktop-voice/messages/shortcut-commands'
 import type { VoiceServices } from '../../src/desktop-voice/voice'
 import type { VoiceHost, VoiceSide } from '../../src/floating-ball/contracts'
-import { createEntryShortcut } from '../../src/floating-ball/entry/entry-shortcut'
+import { createUserShortcut } from '../../src/floating-ball/quick-chat/user-shortcut'
 import { isFloatingBallSupportedPlatform } from '../../src/floating-ball/settings/platform'
 import { lazy } from '../../src/lib/lazy'
 import type { NotificationPresenter } from '../../src/notify/notification-presenter'
@@ -34,7 +34,7 @@ export function wireVoice({ presenter, getHost, ...services }: VoiceWiring) {
       platform,
       electron,
       globalShortcut: electron.globalShortcut,
-      createShortcut: createEntryShortcut,
+      createShortcut: createUserShortcut,
       createNative: platform === 'darwin' ? loadMacKeys : loadWindowsKeys,
       onUnavailable,
     })

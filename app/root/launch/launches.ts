@@ -8,7 +8,7 @@ import {
   contentNeedsLogin,
   type ExternalLoginIntent,
 } from '../../src/auth/login-import/login-intent'
-import { createSmallWindowRequests } from '../../src/auth/small-window/small-window-requests'
+import { createQuickChatRequests } from '../../src/auth/quick-chat-launch/launch-requests'
 import type { StrictImportSession } from '../../src/auth/strict-import/protocol'
 import type { LocalFileGrantStore } from '../../src/bridge/files/grant-store'
 import type { DocumentLaunchIntent } from '../../src/documents/document-open/launch-intent'
@@ -90,9 +90,9 @@ export function wireLaunches({
     },
   })
   const takesFileAttach = isFileAttachSupportedPlatform(process.platform)
-  const smallWindow = createSmallWindowRequests({
+  const smallWindow = createQuickChatRequests({
     platform: process.platform,
-    hasSmallWindowFiles: () => deliveries.fileAttach.hasPendingTarget('small'),
+    hasQuickChatFiles: () => deliveries.fileAttach.hasPendingTarget('small'),
   })
   visibility.onRequested(smallWindow.onMainWindowRequested)
   externalLogin.onImport(smallWindow.refresh)

@@ -1,4 +1,4 @@
-/** Leads the launches for the small window to the floating ball. */
+/** Leads the launches for quick chat, their "small window", to the floating ball. */
 import { session } from 'electron'
 import { createLoginPrompt } from '../../src/auth/login-prompt'
 import { lazy } from '../../src/lib/lazy'
@@ -6,7 +6,7 @@ import type { Needs } from '../bootstrap'
 import type { FloatingBall } from '../floating/floating-ball'
 import type { Windows } from '../shell/windows'
 
-type LaunchModule = typeof import('../../src/auth/small-window/small-window-launch')
+type LaunchModule = typeof import('../../src/auth/quick-chat-launch/launch-controller')
 type AuthStateModule = typeof import('../../src/intake/image-handoff/auth-state')
 
 export interface SmallWindowOptions extends Needs<'launches' | 'releases'> {
@@ -28,7 +28,7 @@ export function wireSmallWindow(options: SmallWindowOptions) {
 function makeCoordinator({ floatingBall, launches, releases, windows }: SmallWindowOptions) {
   const {
     createSmallWindowLaunchController,
-  }: LaunchModule = require('../../src/auth/small-window/small-window-launch')
+  }: LaunchModule = require('../../src/auth/quick-chat-launch/launch-controller')
   const {
     probeImageHandoffAuthState,
   }: AuthStateModule = require('../../src/intake/image-handoff/auth-state')

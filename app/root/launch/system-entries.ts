@@ -6,7 +6,7 @@ import { cliLinkCommands, createCliInstallPrompt } from '../../src/launch/cli/ma
 import { ensureShareExtensionsRegistered } from '../../src/launch/system-share/registration/mac-extensions'
 import { ensureWindowsSendTo } from '../../src/launch/system-share/registration/windows-send-to'
 import { ensureWindowsShareTarget } from '../../src/launch/system-share/registration/windows-share-target'
-import { SHARE_ENTRIES } from '../../src/launch/system-share/share-entries'
+import { SHARE_MENU } from '../../src/launch/system-share/share-menu'
 import type { Windows } from '../shell/windows'
 
 export function wireSystemEntries({ windows }: { windows: Windows }) {
@@ -29,7 +29,7 @@ function registerWithWindows() {
 }
 
 async function registerWithMac() {
-  const { status, launchServices } = await ensureShareExtensionsRegistered(SHARE_ENTRIES, {
+  const { status, launchServices } = await ensureShareExtensionsRegistered(SHARE_MENU, {
     version: PACKAGE_VERSION,
   })
   console.log(

@@ -4,5 +4,5 @@ import type { DesktopPetState, PetState } from './records'
 
 export const CHANNEL = request<{ method: string; value: unknown }, unknown>('desktop-pets:invoke')
 export const CHANGED = push<PetState>('desktop-pets:changed')
-/** Sent when the revision has changed. The work entry window gets the larger `PetState` on it. */
+/** Sent when the revision has changed. Quick chat's work window gets the larger `PetState` on it. */
 export const SETTINGS_CHANGED = push<DesktopPetState>('DesktopPetStateChanged')

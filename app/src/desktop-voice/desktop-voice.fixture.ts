@@ -2,7 +2,7 @@
 import { EventEmitter } from 'node:events'
 import path from 'node:path'
 import { onTestFinished, vi } from 'vitest'
-import { createEntryShortcut } from '../floating-ball/entry/entry-shortcut'
+import { createUserShortcut } from '../floating-ball/quick-chat/user-shortcut'
 import { OK, type Result } from '../floating-ball/records'
 import { createMessageHandlers } from '../lib/message-handlers'
 import { scratchFolder } from '../lib/scratch-folder.fixture'
@@ -53,7 +53,7 @@ export function startVoice(
     resolvePath: file => file,
     shortcutSettingsPath: path.join(scratchFolder(), 'voice-shortcut.json'),
     globalShortcut: { register: () => false, unregister() {} },
-    createShortcut: createEntryShortcut,
+    createShortcut: createUserShortcut,
     createNative(onKey) {
       key.tell = onKey
       return {

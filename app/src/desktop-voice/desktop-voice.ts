@@ -22,7 +22,7 @@ import { createWindow } from './voice-windows'
 const WARMUP_DELAY_MS = 750
 const KEY_REFRESH_MS = 2000
 
-/** Each has its own end: a computer that wakes to its lock screen must not listen. */
+/** Sleep and a locked screen pause voice input apart: a computer that wakes to its lock screen must not listen. */
 type Pause = 'suspend' | 'lock'
 
 export interface DesktopVoiceOptions extends VoiceServices, ShortcutServices {

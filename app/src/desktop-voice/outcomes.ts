@@ -35,7 +35,7 @@ export function fail(voice: Voice, record: VoiceRecord, code: string) {
   }
   if (!transition(record, 'error', { code })) return
   note(voice, 'failed', record, `code=${code}`)
-  if (record.voiceEntry) voice.onVoiceFailure(record.requestId)
+  if (record.inQuickChat) voice.onVoiceFailure(record.requestId)
   record.handoffPending = false
   release(voice, record)
   place(record)

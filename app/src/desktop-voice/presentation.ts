@@ -9,7 +9,7 @@ import { isLive, note, since, type Voice, type VoiceRecord } from './voice'
 export function reveal(voice: Voice, record: VoiceRecord) {
   if (!isLive(voice, record) || record.superseded || record.handoffPending) return
   if (record.phase === 'idle') return
-  const recording = !isChat(record) && (!record.voiceEntry || record.phase === 'failed')
+  const recording = !isChat(record) && (!record.inQuickChat || record.phase === 'failed')
   setVoiceLevel(voice, record.win, recording)
   record.win.showInactive()
   syncCancelShortcut(voice)

@@ -10,7 +10,7 @@ import { createWindow, showPreparing } from './voice-windows'
 const WATCHDOG_MS = 250
 
 export function followPresses(voice: Voice, mayBegin: () => boolean) {
-  /** Outlives a request that fails fast: the system repeats a shortcut while its key stays down. */
+  /** True until the key is up, even when its request has failed: the system repeats a shortcut while the key is held. */
   let shortcutHeld = false
   let modifierGestureRecord: VoiceRecord | undefined
 

@@ -1,5 +1,5 @@
 /** The voice shortcut: a changeable global shortcut whose single keys (Fn, Alt, a modifier) the key adapter watches. */
-import type { EntryShortcut, EntryShortcutOptions } from '../floating-ball/entry/entry-shortcut'
+import type { UserShortcut, UserShortcutOptions } from '../floating-ball/quick-chat/user-shortcut'
 import { MODIFIER_SHORTCUTS } from './channels'
 import type { Voice } from './voice'
 
@@ -8,8 +8,8 @@ const WINDOWS_SHORTCUT = 'AltLeft'
 
 export interface ShortcutServices {
   shortcutSettingsPath: string
-  globalShortcut: EntryShortcutOptions['globalShortcut']
-  createShortcut(options: EntryShortcutOptions): EntryShortcut
+  globalShortcut: UserShortcutOptions['globalShortcut']
+  createShortcut(options: UserShortcutOptions): UserShortcut
 }
 
 export type VoiceShortcut = ReturnType<typeof createVoiceShortcut>
@@ -25,7 +25,7 @@ export function createVoiceShortcut(
   /** By key: why its last registration failed, or null after a success. */
   const reportedFailures = new Map<string, string | null>()
 
-  const shortcut: EntryShortcut = createShortcut({
+  const shortcut: UserShortcut = createShortcut({
     platform: voice.platform,
     filePath: shortcutSettingsPath,
     defaultShortcut: isMac ? SHORTCUT : WINDOWS_SHORTCUT,

@@ -40,7 +40,7 @@ export interface VoiceRecord extends VoiceRequest {
   superseded?: boolean
   expanded?: boolean
   /** The transcript went to quick chat. */
-  voiceEntry?: boolean
+  inQuickChat?: boolean
   handoffPending?: boolean
   warmReady?: boolean
   preparingWindow?: BrowserWindow

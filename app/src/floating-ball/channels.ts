@@ -7,7 +7,6 @@ import type {
   CardsState,
   ConsumedImage,
   DroppedFile,
-  EntryVisibilityState,
   FilesDropNotice,
   FloatingBallViewState,
   HandoffCancellation,
@@ -16,13 +15,14 @@ import type {
   LaunchContext,
   MenuAction,
   OpenMainTarget,
+  QuickChatVisibility,
   Result,
   ScreenshotIntent,
   SessionTarget,
   TaskIdentity,
 } from './records'
 
-/** Process arguments of a floating window, each followed by "=" and its value. An entry window has no surface. */
+/** Process arguments of a floating window, each followed by "=" and its value. A quick-chat window has no surface. */
 export const SURFACE_ARGUMENT = '--floating-ball-surface'
 export const TOKEN_ARGUMENT = '--floating-ball-token'
 
@@ -33,6 +33,7 @@ type DropFile = { deliveryId: string; index: number }
 const signed = <Payload = Nothing, Answer = Result>(name: string) =>
   request<Payload & { token: string }, Answer>(name)
 
+/** In these names "entry" is the quick chat, as its pages know it. */
 export const CHANNELS = Object.freeze({
   PET_IMAGE: signed<Nothing, Result<ImagePreview & { manifest: unknown }>>(
     'floating-ball:pet-image',
@@ -57,7 +58,7 @@ export const CHANNELS = Object.freeze({
   ENTRY_ACK_ACTION: signed<{ requestId: string }>('floating-ball:entry-ack-action'),
   MAIN_ACK_ACTION: request<string, Result>('floating-ball:main-ack-action'),
   ENTRY_GET_CONTEXT: signed<Nothing, Result<LaunchContext>>('floating-ball:entry-get-context'),
-  ENTRY_GET_VISIBILITY: signed<Nothing, Result<EntryVisibilityState>>(
+  ENTRY_GET_VISIBILITY: signed<Nothing, Result<QuickChatVisibility>>(
     'floating-ball:entry-get-visibility',
   ),
   ENTRY_RESIZE: signed<{ phase: string; edge: string }>('floating-ball:entry-resize'),
@@ -82,7 +83,7 @@ export const CHANNELS = Object.freeze({
   ENTRY_CONTEXT_CHANGED: push<LaunchContext | HandoffCancellation>(
     'floating-ball:entry-context-changed',
   ),
-  ENTRY_VISIBILITY_CHANGED: push<EntryVisibilityState>('floating-ball:entry-visibility-changed'),
+  ENTRY_VISIBILITY_CHANGED: push<QuickChatVisibility>('floating-ball:entry-visibility-changed'),
   ENTRY_FILES_DROP: push<FilesDropNotice>('floating-ball:entry-files-drop'),
   ENTRY_READ_DROP: signed<DropFile, Result<DroppedFile>>('floating-ball:entry-read-drop'),
   ENTRY_ACK_DROP: signed<{ deliveryId: string }, { ok: boolean }>('floating-ball:entry-ack-drop'),

@@ -11,7 +11,6 @@ import type {
   CardsState,
   ConsumedImage,
   DroppedFile,
-  EntryVisibilityState,
   FileBatch,
   FloatingBallContext,
   FloatingBallViewState,
@@ -21,6 +20,7 @@ import type {
   OpenMainTarget,
   PetCardsLayout,
   ProductEvent,
+  QuickChatVisibility,
   Refusal,
   Result,
   Surface,
@@ -30,8 +30,8 @@ import type {
 export type Log = (message: string) => void
 type Later<Value> = Value | Promise<Value>
 
-/** The trusted work frame that an image handoff came from. */
-export interface EntryDescriptor {
+/** The workspace page of the main window on whose address quick chat opens an image from another program. */
+export interface WorkPage {
   key: string
   url: string
   isValid(): boolean
@@ -52,13 +52,13 @@ export interface HandoffCallbacks {
   onCancelImageHandoffs?(reason: HandoffCancelReason): unknown
 }
 
-export interface OpenEntryFlags {
+export interface OpenQuickChatFlags {
   fromImageHandoff?: boolean
   fromFileDrop?: boolean
   fromScreenshot?: boolean
   fromShortcut?: boolean
   fromClientLaunch?: boolean
-  entryOverride?: EntryDescriptor
+  workPage?: WorkPage
   launchContextOverride?: LaunchContext
   surfaceOverride?: 'work'
 }
@@ -67,21 +67,21 @@ export interface OpenEntryFlags {
 export interface WindowManager {
   start(): void
   showBall(position: BallPosition | null, trace?: Log): void
-  openEntry(flags?: OpenEntryFlags): Result
-  isEntryOpen(): boolean
-  hideEntry(): void
+  openQuickChat(flags?: OpenQuickChatFlags): Result
+  isQuickChatOpen(): boolean
+  hideQuickChat(): void
   /** Ends the quick chats that were opened no later than `time`. */
-  endEntriesUntil(time: number): void
+  endQuickChatsUntil(time: number): void
   showPrompt(image: { handle: string }): boolean
   hidePrompt(): void
   openImageHandoff(
     context: HandoffContext,
-    entry: EntryDescriptor,
+    workPage: WorkPage,
     callbacks: HandoffCallbacks,
   ): Result<string>
   clearImageHandoff(requestId: string, options?: { collapse?: boolean; reason?: string }): boolean
   revokeImageBinding(bindingKey: string): boolean
-  getEntryWindow(): BrowserWindow | null
+  getQuickChatWindow(): BrowserWindow | null
   getBallNativeWindowHandle(): Buffer | null
   enqueueFiles(batch: FileBatch): string | undefined
   setSuppressed(value: boolean): void
@@ -96,14 +96,14 @@ export interface WindowManager {
   dispose(): void
 }
 
-/** What the controller answers for the window manager and its message handlers. */
+/** What the window manager and its message handlers ask of the controller. */
 export interface WindowCallbacks extends Partial<PetCallbacks> {
   /** Without the pet's pictures, which no window of the ball draws. */
   getState(): FloatingBallViewState
   /** With its pictures. */
   getPetState(): PetState | undefined
-  entryUrl(): string | null
-  onOpenEntry(): Promise<Result>
+  quickChatUrl(): string | null
+  onOpenQuickChat(): Promise<Result>
   onOpenMain(target: OpenMainTarget): Promise<Result>
   onHideUntilRestart(): Promise<Result<unknown>>
   onDisable(): Promise<Result<unknown>>
@@ -132,14 +132,14 @@ export interface Transcript {
 }
 
 /** `recovered`: the receipt came after the message had been given up. */
-export type VoiceEntryReply = { ok: true; recovered?: boolean } | Refusal
+export type QuickChatReply = { ok: true; recovered?: boolean } | Refusal
 
 /** Voice input, as the controller drives it. */
 export interface VoiceSide {
   start(): void
   dispose(): void
   contextChanged(): void
-  entryCommand(requestId: string, type: string, code?: string | null): VoiceEntryReply
+  entryCommand(requestId: string, type: string, code?: string | null): QuickChatReply
 }
 
 /** What the controller does for voice input. */
@@ -199,20 +199,20 @@ export interface PageRecord {
 /** What the message handlers need of the window manager. Every argument has been checked, unless it is `unknown`. */
 export interface MessageHost<Page extends PageRecord = PageRecord> {
   recordOf(contents: WebContents): Page | undefined
-  /** The whole of a drag's start or end: the marks, the menu and prompt, the window drag, the repair. */
+  /** Begins or ends a drag of the ball. Its menu and the prompt close, and the cards follow. */
   dragBall(phase: 'down' | 'up'): void
   /** Whether the ball moved during the last drag. Asking clears the mark. */
   takeDragMoved(): boolean
-  isEntryOpen(): boolean
-  hideEntry(): void
+  isQuickChatOpen(): boolean
+  hideQuickChat(): void
   destroyMenu(): void
   isPromptVisible(): boolean
   hidePrompt(): void
-  entryVisibilityState(record: Page): EntryVisibilityState
-  /** NOT_READY for a window with a native frame. */
-  resizeEntry(record: Page, phase: unknown, edge: unknown): Result
+  quickChatVisibility(record: Page): QuickChatVisibility
+  /** For a window without a system frame, whose page draws the edges. NOT_READY for others, which the system resizes. */
+  resizeQuickChat(record: Page, phase: unknown, edge: unknown): Result
   fileDropOf(record: Page): FileDropReader | undefined
-  /** Both are about the record's present `imageHandoff`. */
+  /** This and the next one are about the image that the record holds now. */
   imageHandoffAuthorized(record: Page, sender: Sender): boolean
   prepareImageHandoff(record: Page): Promise<{ ok: true } | Refusal>
   cards?: CardsHost

@@ -13,8 +13,9 @@ export const OK = Object.freeze({ ok: true as const })
 export const refusal = (code: string): Refusal => ({ ok: false, code })
 
 export type LocalSurface = 'ball' | 'menu' | 'prompt' | 'cards'
+/** "entry" is the quick chat: the log has this name too. */
 export type Surface = LocalSurface | 'entry'
-export type EntrySurface = 'floating_work' | 'floating_qa'
+export type QuickChatSurface = 'floating_work' | 'floating_qa'
 
 /** Where the ball stands, as shares of its display's free width and height. */
 export interface BallPosition {
@@ -143,7 +144,7 @@ export type ScreenshotIntent = 'extract_text' | 'translate' | 'ask'
 export type MenuAction = 'open_main' | 'open_entry' | 'hide' | 'restore_ball' | 'disable'
 export type HandoffCancelReason = 'user_close' | 'new_conversation' | 'open_main'
 
-/** Tells an entry page or the main window's page what it was opened for. It is acknowledged by its `requestId`. */
+/** Tells the page of quick chat or of the main window what it was opened for. It is acknowledged by its `requestId`. */
 export interface LaunchContext {
   type: 'open' | ScreenshotIntent | 'voice' | 'image_handoff'
   requestId?: string
@@ -161,9 +162,9 @@ export interface HandoffCancellation {
   reason: string
 }
 
-export interface EntryVisibilityState {
+export interface QuickChatVisibility {
   visible: boolean
-  surface: EntrySurface
+  surface: QuickChatSurface
   entrySource: string
 }
 

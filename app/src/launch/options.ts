@@ -45,12 +45,12 @@ export const OPTIONS = {
   /** The drag has ended. */
   dragEnded: '/mdep',
 
-  /** Which entry of the share menu of Windows the user has chosen. */
+  /** Which item of the share menu of Windows the user has chosen. */
   systemShareEntry: '--system-share-entry',
   /** What the user shares through it, as JSON in base64. */
   systemSharePayload: '--system-share-payload',
 
-  /** The id under which an image viewer has an image ready for the small window. */
+  /** The id under which an image viewer has an image ready for quick chat. */
   imageHandoffRequest: '--image-handoff-request',
   /** The id of such a request that the viewer withdraws. */
   imageHandoffCancel: '--image-handoff-cancel',
@@ -77,7 +77,7 @@ export const OPTIONS = {
 export const LAUNCH_INTENTS = {
   /** Opens the main window. */
   mainWindow: 'invoke_client_big',
-  /** Opens the small window. */
+  /** Opens quick chat, which launches call the small window. */
   smallWindow: 'invoke_client_small',
   /** Opens the image whose path or address follows after a `--`. */
   imageEdit: 'image-edit',

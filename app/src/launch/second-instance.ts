@@ -127,7 +127,7 @@ function grantRoute({ grant, login, platform }: Launch, options: SecondInstanceH
   return true
 }
 
-/** `fileAttachRoute` hands over a login that its files wait for. After any other login, files and the small window go on. */
+/** `fileAttachRoute` hands over a login that its files wait for. After any other login, files and quick chat go on. */
 function loginRoute({ login, fileAttach, window }: Launch, options: SecondInstanceHandlerOptions) {
   if (!login || (fileAttach?.ok && contentNeedsLogin(login))) return false
   options.onExternalLoginIntent(login)

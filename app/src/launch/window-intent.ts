@@ -1,4 +1,4 @@
-/** Reads which window a launch asks for, and the options of an image handoff that come with the small one. */
+/** Reads which window a launch asks for, and the options of an image handoff. */
 import { optionValues } from '../lib/command-line'
 import { LAUNCH_INTENTS, OPTIONS } from './options'
 
@@ -8,6 +8,7 @@ const WINDOWS = new Map<unknown, ClientWindow>([
 ])
 const SOURCE_ID = /^[\da-f]{8}-[\da-f]{4}-[1-5][\da-f]{3}-[89ab][\da-f]{3}-[\da-f]{12}$/i
 
+/** The main window, or quick chat. */
 export type ClientWindow = 'big' | 'small'
 
 /** A viewer raises the sequence with each launch, so that an overtaken request can be recognised. */

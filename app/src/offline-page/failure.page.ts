@@ -1,7 +1,7 @@
 /** What the scripts of both failure pages share. */
 import type { Outcome } from '../bridge/channels'
 
-/** The page to go back to; empty when nobody said. */
+/** The page to go back to; empty when this page's address names none. */
 export const targetUrl = new URLSearchParams(location.search).get('url') ?? ''
 
 export function find<Kind extends HTMLElement = HTMLElement>(id: string): Kind {

@@ -139,7 +139,7 @@ async function load(window: RecoverableWindow, url: string): Promise<Outcome> {
     await window.loadURL(url)
     return { succ: true }
   } catch {
-    // Also when the page sends itself elsewhere. By then whoever asked is gone with the page before.
+    // `loadURL` also rejects when the page redirects itself. The page that asked is gone by then, and hears no answer.
     return REFUSED
   }
 }

@@ -34,13 +34,13 @@ export interface Drafts {
   saveDocuments: () => Promise<unknown>
   /** Returns whether every one of them agreed. */
   closeDocuments: () => Promise<boolean>
-  /** Whether they still do: the user may have worked on since then. */
+  /** Whether the documents would still close: the user may have worked on since they agreed. */
   areDocumentsAgreed: () => boolean
-  /** Known at once. */
+  /** Whether there may be unsaved work. Answers at once, without asking the documents. */
   mayBeUnsaved: () => boolean
 }
 
-/** They hold for one quit: when the user cancels it, the next one begins without them. */
+/** What a caller wants of one quit. When the user cancels that, the next quit begins without these wishes. */
 export interface QuitWishes {
   restarts?: boolean
   /** The install helper replaces the client's files, and starts the new version itself. */

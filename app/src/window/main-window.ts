@@ -92,7 +92,7 @@ export function createMainWindowFactory(options: MainWindowOptions) {
     },
   }
 
-  /** Where the user left the last one, with its place kept from now on. */
+  /** Opens the window where the user left the last one, and keeps its place in the file from now on. */
   function openWindow(show: boolean): BrowserWindow {
     const workAreas = electron.screen.getAllDisplays().map(display => display.workArea)
     const { isMaximized, ...bounds } = resolveInitialWindow(
@@ -129,7 +129,7 @@ export function createMainWindowFactory(options: MainWindowOptions) {
     }
   }
 
-  /** In this order: the work page entry must see what the guard has cancelled. */
+  /** The order counts: `attachWorkPageEntry` must see which navigations the guard has cancelled. */
   function installPolicies(window: BrowserWindow) {
     registerOfflineErrorPage(window)
     registerNavigationGuard(window, options)

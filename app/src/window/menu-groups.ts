@@ -1,7 +1,7 @@
-/** Menus are written as groups of entries; the separators between them follow from that. */
+/** Menus are written as groups of items; the separators between them follow from that. */
 import type { MenuItemConstructorOptions } from 'electron'
 
-/** A group without entries leaves no separator behind. */
+/** A group without items leaves no separator behind. */
 export function joinMenuGroups(groups: MenuItemConstructorOptions[][]) {
   return groups
     .filter(group => group.length > 0)

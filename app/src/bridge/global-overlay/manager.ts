@@ -81,7 +81,7 @@ export function createGlobalOverlayManager({
 
     beginShutdown,
 
-    /** Only once the windows have closed: until then their pages should get answers, not failed requests. */
+    /** Call it once the windows have closed: until then their pages should get answers, not failed requests. */
     dispose() {
       beginShutdown()
       state = 'disposed'

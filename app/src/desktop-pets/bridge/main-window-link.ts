@@ -35,7 +35,7 @@ export function createPetPushes({ getMainWindow, getDesktopPetState }: PetPushes
   }
 }
 
-/** To be called for every main window. A navigation that comes to nothing releases nobody. */
+/** For every main window: a frame's tasks leave the pet's cards once its document has been replaced, removed or closed. */
 export function watchPetPublishers(
   contents: WebContents,
   bridge: Pick<PetBridge, 'releaseSender' | 'releaseFrame'>,

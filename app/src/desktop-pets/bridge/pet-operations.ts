@@ -3,7 +3,7 @@ import type { Result } from '../../floating-ball/records'
 import type { Fields } from '../../lib/values'
 import type { DesktopPet, DesktopPetState, PetState, PetStatus } from '../records'
 
-/** Goes to the page as it is. */
+/** What the page gets, unchanged. */
 type Reply = Promise<unknown> | object
 
 export interface PetOperations {

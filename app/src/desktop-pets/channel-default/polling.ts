@@ -10,7 +10,7 @@ const POLL_TIMEOUT_MS = 20_000
 export interface AnonymousPetPollingOptions {
   installChannel: string
   loadAnonymousPet(signal: AbortSignal): Promise<LoadedDefaultPet | null>
-  /** Whether the anonymous entry is available. */
+  /** Whether the ball can be used without an account just now. */
   isAnonymous(): boolean
   profile(): { petSelectionSource: string | null; selectedPetId: string | null }
   contextEpoch(): number
@@ -54,7 +54,7 @@ export function createAnonymousPetPolling(options: AnonymousPetPollingOptions) {
     if (isUndecided()) nextPoll = setTimeout(refreshAnonymousPet, POLL_INTERVAL_MS).unref()
   }
 
-  /** Having nothing to apply is no failure. */
+  /** Returns false when the pet could not be installed. Without a pet to install it returns true. */
   async function loadAndApply(signal: AbortSignal): Promise<boolean> {
     const epoch = contextEpoch()
     const loaded = await options.loadAnonymousPet(signal)

@@ -7,7 +7,7 @@ import type { DesktopPet, PetAsset } from '../records'
 import { desktopPet, writeError } from '../replies'
 import { captureContext, type Pets } from './pets'
 
-/** A page has stopped waiting for a preview by then. */
+/** The time for which a page waits for a preview. */
 const LATE_PREVIEW_MS = 30_000
 
 export function offerInventory(pets: Pets) {
@@ -78,7 +78,7 @@ export function offerInventory(pets: Pets) {
     }
   }
 
-  /** The new revision makes the page ask again, and the pet is decoded now. */
+  /** A new revision makes the page ask again; by now the pet is decoded, and its preview comes at once. */
   function announceLatePreview(asset: PetAsset) {
     if (announcedPreviews.has(asset)) return
     announcedPreviews.add(asset)

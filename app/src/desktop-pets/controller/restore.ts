@@ -4,13 +4,13 @@ import { publicErrorCode } from '../../lib/coded-error'
 import type { PetAsset } from '../records'
 import { captureContext, type Pets } from './pets'
 
-/** Only starts it: decoding can take a minute, and the ball's queue must not wait for that. */
+/** Returns before the pet is decoded: that can take a minute, and the ball's queue must not wait for it. */
 export function restorePet(pets: Pets) {
   const { ball, held } = pets
   held.petAsset = held.petError = null
   const { profileKey, isCurrent } = captureContext(pets)
   const petId = ball.rules.profile().selectedPetId
-  if (!petId || !profileKey || !ball.rules.entryAvailable()) return
+  if (!petId || !profileKey || !ball.rules.quickChatAvailable()) return
   const startedAt = Date.now()
   const logOutcome = (outcome: string) =>
     ball.log(

@@ -59,7 +59,7 @@ export function stagePets(pets: Pets) {
     return { ok: true as const, value: { ...preview, pet } }
   }
 
-  /** Installs the pet without selecting it. The entry stays, so that a repeated request succeeds too. */
+  /** Installs the pet without selecting it. Its package stays here, so that a repeated request succeeds too. */
   function registerUserDesktopPet(given: Fields | DesktopPet) {
     const install: Mutator = async profileKey => {
       const staged = pendingPets.get(given.assetManifest)

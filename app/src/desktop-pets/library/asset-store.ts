@@ -35,7 +35,7 @@ interface InstallOptions {
 export type PetAssetStore = ReturnType<typeof createPetAssetStore>
 
 export function createPetAssetStore({ root, decodeImage }: PetAssetStoreOptions) {
-  /** Both by the pet's folder; the first in the order of use. */
+  /** The keys of both are the pets' folders. The pet that was used last is the last one here. */
   const decoded = new Map<string, { signature: string; asset: PetAsset }>()
   const decoding = new Map<string, { signature: string; asset: Promise<PetAsset> }>()
   const installs = createSerialQueue()

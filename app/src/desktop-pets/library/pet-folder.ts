@@ -77,7 +77,7 @@ export async function writePetFolder(folder: string, files: Record<string, strin
   }
 }
 
-/** Also those of a run that was killed. */
+/** Removes unfinished installations, also those of an earlier run that was killed. */
 async function removeStagingFolders(parent: string) {
   for (const name of await fs.promises.readdir(parent)) {
     if (!name.startsWith(STAGING_PREFIX)) continue

@@ -144,7 +144,7 @@ export function createStatusPublishers(controller: StatusTarget) {
     const runsAgain = value.state === 'running' && isTerminal(externalState)
     if (value.taskId !== externalTask || runsAgain) externalTurn++
 
-    // The presentation store checks the fields.
+    // `state-store.ts` checks the fields.
     const result = send({
       state: value.state,
       message: value.message ?? '',

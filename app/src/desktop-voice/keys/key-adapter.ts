@@ -2,8 +2,8 @@
 import type { VoiceDisplay } from '../request'
 
 /**
- * None arrives inside a callback of the operating system. Only "interrupted" can arrive during a call into the
- * adapter: when that call ends the watch of a key that is held.
+ * The adapter reports them on a later turn, never from within a callback of the operating system. Only "interrupted" can
+ * arrive during a call into the adapter: when that call stops watching a key that is held.
  */
 export type KeyEvent = 'release' | 'cancel' | 'chord' | 'interrupted'
 

@@ -43,7 +43,7 @@ export function createMacVoiceInput(options: MacVoiceInputOptions): VoiceKeyAdap
     isModifierAvailable: isAvailable,
     modifierUnavailableReason: key => reasonOf(holds.get(key)),
 
-    /** A capture that failed stays until its end, for its reason. */
+    /** A capture that failed is kept until `endFnCapture`, so that the settings can ask why it failed. */
     beginFnCapture(onTap, captureModifiers) {
       endFnCapture()
       return attempt(() => {
@@ -124,7 +124,7 @@ export function createMacVoiceInput(options: MacVoiceInputOptions): VoiceKeyAdap
     }
   }
 
-  /** The caller learns the reason from the hold. */
+  /** Returns false for a failure. The reason can be asked for by `fnUnavailableReason` and its like. */
   function attempt(action: () => boolean): boolean {
     try {
       return !disposed && action()

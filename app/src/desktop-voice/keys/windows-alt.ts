@@ -38,7 +38,10 @@ export function createWindowsAltShortcut({ isKeyDown, onKey }: AltShortcutOption
 
     unregister,
 
-    /** A waiting cancellation counts as down: or the watchdog could finish the recording first, and a chord would send it. */
+    /**
+     * A key whose recording is about to be cancelled, as by Alt+Tab, counts as down. Otherwise the watchdog could take it
+     * for released first, and the recording would be sent.
+     */
     isDown: (side: string): boolean =>
       pendingCancel?.side === side || (hold?.side === side && hold.triggered && isAltDown(side)),
 

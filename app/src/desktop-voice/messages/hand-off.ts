@@ -1,5 +1,5 @@
 /** The transcript's way from the voice window into a chat, and what quick chat reports of the sent message. */
-import type { VoiceEntryReply } from '../../floating-ball/contracts'
+import type { QuickChatReply } from '../../floating-ball/contracts'
 import { OK, type Refusal, refusal } from '../../floating-ball/records'
 import { armDeadline, clearSuperseded, destroy, fail, releaseShortcut } from '../outcomes'
 import { closePreparing, place, publish, reveal, setVoiceLevel } from '../presentation'
@@ -10,7 +10,7 @@ export const STALE_REQUEST = refusal('STALE_REQUEST')
 
 const ENTRY_ERRORS = ['AUTH_REQUIRED', 'WINDOW_FAILED', 'SEND_UNKNOWN']
 
-type EntryCommand = (voice: Voice, record: VoiceRecord, code: string) => VoiceEntryReply
+type EntryCommand = (voice: Voice, record: VoiceRecord, code: string) => QuickChatReply
 
 const ENTRY_COMMANDS = new Map(
   Object.entries<EntryCommand>({
@@ -59,7 +59,7 @@ export async function openChat(voice: Voice, record: VoiceRecord): Promise<Refus
   armDeadline(voice, record, 'WINDOW_FAILED')
   if (!voice.openVoiceEntry) return void expandInPlace(record)
 
-  record.voiceEntry = true
+  record.inQuickChat = true
   const result = await voice
     .openVoiceEntry({ requestId, userId, text })
     .catch(() => refusal('WINDOW_FAILED'))
@@ -81,9 +81,9 @@ export function entryCommand(
   requestId: string,
   type: string,
   code?: string | null,
-): VoiceEntryReply {
+): QuickChatReply {
   const record = [...voice.records.values()].find(
-    other => other.voiceEntry && other.requestId === requestId,
+    other => other.inQuickChat && other.requestId === requestId,
   )
   if (!record || !isLive(voice, record) || voice.getContext()?.userId !== record.userId)
     return refusal('SOURCE_GONE')

@@ -27,7 +27,7 @@ const PAGE_ERRORS: unknown[] = [
 ]
 const CARD_HEIGHT = { min: 64, max: 400 }
 
-/** Nothing stands for the request's snapshot. */
+/** A command that returns nothing is answered with the request's snapshot. */
 // biome-ignore lint/suspicious/noConfusingVoidType: most commands only act
 type Outcome = VoiceReply | void
 type Command = (voice: Voice, record: VoiceRecord, input: Fields) => Outcome | Promise<Outcome>

@@ -1,7 +1,7 @@
 /** The bridge script of the voice windows. A page speaks only for its window's request, and can't choose another. */
 import { contextBridge } from 'electron'
 import { isTrustedDocument } from '../../bridge/trusted-hosts'
-import { argumentValue } from '../../floating-ball/entry/page/frame-arguments'
+import { argumentValue } from '../../floating-ball/quick-chat/page/frame-arguments'
 import { ask, subscribe } from '../../lib/messages.preload'
 import {
   CHANGED,

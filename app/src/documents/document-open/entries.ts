@@ -1,4 +1,4 @@
-/** One entry for each real file, and the frames that own it. Pages know an entry only by its `fileId`. */
+/** The open documents: one entry for each real file, with the frames that own it. Pages know it only by its `fileId`. */
 import { randomUUID } from 'node:crypto'
 import type { Stats } from 'node:fs'
 import fs from 'node:fs/promises'

@@ -107,7 +107,7 @@ export function createCardsWindow(
     petDragTrend &&= followDrag(petDragTrend, ball.y)
 
     if (slot.record() && !slot.working()) {
-      // A failure is broadcast, and that leads here. A page that never works waits for the next reconcile.
+      // A failure is broadcast, and a broadcast calls this function: a page that never works would be loaded for ever.
       if (!given.hasMeasured && runtimeStatus === 'failed') return hideCards('awaiting-layout')
       destroyWindow()
     }

@@ -26,7 +26,7 @@ export function followAccount(
   const isUsable = () => rules.supported && !state.disposed
 
   return {
-    /** The context is stored even when the answer is the failure of the ball's runtime. */
+    /** Keeps the context even when the ball then fails to start, and returns that failure. */
     async setContext(given: unknown): Promise<StateResult> {
       if (!isUsable() || !validContext(given) || !deviceId) return INVALID_ARGUMENT
       const next = storedContext(given, installChannel)
@@ -40,7 +40,7 @@ export function followAccount(
   }
 
   async function enterContext(next: FloatingBallContext) {
-    // The file was held until now. On the defaults, the ball would store its default place over the account's.
+    // Another program held the settings file at the start. Unread, the account's place for the ball would be overwritten.
     if (!ball.store.isLoaded()) state.settings = await ball.store.read()
     const previous = state.context
     const identityChanged = previous?.userId !== next.userId
@@ -61,7 +61,7 @@ export function followAccount(
   }
 
   async function leaveContext(signedOut: boolean): Promise<StateResult> {
-    // A page that starts clears several times before it sets a context.
+    // A workspace page that starts clears the context several times before it sets one.
     if (rules.anonymousAvailable() && !signedOut) return { ok: true, value: rules.getViewState() }
     if (state.context) launches.cancelPendingEntry()
     await state.pets?.endContext()

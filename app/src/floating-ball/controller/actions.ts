@@ -1,17 +1,17 @@
 /** Opens an action where its configuration says: in the quick-chat window or in the main window. */
 import { randomUUID } from 'node:crypto'
-import type { OpenEntryFlags, WindowManager } from '../contracts'
+import type { OpenQuickChatFlags, WindowManager } from '../contracts'
 import { type ImportAction, type LaunchContext, OK, type Result, refusal } from '../records'
 import type { Ball } from './ball'
 
-export const SMALL_WINDOW_ACTION = 'invoke_client_small'
-export const BIG_WINDOW_ACTION = 'invoke_client_big'
+export const QUICK_CHAT_ACTION = 'invoke_client_small'
+export const MAIN_WINDOW_ACTION = 'invoke_client_big'
 
 const UNAVAILABLE = refusal('UNAVAILABLE')
 
 export interface Opening {
   intent?: LaunchContext
-  presentation?: OpenEntryFlags
+  presentation?: OpenQuickChatFlags
 }
 
 export type Actions = ReturnType<typeof openActions>
@@ -22,7 +22,7 @@ export function openActions(ball: Ball, openMainAction: () => number | undefined
 
   return { findAction, openConfiguredAction, openResolvedAction }
 
-  /** Without a configured list every key opens, without an action. */
+  /** While the cloud configures no actions, every key is valid and opens its window without one. */
   function findAction(actionKey: string): Result<ImportAction | undefined> {
     const actions = state.context?.importActions
     const value = actions?.find(action => action.actionKey === actionKey)
@@ -30,8 +30,8 @@ export function openActions(ball: Ball, openMainAction: () => number | undefined
   }
 
   function openConfiguredAction(actionKey: string, opening: Opening = {}): Result {
-    if (rules.anonymousAvailable() && actionKey === SMALL_WINDOW_ACTION) {
-      const presentation: OpenEntryFlags = { ...opening.presentation, surfaceOverride: 'work' }
+    if (rules.anonymousAvailable() && actionKey === QUICK_CHAT_ACTION) {
+      const presentation: OpenQuickChatFlags = { ...opening.presentation, surfaceOverride: 'work' }
       return openResolvedAction(actionKey, undefined, { ...opening, presentation })
     }
     const found = findAction(actionKey)
@@ -45,9 +45,9 @@ export function openActions(ball: Ball, openMainAction: () => number | undefined
   ): Result {
     state.launchContext = { ...intent, requestId: randomUUID(), ...(action && { action }) }
     state.mainActionOwner = null
-    const isLarge = action ? action.windowMode === 'large' : actionKey === BIG_WINDOW_ACTION
-    if (!isLarge) return withWindows(ball, windows => windows.openEntry(presentation))
-    ball.windows()?.hideEntry()
+    const isLarge = action ? action.windowMode === 'large' : actionKey === MAIN_WINDOW_ACTION
+    if (!isLarge) return withWindows(ball, windows => windows.openQuickChat(presentation))
+    ball.windows()?.hideQuickChat()
     state.mainActionOwner = openMainAction() ?? null
     return state.mainActionOwner === null ? UNAVAILABLE : OK
   }

@@ -19,9 +19,9 @@ async function startController({
   const windows = {
     start: vi.fn(),
     showBall: vi.fn(),
-    openEntry: vi.fn((): Result => OK),
-    isEntryOpen: () => false,
-    hideEntry: vi.fn(),
+    openQuickChat: vi.fn((): Result => OK),
+    isQuickChatOpen: () => false,
+    hideQuickChat: vi.fn(),
     hidePrompt: vi.fn(),
     enqueueFiles: vi.fn(),
     destroyBallWindows: vi.fn(),
@@ -90,7 +90,7 @@ async function startController({
 }
 
 describe('the account', () => {
-  test('entry windows go with their account, and a finished anonymous one survives only the first sign-in', async () => {
+  test('quick chats go with their account, and a finished anonymous one survives only the first sign-in', async () => {
     const { controller, signIn, windows, native, clearMainFiles } = await startController()
     await controller.clearContext()
     await signIn({ userId: ' ann ' })
@@ -175,7 +175,7 @@ describe('the account', () => {
       controller.openEntryWithFiles({ paths: ['a'] }),
     ])
     expect(answers).toEqual(Array(3).fill(refusal('DISABLED')))
-    expect(windows.openEntry).not.toHaveBeenCalled()
+    expect(windows.openQuickChat).not.toHaveBeenCalled()
   })
 
   test('the quit waits for the running step, and refuses the waiting ones', async () => {
@@ -262,7 +262,7 @@ describe('openings', () => {
     expect(openMainAction).toHaveBeenCalledTimes(times)
   })
 
-  test('small-window launches fold into one, which a failed ball does not stop, and files choose the work surface', async () => {
+  test('launches for quick chat fold into one, which a failed ball does not stop, and files choose the work surface', async () => {
     const { controller, signIn, native, windows, given } = await startController()
     native.ensureNativeServices.mockReturnValueOnce(refusal('UNAVAILABLE'))
     await Promise.all([
@@ -270,7 +270,7 @@ describe('openings', () => {
       controller.requestOpenEntry({ forFileAttach: true }),
       controller.requestOpenEntry(),
     ])
-    expect(windows.openEntry.mock.calls).toEqual([
+    expect(windows.openQuickChat.mock.calls).toEqual([
       [{ fromClientLaunch: true, surfaceOverride: 'work' }],
     ])
     expect(given.callbacks.onGetLaunchContext()).not.toHaveProperty('action')
@@ -303,7 +303,7 @@ describe('openings', () => {
       )
     expect(await controller.openEntry()).toEqual(refusal('INVALID_CONFIG'))
     expect(native.images.claim).not.toHaveBeenCalled()
-    windows.openEntry.mockReturnValueOnce(refusal('UNAVAILABLE'))
+    windows.openQuickChat.mockReturnValueOnce(refusal('UNAVAILABLE'))
     expect(await controller.handlePromptAction('ask', 'picture')).toEqual(refusal('UNAVAILABLE'))
     expect(native.images.clear).toHaveBeenLastCalledWith('ENTRY_UNAVAILABLE')
   })
@@ -316,7 +316,7 @@ describe('openings', () => {
     const { controller, signIn, windows, given, lines } = await startController()
     await signIn()
     expect(await controller.openEntryWithFiles({ paths: ['a'], smallWindowMode })).toEqual(OK)
-    expect(given.callbacks.entryUrl()).toBe(
+    expect(given.callbacks.quickChatUrl()).toBe(
       `https://work.orvodesk.test/?orvodesk_surface=${surface}`,
     )
     expect(windows.enqueueFiles).toHaveBeenCalledWith({

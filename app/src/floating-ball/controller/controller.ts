@@ -1,6 +1,8 @@
 /**
  * The one object through which the client drives the floating ball and quick chat. It puts the controller's modules
  * together over their shared record, and begins and ends their life. Without a supported platform it stays inert.
+ *
+ * The rest of the client knows quick chat as "entry": so do the operations here that it calls.
  */
 import { withoutPictures } from '../../desktop-pets/pictures'
 import { quietly } from '../../lib/quietly'
@@ -34,8 +36,8 @@ import { offerOpenings } from './openings'
 import { petCallbacks } from './pet-callbacks'
 import { keepPreferences } from './preferences'
 import { markFailed, reconcile, stopRuntime } from './runtime'
+import { hostSpokenMessages } from './spoken-messages'
 import { initialState, rulesOf } from './state'
-import { hostVoiceEntry } from './voice-entry'
 import { hostWorkWindow } from './work-host'
 
 export interface ShortcutHooks {
@@ -107,7 +109,7 @@ export function createFloatingBallController<Shortcut extends Lifecycle>(
   const launches = holdLaunches(ball, actions)
   const { persistPosition, ...preferences } = keepPreferences(ball, launches)
   const workWindow = hostWorkWindow(ball)
-  const voiceEntry = hostVoiceEntry(ball, options.voice)
+  const spokenMessages = hostSpokenMessages(ball, options.voice)
   const entryShortcut = options.createShortcut({
     onTrigger() {
       openings
@@ -135,10 +137,10 @@ export function createFloatingBallController<Shortcut extends Lifecycle>(
     requestOpenMainAction: launches.requestOpenMainAction,
     cancelPendingEntry: launches.cancelPendingEntry,
     consumeImage,
-    /** Another account has come. What had been typed into the last one's quick chats is not for it. */
-    endChatsUntil: (time: number) => windows?.endEntriesUntil(time),
+    /** For a change of account: what was typed into the last one's quick chats is not for the next. */
+    endChatsUntil: (time: number) => windows?.endQuickChatsUntil(time),
     getImageHandoffHost: () => workWindow.host,
-    getVoiceHost: () => voiceEntry.host,
+    getVoiceHost: () => spokenMessages.host,
   }
 
   /** The first step of the queue, so that neither an early context nor the quit meets a half-made ball. */
@@ -220,8 +222,8 @@ export function createFloatingBallController<Shortcut extends Lifecycle>(
         return { ...viewState, ...(pets && { pets: withoutPictures(pets) }) }
       },
       getPetState: () => state.pets?.getPetState(),
-      entryUrl,
-      onOpenEntry: openings.openEntry,
+      quickChatUrl,
+      onOpenQuickChat: openings.openEntry,
       onOpenMain: ball.openMain,
       onHideUntilRestart: preferences.hideUntilRestart,
       onDisable: () => preferences.setSettings({ enabled: false }),
@@ -229,7 +231,7 @@ export function createFloatingBallController<Shortcut extends Lifecycle>(
       onPromptAction: openings.handlePromptAction,
       onConsumeImage: consumeImage,
       onGetLaunchContext: () => ({ ...state.launchContext }),
-      onVoiceCommand: voiceEntry.onVoiceCommand,
+      onVoiceCommand: spokenMessages.onVoiceCommand,
       onCancelImageHandoffs: workWindow.onCancelImageHandoffs,
       reportProductEvent: ball.report,
       onPositionChanged: persistPosition,
@@ -242,7 +244,7 @@ export function createFloatingBallController<Shortcut extends Lifecycle>(
     }
   }
 
-  function entryUrl() {
+  function quickChatUrl() {
     if (rules.anonymousAvailable()) return ANONYMOUS_WORK_URL
     const url = options.getEntryUrl()
     return url ? withSurfaceFlag(url, state.launchContext.action) : null

@@ -1,6 +1,6 @@
-/** Launches for the small or the large window. One that comes before the page has set its context waits for it. */
+/** Launches that ask for quick chat or the main window. An early one waits until the workspace page names the account. */
 import { OK, type Result, refusal } from '../records'
-import { type Actions, BIG_WINDOW_ACTION, outcomeOf, SMALL_WINDOW_ACTION } from './actions'
+import { type Actions, MAIN_WINDOW_ACTION, outcomeOf, QUICK_CHAT_ACTION } from './actions'
 import type { Ball } from './ball'
 
 const PENDING = { ok: true, value: 'pending' } as const
@@ -15,50 +15,50 @@ export function holdLaunches(ball: Ball, actions: Actions) {
   return {
     async requestOpenEntry({ forFileAttach = false } = {}): Promise<LaunchResult> {
       if (!rules.supported || state.disposed) return refusal('UNAVAILABLE')
-      state.pendingEntryRequest = true
-      state.pendingFileAttachEntry ||= forFileAttach
-      return transitions.run(flushEntryRequest)
+      state.pendingQuickChat = true
+      state.pendingQuickChatForFiles ||= forFileAttach
+      return transitions.run(openPendingQuickChat)
     },
 
     async requestOpenMainAction(): Promise<LaunchResult> {
-      if (!state.pendingFileAttachEntry) state.pendingEntryRequest = false
-      if (state.context) return transitions.run(openBigAction)
-      state.pendingBigRequest = true
+      if (!state.pendingQuickChatForFiles) state.pendingQuickChat = false
+      if (state.context) return transitions.run(openInMainWindow)
+      state.pendingMainWindow = true
       return PENDING
     },
 
     cancelPendingEntry() {
-      state.pendingEntryRequest = false
-      state.pendingFileAttachEntry = false
-      state.pendingBigRequest = false
+      state.pendingQuickChat = false
+      state.pendingQuickChatForFiles = false
+      state.pendingMainWindow = false
     },
 
-    /** Inside the context's own step of the queue. A ball that failed never costs the user the small window. */
+    /** Call it in the queued step that sets the account. Quick chat opens even when the ball could not start. */
     releaseAfterContext(isBallReady: boolean) {
-      flushEntryRequest()
-      const opensBig = state.pendingBigRequest && isBallReady
-      state.pendingBigRequest = false
-      if (opensBig) openBigAction()
+      openPendingQuickChat()
+      const opensBig = state.pendingMainWindow && isBallReady
+      state.pendingMainWindow = false
+      if (opensBig) openInMainWindow()
     },
   }
 
-  function openBigAction() {
-    return state.disposed ? refusal('DISABLED') : actions.openConfiguredAction(BIG_WINDOW_ACTION)
+  function openInMainWindow() {
+    return state.disposed ? refusal('DISABLED') : actions.openConfiguredAction(MAIN_WINDOW_ACTION)
   }
 
-  function flushEntryRequest(): LaunchResult {
-    if (!state.pendingEntryRequest) return OK
+  function openPendingQuickChat(): LaunchResult {
+    if (!state.pendingQuickChat) return OK
     if (!state.context && !rules.anonymousAvailable()) return PENDING
-    const forFileAttach = state.pendingFileAttachEntry
-    state.pendingEntryRequest = false
-    state.pendingFileAttachEntry = false
-    if (!rules.isRunning() || !rules.entryAvailable()) return refusal('DISABLED')
+    const forFileAttach = state.pendingQuickChatForFiles
+    state.pendingQuickChat = false
+    state.pendingQuickChatForFiles = false
+    if (!rules.isRunning() || !rules.quickChatAvailable()) return refusal('DISABLED')
 
     const result = forFileAttach
-      ? actions.openResolvedAction(SMALL_WINDOW_ACTION, undefined, {
+      ? actions.openResolvedAction(QUICK_CHAT_ACTION, undefined, {
           presentation: { fromClientLaunch: true, surfaceOverride: 'work' },
         })
-      : actions.openConfiguredAction(SMALL_WINDOW_ACTION, {
+      : actions.openConfiguredAction(QUICK_CHAT_ACTION, {
           presentation: { fromClientLaunch: true },
         })
     ball.log(`client-launch small outcome=${outcomeOf(result)}`)

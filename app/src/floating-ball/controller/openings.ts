@@ -1,6 +1,6 @@
 /** The ways in which the user opens quick chat: the ball, the shortcut, dropped files and the screenshot prompt. */
 import { type FileBatch, type ImportAction, OK, type Result, refusal } from '../records'
-import { type Actions, outcomeOf, SMALL_WINDOW_ACTION, withWindows } from './actions'
+import { type Actions, outcomeOf, QUICK_CHAT_ACTION, withWindows } from './actions'
 import type { Ball } from './ball'
 
 const DISABLED = refusal('DISABLED')
@@ -22,18 +22,18 @@ export function offerOpenings(ball: Ball, actions: Actions) {
   const isBallUsable = () => rules.runtimeEnabled() && !rules.isFullscreenSuppressed()
 
   return {
-    /** Off the queue, like the prompt's action: a click is answered at once. */
+    /** Doesn't wait for the controller's queue, and neither does the prompt's action: a click must act at once. */
     async openEntry(): Promise<Result> {
-      return isBallUsable() ? actions.openConfiguredAction(SMALL_WINDOW_ACTION) : DISABLED
+      return isBallUsable() ? actions.openConfiguredAction(QUICK_CHAT_ACTION) : DISABLED
     },
 
     toggleEntryFromShortcut: () =>
-      forThisProfile(rules.entryAvailable, () =>
+      forThisProfile(rules.quickChatAvailable, () =>
         withWindows(ball, windows => {
           const presentation = { fromShortcut: true }
-          if (!windows.isEntryOpen())
-            return actions.openConfiguredAction(SMALL_WINDOW_ACTION, { presentation })
-          windows.hideEntry()
+          if (!windows.isQuickChatOpen())
+            return actions.openConfiguredAction(QUICK_CHAT_ACTION, { presentation })
+          windows.hideQuickChat()
           return OK
         }),
       ),

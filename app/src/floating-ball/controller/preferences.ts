@@ -58,7 +58,7 @@ export function keepPreferences(
 
     hideUntilRestart() {
       cancelPendingEntry()
-      state.hiddenUntilRestart = true // at once: the gates that don't wait for the queue must already refuse
+      state.hiddenUntilRestart = true // before the queue's turn: a click on the ball doesn't wait for that
       return transitions.run(async () => {
         await stopBallRuntime(ball, 'HIDDEN_UNTIL_RESTART')
         return publish(ball)
@@ -82,7 +82,7 @@ export function keepPreferences(
   }
 }
 
-/** The written settings hold every profile, so they are kept whichever account is active by then. */
+/** The file holds every account's profile, so the state takes it over even when the account has changed meanwhile. */
 export async function writeProfile(
   { state, store }: Ball,
   profileKey: string,

@@ -73,7 +73,7 @@ async function runBall(ball: Ball, native: NativeSide, enter: (stage: string) =>
   return state.runtimeStatus === 'failed' ? (state.errorCode ?? 'UNAVAILABLE') : undefined
 }
 
-/** The entry windows stay. */
+/** Stops the ball, its menu, the screenshot prompt and the native helpers. Quick chat stays. */
 export async function stopBallRuntime({ state, native, windows }: Ball, reason: string) {
   const services = native?.services()
   native?.images.clear(reason)
@@ -87,7 +87,10 @@ export async function stopBallRuntime({ state, native, windows }: Ball, reason: 
   }
 }
 
-/** Also destroys the entry windows. But for the disposal, one that shows the anonymous page holds nobody's data and stays. */
+/**
+ * Stops the ball, and destroys the quick chats too. One that shows the page for users without an account holds nobody's
+ * data, and stays unless the client quits.
+ */
 export async function stopRuntime(
   ball: Ball,
   reason: string,

@@ -10,7 +10,7 @@ export type BallState = NativeHooks['state'] & {
   readonly anonymousProfileKey: string | null
   started: boolean
   disposed: boolean
-  /** Null while signed out, and until the page has told. */
+  /** The signed-in account. Null while there is none, and until the workspace page has named it. */
   context: FloatingBallContext | null
   profileKey: string | null
   settings: FloatingBallSettings | null
@@ -24,10 +24,10 @@ export type BallState = NativeHooks['state'] & {
   mainActionOwner: number | null
   /** The spoken message that the work chat is to send. */
   latestVoiceRequestId: string | null
-  /** Launches that wait for a context. Repeated ones fold into one. */
-  pendingEntryRequest: boolean
-  pendingFileAttachEntry: boolean
-  pendingBigRequest: boolean
+  /** Launches that wait until the workspace page has named the account. Repeated ones count once. */
+  pendingQuickChat: boolean
+  pendingQuickChatForFiles: boolean
+  pendingMainWindow: boolean
 }
 
 export function initialState(platform: string, anonymousProfileKey: string | null): BallState {
@@ -48,9 +48,9 @@ export function initialState(platform: string, anonymousProfileKey: string | nul
     launchContext: { type: 'open' },
     mainActionOwner: null,
     latestVoiceRequestId: null,
-    pendingEntryRequest: false,
-    pendingFileAttachEntry: false,
-    pendingBigRequest: false,
+    pendingQuickChat: false,
+    pendingQuickChatForFiles: false,
+    pendingMainWindow: false,
   }
 }
 
@@ -81,7 +81,7 @@ export function rulesOf(state: BallState) {
     anonymousAvailable,
     contextAvailable,
     /** Quick chat depends neither on the ball's cloud switch nor on the user's. */
-    entryAvailable: () => contextAvailable() || anonymousAvailable(),
+    quickChatAvailable: () => contextAvailable() || anonymousAvailable(),
     ballAvailable,
     runtimeEnabled,
     effectiveScreenshotPrompt,

@@ -1,5 +1,5 @@
 /** The quick-chat work window, as image handoff uses it to show a picture from another program. */
-import type { EntryDescriptor, HandoffCallbacks, HandoffContext } from '../contracts'
+import type { HandoffCallbacks, HandoffContext, WorkPage } from '../contracts'
 import { type HandoffCancelReason, OK, type Result, refusal } from '../records'
 import { withWindows } from './actions'
 import type { Ball } from './ball'
@@ -13,14 +13,10 @@ export function hostWorkWindow(ball: Ball) {
   let cancelHandler: CancelHandler | null = null
 
   const host = {
-    open(
-      context: HandoffContext,
-      entry: EntryDescriptor,
-      callbacks: HandoffCallbacks,
-    ): Result<string> {
+    open(context: HandoffContext, workPage: WorkPage, callbacks: HandoffCallbacks): Result<string> {
       if (!rules.isRunning() || !rules.contextAvailable() || state.hiddenUntilRestart)
         return refusal('UNAVAILABLE')
-      return withWindows(ball, manager => manager.openImageHandoff(context, entry, callbacks))
+      return withWindows(ball, manager => manager.openImageHandoff(context, workPage, callbacks))
     },
     clearContext: (requestId: string, options?: { collapse?: boolean; reason?: string }) =>
       windows()?.clearImageHandoff(requestId, options) ?? false,
@@ -29,11 +25,11 @@ export function hostWorkWindow(ball: Ball) {
     },
     revokeBinding: (bindingKey: string) => windows()?.revokeImageBinding(bindingKey) ?? false,
     collapse() {
-      windows()?.hideEntry()
+      windows()?.hideQuickChat()
       return OK
     },
     dispose: (requestId: string) => windows()?.clearImageHandoff(requestId) ?? false,
-    getWindow: () => windows()?.getEntryWindow() ?? null,
+    getWindow: () => windows()?.getQuickChatWindow() ?? null,
   }
 
   return {

@@ -64,12 +64,12 @@ export function ballRoutes(host: MessageHost, callbacks: WindowCallbacks): Route
 
   function clickBall() {
     if (host.takeDragMoved()) return OK // the click that ends a drag
-    if (host.isEntryOpen()) {
-      host.hideEntry()
+    if (host.isQuickChatOpen()) {
+      host.hideQuickChat()
       return OK
     }
     reportClick({ set: 'open_entry' })
-    return callbacks.onOpenEntry()
+    return callbacks.onOpenQuickChat()
   }
 
   function choose(action: unknown) {
@@ -85,7 +85,7 @@ export function ballRoutes(host: MessageHost, callbacks: WindowCallbacks): Route
     const isPetMode = !!callbacks.getState().pets?.selectedPetId
     return {
       open_main: { set: 'open_main', run: () => callbacks.onOpenMain(null) },
-      open_entry: { set: 'open_chat', run: () => callbacks.onOpenEntry() },
+      open_entry: { set: 'open_chat', run: () => callbacks.onOpenQuickChat() },
       hide: isPetMode
         ? { run: () => callbacks.onPetCollapse?.() }
         : { set: 'hide', run: () => callbacks.onHideUntilRestart() },

@@ -2,7 +2,7 @@
 import { contextBridge } from 'electron'
 import { ask, subscribe } from '../../lib/messages.preload'
 import { CHANNELS, SURFACE_ARGUMENT, TOKEN_ARGUMENT } from '../channels'
-import { argumentValue } from '../entry/page/frame-arguments'
+import { argumentValue } from '../quick-chat/page/frame-arguments'
 import type { FloatingBallBridge } from './local-bridge'
 
 const token = argumentValue(process.argv, TOKEN_ARGUMENT)

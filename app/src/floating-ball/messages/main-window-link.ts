@@ -30,7 +30,7 @@ export function createMainWindowLink(showMainWindow: () => BrowserWindow | null)
       })
     },
 
-    /** Returns the id of the page that owns the action. It is told on a later turn, when the owner has been noted. */
+    /** Returns the id of the page that may ask for the action. The page is told later, once the caller has noted that id. */
     openMainAction(): number | undefined {
       const window = showMainWindow()
       const waiting = window && waitingFor.get(window)

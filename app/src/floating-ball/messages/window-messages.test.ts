@@ -43,7 +43,7 @@ function openWindow(surface: Surface) {
   const host = {
     recordOf: () => record,
     dragBall: vi.fn(),
-    hideEntry: vi.fn(),
+    hideQuickChat: vi.fn(),
     imageHandoffAuthorized: () => true,
     prepareImageHandoff: vi.fn(async () => OK),
     cards: {
@@ -92,7 +92,7 @@ test.each([
   [{ processId: 2 }, OK],
   [{ frameTreeNodeId: 2 }, DENIED],
   [{ url: 'https://other.test/' }, DENIED],
-])('the entry page in the frame %j', async (frame, answer) => {
+])('the quick-chat page in the frame %j', async (frame, answer) => {
   expect(await openWindow('entry').send('ENTRY_COLLAPSE', {}, frame)).toEqual(answer)
 })
 

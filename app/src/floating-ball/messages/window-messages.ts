@@ -12,8 +12,8 @@ import { fieldsOf } from '../../lib/values'
 import type { MessageHost, PageRecord, WindowCallbacks } from '../contracts'
 import { refusal } from '../records'
 import { ballRoutes } from './ball-routes'
-import { entryRoutes } from './entry-routes'
 import { petRoutes } from './pet-routes'
+import { quickChatRoutes } from './quick-chat-routes'
 import { exactPayload, type Route } from './route'
 
 const PERMISSION_DENIED = refusal('PERMISSION_DENIED')
@@ -24,7 +24,7 @@ export function answerWindowMessages<Page extends PageRecord>(
   host: MessageHost<Page>,
   callbacks: WindowCallbacks,
 ): () => void {
-  const routes = [petRoutes, ballRoutes, entryRoutes].flatMap(list => list(host, callbacks))
+  const routes = [petRoutes, ballRoutes, quickChatRoutes].flatMap(list => list(host, callbacks))
   const stops = routes.map(register)
   return () => {
     for (const stop of stops.splice(0)) stop()
@@ -54,7 +54,7 @@ export function answerWindowMessages<Page extends PageRecord>(
   }
 }
 
-/** An entry page navigates, and keeps only its place in the frame tree when it does. */
+/** Quick chat's page navigates. Its top frame then has new ids, and only its place in the frame tree is the same. */
 function isTopFrame(sender: Sender, { surface }: PageRecord) {
   const top = topFrame(sender.contents)
   return surface === 'entry' ? sameUnderlyingFrame(top, sender) : isSameFrame(top, sender)

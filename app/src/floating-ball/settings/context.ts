@@ -6,7 +6,7 @@ import type { ChannelDefaultPet, FloatingBallContext, Overrides } from '../recor
 import { validImportActions } from './import-actions'
 
 const SWITCHES = ['enabled', 'autoHideFullscreen', 'screenshotPrompt']
-/** An offer that names no channel is for this one. */
+/** A default pet that is offered without naming an install channel is for this one. */
 const UNNAMED_OFFER_CHANNEL = 'harbor'
 
 export type SettingsPatch = { [Switch in keyof Overrides]?: boolean }

@@ -32,7 +32,7 @@ function validAction(action: unknown): action is ImportAction {
   )
 }
 
-/** The entry page's address for an action. A new action never continues an earlier conversation. */
+/** The quick-chat page's address for an action. A new action never continues an earlier conversation. */
 export function withSurfaceFlag(address: string, action?: ImportAction): string {
   const url = new URL(address)
   const surface = action?.experienceMode === 'work' ? 'floating_work' : 'floating_qa'

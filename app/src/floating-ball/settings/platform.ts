@@ -1,4 +1,4 @@
-/** Where the floating ball exists. */
+/** The systems on which the floating ball exists. */
 
 export const isFloatingBallSupportedPlatform = (platform: string) =>
   platform === 'win32' || platform === 'darwin'

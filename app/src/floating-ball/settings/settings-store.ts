@@ -125,7 +125,10 @@ export function createFloatingBallSettings(filePath: string) {
   }
 }
 
-/** Undefined when the result would read as the defaults: written, it would cost every account its choices. */
+/**
+ * The changed settings; undefined when they are invalid. The next start would read such a file as the defaults, and every
+ * account would lose its choices.
+ */
 function mutated(settings: FloatingBallSettings, mutator: Mutator) {
   try {
     const copy = structuredClone(settings)

@@ -81,7 +81,7 @@ export function createWindowsLifetimeHost(options: LifetimeHostOptions) {
   let hostGeneration = 0
   let current: HostRecord | undefined
   let creation: Promise<Result<HostBinding>> | undefined
-  /** The window of the creation in flight, until a stop disowns it. */
+  /** The window that is being loaded. A stop clears this, and the window then never becomes the current one. */
   let loading: BrowserWindow | undefined
   let stopping: Promise<void> | undefined
   let isDisposed = false
@@ -235,7 +235,7 @@ function destroy(window: BrowserWindow | undefined) {
   if (window && !window.isDestroyed()) quietly(() => window.destroy())
 }
 
-/** No listener can keep the others, or the one who tells them, from going on. */
+/** A listener that throws keeps neither the other listeners nor the caller from going on. */
 export function createListeners<Event>() {
   const listeners = new Set<(event: Event) => void>()
   return {

@@ -113,7 +113,7 @@ export function createWindowsSensitiveSessionGuard(options: SessionGuardOptions)
       }
     },
 
-    /** The user is evidently at the computer, whatever was noticed before. */
+    /** For something that the user does in the client: somebody is at the computer, whatever Windows has reported before. */
     resumeFromLocalGesture: () => resume('LOCAL_USER', ...blockers),
     pause: (reason = 'PAUSED') => block(reason, 'MANUAL'),
     getState,

@@ -47,7 +47,7 @@ const declareVisitor = lazy(() =>
   ),
 )
 
-/** A handle of 0 is none. */
+/** Window handles are numbers; 0 stands for no window. */
 export function createWindowsDesktop() {
   // The probe runs for days, so the calls share their buffers.
   const word = Buffer.alloc(4)

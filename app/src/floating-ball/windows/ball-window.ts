@@ -36,7 +36,7 @@ export interface BallEvents {
   onClosed(): void
   /** The window has another place or size. */
   onMoved(): void
-  /** Between a change of the displays and the placement that follows it. */
+  /** True from a change of the displays until the windows have been placed anew. */
   areDisplaysChanging(): boolean
 }
 
@@ -141,7 +141,7 @@ export function createBallWindow(
     window.once('ready-to-show', whileCurrent(events.onFirstPaint))
     window.on('move', whileCurrent(followMove))
     page.on('context-menu', whileCurrent(events.onContextMenu))
-    // No release comes from a page that is gone.
+    // A page that has crashed can't report the release of the mouse button.
     page.on('render-process-gone', () => services.stopWindowDrag(window))
     window.once('closed', () => {
       services.stopWindowDrag(window)
@@ -165,7 +165,7 @@ export function createBallWindow(
     try {
       await services.onPositionChanged(stored)
     } catch {
-      // The next move stores it again.
+      // The ball's next move stores its place then.
     }
   }
 

@@ -42,7 +42,7 @@ export function createLocalWindows(services: FloatingServices, records: PageReco
   const isOverFullScreen = new WeakMap<BrowserWindow, boolean>()
 
   return {
-    /** After a change of the user's choice about full screen. */
+    /** To be called when the user may have changed whether the ball hides from full-screen windows. */
     applyWorkspacePolicies: () => records.all().forEach(applyWorkspacePolicy),
 
     /** Holds at most one window of this page. */
@@ -56,7 +56,7 @@ export function createLocalWindows(services: FloatingServices, records: PageReco
       return {
         destroy,
         record: () => record,
-        /** Undefined too when the page has failed: its window would stay empty. */
+        /** The window's record. Undefined without a window, and when its page has failed. */
         working: () => (record?.requiresReload ? undefined : record),
 
         /** Replaces the window with a new, hidden one. */

@@ -140,7 +140,7 @@ export function loadPage(record: FloatingWindowRecord) {
   })
 }
 
-/** A page that is still loading misses it, and asks when it starts. */
+/** A page that is still loading misses the message, and asks for the state once it starts. */
 export function pushToPage<Payload>(
   { page }: FloatingWindowRecord,
   channel: PushChannel<Payload>,

@@ -10,11 +10,11 @@ import { quietly } from '../../lib/quietly'
 import type { CardsSurroundings, CardsWindow } from '../cards/cards-window'
 import { CHANNELS } from '../channels'
 import type { MessageHost, WindowManager } from '../contracts'
-import type { EntryRecord } from '../entry/entry-record'
-import type { EntryServices } from '../entry/entry-window'
-import { createEntryWindows, entryVisibilityState } from '../entry/entry-windows'
-import { imageHandoffAuthorized, prepareImageHandoff } from '../entry/handoff-binding'
 import { answerWindowMessages } from '../messages/window-messages'
+import { imageHandoffAuthorized, prepareImageHandoff } from '../quick-chat/handoff-binding'
+import type { QuickChatRecord } from '../quick-chat/quick-chat-record'
+import type { QuickChatServices } from '../quick-chat/quick-chat-window'
+import { createQuickChatWindows, quickChatVisibility } from '../quick-chat/quick-chat-windows'
 import { refusal } from '../records'
 import { type BallServices, createBallWindow } from './ball-window'
 import { type FloatingServices, isShown } from './floating-window'
@@ -24,10 +24,10 @@ import { createMenuWindow } from './menu-window'
 import { type BallVisibility, createPageRecords, pushToPage } from './page-records'
 import { createPromptWindow } from './prompt-window'
 
-/** Changed metrics arrive in rapid series. */
+/** One change of a display comes as many events in a row. */
 const DISPLAY_DEBOUNCE_MS = 300
 
-export interface FloatingWindowsOptions extends BallServices, EntryServices {
+export interface FloatingWindowsOptions extends BallServices, QuickChatServices {
   handlers: MessageHandlers
   /** Called when a pet is first shown. */
   createCardsWindow(services: FloatingServices, surroundings: CardsSurroundings): CardsWindow
@@ -53,12 +53,12 @@ export function createFloatingBallWindows(options: FloatingWindowsOptions): Wind
     },
     areDisplaysChanging: () => displayTimer !== undefined,
   })
-  const entries = createEntryWindows(options, {
+  const quickChats = createQuickChatWindows(options, {
     records,
     isSuppressed: () => visibility.suppressed,
     visibleBall: () => (isShown(ball.window()) ? ball.placement() : undefined),
   })
-  const pushPetsToWorkEntrySoon = oncePerBurst(pushPetsToWorkEntry)
+  const pushPetsToWorkChatSoon = oncePerBurst(pushPetsToWorkChat)
   let cards: CardsWindow | undefined
   let displayTimer: NodeJS.Timeout | undefined
   /** Set by `start`. */
@@ -73,19 +73,19 @@ export function createFloatingBallWindows(options: FloatingWindowsOptions): Wind
     showPrompt: ({ handle }) => prompt.show(handle, currentDisplay()),
     hidePrompt: prompt.hide,
     getBallNativeWindowHandle: () => ball.window()?.getNativeWindowHandle() ?? null,
-    openEntry: flags => (isDisposed ? refusal('DISABLED') : entries.open(flags)),
-    isEntryOpen: entries.isOpen,
-    hideEntry: entries.hide,
-    endEntriesUntil: entries.endUntil,
-    getEntryWindow: () => entries.current()?.window ?? null,
-    enqueueFiles: batch => entries.current()?.fileDrop.enqueue(batch),
+    openQuickChat: flags => (isDisposed ? refusal('DISABLED') : quickChats.open(flags)),
+    isQuickChatOpen: quickChats.isOpen,
+    hideQuickChat: quickChats.hide,
+    endQuickChatsUntil: quickChats.endUntil,
+    getQuickChatWindow: () => quickChats.current()?.window ?? null,
+    enqueueFiles: batch => quickChats.current()?.fileDrop.enqueue(batch),
     openImageHandoff: (...handoff) =>
-      isDisposed ? refusal('DISABLED') : entries.openImageHandoff(...handoff),
-    clearImageHandoff: entries.clearImageHandoff,
-    revokeImageBinding: entries.revokeImageBinding,
+      isDisposed ? refusal('DISABLED') : quickChats.openImageHandoff(...handoff),
+    clearImageHandoff: quickChats.clearImageHandoff,
+    revokeImageBinding: quickChats.revokeImageBinding,
 
     isPetSender: sender =>
-      sender.contents === entries.work()?.page &&
+      sender.contents === quickChats.work()?.page &&
       sameUnderlyingFrame(sender, topFrame(sender.contents)) &&
       isAllowedUrl(sender.url),
 
@@ -114,7 +114,7 @@ export function createFloatingBallWindows(options: FloatingWindowsOptions): Wind
       if (!suppressed) return revealBall()
       ball.window()?.hide()
       updateCards()
-      entries.hideWithBall()
+      quickChats.hideWithBall()
       menu.destroy()
       prompt.hide()
     },
@@ -127,10 +127,10 @@ export function createFloatingBallWindows(options: FloatingWindowsOptions): Wind
     },
   }
 
-  /** The handlers pass on only an entry window's record where one is needed. */
-  function messageHost(): MessageHost<EntryRecord> {
+  /** Every record is typed as a quick chat's: the handlers that need its further fields serve no other window. */
+  function messageHost(): MessageHost<QuickChatRecord> {
     return {
-      recordOf: page => records.of(page) as EntryRecord | undefined,
+      recordOf: page => records.of(page) as QuickChatRecord | undefined,
       get cards() {
         return cards?.host
       },
@@ -138,10 +138,10 @@ export function createFloatingBallWindows(options: FloatingWindowsOptions): Wind
       destroyMenu: menu.destroy,
       isPromptVisible: prompt.isVisible,
       hidePrompt: prompt.hide,
-      isEntryOpen: entries.isOpen,
-      hideEntry: entries.hide,
-      entryVisibilityState,
-      resizeEntry: ({ resizer }, phase, edge) =>
+      isQuickChatOpen: quickChats.isOpen,
+      hideQuickChat: quickChats.hide,
+      quickChatVisibility,
+      resizeQuickChat: ({ resizer }, phase, edge) =>
         resizer?.handle(phase, edge) ?? refusal('NOT_READY'),
       fileDropOf: record => record.fileDrop,
       imageHandoffAuthorized,
@@ -157,7 +157,7 @@ export function createFloatingBallWindows(options: FloatingWindowsOptions): Wind
     }
   }
 
-  /** A display that is added moves nothing. */
+  /** Places the windows anew when a display has gone or changed. One that is added needs nothing. */
   function watchDisplays(): () => void {
     const placeSoon = () => {
       clearTimeout(displayTimer)
@@ -174,7 +174,7 @@ export function createFloatingBallWindows(options: FloatingWindowsOptions): Wind
   }
 
   function placeWindows() {
-    entries.current()?.constraints.refresh()
+    quickChats.current()?.constraints.refresh()
     ball.place()
   }
 
@@ -202,12 +202,12 @@ export function createFloatingBallWindows(options: FloatingWindowsOptions): Wind
     ball.updateHitTest()
     for (const record of records.all())
       if (record.surface !== 'cards') pushToPage(record, CHANNELS.STATE_CHANGED, state)
-    if (state.pets) pushPetsToWorkEntrySoon()
+    if (state.pets) pushPetsToWorkChatSoon()
     updateCards()
   }
 
-  function pushPetsToWorkEntry() {
-    const record = entries.work()
+  function pushPetsToWorkChat() {
+    const record = quickChats.work()
     const pets = record && options.getPetState()
     if (!pets) return
     pushToPage(record, CHANGED, withoutPictures(pets))
@@ -224,7 +224,7 @@ export function createFloatingBallWindows(options: FloatingWindowsOptions): Wind
   }
 
   function destroyWindows(kept?: Parameters<WindowManager['destroyWindows']>[0]) {
-    entries.destroyAll(kept)
+    quickChats.destroyAll(kept)
     destroyBallWindows()
   }
 }

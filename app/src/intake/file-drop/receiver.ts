@@ -36,7 +36,7 @@ export function installDesktopFileDropPageBridge({
 }: FileDropReceiverOptions) {
   const waiting: Batch[] = []
   const pendingIds = new Set<string>()
-  /** Each with the error that its acknowledgement carried. */
+  /** The batches that were handed to the page, each with the error that its acknowledgement carried. */
   const delivered = new Map<string, string | undefined>()
   let drains = Promise.resolve()
   let isRetryArmed = false

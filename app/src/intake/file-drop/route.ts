@@ -1,4 +1,4 @@
-/** Takes an accepted drop to the small chat window when the cloud configuration says so, else to the main window. */
+/** Takes an accepted drop to quick chat when the cloud configuration says so, else to the main window. */
 import type { QuickIssue } from '../../floating-ball/records'
 import type { AcceptedFileDrop } from './channels'
 

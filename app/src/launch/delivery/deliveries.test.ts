@@ -115,7 +115,7 @@ test('only the oldest goes out, every 500 ms, and the next one at once after its
   expect(vi.getTimerCount()).toBe(0)
 })
 
-test('an entry for the small window holds back those behind it, and only that window may acknowledge it', () => {
+test('a delivery for quick chat holds back those behind it, and only that window may acknowledge it', () => {
   const { deliveries, openWindow, attach } = setUp()
   const main = openWindow()
   attach('small', {}, 'small')

@@ -14,7 +14,7 @@ const PROVISIONAL_LIMIT_MS = 90_000
 /** A delivery is given up when the page's process has crashed this often while the page was taking it. */
 const MAX_CRASHES = 2
 
-/** The main window, or the floating ball's small chat window. */
+/** The main window, or quick chat. */
 export type Target = 'main' | 'small'
 
 export interface WindowQueuePolicy<Content> {

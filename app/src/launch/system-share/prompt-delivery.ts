@@ -1,7 +1,7 @@
-/** Puts the prompt of a share's entry in front of what was shared. Shares that arrive together cause one request for the prompts. */
+/** Puts the chosen menu item's prompt in front of what was shared. Shares that arrive together ask for the prompts once. */
 import { MAX_PENDING_SHARE_OPENS } from '../delivery/queues'
 import { MAX_FILE_ATTACH_PATHS } from '../file-attach/payload'
-import { fitsInputBox, getSharePrompt } from './share-entries'
+import { fitsInputBox, getSharePrompt } from './share-menu'
 import type { Share, SystemShareIntent, SystemShareResult } from './system-share-intent'
 
 type Prompts = Partial<Record<Share['entry'], string>>

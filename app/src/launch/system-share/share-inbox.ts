@@ -7,18 +7,22 @@ import os from 'node:os'
 import path from 'node:path'
 import { codedError, publicErrorCode } from '../../lib/coded-error'
 import { normalizeWechatZipChatFilenameOnDisk } from '../chat-export/rename-on-disk'
-import type { ShareEntry } from './share-entries'
+import type { ShareMenuItem } from './share-menu'
 
 export const SHARE_FOLDER_NAME = /^[\da-f]{8}-[\da-f]{4}-4[\da-f]{3}-[89ab][\da-f]{3}-[\da-f]{12}$/
 /** The page's limit for an attachment. */
 const MAX_SHARE_ZIP_BYTES = 4 * 1024 ** 3
-/** Of an archive with entries, an empty one and a spanned one. */
+/** The first bytes of a ZIP archive with files, of an empty one, and of one that is split into parts. */
 const ZIP_SIGNATURES = ['504b0304', '504b0506', '504b0708']
 const SIGNATURE_BYTES = 4
 const INVALID_SHARE_FILE = 'INVALID_SHARE_FILE'
 
 /** Returns the archive's path. Throws INVALID_SHARE_ID, INVALID_SHARE_FILE or SHARE_FILE_UNAVAILABLE. */
-export function resolveShareZip(id: string, entry: ShareEntry, inboxRoot = inboxOf(entry)): string {
+export function resolveShareZip(
+  id: string,
+  item: ShareMenuItem,
+  inboxRoot = inboxOf(item),
+): string {
   if (!SHARE_FOLDER_NAME.test(id)) throw codedError('INVALID_SHARE_ID')
   let archive: string
   try {
@@ -35,7 +39,7 @@ export function resolveShareZip(id: string, entry: ShareEntry, inboxRoot = inbox
   return archive
 }
 
-function inboxOf({ bundleId }: ShareEntry): string {
+function inboxOf({ bundleId }: ShareMenuItem): string {
   const container = path.join(os.homedir(), 'Library', 'Containers', bundleId, 'Data')
   return path.join(container, 'Library', 'Application Support', 'OrvodeskShare', 'inbox')
 }

@@ -9,8 +9,8 @@ import {
 } from '../file-attach/payload'
 import { type Intent, readIntent, readPayloadOption } from '../intent'
 import { LAUNCH_INTENTS, OPTIONS } from '../options'
-import { fitsInputBox, getShareEntry, REFUSED_CHARACTER, type ShareEntry } from './share-entries'
 import { resolveShareZip } from './share-inbox'
+import { fitsInputBox, getShareMenuItem, REFUSED_CHARACTER, type ShareMenuItem } from './share-menu'
 
 const MAX_SYSTEM_SHARE_URL_LENGTH = 32 * 1024
 const LINK_START = /^orvodesk:\/\/router\/system-share(?![^?#])/i
@@ -24,9 +24,10 @@ const PAYLOAD_FIELDS = ['paths', 'query', 'actionKey', 'autoSend']
 
 /** The user did share, but what was shared cannot be read. */
 type FailedShare = { failed: true }
-export type Share = { failed?: never; entry: ShareEntry['key']; payload: FileAttachPayload }
+/** `entry` names the item of the share menu that the user chose, as links and arguments do. */
+export type Share = { failed?: never; entry: ShareMenuItem['key']; payload: FileAttachPayload }
 export type SystemShareIntent = Intent<Share | FailedShare>
-/** A share once its entry's prompt has been put in. */
+/** A share with the prompt of its menu item in front. */
 export type SystemShareResult = Intent<Omit<Share, 'entry'> | FailedShare>
 
 export function parseSystemShareLaunchIntent(
@@ -53,10 +54,10 @@ export function parseSystemShareUrl(
     }
     const [key, another] = query.getAll('entry')
     if (another !== undefined) throw codedError('INVALID_SHARE_ENTRY')
-    const entry = getShareEntry(key)
+    const item = getShareMenuItem(key)
     return query.get('v') === '2'
-      ? readFileShare(entry, query.get('id')!, inboxRoot)
-      : readTextShare(entry, query.get('text')!.trim())
+      ? readFileShare(item, query.get('id')!, inboxRoot)
+      : readTextShare(item, query.get('text')!.trim())
   })
 }
 
@@ -86,22 +87,22 @@ function hasKeysOfVersion(query: URLSearchParams): boolean {
   )
 }
 
-function readFileShare(entry: ShareEntry, id: string, inboxRoot?: string): Share | FailedShare {
+function readFileShare(item: ShareMenuItem, id: string, inboxRoot?: string): Share | FailedShare {
   try {
-    return draft(entry, [resolveShareZip(id, entry, inboxRoot)], '')
+    return draft(item, [resolveShareZip(id, item, inboxRoot)], '')
   } catch (error) {
     if (publicErrorCode(error, '') === 'INVALID_SHARE_ID') throw error
     return { failed: true }
   }
 }
 
-function readTextShare(entry: ShareEntry, text: string): Share {
+function readTextShare(item: ShareMenuItem, text: string): Share {
   if (!text || REFUSED_CHARACTER.test(text)) throw codedError('INVALID_TEXT')
   if (!fitsInputBox(text)) throw codedError('TEXT_TOO_LARGE')
-  return draft(entry, [], text)
+  return draft(item, [], text)
 }
 
-function draft({ key }: ShareEntry, paths: string[], query: string): Share {
+function draft({ key }: ShareMenuItem, paths: string[], query: string): Share {
   const payload = { paths, actionKey: DIRECT_FILE_ATTACH_ACTION_KEY, query, autoSend: false }
   return { entry: key, payload }
 }
@@ -113,7 +114,7 @@ function readWindowsShare(argv: readonly string[]): Share {
     throw codedError('INVALID_SYSTEM_SHARE_ARGUMENTS')
   const [key, another] = optionValues(argv, OPTIONS.systemShareEntry)
   if (!key || another) throw codedError('INVALID_SHARE_ENTRY')
-  const entry = getShareEntry(key).key
+  const entry = getShareMenuItem(key).key
 
   const value = readPayloadOption(argv, OPTIONS.systemSharePayload)
   const payload = normalizePayload(value)

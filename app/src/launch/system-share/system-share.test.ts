@@ -4,7 +4,7 @@ import { expect, test, vi } from 'vitest'
 import { scratchFolder } from '../../lib/scratch-folder.fixture'
 import { buildZip } from '../../lib/zip.fixture'
 import { createSystemSharePromptDelivery, type PromptDeliveryOptions } from './prompt-delivery'
-import { SHARE_ENTRIES } from './share-entries'
+import { SHARE_MENU } from './share-menu'
 import {
   parseSystemShareLaunchIntent,
   parseSystemShareUrl,
@@ -144,7 +144,7 @@ test.each([
 ])('the built-in prompt serves when that of the cloud %s', async (_, resolvePrompts) => {
   const { step, handedOn } = startPromptStep({ resolvePrompts })
   step.accept(share(), '')
-  expect(await handedOn()).toEqual([`${SHARE_ENTRIES[0].prompt}\n\na`])
+  expect(await handedOn()).toEqual([`${SHARE_MENU[0].prompt}\n\na`])
 })
 
 test.each([

@@ -3,8 +3,8 @@ import { randomUUID } from 'node:crypto'
 import fs from 'node:fs/promises'
 import path from 'node:path'
 import { codedError, publicErrorCode } from '../../lib/coded-error'
-import { fitsInputBox } from './share-entries'
 import { SHARE_FOLDER_NAME } from './share-inbox'
+import { fitsInputBox } from './share-menu'
 
 const FILE_NAME = '微信转发文字.txt'
 const KEPT_MS = 7 * 24 * 60 * 60 * 1000

@@ -1,5 +1,5 @@
 /**
- * The client's own notification card, shown on Windows in place of the system's notification: one small window above
+ * The client's own notification card, shown on Windows in place of the system's notification: a window above
  * everything at the bottom right of the primary display. It never takes the focus.
  */
 import path from 'node:path'

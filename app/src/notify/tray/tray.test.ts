@@ -68,8 +68,8 @@ test('the menu always shows how things are now', async () => {
 
   tasks = ['R&D', '', '字'.repeat(21), 'd', 'e', 'f'].map(title => task(title))
   refreshMenu()
-  const entries = ['R&&D', '未命名任务', `${'字'.repeat(20)}…`, 'd']
-  expect(labels().slice(2, 8)).toEqual(['separator', ...entries, '允许电脑操作'])
+  const items = ['R&&D', '未命名任务', `${'字'.repeat(20)}…`, 'd']
+  expect(labels().slice(2, 8)).toEqual(['separator', ...items, '允许电脑操作'])
 })
 
 test('what fails to answer never costs the menu', () => {
@@ -84,7 +84,7 @@ test('what fails to answer never costs the menu', () => {
   expect(loggedIn.labels()).toContain('暂无最近任务')
 })
 
-test('each entry is reported and brings the window forward first', () => {
+test('each item is reported and brings the window forward first', () => {
   const { choose } = openTray({
     isLoggedIn: () => true,
     getRecentTasks: () => [task('Report', 'orvo:12')],

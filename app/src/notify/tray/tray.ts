@@ -17,24 +17,24 @@ export interface TrayProductEvent {
   conversation_id?: string
 }
 
-interface TrayEntries {
+interface TrayItems {
   getRecentTasks?: () => readonly RecentTask[]
   isLoggedIn?: () => boolean
   onNewTask?: () => void
   onShowWindow?: () => void
   onOpenTask?: (task: RecentTask) => void
-  /** Without it the menu has no entry for computer use. */
+  /** Without it the menu has no item for computer use. */
   onComputerUseToggle?: () => unknown
   isComputerUsePaused?: () => boolean
   reportProductEvent?: (event: TrayProductEvent) => void
   log?: (line: string) => void
 }
 
-export interface AppTrayOptions extends TrayEntries {
+export interface AppTrayOptions extends TrayItems {
   electron: Pick<typeof import('electron'), 'Menu' | 'Tray' | 'nativeImage'>
   /** The window to show; opens one when there is none. */
   getWindow: () => BrowserWindow | null
-  /** Opens none: a quit only hides what is there. */
+  /** The window that is there, if any. A quit hides it, and must not open one for that. */
   getCurrentWindow: () => BrowserWindow | null
   focusWindow: (window: BrowserWindow | null) => void
   onShow?: () => void
@@ -58,7 +58,7 @@ export function createAppTray({
   iconPath,
   platform = process.platform,
   log = console.log,
-  ...entries
+  ...items
 }: AppTrayOptions) {
   if (typeof getWindow !== 'function') throw new TypeError('getWindow must be a function')
   if (typeof onQuit !== 'function') throw new TypeError('onQuit must be a function')
@@ -96,14 +96,14 @@ export function createAppTray({
   }
 
   function buildMenu(): Menu {
-    const onComputerUseToggle = entries.onComputerUseToggle && toggleComputerUse
-    return buildTrayMenu({ ...entries, Menu, showWindow, quit, onComputerUseToggle, log })
+    const onComputerUseToggle = items.onComputerUseToggle && toggleComputerUse
+    return buildTrayMenu({ ...items, Menu, showWindow, quit, onComputerUseToggle, log })
   }
 
   function openFromIcon(gesture: 'click' | 'double-click') {
     log(`[tray] action=${gesture}-show-window`)
     showWindow()
-    entries.onShowWindow?.()
+    items.onShowWindow?.()
   }
 
   function showWindow() {
@@ -118,7 +118,7 @@ export function createAppTray({
 
   async function toggleComputerUse() {
     try {
-      await entries.onComputerUseToggle?.()
+      await items.onComputerUseToggle?.()
     } catch {
       console.error('[computer-use] CUA_PAUSE_FAILED')
     }
@@ -126,13 +126,13 @@ export function createAppTray({
   }
 }
 
-export interface TrayMenuOptions extends TrayEntries {
+export interface TrayMenuOptions extends TrayItems {
   Menu: Pick<typeof Menu, 'buildFromTemplate'>
   showWindow: () => void
   quit: () => void
 }
 
-/** A menu of how things are now. An entry whose source fails is left out, never the whole menu. */
+/** A menu of how things are now. An item whose source fails is left out, never the whole menu. */
 export function buildTrayMenu({
   Menu,
   showWindow,
@@ -169,8 +169,8 @@ export function buildTrayMenu({
         onNewTask?.()
       },
     },
-    ...(loggedIn ? [{ type: 'separator' as const }, ...taskEntries()] : []),
-    ...(onComputerUseToggle ? [computerUseEntry(onComputerUseToggle)] : []),
+    ...(loggedIn ? [{ type: 'separator' as const }, ...taskItems()] : []),
+    ...(onComputerUseToggle ? [computerUseItem(onComputerUseToggle)] : []),
     { type: 'separator' },
     {
       label: '退出',
@@ -183,7 +183,7 @@ export function buildTrayMenu({
   log(`[tray] menu rebuilt loggedIn=${loggedIn} recentCount=${tasks.length}`)
   return menu
 
-  function taskEntries(): MenuItemConstructorOptions[] {
+  function taskItems(): MenuItemConstructorOptions[] {
     if (tasks.length === 0) return [{ label: '暂无最近任务', enabled: false }]
     return tasks.map(task => {
       const title = truncateTitle(task.title)
@@ -199,7 +199,7 @@ export function buildTrayMenu({
     })
   }
 
-  function computerUseEntry(toggle: () => unknown): MenuItemConstructorOptions {
+  function computerUseItem(toggle: () => unknown): MenuItemConstructorOptions {
     const isPaused = attempt(isComputerUsePaused, false)
     return { label: isPaused ? '允许电脑操作' : '暂停电脑操作并接管', click: () => toggle() }
   }

@@ -45,7 +45,7 @@ test.each<[Partial<ContextMenuParams>, string]>([
   expect(shown.join(' ')).toBe(expected)
 })
 
-test('the entries act on what was clicked', () => {
+test('the items act on what was clicked', () => {
   const { click, page, writeText } = rightClick({ linkURL: 'https://a.test/' })
   click('复制链接地址')
   expect(writeText).toHaveBeenCalledWith('https://a.test/')

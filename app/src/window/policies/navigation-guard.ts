@@ -22,7 +22,7 @@ export interface NavigationGuardOptions {
 }
 
 export function registerNavigationGuard(window: BrowserWindow, options: NavigationGuardOptions) {
-  // It also comes for the main frame, before the event that is the main frame's alone.
+  // Electron sends this event for the main frame too, and before `will-navigate`.
   window.webContents.on('will-frame-navigate', navigation => {
     if (!mayNavigate(navigation, options)) navigation.preventDefault()
   })

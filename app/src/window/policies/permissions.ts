@@ -3,12 +3,12 @@ import type { Session, WebContents } from 'electron'
 import { topFrame } from '../../lib/frames'
 import { isLocalPreviewRequestUrl } from '../../local-preview/preview-urls'
 
-/** They reach no private device, so that videos of other hosts may fill the screen too. */
+/** Every page may use these, such as a video of another host that fills the screen: they reach no private device. */
 const GRANTED_UI_PERMISSIONS = ['fullscreen', 'pointerLock']
 
 export interface PermissionOptions {
   isAllowedUrl: (url: string | undefined) => boolean
-  /** Only where the system keeps its own list of programs that may listen. */
+  /** Only on macOS, which keeps its own list of programs that may listen. */
   askForMicrophone?: () => Promise<unknown>
 }
 

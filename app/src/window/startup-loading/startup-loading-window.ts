@@ -1,4 +1,4 @@
-/** The small window that shows the progress while a first start prepares its resources. */
+/** The loading card: a window that shows the progress while a first start prepares its resources. */
 import path from 'node:path'
 import type { BrowserWindow, BrowserWindowConstructorOptions } from 'electron'
 import type { ResolvePath } from '../../foundation/application'

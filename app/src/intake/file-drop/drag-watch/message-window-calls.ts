@@ -102,7 +102,7 @@ export function createMessageWindow(
       if (!lpData || !cbData || cbData > MAX_COPYDATA_BYTES) return 0
       return Number(onCopyData(Number(dwData), koffi.decode(lpData, 'uint8_t', cbData)))
     } catch {
-      return 0 // nothing may travel back into Windows
+      return 0 // no exception may reach Windows
     }
   }
 }

@@ -88,7 +88,7 @@ export function createFileDropReceiverController(options: ReceiverOptions) {
     log('receiver visible')
   }
 
-  /** With a drag's name, its end; without one the card goes and the drag may go on. */
+  /** Hides the card. With a drag's name that drag has ended; without one it may go on. */
   function hide(dragSession?: string) {
     if (dragSession && dragSession !== activeDragSession)
       return log(`receiver ignore stale end session=${dragSession}`)
@@ -101,7 +101,7 @@ export function createFileDropReceiverController(options: ReceiverOptions) {
     card?.fadeOut()
   }
 
-  /** The window is not raised again, which would cover the system's drag image. */
+  /** Doesn't raise the window again: it would cover the picture of the dragged files. */
   function expand() {
     if (!showing || showing.isExpanded) return
     showing.isExpanded = true

@@ -1,5 +1,5 @@
 /** What the steps of the controller share: its state, and the questions that each of them asks of it. */
-import type { EntryDescriptor, HandoffCallbacks } from '../../../floating-ball/contracts'
+import type { HandoffCallbacks, WorkPage } from '../../../floating-ball/contracts'
 import type { FloatingWorkHost } from '../../../floating-ball/controller/work-host'
 import type { FloatingBallViewState } from '../../../floating-ball/records'
 import type { SerialQueue } from '../../../lib/serial-queue'
@@ -33,12 +33,12 @@ export interface AcceptedRequestRecord {
   requestId: string
   context: ImageHandoffContext
   originalCreatedAt: number
-  /** Ends when the page has been given its context. */
+  /** What the request waits for. */
   awaiting?: 'context' | 'login'
   resumeFromLogin?: boolean
-  /** The entry that the request belongs to; none until the host is first usable. */
+  /** The key of the workspace page that the request belongs to; none until a page could first take it. */
   bindingKey?: string
-  /** The entry with which its window was opened. */
+  /** The key of the workspace page on whose address the window was opened. */
   entryKey?: string
   /** The login cookies under which a request was accepted before the page had a context; else empty. */
   authFingerprint: string
@@ -75,7 +75,8 @@ export function pendingOf({ acceptedRequests, active }: Handoff): AcceptedReques
   return [...acceptedRequests.values()].filter(record => record !== active)
 }
 
-export function resolveEntry({ entryBinding }: Handoff): EntryDescriptor | undefined {
+/** The workspace page whose account the handoffs belong to, for as long as its frame lives. */
+export function resolveEntry({ entryBinding }: Handoff): WorkPage | undefined {
   try {
     const url = entryBinding?.getUrl()
     if (entryBinding && url) return { key: entryBinding.key, url, isValid: entryBinding.isValid }

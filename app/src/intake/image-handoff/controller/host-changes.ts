@@ -15,7 +15,7 @@ import {
 import { failActiveAndAdvance, flushPending } from './opening'
 import { markAwaitingLogin } from './waits'
 
-/** What is left out stays as it is. A context is only ever established here, never cleared. */
+/** A field that is left out changes nothing. An update can establish a context; only `clearHostContext` clears it. */
 export interface HostUpdate {
   hostState?: Handoff['hostState']
   contextEstablished?: boolean
@@ -42,7 +42,7 @@ export function updateHost(handoff: Handoff, update: HostUpdate) {
   })
 }
 
-/** A request accepted before any context belongs to no entry, and outlives this. */
+/** Fails the requests of the present workspace page. One that came before any context belongs to no page, and stays. */
 export async function clearHostContext(handoff: Handoff) {
   if (handoff.contextEstablished || handoff.entryBinding) handoff.identityRevision++
   await handoff.queue.run(async () => {
@@ -68,7 +68,7 @@ export async function refreshAuthState(handoff: Handoff) {
   return { ok: true, value: auth.state }
 }
 
-/** SOURCE_GONE: the window serves another purpose now, and no request of the same entry may take it back. */
+/** After SOURCE_GONE the window serves another purpose: no request of the same workspace page may take it back. */
 export function onContextInvalidated(handoff: Handoff, requestId: string, reason: string) {
   const { active, queue } = handoff
   if (reason !== 'SOURCE_GONE' || active?.requestId !== requestId)
@@ -83,7 +83,7 @@ export function onContextInvalidated(handoff: Handoff, requestId: string, reason
 async function followHost(handoff: Handoff) {
   const entry = resolveEntry(handoff)
   if (isHostUsable(handoff)) {
-    // From now on they are this account's, and another entry can't take them over.
+    // From now on the waiting requests belong to this account's page, and no other page can take them over.
     for (const record of pendingOf(handoff)) record.bindingKey ??= entry?.key
     return flushPending(handoff)
   }

@@ -142,7 +142,7 @@ export function createImageHandoffStore({ tempDir = os.tmpdir(), now = Date.now 
     }
   }
 
-  /** The login mark outlasts a wait for the context: it decides which reissue follows. */
+  /** Having waited for a login, a request keeps that mark while it waits for the context: `reissueAfterLogin` needs it. */
   async function enterWait(
     id: string,
     stage: 'awaiting_login' | 'awaiting_context',

@@ -1,6 +1,0 @@
-/** The bridge script of the quick-answer window, which only ever navigates to trusted hosts. */
-import { offerVoiceCapture } from '../../../desktop-voice/page/voice-offers.preload'
-import { offerEntryBridge } from './entry-bridge.preload'
-
-offerEntryBridge()
-if (process.platform === 'win32') offerVoiceCapture()

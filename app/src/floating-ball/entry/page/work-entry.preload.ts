@@ -1,6 +1,0 @@
-/** The bridge script of the work window: all that the main window's page gets, and the quick-chat window's own object. */
-import '../../../preload/main-window.preload'
-import { isTrustedDocument } from '../../../bridge/trusted-hosts'
-import { offerEntryBridge } from './entry-bridge.preload'
-
-if (isTrustedDocument(window)) offerEntryBridge()

@@ -1,0 +1,279 @@
+/**
+ * The quick-chat windows: one for each surface, of which one is current. A window is hidden and never closed, so that
+ * the tasks in its page go on and it opens again at once.
+ */
+import type { BrowserWindow } from 'electron'
+import { isAllowedUrl } from '../../bridge/trusted-hosts'
+import { quietly } from '../../lib/quietly'
+import { CHANNELS } from '../channels'
+import type { HandoffCallbacks, HandoffContext, OpenQuickChatFlags, WorkPage } from '../contracts'
+import {
+  type LaunchContext,
+  OK,
+  type QuickChatSurface,
+  type QuickChatVisibility,
+  type Result,
+  refusal,
+} from '../records'
+import { isAnonymousWorkUrl } from '../settings/anonymous-work'
+import { isShown } from '../windows/floating-window'
+import { type BallPlacement, cappedTo, doOverlap } from '../windows/geometry'
+import { loadPage, type PageRecords, pushToPage } from '../windows/page-records'
+import { bindImageHandoff, invalidateImageHandoff, isValidHandoff } from './handoff-binding'
+import { createQuickChatFade } from './quick-chat-fade'
+import { quickChatFrame } from './quick-chat-frame'
+import { boundsBesideBall } from './quick-chat-geometry'
+import type { QuickChatRecord } from './quick-chat-record'
+import { createQuickChatWindow, type QuickChatServices } from './quick-chat-window'
+import {
+  isExpectedImageInPageNavigation,
+  originOf,
+  surfaceOf,
+  withWorkSurfaceFlag,
+} from './surface-address'
+
+/** Why the window is open: what its page is told of that, and whether it stays when the ball is suppressed. */
+const PRESENTATIONS = [
+  { name: 'image-handoff', flag: 'fromImageHandoff', source: 'image_viewer', outlastsBall: true },
+  { name: 'file-drop', flag: 'fromFileDrop', source: 'file_drop', outlastsBall: true },
+  { name: 'screenshot', flag: 'fromScreenshot', source: 'screenshot', outlastsBall: false },
+  { name: 'shortcut', flag: 'fromShortcut', source: 'shortcut', outlastsBall: true },
+  { name: 'client-launch', flag: 'fromClientLaunch', source: 'unknown', outlastsBall: true },
+] as const
+const STANDARD = { name: 'standard', source: 'floating_ball', outlastsBall: false } as const
+type Presentation = (typeof PRESENTATIONS)[number] | typeof STANDARD
+
+export interface QuickChatSurroundings {
+  records: PageRecords
+  isSuppressed(): boolean
+  visibleBall(): BallPlacement | undefined
+}
+
+export function createQuickChatWindows(
+  services: QuickChatServices,
+  { records, isSuppressed, visibleBall }: QuickChatSurroundings,
+) {
+  const { electron, platform } = services
+  const frame = quickChatFrame(platform, services.osRelease)
+  const fade = createQuickChatFade({
+    platform,
+    hasSystemFrame: frame.style === 'native',
+    prefersReducedMotion: () =>
+      electron.systemPreferences.getAnimationSettings().prefersReducedMotion,
+  })
+  const quickChats = new Map<QuickChatSurface, QuickChatRecord>()
+  let current: QuickChatRecord | undefined
+  let presentation: Presentation | undefined
+
+  return {
+    open,
+    hide,
+    current: () => current,
+    work: () => quickChats.get('floating_work'),
+    /** Also while its page is still loading. */
+    isOpen: () => !!current && !!presentation,
+
+    hideWithBall() {
+      if (!presentation?.outlastsBall) hide()
+    },
+
+    openImageHandoff(
+      context: HandoffContext,
+      workPage: WorkPage,
+      callbacks: HandoffCallbacks,
+    ): Result<string> {
+      if (!isValidHandoff(context, workPage, callbacks)) return refusal('UNAVAILABLE')
+      const opened = open({ fromImageHandoff: true, workPage })
+      if (!opened.ok) return opened
+      if (!current) return refusal('UNAVAILABLE')
+      bindImageHandoff(current, context, workPage, callbacks)
+      return { ok: true, value: context.requestId }
+    },
+
+    clearImageHandoff(requestId: string, { collapse = false, reason = '' } = {}): boolean {
+      const record = [...quickChats.values()].find(
+        ({ imageOwner }) => imageOwner && imageOwner.requestId === requestId,
+      )
+      if (!record) return false
+      if (record.imageHandoff?.context.requestId === requestId)
+        invalidateImageHandoff(record, reason || 'COMPLETED', {
+          notify: false,
+          notifyWeb: !!reason,
+        })
+      if (collapse && record === current) hide()
+      return true
+    },
+
+    revokeImageBinding(bindingKey: string): boolean {
+      const record = [...quickChats.values()].find(
+        ({ imageOwner }) => bindingKey && imageOwner?.bindingKey === bindingKey,
+      )
+      if (record) destroy(record)
+      return !!record
+    },
+
+    endUntil(time: number) {
+      for (const record of [...quickChats.values()]) if (record.openedAt <= time) destroy(record)
+    },
+
+    /** The flags spare a work chat that belongs to no account. */
+    destroyAll({ preserveAnonymousWork = false, preserveCompletedBootstrap = false } = {}) {
+      const work = quickChats.get('floating_work')
+      const isAnonymous =
+        work &&
+        (isAnonymousWorkUrl(work.url) || (preserveCompletedBootstrap && work.anonymousBootstrap))
+      const kept = preserveAnonymousWork && isAnonymous ? work : undefined
+      for (const record of [...quickChats.values()]) if (record !== kept) destroy(record)
+      current = kept
+      // Files that it has not taken yet were dropped for the last account.
+      kept?.fileDrop.dispose()
+      kept?.fileDrop.attachWindow(kept.window)
+    },
+  }
+
+  function open(flags: OpenQuickChatFlags = {}): Result {
+    const wanted = PRESENTATIONS.find(({ flag }) => flags[flag]) ?? STANDARD
+    if (wanted === STANDARD && isSuppressed()) return refusal('DISABLED')
+    const baseUrl = flags.workPage?.url ?? services.quickChatUrl()
+    if (!baseUrl) return refusal('UNAVAILABLE')
+    const url =
+      flags.workPage || flags.surfaceOverride === 'work' ? withWorkSurfaceFlag(baseUrl) : baseUrl
+
+    const existing = quickChats.get(surfaceOf(url))
+    if (existing && !canReuse(existing, url, flags.workPage)) destroy(existing)
+    const reused = quickChats.get(surfaceOf(url))
+    if (current !== reused) hide()
+    current = reused
+    if (!reused && !isAllowedUrl(url)) return refusal('UNAVAILABLE')
+    presentation = wanted
+    if (reused) reuse(reused, wanted, flags)
+    else create(url, wanted, flags)
+    return OK
+  }
+
+  function create(
+    url: string,
+    { source }: Presentation,
+    { launchContextOverride }: OpenQuickChatFlags,
+  ) {
+    const record = createQuickChatWindow(services, {
+      url,
+      frame,
+      records,
+      ball: visibleBall(),
+      onReady: ready => ready === current && show(),
+      onFailed: failed => failed === current && hide(),
+    })
+    quickChats.set(record.quickChatSurface, record)
+    current = record
+    record.entrySource = source
+    if (launchContextOverride) setLaunchContext(record, launchContextOverride)
+    record.window.once('closed', () => forget(record))
+    quietly(() => services.onEntryWindowCreated?.(record.window, record.quickChatSurface))
+    loadPage(record)
+  }
+
+  function reuse(record: QuickChatRecord, { source }: Presentation, flags: OpenQuickChatFlags) {
+    if (!record.window.isVisible()) {
+      record.entrySource = source
+      keepClearOfBall(record.window)
+    }
+    record.constraints.refresh()
+    show()
+    if (flags.fromImageHandoff) return
+    const context = flags.launchContextOverride ?? { ...services.onGetLaunchContext() }
+    // A plain shortcut only brings the page back. Told of its last screenshot again, it would handle that twice.
+    const isNews =
+      flags.launchContextOverride || !flags.fromShortcut || context.action || record.imageHandoff
+    if (!isNews) return
+    invalidateImageHandoff(record, 'SOURCE_GONE', { releaseOwner: true })
+    setLaunchContext(record, context)
+    pushToPage(record, CHANNELS.ENTRY_CONTEXT_CHANGED, context)
+  }
+
+  /** The user may have put the ball, or a pet, where the hidden chat lies, or on another display. */
+  function keepClearOfBall(window: BrowserWindow) {
+    const ball = visibleBall()
+    if (!ball) return
+    const bounds = window.getBounds()
+    const isElsewhere = electron.screen.getDisplayMatching(bounds).id !== ball.display.id
+    if (!isElsewhere && !doOverlap(bounds, ball.bounds)) return
+    const size = cappedTo(ball.display.workArea, bounds)
+    window.setBounds(boundsBesideBall(ball.bounds, ball.position, ball.display, size, frame.insets))
+  }
+
+  function show() {
+    if (!current?.isReady || current.requiresReload || !presentation) return
+    if (presentation === STANDARD && isSuppressed()) return
+    const { window } = current
+    const wasHidden = !window.isVisible()
+    if (wasHidden) fade.start(window)
+    window.show()
+    if (wasHidden && window.isVisible()) {
+      pushVisibility(current, true)
+      if (presentation?.name === 'file-drop')
+        services.reportProductEvent({ page: 'drag_process_pop', action: 'show' })
+    }
+    window.focus()
+  }
+
+  /** Only the current window can be visible. */
+  function hide() {
+    presentation = undefined
+    if (current && isShown(current.window)) {
+      current.resizer?.stop()
+      current.window.hide()
+      pushVisibility(current, false)
+    }
+    fade.stop()
+  }
+
+  function destroy(record: QuickChatRecord) {
+    forget(record)
+    record.window.destroy()
+  }
+
+  function forget(record: QuickChatRecord) {
+    if (quickChats.get(record.quickChatSurface) === record)
+      quickChats.delete(record.quickChatSurface)
+    if (current !== record) return
+    current = presentation = undefined
+    fade.stop()
+  }
+}
+
+export function quickChatVisibility({
+  window,
+  url,
+  entrySource,
+}: QuickChatRecord): QuickChatVisibility {
+  return { visible: isShown(window), surface: surfaceOf(url), entrySource }
+}
+
+function pushVisibility(record: QuickChatRecord, visible: boolean) {
+  pushToPage(record, CHANNELS.ENTRY_VISIBILITY_CHANGED, {
+    ...quickChatVisibility(record),
+    visible,
+  })
+}
+
+/** Another path or query needs no new window: a message tells the page what it was opened for. */
+function canReuse(record: QuickChatRecord, url: string, workPage: WorkPage | undefined): boolean {
+  if (record.requiresReload) return false
+  if (workPage) {
+    const isOwnedByAnother = record.imageOwner && record.imageOwner.bindingKey !== workPage.key
+    return !isOwnedByAnother && isExpectedImageInPageNavigation(url, record.url)
+  }
+  // The anonymous work page signs the user in and moves to their device by itself, with the draft that they typed.
+  const isBootstrap =
+    record.quickChatSurface === 'floating_work' &&
+    (isAnonymousWorkUrl(record.url) || (record.anonymousBootstrap && isAnonymousWorkUrl(url)))
+  return isBootstrap || originOf(record.url) === originOf(url)
+}
+
+/** A voice request stays in charge of the page until something else is asked of it. */
+function setLaunchContext(record: QuickChatRecord, context: LaunchContext) {
+  record.launchContext = context
+  if (context.type === 'voice') record.voiceRequestId = context.voiceRequestId ?? null
+  else if (context.type !== 'open' || context.action?.query?.trim()) record.voiceRequestId = null
+}
