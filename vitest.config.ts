@@ -20,6 +20,8 @@ const GROUPS = {
   windows: { workers: cores / 4, has: (file: string) => file.endsWith('.windows.test.ts') },
 }
 
+const RUN_THE_BUILD = ['client', 'windows']
+
 const files = fs
   .globSync(
     '{app,devshell,lattice,native,office-runtime,sandbox,scripts,tests}/**/*.test.{ts,tsx}',
@@ -43,6 +45,7 @@ export default defineConfig({
         include: byGroup.get(name) ?? [],
         maxWorkers: Math.ceil(Math.min(workers, 8)),
         sequence: { groupOrder },
+        globalSetup: RUN_THE_BUILD.includes(name) ? './tests/harness/built-client.ts' : [],
         setupFiles: ['./tests/harness/patience.ts'],
         // Real programs are started, also on slow machines.
         testTimeout: 120_000,

@@ -11,7 +11,10 @@
  */
 import { obeyDriver, showClient } from './control.ts'
 import * as shellModule from './electron.ts'
+import { makers } from './makers.ts'
+import { createContents } from './page/contents.ts'
 import { unavailable } from './shell-object.ts'
+import { createWindow } from './window/window.ts'
 
 export { app } from './app/app.ts'
 export { ClipboardItem, clipboard } from './desktop/clipboard.ts'
@@ -52,6 +55,8 @@ export const TouchBar = unavailable('TouchBar')
 export const utilityProcess = unavailable('utilityProcess')
 export const WebSocket = unavailable('WebSocket')
 
+makers.createContents = createContents
+makers.createWindow = createWindow
 // The compiler reports any export of Electron that this module lacks.
 obeyDriver(shellModule satisfies Record<keyof typeof import('electron/main'), unknown>)
 showClient()

@@ -78,7 +78,7 @@ export function nameGaps<T extends object>(name: string, object: T): T {
 }
 
 /** The first argument of Electron's events. */
-export interface ShellEvent {
+interface ShellEvent {
   preventDefault(): void
   readonly defaultPrevented: boolean
 }

@@ -1,12 +1,14 @@
 /**
  * Builds the application into `dist`: main-process files one to one, page-side scripts and pages bundled,
- * data files as they are. What has no source any more is removed.
+ * data files as they are. What has no source any more is removed. With `--watch` it builds again after each change, with
+ * source maps.
  */
 import { spawnSync } from 'node:child_process'
 import fs from 'node:fs'
 import path from 'node:path'
 import { type BuildOptions, build } from 'esbuild'
 import { BUILD_FOLDER as OUTPUT } from './build-folder.ts'
+import { differingSources, digestSources, recordBuild } from './build-record.ts'
 import { buildNativePrograms } from './native.ts'
 import { buildOfficeRuntime } from './office-runtime.ts'
 import { PAGE_WORLD_FUNCTION } from './page-world.ts'
@@ -22,15 +24,55 @@ const NOT_SHIPPED =
 const PAGE_SCRIPT = /\.page\.tsx?$/
 const PRELOAD = /\.preload\.ts$/
 
-export async function buildApplication() {
+/** Returns what went into the document editors, which take longest to build. */
+export async function buildApplication({ sourceMaps = false } = {}): Promise<Set<string>> {
+  const sources = digestSources() // first, so that a source that changes meanwhile counts as newer
+  removeStaleOutput(listShippedFiles())
+  const [editorSources] = await Promise.all([
+    buildOfficeRuntime(OFFICE_RUNTIME, sourceMaps),
+    buildClient(sourceMaps),
+  ])
+  recordBuild(sources)
+  return editorSources
+}
+
+/** Nothing is removed when a source changes: a client may be running from the folder. */
+async function buildAndWatch() {
+  let built = digestSources()
+  let editorSources = await buildApplication({ sourceMaps: true })
+  let building = Promise.resolve()
+  let soon: NodeJS.Timeout | undefined
+  for (const folder of ['app', 'lattice', 'office-runtime'])
+    fs.watch(path.join(SOURCE, '..', folder), { recursive: true }, () => {
+      clearTimeout(soon)
+      soon = setTimeout(() => {
+        building = building.then(buildChanges).catch(error => console.error(error.message))
+      }, 100)
+    })
+  console.log('Built. Watching for changes...')
+
+  async function buildChanges() {
+    const sources = digestSources()
+    const changed = differingSources(built, sources)
+    if (!changed.length) return
+    recordBuild({}) // until it is complete
+    await buildClient(true)
+    if (changed.some(file => file.startsWith('office-runtime') || editorSources.has(file)))
+      editorSources = await buildOfficeRuntime(OFFICE_RUNTIME, true)
+    recordBuild(sources)
+    built = sources
+    console.log(`Built again: ${changed.join(', ')}`)
+  }
+}
+
+/** Everything but the document editors. */
+async function buildClient(sourceMaps: boolean) {
   const files = listShippedFiles()
-  removeStaleOutput(files)
-  compileMainProcess()
+  compileMainProcess(sourceMaps)
   await Promise.all([
-    bundlePreloads(files),
-    bundlePages(files),
-    buildOfficeRuntime(OFFICE_RUNTIME),
-    buildVideoPage(VIDEO_PAGE),
+    bundlePreloads(files, sourceMaps),
+    bundlePages(files, sourceMaps),
+    buildVideoPage(VIDEO_PAGE, sourceMaps),
   ])
   for (const file of files) if (!/\.tsx?$/.test(file)) copyWhenChanged(file)
   await stageVideoRuntime(OUTPUT)
@@ -69,31 +111,33 @@ function outputOf(file: string): string {
 }
 
 /** Only emits: `npm run check` checks the types. */
-function compileMainProcess() {
+function compileMainProcess(sourceMaps: boolean) {
   const compiler = path.join(import.meta.dirname, '..', 'node_modules', 'typescript', 'bin', 'tsc')
   const output = ['--outDir', OUTPUT, '--tsBuildInfoFile', path.join(OUTPUT, '.tsbuildinfo')]
-  const args = [compiler, '-p', SOURCE, '--noCheck', ...output]
+  const maps = sourceMaps ? ['--inlineSourceMap', '--inlineSources'] : []
+  const args = [compiler, '-p', SOURCE, '--noCheck', ...output, ...maps]
   const { status } = spawnSync(process.execPath, args, { stdio: 'inherit' })
-  if (status !== 0) process.exit(status ?? 1)
+  if (status !== 0) throw new Error('The main process could not be compiled')
 }
 
 /** Run by Electron in its isolated world, where `require('electron')` works. */
-function bundlePreloads(files: string[]) {
-  return bundle(files, PRELOAD, {
+function bundlePreloads(files: string[], sourceMaps: boolean) {
+  return bundle(files, PRELOAD, sourceMaps, {
     format: 'cjs',
     external: ['electron', 'node:*'],
     plugins: [PAGE_WORLD_FUNCTION],
   })
 }
 
-function bundlePages(files: string[]) {
-  return bundle(files, PAGE_SCRIPT, { format: 'iife' })
+function bundlePages(files: string[], sourceMaps: boolean) {
+  return bundle(files, PAGE_SCRIPT, sourceMaps, { format: 'iife' })
 }
 
 /** The target is Electron's own Chromium, so that no function needs a helper from outside itself. */
 function bundle(
   files: string[],
   kind: RegExp,
+  sourceMaps: boolean,
   options: Pick<BuildOptions, 'format' | 'external' | 'plugins'>,
 ) {
   return build({
@@ -101,6 +145,7 @@ function bundle(
     entryPoints: files.filter(file => kind.test(file)).map(file => path.join(SOURCE, file)),
     outbase: SOURCE,
     outdir: OUTPUT,
+    sourcemap: sourceMaps && 'inline',
     bundle: true,
     target: 'chrome150',
     logLevel: 'warning',
@@ -110,9 +155,7 @@ function bundle(
 function copyWhenChanged(file: string) {
   const from = path.join(SOURCE, file)
   const to = path.join(OUTPUT, file)
-  const source = fs.statSync(from)
-  const copy = fs.statSync(to, { throwIfNoEntry: false })
-  if (copy?.size === source.size && copy.mtimeMs >= source.mtimeMs) return
+  if (fs.existsSync(to) && fs.readFileSync(to).equals(fs.readFileSync(from))) return
   fs.mkdirSync(path.dirname(to), { recursive: true })
   fs.copyFileSync(from, to)
 }
@@ -128,6 +171,7 @@ function removeStaleOutput(files: string[]) {
 }
 
 if (import.meta.main) {
-  await buildApplication()
+  if (process.argv.includes('--watch')) await buildAndWatch()
+  else await buildApplication()
   buildNativePrograms(path.join(OUTPUT, 'resources'))
 }

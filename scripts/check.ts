@@ -1,7 +1,7 @@
 /** Checks types, imports and style; prints every fault and ends with 1 when there is one. */
 import { spawn } from 'node:child_process'
 import path from 'node:path'
-import { findForbiddenImports } from './imports.ts'
+import { findCircles, findForbiddenImports } from './imports.ts'
 
 const modules = path.join(import.meta.dirname, '..', 'node_modules')
 const compiler = path.join(modules, 'typescript', 'bin', 'tsc')
@@ -25,7 +25,7 @@ export async function check(): Promise<boolean> {
 }
 
 function checkImports() {
-  const faults = findForbiddenImports()
+  const faults = [...findForbiddenImports(), ...findCircles()]
   for (const fault of faults) console.error(fault)
   return faults.length === 0
 }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { forbiddenImportsOf } from './imports.ts'
+import { findCircles, forbiddenImportsOf } from './imports.ts'
 
 test.each([
   ['src/notify/a.ts', "import { MIN_WIDTH } from '../window/window-state'", true],
@@ -17,4 +17,10 @@ test.each([
   ['root/a.ts', "import { createQuit } from '../src/quit/quit'", true],
 ])('%s: %s is allowed: %s', (file, source, isAllowed) => {
   expect(forbiddenImportsOf(file, source)).toHaveLength(isAllowed ? 0 : 1)
+})
+
+test('a circle is named with all its modules, and once', () => {
+  const imports = { a: ['b', 'd'], b: ['c'], c: ['b', 'd'], d: [] }
+  const modules = new Map(Object.entries(imports).map(([file, imports]) => [file, { imports }]))
+  expect(findCircles(modules)).toEqual(['Modules import each other: b -> c -> b'])
 })

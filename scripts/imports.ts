@@ -1,12 +1,17 @@
 /**
- * Holds the rule that only the composition root knows everybody: a subsystem may take a neighbour's types, constants
- * and plain functions, but what creates or starts something is handed to it.
+ * Holds two rules. Only the composition root knows everybody: a subsystem may take a neighbour's types, constants and
+ * plain functions, but what creates or starts something is handed to it. And no modules import each other in a circle,
+ * types included: what they share lies below them.
  */
 import fs from 'node:fs'
 import path from 'node:path'
+import { readModules } from './modules.ts'
 
 const SOURCE = path.join(import.meta.dirname, '..', 'app')
 const IMPORT = /^(?:import|export) (?!type )([^'=()]*?) from '([^']+)'|\brequire\('([^']+)'\)/gm
+const WITHOUT_CIRCLES = ['app', 'devshell', 'lattice', 'office-runtime']
+/** To do: its wiring files take their types from `bootstrap.ts`, which imports some of them. */
+const STILL_WITH_CIRCLES = 'app/root/'
 const FACTORY = /^(create|start)[A-Z]/
 
 /** One line for each import that breaks the rule. */
@@ -16,6 +21,28 @@ export function findForbiddenImports(): string[] {
     .map(file => file.replaceAll(path.sep, '/'))
     .filter(file => /\.tsx?$/.test(file) && !/\.(test|fixture)\.tsx?$|^node_modules/.test(file))
     .flatMap(file => forbiddenImportsOf(file, fs.readFileSync(path.join(SOURCE, file), 'utf8')))
+}
+
+/** One line for each circle. */
+export function findCircles(
+  modules: Map<string, { imports: string[] }> = readModules(WITHOUT_CIRCLES),
+): string[] {
+  const circles: string[] = []
+  const done = new Set<string>()
+  for (const file of modules.keys()) follow(file, [])
+  return circles
+
+  function follow(file: string, way: string[]) {
+    if (way.includes(file)) {
+      const circle = [...way.slice(way.indexOf(file)), file]
+      if (!circle.every(file => file.startsWith(STILL_WITH_CIRCLES)))
+        circles.push(`Modules import each other: ${circle.join(' -> ')}`)
+      return
+    }
+    if (done.has(file)) return
+    for (const next of modules.get(file)!.imports) follow(next, [...way, file])
+    done.add(file)
+  }
 }
 
 /** The file is named from the application's folder. */
@@ -55,4 +82,5 @@ function subsystemOf(file: string): string {
   return top !== 'src' || folder === 'js-override' ? 'root' : folder!
 }
 
-if (import.meta.main) for (const fault of findForbiddenImports()) console.error(fault)
+if (import.meta.main)
+  for (const fault of [...findForbiddenImports(), ...findCircles()]) console.error(fault)

@@ -113,7 +113,8 @@ const SHARE_ENTRY: Plugin = {
     })),
 }
 
-export async function buildOfficeRuntime(output: string) {
+/** Returns the files that went into it, by their paths from the top of the checkout. */
+export async function buildOfficeRuntime(output: string, sourcemap = false) {
   const inputs = new Set<string>()
   fs.rmSync(output, { recursive: true, force: true })
   await Promise.all([
@@ -133,6 +134,7 @@ export async function buildOfficeRuntime(output: string) {
   // Node.js would otherwise ask any package.json above the installation, such as one in the user's home.
   for (const folder of ['runtime', 'modules'])
     fs.writeFileSync(path.join(output, folder, 'package.json'), '{ "type": "commonjs" }\n')
+  return inputs
 
   async function buildModule(name: string) {
     const { page, policy, hasMain, assets = {} } = MODULES[name]!
@@ -142,6 +144,7 @@ export async function buildOfficeRuntime(output: string) {
       bundle('host/bridge.preload.ts', `${folder}/preload/index.js`, {
         format: 'cjs',
         external: ['electron'],
+        sourcemap: sourcemap && 'inline', // it has no address of its own
       }),
       hasMain &&
         bundle(`${name}/main.ts`, `${folder}/main/index.js`, {
@@ -159,6 +162,7 @@ export async function buildOfficeRuntime(output: string) {
 
   async function bundle(entry: string, target: string, options: BuildOptions) {
     const { metafile } = await build({
+      sourcemap,
       ...options,
       absWorkingDir: ROOT,
       entryPoints: [path.join(SOURCE, entry)],

@@ -3,7 +3,7 @@
  * start on an old Node.js: it installs the packages first, and with them the Node.js that everything else runs on.
  */
 import { spawn } from 'node:child_process'
-import { existsSync, statSync } from 'node:fs'
+import { existsSync, readFileSync } from 'node:fs'
 import path from 'node:path'
 import { fileURLToPath } from 'node:url'
 
@@ -20,10 +20,22 @@ await run(node, [path.join(root, 'scripts', `${script}.ts`), ...args], {
   PATH: [binaries, path.join(root, 'node_modules', '.bin'), process.env.PATH].join(path.delimiter),
 })
 
+/** npm writes its own record last of all, so an install that was cut off has none. */
 function isInstalled() {
-  const installed = path.join(root, 'node_modules', '.package-lock.json')
-  const wanted = path.join(root, 'package-lock.json')
-  return existsSync(installed) && statSync(installed).mtimeMs >= statSync(wanted).mtimeMs
+  const record = path.join(root, 'node_modules', '.package-lock.json')
+  if (!existsSync(record)) return false
+  const installed = readPackages(record)
+  const { '': _workspace, ...wanted } = readPackages(path.join(root, 'package-lock.json'))
+  return Object.keys({ ...wanted, ...installed }).every(folder =>
+    // Programs for other systems are optional, and left out.
+    folder in installed
+      ? JSON.stringify(installed[folder]) === JSON.stringify(wanted[folder])
+      : wanted[folder].optional,
+  )
+}
+
+function readPackages(lockFile) {
+  return JSON.parse(readFileSync(lockFile, 'utf8')).packages
 }
 
 /** npm's own script, so that no shell or batch file stands between. */

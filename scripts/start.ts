@@ -37,7 +37,7 @@ const EDITOR_PORT = 19897
 const hasElectron = process.platform === 'win32' || process.platform === 'darwin'
 const platform = hasElectron ? process.platform : process.env.DEVSHELL_PLATFORM || 'darwin'
 if (!hasElectron) ensureChromium()
-await buildApplication()
+await buildApplication({ sourceMaps: true })
 if (process.platform === 'win32') buildNativePrograms(path.join(BUILD_FOLDER, 'resources'))
 const core = installSampleCore(path.join(BUILD_FOLDER, 'resources'), { platform })
 await installSampleRuntimes(path.join(BUILD_FOLDER, 'resources'), { platform }).catch(error =>
@@ -93,6 +93,7 @@ function open(args: string[]): ChildProcess {
     ...(isHeadless() && signedInEnvironment(loginOf(SAMPLE_USER))), // nobody could log in
   }
   const script = [
+    ...args.filter(argument => argument.startsWith('--inspect')), // as Electron, which finds it anywhere
     '--require',
     path.join(ROOT, 'devshell', 'register.cjs'),
     path.join(BUILD_FOLDER, 'index.js'),

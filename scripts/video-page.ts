@@ -18,10 +18,11 @@ const ONE_REACT = Object.fromEntries(
 )
 
 /** Writes `index.html`, `workbench.js` and `workbench.css`. */
-export async function buildVideoPage(outdir: string) {
+export async function buildVideoPage(outdir: string, sourcemap = false) {
   await build({
     entryPoints: { workbench: path.join(SOURCE, 'main.tsx') },
     outdir,
+    sourcemap,
     alias: ONE_REACT,
     bundle: true,
     minify: true,

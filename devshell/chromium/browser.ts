@@ -71,7 +71,7 @@ export async function freeProfile(folder: string): Promise<void> {
 }
 
 /** A killed client's Chromium needs a moment to end. Returns false when one with its profile in this folder lives on. */
-export async function endOfBrowsersIn(folder: string): Promise<boolean> {
+async function endOfBrowsersIn(folder: string): Promise<boolean> {
   const deadline = Date.now() + BROWSER_END_MS
   while (processesWith(folder).length) {
     if (Date.now() > deadline) return false

@@ -12,7 +12,7 @@ export interface DialogAnswer {
 
 type DialogOptions = Partial<MessageBoxOptions & OpenDialogOptions & SaveDialogOptions>
 
-export interface ShownDialog extends DialogOptions {
+interface ShownDialog extends DialogOptions {
   kind: 'message' | 'error' | 'open' | 'save'
   /** The id of the window that the dialog is attached to. */
   windowId?: number

@@ -7,7 +7,7 @@ import type { nameGaps } from '../shell-object.ts'
 /** What node-calls.ts returns. Messages drop an error's `code`, so a failure travels as plain fields. */
 export type NodeResult = { value: unknown } | { failure: { message: string } }
 
-export interface NodeModulesOptions {
+interface NodeModulesOptions {
   nameGaps: typeof nameGaps
   createBuffer: typeof createBuffer
   /** The source of Node.js's own `path` module. */

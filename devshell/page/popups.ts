@@ -7,11 +7,10 @@ import type {
   WebPreferences,
   WindowOpenHandlerResponse,
 } from 'electron'
+import { makers } from '../makers.ts'
 import { isSandboxed } from '../messages/page-scripts.ts'
 import { fromPageUrl } from '../session/protocols.ts'
 import { emit, guarded } from '../shell-object.ts'
-import { createWindow } from '../window/window.ts'
-import { createContents } from './contents.ts'
 import type { FrameDocument, Frames } from './frames.ts'
 import { openPage, type Page, type Popup } from './page.ts'
 import { controlOf } from './web-contents.ts'
@@ -103,7 +102,7 @@ export function createPopups({ page, frames, getPreferences, events }: PopupOpti
 
   function openWindow(popup: Popup, { details, response }: Decision) {
     const webPreferences = preferencesFor(response)
-    const webContents = createContents(webPreferences, popup)
+    const webContents = makers.createContents(webPreferences, popup)
     const options = {
       ...readSize(details.features),
       ...response.overrideBrowserWindowOptions,
@@ -112,7 +111,7 @@ export function createPopups({ page, frames, getPreferences, events }: PopupOpti
     }
     if (!response.outlivesOpener) closeWithOpener(webContents)
     if (!response.createWindow)
-      emit(events, 'did-create-window', createWindow(options), { ...details, options })
+      emit(events, 'did-create-window', makers.createWindow(options), { ...details, options })
     else
       guarded(() => {
         if (response.createWindow!(options) !== webContents) throw new Error(NOT_ADOPTED)

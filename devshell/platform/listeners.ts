@@ -3,7 +3,7 @@ import fs from 'node:fs'
 
 const LISTENING = '0A'
 
-export interface Listener {
+interface Listener {
   pid: number
   port: number
   /** The account that its program runs under. */

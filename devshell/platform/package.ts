@@ -22,7 +22,7 @@ const LAYOUTS = {
   },
 }
 
-export interface PackageOptions {
+interface PackageOptions {
   platform: PlayedPlatform
   /** The built client's main script. It stays where it is. */
   script: string

@@ -2,7 +2,8 @@
 import { PassThrough, Readable, Writable } from 'node:stream'
 import type { ClientRequestConstructorOptions } from 'electron'
 import { gap } from '../shell-object.ts'
-import { isRedirect, type Network, type Step, type StepAnswer } from './network.ts'
+import type { StepAnswer } from './http-cache.ts'
+import { isRedirect, type Network, type Step } from './network.ts'
 
 const MOST_REDIRECTS = 20
 /** Chromium fails the whole request for one of these. */

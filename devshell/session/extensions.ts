@@ -6,6 +6,7 @@ import { createHash, randomUUID } from 'node:crypto'
 import fs from 'node:fs'
 import path from 'node:path'
 import type { Extensions, Session, WebContents } from 'electron'
+import { makers } from '../makers.ts'
 import { shellObject } from '../shell-object.ts'
 
 export function createExtensions(getSession: () => Session): Extensions {
@@ -18,7 +19,7 @@ export function createExtensions(getSession: () => Session): Extensions {
       const scripts: string[] = (manifest.background?.scripts ?? []).map(read)
       const id = idOf(folder)
       const url = `chrome-extension://${id}/`
-      if (scripts.length) await openBackgroundPage(id, url, scripts)
+      if (scripts.length) openBackgroundPage(id, url, scripts)
       const { name, version } = manifest
       return { id, dynamicId: randomUUID(), url, manifest, name, version, path: folder }
     },
@@ -32,9 +33,8 @@ export function createExtensions(getSession: () => Session): Extensions {
   }
 
   /** As in Electron, the page has its address only some time after the extension has loaded. */
-  async function openBackgroundPage(id: string, baseUrl: string, scripts: string[]) {
-    const { createContents } = await import('../page/contents.ts') // pages import sessions
-    const page = createContents({ session: getSession() })
+  function openBackgroundPage(id: string, baseUrl: string, scripts: string[]) {
+    const page = makers.createContents({ session: getSession() })
     removeExtension(id)
     backgroundPages.set(id, page)
     page.getType = () => 'backgroundPage'

@@ -1,10 +1,18 @@
 /** The HTTP cache behind `net.request`, by the simplest of Chromium's rules: an answer serves until its max-age is over. */
 import { Readable } from 'node:stream'
 import { buffer } from 'node:stream/consumers'
-import type { StepAnswer } from './network.ts'
 
 /** What is longer, or doesn't tell its length, goes on to the client while it arrives. */
 const MOST_BYTES = 1024 * 1024
+
+export interface StepAnswer {
+  status: number
+  statusText: string
+  /** Names in lower case. */
+  headers: Record<string, string[]>
+  /** Decoded. */
+  body: Readable
+}
 
 export function createHttpCache() {
   const entries = new Map<string, { answer: StepAnswer; content: Buffer; until: number }>()

@@ -7,7 +7,7 @@ import { pipeline, Readable } from 'node:stream'
 import { fileURLToPath } from 'node:url'
 import { createAgents, type VerifyProcedure } from './connections.ts'
 import type { createCookies } from './cookies.ts'
-import { createHttpCache } from './http-cache.ts'
+import { createHttpCache, type StepAnswer } from './http-cache.ts'
 import type { createProtocols, ProtocolHandler } from './protocols.ts'
 import { createTurns, type Priority } from './turns.ts'
 import type { createWebRequest } from './web-request.ts'
@@ -32,15 +32,6 @@ export interface Step {
   usesCookies: boolean
   bypassesHandlers: boolean
   signal: AbortSignal
-}
-
-export interface StepAnswer {
-  status: number
-  statusText: string
-  /** Names in lower case. */
-  headers: Record<string, string[]>
-  /** Decoded. */
-  body: Readable
 }
 
 export type Network = ReturnType<typeof createNetwork>

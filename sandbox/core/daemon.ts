@@ -12,7 +12,7 @@ import { answerVideoRuntime, VIDEO_RUNTIME_PATH } from './video-runtime.ts'
 
 const PREPARE_PATHS = ['/desktop/browser-profile/prepare', '/desktop/builtin-assets/prepare']
 
-export interface DaemonOptions {
+interface DaemonOptions {
   host: string
   port: number
   parentPid?: number

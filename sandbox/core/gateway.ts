@@ -29,7 +29,7 @@ export interface GatewayOptions {
   intercept?: (request: GatewayRequest) => Verdict | Promise<Verdict>
 }
 
-export type Verdict = 'refuse' | 'ignore' | undefined
+type Verdict = 'refuse' | 'ignore' | undefined
 
 /** Call it once the server listens: a core that lost the port must not replace the running core's token. */
 export function serveGateway(server: Server, options: GatewayOptions = {}) {

@@ -18,12 +18,12 @@ import { copySevenZip, makeLauncher, type ProgramOptions } from './launcher.ts'
 export const SAMPLE_VERSIONS: Record<string, string> = { node: '22.0.0', python: '3.13.0' }
 const DEFAULT_VERSION = '1.0.0'
 
-export interface SampleTarget extends ProgramOptions {
+interface SampleTarget extends ProgramOptions {
   platform?: string
   arch?: string
 }
 
-export interface SampleArchive extends SampleTarget {
+interface SampleArchive extends SampleTarget {
   version?: string
   revision?: number
   /** Added to the sample's own files, or in their place; null leaves one out. Paths are below the root. */

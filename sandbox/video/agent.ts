@@ -10,7 +10,7 @@ import type { startSandboxService } from '../service.ts'
 import chat, { type ChatMessage } from '../services/chat.ts'
 import { ENTRY_NAME, SAMPLE_PROJECT } from './project.ts'
 
-export interface SampleAgentOptions {
+interface SampleAgentOptions {
   service: Pick<Awaited<ReturnType<typeof startSandboxService>>, 'stateOf'>
   /** Of the client's editor service. */
   port: number

@@ -7,7 +7,7 @@ import type { AppUpdateCoordinator } from './coordinator/coordinator'
 const COMPONENT_UPDATES = ['downloaded', 'pending']
 const APP_UPDATES = ['available', 'downloading', 'ready']
 
-export interface UpdateApi {
+interface UpdateApi {
   coordinator: () => Pick<
     AppUpdateCoordinator,
     'checkForUpdates' | 'getStatus' | 'installAppUpdateNow'

@@ -10,7 +10,7 @@ import { AppUpdateError } from './update-error'
 
 export const MD5_PATTERN = /^[0-9a-f]{32}$/
 
-export interface HelperRecord {
+interface HelperRecord {
   pid: number
   startedAt: string
   /** The copy of Node.js that runs the helper; on macOS the application's own executable does. */

@@ -14,7 +14,7 @@ export function hasInstallTraces({ enabled, pendingPath, resultPath }: Chain): b
   return enabled && (fs.existsSync(pendingPath) || fs.existsSync(resultPath))
 }
 
-export interface SettleOptions {
+interface SettleOptions {
   chains: Chains
   coordinator: () => Pick<AppUpdateCoordinator, 'reconcileStartup'>
   dialog: Pick<Dialog, 'showMessageBox'>
@@ -53,7 +53,7 @@ async function reconcile({ chains, coordinator }: SettleOptions) {
   return chains.shell.enabled ? 'none' : 'disabled'
 }
 
-export interface AutomaticCheckOptions {
+interface AutomaticCheckOptions {
   coordinator: () => Pick<AppUpdateCoordinator, 'checkForUpdates'>
   resolveIntervalMs: () => Promise<number>
   isQuitting: () => boolean

@@ -7,7 +7,7 @@ import { broadcastOpenUrlCallback } from './open-url-callback'
 import { trustedSender } from './trusted-hosts'
 import type { VmMapStore } from './vm-map'
 
-export interface BridgeMessagesOptions {
+interface BridgeMessagesOptions {
   handlers: MessageHandlers
   windows: Pick<typeof BrowserWindow, 'fromWebContents'>
   clientVersion: string

@@ -3,7 +3,7 @@ import type { UserConfig } from '../foundation/user-config'
 import { type AppCommands, failure, INVALID_ARGUMENT, readObject } from './app-commands'
 import { collectFeedbackLogs } from './feedback-logs'
 
-export interface ClientCommandsOptions {
+interface ClientCommandsOptions {
   clientVersion: string
   installChannel: string
   identity: { ensureDeviceId: () => string; getDeviceIdSource: () => string }

@@ -8,7 +8,7 @@ import { failure } from './app-commands'
 /** Holds both files of a day at their limit. */
 export const MAX_FEEDBACK_LOG_BYTES = 21 * 1024 * 1024
 
-export interface FeedbackLogOptions {
+interface FeedbackLogOptions {
   now?: Date
   logRoot?: string
 }

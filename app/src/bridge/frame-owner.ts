@@ -21,8 +21,8 @@ export interface FrameOwner extends Sender {
   documentEntry?: true
 }
 
-export type LocalPreviewOwner = FrameOwner & { caller: DesktopVmOrigin }
-export type CloudPreviewOwner = FrameOwner & { caller: PageOrigin }
+type LocalPreviewOwner = FrameOwner & { caller: DesktopVmOrigin }
+type CloudPreviewOwner = FrameOwner & { caller: PageOrigin }
 
 export interface AttestedOwner extends LocalPreviewOwner {
   localDeviceId: string
@@ -42,7 +42,7 @@ export interface VmAuthorizer {
   getGeneration?(): number
 }
 
-export interface CallerCheckOptions {
+interface CallerCheckOptions {
   windows: Pick<typeof BrowserWindow, 'fromWebContents'>
   getMainWindow: () => BrowserWindow | null
 }

@@ -7,7 +7,7 @@ import type { Outcome } from './channels'
 const EXTERNAL_SCHEMES = ['http:', 'https:', 'mailto:']
 const MAX_REPORTED_LENGTH = 500
 
-export interface ExternalOpenerOptions {
+interface ExternalOpenerOptions {
   shell: Pick<Shell, 'openExternal'>
   sls: Pick<Sls, 'log'>
 }

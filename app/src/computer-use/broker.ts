@@ -26,7 +26,7 @@ export interface PreviewSources extends Pick<Activation, 'activateTarget' | 'rem
   isAvailable: () => boolean
 }
 
-export interface BrokerOptions {
+interface BrokerOptions {
   stateDir: string
   binaryPath: string
   isPaused: () => boolean

@@ -21,7 +21,7 @@ import { computerUseCode } from './driver/driver-tools'
 
 const MAX_BODY_BYTES = 1_048_576
 
-export interface ComputerUseHostOptions {
+interface ComputerUseHostOptions {
   stateDir: string
   loadBroker: (isPaused: () => boolean) => ReturnType<typeof createComputerUseBroker>
 }

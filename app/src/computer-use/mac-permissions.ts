@@ -11,7 +11,7 @@ const ACCESSIBILITY_LIMIT_MS = 120_000
 /** Lets the user finish in the system settings before the next prompt. */
 const RECORDING_PAUSE_MS = 2000
 
-export interface PermissionGateOptions {
+interface PermissionGateOptions {
   app: Pick<App, 'once' | 'off'>
   systemPreferences: Pick<SystemPreferences, 'isTrustedAccessibilityClient'>
   loadSdk: () => SdkEntries['index']

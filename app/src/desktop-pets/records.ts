@@ -1,10 +1,5 @@
 /** The records that the desktop pet's modules and pages hand each other. Usable on both sides. */
-import type {
-  ActivityMode,
-  ChannelDefaultPet,
-  Rectangle,
-  TaskIdentity,
-} from '../floating-ball/records'
+import type { Rectangle } from '../lib/rectangle'
 
 export type PetAction = 'idle' | 'running' | 'waiting' | 'failed' | 'waving' | 'jumping' | 'review'
 export type PetSource = 'preset' | 'generated'
@@ -110,6 +105,13 @@ export interface DesktopPet {
   createdAt?: string
 }
 
+export type ActivityMode = 'hidden' | 'collapsed' | 'expanded'
+
+export interface TaskIdentity {
+  taskId: string
+  turnId: string
+}
+
 export type TaskState =
   'needs_input' | 'success' | 'failed' | 'blocked' | 'reviewing' | 'ready' | 'running' | 'idle'
 
@@ -151,6 +153,13 @@ export interface PetPresentation {
   activityRevision: number
   deletedTaskIds: string[]
   cards: PetCard[]
+}
+
+export interface ChannelDefaultPet {
+  channelId?: string
+  catalogId: string
+  configVersion: string
+  assetChecksum: string
 }
 
 /** What the settings pages see. */

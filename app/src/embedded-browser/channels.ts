@@ -28,7 +28,7 @@ export interface EmbeddedBrowserState {
 
 export type TargetEvent = EmbeddedBrowserState & { event: TargetEventName }
 
-export interface LayoutInput {
+interface LayoutInput {
   browserId: string
   /** In the CSS pixels of the window's page. */
   bounds?: { x: number; y: number; width: number; height: number }
@@ -36,7 +36,7 @@ export interface LayoutInput {
   appearance?: unknown
 }
 
-export type OpenInput = LayoutInput & { sessionId?: string; initialUrl: string }
+type OpenInput = LayoutInput & { sessionId?: string; initialUrl: string }
 export type Refusal = { succ: false; error: { code: string } }
 export type OpenAnswer = { succ: true; apiVersion: number; state: EmbeddedBrowserState } | Refusal
 type Done = { succ: boolean }

@@ -16,7 +16,7 @@ const DEBOUNCE_MS = 300
 const { primary, additional } = IMPORTED_BROWSER_COOKIE_DOMAINS
 const AUTH_DOMAINS = [primary, ...additional].map(({ domain }) => domain)
 
-export interface CookieMirrorOptions {
+interface CookieMirrorOptions {
   sourceCookies: Cookies
   targetCookies: Cookies
   log: (line: string) => void

@@ -20,7 +20,7 @@ const RETRY_MS = 1000
 const BACKGROUND_TIMEOUT_MS = 10_000
 const LOOK_EVERY_MS = 50
 
-export interface RecorderLoaderOptions {
+interface RecorderLoaderOptions {
   stateDir: string
   /** Those of the tabs' session. */
   extensions: Pick<Extensions, 'loadExtension' | 'removeExtension'>

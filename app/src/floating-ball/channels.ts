@@ -1,7 +1,8 @@
 /** Everything that the floating ball's pages, the quick-chat page and the main window's page say to the main process. */
+
+import type { ActivityMode, TaskIdentity } from '../desktop-pets/records'
 import { push, request } from '../lib/messages'
 import type {
-  ActivityMode,
   CardsLayoutReport,
   CardsRevision,
   CardsState,
@@ -19,7 +20,6 @@ import type {
   Result,
   ScreenshotIntent,
   SessionTarget,
-  TaskIdentity,
 } from './records'
 
 /** Process arguments of a floating window, each followed by "=" and its value. A quick-chat window has no surface. */

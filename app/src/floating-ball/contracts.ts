@@ -1,10 +1,9 @@
 /** What the controller, the window manager, the message handlers and the native side need of each other. */
 import type { BrowserWindow, Display, WebContents } from 'electron'
-import type { PetState } from '../desktop-pets/records'
+import type { ActivityMode, PetState, TaskIdentity } from '../desktop-pets/records'
 import type { Sender } from '../lib/message-handlers'
 import type { Fields } from '../lib/values'
 import type {
-  ActivityMode,
   BallPosition,
   CardsLayoutReport,
   CardsRevision,
@@ -24,7 +23,6 @@ import type {
   Refusal,
   Result,
   Surface,
-  TaskIdentity,
 } from './records'
 
 export type Log = (message: string) => void

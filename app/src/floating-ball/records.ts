@@ -1,5 +1,6 @@
 /** The records that the floating ball's controller, windows and pages hand each other. Usable on both sides. */
-import type { PetState } from '../desktop-pets/records'
+import type { ChannelDefaultPet, PetState } from '../desktop-pets/records'
+import type { Rectangle } from '../lib/rectangle'
 
 export interface Refusal {
   ok: false
@@ -25,13 +26,6 @@ export interface BallPosition {
   yRatio: number
 }
 
-export interface Rectangle {
-  x: number
-  y: number
-  width: number
-  height: number
-}
-
 /** A launch action from the cloud configuration. Further fields travel with it. */
 export interface ImportAction {
   actionKey: string
@@ -42,13 +36,6 @@ export interface ImportAction {
   windowMode: 'small' | 'large'
   mode: 'standard' | 'plan' | 'goal'
   effortLevel: 'low' | 'medium' | 'high' | 'xhigh' | 'max'
-}
-
-export interface ChannelDefaultPet {
-  channelId?: string
-  catalogId: string
-  configVersion: string
-  assetChecksum: string
 }
 
 /** What the workspace page says about the signed-in account. */
@@ -128,18 +115,12 @@ export interface CardsLayoutReport {
   transitioning?: boolean
 }
 
-export interface TaskIdentity {
-  taskId: string
-  turnId: string
-}
-
 /** The state of the cards that a request was made on. */
 export interface CardsRevision {
   contextEpoch: number
   activityRevision: number
 }
 
-export type ActivityMode = 'hidden' | 'collapsed' | 'expanded'
 export type ScreenshotIntent = 'extract_text' | 'translate' | 'ask'
 export type MenuAction = 'open_main' | 'open_entry' | 'hide' | 'restore_ball' | 'disable'
 export type HandoffCancelReason = 'user_close' | 'new_conversation' | 'open_main'

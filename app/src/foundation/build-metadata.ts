@@ -3,9 +3,9 @@
  * loaded, so this module imports nothing that could itself be replaced.
  */
 
-export type PackagedBuildEnv = 'test' | 'prod'
+type PackagedBuildEnv = 'test' | 'prod'
 
-export interface BuildMetadata {
+interface BuildMetadata {
   readonly buildEnv: PackagedBuildEnv
   /** The build system's id in decimal digits, or '' for a build without one. */
   readonly kilnBuildId: string

@@ -2,12 +2,12 @@
 import shippedTable from '../../channel-policies.json'
 import { CHANNEL_PATTERN } from './install-channel/install-channel-names'
 
-export interface ChannelPolicy {
+interface ChannelPolicy {
   readonly entry_visibility: 'normal' | 'hidden'
   readonly default_pet_enabled: boolean
 }
 
-export interface ChannelPolicyTable {
+interface ChannelPolicyTable {
   readonly schema_version: number
   readonly channels: Readonly<Record<string, ChannelPolicy>>
 }

@@ -30,9 +30,9 @@ const MAX_ISSUE_QUERY = 2048
 
 type Fields = Record<string, unknown>
 
-export type ShareEntryKey = 'send' | 'organize' | 'image'
+type ShareEntryKey = 'send' | 'organize' | 'image'
 
-export interface CloudConfigOptions {
+interface CloudConfigOptions {
   /** Missing where the process has no network stack. */
   fetch?: Fetch
   /** The application's version, as the service shall see it. */

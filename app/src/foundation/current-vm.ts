@@ -6,7 +6,7 @@ import { writeJsonAtomic } from '../lib/atomic-file'
 /** Always under the user's own home: the programs that read it know no other state directory. */
 export const STORE_FILE = path.join(os.homedir(), '.orvodesk', 'identity', 'current-vm.json')
 
-export interface CurrentVmStoreOptions {
+interface CurrentVmStoreOptions {
   storeFile?: string
   now?: () => number
 }

@@ -13,7 +13,7 @@ const LEVELS = { error: 'error', warn: 'warn', info: 'info', log: 'info', debug:
 /** Always under the user's own home, wherever the state directory is. */
 export const defaultLogRoot = () => path.join(os.homedir(), '.orvodesk', 'logs')
 
-export interface LoggingOptions {
+interface LoggingOptions {
   app: { isPackaged: boolean }
   /** The console to take over. */
   console?: Pick<Console, keyof typeof LEVELS>

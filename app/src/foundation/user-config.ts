@@ -9,10 +9,10 @@ import { errorMessage } from '../lib/coded-error'
 export const SETTINGS_VERSION = 1
 export const ALLOWED_KEYS = ['lastVMId', 'locale'] as const
 
-export type UserConfigKey = (typeof ALLOWED_KEYS)[number]
+type UserConfigKey = (typeof ALLOWED_KEYS)[number]
 export type UserConfig = Partial<Record<UserConfigKey, string>>
 
-export interface UserConfigOptions {
+interface UserConfigOptions {
   settingsPath: string
   log?: (line: string) => void
 }

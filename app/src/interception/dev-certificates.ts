@@ -10,7 +10,7 @@ const VERIFIED = ['', 'success', 'net::OK']
 const TRUST = 0
 const DEFER_TO_CHROMIUM = -3
 
-export interface DevCertificateOptions {
+interface DevCertificateOptions {
   isPackaged: boolean
   sls: Pick<Sls, 'log'>
   extraHosts?: readonly string[]

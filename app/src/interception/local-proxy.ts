@@ -19,7 +19,7 @@ export interface ProxyConfig {
   hosts: string[]
 }
 
-export interface ProxyTarget {
+interface ProxyTarget {
   kind: 'updater' | 'launcher' | 'subpage'
   url: string
 }

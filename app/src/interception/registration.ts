@@ -22,9 +22,9 @@ import { createServerAddresses } from './server-addresses'
 
 /** In memory only, and without a scheme handler: what is sent there never comes back to the router. */
 const FORWARDING_PARTITION = 'faithful-proxy'
-export const REMOTE_IP_REPORT_DELAY_MS = 30_000
+const REMOTE_IP_REPORT_DELAY_MS = 30_000
 
-export interface RegistrationOptions
+interface RegistrationOptions
   extends Pick<
     RouterOptions,
     'cacheDir' | 'cacheEnabled' | 'requestHeaders' | 'localPreviewHandler' | 'statisticClient'

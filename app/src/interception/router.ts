@@ -34,7 +34,7 @@ import { trackInFlight } from './in-flight'
 import { isLocalVmApiRequest, type ProxyConfig, resolveLocalProxyTarget } from './local-proxy'
 
 /** A network can also swallow requests without an error. A page that is in the cache opens all the same. */
-export const PAGE_PATIENCE_MS = 3000
+const PAGE_PATIENCE_MS = 3000
 const MAX_BUFFERED_UPLOAD_BYTES = 4 * 1024 ** 3
 const PREVIEW_FAILURE_HEADERS = { 'Cache-Control': 'no-store', 'Referrer-Policy': 'no-referrer' }
 const REPLAY_LINES = {

@@ -48,7 +48,7 @@ const UNCLAIMED_AFTER_MS = 10_000
 /** For an answer that the page may not read. A network error would also fail the senders that never wanted to read. */
 const UNREADABLE_STATUS = 403
 
-export type SchemeRequest = Request & { initiatorOrigin?: string }
+type SchemeRequest = Request & { initiatorOrigin?: string }
 
 export function createSchemeHandler(
   route: Forwarder,

@@ -10,7 +10,7 @@ import { APPLICATION_FOLDER } from '../foundation/application'
 import { optionOccurrences } from '../lib/command-line'
 import { OPTIONS } from './options'
 
-export interface DevRuntimeOptions {
+interface DevRuntimeOptions {
   coreAddr: string | null
   stateDir: string | null
   deviceNamespace: string | null

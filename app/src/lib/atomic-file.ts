@@ -12,7 +12,7 @@ const HELD_POLL_MS = 100
 const ABANDONED_AFTER_MS = 60_000
 const sweptTargets = new Set<string>()
 
-export interface AtomicWriteOptions {
+interface AtomicWriteOptions {
   /** Permissions of the file; private by default, since most of these files hold settings or identities. */
   mode?: number
   /** The last part of the temporary file's name, beside the target's name and the process id. */

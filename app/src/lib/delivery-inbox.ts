@@ -5,7 +5,7 @@
 
 const REMEMBERED_IDS = 256
 
-export interface DeliveryInboxOptions<Entry> {
+interface DeliveryInboxOptions<Entry> {
   acknowledge: (deliveryId: string, error?: string) => void
   onReceived: (entry: Entry) => void
   /** Called for the oldest entry until it calls `complete`. May return another pause before the next call. */

@@ -2,7 +2,7 @@
 
 export type Delivery<Payload> = Payload & { deliveryId: string; receivedAt: number }
 
-export interface DeliveryQueueOptions<Payload> {
+interface DeliveryQueueOptions<Payload> {
   /** Begins every id. */
   name: string
   retryIntervalMs: number

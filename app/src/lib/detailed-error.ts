@@ -1,4 +1,4 @@
-export interface ErrorExtras {
+interface ErrorExtras {
   detail?: Record<string, unknown> | null
   cause?: unknown
 }

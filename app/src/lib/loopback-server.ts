@@ -13,7 +13,7 @@ import { fieldsOf } from './values'
 
 export const LOOPBACK_HOST = '127.0.0.1'
 
-export interface LoopbackServerOptions {
+interface LoopbackServerOptions {
   onRequest(request: IncomingMessage, response: ServerResponse): void
   /** Takes over the socket, also to close it. */
   onUpgrade?(request: IncomingMessage, socket: Duplex, head: Buffer): void
@@ -57,7 +57,7 @@ export function createLoopbackServer(options: LoopbackServerOptions) {
   }
 }
 
-export interface RequestChecks {
+interface RequestChecks {
   /** The Host header names this server, which a page on a DNS name rebound to 127.0.0.1 can't make it do. */
   host?: true
   /** Judges the Origin header, which browsers send; a request without one passes. */

@@ -10,7 +10,7 @@ export interface Sender extends FrameSnapshot {
 
 /** Judges the frame that really sent a message, never what the message says. Returns who is asking, or null. */
 export type Check<Who extends object> = (sender: Sender) => Who | null
-export type AsyncCheck<Who extends object> = (sender: Sender) => Who | null | Promise<Who | null>
+type AsyncCheck<Who extends object> = (sender: Sender) => Who | null | Promise<Who | null>
 
 type Handler<Payload, Who, Answer> = (payload: Unchecked<Payload>, who: Who) => Answer
 type Stop = () => void

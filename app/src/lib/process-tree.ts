@@ -5,7 +5,7 @@
 import { type ChildProcess, spawn, spawnSync } from 'node:child_process'
 import { windowsTool } from './system-tools'
 
-export interface KillTreeOptions {
+interface KillTreeOptions {
   platform?: NodeJS.Platform
   taskkill?: string
 }

@@ -14,7 +14,7 @@ import { codedError, errorMessage, publicErrorCode } from './coded-error'
 export const ZIP_ENTRY_DAMAGED = 'ZIP_ENTRY_DAMAGED'
 export const ZIP_ENTRY_TOO_LARGE = 'ZIP_ENTRY_TOO_LARGE'
 /** Encrypted, or neither stored nor deflated. */
-export const ZIP_ENTRY_UNSUPPORTED = 'ZIP_ENTRY_UNSUPPORTED'
+const ZIP_ENTRY_UNSUPPORTED = 'ZIP_ENTRY_UNSUPPORTED'
 
 const STORED = 0
 const DEFLATED = 8
@@ -40,7 +40,7 @@ export interface ZipEntry {
   headerOffset: number
 }
 
-export interface ZipReadOptions {
+interface ZipReadOptions {
   /** A member that declares or yields more fails with `ZIP_ENTRY_TOO_LARGE`. */
   maxBytes?: number
   /** False leaves out the comparison of size and CRC-32 after the last byte. */
@@ -85,18 +85,6 @@ export async function openZip(source: string | Buffer) {
   }
 
   return { entries, chunks, read, close: file.close }
-}
-
-export async function withZip<Result>(
-  filePath: string,
-  use: (archive: ZipArchive) => Promise<Result>,
-): Promise<Result> {
-  const archive = await openZip(filePath)
-  try {
-    return await use(archive)
-  } finally {
-    await archive.close()
-  }
 }
 
 async function listEntries(file: BlockReader): Promise<ZipEntry[]> {

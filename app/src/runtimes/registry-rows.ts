@@ -44,7 +44,7 @@ export interface BuiltinEntry extends CommonEntry {
   target: 'agents' | 'skills'
 }
 
-export interface RuntimeEntry extends CommonEntry {
+interface RuntimeEntry extends CommonEntry {
   kind: 'runtime'
   destinationPath: string
   optional?: true

@@ -1,19 +1,15 @@
 /** What the video editor's host and whoever opens it expect of each other. */
-import type { HostHooks, OfficeViewHost } from '../documents/office-preview/contracts'
+import type {
+  HostHooks,
+  OfficeViewHost,
+  VideoPreviewStatus,
+} from '../documents/office-preview/contracts'
 import type { Fields } from '../lib/values'
 import type { VideoOpenDiagnostic } from './engine/open-failure'
 import type { VideoPrepared, VideoSubmission } from './shared/videoEdit'
 
 /** The steps of an opening, in order. */
 export type VideoOpenStage = 'view' | 'runtime' | 'project-validation' | 'binding' | 'preview'
-
-/** For an agent that has changed the film. */
-export interface VideoPreviewStatus {
-  editorOpen: boolean
-  /** The editor shows the revision that was asked about. */
-  previewReady: boolean
-  frame?: number
-}
 
 export interface VideoPreviewHost extends OfficeViewHost {
   readonly taskId: string

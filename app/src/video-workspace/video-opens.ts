@@ -1,8 +1,9 @@
 /** What is done for a film, beyond what any file gets, when a page opens it. */
 import path from 'node:path'
 import { PACKAGE_VERSION } from '../foundation/version'
-import { PROJECT_FOLDER, withVideoEntry } from './engine/entry'
+import { PROJECT_FOLDER } from './engine/entry'
 import { type VideoOpenDiagnostic, videoOpenFailure } from './engine/open-failure'
+import { withVideoEntry } from './engine/project-lock'
 
 /** By the name of its request a page says that it opens a film. */
 export function isVideoOpen(requestId: unknown): requestId is string {

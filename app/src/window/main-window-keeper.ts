@@ -8,11 +8,11 @@ import { attachCloseToTray } from '../notify/tray/close-to-tray'
 import { reconnectApplication, showRecoveryPage } from '../offline-page/recovery'
 import type { createStartupEventLoopMonitor } from '../startup/loop-monitor'
 import { collectNavigationTiming } from '../startup/navigation-timing'
-import { probeWhiteScreen } from '../startup/recovery/content-probe'
 import { attachDirectStartupRecovery } from '../startup/recovery/content-recovery'
 import type { createCoreReadyReloader } from '../startup/recovery/core-ready'
 import {
   CHILD_HANDSHAKE_TIMEOUT_MS,
+  probeWhiteScreen,
   WATCHDOG_MS,
   type WhitescreenProbe,
 } from '../startup/recovery/whitescreen-probe'

@@ -7,13 +7,20 @@ import { isGap, type Slot, slotsOf } from '../grid'
 import type { Level, SourceRow, Story, WordFile } from '../model'
 import { fieldStep } from '../read/reader'
 import { HEADS } from '../read/tables'
-import type { Revision } from './document'
 import { settleIds, verbatim } from './ids'
 import { type PlacedMarker, writeParagraph } from './paragraph'
 import { type Item, joinItems } from './wrappers'
 
 const CELL_ORDER = order(`cnfStyle tcW gridSpan hMerge vMerge tcBorders shd noWrap tcMar
   textDirection tcFitText vAlign hideMark headers cellIns cellDel cellMerge tcPrChange`)
+
+export interface Revision {
+  /** The editor's document as it was opened, and as it is now. */
+  original: Node
+  doc: Node
+  /** Where the markers stand now. */
+  positions: readonly number[]
+}
 
 export function writeBody(
   file: WordFile,

@@ -9,18 +9,10 @@ import type { Bytes } from '../../package/zip'
 import { defineList, isNewList } from '../format/numbering'
 import { order } from '../format/properties'
 import type { WordFile } from '../model'
-import { writeBody } from './body'
+import { type Revision, writeBody } from './body'
 
 const NUMBERING_ORDER = order('numPicBullet abstractNum num numIdMacAtCleanup')
 const CONTENT_TYPE = 'application/vnd.openxmlformats-officedocument.wordprocessingml'
-
-export interface Revision {
-  /** The editor's document as it was opened, and as it is now. */
-  original: Node
-  doc: Node
-  /** Where the markers stand now. */
-  positions: readonly number[]
-}
 
 export async function writeWordFile(file: WordFile, revision: Revision): Promise<Bytes> {
   const edit = file.package.edit()

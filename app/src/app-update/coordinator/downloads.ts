@@ -13,7 +13,7 @@ import {
   selectPreferredAppUpdate,
 } from './candidates'
 
-export interface DownloadsOptions {
+interface DownloadsOptions {
   install: (candidate: ReadyCandidate) => Promise<unknown>
   isInstalling: () => boolean
   onDownloaded: (candidate: ReadyCandidate) => void

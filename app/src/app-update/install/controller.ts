@@ -18,7 +18,7 @@ import { isSuccess, matchingResult } from './helper-watch'
 const INSTALL = 'app_update_install'
 const RETRY = 'app_update_retry'
 
-export interface ControllerOptions {
+interface ControllerOptions {
   app: Pick<App, 'getVersion'>
   chain: Chain
   dialog: Pick<Dialog, 'showMessageBox'>

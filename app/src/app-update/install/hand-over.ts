@@ -14,7 +14,7 @@ import { type Cleanup, safeOperationId } from './cleanup'
 
 export const HELPER_PROGRAM = path.join(__dirname, 'install-helper.js')
 
-export interface HandOver {
+interface HandOver {
   chain: Chain
   cleanup: Cleanup
   pending: AppUpdatePending

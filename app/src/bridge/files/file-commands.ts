@@ -17,7 +17,7 @@ import type { LocalFileGrantStore } from './grant-store'
 
 export const CANCELLED = { succ: false, cancelled: true } as const
 
-export interface FileCommandsOptions {
+interface FileCommandsOptions {
   dialog: Pick<Dialog, 'showOpenDialog'>
   shell: Pick<Shell, 'openPath'>
   grants: Pick<LocalFileGrantStore, 'grantDirectory'>

@@ -17,7 +17,7 @@ interface Grants {
   directories: string[]
 }
 
-export interface GrantStoreOptions {
+interface GrantStoreOptions {
   settingsPath: string
   log: (line: string) => void
 }

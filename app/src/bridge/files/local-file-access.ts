@@ -18,7 +18,7 @@ const IMAGE_TYPES: Record<string, string> = {
   '.svg': 'image/svg+xml',
 }
 
-export interface LocalFileAccessOptions {
+interface LocalFileAccessOptions {
   /** Where a File really lies. Never a path that the page wrote into it. */
   pathOfFile: (file: unknown) => string | undefined
   openLocalPath: (filePath: string) => Promise<boolean>
@@ -90,8 +90,6 @@ export function createLocalFileAccess(options: LocalFileAccessOptions) {
     }
   }
 }
-
-export type LocalFileAccess = ReturnType<typeof createLocalFileAccess>
 
 async function sizeOf(filePath: string): Promise<number | null> {
   const stats = await fs.stat(filePath)

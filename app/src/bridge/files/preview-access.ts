@@ -34,7 +34,7 @@ export function localPreviewOpenFailure(error: unknown) {
   return failure(code === 'FORBIDDEN' || code === 'NOT_READY' ? code : 'LOCAL_FILE_UNAVAILABLE')
 }
 
-export interface PreviewDirectoryRequest {
+interface PreviewDirectoryRequest {
   window: BrowserWindow | null
   localPath: unknown
   /** The percent-decoded form of the path, for when nothing has the literal name. */

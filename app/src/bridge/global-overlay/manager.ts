@@ -29,7 +29,7 @@ const INACTIVE: OverlayAnswer = { active: false }
 /** What Electron adds to the options of a popup's window: the page that it has made. */
 type AdoptedPage = BrowserWindowConstructorOptions & { webContents: WebContents }
 
-export interface GlobalOverlayOptions {
+interface GlobalOverlayOptions {
   electron: Pick<
     typeof import('electron'),
     'BrowserWindow' | 'WebContentsView' | 'shell' | 'webContents'

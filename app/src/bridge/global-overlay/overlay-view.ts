@@ -10,7 +10,7 @@ const TRANSPARENT = '#00000000'
 const PAINT_WAIT_MS = 150
 const AFTER_PAINT = 'new Promise(done => requestAnimationFrame(() => requestAnimationFrame(done)))'
 
-export interface OverlayViewOptions {
+interface OverlayViewOptions {
   window: BrowserWindow
   view: WebContentsView
   getFocusedPage: () => WebContents | null

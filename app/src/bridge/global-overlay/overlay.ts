@@ -21,7 +21,7 @@ const RESURFACING_EVENTS = [
   'leave-full-screen',
 ]
 
-export interface OverlayOptions {
+interface OverlayOptions {
   request: OverlayRequest
   window: BrowserWindow
   view: WebContentsView

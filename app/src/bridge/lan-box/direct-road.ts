@@ -12,7 +12,7 @@ import {
   retryLater,
 } from './pylon-request'
 
-export interface DirectRoadOptions {
+interface DirectRoadOptions {
   openSocket: () => CoreSocket
   diagnose: Diagnose
   sls: Pick<Sls, 'log'>

@@ -10,7 +10,7 @@ const LIBRARY_FILES: Partial<Record<NodeJS.Platform, string>> = {
   win32: 'lan_discovery.dll',
 }
 
-export interface ResultListener {
+interface ResultListener {
   /** Runs on the main thread, during the call or long after it. */
   onResult(text: string): void
   /** Whether the library calls back only once. */

@@ -13,7 +13,7 @@ import {
   retryLater,
 } from './pylon-request'
 
-export interface LibraryRoadOptions {
+interface LibraryRoadOptions {
   loadLibrary: () => LanLibrary
   diagnose: Diagnose
   sls: Pick<Sls, 'log'>

@@ -21,7 +21,7 @@ export interface DesktopBridge {
 }
 
 /** Functions of other subsystems that run in the page's world. */
-export interface PageWorldParts {
+interface PageWorldParts {
   createShim: typeof createVudeWsShimModule
   createLocalClient: typeof createPageLocalCoreWsClient
 }

@@ -8,7 +8,7 @@ import type { AppEntry, WindowState } from '../probes/states'
 export const UNAVAILABLE = 'CUA_TARGET_UNAVAILABLE'
 export const HIDDEN = 'CUA_TARGET_HIDDEN'
 export const FAILED = 'CUA_ACTIVATION_FAILED'
-export const RETRY_PAUSE_MS = 150
+const RETRY_PAUSE_MS = 150
 
 /** The calls into the system, none of which throws. */
 export interface SystemProbes {

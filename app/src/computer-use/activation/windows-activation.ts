@@ -17,7 +17,7 @@ import { holds, type RestoreReference, type RestoreReferences } from './restore-
 const RESTORE_ATTEMPTS = 3
 const TRAY_WATCH_MS = 25
 
-export interface WindowsTarget extends Target {
+interface WindowsTarget extends Target {
   restoreReference?: RestoreReference
 }
 

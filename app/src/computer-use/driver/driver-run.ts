@@ -6,7 +6,7 @@ import { codedError } from '../../lib/coded-error'
 import type { ComputerUseMcp, McpLaunchConfig } from './mcp-connection'
 import type { DriverConnectionInfo, DriverHost } from './sdk'
 
-export interface DriverRunOptions {
+interface DriverRunOptions {
   host: DriverHost
   mcpFactory: (config: McpLaunchConfig) => ComputerUseMcp
   platform: NodeJS.Platform

@@ -23,7 +23,7 @@ export interface Shown {
 }
 
 export type DisplayMode = 'video' | 'frame' | 'empty'
-export type ActivationFailure = 'CUA_TARGET_HIDDEN' | 'CUA_ACTIVATION_FAILED'
+type ActivationFailure = 'CUA_TARGET_HIDDEN' | 'CUA_ACTIVATION_FAILED'
 type Point = { x: number; y: number }
 
 export const SOURCE = push<PreviewSource>('computer-use-preview:source')

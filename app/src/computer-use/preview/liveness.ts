@@ -18,7 +18,7 @@ const OBSERVE_INTERVAL_MS = 1000
 
 type RunningProcess = Extract<ProcessState, { status: 'running' }>
 
-export interface LivenessOptions {
+interface LivenessOptions {
   getConnection: () => Promise<Pick<ComputerUseMcp, 'closed' | 'request'>>
   getLease: () => string | undefined
   isAvailable: () => boolean

@@ -16,7 +16,7 @@ import {
 
 const STOP_ACK_TIMEOUT_MS = 2500
 
-export type WindowPreviewOptions = PreviewViewOptions &
+type WindowPreviewOptions = PreviewViewOptions &
   TargetTrackerOptions & { handlers: Pick<MessageHandlers, 'listen'> }
 
 interface Running {

@@ -1,8 +1,7 @@
 /** What the modules of the pet's controller share: the ball that they extend, the pet's state and its packages. */
 import type { Ball } from '../../floating-ball/controller/ball'
-import type { ChannelDefaultPet } from '../../floating-ball/records'
 import type { PetAssetStore } from '../library/asset-store'
-import type { DesktopPetState, PetAsset, PetState } from '../records'
+import type { ChannelDefaultPet, DesktopPetState, PetAsset, PetState } from '../records'
 
 export interface HeldPetState {
   /** The selected pet, once it is decoded. The selection itself is in the ball's profile. */

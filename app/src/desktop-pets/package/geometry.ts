@@ -2,8 +2,9 @@
  * A pet's size on screen and its clickable shape. Both follow from the union of all its poses, so
  * that neither the animation nor transparent margins in the sheet change them.
  */
-import type { Rectangle } from '../../floating-ball/records'
+
 import { codedError } from '../../lib/coded-error'
+import type { Rectangle } from '../../lib/rectangle'
 import { SIZE } from '../pet-size'
 import type {
   ActionBounds,

@@ -3,13 +3,8 @@
  * and draws the state that comes back.
  */
 import type { FloatingBallBridge } from '../../floating-ball/messages/local-bridge'
-import type {
-  CardsLayoutReport,
-  CardsState,
-  PetCardsLayout,
-  TaskIdentity,
-} from '../../floating-ball/records'
-import type { PetCard, PetState } from '../records'
+import type { CardsLayoutReport, CardsState, PetCardsLayout } from '../../floating-ball/records'
+import type { PetCard, PetState, TaskIdentity } from '../records'
 import { createRow, type Row } from './card-row.page'
 import { type CardsView, position, showMode, viewOf } from './cards-view.page'
 import { type ListAnimation, prepareListAnimation } from './list-animation.page'

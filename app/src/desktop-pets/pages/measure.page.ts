@@ -1,5 +1,6 @@
 /** Measures the cards for the main process: where the window paints, and where it takes the pointer. */
-import type { CardsLayoutReport, PetCardsLayout, Rectangle } from '../../floating-ball/records'
+import type { CardsLayoutReport, PetCardsLayout } from '../../floating-ball/records'
+import type { Rectangle } from '../../lib/rectangle'
 import { type CardsView, LAYERS, SPACE } from './cards-view.page'
 
 type Box = Pick<DOMRect, 'left' | 'top' | 'right' | 'bottom'>

@@ -1,13 +1,15 @@
 /** Turns reports of the agents' tasks into what the pet shows: one action, and the task cards. */
-import {
-  type ActivityMode,
-  OK,
-  type Result,
-  refusal,
-  type TaskIdentity,
-} from '../../floating-ball/records'
+import { OK, type Result, refusal } from '../../floating-ball/records'
 import { fieldsOf } from '../../lib/values'
-import type { PetCard, PetPresentation, PetStatus, PetTask, PresentedTask } from '../records'
+import type {
+  ActivityMode,
+  PetCard,
+  PetPresentation,
+  PetStatus,
+  PetTask,
+  PresentedTask,
+  TaskIdentity,
+} from '../records'
 import {
   ACTIONS,
   byStatusPriority,

@@ -2,7 +2,6 @@
 import type { BrowserWindow, WebContents, WebContentsView } from 'electron'
 import type { FrameOwner } from '../../bridge/frame-owner'
 import type { Sender } from '../../lib/message-handlers'
-import type { VideoPreviewStatus } from '../../video-workspace/contracts'
 import type { DocumentAnalytics } from '../document-open/analytics'
 import type { DocumentKind } from '../formats'
 import type {
@@ -137,6 +136,14 @@ export interface VideoPreviewQuery {
   /** The real path of the task's work folder. */
   workspace: string
   revision: string
+}
+
+/** For an agent that has changed the film. */
+export interface VideoPreviewStatus {
+  editorOpen: boolean
+  /** The editor shows the revision that was asked about. */
+  previewReady: boolean
+  frame?: number
 }
 
 export type UncheckedLayout = { bounds?: unknown; visible?: unknown; fullscreen?: unknown }

@@ -24,7 +24,7 @@ const RETRY_MS = 1000
 /** An agent that doesn't answer the closing handshake must not hold up the quit. */
 const GOODBYE_MS = 1000
 
-export interface CdpServerOptions {
+interface CdpServerOptions {
   manager: EmbeddedBrowserManager
   log: (line: string) => void
   port?: number

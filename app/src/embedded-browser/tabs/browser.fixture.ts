@@ -5,7 +5,7 @@ import type { FrameOwner } from '../../bridge/frame-owner'
 import type { EmbeddedBrowserState } from '../channels'
 import { createEmbeddedBrowserManager } from './manager'
 
-export type PlayedView = ReturnType<typeof createView>
+type PlayedView = ReturnType<typeof createView>
 
 export function createBrowser() {
   const views: PlayedView[] = []

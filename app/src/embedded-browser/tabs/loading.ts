@@ -17,15 +17,13 @@ const MEDIA_TEST = `({
   isMedia: /^(video\\/|audio\\/|application\\/ogg$)/i.test(document.contentType) && !!document.querySelector('video, audio'),
 })`
 
-export interface LoadingOptions {
+interface LoadingOptions {
   /** Resolves once the tabs' session holds the current login. */
   syncAuthCookies: () => Promise<void>
   syncVisibility: (tab: Tab) => void
   emitState: (tab: Tab) => void
   log: (line: string) => void
 }
-
-export type TabLoading = ReturnType<typeof createTabLoading>
 
 export function createTabLoading({
   syncAuthCookies,

@@ -30,7 +30,7 @@ import { NOTHING_LOADED, normalizeBrowserUrl, stateFor, type Tab, type Target } 
 const BROWSER_ID_RE = /^browser:[a-z0-9-]{1,96}$/i
 const USER_AGENT_MARK = 'ORVODESK_IN_APP_BROWSER'
 
-export interface ManagerOptions extends NotificationOptions {
+interface ManagerOptions extends NotificationOptions {
   createView: (options: { webPreferences: WebPreferences }) => WebContentsView
   syncAuthCookies: () => Promise<void>
   log: (line: string) => void

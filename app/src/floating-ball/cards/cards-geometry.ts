@@ -1,7 +1,8 @@
 /** Where the task cards go beside the pet: on which side, how close, and with how much room. */
 
 import type { PetAction, PetLayout } from '../../desktop-pets/records'
-import type { PetCardsLayout, Rectangle } from '../records'
+import type { Rectangle } from '../../lib/rectangle'
+import type { PetCardsLayout } from '../records'
 
 export const PET_CARDS_WIDTH = 378
 export const MAX_CARDS_HEIGHT = 520

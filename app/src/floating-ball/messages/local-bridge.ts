@@ -1,6 +1,7 @@
 /** The global `floatingBall` of the ball, menu, prompt and cards pages. The main process decides who may use what. */
+
+import type { ActivityMode, TaskIdentity } from '../../desktop-pets/records'
 import type {
-  ActivityMode,
   CardsLayoutReport,
   CardsRevision,
   CardsState,
@@ -9,7 +10,6 @@ import type {
   MenuAction,
   Result,
   ScreenshotIntent,
-  TaskIdentity,
 } from '../records'
 
 type State = FloatingBallViewState | CardsState

@@ -1,8 +1,11 @@
 /** The requests of the pet and of its task cards. */
+
+import type { TaskIdentity } from '../../desktop-pets/records'
+import type { Rectangle } from '../../lib/rectangle'
 import { type Fields, fieldsOf } from '../../lib/values'
 import { CHANNELS } from '../channels'
 import type { MessageHost, WindowCallbacks } from '../contracts'
-import { OK, type Rectangle, refusal, type TaskIdentity } from '../records'
+import { OK, refusal } from '../records'
 import { exactPayload, INVALID_ARGUMENT, isOneOf, present, type Route } from './route'
 
 const MAX_CARDS = 50

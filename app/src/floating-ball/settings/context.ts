@@ -1,8 +1,9 @@
 /** Checks what the workspace page says about the account and about the ball's switches. */
 import { isPetId } from '../../desktop-pets/pet-id'
+import type { ChannelDefaultPet } from '../../desktop-pets/records'
 import { CHANNEL_ID, resolveChannelPolicy } from '../../foundation/channel-policy'
 import { type Fields, isRecord } from '../../lib/values'
-import type { ChannelDefaultPet, FloatingBallContext, Overrides } from '../records'
+import type { FloatingBallContext, Overrides } from '../records'
 import { validImportActions } from './import-actions'
 
 const SWITCHES = ['enabled', 'autoHideFullscreen', 'screenshotPrompt']

@@ -1,7 +1,8 @@
 /** Whether something is fullscreen on the ball's display of a Mac. The cheap tests come first. */
 import type { BrowserWindow } from 'electron'
 import { lazy } from '../../lib/lazy'
-import { type Rectangle, type Result, refusal } from '../records'
+import type { Rectangle } from '../../lib/rectangle'
+import { type Result, refusal } from '../records'
 import * as macReaders from './mac-readers'
 
 const FULLSCREEN_SPACE = 4

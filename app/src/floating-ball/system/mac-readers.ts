@@ -4,7 +4,7 @@
  */
 import { lazy } from '../../lib/lazy'
 import { nativeFunction } from '../../lib/native-function'
-import type { Rectangle } from '../records'
+import type { Rectangle } from '../../lib/rectangle'
 
 const framework = (name: string) => `/System/Library/Frameworks/${name}.framework/${name}`
 const APPKIT = framework('AppKit')

@@ -16,7 +16,7 @@ export const CODER_RUNTIME_DIR = 'orvo-harness'
 
 export { type CoreAddress, parseCoreAddr } from './core-address'
 
-export interface StateDirOptions {
+interface StateDirOptions {
   homeDir?: string
   env?: NodeJS.ProcessEnv
   /** The path rules to apply, so that the Windows form can be computed anywhere. */
@@ -62,7 +62,7 @@ export interface CoreBinaries {
   bundledCodexDir: string
 }
 
-export interface CoreLocations extends ResourceLocations {
+interface CoreLocations extends ResourceLocations {
   env?: NodeJS.ProcessEnv
   homeDir?: string
 }

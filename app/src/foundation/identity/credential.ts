@@ -10,7 +10,7 @@ import { loadNativeCredential, type NativeCredential } from './native-credential
 
 export type CredentialEnvironment = 'prod' | 'test' | 'dev'
 
-export interface CredentialOptions {
+interface CredentialOptions {
   /** Installed builds never replace the native library's production key by the setting's. */
   packaged: boolean
   env?: NodeJS.ProcessEnv

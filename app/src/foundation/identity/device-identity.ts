@@ -14,7 +14,7 @@ import { buildEnv } from '../build-env'
 import type { Credential, CredentialEnvironment } from './credential'
 import { computeMachineMid, hashedId } from './machine-id'
 
-export interface DeviceIdentityOptions {
+interface DeviceIdentityOptions {
   credential: Pick<Credential, 'sealCredential' | 'openCredential'>
   env?: NodeJS.ProcessEnv
   /** Fixed here for the life of the process, after the developer options have been applied. */
@@ -47,7 +47,7 @@ export interface DeviceIdentityObservation {
   errorCode?: string
 }
 
-export interface EnsureDeviceIdOptions {
+interface EnsureDeviceIdOptions {
   /** Called once, with a frozen record, on success and on failure. */
   onObservation?: (observation: DeviceIdentityObservation) => void
 }

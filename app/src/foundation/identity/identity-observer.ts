@@ -1,7 +1,7 @@
 /** Logs how the device identity was resolved, and reports it once it is known whose device it is. */
 import type { DeviceIdentityObservation } from './device-identity'
 
-export interface DeviceIdentityObserverOptions {
+interface DeviceIdentityObserverOptions {
   /** The diagnostic log client. */
   sls: { log(fields: Record<string, unknown>): void }
   log?: (line: string) => void

@@ -7,7 +7,7 @@ import { macTool, windowsTool } from '../../lib/system-tools'
 
 type RunTool = (file: string, args: string[]) => string
 
-export interface MachineMidOptions {
+interface MachineMidOptions {
   platform?: NodeJS.Platform
   runTool?: RunTool
 }

@@ -5,7 +5,7 @@
  */
 import { createHash, randomUUID } from 'node:crypto'
 
-export interface SignHeadersOptions {
+interface SignHeadersOptions {
   mid: string
   /** The user agent that the request will carry. */
   userAgent: string

@@ -19,7 +19,7 @@ const DISK_IMAGE_NAME = new RegExp(
 /** The code pages in which Windows tools write full-width parentheses. */
 const EAST_ASIAN_CODE_PAGES = ['gbk', 'big5', 'shift_jis', 'euc-kr']
 
-export interface MacDmgCandidate {
+interface MacDmgCandidate {
   channel: string
   version: bigint[]
 }

@@ -53,7 +53,7 @@ export interface InstallChannelDetails {
     | 'non_windows'
 }
 
-export interface InstallChannelOptions {
+interface InstallChannelOptions {
   /** Carries the channel of a macOS installation to the starts after its disk image is gone. */
   stateFile: string
   platform?: NodeJS.Platform
@@ -69,7 +69,7 @@ export interface RegistryQuery {
   cancelFlag: Int32Array
 }
 
-export interface AsyncInstallChannelOptions {
+interface AsyncInstallChannelOptions {
   stateFile: string
   platform?: NodeJS.Platform
   timeoutMs?: number

@@ -63,12 +63,12 @@ const RECORD_TEXT = new RegExp(`^\\{${PAIR}(?:,${PAIR})*\\}$`)
 
 export type InstallerTelemetryRecord = Record<keyof typeof MEMBERS, string>
 
-export type SendRecord = (
+type SendRecord = (
   record: InstallerTelemetryRecord,
   options: { signal: AbortSignal },
 ) => Promise<boolean>
 
-export interface InstallerSlsReplayStart {
+interface InstallerSlsReplayStart {
   app: Pick<App, 'isPackaged' | 'whenReady' | 'once'>
   postRecord: SendRecord
   stateDir: string
@@ -94,7 +94,7 @@ export function startInstallerSlsReplay({
   })
 }
 
-export interface InstallerSlsReplayOptions {
+interface InstallerSlsReplayOptions {
   folder: string
   /** Only `true` counts as delivered. */
   send: SendRecord

@@ -18,7 +18,7 @@ const MAX_PAUSE_MS = 8
 
 export type SlsRecord = Record<string, string>
 
-export interface OutboxEntry {
+interface OutboxEntry {
   id: string
   createdAt: string
   record: SlsRecord

@@ -1,21 +1,13 @@
-import { once } from 'node:events'
-import http from 'node:http'
-import type { AddressInfo } from 'node:net'
-import { expect, onTestFinished, test, vi } from 'vitest'
+import type http from 'node:http'
+import { expect, test, vi } from 'vitest'
+import { startHttpService } from '../../lib/http-service.fixture'
 import type { Fetch } from '../../lib/timed-request'
 import { deployment } from '../deployment'
 import { PACKAGE_VERSION } from '../version'
 import { createProductAnalytics, type ProductAnalyticsOptions } from './product-analytics'
 
-async function startService(answer: http.RequestListener) {
-  const server = http.createServer(answer).listen(0, '127.0.0.1')
-  await once(server, 'listening')
-  onTestFinished(() => {
-    server.closeAllConnections()
-    server.close()
-  })
-  return `http://127.0.0.1:${(server.address() as AddressInfo).port}/tessal/p.htm`
-}
+const startService = async (answer: http.RequestListener) =>
+  `${await startHttpService(answer)}/tessal/p.htm`
 
 const create = (options: Partial<ProductAnalyticsOptions>) =>
   createProductAnalytics({

@@ -1,11 +1,10 @@
-import { once } from 'node:events'
 import fs from 'node:fs'
-import http from 'node:http'
-import type { AddressInfo } from 'node:net'
+import type http from 'node:http'
 import os from 'node:os'
 import path from 'node:path'
 import { text } from 'node:stream/consumers'
-import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
+import { startHttpService } from '../../lib/http-service.fixture'
 import type { Fetch } from '../../lib/timed-request'
 import { CLIENT_VERSION } from '../version'
 import { createSls, type SlsOptions } from './sls'
@@ -41,15 +40,8 @@ function application(isReady = true) {
   }
 }
 
-async function startService(answer: http.RequestListener) {
-  const server = http.createServer(answer).listen(0, '127.0.0.1')
-  await once(server, 'listening')
-  onTestFinished(() => {
-    server.closeAllConnections()
-    server.close()
-  })
-  return `http://127.0.0.1:${(server.address() as AddressInfo).port}/track?APIVersion=0.6.0`
-}
+const startService = async (answer: http.RequestListener) =>
+  `${await startHttpService(answer)}/track?APIVersion=0.6.0`
 
 const connect = (endpoint: string, options?: SlsOptions) =>
   createSls({ app: application(), fetch: fetch as Fetch, endpoint, ...options })

@@ -1,9 +1,8 @@
-import { once } from 'node:events'
-import http from 'node:http'
-import type { AddressInfo } from 'node:net'
+import type http from 'node:http'
 import { text } from 'node:stream/consumers'
 import { gunzipSync } from 'node:zlib'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { startHttpService } from '../../lib/http-service.fixture'
 import type { Fetch } from '../../lib/timed-request'
 import { deployment } from '../deployment'
 import { PACKAGE_VERSION } from '../version'
@@ -11,15 +10,8 @@ import { createStatisticClient, normalizeMid, type StatisticClientOptions } from
 
 const MID = '0123456789abcdef0123456789abcdef'
 
-async function startService(answer: http.RequestListener) {
-  const server = http.createServer(answer).listen(0, '127.0.0.1')
-  await once(server, 'listening')
-  onTestFinished(() => {
-    server.closeAllConnections()
-    server.close()
-  })
-  return `http://127.0.0.1:${(server.address() as AddressInfo).port}/pstat/plog.php`
-}
+const startService = async (answer: http.RequestListener) =>
+  `${await startHttpService(answer)}/pstat/plog.php`
 
 const connect = (options: StatisticClientOptions) =>
   createStatisticClient({ fetch: fetch as Fetch, platform: 'win32', m2: MID, ...options })

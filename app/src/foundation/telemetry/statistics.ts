@@ -23,7 +23,7 @@ export const EVENT_KEYS: Partial<Record<NodeJS.Platform, string>> = {
 const TIMEOUT_MS = 2000
 const MAX_IN_FLIGHT = 8
 
-export interface StatisticState {
+interface StatisticState {
   /** The device mid. */
   m2: string
   user_id: string

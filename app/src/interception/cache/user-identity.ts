@@ -41,7 +41,7 @@ export function trySeedUserIdentity(url: string, body: Buffer, options: SeedOpti
   }
 }
 
-export interface NotifyOptions {
+interface NotifyOptions {
   openCoreSocket: OpenCoreSocket
   slsLogger: Pick<Sls, 'log'>
 }

@@ -27,7 +27,7 @@ import { createDiskUploadForwarder, type UploadSession } from './upload'
 const LOCAL_VM_API_IP = deployment().localVmApiIp
 const IDLE = { ms: 30_000, error: () => new Error('local VM API timeout') }
 
-export interface LocalVmApiOptions {
+interface LocalVmApiOptions {
   log: Log
   allowDevCertificate: (host: string) => boolean
   targetIp?: string

@@ -37,7 +37,7 @@ const FALLBACK_HEADERS = {
   'X-Orvo-VKPass-Fallback': VKPASS_PSP_FALLBACK_VERSION,
 }
 
-export interface LoginJumpOptions {
+interface LoginJumpOptions {
   log: Log
   slsLogger: Pick<Sls, 'log'>
   timeoutMs?: number

@@ -13,7 +13,7 @@ const DECODERS = [
   ['br', zlib.brotliDecompress],
 ] as const
 
-export interface Exchange {
+interface Exchange {
   url: URL
   options: https.RequestOptions
   /** A chunk's memory may be used again as soon as the next one is asked for. */

@@ -10,7 +10,7 @@ import {
 } from './cookies'
 import type { RequestClient } from './request-client'
 
-export interface PlainFetchOptions {
+interface PlainFetchOptions {
   /** Sends and stores the session's cookies itself. */
   inSession: RequestClient
   /** Knows no cookies. */

@@ -11,7 +11,7 @@ const PROXY_SCHEMES = new Map([
   ['HTTPS', 'https'],
 ])
 
-export interface TunnelOptions {
+interface TunnelOptions {
   /** The trusted roots, for the proxy and for the target. */
   secureContext: tls.SecureContext
   /** Of the target only; the proxy's certificate is always verified. */

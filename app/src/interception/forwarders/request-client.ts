@@ -35,7 +35,7 @@ const PRIORITIES: Record<string, ClientRequestConstructorOptions['priority']> = 
   video: 'lowest',
 }
 
-export interface OutgoingRequest extends Omit<InterceptedRequest, 'body'> {
+interface OutgoingRequest extends Omit<InterceptedRequest, 'body'> {
   body?: InterceptedResponse['body']
   /** Gets each refused header as its name and the reason in parentheses; the request goes without them. */
   onSkippedHeaders?: (entries: string[]) => void

@@ -43,7 +43,7 @@ const FAILURES = {
   ],
 } as const
 
-export interface WebOfficeOptions {
+interface WebOfficeOptions {
   log: Log
   slsLogger: Pick<Sls, 'log'>
   maxResponseBytes?: number

@@ -14,7 +14,7 @@ import {
   parseEntry,
 } from './catalog-entry'
 
-export interface CatalogInput {
+interface CatalogInput {
   platform: string
   arch: string
   /** Names the step that writes the catalog. */

@@ -20,7 +20,7 @@ import { archiveIdentity, samePathToken } from './fingerprint'
 export const CATALOG_FILE_NAME = 'bundled-archive-catalog.json'
 export const CATALOG_MAX_BYTES = 1024 * 1024
 
-export type CatalogReading =
+type CatalogReading =
   | { catalog: ArchiveCatalog; reason: null }
   | { catalog: null; reason: 'catalog-missing' | 'catalog-corrupt' }
 

@@ -38,7 +38,7 @@ const NO_VERDICT_CODES = [
   'ARCHIVE_FORMAT_UNSUPPORTED',
 ]
 
-export interface ArchiveOperation extends SevenZipLocation {
+interface ArchiveOperation extends SevenZipLocation {
   archivePath: string
   timeoutMs?: number
   signal?: AbortSignal
@@ -52,12 +52,12 @@ export interface ExtractOptions extends ArchiveOperation, ArchiveLayout {
   cpuCount?: number
 }
 
-export interface TestOptions extends ArchiveOperation {
+interface TestOptions extends ArchiveOperation {
   /** Tests too whether the archive could be extracted. */
   layout?: ArchiveLayout
 }
 
-export interface ReadJsonOptions extends ArchiveOperation {
+interface ReadJsonOptions extends ArchiveOperation {
   memberPath: string
 }
 

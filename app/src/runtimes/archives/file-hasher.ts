@@ -17,7 +17,7 @@ export interface HashRequest {
 export type HashAnswer =
   { ok: true; digest: string } | { ok: false; error: { message?: string; code?: string } }
 
-export interface HashOptions {
+interface HashOptions {
   signal?: AbortSignal
   limiter?: HashLimiter
 }

@@ -28,14 +28,14 @@ export interface ArchiveLayout {
   requiredFiles?: readonly string[]
 }
 
-export interface PlanOptions<Member> extends ArchiveLayout {
+interface PlanOptions<Member> extends ArchiveLayout {
   /** An absolute path. */
   destination: string
   windows: boolean
   readLink?: (member: Member) => Promise<string>
 }
 
-export interface ExtractionPlan<Member> {
+interface ExtractionPlan<Member> {
   /** Each member's place, or null for the dropped root folder itself. */
   targets: (string | null)[]
   links: Map<Member, string>

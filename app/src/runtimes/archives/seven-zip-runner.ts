@@ -19,7 +19,7 @@ export interface SevenZipLocation {
   platform?: string
 }
 
-export interface SevenZipRun extends SevenZipLocation {
+interface SevenZipRun extends SevenZipLocation {
   archivePath: string
   args: string[]
   signal?: AbortSignal

@@ -23,14 +23,14 @@ const fstat = promisify(fs.fstat)
 const fchmod = promisify(fs.fchmod)
 const close = promisify(fs.close)
 
-export interface ZipTarget extends ArchiveLayout {
+interface ZipTarget extends ArchiveLayout {
   /** An absolute path. */
   destination: string
   windows: boolean
   signal: AbortSignal
 }
 
-export interface ZipExtraction extends ZipTarget {
+interface ZipExtraction extends ZipTarget {
   beforeWriting?: (bytes: number) => Promise<void>
 }
 

@@ -23,7 +23,7 @@ export interface ArchiveDeployerOptions extends Partial<DeployTools> {
   hashFile?: (file: string, options: { signal?: AbortSignal }) => Promise<string>
 }
 
-export interface ArchiveDeployResult {
+interface ArchiveDeployResult {
   /** Whether this call wrote the tree. */
   changed: boolean
   destinationDir: string

@@ -9,7 +9,7 @@ export const MARKER_FILE = '.archive-ready.json'
 export const DEFAULT_MARKER_FILE = MARKER_FILE
 export const MANIFEST_FILE = 'manifest.json'
 
-export interface ExpectedTree {
+interface ExpectedTree {
   markerFile?: string
   expectedIdentity?: unknown
   requiredFiles?: readonly string[]

@@ -38,7 +38,7 @@ import {
   writeStartupIndex,
 } from './startup-index'
 
-export interface FastStartupOptions<Binaries, Shared, Prepared> extends RuntimeHost {
+interface FastStartupOptions<Binaries, Shared, Prepared> extends RuntimeHost {
   runtimeResources: readonly ResourceSpec[]
   log(message: string): void
   getPending(artifact: string): unknown
@@ -60,9 +60,9 @@ export interface IndexMiss {
 
 export type Reuse = { deployment: ResourceDeployment } | { optionalMissing: true } | IndexMiss
 
-export type FastObservation = ReturnType<typeof observe>
+type FastObservation = ReturnType<typeof observe>
 
-export interface FastHit<Prepared> {
+interface FastHit<Prepared> {
   ready: Prepared
   hits: number
   /** Counts an optional runtime that is absent too. */

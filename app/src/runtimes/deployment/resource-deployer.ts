@@ -55,8 +55,6 @@ interface Job extends Task {
   trace: IdentityTrace
 }
 
-export type ResourceDeployer = ReturnType<typeof createResourceDeployer>
-
 export function createResourceDeployer(options: ResourceDeployerOptions) {
   const { log, emitSls } = options
 

@@ -54,7 +54,7 @@ export function activeDeployment(
   return { artifact, version, manifest, ...kept, destinationDir, identity, ...extra }
 }
 
-export interface SharedRuntimeRequest {
+interface SharedRuntimeRequest {
   runtimeHome: string
   managedRuntimeDir: string
   /** Empty for a runtime that was not deployed, which the shared runtime manager refuses. */

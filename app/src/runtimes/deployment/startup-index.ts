@@ -59,7 +59,7 @@ export interface IndexRecord {
   archiveRemoved: boolean
 }
 
-export interface IndexedArchive extends ArchiveFingerprint {
+interface IndexedArchive extends ArchiveFingerprint {
   identitySource?: IdentitySource
   identity?: ResourceIdentity | null
 }

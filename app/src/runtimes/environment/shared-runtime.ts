@@ -24,7 +24,7 @@ import {
 import { SharedRuntimeError } from './shared-runtime-error'
 import type { createTracingInstaller, TracingInstallerOptions } from './tracing-installer'
 
-export interface SharedRuntimeOptions extends Partial<TracingInstallerOptions> {
+interface SharedRuntimeOptions extends Partial<TracingInstallerOptions> {
   skipLangfuseInstall?: boolean
 }
 

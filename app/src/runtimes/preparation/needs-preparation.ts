@@ -15,7 +15,7 @@ import {
 import { describeSharedRuntime, sharedRuntimeIsReady } from '../environment/descriptor'
 import { type ResourceSpec, resourceDirName } from '../registry'
 
-export interface RuntimeTarget extends RuntimeHost {
+interface RuntimeTarget extends RuntimeHost {
   runtimeResources: readonly ResourceSpec[]
 }
 

@@ -4,7 +4,7 @@ import type { PreparationProgress } from './preparation-context'
 
 const RESOURCE_PHASE_KEYS: Record<string, string> = { checking: '校验', extracting: '解压' }
 
-export interface ProgressRecorderOptions {
+interface ProgressRecorderOptions {
   timeline: Pick<StartupTimeline, 'markSpan'>
   loopMonitor: { setStage(stage: string): void }
 }

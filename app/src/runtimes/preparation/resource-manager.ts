@@ -41,8 +41,6 @@ interface Outcome extends StartupSummary {
   account: string
 }
 
-export type BundledResourceManager = ReturnType<typeof createBundledResourceManager>
-
 export function createBundledResourceManager(options: ResourceManagerOptions) {
   const services = createPreparationServices(options)
   const { log, emitProgress, target, telemetry } = services

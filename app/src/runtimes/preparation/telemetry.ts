@@ -25,7 +25,7 @@ export interface StartupSummary {
   observations: readonly object[]
 }
 
-export interface TelemetryOptions {
+interface TelemetryOptions {
   platform: string
   arch: string
   appContext: AppContext

@@ -31,7 +31,7 @@ const PROGRESS = {
   'repair-failed': 100,
 }
 
-export interface RepairProgress {
+interface RepairProgress {
   phase: keyof typeof PROGRESS
   artifact: null
   progress: number

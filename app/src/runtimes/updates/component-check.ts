@@ -7,7 +7,7 @@ import type { ResourceUpdateResult } from './update-result'
 /** After the core's start has settled. */
 export const RESOURCE_CHECK_DELAY_MS = 120_000
 
-export interface ComponentCheckOptions {
+interface ComponentCheckOptions {
   checkAndDownload: (binaries: CoreFolders) => Promise<ResourceUpdateResult[]>
   sourceBinaries: () => CoreFolders | null
   prepareBuiltinAssets: () => Promise<{ terminalOutcome?: string; requestStatus?: string }>

@@ -9,7 +9,7 @@ export interface Target {
   arch: string
 }
 
-export interface BinarySpec {
+interface BinarySpec {
   artifact: string
   kind: 'binary'
   fileName: string

@@ -15,7 +15,7 @@ import { readEntry, readEnvelope } from './protocol/upgrade-check'
 
 export const DEFAULT_DOWNLOAD_PROTOCOLS: readonly string[] = ['https:']
 
-export interface OfferContext extends Target {
+interface OfferContext extends Target {
   appName: string
   allowedDownloadProtocols?: readonly string[]
 }

@@ -48,8 +48,6 @@ export interface PendingStoreOptions extends Partial<Target>, ReportSinks {
   log?: (message: string) => void
 }
 
-export type PendingStore = ReturnType<typeof createPendingStore>
-
 export function createPendingStore(options: PendingStoreOptions = {}) {
   const { platform = process.platform, arch = process.arch, log = logUpdate } = options
   const { stateDir = resolveOrvodeskStateDir() } = options

@@ -16,7 +16,7 @@ import type { RemoteResource } from './offers'
 import { PENDING_FILE, type ResourceUpdatePending } from './pending-store'
 import { downloadArchive } from './protocol/download'
 import { errorCode, ResourceUpdateError } from './protocol/update-error'
-import type { UpdateContext } from './update-service'
+import type { UpdateContext } from './update-context'
 
 /** Calls for the same artifact and version share one download. */
 export function createResourceDownloader(context: UpdateContext) {

@@ -17,8 +17,8 @@ import type { RemoteResource } from './offers'
 import { payloadOf, type ResourceUpdatePending, removePending } from './pending-store'
 import { errorCode, httpStatusOf, ResourceUpdateError } from './protocol/update-error'
 import { logPairs } from './protocol/update-reports'
+import type { UpdateContext } from './update-context'
 import type { ResourceUpdateResult } from './update-result'
-import type { UpdateContext } from './update-service'
 
 export interface RunOptions {
   /** Makes the round a repair of these: a damaged runtime then counts as absent. */

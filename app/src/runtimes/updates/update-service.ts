@@ -3,43 +3,30 @@
  * and leaves them as pendings. A builtin package is put in place at once, a runtime by the next
  * preparation, the core's executable just before the core starts. Creating it does nothing yet.
  */
-import { resolveOrvodeskStateDir } from '../../foundation/core/core-paths'
 import { errorMessage } from '../../lib/coded-error'
 import type { CoreFolders } from '../deployment/resource-paths'
 import { activatePendingBinaries } from './binary/activation'
-import { createBinaryUpdateManager } from './binary/binary-manager'
-import { DEFAULT_DOWNLOAD_PROTOCOLS, parseUpgradeResponse, type RemoteResource } from './offers'
-import { createPendingStore, logUpdate, type PendingStoreOptions } from './pending-store'
-import type { DownloadProgress } from './protocol/download'
+import { parseUpgradeResponse, type RemoteResource } from './offers'
 import { errorCode, httpStatusOf } from './protocol/update-error'
-import { createUpdateReports, logPairs } from './protocol/update-reports'
+import { logPairs } from './protocol/update-reports'
 import {
   buildUpgradeCheckUrl,
   describeEntry,
-  type EndpointOptions,
   readEnvelope,
   requestJson,
-  resolveUpgradeEndpoint,
 } from './protocol/upgrade-check'
 import { createResourceDownloader } from './resource-download'
+import {
+  createUpdateContext,
+  type ResourceUpdateOptions,
+  type UpdateContext,
+} from './update-context'
 import { type RunOptions, runUpdate } from './update-run'
 
-export interface ResourceUpdateOptions extends PendingStoreOptions, EndpointOptions {
-  clientVersion: string
-  /** The device id. */
-  mid?: string | null
-  requestHeaders?: Record<string, string>
-  allowedDownloadProtocols?: readonly string[]
-  verbose?: boolean
-  onProgress?: (progress: DownloadProgress & { artifact: string; version: string }) => void
-}
-
 export type ResourceUpdateService = ReturnType<typeof createResourceUpdateService>
-/** What the steps of an update share. */
-export type UpdateContext = ReturnType<typeof createContext>
 
 export function createResourceUpdateService(options: ResourceUpdateOptions) {
-  const context = createContext(options)
+  const context = createUpdateContext(options)
   const { getPendingRecord: _, ...store } = context.store
   const steps = {
     check: (appName: string, currentVersion: string) => check(context, appName, currentVersion),
@@ -54,26 +41,6 @@ export function createResourceUpdateService(options: ResourceUpdateOptions) {
     checkAndDownload: (binaries: CoreFolders, run?: RunOptions) =>
       runUpdate({ ...context, ...steps }, binaries, run),
     activatePendingBinaries: (binaries: CoreFolders) => activatePendingBinaries(context, binaries),
-  }
-}
-
-function createContext(options: ResourceUpdateOptions) {
-  const { platform = process.platform, arch = process.arch, log = logUpdate } = options
-  const { stateDir = resolveOrvodeskStateDir(), onProgress } = options
-  const { verbose = process.env.ORVODESK_UPDATE_VERBOSE === '1' } = options
-  const { clientVersion, mid, requestHeaders } = options
-  const store = createPendingStore(options)
-  return {
-    ...createUpdateReports(options),
-    host: { platform, arch, stateDir },
-    client: { clientVersion, mid, requestHeaders },
-    endpoint: resolveUpgradeEndpoint(options),
-    allowedDownloadProtocols: options.allowedDownloadProtocols ?? DEFAULT_DOWNLOAD_PROTOCOLS,
-    store,
-    binaryManager: createBinaryUpdateManager({ updateRoot: store.updateRoot, platform, arch, log }),
-    onProgress,
-    log,
-    logVerbose: (message: string) => void (verbose && log(message)),
   }
 }
 

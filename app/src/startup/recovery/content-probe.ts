@@ -1,8 +1,6 @@
 /** Looks into every frame of a window's page and tells whether a user would see anything there. */
-import type { BrowserWindow, WebContents } from 'electron'
-import { errorMessage } from '../../lib/coded-error'
+import type { WebContents } from 'electron'
 import { allFrames, runInFrame } from '../../lib/frames'
-import type { WhitescreenProbe } from './whitescreen-probe'
 
 /** Most frames that are looked into. */
 export const FRAME_CAP = 20
@@ -54,25 +52,6 @@ export async function collectStartupDom(page: WebContents): Promise<StartupDomSu
 /** A page that was not looked at completely is undecided, never blank. */
 export function isDomBlank(summary: StartupDomSummary | null | undefined): boolean {
   return Boolean(summary?.complete && !summary.topText && !summary.contentFrames)
-}
-
-/** Hands the white-screen probe the window's content and live state; never throws. */
-export async function probeWhiteScreen(
-  window: BrowserWindow,
-  whitescreenProbe: Pick<WhitescreenProbe, 'emit'>,
-) {
-  let domSummary: StartupDomSummary | null = null
-  try {
-    domSummary = await collectStartupDom(window.webContents)
-  } catch (error) {
-    console.log(`[main] whitescreen dom probe failed: ${errorMessage(error)}`)
-  }
-  const isGone = window.isDestroyed()
-  whitescreenProbe.emit({
-    isVisible: !isGone && window.isVisible(),
-    isLoading: isGone ? null : window.webContents.isLoading(),
-    domSummary,
-  })
 }
 
 /** Runs inside a page, which it reaches as text: it uses nothing from outside itself. */

@@ -2,10 +2,11 @@
  * Judges whether the first main window of a launch stayed white, from what the composition root
  * tells it, and sends at most one diagnostic record, only when something was wrong.
  */
+import type { BrowserWindow } from 'electron'
 import type { Sls } from '../../foundation/telemetry/sls'
 import { withoutQuery } from '../../lib/addresses'
 import { errorMessage } from '../../lib/coded-error'
-import { isDomBlank, type StartupDomSummary } from './content-probe'
+import { collectStartupDom, isDomBlank, type StartupDomSummary } from './content-probe'
 import { parseVudeEmbedUrl } from './heartbeat-page'
 
 const FIRST_PAINT_SLOW_MS = 3000
@@ -233,6 +234,25 @@ export function createWhitescreenProbe({
         ` fail=${failure} handshake=${childHandshake.status}`,
     }
   }
+}
+
+/** Hands the white-screen probe the window's content and live state; never throws. */
+export async function probeWhiteScreen(
+  window: BrowserWindow,
+  whitescreenProbe: Pick<WhitescreenProbe, 'emit'>,
+) {
+  let domSummary: StartupDomSummary | null = null
+  try {
+    domSummary = await collectStartupDom(window.webContents)
+  } catch (error) {
+    console.log(`[main] whitescreen dom probe failed: ${errorMessage(error)}`)
+  }
+  const isGone = window.isDestroyed()
+  whitescreenProbe.emit({
+    isVisible: !isGone && window.isVisible(),
+    isLoading: isGone ? null : window.webContents.isLoading(),
+    domSummary,
+  })
 }
 
 function idleHandshake(generation: number): ChildHandshake {

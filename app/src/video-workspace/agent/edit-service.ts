@@ -4,11 +4,12 @@
  */
 import { lstat, realpath } from 'node:fs/promises'
 import path from 'node:path'
+import type { VideoPreviewStatus } from '../../documents/office-preview/contracts'
 import { EditorToolError } from '../../editor-service/tool'
 import { publicErrorCode } from '../../lib/coded-error'
 import { type Fields, textOf } from '../../lib/values'
-import type { VideoPreviewStatus } from '../contracts'
-import { isVideoEntry, PROJECT_FOLDER, withVideoEntry, withVideoProject } from '../engine/entry'
+import { isVideoEntry, PROJECT_FOLDER } from '../engine/entry'
+import { withVideoEntry, withVideoProject } from '../engine/project-lock'
 import type { CreateEngine, TaskEngine } from './task-engine'
 
 export const TASK_ID = /^[A-Za-z0-9_-]{1,128}$/

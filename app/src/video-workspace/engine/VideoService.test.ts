@@ -5,9 +5,10 @@ import path from 'node:path'
 import { buildSync } from 'esbuild'
 import { describe, expect, it, onTestFinished, vi } from 'vitest'
 import { scratchFolder } from '../../lib/scratch-folder.fixture'
-import { isVideoEntry, videoPath, withVideoEntry, withVideoProject } from './entry'
+import { isVideoEntry, videoPath } from './entry'
 import { hashOf } from './project/files'
 import { createProject, ELEMENT_TARGET, HEADING, headingTarget, serve } from './project.fixture'
+import { withVideoEntry, withVideoProject } from './project-lock'
 
 const OLD = '{"version":2}'
 

@@ -14,7 +14,6 @@ import {
   type VideoState,
   type VideoWriteCapabilities,
 } from '../shared/videoEdit'
-import { withVideoProject } from './entry'
 import { changesBetween, oldTexts, type ProjectState, readDraft, stateOf } from './project/draft'
 import { FILM_FILE, type Film, parseFilm } from './project/film'
 import { addSteps, type History, type HistoryStep, stepOf } from './project/history'
@@ -26,6 +25,7 @@ import {
   rememberFilm,
 } from './project/snapshot'
 import { type ProjectWrite, writeProject } from './project/write'
+import { withVideoProject } from './project-lock'
 import { applyDesign, capabilitiesOf, type Design, type Draft, withScene } from './source/designs'
 
 export interface VideoServiceOptions {

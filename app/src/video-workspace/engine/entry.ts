@@ -1,12 +1,10 @@
 /**
- * What the client has to know of a video project before the engine is loaded: which file opens one, which paths belong
- * to it, and the lock that lets one piece of work at a time change it.
+ * What the client has to know of a video project before the engine is loaded: which file opens one, and which paths
+ * belong to it.
  */
-import { AsyncLocalStorage } from 'node:async_hooks'
 import fs from 'node:fs'
 import path from 'node:path'
 import { publicErrorCode } from '../../lib/coded-error'
-import { createSerialQueue, type SerialQueue } from '../../lib/serial-queue'
 import { isRecord, parseJson } from '../../lib/values'
 
 /** The editor's page; its query says `mode=tab` or `mode=preview`. */
@@ -69,81 +67,6 @@ async function realPathOf(target: string, folder: string): Promise<string> {
   }
 }
 
-/** Runs the work while nothing else works on the entry's project. Without a path there is no project to wait for. */
-export function withVideoEntry<Result>(
-  filePath: string | undefined,
-  work: () => Result | Promise<Result>,
-): Promise<Result> {
-  if (!filePath) return Promise.resolve().then(work)
-  return withVideoProject(path.dirname(path.dirname(filePath)), work)
-}
-
-/** One piece of work inside the lock. */
-interface Hold {
-  workspace: string
-  outer?: Hold
-  finished: boolean
-  /** What this work itself starts on the same project. */
-  inner: SerialQueue
-}
-
-const queues = new Map<string, { queue: SerialQueue; waiting: number }>()
-const holds = new AsyncLocalStorage<Hold>()
-
-/**
- * Runs the work while nothing else works on the work folder's project. Work that runs already may call this again, and
- * so may whatever it has started, as long as it is unfinished; afterwards that waits like everybody else.
- */
-export async function withVideoProject<Result>(
-  folder: string,
-  work: () => Result | Promise<Result>,
-): Promise<Result> {
-  const workspace = await fs.promises.realpath(folder).catch(() => path.resolve(folder))
-  const outer = holds.getStore()
-  const holder = unfinished(outer, workspace)
-  if (holder) return runIn(holder.inner, work)
-
-  const entry = queues.get(workspace) ?? { queue: createSerialQueue(), waiting: 0 }
-  queues.set(workspace, entry)
-  entry.waiting++
-  const release = () => {
-    if (--entry.waiting === 0) queues.delete(workspace)
-  }
-  return runIn(
-    entry.queue,
-    async () => {
-      await finishInterruptedWrite(workspace)
-      return work()
-    },
-    release,
-  )
-
-  /** The result is handed over at once; the queue goes on when what the work has started is done too. */
-  function runIn(
-    queue: SerialQueue,
-    step: () => Result | Promise<Result>,
-    done?: () => void,
-  ): Promise<Result> {
-    return new Promise((resolve, reject) => {
-      queue.run(async () => {
-        const hold: Hold = { workspace, outer, finished: false, inner: createSerialQueue() }
-        try {
-          resolve(await holds.run(hold, async () => step()))
-        } catch (error) {
-          reject(error)
-        }
-        hold.finished = true
-        await hold.inner.whenIdle()
-        done?.()
-      })
-    })
-  }
-}
-
-function unfinished(hold: Hold | undefined, workspace: string): Hold | undefined {
-  for (; hold; hold = hold.outer) if (hold.workspace === workspace && !hold.finished) return hold
-}
-
 /** The names of the writes that are under way, or were when their process ended. */
 export function journalsIn(workspace: string): string[] {
   try {
@@ -152,10 +75,4 @@ export function journalsIn(workspace: string): string[] {
   } catch {
     return [] // nothing was ever written
   }
-}
-
-async function finishInterruptedWrite(workspace: string) {
-  if (!journalsIn(workspace).length) return
-  const { recover } = await import('./project/recovery.js')
-  await recover(workspace)
 }

@@ -22,7 +22,8 @@ import { leaveView } from './guards'
 import { isKindOf, resolveKind } from './kinds'
 import { setWindowTheme, syncRecordTheme } from './layout'
 import { resumeKey, type Stage, type View } from './stage'
-import { trackVideoOpening, type VideoTaskOptions, videoHooks } from './video-views'
+import { trackVideoOpening } from './video-opening'
+import { type VideoTaskOptions, videoHooks } from './video-views'
 import { watchView, withdrawView } from './view-life'
 
 const PRESS_ESCAPE = `void window.dispatchEvent(

@@ -17,7 +17,7 @@ import type {
 } from '../contracts'
 import type { ZoomCommand } from '../editor-channels'
 import type { Readiness } from './readiness'
-import type { VideoOpening } from './video-views'
+import type { VideoOpening } from './video-opening'
 
 export interface View extends OfficeViewRecord {
   readonly host: OfficeViewHost | VideoPreviewHost

@@ -1,4 +1,4 @@
-/** What sets a film's editor apart from other views: the steps of its opening, and its tie to the task that owns it. */
+/** What sets a film's editor apart from other views: its tie to the task that owns it. */
 import fs from 'node:fs/promises'
 import { PACKAGE_VERSION } from '../../../foundation/version'
 import { errorMessage } from '../../../lib/coded-error'
@@ -6,18 +6,10 @@ import { readFrameSnapshot } from '../../../lib/frames'
 import type { VideoAgentEditService } from '../../../video-workspace/agent/edit-service'
 import type { VideoRepairService } from '../../../video-workspace/agent/repair-service'
 import type { OwnerDraft } from '../../../video-workspace/chat/draft-delivery'
-import type {
-  VideoHostHooks,
-  VideoOpenStage,
-  VideoPreviewStatus,
-} from '../../../video-workspace/contracts'
-import {
-  type VideoOpenDiagnostic,
-  videoOpenFailure,
-} from '../../../video-workspace/engine/open-failure'
+import type { VideoHostHooks } from '../../../video-workspace/contracts'
 import type { VideoSubmission } from '../../../video-workspace/shared/videoEdit'
-import type { HostHooks, VideoPreviewQuery, ViewOwner } from '../contracts'
-import type { Stage, View } from './stage'
+import type { HostHooks, VideoPreviewQuery, VideoPreviewStatus, ViewOwner } from '../contracts'
+import type { Stage } from './stage'
 import { failPreview } from './view-life'
 
 /** What a film's editor gets from the task that owns the film. Without an option its editor lacks that function. */
@@ -29,35 +21,6 @@ export interface VideoTaskOptions {
   /** What the task's agent may do with the film. */
   videoEdits?: () => Pick<VideoAgentEditService, 'bind' | 'invoke'>
   videoRepairs?: () => Pick<VideoRepairService, 'bind' | 'page'>
-}
-
-/** How long each step of an opening has taken. */
-export type VideoOpening = ReturnType<typeof trackVideoOpening>
-
-export function trackVideoOpening() {
-  const durations: Partial<Record<VideoOpenStage, number>> = {}
-  const openedAt = Date.now()
-  let current: VideoOpenStage = 'view'
-  let since = openedAt
-
-  return {
-    enter,
-    diagnose(diagnosticId: string, cause: unknown): VideoOpenDiagnostic {
-      const elapsedMs = enter(current)
-      const times = { elapsedMs, stageDurations: durations }
-      const clientVersion = PACKAGE_VERSION
-      return videoOpenFailure(cause, { stage: current, diagnosticId, clientVersion, ...times })
-    },
-  }
-
-  /** Returns the time since the opening began. */
-  function enter(next: VideoOpenStage): number {
-    const now = Date.now()
-    durations[current] = (durations[current] ?? 0) + Math.max(0, now - since)
-    current = next
-    since = now
-    return now - openedAt
-  }
 }
 
 export function videoHooks(
@@ -134,10 +97,6 @@ export async function readVideoPreview(
     if (folder === workspace) return host.previewStatus(revision)
   }
   return { editorOpen: false, previewReady: false }
-}
-
-export function describeVideoFailure({ videoOpening, requestId, viewId }: View, cause: unknown) {
-  return videoOpening?.diagnose(requestId ?? viewId, cause)
 }
 
 /** The page of a task names it in its address. */

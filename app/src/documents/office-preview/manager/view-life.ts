@@ -4,7 +4,6 @@ import type { OfficeViewStatus } from '../channels'
 import { applyFullscreenZoom, showAsDesired, syncRecordTheme } from './layout'
 import { armReadiness } from './readiness'
 import { resumeKey, type Stage, type View } from './stage'
-import { describeVideoFailure } from './video-views'
 
 /** How many views that never opened are remembered for their owners' status queries. */
 const MAX_FAILED_VIEWS = 128
@@ -62,7 +61,7 @@ export function withdrawView(stage: Stage, view: View) {
 
 export function failPreview(stage: Stage, view: View, code: string, cause: unknown = { code }) {
   if (view.life === 'gone' || view.state === 'error') return
-  view.videoDiagnostic = describeVideoFailure(view, cause)
+  view.videoDiagnostic = view.videoOpening?.diagnose(view.requestId ?? view.viewId, cause)
   view.awaitingInput = false
   stopActivity(view)
   stage.overlays.hideTooltip(view)

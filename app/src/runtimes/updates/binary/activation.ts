@@ -5,7 +5,7 @@ import type { CoreFolders } from '../../deployment/resource-paths'
 import { BINARY_ARTIFACTS } from '../components'
 import { removePending, type StoredPending } from '../pending-store'
 import { errorCode } from '../protocol/update-error'
-import type { UpdateContext } from '../update-service'
+import type { UpdateContext } from '../update-context'
 import { assertReplaceable } from './binary-manager'
 import type { VerifiedBinary } from './binary-state'
 

@@ -17,7 +17,7 @@ import { validateBinary } from './executable-header'
 
 const UNKNOWN_VERSION = { version: '0.0.0', versionKnown: false }
 
-export interface BinaryManagerOptions extends Target {
+interface BinaryManagerOptions extends Target {
   updateRoot: string
   log: (message: string) => void
 }

@@ -1,11 +1,10 @@
 /** The check request and the download, against a real server that misbehaves. */
 import { createHash, randomBytes } from 'node:crypto'
-import { once } from 'node:events'
 import fs from 'node:fs'
-import http from 'node:http'
-import type { AddressInfo } from 'node:net'
+import type http from 'node:http'
 import path from 'node:path'
-import { describe, expect, onTestFinished, test } from 'vitest'
+import { describe, expect, test } from 'vitest'
+import { startHttpService } from '../../../lib/http-service.fixture'
 import { scratchFolder } from '../../../lib/scratch-folder.fixture'
 import { type DownloadOptions, downloadArchive } from './download'
 import { buildUpgradeCheckUrl, requestJson, resolveUpgradeEndpoint } from './upgrade-check'
@@ -16,12 +15,7 @@ const FILE = randomBytes(200_000)
 const WHOLE = { size: FILE.length, md5: createHash('md5').update(FILE).digest('hex') }
 const MIB = 1024 * 1024
 
-async function serve(answer: Answer) {
-  const server = http.createServer(answer).listen(0, '127.0.0.1')
-  onTestFinished(() => server.close().closeAllConnections())
-  await once(server, 'listening')
-  return `http://127.0.0.1:${(server.address() as AddressInfo).port}/0`
-}
+const serve = async (answer: Answer) => `${await startHttpService(answer)}/0`
 
 const send =
   (status: number, body: string | Buffer = '', headers = {}): Answer =>

@@ -8,7 +8,7 @@ export interface ReportSinks {
   statistic?: { report(action: string, fields: Fields): unknown }
 }
 
-export interface DiagnosticDetails {
+interface DiagnosticDetails {
   ext1?: string
   ext2?: string
   ext3?: string

@@ -60,7 +60,7 @@ export function buildUpgradeCheckUrl(endpoint: string, request: UpgradeCheckRequ
   return Object.assign(new URL(endpoint), { search }).href
 }
 
-export type RequestOptions = Partial<Pick<GetOptions, 'headers' | 'timeoutMs' | 'maxRedirects'>>
+type RequestOptions = Partial<Pick<GetOptions, 'headers' | 'timeoutMs' | 'maxRedirects'>>
 
 /** No retry and no cache. Network failures keep the system's error. */
 export async function requestJson(url: string, options: RequestOptions = {}): Promise<unknown> {

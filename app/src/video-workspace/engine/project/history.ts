@@ -106,8 +106,9 @@ export async function sweepBlobs(workspace: string, { steps }: History) {
   )
   for (const file of await filesIn(workspace, 'blobs')) {
     if (needed.has(path.basename(file))) continue
-    const { mtimeMs } = await fs.promises.lstat(file)
-    if (Date.now() - mtimeMs > UNNAMED_FOR_MS) await fs.promises.rm(file, { force: true })
+    const stats = await fs.promises.lstat(file).catch(() => undefined) // another process tidies too
+    if (stats && Date.now() - stats.mtimeMs > UNNAMED_FOR_MS)
+      await fs.promises.rm(file, { force: true })
   }
 }
 

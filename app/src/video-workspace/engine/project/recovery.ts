@@ -34,9 +34,9 @@ export async function tidy(workspace: string) {
   for (const [area, keptForMs] of KEPT) {
     const files = await filesIn(workspace, area)
     for (const file of files) {
-      const { ctimeMs } = await fs.promises.lstat(file)
+      const stats = await fs.promises.lstat(file).catch(() => undefined) // another process tidies too
       const isRecorded = files.includes(file.replace(/\.[^/\\]+$/, '.json'))
-      if (!isRecorded && Date.now() - ctimeMs > keptForMs)
+      if (stats && !isRecorded && Date.now() - stats.ctimeMs > keptForMs)
         await fs.promises.rm(file, { recursive: true, force: true })
     }
   }

@@ -6,8 +6,8 @@ import { selectedVideoTextContent, type VideoTextEntry } from '../../shared/vide
 import { Button, VideoTextArea } from '../design-system'
 import { useUiText } from '../lib/ui-text'
 import { isReadingContents, pathOf } from './contents'
+import type { Workspace } from './session'
 import { isBusy, type VideoTask, type WorkspaceState } from './state'
-import type { Workspace } from './workspace'
 
 const NO_DIRECT_EDIT = '此文字暂不支持直接编辑，请通过批注修改'
 const MARGIN = 12

@@ -3,10 +3,9 @@
  * picture: choosing a text, and finding the place of a modification.
  */
 import { parseVideoTextIndex, type VideoTextEntry } from '../../shared/videoTextIndex'
-import type { PreviewMessage } from './preview'
 import { originOf } from './preview'
+import type { PreviewMessage, Workspace } from './session'
 import { type Region, totalFrames, type VideoTask, type WorkspaceState } from './state'
-import type { Workspace } from './workspace'
 
 const SILENCE_MS = 15_000
 const WATCH_MS = 1000

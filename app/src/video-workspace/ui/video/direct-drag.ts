@@ -2,41 +2,13 @@
  * Dragging a text on the canvas: the preview follows the pointer, the page records the new place in the text's draft.
  * Selection, capabilities and text editor arrive in any order, some after the release; each tries to finish the drag.
  */
-import type {
-  VideoDomTarget,
-  VideoElementRecord,
-  VideoWriteCapabilities,
-  VideoWriteTarget,
-} from '../../shared/videoEdit'
-import {
-  localVideoMove,
-  type VideoMoveBasis,
-  type VideoTranslation,
-} from '../../shared/videoMoveGeometry'
+import type { VideoElementRecord, VideoWriteCapabilities } from '../../shared/videoEdit'
+import { localVideoMove } from '../../shared/videoMoveGeometry'
 import { localEditIdentity } from './local-edits'
-import type { PreviewMessage } from './preview'
+import type { DirectDrag, PreviewMessage, Workspace } from './session'
 import { isEditingLocked, type Region, type VideoAnnotationPoint } from './state'
-import type { Workspace } from './workspace'
 
 const USE_NOTES = '此内容请使用批注修改'
-
-export interface DirectDrag {
-  requestId: string
-  /** In the page's client pixels, as `point`. */
-  start: VideoAnnotationPoint
-  point: VideoAnnotationPoint
-  revision: string
-  isReleased: boolean
-  /** The text may be moved, and what follows is known. */
-  isReady: boolean
-  target?: VideoDomTarget
-  element?: Pick<VideoElementRecord, 'id' | 'x' | 'y'>
-  writeTarget?: VideoWriteTarget
-  moveBasis?: VideoMoveBasis
-  renderedTranslate?: VideoTranslation
-  region?: Region
-  wholeRegion?: Region
-}
 
 export function createDirectDrag(workspace: Workspace) {
   const { cells, elements } = workspace

@@ -2,6 +2,7 @@
 import type { VideoDesign } from '../../shared/videoEdit'
 import { isLocalTask, toDesign } from './local-edit-commands'
 import { readAnnotationPoint } from './region'
+import type { Workspace } from './session'
 import {
   annotationTasks,
   type VideoAnnotationPoint,
@@ -10,7 +11,6 @@ import {
   type WorkspaceState,
 } from './state'
 import { taskNumbers } from './task-numbers'
-import type { Workspace } from './workspace'
 
 const IMAGE_VERSION = 1
 const IMAGE_BUDGET = 3_500_000

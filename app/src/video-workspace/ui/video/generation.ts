@@ -6,16 +6,9 @@ import type { VideoExport, VideoPrepared, VideoSubmission } from '../../shared/v
 import { videoFailureMessage } from './failures'
 import { isLocalTask, toDesign } from './local-edit-commands'
 import { isUncommitted } from './local-edits'
+import type { Workspace } from './session'
 import { annotationTasks, canSave, type VideoTask } from './state'
 import { taskNumbers } from './task-numbers'
-import type { Workspace } from './workspace'
-
-export interface PreparedBatch {
-  /** The notes as they were prepared. */
-  key: string
-  id: string
-  results?: VideoPrepared[]
-}
 
 const AT_WORK = new Set(['submitting', 'submitted', 'editing', 'rendering', 'reviewing'])
 

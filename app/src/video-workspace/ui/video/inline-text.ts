@@ -1,7 +1,7 @@
 /** Typing into a text where it stands in the picture. The preview holds the field, the text editor holds the draft. */
-import type { PreviewMessage } from './preview'
+
+import type { PreviewMessage, Workspace } from './session'
 import { isBusy, isEditingLocked, type WorkspaceState } from './state'
-import type { Workspace } from './workspace'
 
 const LONGEST_TEXT = 2000
 

@@ -19,6 +19,7 @@ import {
 } from './local-edits'
 import { QUEUE_FULL } from './queue'
 import { cutToCanvas } from './region'
+import type { SelectedText, Workspace } from './session'
 import {
   isBusy,
   isEditingLocked,
@@ -27,7 +28,6 @@ import {
   type VideoTask,
   type WorkspaceState,
 } from './state'
-import type { SelectedText, Workspace } from './workspace'
 
 const MOST_TASKS = 50
 const NOT_STORED = '待提交修改无法保存，请重试'

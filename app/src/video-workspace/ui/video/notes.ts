@@ -12,9 +12,9 @@ import {
   without,
 } from './local-edits'
 import { updateVideoTask } from './queue'
+import type { Workspace } from './session'
 import { isEditingLocked, sceneAt, type VideoLocalEdit, type VideoTask } from './state'
 import { nextTaskNumber } from './task-numbers'
-import type { Workspace } from './workspace'
 
 const MIGRATION_NOTE =
   '请将附件 legacyEdits 中的旧设计覆盖迁移到原始 TSX/JSX 或 project.json 元素参数。逐项核对目标身份、原位移和样式，保留动画及多场景语义；验证预览与导出一致后再移除对应 transforms。无法确定目标或无法安全迁移的项目请保留原数据并说明，不要猜测覆盖新元素。'

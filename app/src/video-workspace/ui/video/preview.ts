@@ -8,6 +8,7 @@ import { confirmedVideoPauseFrame } from '../../shared/videoTextIndex'
 import { readAnnotationPoint, readBox, readElementInfo, readRegion } from './region'
 import { readLineHeights } from './selected-styles'
 import { createSelection } from './selection'
+import type { PreviewMessage, Workspace } from './session'
 import {
   hasAnnotationCursor,
   isAnnotating,
@@ -15,22 +16,12 @@ import {
   totalFrames,
   type WorkspaceState,
 } from './state'
-import type { Workspace } from './workspace'
 
 const CHANNEL = 'lattice-video'
 const TEXT_HINT_MS = 1100
 const READY_MS = 15_000
 const LONGEST_ERROR = 2000
 const PREVIEW_FAILED = '视频预览加载失败，请刷新重试'
-
-export interface PreviewMessage {
-  type: string
-  requestId?: unknown
-  frame?: unknown
-  autoLineHeightPx?: unknown
-  selection?: unknown
-  [field: string]: unknown
-}
 
 /** Scheme, host and port: `URL.origin` knows none for schemes of our own. */
 export function originOf(url: string): string {

@@ -5,8 +5,8 @@
 import { parseVideoAnnotation, type VideoAnnotation } from '../../shared/videoEdit'
 import { userVisibleFailureMessage } from './failures'
 import { localEditRecordCount, readLocalEdit } from './local-edits'
+import type { Workspace } from './session'
 import { annotationTasks, type VideoTask } from './state'
-import type { Workspace } from './workspace'
 
 const MOST_TASKS = 50
 const MOST_CHARACTERS = 1_000_000

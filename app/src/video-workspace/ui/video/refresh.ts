@@ -4,8 +4,8 @@
  */
 import type { VideoState } from '../../shared/videoEdit'
 import { videoFailureMessage } from './failures'
+import type { Workspace } from './session'
 import { CONFIRMING_ACCESS, totalFrames } from './state'
-import type { Workspace } from './workspace'
 
 const POLL_MS = 2500
 const OLD_HOST = /不支持的视频操作|editability[\s\S]*not a function/

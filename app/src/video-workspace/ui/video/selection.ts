@@ -11,12 +11,11 @@ import { parseVideoMoveBasis, parseVideoTranslation } from '../../shared/videoMo
 import { VIDEO_TYPOGRAPHY_KEYS } from '../../shared/videoTypography'
 import { videoFailureMessage } from './failures'
 import { videoDesignDraftKey } from './local-edits'
-import type { PreviewMessage } from './preview'
 import { taskTarget } from './queue'
 import { readAnnotationPoint, readBox, readRegion } from './region'
 import { observedDesign, readLineHeights } from './selected-styles'
+import type { PreviewMessage, Workspace } from './session'
 import { type Region, sceneAt } from './state'
-import type { Workspace } from './workspace'
 
 const SOURCE_ID = /^n[a-f0-9]{24}$/
 const LONGEST_FONT = 160

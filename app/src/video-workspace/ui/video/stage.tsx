@@ -3,6 +3,7 @@ import { type PointerEvent, type ReactNode, useLayoutEffect } from 'react'
 import { VideoAnnotationCursor, VideoAnnotationPin } from '../design-system'
 import { useUiText } from '../lib/ui-text'
 import { dragRegion } from './region'
+import type { Workspace } from './session'
 import {
   annotationTasks,
   isBusy,
@@ -12,7 +13,6 @@ import {
   type WorkspaceState,
 } from './state'
 import { nextTaskNumber, taskNumbers } from './task-numbers'
-import type { Workspace } from './workspace'
 
 const DENIED =
   "camera 'none'; microphone 'none'; geolocation 'none'; clipboard-read 'none'; clipboard-write 'none'"

@@ -8,7 +8,6 @@ import {
   useState,
 } from 'react'
 import { createPortal } from 'react-dom'
-import type { VideoDesignPatch, VideoWriteCapabilities } from '../../shared/videoEdit'
 import { Popover } from '../components/popover'
 import { Button, VideoTextColor, VideoTextRange, VideoTextToolbar } from '../design-system'
 import { useUiText } from '../lib/ui-text'
@@ -16,72 +15,15 @@ import { FontMenu } from './font-menu'
 import { VideoInlineIcon } from './inline-icon'
 import { useStore } from './store'
 import {
-  createTextDraft,
-  type DesignKey,
-  type TextDraft,
-  type TextDraftOptions,
-} from './text-draft'
+  ALIGNMENTS,
+  colorEntry,
+  isBold,
+  takeHistoryKey,
+  type VideoTextEditorHandle,
+  type VideoTextEditorProps,
+} from './text-controls'
+import { createTextDraft, type DesignKey, type TextDraft } from './text-draft'
 import { fontNotice, type SettingsTab, TextSettings, tabOf } from './text-settings'
-
-/** What the page may ask of the open text editor. */
-export interface VideoTextEditorHandle {
-  /** One step of the draft back; false when there is none. */
-  undo(): boolean
-  redo(): boolean
-  changeText(text: string): void
-  changeField(field: DesignKey, value: string | number): void
-  /** Ignored for a text that may not be moved. */
-  changeTranslation(value: string): void
-  /** The picture shows the text already; with a direction it came from the picture's own history. */
-  setInlineText(text: string, history?: 'undo' | 'redo'): void
-  /** Shows the draft in the picture again. */
-  preview(): void
-  expand(): void
-}
-
-export interface VideoTextEditorProps extends TextDraftOptions {
-  expanded: boolean
-  panelMode: 'edit' | 'content'
-  panelHost: HTMLElement | null
-  anchorRef: RefObject<HTMLElement>
-  busy: boolean
-  capabilityReason?: string
-  fieldReasons?: VideoWriteCapabilities['fieldReasons']
-  fontAvailability: Record<string, boolean>
-  unavailableFont?: string
-  autoLineHeightPixels?: number
-  /** A property to open the settings at. */
-  fieldRequest?: string
-  onFieldOpened: () => void
-  editorRef: (handle: VideoTextEditorHandle | null) => void
-  onDraftChange: (draft: VideoDesignPatch, isValid: boolean) => void
-  onSave: (draft: VideoDesignPatch, steps: VideoDesignPatch[]) => void
-  onExpandedChange: (isExpanded: boolean) => void
-  onPanelModeChange: (mode: 'edit' | 'content') => void
-  onClose: () => void
-}
-
-export const ALIGNMENTS = [
-  ['left', '左对齐', 'align-left'],
-  ['center', '居中对齐', 'align-center'],
-  ['right', '右对齐', 'align-right'],
-] as const
-
-export const isBold = (weight: unknown) => weight === 'bold' || Number(weight) >= 600
-
-/** Undo and redo in the editor's own fields are the draft's, not the field's or the page's. */
-export function takeHistoryKey(draft: TextDraft, event: KeyboardEvent): boolean {
-  const key = event.key.toLowerCase()
-  const isComposing = draft.isComposing() || event.nativeEvent.isComposing
-  const isHistory =
-    (event.ctrlKey || event.metaKey) && !event.altKey && (key === 'z' || key === 'y')
-  if (!isHistory || isComposing) return false
-  event.preventDefault()
-  event.stopPropagation()
-  if (key === 'y' || event.shiftKey) draft.redo()
-  else draft.undo()
-  return true
-}
 
 export function VideoTextEditor(props: VideoTextEditorProps) {
   const { expanded, panelMode, panelHost, fieldRequest, onDraftChange } = props
@@ -319,16 +261,4 @@ function QuickAlignment({ draft, disabled }: { draft: TextDraft; disabled: boole
       </div>
     </Popover>
   )
-}
-
-/** What the colour control reports of its hex field. */
-export function colorEntry(draft: TextDraft, key: DesignKey, label: string) {
-  const entry = `${key}:color`
-  return {
-    invalid: entry in draft.store.now.invalid,
-    onValidityChange: (isValid: boolean) =>
-      isValid
-        ? draft.dropInvalid(entry)
-        : draft.keepInvalid(entry, `${label}须为以 # 开头的六位十六进制颜色`),
-  }
 }

@@ -41,6 +41,13 @@ import { currentFontLabel, FontMenu, videoFontLabel } from './font-menu'
 import { VideoInlineIcon } from './inline-icon'
 import { VideoLineHeightRange } from './line-height-range'
 import {
+  ALIGNMENTS,
+  colorEntry,
+  isBold,
+  takeHistoryKey,
+  type VideoTextEditorProps,
+} from './text-controls'
+import {
   alphaOf,
   type DesignKey,
   type EffectGroup,
@@ -50,13 +57,6 @@ import {
   type TextDraft,
   withAlpha,
 } from './text-draft'
-import {
-  ALIGNMENTS,
-  colorEntry,
-  isBold,
-  takeHistoryKey,
-  type VideoTextEditorProps,
-} from './text-editor'
 
 const TABS = ['排版', '效果', '位置'] as const
 export type SettingsTab = (typeof TABS)[number]

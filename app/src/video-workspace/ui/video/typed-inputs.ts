@@ -1,6 +1,6 @@
 /** What the user has typed into note fields and not yet added to the list: it survives closing the page. */
 import { userVisibleFailureMessage } from './failures'
-import type { Workspace } from './workspace'
+import type { Workspace } from './session'
 
 const MOST_CHARACTERS = 200_000
 const LONGEST_KEY = 1023

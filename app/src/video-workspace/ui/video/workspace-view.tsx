@@ -14,6 +14,7 @@ import {
   VideoWorkbenchToolbar,
 } from './panels'
 import { VideoRefreshNotice } from './refresh-notice'
+import type { Workspace } from './session'
 import { markerPoint, Stage, selectedNumber } from './stage'
 import { StageBar } from './stage-bar'
 import {
@@ -28,7 +29,7 @@ import {
 import { useStore } from './store'
 import { VideoTextEditor } from './text-editor'
 import { VideoTimeline } from './timeline'
-import { createWorkspace, type Workspace } from './workspace'
+import { createWorkspace } from './workspace'
 
 export interface VideoWorkspaceProps {
   sessionId: string

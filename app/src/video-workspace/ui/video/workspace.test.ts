@@ -2,10 +2,10 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { VideoPrepared, VideoProject, VideoState } from '../../shared/videoEdit'
 import { VIDEO_TYPOGRAPHY_KEYS } from '../../shared/videoTypography'
 import type { VideoHost, VideoRequests } from './host'
-import type { PreviewMessage } from './preview'
+import type { PreviewMessage, Workspace } from './session'
 import type { VideoTask } from './state'
 import { taskNumbers } from './task-numbers'
-import { createWorkspace, type Workspace } from './workspace'
+import { createWorkspace } from './workspace'
 
 const URL = 'orvo-video://p/index.html'
 const SOURCE = `n${'1'.repeat(24)}`

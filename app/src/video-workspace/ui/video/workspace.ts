@@ -1,224 +1,40 @@
 /**
- * One open video session: its state, what every part of it may use, and how it starts and ends. Each subject has a
- * module of its own that adds its operations here; a component only shows the state and calls them.
+ * One open video session: how it is put together, starts and ends. Each subject has a module of its own that adds its
+ * operations here; a component only shows the state and calls them.
  */
-import { createRef } from 'react'
-import type {
-  VideoDesignPatch,
-  VideoDomTarget,
-  VideoElementRecord,
-  VideoExport,
-  VideoProject,
-  VideoState,
-  VideoSubmission,
-  VideoWriteCapabilities,
-  VideoWriteTarget,
-} from '../../shared/videoEdit'
-import type { VideoTextEntry } from '../../shared/videoTextIndex'
+import type { VideoProject } from '../../shared/videoEdit'
 import { createContents } from './contents'
-import { createDirectDrag, type DirectDrag } from './direct-drag'
+import { createDirectDrag } from './direct-drag'
 import { createEvidence } from './evidence'
-import { createGeneration, type PreparedBatch } from './generation'
-import type { VideoHost, VideoRequests } from './host'
+import { createGeneration } from './generation'
 import { createInlineText } from './inline-text'
 import { createLocalEditCommands } from './local-edit-commands'
 import { createNotes } from './notes'
-import { createPreview, type PreviewMessage } from './preview'
+import { createPreview } from './preview'
 import { createQueue } from './queue'
 import { createRefresh } from './refresh'
+import {
+  type Context,
+  createElements,
+  type Operations,
+  type SessionOptions,
+  type Workspace,
+} from './session'
 import {
   type DraftHistory,
   initialState,
   isEditingLocked,
   isGenerating,
   isHistoryReadOnly,
-  type Region,
-  type VideoAnnotationPoint,
-  type VideoTask,
   type WorkspaceState,
 } from './state'
-import { createStore, type Store } from './store'
-import type { VideoTextEditorHandle } from './text-editor'
+import { createStore } from './store'
 import { createTypedInputs } from './typed-inputs'
-
-export interface SessionOptions {
-  sessionId: string
-  /** In the standalone host, requirements for the agent are copied, not sent. */
-  transferMode?: 'copy'
-  host: VideoHost
-  /** Missing when the page was opened outside its hosts. */
-  requests?: VideoRequests
-}
-
-/** What several modules need at once and nothing shows. */
-export interface Cells {
-  /** A seek that the preview has not confirmed yet. */
-  requestedFrame?: number
-  /** The modification that the preview is to find, see `locate`. */
-  locateRequest?: {
-    id: string
-    task: VideoTask
-    edit: boolean
-    field?: string
-    requested?: boolean
-  }
-  /** The text chosen in the content list that the preview is to select. */
-  contentSelection?: {
-    id: string
-    path: string
-    entryId?: string
-    frame?: number
-    target?: VideoDomTarget
-    requested?: boolean
-  }
-  directDrag?: DirectDrag
-  /** Where a rectangle is being drawn from, in client pixels. */
-  gesture?: VideoAnnotationPoint
-  textEditor?: VideoTextEditorHandle
-  /** The undo steps of closed text editors, by draft key. */
-  draftHistories: Map<string, DraftHistory>
-  /** Notes that the host has prepared, for the next attempt to hand them over. */
-  batch?: PreparedBatch
-  /** Whether the open text editor holds something that a new revision would drop. */
-  directInputDirty: boolean
-}
-
-/** Elements of the page that operations measure or reach into. */
-const createElements = () => ({
-  root: createRef<HTMLElement>(),
-  stage: createRef<HTMLDivElement>(),
-  canvas: createRef<HTMLDivElement>(),
-  frame: createRef<HTMLIFrameElement>(),
-  indexFrame: createRef<HTMLIFrameElement>(),
-  annotationCursor: createRef<HTMLSpanElement>(),
-  selectionBox: createRef<HTMLDivElement>(),
-  marker: createRef<HTMLSpanElement>(),
-})
-export type Elements = ReturnType<typeof createElements>
-
-export interface Context extends Store<WorkspaceState>, SessionOptions {
-  cells: Cells
-  elements: Elements
-  /** False once the session has ended; what a late answer brings is dropped then. */
-  isOpen(): boolean
-}
 
 const HISTORY_READ_ONLY =
   '历史记录异常，当前仅可播放预览。原记录未修改，请在修复副本中处理后再编辑。'
 const AGENT_AT_WORK = 'Agent正在修改内容，为避免冲突，请等它完成后再操作。'
 const NOTICE_MS = 3200
-
-/** What the modules offer each other and the components. */
-export interface Operations {
-  // This module.
-  clearSelection(project?: VideoProject): void
-  notifyReadOnly(): void
-  showTextSettings(isExpanded: boolean): void
-  rememberHistory(
-    history: { canUndo: boolean; canRedo: boolean; key?: string } & Partial<DraftHistory>,
-  ): void
-
-  // refresh.ts
-  refresh(): Promise<void>
-  action(operation: () => Promise<unknown>): Promise<void>
-  runAlone(operation: () => Promise<unknown>): Promise<void>
-  startPolling(): void
-  watchSuspension(): void
-
-  // preview.ts and selection.ts
-  post(message: PreviewMessage): void
-  seek(frame: number): void
-  showFrame(frame: number): void
-  forgetTransport(): void
-  previewLoaded(): void
-  previewFailed(): void
-  watchPreview(): void
-  forgetCapabilityRequest(): void
-  retryCapabilities(): void
-  selectDrawnRegion(region: Region): void
-
-  // inline-text.ts
-  forgetInlineRequest(): void
-  takeInlineMessage(message: PreviewMessage): void
-  watchInlineText(): void
-
-  // direct-drag.ts
-  takeTextDrag(message: PreviewMessage): void
-  takeDraggedSelection(element?: VideoElementRecord): void
-  takeDragCapabilities(requestId: unknown, capabilities: VideoWriteCapabilities): void
-  dropDirectDrag(requestId: unknown): void
-  cancelDirectDrag(): void
-  finishDirectDrag(): void
-  watchDirectDrag(): void
-
-  // typed-inputs.ts
-  openTypedInput(key: string): string | undefined
-  rememberTypedInput(text: string): void
-  removeTypedInput(): void
-  forgetTypedInput(): void
-
-  // queue.ts
-  storeQueue(queue: VideoTask[], failure?: string): boolean
-  writeQueue(queue: VideoTask[]): void
-  insertTask(task: VideoTask, index: number): boolean
-  moveQueueTo(revision: string, before: string): void
-  closeEmptyQueue(): void
-  removeResolvedNotes(ids: string[]): void
-  watchQueue(): void
-
-  // notes.ts
-  annotate(): void
-  changeNote(note: string): void
-  removeLocalTask(task: VideoTask, field?: string): void
-  restoreRemovedTask(): void
-  requestMigration(): void
-
-  // evidence.ts
-  remember(draftId: string, point: VideoAnnotationPoint, number: number): void
-  watchEvidence(): void
-
-  // local-edit-commands.ts
-  findLocalEdit(writeTarget: VideoWriteTarget): VideoTask | undefined
-  updateDirectDraft(draft: VideoDesignPatch, isValid: boolean): void
-  commitLocalText(draftId?: string, steps?: VideoDesignPatch[]): Promise<VideoState>
-  saveDirectText(patch: VideoDesignPatch, steps?: VideoDesignPatch[]): void
-  rebindLocalEdit(task: VideoTask, selected: SelectedText): VideoTask | undefined
-  changeHistory(direction: 'undo' | 'redo'): Promise<void>
-  postLocalDesigns(): void
-  watchLocalEdits(): void
-
-  // generation.ts
-  submit(): Promise<void>
-  takeJob(job: VideoExport): void
-  takeSubmission(submission: VideoSubmission): void
-  cancelDirectGeneration(): Promise<void>
-  saveVideo(): Promise<void>
-  watchGeneration(): void
-
-  // contents.ts
-  locate(task: VideoTask, isEdit: boolean, field?: string): void
-  chooseTextContent(entry: VideoTextEntry, selectedId?: string): void
-  typeContent(entry: VideoTextEntry, text: string, selectedId?: string): void
-  deliverContentText(selectedId: string | undefined): void
-  forgetContentText(): void
-  loseContentSelection(): void
-  retryContents(): void
-  indexLoaded(): void
-  watchContents(): void
-}
-
-/** A text as the preview shows it at the open revision. */
-export interface SelectedText {
-  writeTarget: VideoWriteTarget
-  target: VideoDomTarget
-  region: Region
-  initial: VideoDesignPatch
-}
-
-export interface Workspace extends Context, Operations {
-  /** Begins with the first refresh; returns how to end the session. */
-  start(): () => void
-}
 
 export function createWorkspace(options: SessionOptions): Workspace {
   let isOpen = false

@@ -1,0 +1,228 @@
+/** What every part of a video session may use: its state, its elements, and the operations of all the others. */
+import { createRef } from 'react'
+import type {
+  VideoDesignPatch,
+  VideoDomTarget,
+  VideoElementRecord,
+  VideoExport,
+  VideoPrepared,
+  VideoProject,
+  VideoState,
+  VideoSubmission,
+  VideoWriteCapabilities,
+  VideoWriteTarget,
+} from '../../shared/videoEdit'
+import type { VideoMoveBasis, VideoTranslation } from '../../shared/videoMoveGeometry'
+import type { VideoTextEntry } from '../../shared/videoTextIndex'
+import type { VideoHost, VideoRequests } from './host'
+import type { DraftHistory, Region, VideoAnnotationPoint, VideoTask, WorkspaceState } from './state'
+import type { Store } from './store'
+import type { VideoTextEditorHandle } from './text-controls'
+
+export interface SessionOptions {
+  sessionId: string
+  /** In the standalone host, requirements for the agent are copied, not sent. */
+  transferMode?: 'copy'
+  host: VideoHost
+  /** Missing when the page was opened outside its hosts. */
+  requests?: VideoRequests
+}
+
+/** What several modules need at once and nothing shows. */
+export interface Cells {
+  /** A seek that the preview has not confirmed yet. */
+  requestedFrame?: number
+  /** The modification that the preview is to find, see `locate`. */
+  locateRequest?: {
+    id: string
+    task: VideoTask
+    edit: boolean
+    field?: string
+    requested?: boolean
+  }
+  /** The text chosen in the content list that the preview is to select. */
+  contentSelection?: {
+    id: string
+    path: string
+    entryId?: string
+    frame?: number
+    target?: VideoDomTarget
+    requested?: boolean
+  }
+  directDrag?: DirectDrag
+  /** Where a rectangle is being drawn from, in client pixels. */
+  gesture?: VideoAnnotationPoint
+  textEditor?: VideoTextEditorHandle
+  /** The undo steps of closed text editors, by draft key. */
+  draftHistories: Map<string, DraftHistory>
+  /** Notes that the host has prepared, for the next attempt to hand them over. */
+  batch?: PreparedBatch
+  /** Whether the open text editor holds something that a new revision would drop. */
+  directInputDirty: boolean
+}
+
+/** Elements of the page that operations measure or reach into. */
+export const createElements = () => ({
+  root: createRef<HTMLElement>(),
+  stage: createRef<HTMLDivElement>(),
+  canvas: createRef<HTMLDivElement>(),
+  frame: createRef<HTMLIFrameElement>(),
+  indexFrame: createRef<HTMLIFrameElement>(),
+  annotationCursor: createRef<HTMLSpanElement>(),
+  selectionBox: createRef<HTMLDivElement>(),
+  marker: createRef<HTMLSpanElement>(),
+})
+export type Elements = ReturnType<typeof createElements>
+
+export interface Context extends Store<WorkspaceState>, SessionOptions {
+  cells: Cells
+  elements: Elements
+  /** False once the session has ended; what a late answer brings is dropped then. */
+  isOpen(): boolean
+}
+
+export interface PreparedBatch {
+  /** The notes as they were prepared. */
+  key: string
+  id: string
+  results?: VideoPrepared[]
+}
+
+export interface DirectDrag {
+  requestId: string
+  /** In the page's client pixels, as `point`. */
+  start: VideoAnnotationPoint
+  point: VideoAnnotationPoint
+  revision: string
+  isReleased: boolean
+  /** The text may be moved, and what follows is known. */
+  isReady: boolean
+  target?: VideoDomTarget
+  element?: Pick<VideoElementRecord, 'id' | 'x' | 'y'>
+  writeTarget?: VideoWriteTarget
+  moveBasis?: VideoMoveBasis
+  renderedTranslate?: VideoTranslation
+  region?: Region
+  wholeRegion?: Region
+}
+
+export interface PreviewMessage {
+  type: string
+  requestId?: unknown
+  frame?: unknown
+  autoLineHeightPx?: unknown
+  selection?: unknown
+  [field: string]: unknown
+}
+
+/** What the modules offer each other and the components. */
+export interface Operations {
+  // workspace.ts
+  clearSelection(project?: VideoProject): void
+  notifyReadOnly(): void
+  showTextSettings(isExpanded: boolean): void
+  rememberHistory(
+    history: { canUndo: boolean; canRedo: boolean; key?: string } & Partial<DraftHistory>,
+  ): void
+
+  // refresh.ts
+  refresh(): Promise<void>
+  action(operation: () => Promise<unknown>): Promise<void>
+  runAlone(operation: () => Promise<unknown>): Promise<void>
+  startPolling(): void
+  watchSuspension(): void
+
+  // preview.ts and selection.ts
+  post(message: PreviewMessage): void
+  seek(frame: number): void
+  showFrame(frame: number): void
+  forgetTransport(): void
+  previewLoaded(): void
+  previewFailed(): void
+  watchPreview(): void
+  forgetCapabilityRequest(): void
+  retryCapabilities(): void
+  selectDrawnRegion(region: Region): void
+
+  // inline-text.ts
+  forgetInlineRequest(): void
+  takeInlineMessage(message: PreviewMessage): void
+  watchInlineText(): void
+
+  // direct-drag.ts
+  takeTextDrag(message: PreviewMessage): void
+  takeDraggedSelection(element?: VideoElementRecord): void
+  takeDragCapabilities(requestId: unknown, capabilities: VideoWriteCapabilities): void
+  dropDirectDrag(requestId: unknown): void
+  cancelDirectDrag(): void
+  finishDirectDrag(): void
+  watchDirectDrag(): void
+
+  // typed-inputs.ts
+  openTypedInput(key: string): string | undefined
+  rememberTypedInput(text: string): void
+  removeTypedInput(): void
+  forgetTypedInput(): void
+
+  // queue.ts
+  storeQueue(queue: VideoTask[], failure?: string): boolean
+  writeQueue(queue: VideoTask[]): void
+  insertTask(task: VideoTask, index: number): boolean
+  moveQueueTo(revision: string, before: string): void
+  closeEmptyQueue(): void
+  removeResolvedNotes(ids: string[]): void
+  watchQueue(): void
+
+  // notes.ts
+  annotate(): void
+  changeNote(note: string): void
+  removeLocalTask(task: VideoTask, field?: string): void
+  restoreRemovedTask(): void
+  requestMigration(): void
+
+  // evidence.ts
+  remember(draftId: string, point: VideoAnnotationPoint, number: number): void
+  watchEvidence(): void
+
+  // local-edit-commands.ts
+  findLocalEdit(writeTarget: VideoWriteTarget): VideoTask | undefined
+  updateDirectDraft(draft: VideoDesignPatch, isValid: boolean): void
+  commitLocalText(draftId?: string, steps?: VideoDesignPatch[]): Promise<VideoState>
+  saveDirectText(patch: VideoDesignPatch, steps?: VideoDesignPatch[]): void
+  rebindLocalEdit(task: VideoTask, selected: SelectedText): VideoTask | undefined
+  changeHistory(direction: 'undo' | 'redo'): Promise<void>
+  postLocalDesigns(): void
+  watchLocalEdits(): void
+
+  // generation.ts
+  submit(): Promise<void>
+  takeJob(job: VideoExport): void
+  takeSubmission(submission: VideoSubmission): void
+  cancelDirectGeneration(): Promise<void>
+  saveVideo(): Promise<void>
+  watchGeneration(): void
+
+  // contents.ts
+  locate(task: VideoTask, isEdit: boolean, field?: string): void
+  chooseTextContent(entry: VideoTextEntry, selectedId?: string): void
+  typeContent(entry: VideoTextEntry, text: string, selectedId?: string): void
+  deliverContentText(selectedId: string | undefined): void
+  forgetContentText(): void
+  loseContentSelection(): void
+  retryContents(): void
+  indexLoaded(): void
+  watchContents(): void
+}
+
+/** A text as the preview shows it at the open revision. */
+export interface SelectedText {
+  writeTarget: VideoWriteTarget
+  target: VideoDomTarget
+  region: Region
+  initial: VideoDesignPatch
+}
+
+export interface Workspace extends Context, Operations {
+  /** Begins with the first refresh; returns how to end the session. */
+  start(): () => void
+}

@@ -1,0 +1,38 @@
+import { spawnSync } from 'node:child_process'
+import fs from 'node:fs'
+import path from 'node:path'
+import { expect, test } from 'vitest'
+import { scratchFolder } from '../app/src/lib/scratch-folder.fixture.ts'
+
+const PACKAGES = {
+  'node_modules/library': { version: '1.0.0', integrity: 'sha512-a' },
+  'node_modules/program-for-windows': { version: '1.0.0', optional: true },
+}
+const { 'node_modules/library': library } = PACKAGES
+const newer = { ...library, version: '1.1.0', integrity: 'sha512-b' }
+
+test.each<[string, object | undefined, boolean]>([
+  ['all of them', PACKAGES, false],
+  ['all that this system needs', { 'node_modules/library': library }, false],
+  ['another version', { ...PACKAGES, 'node_modules/library': newer }, true],
+  ['one that is no longer wanted', { ...PACKAGES, 'node_modules/other': library }, true],
+  ['one too few', {}, true],
+  ['an installation that was cut off', undefined, true],
+])('with %s the packages are installed again: %s', (_case, installed, isInstalling) => {
+  const root = scratchFolder()
+  const write = (file: string, text: string) => {
+    fs.mkdirSync(path.dirname(path.join(root, file)), { recursive: true })
+    fs.writeFileSync(path.join(root, file), text)
+  }
+  if (installed) write('node_modules/.package-lock.json', JSON.stringify({ packages: installed }))
+  const workspace = { name: 'orvodesk-workspace' }
+  write('package-lock.json', JSON.stringify({ packages: { '': workspace, ...PACKAGES } })) // the newer file
+  write('npm.js', `console.log('npm', process.argv[2])`)
+  write('scripts/run.mjs', fs.readFileSync(path.join(import.meta.dirname, 'run.mjs'), 'utf8'))
+  const env = { ...process.env, npm_execpath: path.join(root, 'npm.js') }
+  const { stdout } = spawnSync(process.execPath, [path.join(root, 'scripts/run.mjs'), 'build'], {
+    env,
+    encoding: 'utf8',
+  })
+  expect(stdout.includes('npm ci')).toBe(isInstalling)
+})
