@@ -2,18 +2,23 @@
 import { execFileSync } from 'node:child_process'
 import fs from 'node:fs'
 import path from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
+import deployment from '../app/deployment.json' with { type: 'json' }
 import { type Client, startClient } from '../devshell/driver.ts'
+import { forUser } from '../sandbox/routes.ts'
+import { SAMPLE_DEVICES } from '../sandbox/samples.ts'
 import { BUILD_FOLDER } from '../scripts/build-folder.ts'
 import { createWorkspace } from '../tests/harness/workspace.ts'
 import { type Bench, median } from './harness/bench.ts'
 
 const HARNESS = path.join(import.meta.dirname, 'harness')
 const STARTS = 5
+const ACCOUNT_SERVICE_MS = 100
 
-/** Like the client, it asks a service before it opens its window. */
+/** Like the client, it asks the account service before it opens its window. */
 const BARE_CLIENT = `const { app, BrowserWindow, net } = require('electron')
 app.whenReady().then(async () => {
-  await net.fetch('https://localhost:1/').catch(() => {})
+  await (await net.fetch('https://${deployment.workHost}/api/vude/my')).text()
   new BrowserWindow().loadURL('https://localhost:1/').catch(() => {})
 })`
 
@@ -43,8 +48,17 @@ async function measureIdentityCommand({ compare, folder }: Bench) {
   })
 }
 
+/** From the account service's last answer on, a signed-in user waits for nothing but the client. */
 async function measureStart({ report, folder }: Bench, platform: 'darwin' | 'win32') {
   const workspace = await createWorkspace({ platform })
+  const answers: number[] = []
+  for (const endpoint of ['vude/my', 'user/info'])
+    workspace.route(`GET ${deployment.workHost}/api/${endpoint}`, async question => {
+      await pause(ACCOUNT_SERVICE_MS)
+      answers.push(Date.now())
+      return forUser(question, { uid: '1', list: SAMPLE_DEVICES })
+    })
+
   const bareScript = path.join(folder, 'bare.cjs')
   fs.writeFileSync(bareScript, BARE_CLIENT)
   const probed = [
@@ -52,21 +66,28 @@ async function measureStart({ report, folder }: Bench, platform: 'darwin' | 'win
     path.join(HARNESS, 'start-probe.cjs'),
   ]
   const env = { NODE_OPTIONS: probed.map(file => `--require ${JSON.stringify(file)}`).join(' ') }
+  const { home, args } = workspace
   const ours: number[][] = []
   const bare: number[][] = []
   try {
     await (await workspace.start()).stop() // the first start of an installation does more
     for (let round = 0; round < STARTS; round++) {
-      ours.push(await readProbe(workspace.open({ env })))
-      bare.push(await readProbe(startClient(bareScript, { home: workspace.home, platform, env })))
+      const [toReady, toNavigation] = await readProbe(workspace.open({ env }), answers)
+      const [, , sinceAnswer] = await readProbe(workspace.open({ env, signedIn: true }), answers)
+      ours.push([toReady, toNavigation, sinceAnswer])
+      bare.push(await readProbe(startClient(bareScript, { home, args, platform, env }), answers))
     }
   } finally {
     await workspace.remove()
   }
-  const stages = { 'main script to ready': 150, 'ready to first navigation': 100 }
+  const stages = {
+    'main script to ready, processor time': 150,
+    'ready to first navigation, processor time': 100,
+    'account answer to first navigation': 10,
+  }
   for (const [index, [stage, budget]] of Object.entries(stages).entries()) {
     const of = (starts: number[][]) => median(starts.map(times => times[index]!))
-    report(`${stage} as ${platform}, processor time`, {
+    report(`${stage} as ${platform}`, {
       ours: of(ours),
       bare: of(bare),
       limit: { value: Math.round(of(bare)) + budget }, // the bare figure is devshell's own work
@@ -74,8 +95,14 @@ async function measureStart({ report, folder }: Bench, platform: 'darwin' | 'win
   }
 }
 
-async function readProbe(client: Pick<Client, 'written' | 'output' | 'stop'>): Promise<number[]> {
+async function readProbe(
+  client: Pick<Client, 'written' | 'output' | 'stop'>,
+  answers: number[],
+): Promise<[number, number, number]> {
   await client.written('\nprobe ')
   await client.stop()
-  return /^probe (\S+) (\S+)/m.exec(client.output())!.slice(1).map(Number)
+  const [, toReady, toNavigation, navigation] = /^probe (\S+) (\S+) (\S+)/m.exec(client.output())!
+  const navigatedAt = Number(navigation)
+  const answeredAt = answers.findLast(time => time <= navigatedAt) ?? Number.NaN // none when nobody is signed in
+  return [Number(toReady), Number(toNavigation), navigatedAt - answeredAt]
 }

@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import fs from 'node:fs'
 import path from 'node:path'
 import { expect, test } from 'vitest'
@@ -231,19 +232,19 @@ test("a sign-out drops the account's chat, and the anonymous one is still there"
   expect((await shown(ANONYMOUS_CHAT)).id).toBe(anonymous?.id)
 })
 
-test('as macOS, a damaged settings file reads as the defaults, and the ball never holds up the quit', async () => {
+test('as macOS, the ball with its slow and damaged settings file holds up neither the window nor the quit', async () => {
   const mac = await openWorkspace({ platform: 'darwin' })
-  fs.mkdirSync(path.join(mac.stateFolder, 'desktop'), { recursive: true })
-  fs.writeFileSync(
-    path.join(mac.stateFolder, 'desktop', 'floating-ball.json'),
-    '{"version":4,"prof',
-  )
+  const settingsFile = path.join(mac.stateFolder, 'desktop', 'floating-ball.json')
+  fs.mkdirSync(path.dirname(settingsFile), { recursive: true })
+  execFileSync('mkfifo', [settingsFile]) // whoever reads it waits until something is written
   const started = await mac.start()
+  const page = await started.page()
+  const early = page.command('GetFloatingBallSettings')
+  await page.command('GetOvcoreLifecycleStatus') // by then the main process has both
+  fs.writeFileSync(settingsFile, '{"version":4,"prof')
+  expect(await early).toMatchObject({ state: { available: true, runtimeStatus: 'ready' } })
   await shown(BALL, started)
   await (await started.page(BALL)).click('#ball')
   await shown(ANONYMOUS_CHAT, started)
-  expect(await (await started.page()).command('GetFloatingBallSettings')).toMatchObject({
-    state: { runtimeStatus: 'ready' },
-  })
   expect(await quit(started)).toBe(0)
 })

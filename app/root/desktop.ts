@@ -1,4 +1,8 @@
-/** What happens once Electron is ready, in this order. The main window comes last and finds all of it there. */
+/**
+ * What happens once Electron is ready, in this order. The main window finds all that its pages need. What the user sees
+ * later than the window starts after it.
+ */
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { app, session } from 'electron'
 import { createRequestHooks } from '../src/interception/request-hooks'
 import { errorMessage } from '../src/lib/coded-error'
@@ -83,7 +87,8 @@ export async function openDesktop(client: Client) {
       ...powers,
     }),
   )
-  await show(client, shell, agent, powers)
+  await show(client, shell, agent)
+  if (!client.quit.isQuitting()) await startBesidePage(client, shell, agent, powers)
 }
 
 /** Returns nothing when an update that was left waiting takes over instead. */
@@ -250,32 +255,17 @@ function routeRequests(
   return { interception, previews }
 }
 
-async function show(
-  client: Client,
-  { firstPage, notices, windows }: Shell,
-  { core, embeddedBrowser, runtimeRepair, runtimes }: Agent,
-  { fileDrop, floatingBall }: Powers,
-) {
+/** Opens the main window, or leaves that to the first preparation of the runtimes. */
+async function show(client: Client, { firstPage, notices, windows }: Shell, { runtimes }: Agent) {
   const { launches } = client
   const isFirstPreparation = runtimes.check()
-  // The ball and the drop card start while the account service is being asked.
-  const [firstUrl, hasBall] = await Promise.all([
-    firstPage.choose(),
-    floatingBall.start(),
-    goOnWithout('file drop', fileDrop?.start()),
-  ])
+  const firstUrl = await firstPage.choose()
   // A document of the start may need another first page.
   await goOnWithout('documents', client.documentOpen.flushBatch())
   if (client.quit.isQuitting()) return
 
   windows.setFirstPage(firstUrl)
-  if (hasBall) wireSmallWindow({ ...client, floatingBall, windows })
-  if (hasBall) launches.imageHandoff.connect({ floatingBall, windows })
   if (!isFirstPreparation) windows.open()
-  core.start(runtimeRepair.repairAfterStartup)
-  embeddedBrowser.startEndpoint()
-  const { wirePets }: typeof import('./floating/pets') = require('./floating/pets') // the window doesn't wait for it
-  wirePets({ ...client, floatingBall, windows })
   const showMainWindow = () => windows.bringForward('[main] show-main-window')
   launches.focusWith(showMainWindow)
   launches.externalLogin.showOwedPrompt()
@@ -284,6 +274,28 @@ async function show(
     showMainWindow()
     notices.clearAttention()
   })
+}
+
+/** What the user sees later than the window starts while the first page waits for the network. */
+async function startBesidePage(
+  client: Client,
+  { windows }: Shell,
+  { core, embeddedBrowser, runtimeRepair }: Agent,
+  { fileDrop, floatingBall }: Powers,
+) {
+  const { launches, quit } = client
+  const ballStart = floatingBall.start() // before any page can send the account's context
+  await nextTurn() // the page's own request goes first
+  if (quit.isQuitting()) return
+
+  const { wirePets }: typeof import('./floating/pets') = require('./floating/pets')
+  wirePets({ ...client, floatingBall, windows })
+  core.start(runtimeRepair.repairAfterStartup)
+  embeddedBrowser.startEndpoint()
+  void goOnWithout('file drop', fileDrop?.start())
+  if (!(await ballStart) || quit.isQuitting()) return
+  wireSmallWindow({ ...client, floatingBall, windows })
+  launches.imageHandoff.connect({ floatingBall, windows })
 }
 
 /** The window opens whatever becomes of it. */

@@ -1,6 +1,7 @@
 /**
  * Loaded between devshell and a main script. Prints the main thread's processor time, in which Chromium's start and other
- * work on the machine have no part, from the main script to ready and from there to the first page of the workspace.
+ * work on the machine have no part, from the main script to ready and from there to the first page of the workspace. The
+ * third number is the moment of that navigation.
  */
 if (process.type === 'browser') {
   const { app } = require('electron')
@@ -18,7 +19,7 @@ if (process.type === 'browser') {
     const { loadURL } = window
     window.loadURL = (url, ...rest) => {
       if (url.startsWith('https:'))
-        process.stdout.write(`\nprobe ${readyAt - scriptAt} ${now() - readyAt}\n`)
+        process.stdout.write(`\nprobe ${readyAt - scriptAt} ${now() - readyAt} ${Date.now()}\n`)
       return loadURL(url, ...rest)
     }
   })

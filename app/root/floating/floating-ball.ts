@@ -1,9 +1,10 @@
 /** The floating ball and quick chat: their controller, and what joins it to the main window and its pages. */
 import path from 'node:path'
 import { globalShortcut, net } from 'electron'
+import { afterStart } from '../../src/bridge/app-commands'
 import type { VoiceHost } from '../../src/floating-ball/contracts'
 import { createFloatingBallController } from '../../src/floating-ball/controller/controller'
-import { floatingBallCommands } from '../../src/floating-ball/messages/commands'
+import { contextCommands, floatingBallCommands } from '../../src/floating-ball/messages/commands'
 import { createMainWindowLink } from '../../src/floating-ball/messages/main-window-link'
 import { answerMainWindowMessages } from '../../src/floating-ball/messages/main-window-messages'
 import { createUserShortcut } from '../../src/floating-ball/quick-chat/user-shortcut'
@@ -46,6 +47,7 @@ export function wireFloatingBall(wiring: FloatingBallWiring) {
   const { handlers, identity, launches, releases, resolvePath, settingsFolder, windows } = wiring
   const { platform } = process
   const stateListeners: ((state: FloatingBallViewState) => void)[] = []
+  const started = Promise.withResolvers<void>()
   const mainImportFiles = lazy(loadMainImportFiles)
   const mainWindow = createMainWindowLink(() => {
     windows.prepareMainWindow()
@@ -104,6 +106,9 @@ export function wireFloatingBall(wiring: FloatingBallWiring) {
     log,
   })
   releases.add('floating ball', controller.dispose)
+  launches.requestBigWindowWith(() => {
+    controller.requestOpenMainAction().catch(() => log('big window unavailable code=INTERNAL'))
+  })
 
   // The page's context passes this host, which notes the frame that quick chat takes its address from.
   const imageHandoffHost = createImageHandoffHost({
@@ -121,27 +126,24 @@ export function wireFloatingBall(wiring: FloatingBallWiring) {
       void stateListeners.push(listener),
 
     commands: {
-      ...floatingBallCommands({
-        ...controller,
+      // These two wait their turn behind the start by themselves.
+      ...contextCommands({
         setContext: (context, { sender }) => imageHandoffHost.setContext(context, sender),
         clearContext: () => imageHandoffHost.clearContext(),
       }),
-      ...voice.commands,
+      ...afterStart(started.promise, { ...floatingBallCommands(controller), ...voice.commands }),
     },
 
     /** False when it failed; the rest of the client then goes on without the ball. */
     async start() {
       try {
         await controller.start()
-        launches.requestBigWindowWith(() => {
-          controller
-            .requestOpenMainAction()
-            .catch(() => log('big window unavailable code=INTERNAL'))
-        })
         return true
       } catch {
         log('startup unavailable code=INTERNAL')
         return false
+      } finally {
+        started.resolve()
       }
     },
   }

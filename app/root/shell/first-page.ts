@@ -21,7 +21,7 @@ export function wireFirstPage({
     api,
 
     async choose() {
-      const { url, uid } = await chooseFirstPage({
+      const { url, uid, report } = await chooseFirstPage({
         api,
         sls,
         session: session.defaultSession,
@@ -29,9 +29,13 @@ export function wireFirstPage({
         getDeviceIdSource: identity.getDeviceIdSource,
         lastVMId: userConfig.get('lastVMId'),
       })
-      // The identity's records say whose device it is; the window doesn't wait for that.
-      if (uid) identity.identityObserver.flush(uid)
-      else api.fetchUid(UID_LIMIT_MS).then(identity.identityObserver.flush)
+      // In a later turn, so that the window doesn't wait for the records.
+      setImmediate(() => {
+        report()
+        // The identity's say whose device it is.
+        if (uid) identity.identityObserver.flush(uid)
+        else api.fetchUid(UID_LIMIT_MS).then(identity.identityObserver.flush)
+      })
       return url
     },
   }

@@ -49,6 +49,15 @@ export function onlyFor(
   return call => (mayCall(call) ? command(call) : refusal)
 }
 
+/** For commands that a page may call while their service still starts. */
+export function afterStart(started: Promise<unknown>, commands: AppCommands): AppCommands {
+  const waiting = Object.entries(commands).map(([name, command]): [string, AppCommand] => [
+    name,
+    call => started.then(() => command(call)),
+  ])
+  return Object.fromEntries(waiting)
+}
+
 export function failure(code: string, message?: string) {
   return { succ: false as const, error: message === undefined ? { code } : { code, message } }
 }

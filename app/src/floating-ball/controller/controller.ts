@@ -35,7 +35,7 @@ import { serveMainAction } from './main-action'
 import { offerOpenings } from './openings'
 import { petCallbacks } from './pet-callbacks'
 import { keepPreferences } from './preferences'
-import { markFailed, reconcile, stopRuntime } from './runtime'
+import { errorText, markFailed, reconcile, stopRuntime } from './runtime'
 import { hostSpokenMessages } from './spoken-messages'
 import { initialState, rulesOf } from './state'
 import { hostWorkWindow } from './work-host'
@@ -154,19 +154,28 @@ export function createFloatingBallController<Shortcut extends Lifecycle>(
       if (rules.supported) {
         state.profileKey = state.anonymousProfileKey
         entryShortcut.start()
+        startVoice() // before the ball: a workspace page may soon ask for the microphone
       }
       if (rules.anonymousAvailable()) await reconcile(ball)
       broadcast()
-      if (rules.supported && !state.disposed) options.voice?.start()
     })
     return getViewState()
   }
 
-  /** After `start`, and before any page can have set a context. */
+  /** The ball works without voice input. */
+  function startVoice() {
+    try {
+      options.voice?.start()
+    } catch (error) {
+      log(`voice startup unavailable error=${errorText(error)}`)
+    }
+  }
+
+  /** After the call of `start`, and before any page can have set a context. */
   function attachPets<Pets extends { side: PetSide }>(create: (ball: Ball) => Pets): Pets {
     const pets = create(ball)
     state.pets = pets.side
-    pets.side.enterAnonymous()
+    void ball.transitions.run(pets.side.enterAnonymous)
     return pets
   }
 

@@ -17,7 +17,7 @@ export type BallState = NativeHooks['state'] & {
   runtimeStatus: FloatingBallViewState['runtimeStatus']
   errorCode: string | null
   hiddenUntilRestart: boolean
-  /** Joins after the start, so that the main window doesn't wait for it. */
+  /** Joins while the ball starts. */
   pets?: PetSide
   launchContext: LaunchContext
   /** The id of the main window's page, while the launch context is meant for it. */

@@ -19,20 +19,28 @@ interface Shortcut {
   endCapture(owner: BrowserWindow | null, token: unknown): object
 }
 
-export interface FloatingBallApi
-  extends Pick<FloatingBallController, 'getViewState' | 'setSettings'> {
-  entryShortcut: Shortcut
+export interface ContextApi {
   setContext(context: unknown, call: CommandCall): Promise<Result<unknown>>
   clearContext(): Promise<Result<unknown>>
 }
 
-export function floatingBallCommands(api: FloatingBallApi): AppCommands {
-  const { entryShortcut } = api
+export interface FloatingBallApi
+  extends Pick<FloatingBallController, 'getViewState' | 'setSettings'> {
+  entryShortcut: Shortcut
+}
+
+export function contextCommands(api: ContextApi): AppCommands {
   return {
     SetFloatingBallContext: withValue(async (context, call) =>
       stateAnswer(await api.setContext(context, call)),
     ),
     ClearFloatingBallContext: async () => stateAnswer(await api.clearContext()),
+  }
+}
+
+export function floatingBallCommands(api: FloatingBallApi): AppCommands {
+  const { entryShortcut } = api
+  return {
     GetFloatingBallSettings: () => ({ succ: true, state: api.getViewState() }),
     SetFloatingBallSettings: withValue(async patch => settingsAnswer(await api.setSettings(patch))),
     GetEntryShortcut: () => entryShortcut.get(),

@@ -1,4 +1,4 @@
-/** Chooses the page that the main window opens first, and reports how the choice was made. */
+/** Chooses the page that the main window opens first, and can report how the choice was made. */
 import type { Session } from 'electron'
 import type { Sls } from '../../foundation/telemetry/sls'
 import { resolveGatewayWsBase } from '../../foundation/workspace-addresses'
@@ -25,8 +25,8 @@ export async function chooseFirstPage(options: FirstPageOptions) {
   const url = await findDevicePage(options, trace)
   if (trace.uid) sls.setBaseData({ uid: trace.uid })
   Object.assign(trace, { packaged: isPackaged, ms: Date.now() - startedAt })
-  reportFirstPage(options, trace)
-  return { url, uid: trace.uid ? String(trace.uid) : undefined }
+  const uid = trace.uid ? String(trace.uid) : undefined
+  return { url, uid, report: () => reportFirstPage(options, trace) }
 }
 
 async function findDevicePage(
