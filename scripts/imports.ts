@@ -10,8 +10,6 @@ import { readModules } from './modules.ts'
 const SOURCE = path.join(import.meta.dirname, '..', 'app')
 const IMPORT = /^(?:import|export) (?!type )([^'=()]*?) from '([^']+)'|\brequire\('([^']+)'\)/gm
 const WITHOUT_CIRCLES = ['app', 'devshell', 'lattice', 'office-runtime']
-/** To do: its wiring files take their types from `bootstrap.ts`, which imports some of them. */
-const STILL_WITH_CIRCLES = 'app/root/'
 const FACTORY = /^(create|start)[A-Z]/
 
 /** One line for each import that breaks the rule. */
@@ -35,8 +33,7 @@ export function findCircles(
   function follow(file: string, way: string[]) {
     if (way.includes(file)) {
       const circle = [...way.slice(way.indexOf(file)), file]
-      if (!circle.every(file => file.startsWith(STILL_WITH_CIRCLES)))
-        circles.push(`Modules import each other: ${circle.join(' -> ')}`)
+      circles.push(`Modules import each other: ${circle.join(' -> ')}`)
       return
     }
     if (done.has(file)) return

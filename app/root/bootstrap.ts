@@ -15,8 +15,8 @@ import { createGpuCrashPolicy, writeGpuDisabled } from '../src/startup/recovery/
 import { createStartOnBootManager } from '../src/startup/start-on-boot'
 import { createStartupTimers } from '../src/startup/startup-timers'
 import { createStartupTimeline, reportTimeline } from '../src/startup/timeline'
-import type { LoadTimeServices } from './client'
-import { isBeingInstalled } from './updates/app-update'
+import type { LoadTimeServices } from './load-time'
+import { isBeingInstalled } from './updates/install-check'
 
 /** Waits only for the install channel. Nothing when the client quits; rejects without a usable device identity. */
 export async function bootstrap(loaded: LoadTimeServices) {

@@ -10,7 +10,6 @@ import { APPLICATION_ID, type ResolvePath } from '../src/foundation/application'
 import { resolveOrvodeskStateDir } from '../src/foundation/core/core-paths'
 import { createCredential } from '../src/foundation/identity/credential'
 import { createDeviceIdentity } from '../src/foundation/identity/device-identity'
-import type { LogFiles } from '../src/foundation/log-files'
 import { configureLogging } from '../src/foundation/logging'
 import { startInstallerSlsReplay } from '../src/foundation/telemetry/installer-replay'
 import { createSls, type Sls } from '../src/foundation/telemetry/sls'
@@ -28,15 +27,14 @@ import {
   wantsMainWindow,
 } from '../src/launch/launch'
 import { errorMessage } from '../src/lib/coded-error'
-import type { Quit } from '../src/quit/quit'
-import type { Releases } from '../src/quit/releases'
 import { readGpuDisabled } from '../src/startup/recovery/gpu-policy'
-import { createVisibilityWish, type VisibilityWish } from '../src/window/visibility-wish'
-import { type DocumentOpen, wireDocumentOpen } from './documents/document-open'
+import { createVisibilityWish } from '../src/window/visibility-wish'
+import { wireDocumentOpen } from './documents/document-open'
 import { endAfterReport, installExceptionPolicy } from './exceptions'
 import { wireExternalOpen } from './launch/external-open'
 import { logDesktopCliInvocation, takeInstanceLock } from './launch/instance'
 import { type Launches, wireLaunches } from './launch/launches'
+import type { LoadTimeServices } from './load-time'
 import { wireQuit } from './quit'
 
 /** Chromium accepts privileged schemes only once, before Electron is ready. */
@@ -146,27 +144,6 @@ function createGrants(settingsFolder: string) {
     settingsPath: path.join(settingsFolder, 'local-file-grants.json'),
     log: line => console.log(`[local-file-grants] ${line}`),
   })
-}
-
-/** What exists from the load of the main script on, before the desktop and even without one. */
-export interface LoadTimeServices {
-  dockIcon: ReturnType<typeof applyDeveloperOptions>
-  documentOpen: DocumentOpen
-  externalOpen: ReturnType<typeof wireExternalOpen>
-  /** Remembers for the next start that the graphics processor fails. */
-  gpuStateFile: string
-  grants: ReturnType<typeof createGrants>
-  identity: ReturnType<typeof createIdentity>
-  /** False when another program imports a login through this process: no box may wait for a user then. */
-  isAttended: boolean
-  launches: Launches
-  logFiles: LogFiles
-  quit: Quit
-  releases: Releases
-  resolvePath: ResolvePath
-  settingsFolder: string
-  sls: Sls
-  visibility: VisibilityWish
 }
 
 /** Developer options move the profile and the state folder, so they are applied before anything that reads either. */

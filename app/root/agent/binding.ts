@@ -16,7 +16,7 @@ type BindingModule = typeof import('../../src/auth/binding/device-binding')
 type HostModule = typeof import('../../src/auth/credential-refresh/recovery-host')
 
 const authCookies = (): CookiesModule => require('../../src/auth/account/auth-cookies')
-const readClientQt = () => authCookies().readClientQt(session.defaultSession.cookies)
+const readClientLogin = () => authCookies().readClientLogin(session.defaultSession.cookies)
 
 export interface BindingOptions extends Needs<'identity' | 'launches' | 'releases' | 'sls'> {
   core: Pick<Core, 'activateExternalLoginRuntime' | 'lifecycle' | 'onLoginRuntime'>
@@ -38,7 +38,7 @@ export function wireBinding(options: BindingOptions) {
 
   core.onLoginRuntime(() =>
     launches.externalLogin.controller.setRuntime({
-      ensureBound: (qt, runtime) => binding().ensureBound(qt, runtime),
+      ensureBound: (login, runtime) => binding().ensureBound(login, runtime),
     }),
   )
   loginCookies.onBridgeStart(() => {
@@ -74,9 +74,9 @@ function loadBinding(options: BindingOptions) {
       orvoSnSource: identity.getDeviceIdSource(),
       mid: identity.getDeviceId(),
     }),
-    getClientQt: readClientQt,
+    getClientLogin: readClientLogin,
     syncCredentials: bridge.syncBoundCredentials,
-    syncBrowserQt: bridge.syncImportedBrowserCookies,
+    syncBrowserLogin: bridge.syncImportedBrowserCookies,
     emit: sls.log,
     waitForAuthCookiePair: () =>
       authCookies().waitForOrvoAuthCookiePair(session.defaultSession.cookies),
@@ -91,11 +91,11 @@ function loadBinding(options: BindingOptions) {
 
 function loadRecoveryHost({ identity, loginCookies }: BindingOptions) {
   const {
-    createQtRecoveryHost,
+    createCredentialRecoveryHost,
   }: HostModule = require('../../src/auth/credential-refresh/recovery-host')
-  return createQtRecoveryHost({
+  return createCredentialRecoveryHost({
     stateDir: resolveOrvodeskStateDir(),
-    getQt: readClientQt,
+    getLogin: readClientLogin,
     getSn: identity.ensureDeviceId,
     request: loadRequest(),
     // The core now holds a newer refresh token than the binding's, which must not be delivered again.

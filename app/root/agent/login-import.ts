@@ -27,8 +27,8 @@ export function wireLoginImport({
   releases.add('launch prompts', () => prompt?.dispose())
   externalLogin.attach({
     prompt,
-    syncImportedBrowserCookies: qt =>
-      loginCookies.cookieBridge().syncImportedBrowserCookies(qt, null, { browserOnly: true }),
+    syncImportedBrowserCookies: login =>
+      loginCookies.cookieBridge().syncImportedBrowserCookies(login, null, { browserOnly: true }),
   })
 
   const commands: AppCommands = {

@@ -1,17 +1,19 @@
 /** Documents that the system opens with the client. They may come before the desktop exists; the first one loads the registry. */
 import path from 'node:path'
 import { app, session, shell } from 'electron'
+import type { LocalFileGrantStore } from '../../src/bridge/files/grant-store'
 import { createDocumentOpenEntryRouter } from '../../src/documents/document-open/entry-router'
 import type { IntakeOptions } from '../../src/documents/document-open/intake'
 import { documentCaller } from '../../src/documents/document-open/page/callers'
 import { DOCUMENT_REQUEST } from '../../src/documents/document-open/page/channels'
 import type { OfficePreviewManager } from '../../src/documents/office-preview/contracts'
 import { lazy } from '../../src/lib/lazy'
+import type { MessageHandlers } from '../../src/lib/message-handlers'
 import { fieldsOf, textOf } from '../../src/lib/values'
 import type { Releases } from '../../src/quit/releases'
 import type { MainWindowKeeper } from '../../src/window/main-window-keeper'
-import type { Needs } from '../bootstrap'
 import type { wireExternalOpen } from '../launch/external-open'
+import { readAccountKey } from './account-key'
 
 type AccountModule = typeof import('../../src/startup/first-page/account-api')
 type BridgeModule = typeof import('../../src/documents/document-open/page/bridge')
@@ -26,7 +28,9 @@ export interface DocumentOpenOptions extends Pick<IntakeOptions, 'onAttachmentsO
   releases: Releases
 }
 
-interface Desktop extends Needs<'grants' | 'handlers'> {
+interface Desktop {
+  grants: LocalFileGrantStore
+  handlers: MessageHandlers
   office: () => OfficePreviewManager
   windows: Pick<MainWindowKeeper, 'main' | 'onOpened'>
 }
@@ -104,14 +108,13 @@ function loadBridge(
 ) {
   const module: BridgeModule = require('../../src/documents/document-open/page/bridge')
   const requests: RequestsModule = require('../../src/documents/office-preview/open-requests')
-  const previews: typeof import('./local-preview') = require('./local-preview')
   return module.createDocumentBridge({
     service,
     office,
     openRequests: requests.createOfficeOpenRequests({
       closeRequest: (requestId, owner) => office().closeRequest(requestId, owner),
     }),
-    getScope: async () => (await previews.readAccountKey()) || 'guest',
+    getScope: async () => (await readAccountKey()) || 'guest',
     grants,
     shell,
   })

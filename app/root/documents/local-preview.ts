@@ -1,5 +1,5 @@
 /** Previews of local files. Their gate stands before any page loads; the rest is loaded by its first use. */
-import { BrowserWindow, dialog, session } from 'electron'
+import { BrowserWindow, dialog } from 'electron'
 import { createCallerChecks } from '../../src/bridge/frame-owner'
 import { parseElecPreviewOrigin } from '../../src/bridge/workspace-pages'
 import type { Forwarder } from '../../src/interception/forwarder'
@@ -9,13 +9,13 @@ import type { Sender } from '../../src/lib/message-handlers'
 import type { FrameNavigation } from '../../src/local-preview/frames/navigation-policy'
 import { answerPreviewMessages } from '../../src/local-preview/page/preview-messages'
 import { FRAME_GATE_URLS } from '../../src/local-preview/preview-urls'
-import { type AccountApi, MY_DEVICES_URL } from '../../src/startup/first-page/account-api'
+import type { AccountApi } from '../../src/startup/first-page/account-api'
 import { answerRepairMessages } from '../../src/video-workspace/agent/repair-messages'
 import type { Needs } from '../bootstrap'
 import type { Windows } from '../shell/windows'
+import { readAccountKey } from './account-key'
 import type { Documents } from './documents'
 
-type AccountKeyModule = typeof import('../../src/local-preview/attestation/account-key')
 type AuthorizerModule = typeof import('../../src/local-preview/attestation/authorizer')
 type OpenerModule = typeof import('../../src/local-preview/page/preview-opener')
 type OpensModule = typeof import('../../src/local-preview/page/page-opens')
@@ -100,11 +100,4 @@ export function wireLocalPreview(options: LocalPreviewOptions) {
     handleFrameNavigation: (navigation: FrameNavigation) =>
       service.ifMade()?.handleFrameNavigation(navigation) ?? ('pass' as const),
   }
-}
-
-/** The key of the account that is signed in; the empty text without one. */
-export async function readAccountKey(): Promise<string> {
-  const module: AccountKeyModule = require('../../src/local-preview/attestation/account-key')
-  const cookies = await session.defaultSession.cookies.get({ url: MY_DEVICES_URL })
-  return module.hashAuthCookieContext(cookies)
 }

@@ -1,15 +1,17 @@
 /** Images that an outside viewer hands to the floating work window, on Windows. Its first launch loads what it needs. */
 import { app, session } from 'electron'
 import { createLoginPrompt } from '../../src/auth/login-prompt'
+import type { FloatingBallController } from '../../src/floating-ball/controller/controller'
+import type { FloatingBallViewState } from '../../src/floating-ball/records'
 import type { Sls } from '../../src/foundation/telemetry/sls'
 import type { ImageHandoffController } from '../../src/intake/image-handoff/controller/controller'
 import type { EarlyTakeover } from '../../src/intake/image-handoff/early-takeover'
+import type { ImageHandoffHost } from '../../src/intake/image-handoff/host'
 import type { HandoffTelemetry } from '../../src/intake/image-handoff/telemetry'
 import type { ImageHandoffOrder } from '../../src/launch/window-intent'
 import { lazy } from '../../src/lib/lazy'
 import type { Releases } from '../../src/quit/releases'
-import type { Windows } from '../shell/windows'
-import type { FloatingBall } from './floating-ball'
+import type { MainWindowKeeper } from '../../src/window/main-window-keeper'
 
 type AuthStateModule = typeof import('../../src/intake/image-handoff/auth-state')
 type ControllerModule = typeof import('../../src/intake/image-handoff/controller/controller')
@@ -22,8 +24,12 @@ type TelemetryModule = typeof import('../../src/intake/image-handoff/telemetry')
 const RESIDUE_SWEEP_DELAY_MS = 10_000
 
 interface Desktop {
-  floatingBall: FloatingBall
-  windows: Windows
+  floatingBall: {
+    controller: Pick<FloatingBallController, 'getImageHandoffHost' | 'getViewState'>
+    imageHandoffHost: Pick<ImageHandoffHost, 'getHostContext'>
+    onStateChanged(listener: (state: FloatingBallViewState) => void): void
+  }
+  windows: Pick<MainWindowKeeper, 'main' | 'prepareMainWindow' | 'requestVisibility'>
 }
 
 export interface ImageHandoff {

@@ -2,51 +2,23 @@
 
 import path from 'node:path'
 import { app, type BrowserWindow, dialog } from 'electron'
-import { type Chain, type Chains, describeChains } from '../../src/app-update/chains'
+import type { Chain, Chains } from '../../src/app-update/chains'
 import { APP_UPDATE_STATUS } from '../../src/app-update/channels'
 import { appUpdateCommands } from '../../src/app-update/commands'
 import type { CoordinatorOptions } from '../../src/app-update/coordinator/coordinator'
-import {
-  hasInstallTraces,
-  scheduleAutomaticChecks,
-  settlePreviousInstall,
-} from '../../src/app-update/startup'
+import { scheduleAutomaticChecks, settlePreviousInstall } from '../../src/app-update/startup'
 import { installChannelHeaders } from '../../src/foundation/install-channel/install-channel'
-import type { Statistic } from '../../src/foundation/telemetry/statistics'
 import { sendToAllFrames } from '../../src/lib/frames'
 import { lazy } from '../../src/lib/lazy'
-import { createCompletePackageContract } from '../../src/runtimes/registry'
 import type { Needs } from '../bootstrap'
 import { cloudConfig } from '../cloud-config'
 import type { Windows } from '../shell/windows'
+import { chains, loadReports } from './install-check'
 import type { wireComponentCheck } from './resource-updates'
 
-type WatchModule = typeof import('../../src/app-update/install/helper-watch')
 type ServiceModule = typeof import('../../src/app-update/package/service')
 type ControllerModule = typeof import('../../src/app-update/install/controller')
 type CoordinatorModule = typeof import('../../src/app-update/coordinator/coordinator')
-type ReportsModule = typeof import('../../src/runtimes/updates/protocol/update-reports')
-
-const reportsModule = (): ReportsModule =>
-  require('../../src/runtimes/updates/protocol/update-reports')
-const chains = lazy(() =>
-  describeChains({
-    isPackaged: app.isPackaged,
-    isSupportedTarget: createCompletePackageContract().supported,
-  }),
-)
-
-/** Asked before Electron is ready: no window may open while the install helper replaces the client's files. */
-export function isBeingInstalled(statistic: Statistic): boolean {
-  return Object.values(chains())
-    .filter(hasInstallTraces)
-    .some(chain => {
-      const {
-        shouldBlockStartup,
-      }: WatchModule = require('../../src/app-update/install/helper-watch')
-      return shouldBlockStartup(chain, reportsModule().createUpdateReports({ statistic }))
-    })
-}
 
 type AppUpdateOptions = Needs<
   | 'identity'
@@ -110,7 +82,7 @@ function loadCoordinator(
   const {
     createAppUpdateCoordinator,
   }: CoordinatorModule = require('../../src/app-update/coordinator/coordinator')
-  const reports = reportsModule().createUpdateReports({ sls, statistic })
+  const reports = loadReports().createUpdateReports({ sls, statistic })
   const mid = identity.getDeviceId()
   const requestHeaders = installChannelHeaders(installChannel.channel)
 

@@ -4,7 +4,7 @@ import path from 'node:path'
 import { app } from 'electron'
 import { resolveCoreBinaries } from '../../src/foundation/core/core-paths'
 import { runPrewarmRole } from '../../src/runtimes/preparation/prewarm'
-import type { LoadTimeServices } from '../client'
+import type { LoadTimeServices } from '../load-time'
 
 type IdentityModule = typeof import('../../src/launch/cli/device-identity-init')
 type ReceiptModule = typeof import('../../src/launch/cli/install-identity-receipt')

@@ -2,7 +2,7 @@
 import type { Cookie, Cookies } from 'electron'
 import { isPrimaryAuthCookie } from '../../core/cookies/cookie-domains'
 import { ACCOUNT_COOKIE } from '../../foundation/login-cookie-names'
-import { accountOf, readClientQt } from './auth-cookies'
+import { accountOf, readClientLogin } from './auth-cookies'
 
 export interface AccountWatchOptions {
   cookies: Pick<Cookies, 'get' | 'on'>
@@ -43,7 +43,7 @@ export function watchAccount({ cookies, onReplaced }: AccountWatchOptions) {
 
   async function readAccount(): Promise<string | undefined> {
     // It rejects while the cookies of two logins are there, of which one is just replacing the other.
-    const login = await readClientQt(cookies).catch(() => null)
+    const login = await readClientLogin(cookies).catch(() => null)
     return login?.Q
   }
 }

@@ -5,7 +5,7 @@ import { createCookieStore } from '../../core/cookies/cookie-store.fixture'
 import { abortError } from '../abort'
 import { clientFailure } from '../bind-result'
 import { createAccountClient } from './account-client'
-import { clearOrvoAuthCookies, readClientQt, waitForOrvoAuthCookiePair } from './auth-cookies'
+import { clearOrvoAuthCookies, readClientLogin, waitForOrvoAuthCookiePair } from './auth-cookies'
 import { decompressBody, type IsolatedRequest, MAX_RESPONSE_BYTES } from './isolated-request'
 
 const LOGIN = { Q: 'q', T: 't' }
@@ -87,11 +87,11 @@ describe("the browser's login", () => {
 
   test('counts only as one whole pair', async () => {
     const store = storeWith(['Q', 'q', APEX], ['Q', 'q', WORK], ['T', 'other', APEX, '/app'])
-    expect(await readClientQt(store.cookies)).toBeNull()
+    expect(await readClientLogin(store.cookies)).toBeNull()
     store.put({ name: 'T', value: 't', domain: APEX })
-    expect(await readClientQt(store.cookies)).toEqual(LOGIN)
+    expect(await readClientLogin(store.cookies)).toEqual(LOGIN)
     store.put({ name: 'T', value: 'second', domain: WORK })
-    await expect(readClientQt(store.cookies)).rejects.toThrow('ambiguous client auth cookies')
+    await expect(readClientLogin(store.cookies)).rejects.toThrow('ambiguous client auth cookies')
   })
 
   test('is waited for until both cookies have a value', async () => {

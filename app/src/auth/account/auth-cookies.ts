@@ -16,7 +16,7 @@ const COOKIE_PAIR_WAIT_MS = 5000
 const COOKIE_POLL_MS = 100
 
 /** Null when signed out, which includes a login with one cookie missing. Rejects when the store holds two logins. */
-export async function readClientQt(store: Pick<Cookies, 'get'>): Promise<LoginPair | null> {
+export async function readClientLogin(store: Pick<Cookies, 'get'>): Promise<LoginPair | null> {
   const cookies = await store.get(WORK_SITE)
   if (!Array.isArray(cookies)) throw new Error('client cookie response invalid')
   const [Q, T] = LOGIN_COOKIES.map(name => {

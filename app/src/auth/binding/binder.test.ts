@@ -42,9 +42,9 @@ function setUp({ browser, answers = {}, options }: Scene) {
   const bind = createEnsureCurrentDeviceBound({
     account,
     getIdentity: () => ({ orvoSn: 'sealed', orvoSnSource: 'mid_1', mid: 'mid' }),
-    getClientQt: async () => browser ?? null,
+    getClientLogin: async () => browser ?? null,
     syncCredentials: async ({ Q }) => calls.push(`core ${Q}`) > 0,
-    async syncBrowserQt(pair) {
+    async syncBrowserLogin(pair) {
       browser = pair
       return calls.push(`browser ${pair.Q}`) > 0
     },
@@ -112,7 +112,7 @@ const ENDINGS: [string, object, string | undefined, Scene][] = [
     'fail/client_auth_read',
     { code: 'CLIENT_AUTH_CHECK_FAILED' },
     undefined,
-    { options: { getClientQt: failing(new Error()) } },
+    { options: { getClientLogin: failing(new Error()) } },
   ],
   [
     'fail/identity',
@@ -156,13 +156,13 @@ const ENDINGS: [string, object, string | undefined, Scene][] = [
     'partial/browser_cookie_persist',
     { code: 0, data: { syncError: { code: 'BROWSER_COOKIE_FLUSH_FAILED', msg: '***' } } },
     'my',
-    { options: { syncBrowserQt: failing(codedError('BROWSER_COOKIE_FLUSH_FAILED', ANNA.Q)) } },
+    { options: { syncBrowserLogin: failing(codedError('BROWSER_COOKIE_FLUSH_FAILED', ANNA.Q)) } },
   ],
   [
     'partial/browser_cookie_readback',
     { data: { loginSync: 'partial' } },
     'my',
-    { options: { syncBrowserQt: async () => true } },
+    { options: { syncBrowserLogin: async () => true } },
   ],
   [
     'partial/browser_user_info',
@@ -248,8 +248,8 @@ test.each<[string, LoginPair | null, string, LoginPair | null, string, string, S
     const { bind, calls, lastEvent } = setUp({
       answers,
       options: {
-        getClientQt: async () => login,
-        async syncBrowserQt(pair) {
+        getClientLogin: async () => login,
+        async syncBrowserLogin(pair) {
           login = pair
           return calls.push('browser') > 0
         },
@@ -291,7 +291,7 @@ describe("the entry page's binding", () => {
     ['AUTH_COOKIE_TIMEOUT', { waitForAuthCookiePair: async () => false }, {}],
     ['EXTERNAL_RUNTIME_SYNC_FAILED', { waitForCoreStartup: async () => ({ status: 'error' }) }, {}],
     ['INVALID_ARGUMENT', {}, { answers: { 'info 1': refusal(4001) } }],
-    ['BROWSER_COOKIE_SYNC_FAILED', {}, { options: { syncBrowserQt: async () => false } }],
+    ['BROWSER_COOKIE_SYNC_FAILED', {}, { options: { syncBrowserLogin: async () => false } }],
     ['BIND_TARGET_INVALID', {}, { answers: { 'my 2': listing({ url: `t${HOST.slice(1)}` }) } }],
   ]
 

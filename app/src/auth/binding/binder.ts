@@ -63,9 +63,9 @@ async function bindDevice(run: BindingRun, input: LoginPair | undefined) {
 }
 
 /** Checks before each write that the login is still the client's: it would undo a sign-out, or replace another account. */
-async function insistOnLogin({ getClientQt, runtime, trace }: BindingRun, { agreesWith }: Subject) {
-  // `getClientQt` rejects while the browser holds two logins, of which one is just replacing the other.
-  const isSame = await getClientQt().then(agreesWith, () => false)
+async function insistOnLogin({ getClientLogin, runtime, trace }: BindingRun, { agreesWith }: Subject) {
+  // `getClientLogin` rejects while the browser holds two logins, of which one is just replacing the other.
+  const isSame = await getClientLogin().then(agreesWith, () => false)
   checkAbort(runtime.signal)
   if (!isSame) throw trace.fail('login_changed', LOGIN_CHANGED)
 }

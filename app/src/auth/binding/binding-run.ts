@@ -10,11 +10,11 @@ import type { BindingTrace, ProgressEvent } from './binding-trace'
 export interface BinderOptions {
   account: AccountClient
   getIdentity: () => DeviceIdentity
-  getClientQt: () => Promise<LoginPair | null>
+  getClientLogin: () => Promise<LoginPair | null>
   /** True when the core acknowledged them. */
   syncCredentials: (credentials: ServerCredentials) => Promise<boolean>
   /** True when the browser's store holds the pair. */
-  syncBrowserQt: (login: LoginPair, report: ImportReport) => Promise<boolean>
+  syncBrowserLogin: (login: LoginPair, report: ImportReport) => Promise<boolean>
   /** Brings the workspace page onto the new login; without it that is left to the caller. */
   refreshPage?: () => Promise<'refreshed' | 'deferred' | 'failed'>
   emit: (record: Fields) => void

@@ -52,7 +52,7 @@ export async function chooseLogin(run: BindingRun, input: LoginPair | undefined)
   /** Returns undefined when the client is signed out or its login has expired. */
   async function readClientSession() {
     trace.begin('client_auth_start')
-    const login = await run.getClientQt().catch(() => {
+    const login = await run.getClientLogin().catch(() => {
       throw trace.fail('client_auth_read', clientFailure('CLIENT_AUTH_CHECK_FAILED'))
     })
     clientLogin = login

@@ -45,7 +45,7 @@ export async function signInBrowser(
   async function writePair(): Promise<Shortfall | undefined> {
     trace.begin('browser_cookie_write_start', state)
     try {
-      const isWritten = await run.syncBrowserQt(login, (kind, phase, detail) =>
+      const isWritten = await run.syncBrowserLogin(login, (kind, phase, detail) =>
         trace.raise(kind, phase, (detail.error_code as string) ?? 0, { ...detail, ...state }),
       )
       if (!isWritten) return { failedStage: 'browser_cookie_write' }
@@ -60,7 +60,7 @@ export async function signInBrowser(
   }
 
   async function readBack(): Promise<Shortfall | undefined> {
-    const stored = await run.getClientQt().catch(() => null)
+    const stored = await run.getClientLogin().catch(() => null)
     if (stored?.Q !== login.Q || stored.T !== login.T)
       return { failedStage: 'browser_cookie_readback' }
     const user = await run.account.requestUserInfo(stored, identity)

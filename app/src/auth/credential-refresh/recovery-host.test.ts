@@ -3,7 +3,7 @@ import os from 'node:os'
 import path from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import type { LoginPair } from '../../foundation/login-cookie-names'
-import { createQtRecoveryHost, type RecoveryHostOptions } from './recovery-host'
+import { createCredentialRecoveryHost, type RecoveryHostOptions } from './recovery-host'
 
 const ASKED = { sn: 'serial', box_type: 2, refresh_token: 'old', qid: '7' }
 const BOUND = { code: 0, data: { refresh_token: 'bound' } }
@@ -18,10 +18,10 @@ async function startHost(answers: unknown[], options: Partial<RecoveryHostOption
   const onRecovered = vi.fn(() => {
     throw new Error('must not cost the core its token')
   })
-  const host = createQtRecoveryHost({
+  const host = createCredentialRecoveryHost({
     stateDir,
     getSn: () => 'serial',
-    getQt: async () => ({ Q: 'n%3Dx%26qid%3D7', T: 't' }),
+    getLogin: async () => ({ Q: 'n%3Dx%26qid%3D7', T: 't' }),
     async request(_url, { body }) {
       sent.push(JSON.parse(body!).refresh_token ?? 'bind')
       const answer = await answers.shift()
@@ -95,9 +95,9 @@ test.each([
   ['signed in as another', { Q: 'qid%3D8', T: 't' }, refused('LOGIN_REQUIRED'), 0],
   ['renewed the login', { Q: 'qid%3D7', T: 'new' }, [200, RENEWED], 1],
 ])('a user who has %s during the call', async (_what, after, expected, recoveries) => {
-  const getQt = vi.fn(async (): Promise<LoginPair | null> => after)
-  getQt.mockResolvedValueOnce({ Q: 'qid%3D7', T: 't' })
-  const { ask, onRecovered } = await startHost([RENEWED], { getQt })
+  const getLogin = vi.fn(async (): Promise<LoginPair | null> => after)
+  getLogin.mockResolvedValueOnce({ Q: 'qid%3D7', T: 't' })
+  const { ask, onRecovered } = await startHost([RENEWED], { getLogin })
   expect(await ask({})).toEqual(expected)
   expect(onRecovered).toHaveBeenCalledTimes(recoveries)
 })

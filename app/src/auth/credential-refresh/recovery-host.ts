@@ -29,7 +29,7 @@ export interface RecoveryHostOptions extends RecoveryOptions {
   onRecovered: () => void
 }
 
-export function createQtRecoveryHost(options: RecoveryHostOptions) {
+export function createCredentialRecoveryHost(options: RecoveryHostOptions) {
   const descriptor = path.join(options.stateDir, 'runtime', 'desktop-qt-recovery.json')
   const token = newBearerToken()
   const server = createLoopbackServer({

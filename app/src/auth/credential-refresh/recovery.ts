@@ -21,7 +21,7 @@ const UPSTREAM_TIMEOUT_MS = 15_000
 const REFRESH_TOKEN_EXPIRED = 332004
 
 export interface RecoveryOptions {
-  getQt: () => Promise<LoginPair | null>
+  getLogin: () => Promise<LoginPair | null>
   getSn: () => string
   request: IsolatedRequest
 }
@@ -50,7 +50,7 @@ export async function recover(asked: Fields, options: RecoveryOptions): Promise<
 
   /** A device that is bound for one account is never refreshed with the login of another. */
   async function requireLogin(): Promise<LoginPair> {
-    const login = await options.getQt()
+    const login = await options.getLogin()
     if (!login || accountOf(login) !== asked.qid) throw codedError('QT_RECOVERY_LOGIN_REQUIRED')
     return login
   }
