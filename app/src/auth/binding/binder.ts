@@ -63,7 +63,10 @@ async function bindDevice(run: BindingRun, input: LoginPair | undefined) {
 }
 
 /** Checks before each write that the login is still the client's: it would undo a sign-out, or replace another account. */
-async function insistOnLogin({ getClientLogin, runtime, trace }: BindingRun, { agreesWith }: Subject) {
+async function insistOnLogin(
+  { getClientLogin, runtime, trace }: BindingRun,
+  { agreesWith }: Subject,
+) {
   // `getClientLogin` rejects while the browser holds two logins, of which one is just replacing the other.
   const isSame = await getClientLogin().then(agreesWith, () => false)
   checkAbort(runtime.signal)
