@@ -18,6 +18,7 @@ export const APP_COMMAND = request<AppCmdRequest, string | object>('bridge:app-c
 export interface ShellIdentity {
   version: string
   mid: string
+  /** Whether this is the maker's other client, which shares its pages with this one. Always false here. */
   isTarn: boolean
   pid: number
 }

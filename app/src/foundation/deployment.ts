@@ -14,6 +14,7 @@ export interface Deployment {
   bootstrapEntryHost: string
   /** The maker's own site whose pages hold device pages, like the workspace's. */
   parentPageHost: string
+  /** The address of the configuration service: here the workspace's own. */
   apiBase: string
   /** The host of the cloud gateway's WebSocket. */
   cloudHost: string

@@ -23,10 +23,12 @@ const STARTUP_LIMIT_MS = 90_000
 
 const LIMITS = {
   healthIntervalMs: HEALTH_INTERVAL_MS,
+  /** While another program holds the core's port: how often that is looked at, and when it is reported. */
   blockedPollIntervalMs: 2000,
   blockedAlertAfterMs: 600_000,
   /** From the spawn to the first good answer. */
   startupLimitMs: STARTUP_LIMIT_MS,
+  /** How often a start looks whether the core has opened its port. */
   bindWaitIntervalMs: 500,
   /** On a first start the main thread can stall for seconds, which would fail a core that is ready. */
   startupHealthTimeoutMs: 30_000,

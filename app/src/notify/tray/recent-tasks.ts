@@ -1,7 +1,8 @@
 /** The tasks that the workspace page offers for the tray menu, and whom the tray's events belong to. Never on disk. */
 
 const MAX_KEEP = 20
-const TOP_COUNT = 4
+/** How many the tray's menu shows. */
+export const RECENT_TASK_LIMIT = 4
 const USER_ID_MAX = 512
 
 export interface RecentTask {
@@ -52,8 +53,8 @@ export function createRecentTasksStore({
       return tasks.length
     },
 
-    getTop(count = TOP_COUNT): RecentTask[] {
-      return tasks.slice(0, Number.isInteger(count) && count > 0 ? count : TOP_COUNT)
+    getTop(count = RECENT_TASK_LIMIT): RecentTask[] {
+      return tasks.slice(0, Number.isInteger(count) && count > 0 ? count : RECENT_TASK_LIMIT)
     },
 
     size: () => tasks.length,

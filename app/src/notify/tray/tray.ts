@@ -3,11 +3,10 @@ import type { BrowserWindow, Menu, MenuItemConstructorOptions } from 'electron'
 import { attempt } from '../failures'
 import { truncateCJK } from '../notice-text'
 import { hideWindowToTray } from './close-to-tray'
-import type { RecentTask } from './recent-tasks'
+import { RECENT_TASK_LIMIT, type RecentTask } from './recent-tasks'
 import { createTrayIcon } from './tray-icon'
 
 export const DEFAULT_TOOLTIP = '欧沃Desk'
-export const RECENT_TASK_LIMIT = 4
 export const RECENT_TITLE_MAX = 20
 
 export interface TrayProductEvent {
