@@ -37,7 +37,9 @@ export default async function ({ report, load, folder }: Bench) {
   })
 }
 
-/** By the thread's processor time between two turns of the event loop, which a busy machine doesn't inflate. */
+/**
+ * Measured by the thread's processor time between two turns of the event loop, which a busy machine doesn't inflate.
+ */
 async function longestPause(work: () => unknown): Promise<number> {
   let isDone = false
   let longest = 0

@@ -81,7 +81,7 @@ function upload(client: Client, rule: string) {
   )
 }
 
-/** Of the main process at its largest, in MB. */
+/** How much larger the main process becomes during the work, in MB. */
 async function growth(client: Client, work: () => Promise<unknown>): Promise<number> {
   const measure = () => client.evaluate(() => process.memoryUsage.rss())
   const before = await measure()

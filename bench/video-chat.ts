@@ -70,7 +70,7 @@ function fillChat(count: number) {
   }
 }
 
-/** In turns, so that other work on the machine slows both alike. */
+/** Measures in turns, so that other work on the machine slows both alike. */
 async function measureScans(rounds: number) {
   const middle = (times: number[]) => times.sort((a, b) => a - b)[times.length >> 1]!
   const messages = '.chat-user-query-message, .chat-text, task-files-preview-view'

@@ -1,4 +1,4 @@
-/** Starts a client in the layer for a test and steers it: a function sent there runs in its main process. */
+/** Starts a client in devshell for a test and steers it: a function sent there runs in its main process. */
 import { type ChildProcess, fork } from 'node:child_process'
 import { once } from 'node:events'
 import path from 'node:path'

@@ -1,4 +1,4 @@
-/** For the layer's tests: small clients written down in place, and a secure server that they trust. */
+/** For devshell's own tests: small clients written down in place, and a secure server that they trust. */
 import fs from 'node:fs'
 import type { RequestListener } from 'node:http'
 import { createServer } from 'node:https'
@@ -15,7 +15,7 @@ export function createHome(): string {
   return home
 }
 
-/** Once no browser writes into it any more. Its crash reporter may be a little later still. */
+/** Removes the folder once no browser writes into it any more. The crash reporter may be a little later still. */
 export async function removeHome(home: string) {
   await endBrowsersIn(home)
   await fs.promises.rm(home, { recursive: true, force: true, maxRetries: 10 })

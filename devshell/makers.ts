@@ -1,4 +1,4 @@
-/** Windows make pages, and pages open windows: whoever needs the other asks here. electron.ts fills it. */
+/** Lets windows create pages and pages open windows, without importing each other. electron.ts fills it in. */
 import type {
   BrowserWindow,
   BrowserWindowConstructorOptions,

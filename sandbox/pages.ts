@@ -87,7 +87,10 @@ const chatPage = (): Part => ({
   styleFiles: ['chat.css'],
 })
 
-/** With the heartbeat only where the user works: quick chat and the voice card have none. */
+/**
+ * The document of a device's host. Only the pages where the user works send a heartbeat, not quick chat or the voice
+ * card.
+ */
 export function deviceShell({ pages, startsInChat }: Pick<Behaviour, 'pages' | 'startsInChat'>) {
   const withHeartbeat = (part: Part): Part =>
     pages === 'normal'

@@ -15,7 +15,7 @@ const NOT_BUILT = ['**/node_modules', '**/samples', '**/*.{test,fixture}.*', '**
 
 type Digests = Record<string, string>
 
-/** Of their contents: a checkout changes the dates of files that are the same. */
+/** Digests of their contents, as a checkout changes the dates of files that are the same. */
 export function digestSources(): Digests {
   return Object.fromEntries(
     fs
@@ -28,7 +28,7 @@ export function recordBuild(sources: Digests) {
   fs.writeFileSync(RECORD, JSON.stringify(sources))
 }
 
-/** Those that were changed, added or removed. */
+/** The files that were changed, added or removed. */
 export function differingSources(before: Digests, now: Digests): string[] {
   return Object.keys({ ...before, ...now }).filter(file => before[file] !== now[file])
 }

@@ -1,5 +1,5 @@
 /**
- * Holds two rules. Only the composition root knows everybody: a subsystem may take a neighbour's types, constants and
+ * Checks two rules. Only the composition root knows everybody: a subsystem may take a neighbour's types, constants and
  * plain functions, but what creates or starts something is handed to it. And no modules import each other in a circle,
  * types included: what they share lies below them.
  */
@@ -73,7 +73,7 @@ function whyNotElectron(file: string, names: string[]): string | undefined {
   if (names.includes('ipcRenderer')) return 'messages go through lib/messages.preload'
 }
 
-/** The script override is a piece of the entry: it runs before there is anybody to hand it something. */
+/** The script override counts as part of the entry: it runs before the composition root could hand it anything. */
 function subsystemOf(file: string): string {
   const [top, folder] = file.split('/')
   return top !== 'src' || folder === 'js-override' ? 'root' : folder!

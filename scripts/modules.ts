@@ -11,7 +11,7 @@ export interface Module {
   imports: string[]
 }
 
-/** By their paths from the top of the checkout, which all begin with one of the folders. */
+/** Our modules, by their paths from the top of the checkout. */
 export function readModules(folders: string[]): Map<string, Module> {
   const files = fs
     .globSync(

@@ -7,7 +7,7 @@ export const NATIVE_MANIFEST_FILENAME = 'manifest.json'
 export const NATIVE_BINARY_FILENAMES = ['OrvoFileDropInjector.exe', 'OrvoFileDropHook.dll'] as const
 const PE_MACHINE_BY_ARCH: Record<string, number> = { x64: 0x8664, arm64: 0xaa64 }
 
-/** What the client relies on. */
+/** The fields of the manifest that the client relies on. */
 export const NATIVE_CONTRACT = {
   schemaVersion: 1,
   protocolVersion: 1,

@@ -83,7 +83,7 @@ const EDITORS_REACT = Object.fromEntries(
   }),
 )
 
-/** It is a native library, which only the client's own package holds. */
+/** koffi is a native library, so the editors use the one in the client's own package. */
 const CLIENTS_KOFFI: Plugin = {
   name: 'clients-koffi',
   setup({ onLoad, onResolve }) {

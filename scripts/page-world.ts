@@ -10,7 +10,7 @@ export const PAGE_WORLD_FUNCTION: Plugin = {
   name: 'page-world-function',
   setup({ onLoad, resolve, onResolve }) {
     onResolve({ filter: PAGE_WORLD }, async ({ path, resolveDir, kind, pluginData }) => {
-      if (pluginData === PAGE_WORLD) return undefined // this very question, asked below
+      if (pluginData === PAGE_WORLD) return undefined // it comes from `resolve` below
       const { path: file } = await resolve(path, { resolveDir, kind, pluginData: PAGE_WORLD })
       return { path: file, namespace: 'page-world' }
     })

@@ -25,7 +25,7 @@ const COMPOSITORS = ['darwin', 'linux', 'win32'].flatMap(system =>
 /** The played systems on Linux, else the one that runs. */
 const PLATFORMS = process.platform === 'linux' ? ['darwin', 'win32'] : [process.platform]
 
-/** After a build, which clears its folder. */
+/** To be called after a build, which clears its folder. */
 export async function stageVideoRuntime(buildFolder: string) {
   const workspace = path.join(buildFolder, 'src', 'video-workspace')
   placeFolder(path.join(WORKSPACE, 'runtime'), path.join(workspace, 'runtime'))
@@ -143,7 +143,7 @@ export async function compileLattice(): Promise<Map<string, string>> {
   return compiled
 }
 
-/** Where a package lies for whoever is in the folder. */
+/** The folder of the package that an import from this place would find. */
 export function packageFolder(name: string, from: string): string {
   const folder = path.join(from, 'node_modules', name)
   if (fs.existsSync(folder)) return folder
@@ -152,7 +152,7 @@ export function packageFolder(name: string, from: string): string {
   return packageFolder(name, parent)
 }
 
-/** Of the templates and shared modules: previews that were built with others are out of date. */
+/** A hash of the templates and shared modules: previews that were built with others are out of date. */
 function hashOf(folders: string[]): string {
   const hash = createHash('sha256')
   for (const file of folders.flatMap(folder => filesIn(path.join(WORKSPACE, folder)).sort()))

@@ -12,7 +12,7 @@ import { compileLattice } from './video-runtime.ts'
 
 const APPLICATION = path.join(import.meta.dirname, '..', 'app')
 const BUILT = path.join(BUILD_FOLDER, 'src')
-/** Of the built client. */
+/** The parts of the built client that the editor needs. */
 const SCRIPTS = [
   'lib',
   ...[
@@ -45,7 +45,7 @@ const SHARED_PACKAGES = [
 ]
 const ESBUILD_VERSION = '0.25.12'
 
-/** After a build. The folder must be empty. */
+/** To be called after a build, with an empty folder. */
 export async function stageStandaloneEditor(root: string) {
   for (const name of SCRIPTS) copy(path.join(BUILT, name), path.join(root, name))
   copy(path.join(APPLICATION, 'src', PAGE), path.join(root, PAGE))

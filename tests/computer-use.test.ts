@@ -90,7 +90,7 @@ describe.each(['win32', 'darwin'] as const)('as %s', async platform => {
     })
     expect(await call('Bad name', {})).toEqual({ error: 'CUA_TOOL_NOT_ALLOWED' })
 
-    // The next task does not wait for the answer to the end, and gets its own preview all the same.
+    // The next task begins before the end of this one was answered, and still gets its own preview.
     const ended = ask('end', lease)
     await expect.poll(begin, { interval: 1 }).toBeUndefined()
     await ended

@@ -116,7 +116,7 @@ test('an older core is replaced, and a quit while the new one starts leaves none
   expect(isRunning(pid)).toBe(false)
 })
 
-test('an adopted core hangs, the host’s thread dies, and at last every core crashes', async () => {
+test('a core that hangs or dies is replaced, and after too many crashes a page can start it again', async () => {
   const workspace = await openWorkspace({ platform: 'darwin' })
   const core = withSampleCore(workspace)
   const earlier = await leaveCoreBehind(workspace, core.executable)
@@ -158,7 +158,9 @@ async function isSignedIn({ ports, stateFolder }: Workspace): Promise<boolean> {
   return (await askGateway({ port: ports.core, stateDir: stateFolder }, 'sample.echo')).signedIn
 }
 
-/** On the core's port, another program answers in the name of an older core, and of a process that is none. */
+/**
+ * Another program answers on the core's port. It claims to be an older core, with the id of a process that is no core.
+ */
 async function pretendToBeCore({ ports }: Workspace, pid: number) {
   const identity = { ok: true, status: 'live', version: '0.9.0', runMode: 'child', pid }
   let visits = 0

@@ -24,7 +24,7 @@ const hears = (event: object) =>
   expect
     .poll(() => page.run('sample.overlays.events'))
     .toContainEqual(expect.objectContaining(event))
-/** Without what the cards report, as the pointer may leave one at any time. */
+/** All events but those of the cards, as the pointer may leave a card at any time. */
 const heard = () => page.run(`sample.overlays.events.filter(event => !event.notificationType)`)
 const toolbarText = () =>
   editor.run(`document.querySelector('.file-selection:not([hidden])')?.innerText`)

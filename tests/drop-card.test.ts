@@ -116,7 +116,7 @@ test('the card appears in the corner, refuses a wrong file, and hands the right 
   await expect.poll(() => workspace.records.beacons.filter(isExposure)).toHaveLength(1)
 })
 
-test('files that pass the card but cannot be read are told of, and the others arrive', async () => {
+test('the user is told of dropped files that cannot be read, and the others arrive', async () => {
   const tooLarge = path.join(workspace.home, 'large.pdf')
   fs.writeFileSync(tooLarge, '')
   fs.truncateSync(tooLarge, 2 ** 31)
@@ -130,7 +130,7 @@ test('files that pass the card but cannot be read are told of, and the others ar
   await hidden(CARD)
 })
 
-test('a closed card stays away for that drag, whose late end does not take the next one away', async () => {
+test("a closed card stays away for that drag, and the drag's late end does not close the next card", async () => {
   await startDrag('closed')
   const card = await enterCard(3)
   await card.click('#close-button')

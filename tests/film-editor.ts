@@ -3,7 +3,7 @@ import type { Client } from './harness/running-client.ts'
 
 const EDITOR = /video-workspace\/dist\/index\.html\?mode=/
 
-/** On a busy machine a preview, and each picture of it, may need long. */
+/** On a busy machine a preview, and each picture of it, may take long. */
 export const PATIENCE = {
   PREVIEW_READY_TIMEOUT_MS: 600_000,
   'frame-capture:CAPTURE_LIMIT_MS': 120_000,
@@ -16,7 +16,7 @@ export async function openFilmEditor(client: Client) {
   return {
     ...editor,
 
-    /** By its text or its accessible name, once it can be pressed. */
+    /** Presses the control with this text or accessible name, once it can be pressed. */
     press: (name: string) =>
       editor.waitFor((name: string) => {
         const buttons = [...document.querySelectorAll<HTMLButtonElement>('button, [role=tab]')]

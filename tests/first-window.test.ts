@@ -5,7 +5,7 @@ import { openWorkspace, quit } from './client.ts'
 
 const SERVICES = ['/api/vude/my', '/api/user/info', '/logstores/orvobot/track']
 
-test('services that stay silent or talk nonsense keep no signed-in user from the launcher', async () => {
+test('a signed-in user gets the launcher even when services stay silent or answer nonsense', async () => {
   const workspace = await openWorkspace({ platform: 'darwin' })
   const answers: Record<string, Behaviour['answers'][string]> = {
     my_timeout: { hang: true },

@@ -44,7 +44,7 @@ test('macOS: a path at a cold start comes after the notice of its failed login, 
   expect(JSON.stringify(workspace.records) + client.output()).not.toContain('私人')
 })
 
-test('Windows: a link reaches the running page, and a dead one only the user', async () => {
+test('Windows: a link reaches the running page, and the user is told of one that leads nowhere', async () => {
   const { workspace, site } = await openWithImages('win32')
   const client = await workspace.start({ signedIn: true })
   const page = await client.devicePage()

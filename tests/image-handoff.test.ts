@@ -71,7 +71,7 @@ test('a cold start answers before it has a window, and shows the image once the 
   expect(last.status()).toBe('failed WINDOW_UNAVAILABLE retryable')
 })
 
-test('signed out, the login is asked for; a withdrawn image ends, and the next one opens after the login', async () => {
+test('signed out, the user is asked to log in; a withdrawn image is dropped, and the next one opens after the login', async () => {
   const { workspace, write } = await openViewer()
   const withdrawn = write()
   const client = workspace.open({ args: handoffArguments('request', withdrawn.id) })

@@ -20,7 +20,7 @@ import {
 const resultLine = (code: number | string, data: object = { error: code }) =>
   `${JSON.stringify({ code, data: JSON.stringify(data) })}\n`
 
-/** Without the test's switches for Chromium, which the command would refuse. */
+/** Runs the command without the test's switches for Chromium, which it would refuse. */
 async function askProxy({ home, platform, env }: Workspace, ...args: string[]) {
   const command = startClient(path.join(BUILD_FOLDER, 'index.js'), { home, platform, env, args })
   let stdout = ''

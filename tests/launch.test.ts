@@ -43,7 +43,7 @@ test.for([
   },
 )
 
-test('once released, the client ends: no page holds it, and nothing opens any more', async () => {
+test('once its parts are released, the client ends: no page can hold it, and no window opens any more', async () => {
   const workspace = await openWorkspace({ platform: 'darwin' })
   const client = await workspace.start()
   const windows = await client.evaluate(async ({ app, BrowserWindow, mainWindow }) => {
@@ -100,7 +100,7 @@ test('an error that nobody caught ends the client, and the service hears of it',
         throw new Error(message)
       })
     }, message)
-  // This one comes from the network stack, and the client lives on.
+  // This error comes from the network stack, and the client goes on.
   await fail('Cannot convert argument to a ByteString')
   await client.written('[uncaughtException]')
   await fail('x'.repeat(600))
@@ -131,7 +131,7 @@ test('a later start hands its arguments over as they were typed and brings the w
   expect((await workspace.launch('--file-drop-path', 'secret')).code).toBe(0)
   await client.written('[main] show-main-window')
   expect(await client.evaluate(({ mainWindow }) => mainWindow().isVisible())).toBe(true)
-  // By its source: a record whose confirmation is late comes twice.
+  // Found by its source, as a record whose confirmation is late comes twice.
   const record = await until('the record of the later start', () =>
     workspace.records.logs.find(
       ({ action, ext1 }) => action === 'desktop_cli' && ext1 === 'second-instance',

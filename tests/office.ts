@@ -44,7 +44,7 @@ export async function showOffice(workspace: Workspace, client: Client) {
         editor: await client.page(EDITOR),
         read: () => fs.readFileSync(file),
         save: async (): Promise<boolean> => (await call('save', viewId)).succ,
-        /** What the editor's status line says; nothing that is being typed is ended. */
+        /** As the editor's status line says, so that nothing that is being typed is ended. */
         isDirty: async () =>
           (await client.page(EDITOR)).run<boolean>(`!document.querySelector('.qa-btn').disabled`),
         ...userOf(client),

@@ -298,7 +298,7 @@ test('the command line says what is wrong with its input', () => {
 })
 
 /** The last test, as it damages the installation. */
-test('an installation that failed is not vouched for, and the next one mends it', () => {
+test('a failed installation gets no manifest, and the next one repairs it', () => {
   const manifest = path.join(root, 'standalone-manifest.json')
   const damages = [
     ['source-manifest.json', '{"commonSourceHash":"A"}', '视频公共运行时布局不匹配'],

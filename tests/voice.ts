@@ -52,7 +52,7 @@ export async function shareVoiceClient(platform: 'darwin' | 'win32') {
       return (await windows.shown(VOICE_PAGE)).id
     },
 
-    /** With its window goes the page that held the microphone. */
+    /** Waits until the window is gone, and with it the page that held the microphone. */
     closed: (id: number) =>
       expect
         .poll(() => client.evaluate(({ BrowserWindow }, id) => !BrowserWindow.fromId(id), id), {

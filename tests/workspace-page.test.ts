@@ -8,7 +8,7 @@ import { hurry, shareClient } from './client.ts'
 
 const { client } = await shareClient({
   platform: 'darwin',
-  // For Chromium the workspace then lies in the internet, as the real one does.
+  // So that Chromium takes the workspace for a site of the internet, which the real one is.
   prepare: ({ args, port }) => args.push(`--ip-address-space-overrides=127.0.0.1:${port}=public`),
 })
 

@@ -88,7 +88,7 @@ test('neither the client nor its browser lives on alone', async () => {
   expect(await second.ended).toBe(1)
 })
 
-test('says what is not there when it is used, and not before', async () => {
+test('a missing member of Electron throws when it is used, and not before', async () => {
   const client = startScript('const { safeStorage, nativeTheme } = electron')
   const use = client.evaluate(({ safeStorage }) => safeStorage.isEncryptionAvailable())
   await expect(use).rejects.toThrow('not available in devshell: safeStorage.isEncryptionAvailable')

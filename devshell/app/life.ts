@@ -87,7 +87,10 @@ export function createLife(events: EventEmitter) {
     tell(events, 'ready', {})
   }
 
-  /** Not for a command that never waits for ready: unlike Electron, Chromium keeps a second process out of its profile. */
+  /**
+   * A command that never waits for ready gets no browser: unlike Electron, Chromium keeps a second process out of its
+   * profile.
+   */
   function startBrowser() {
     if (leaving || hasBrowser) return
     hasBrowser = true

@@ -80,7 +80,10 @@ async function endOfBrowsersIn(folder: string): Promise<boolean> {
   return true
 }
 
-/** For a folder that goes: a Chromium that was orphaned while it started may live on, and start its pages again and again. */
+/**
+ * Frees a folder that is about to be deleted. A Chromium that lost its client while starting may live on, and start its
+ * pages again and again.
+ */
 export async function endBrowsersIn(folder: string): Promise<void> {
   if (await endOfBrowsersIn(folder)) return
   for (const pid of processesWith(folder))

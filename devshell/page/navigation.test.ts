@@ -192,7 +192,7 @@ test('tells the way of each navigation as Electron does', async () => {
   expect(seen).toEqual(Object.fromEntries(expected))
 })
 
-test('a page that carries the next one itself can be refused too', async () => {
+test('a navigation to a blob, which needs no request, can be refused too', async () => {
   const go = await startClient()
   const run = `location.href = URL.createObjectURL(new Blob([''], { type: 'text/html' }))`
   const { told, at } = await go({ run, refused: 'will-frame-navigate' })

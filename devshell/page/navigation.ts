@@ -262,7 +262,9 @@ export function createNavigations({ page, frames, refreshHistory, events }: Navi
     if (!wasLoading) tell(events, 'did-start-loading')
   }
 
-  /** Whatever ends a navigation without a document is told before the stop. */
+  /**
+   * Whether the frame's latest navigation goes on. Chromium tells of one that ends without a document before the stop.
+   */
   function isUnderWay(frameId: string): boolean {
     const latest = [...navigations.values()].findLast(({ frame }) => frame.id === frameId)
     return !!latest && !latest.hasArrived && !latest.error && !latest.isRefused
@@ -283,7 +285,7 @@ export function createNavigations({ page, frames, refreshHistory, events }: Navi
     }
   }
 
-  /** Those of frames that are no longer in the page. */
+  /** Drops the navigations of frames that are no longer in the page. */
   function forgetRemoved() {
     for (const [loaderId, { frame }] of navigations)
       if (!frames.byId(frame.id)) navigations.delete(loaderId)

@@ -20,7 +20,7 @@ interface PausedRequest {
   }
   resourceType: string
   frameId: string
-  /** Of a document, the same as its navigation's. */
+  /** For a document, the id of its navigation. */
   networkId: string
   redirectedRequestId?: string
 }
@@ -49,7 +49,10 @@ const RESOURCE_TYPES: Record<string, string> = {
 export function decidePageRequests(options: RequestsOptions): void {
   const { page, frames, navigations, session, contents } = options
   const { handlerFor, askHooks } = partsOf(session)
-  /** By the request that a handler has redirected: Chromium drops the Referer on the way through the plain-http relay. */
+  /**
+   * The Referers that Chromium drops on the way through the plain-http relay, by the request that a handler has
+   * redirected.
+   */
   const referrers = new Map<string, string>()
 
   page.handle({
@@ -79,7 +82,7 @@ export function decidePageRequests(options: RequestsOptions): void {
     if (handler && method === 'OPTIONS' && 'Access-Control-Request-Method' in headers)
       return relay(paused, () => new Response(null, { status: 204 }))
 
-    // Of a request that a handler takes, only the first hook is sure to hear.
+    // When a handler takes a request, only the first hook is certain to be asked.
     const { cancel, redirectURL, requestHeaders } = await askHooks(
       details,
       handler ? undefined : headers,
@@ -155,7 +158,7 @@ export function decidePageRequests(options: RequestsOptions): void {
     if (hasPostData) return relay(paused, ask)
     const response = await ask(null).catch(error => console.error(error))
     if (!response?.status) return fail(paused, 'Failed')
-    // What belongs to no host, such as a file, cannot be fetched from one either.
+    // An address without a host, such as a file's, cannot be fetched from the relay.
     if (!paused.request.url.startsWith('http')) return answerAtOnce(paused, response)
     return relay(
       paused,
@@ -183,7 +186,7 @@ export function decidePageRequests(options: RequestsOptions): void {
   }
 }
 
-/** Without those that Chromium's network service adds, which comes after a handler. */
+/** The headers that a handler gets. Chromium's network service adds the others only afterwards. */
 function headersForHandler({ method, headers }: PausedRequest['request']) {
   const added = ['GET', 'HEAD'].includes(method)
     ? /^(cookie|referer|sec-fetch-.*|origin)$/i
@@ -193,7 +196,7 @@ function headersForHandler({ method, headers }: PausedRequest['request']) {
   )
 }
 
-/** Chromium fetches an icon for a tab that the shell does not have. */
+/** Chromium fetches an icon for its tab strip, which Electron does not have. */
 function isForTabStrip({ resourceType, request }: PausedRequest): boolean {
   return resourceType === 'Other' && /^image\//.test(request.headers.Accept ?? '')
 }

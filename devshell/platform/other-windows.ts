@@ -11,7 +11,7 @@ export interface OtherWindow {
   id: number
   pid: number
   executable: string
-  /** Of its process. Another value is another process with the same id. */
+  /** When its process started. Another value is another process with the same id. */
   startedAt: number
   state: 'normal' | 'minimized' | 'hidden'
   bounds: Rectangle

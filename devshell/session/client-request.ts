@@ -157,7 +157,7 @@ export class ClientRequest extends Writable {
       statusMessage: statusText,
       headers: Object.fromEntries(joined),
     })
-    // What a listener throws is nobody's to catch.
+    // Emitted outside of any caller, so that what a listener throws is an uncaught exception.
     process.nextTick(() => {
       if (this.#life.signal.aborted) return
       this.#response = response

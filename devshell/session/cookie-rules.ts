@@ -1,4 +1,4 @@
-/** What a cookie means on the wire and in the shell's words; the store itself is Chromium's. */
+/** What a cookie means on the wire, and how Electron describes it. The store itself is Chromium's. */
 import type { Cookie, CookiesGetFilter, CookiesSetDetails } from 'electron'
 
 /** As the DevTools protocol writes it. */
@@ -48,7 +48,7 @@ export function fromDetails(details: CookiesSetDetails): StoredCookie {
   }
 }
 
-/** One Set-Cookie header; undefined when the address may not set such a cookie. */
+/** Reads one Set-Cookie header; undefined when the address may not set such a cookie. */
 export function fromHeader(url: URL, header: string): StoredCookie | undefined {
   const [pair = '', ...attributes] = header.split(';').map(part => part.trim())
   const given = new Map(
@@ -101,7 +101,7 @@ export function matches(filter: CookiesGetFilter, cookie: StoredCookie): boolean
   const shown = toShellCookie(cookie)
   return (
     (!filter.url || isSentTo(new URL(filter.url), cookie)) &&
-    // Not the cookies of its subdomains, whatever Electron's documentation says.
+    // Without the cookies of its subdomains, whatever Electron's documentation says.
     (!filter.domain || countsFor(filter.domain, cookie)) &&
     (['name', 'path', 'secure', 'session', 'httpOnly'] as const).every(
       key => filter[key] === undefined || filter[key] === shown[key],

@@ -1,4 +1,4 @@
-/** The cookies of one session: kept by Chromium, shown in the shell's words. */
+/** The cookies of one session: kept by Chromium, and described as Electron does. */
 import { EventEmitter } from 'node:events'
 import { isDeepStrictEqual } from 'node:util'
 import type { Cookies } from 'electron'
@@ -110,7 +110,9 @@ export function createCookies({ read, write, flush }: CookieStore) {
     if (before) tellDifferences(before, known, new Set(written.map(identityOf)), removal)
   }
 
-  /** A cookie that is written again as it was is told too. Of those that Chromium itself receives this isn't seen. */
+  /**
+   * Also reports a cookie that was written again unchanged. For one that Chromium receives itself, this can't be seen.
+   */
   function tellDifferences(
     before: Map<string, StoredCookie>,
     after: Map<string, StoredCookie>,

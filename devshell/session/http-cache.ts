@@ -2,7 +2,7 @@
 import { Readable } from 'node:stream'
 import { buffer } from 'node:stream/consumers'
 
-/** What is longer, or doesn't tell its length, goes on to the client while it arrives. */
+/** The longest answer that is kept. A longer one, or one of unknown length, goes to the client while it arrives. */
 const MOST_BYTES = 1024 * 1024
 
 export interface StepAnswer {

@@ -39,7 +39,7 @@ export function createLocalStorage(folder: string, contextId: () => Promise<stri
     if (items) items[change.key] = change.newValue
   }
 
-  /** Chromium tells nobody what a page stores while it goes, so another one looks. */
+  /** Chromium doesn't report what a page stores while it closes, so another page reads the storage afterwards. */
   async function lookAgain() {
     const blank = path.join(folder, 'blank.html')
     writeFileSync(blank, '')

@@ -1,6 +1,6 @@
 /**
- * Which addresses the client answers itself. Chromium cannot be told of further schemes, so a page sees each own
- * scheme as an https host of this layer: `orvo-video://name/path` is `https://name.orvo-video.devshell/path` there.
+ * Which addresses the client answers itself. Chromium cannot be told of further schemes, so a page sees each own scheme
+ * as an https host of devshell's: `orvo-video://name/path` is `https://name.orvo-video.devshell/path` there.
  */
 import type { CustomScheme, Protocol } from 'electron'
 import { app } from '../app/app.ts'

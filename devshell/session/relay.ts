@@ -82,7 +82,7 @@ function passedOn(headers: Headers, { url, headers: asked }: Offer): Record<stri
   if (policy)
     passed['content-security-policy'] = policy.replaceAll("'self'", new URL(toPageUrl(url)).origin)
   if (!asked.Origin) return passed
-  // The shell does not ask whether another origin may read what the client itself answers.
+  // Electron does not ask whether another origin may read what the client itself answers.
   return {
     ...passed,
     'access-control-allow-origin': asked.Origin,

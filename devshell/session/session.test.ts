@@ -227,7 +227,7 @@ describe('requests of a page', () => {
     ])
   })
 
-  test('are never prepared: a hint opens no connection', async () => {
+  test('are not prepared: a preconnect hint opens no connection', async () => {
     let connections = 0
     const hinted = net.createServer(() => connections++).listen(0, '127.0.0.1')
     onTestFinished(() => void hinted.close())

@@ -48,7 +48,7 @@ export const session = shellObject<typeof import('electron').session>('session',
   fromPartition,
 })
 
-/** That of the default session, and the one thing to be said before there is any. */
+/** The default session's protocols. Schemes are registered as privileged before there is any session. */
 export const protocol = shellObject<Protocol>('protocol', {
   registerSchemesAsPrivileged,
   handle: (...given) => session.defaultSession.protocol.handle(...given),

@@ -1,4 +1,4 @@
-/** Keeps a page's zoom for its host, as the shell does: where the session has a folder, also across starts. */
+/** Keeps a page's zoom for its host, as Electron does: where the session has a folder, also across starts. */
 import fs from 'node:fs'
 import path from 'node:path'
 

@@ -16,16 +16,16 @@ export interface Behaviour {
   refuse?: string[]
   /** The service commands that fail unless they are run elevated. */
   needElevation?: string[]
-  /** Of what films are exported with. A status stays until the behaviour changes. */
+  /** How far the download of the programs for films has come. A status stays until the behaviour changes. */
   videoRuntime?: {
     status?: string
     errorCode?: string
     /** Mute: no answer. Cut: the connection ends in the middle of it. Noise: no JSON. */
     reply?: 'mute' | 'cut' | 'noise'
-    /** Of the deployed half, when it is another than the client's. */
+    /** Of the deployed programs, when it differs from the client's. */
     frameworkVersion?: string
   }
-  /** By task id. All other tasks are idle, and every folder is theirs. */
+  /** By task id. Every other task is idle, and owns whichever folder it is asked about. */
   tasks?: Record<string, { isBusy?: boolean; folder?: string }>
 }
 

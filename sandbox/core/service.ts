@@ -50,7 +50,7 @@ export function runServiceCommand(name: string) {
   ACTIONS[name]?.(readJson(registrationFile(stateDir)))
 }
 
-/** What the system does too when the service has died. */
+/** Starts the service's process, as the system also does after it has died. */
 export function startService(folder: string, port: number, env = process.env) {
   const registration = readJson<Registration>(registrationFile(folder))!
   const args = ['daemon', '--port', String(port), '--run-mode', 'service']

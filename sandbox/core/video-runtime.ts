@@ -38,7 +38,7 @@ export async function answerVideoRuntime(request: IncomingMessage, response: Ser
   else response.end(reply === 'noise' ? body.replaceAll('"', ' ') : body)
 }
 
-/** A core that is late stays where it is, and then answers when the time is over. */
+/** Goes one step further, unless a test holds the status: then the answer comes when the caller's time is over. */
 async function goOn(limitMs: number) {
   const end = Date.now() + limitMs
   while (readBehaviour().videoRuntime?.status && Date.now() < end) await delay(50)

@@ -42,7 +42,7 @@ function serve(socket: net.Socket) {
   })
 }
 
-/** For tests. Any other way hangs. */
+/** For tests. With any other value the driver hangs. */
 function misbehave(how: string, socket: net.Socket) {
   if (how === 'die') process.exit(1)
   if (how === 'rubbish') socket.write('rubbish\n')

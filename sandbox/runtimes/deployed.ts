@@ -8,7 +8,7 @@ import { makeLauncher } from './launcher.ts'
 
 type Registry = typeof import('../../app/src/runtimes/registry.ts')
 
-/** Without archives, without the optional Git, and with the tracing SDK noted as installed. */
+/** There are no archives and no optional Git, and the tracing SDK counts as installed. */
 export function placeDeployedRuntimes(stateFolder: string) {
   const home = path.join(stateFolder, 'runtime', `win32-${process.arch}`)
   const registry: Registry = createRequire(import.meta.url)(`${BUILD_FOLDER}/src/runtimes/registry`)

@@ -52,7 +52,7 @@ export function startSampleAgent({ service, port, folder }: SampleAgentOptions) 
     return `${summary}，新版已经合成：${FILM}`
   }
 
-  /** It knows what the sample film looked like, and puts back what doesn't read any more. */
+  /** Puts the sample film's own project files back over those that can't be read any more. */
   async function repair(project: { sessionId: string; projectRef: string }) {
     const call = await connect(port)
     const { baseFingerprint } = await call('repair_diagnose', project)

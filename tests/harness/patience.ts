@@ -1,4 +1,7 @@
-/** `vi.waitFor` and `vi.waitUntil` give up after a second, which a busy machine can take for anything; a minute tells a fault from a pause. */
+/**
+ * `vi.waitFor` and `vi.waitUntil` give up after a second by default, which a busy machine exceeds without any fault.
+ * Here they wait a minute.
+ */
 import { vi } from 'vitest'
 
 const PATIENCE_MS = 60_000

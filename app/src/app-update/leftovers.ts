@@ -37,7 +37,7 @@ export async function removeReplacedBundles({ appBundle, log }: Pick<Chain, 'app
     const left = (await fs.promises.readdir(dir)).filter(
       name => name.startsWith('.install-staging-') || isBackup(name),
     )
-    // Not by Node.js: Electron shows app.asar as a folder, which could not be deleted.
+    // Deleted by the system's own program: in Electron, Node.js takes app.asar for a folder and can't remove it.
     const paths = left.map(name => path.join(dir, name))
     if (left.length > 0) await promisify(execFile)(macTool('rm'), ['-rf', '--', ...paths])
   } catch (error) {

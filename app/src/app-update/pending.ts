@@ -37,7 +37,9 @@ export interface AppUpdatePending {
   helper?: HelperRecord | null
 }
 
-/** An interrupted install must be recovered also when its installer is gone; a ready one is worth nothing without. */
+/**
+ * Null for a ready update whose installer is gone. An interrupted install is returned even then: it must be recovered.
+ */
 export function getPending(chain: Chain): AppUpdatePending | null {
   const pending = readPending(chain)
   return pending?.state === 'ready' && !isFile(pending.installerPath) ? null : pending

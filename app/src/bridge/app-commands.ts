@@ -1,6 +1,6 @@
 /**
  * The router of `AppCmd`, the one call through which workspace pages reach most services. Each subsystem owns its
- * commands. An unknown name returns the empty text, so that a page written for a newer client takes its older way.
+ * commands. An unknown name returns the empty text, by which a page sees that this client is too old for it.
  */
 import type { BrowserWindow } from 'electron'
 import { errorMessage, publicErrorCode } from '../lib/coded-error'
@@ -23,7 +23,7 @@ export type AppCommands = Record<string, AppCommand>
 
 export const INVALID_ARGUMENT = failure('INVALID_ARGUMENT')
 
-/** Only trusted pages are answered; to the others no command exists. Returns how to stop. */
+/** To a page that isn't trusted, every command looks unknown. Returns how to stop. */
 export function answerAppCommands(
   handlers: MessageHandlers,
   windows: Pick<typeof BrowserWindow, 'fromWebContents'>,
@@ -77,7 +77,10 @@ interface SwitchStatus {
   reason?: string
 }
 
-/** For a switch of the system. A failure tells the page the real state as well, when it is known. */
+/**
+ * The answer of a command that reads or changes a setting of the system. After a failure it still tells the page the
+ * real state, when that is known.
+ */
 export async function withStatus(
   fallbackCode: string,
   ask: () => SwitchStatus | Promise<SwitchStatus>,

@@ -20,7 +20,7 @@ export function clientCommands({
   userConfig,
 }: ClientCommandsOptions): AppCommands {
   return {
-    /** Pages know it by this name, and get the channel through which the client was installed. */
+    /** Returns the channel through which the client was installed. The misleading name is the one that pages use. */
     onGetBrowserPid: () => installChannel,
     GetVersion: () => clientVersion,
 

@@ -1,4 +1,4 @@
-/** The callers for which single page commands are kept, as tests for `onlyFor`. A child frame is never one of them. */
+/** Tests for `onlyFor`: which pages may call a restricted command. A child frame never may. */
 import { isSameFrame, topFrame } from '../lib/frames'
 import { type CommandCall, failure } from './app-commands'
 import {

@@ -42,7 +42,7 @@ function AppCmd(
 ) {
   ask(APP_COMMAND, { eventName, p1, p2 })
     .then(answer => {
-      // What it returns may be a promise, whose failure is no failure of the command.
+      // Not returned: a promise from the page's callback may fail, which is no failure of the command.
       callback?.(0, typeof answer === 'string' ? answer : JSON.stringify(answer ?? ''))
     })
     .catch(() => callback?.(-1, ''))

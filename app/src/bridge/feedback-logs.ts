@@ -5,7 +5,7 @@ import { buildDatedLogFileName, defaultLogRoot } from '../foundation/logging'
 import { publicErrorCode } from '../lib/coded-error'
 import { failure } from './app-commands'
 
-/** Holds both files of a day at their limit. */
+/** Room for both log files of a day, each as large as the logger lets it grow. */
 export const MAX_FEEDBACK_LOG_BYTES = 21 * 1024 * 1024
 
 interface FeedbackLogOptions {

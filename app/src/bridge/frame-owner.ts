@@ -60,7 +60,7 @@ export function createCallerChecks({ windows, getMainWindow }: CallerCheckOption
     inspectOfficePreviewEvent: (sender: Sender): FrameOwner | null =>
       inspectLocalPreviewEvent(sender) ?? inspectCloudPreviewEvent(sender),
 
-    /** For hiding or closing a browser the entry site may have moved on to any of its pages. */
+    /** `cleanupOnly` is for hiding or closing a browser: the entry site may be on another of its pages by then. */
     inspectEmbeddedBrowserEvent: (sender: Sender, cleanupOnly = false): FrameOwner | null =>
       inspectLocalPreviewEvent(sender) ?? documentEntryOwner(sender, cleanupOnly),
 

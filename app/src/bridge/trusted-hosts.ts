@@ -25,7 +25,9 @@ export function isAllowedUrl(text: string | null | undefined, env?: NodeJS.Proce
   return isWebPage(url) && isAllowedHost(url.hostname, env)
 }
 
-/** For a bridge script, of its own window. A sandboxed frame has a trusted host's address, but not its origin. */
+/**
+ * Asked by a bridge script about its own window. A sandboxed frame has a trusted host's address, but not its origin.
+ */
 export function isTrustedDocument({ location, origin }: BridgedWindow): boolean {
   return origin === location.origin && isAllowedHost(location.hostname)
 }

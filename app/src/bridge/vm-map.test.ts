@@ -18,7 +18,7 @@ test.each(['["a"]', '{"a":', 'null'])('a file with %s reads as empty and is repl
   expect(fs.readFileSync(file, 'utf8')).toBe('{\n  "a": "one"\n}')
 })
 
-test('only a change is written, and one that could not be goes along with the next', () => {
+test('only changes are written, and one that could not be written follows with the next', () => {
   const folder = path.join(scratchFolder(), 'identity')
   const file = path.join(folder, 'vm-map.json')
   const store = createVmMapStore(file)

@@ -1,5 +1,5 @@
 /**
- * The kinds of trusted page that single commands and features are kept for. The bridge script and the main process
+ * The kinds of trusted page to which some commands and features are restricted. The bridge script and the main process
  * apply the same tests to a frame's address. All of them want https, the default port and no user information.
  */
 import { deployment } from '../foundation/deployment'

@@ -1,4 +1,4 @@
-/** What overtakes a lease's start or end: the orders that a running driver gives only now and then. */
+/** What happens during a lease's start or end, in orders that a running driver gives only now and then. */
 import fs from 'node:fs'
 import os from 'node:os'
 import { setImmediate as settle } from 'node:timers/promises'

@@ -89,14 +89,14 @@ export function createEmbeddedBrowserAuthCookieSync({
     const desired = byIdentity(await readLogin())
     for (const held of (await readHeld()).map(toWriteRecord)) {
       const wanted = desired.get(identityOf(held))
-      // Only another HttpOnly cookie could replace one.
+      // Every other cookie is removed first, as Electron replaces an HttpOnly one only by another HttpOnly one.
       if (wanted?.value === held.value && wanted.httpOnly === held.httpOnly) continue
       stopIfDisposed()
       await targetCookies.remove(held.url, held.name)
     }
     // A removal by address and name also takes that name's cookies on parent domains and other paths.
     const left = byIdentity(await readHeld())
-    // With every removal before it, one login's account cookie never lies beside another's proof.
+    // The old cookies are gone by now, so one login's account cookie never stands beside another's proof.
     for (const name of WRITE_ORDER) {
       for (const [identity, record] of desired) {
         if (record.name !== name || isDeepStrictEqual(left.get(identity), record)) continue

@@ -22,7 +22,7 @@ const LOOK_EVERY_MS = 50
 
 interface RecorderLoaderOptions {
   stateDir: string
-  /** Those of the tabs' session. */
+  /** The extensions of the tabs' session. */
   extensions: Pick<Extensions, 'loadExtension' | 'removeExtension'>
   getAllWebContents: () => WebContents[]
   manager: Pick<EmbeddedBrowserManager, 'recorderCapability' | 'setRecorderHost'>

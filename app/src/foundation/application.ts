@@ -13,7 +13,7 @@ export function applicationIcon(platform: NodeJS.Platform): string {
   return path.join(APPLICATION_FOLDER, 'build', platform === 'win32' ? 'icon.ico' : 'icon.png')
 }
 
-/** From the path of a preload to the path from which it is to be loaded: a test build may replace it. */
+/** Returns the path from which a preload script is to be loaded: a test build may replace it. */
 export type ResolvePath = (filePath: string) => string
 
 export interface PackageData {

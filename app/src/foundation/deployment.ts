@@ -22,7 +22,7 @@ export interface Deployment {
   mainWebHost: string
   /** The cloud API in production and in test. */
   cloudApiHosts: string[]
-  /** The login gateways, the registration form and the survey API: their answers count only once. */
+  /** The login gateways, the registration form and the survey API: their answers are never cached. */
   loginHosts: string[]
   /** The static files of the online document preview. */
   webOfficeHost: string

@@ -10,9 +10,9 @@ import { pause } from '../lib/atomic-file'
 export const FILE_SIZE_LIMIT = 10 * 1024 * 1024
 
 const COLLECT_MS = 100
-/** Only a hanging disk needs as long. */
+/** How long a write at the end of the process waits for one that is under way. Only a hanging disk needs as long. */
 const LONGEST_APPEND_MS = 1000
-/** They can hold what the user works on. The folders stay open to the core, which writes below them too. */
+/** Log lines can show what the user works on. The folders stay open to the core, which writes below them too. */
 const PRIVATE = 0o600
 
 export type LogFiles = ReturnType<typeof createLogFiles>
@@ -21,7 +21,7 @@ export function createLogFiles() {
   const waiting: { file: string; line: string }[] = []
   let writing = Promise.resolve()
   let timer: NodeJS.Timeout | undefined
-  /** The bytes that are on their way to a file, which was that long before. */
+  /** The bytes that are being appended to a file, and the file's size before. */
   let underWay: { fd: number; size: number; bytes: Buffer } | undefined
   let isEnding = false
 
@@ -62,7 +62,7 @@ export function createLogFiles() {
         else if (size > FILE_SIZE_LIMIT) moveAside(file)
         fs.appendFileSync(file, bytes, { mode: PRIVATE })
       } catch {
-        // As in writeAll.
+        // Only these lines are lost.
       }
     }
   }
@@ -87,7 +87,7 @@ export function createLogFiles() {
     const handle = await fs.promises.open(file, 'a+', PRIVATE)
     try {
       const { size } = await handle.stat()
-      // Not earlier: until here the lines can still be written by whoever ends the process.
+      // Taken no earlier: if the process ends while the file is being opened, `writeNow` can still write these lines.
       const bytes = takeLines(file)
       underWay = { fd: handle.fd, size, bytes }
       await handle.write(bytes)
@@ -97,7 +97,7 @@ export function createLogFiles() {
     }
   }
 
-  /** The thread is blocked and hears of nothing, so it looks into the file. */
+  /** Whether the bytes have yet to reach the file. `writeNow` blocks the thread, so only the file itself can tell. */
   function isUnderWay(): boolean {
     if (!underWay) return false
     const { fd, size, bytes } = underWay
@@ -110,7 +110,7 @@ export function createLogFiles() {
     }
   }
 
-  /** Those of one file that come first. */
+  /** Takes the waiting lines up to the first that belongs to another file. */
   function takeLines(file: string): Buffer {
     const end = waiting.findIndex(next => next.file !== file)
     const lines = waiting.splice(0, end < 0 ? waiting.length : end)
@@ -118,7 +118,7 @@ export function createLogFiles() {
   }
 }
 
-/** Both calls in one go: between them another process could have begun a new file. */
+/** Synchronous, as another process may begin a new file between the look at the size and the rename. */
 function moveAside(file: string) {
   try {
     if (fs.statSync(file).size > FILE_SIZE_LIMIT)

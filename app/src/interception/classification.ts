@@ -34,7 +34,7 @@ const FILE_NAME_KEYS = [
 ]
 const EXTENSION_TOKEN = /(?<=\.)[a-z\d]{2,5}(?![a-z\d])/gi
 
-/** What a request of the workspace carries where the page's own request lacks it. */
+/** Added to a request of the workspace where the page itself has not set them. */
 export const WORK_SITE_HEADERS: RequestHeaders = {
   origin: `https://${hosts.workHost}`,
   referer: `https://${hosts.workHost}/`,

@@ -66,7 +66,7 @@ export async function readWhole(body: InterceptedResponse['body'] | undefined): 
 }
 
 /**
- * The whole body, or a stream of it when it is longer than that: a body may be endless. The stream ends the upstream
+ * The whole body, or a stream when it is longer than `maxBytes`: a body may be endless. The stream ends the upstream
  * request when its reader stops.
  */
 export async function readWithin(

@@ -6,7 +6,7 @@ const GATEWAY_ERRORS = [502, 503, 504]
 /** A gateway's own text is shorter. A longer one is a page that is meant to be read, such as a notice of maintenance. */
 const SHORTEST_PAGE_BYTES = 1024
 
-/** Makes it a network error for a window's page. Frames and scripts deal with it themselves. */
+/** Turns such an answer into a network error for a window's page. Frames and scripts deal with it themselves. */
 export function failOnGatewayError(forward: Forwarder): Forwarder {
   return async request => {
     const answer = await forward(request)

@@ -1,6 +1,6 @@
 /**
- * Electron asks no server before it gives a page's request to a handler. This asks, where Chromium would have: before
- * an untrusted page sends another site what no form or link could.
+ * The CORS preflight, which Electron leaves out for requests that a protocol handler answers. It is sent where Chromium
+ * would send it: before an untrusted page's request to another site that no form or link could make.
  */
 import {
   discard,
@@ -20,7 +20,7 @@ const SIMPLE_HEADERS =
 
 export type Preflight = (request: InterceptedRequest) => Promise<boolean>
 
-/** The client must send no cookies. Resolves with whether the server lets the origin send such a request. */
+/** `send` must add no cookies. Resolves with whether the server lets the origin send such a request. */
 export function createPreflight(send: RequestClient): Preflight {
   return async ({ url, method, headers, signal }) => {
     const names = unusualHeaders(headers)
@@ -55,7 +55,7 @@ export function allowsOrigin(headers: ResponseHeaders, origin: string): boolean 
   return ['*', origin].includes(headerOf(headers, 'access-control-allow-origin').trim())
 }
 
-/** In the order in which Chromium names them. */
+/** The headers that need a preflight, in the order in which Chromium names them. */
 function unusualHeaders(headers: RequestHeaders): string[] {
   return Object.entries(headers)
     .filter(([name, value]) =>

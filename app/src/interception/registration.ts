@@ -31,7 +31,7 @@ interface RegistrationOptions
   > {
   net: Pick<Net, 'request'>
   fromPartition: (name: string) => Session
-  /** Those of the session. */
+  /** The hooks of the workspace's session. */
   requestHooks: RequestHooks
   isPackaged: boolean
   sls: Pick<Sls, 'log' | 'setBaseData'>
@@ -74,7 +74,7 @@ export function registerOfflineCache(session: Session, options: RegistrationOpti
   log(`enabled, dir=${cacheDir}, cache=${cacheEnabled ? 'on' : 'off(debug)'}`)
 }
 
-/** Pages need the forwarders to log in, also where the folder can't be made. */
+/** False when the folder can't be made. The forwarders are put in place all the same: pages need them to log in. */
 function hasCacheDir(cacheDir: string): boolean {
   try {
     makeCacheDir(cacheDir)

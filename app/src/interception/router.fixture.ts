@@ -39,7 +39,7 @@ export function setUpRouter(options: Partial<RouterOptions> = {}) {
     network,
     router,
     ask,
-    /** The network answers this one request; otherwise it is gone. */
+    /** The network answers this one request. For all others it is down. */
     visit(line: string, type: string, body: string | Buffer = 'stored', status = 200) {
       const headers = { 'Content-Type': type, 'content-length': '1', 'content-encoding': 'gzip' }
       network.mockResolvedValueOnce({ status, headers, body: Buffer.from(body) })

@@ -64,7 +64,7 @@ test.each([
   )
 })
 
-test('while debugging, pages come from the local server and device APIs take their own exit, with the channel', async () => {
+test('while debugging, pages come from the local server and device APIs from the test gateway, with the channel header', async () => {
   const staticLocalProxy = parseProxyConfig({
     STATIC_LOCAL_PROXY: '1',
     STATIC_LOCAL_ORIGIN: 'http://localhost:1',

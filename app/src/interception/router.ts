@@ -33,7 +33,7 @@ import { failOnGatewayError } from './gateway-errors'
 import { trackInFlight } from './in-flight'
 import { isLocalVmApiRequest, type ProxyConfig, resolveLocalProxyTarget } from './local-proxy'
 
-/** A network can also swallow requests without an error. A page that is in the cache opens all the same. */
+/** Some networks lose requests without an error. After this time a page opens from the cache, if it is there. */
 const PAGE_PATIENCE_MS = 3000
 const MAX_BUFFERED_UPLOAD_BYTES = 4 * 1024 ** 3
 const PREVIEW_FAILURE_HEADERS = { 'Cache-Control': 'no-store', 'Referrer-Policy': 'no-referrer' }
@@ -45,7 +45,7 @@ const REPLAY_LINES = {
 
 /** A forwarder that is absent switches its rule off. */
 export interface RouterOptions extends OfflineCacheOptions {
-  /** Must not come back into the router. */
+  /** Its own requests must not come back into the router. */
   fetchImpl: Forwarder
   faithfulForwarder?: Forwarder
   uploadForwarder?: Forwarder
@@ -180,7 +180,7 @@ export function createOfflineCacheHandler(options: RouterOptions) {
   /** An error status is an answer like any other: only a call that got none is replayed. */
   function cached(route: keyof typeof REPLAY_LINES, forward: Forwarder): Forwarder {
     return async request => {
-      // What a server tells without the user's login must not take the place of what it told with it.
+      // An untrusted page's request carries no login. Its answer must not replace one that was meant for the user.
       if (request.isForeign) return forward(request)
       const generation = cacheGeneration()
       const stored = route !== 'post' && (await cache.tryCacheFirst(request, route))
@@ -201,7 +201,7 @@ export function createOfflineCacheHandler(options: RouterOptions) {
     }
   }
 
-  /** A late answer still renews the stored one. */
+  /** Answers from the cache when the network takes too long. The late answer still renews the stored one. */
   async function inTime(url: string, answer: Promise<InterceptedResponse>, route: string) {
     const timely = await withTimeLimit(answer, PAGE_PATIENCE_MS, () => undefined)
     const stored = timely ? undefined : await cache.replayPagePart(url).catch(() => undefined)

@@ -3,7 +3,7 @@
 /** "co.uk" and its like, below which everybody may have a domain. */
 const SITE = /[^.]+\.(?:(?:com?|net|org|gov|edu|ac)\.[a-z]{2}|[^.]+)$/
 
-/** Never for "null", the origin of a sandboxed frame. */
+/** Always false for "null", the origin of a sandboxed frame. */
 export function isSameSite(one: string, other: string): boolean {
   const [host, otherHost] = [URL.parse(one)?.hostname, URL.parse(other)?.hostname]
   if (!host || !otherHost) return false

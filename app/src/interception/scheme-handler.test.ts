@@ -43,7 +43,7 @@ test.each([
   expect(answers.map(({ status }) => status)).toEqual(statuses)
 })
 
-test('a header that cannot be sent costs only itself', async () => {
+test('a header that cannot be sent is left out', async () => {
   const answer = await setUp({
     'bad name': 'a',
     broken: 'a\nb',

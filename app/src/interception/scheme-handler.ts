@@ -43,9 +43,14 @@ const DOCUMENTS: ResourceType[] = ['mainFrame', 'subFrame']
 const ASSETS: ResourceType[] = ['stylesheet', 'script', 'image', 'font', 'media']
 /** The destination of fetch and XMLHttpRequest, which read their answer. */
 const READ = 'empty'
-/** A request that the page cancels between the hook and the handler is never claimed. */
+/**
+ * How long a request noted by the hook may take to reach the handler. One that the page cancels in between never does.
+ */
 const UNCLAIMED_AFTER_MS = 10_000
-/** For an answer that the page may not read. A network error would also fail the senders that never wanted to read. */
+/**
+ * Sent in place of an answer that the page may not read. A network error would also fail requests whose sender doesn't
+ * read the answer.
+ */
 const UNREADABLE_STATUS = 403
 
 type SchemeRequest = Request & { initiatorOrigin?: string }
@@ -118,7 +123,7 @@ function watchPurposes(hooks: RequestHooks) {
     }
     const key = keyOf(details)
     const { purpose = [], count = 0 } = expected.get(key) ?? {}
-    // Only a sandboxed frame isn't known by its origin.
+    // A sandboxed frame has the origin "null", so it is known by its address.
     const frameHost = details.initiatorOrigin === 'null' ? hostOf(details.frame) : undefined
     const type = details.resourceType
     if (!purpose.some(known => known.type === type && known.frameHost === frameHost))
@@ -159,8 +164,8 @@ function isSentByScript(purpose: Purpose): boolean {
 }
 
 /**
- * Whether an untrusted page asks another site. The first page of a redirect counts for all its steps. A link or frame
- * may lead anywhere with the user's login: an outside identity provider comes back that way.
+ * Whether an untrusted page asks another site. The page that began a redirect counts for all its steps. Links and
+ * frames don't count: an outside identity provider sends the user back by one, and the login must be there then.
  */
 function isFromStranger(
   { url, method, initiatorOrigin }: Pick<SchemeRequest, 'url' | 'method' | 'initiatorOrigin'>,
@@ -173,7 +178,7 @@ function isFromStranger(
   return !purpose.every(({ type, frameHost }) => frameHost === host && ASSETS.includes(type))
 }
 
-/** Of the workspace, of its login, or of the client itself, whose own pages are none of the web. */
+/** Whether the origin is the workspace, its login or one of the client's own pages, which don't come from the web. */
 function isTrustedOrigin(origin: string): boolean {
   if (isAllowedUrl(origin) || isNoCacheHost(origin)) return true
   return origin !== 'null' && !/^https?:/.test(origin)

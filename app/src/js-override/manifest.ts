@@ -82,7 +82,7 @@ export function validateOverrideDirectory(directory: unknown): string {
   return fs.realpathSync(folder)
 }
 
-/** Segments joined by "/", none of which leaves or stays in its folder. */
+/** Returns the path with "/" between its parts, none of which is "." or "..". */
 export function normalizeRelativePath(value: unknown, label: string): string {
   insist(
     typeof value === 'string' && value && !value.includes('\0'),

@@ -55,7 +55,7 @@ export function retryWhileHeld<T>(operation: () => T): T {
   }
 }
 
-/** For what must not fail over a longer scan. Everything else goes on meanwhile. */
+/** Like `retryWhileHeld`, but for as long as a slow virus scan takes, and without blocking the thread. */
 export async function outwaitHolder<T>(operation: () => T, patienceMs: number): Promise<T> {
   for (const deadline = performance.now() + patienceMs; ; await delay(HELD_POLL_MS)) {
     try {

@@ -60,7 +60,7 @@ export function createDeliveryQueue<Payload extends object>({
       resend()
     },
 
-    /** What came no later than `time` goes. Returns how much that was. */
+    /** Drops every delivery that was received up to `time`. Returns how many those were. */
     dropUntil(time: number): number {
       const kept = waiting.filter(({ receivedAt }) => receivedAt > time)
       const dropped = waiting.length - kept.length

@@ -29,7 +29,7 @@ test.each<[string, object | null, string, string]>([
   ['the refusal in a sandbox', { ...frameAt(TRUSTED), origin: 'null' }, 'question', 'refused'],
   ['the refusal when its frame has navigated away', staleFrame, 'question', 'refused'],
   ['the refusal when its frame is gone', null, 'question', 'refused'],
-])('a page that stands still gets %s', (_case, senderFrame, payload, expected) => {
+])('a page that waits for its answer gets %s', (_case, senderFrame, payload, expected) => {
   const ipcMain = new EventEmitter()
   const handlers = createMessageHandlers(ipcMain as unknown as IpcMain)
   const isTrusted = senderIf(({ url }) => url === TRUSTED)

@@ -1,4 +1,6 @@
-/** For the client's own small pages, which never lead anywhere: what navigates there is a fault, or somebody's trick. */
+/**
+ * Keeps one of the client's own small pages from navigating. They have no links, so an attempt is a fault or an attack.
+ */
 import type { WebContents } from 'electron'
 
 export function keepPageAtHome(page: WebContents): void {

@@ -1,4 +1,4 @@
-/** Output of a process that exits right afterwards: Node.js's streams could still hold it back then. */
+/** Writes the output of a process that exits right afterwards. What Node.js's streams still held then would be lost. */
 import fs from 'node:fs'
 import { pause } from './atomic-file'
 import { codedError, publicErrorCode } from './coded-error'

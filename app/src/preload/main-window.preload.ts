@@ -14,8 +14,8 @@ type FailurePages = typeof import('../offline-page/failure-pages.preload')
 type TrustedHosts = typeof import('../bridge/trusted-hosts')
 type Offers = typeof import('./offers.preload')
 
-// First, so that a previewed file stays shut out whatever the list of trusted hosts says. A document that it writes
-// into a frame of its own (srcdoc) has only the base address to show for it.
+// Checked first: a previewed file gets no bridge, whatever the list of trusted hosts says. A frame that it fills itself
+// (srcdoc) is recognised by its base address alone.
 if ([location.href, window.origin, document.baseURI].some(isLocalPreviewRequestUrl)) guardNetwork()
 else offerToFrame()
 

@@ -69,7 +69,7 @@ function installPackages(folder: string) {
   }
 }
 
-/** Of the programs for other systems npm has installed none. */
+/** Whether npm has installed the package: it leaves out programs for other systems. */
 function isInstalled(name: string, from: string): boolean {
   try {
     return Boolean(packageFolder(name, from))

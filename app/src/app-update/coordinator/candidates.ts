@@ -41,7 +41,9 @@ function describe(
   return { controller, appName, packageType, version, force: force === true, key }
 }
 
-/** The highest version; then the smaller shell package; then the server's word over what lies on disk; then the first. */
+/**
+ * Picks the highest version. Among equals the smaller shell package wins, then a fresh offer over an installer on disk.
+ */
 export function selectPreferredAppUpdate<Candidate extends AppUpdateCandidate>(
   candidates: (Candidate | null)[],
 ): Candidate | null {

@@ -84,7 +84,7 @@ export function createAppUpdateCoordinator(options: CoordinatorOptions) {
     if (mode === 'manual') manualSelection = selected
     // The check that reports a failed download does not start it again; the next one does.
     if (selected?.source === 'online' && !failures.has(selected.key)) {
-      // The page first hears of a forced update as "available".
+      // The download starts a moment later, so that the page first gets a forced update as "available".
       if (mode === 'manual' && selected.force)
         setImmediate(
           () => manualSelection?.key === selected.key && downloads.startDownload(selected),
@@ -156,7 +156,7 @@ export function createAppUpdateCoordinator(options: CoordinatorOptions) {
     return controllers.map(readyCandidate)
   }
 
-  /** Nothing of it is stored: the chains' files may have changed. The first case that applies wins. */
+  /** Computed anew each time, since the chains' files may have changed. The first case that applies wins. */
   function computeStatus(): Omit<AppUpdateStatusSnapshot, 'updatedAt'> {
     const currentVersion = options.getCurrentVersion()
     if (install) {

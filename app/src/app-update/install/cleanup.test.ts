@@ -29,7 +29,7 @@ test('a held file is tried 31 times, unless a retry needs its name; nothing outs
   ])
 })
 
-test('a pending record that cannot be set aside keeps its result and its installer', () => {
+test('while the pending record cannot be renamed, the result record and the installer stay', () => {
   const { chain, files, lines } = scratchChain()
   const pending = placePending(chain)
   placeResult(chain)

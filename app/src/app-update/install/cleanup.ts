@@ -27,7 +27,7 @@ export function createCleanup(chain: Chain) {
   return {
     cleanupWithRetry,
 
-    /** A retry's files have the names of the failed run's, which may still be waiting for their removal. */
+    /** Keeps these files from being removed: a retry writes them anew, under the names of the failed attempt's. */
     async withdraw(files: (string | null)[]) {
       for (const removal of removals) for (const file of files) removal.files.delete(file ?? '')
       await Promise.all(Array.from(removals, removal => removal.attempt))
@@ -41,7 +41,7 @@ export function createCleanup(chain: Chain) {
       const retiredPending = retireCompletedState(pendingPath, pending.operationId)
       if (retiredPending === DEFERRED) return
       retireCompletedState(resultPath, pending.operationId)
-      // By their names: the record of a helper that was killed is gone.
+      // Found by their names: after a helper that was killed, no record lists them.
       void cleanupWithRetry(leftoversUpTo(pending.targetVersion, chain))
       void removeReplacedBundles(chain)
     },

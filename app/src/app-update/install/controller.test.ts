@@ -84,7 +84,7 @@ test.each([
   await expect.poll(files).not.toContain('install-helper-op-1.cjs')
 })
 
-test('the failure of a version that the user has passed by hand is dropped', async () => {
+test('a failed install is forgotten once the user has installed a newer version by hand', async () => {
   const { chain, controller, placeInstall, shown } = setUp({ version: '1.2.0' })
   placeInstall(FAILED)
   expect(await controller.reconcileStartup()).toEqual({ state: 'none' })
@@ -192,7 +192,7 @@ test('a helper that was killed after its work leaves nothing behind', async () =
   expect(results()).toEqual(['ok'])
 })
 
-test('an interrupted install keeps the way back', async () => {
+test('after an interrupted install its files stay for the next attempt', async () => {
   const { chain, controller, files } = setUp()
   placePending(chain)
   placeFile(path.join(chain.updateRoot, 'install-request-op-1.json'))

@@ -25,7 +25,10 @@ interface ControllerOptions {
   reports: UpdateReports
   service: AppUpdateService
   resourceUpdateRoot: string
-  /** `askFirst` is false when the user stays with his documents. Agreed, the quit follows or is withdrawn. */
+  /**
+   * `askFirst` lets the user save his documents, and is false when he doesn't want to quit. Once he has agreed, either
+   * `request` or `withdraw` is called.
+   */
   quit: { askFirst: () => Promise<boolean>; withdraw: () => void; request: () => void }
   helperSourcePath?: string
 }
@@ -154,7 +157,10 @@ export function createAppUpdateController(options: ControllerOptions) {
     }
   }
 
-  /** On success the client is quitting. The helper waits for that, but not for long: the user is asked before. */
+  /**
+   * On success the client is quitting. The helper waits a minute at most for its end, so the user is asked about his
+   * drafts before the helper starts.
+   */
   async function installNow(pending: AppUpdatePending): Promise<Installing | Deferred> {
     const failed = (result: string, error: unknown) => {
       const error_code = publicErrorCode(error, 'APP_UPDATE_PENDING_INVALID')

@@ -271,7 +271,7 @@ async function relaunchApp({ appPath }: Job): Promise<boolean> {
   }
 }
 
-/** With the script-runner flag still set, the application would start as Node.js and end at once. */
+/** Removes the flag that runs this helper: with it the application would start as plain Node.js and end at once. */
 async function relaunchMacApp({ appBundle }: Job): Promise<boolean> {
   const { ELECTRON_RUN_AS_NODE: _, ...env } = process.env
   try {

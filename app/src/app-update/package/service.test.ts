@@ -53,7 +53,7 @@ test.each<[object, object | string | null]>([
   else expect(answer).toBe(expected)
 })
 
-test('only the number 0 is a success', () => {
+test('an answer with the code "0" as text counts as a failure', () => {
   expect(parse({ code: '0', data: ENTRY })).toBe('APP_UPDATE_SERVER_ERROR')
 })
 
@@ -142,7 +142,7 @@ test('a cut download is continued, and the earlier installer stays until it is c
   expect(files()).toEqual(['Orvodesk_setup_1.2.0.exe', 'pending.json'])
 })
 
-test('a recorded installer takes the place of all that older ones have left', async () => {
+test('a finished download removes what older installers and their helpers have left', async () => {
   const { chain, offer, update, files } = await setUp()
   const kept = ['Orvodesk_setup_1.3.0.exe.partial', 'install-helper.log', 'other_1.0.0.exe']
   const old = ['Orvodesk_setup_1.1.0.exe.partial', 'Orvodesk_setup_1.1.0.exe.partial.meta']
@@ -153,7 +153,7 @@ test('a recorded installer takes the place of all that older ones have left', as
   expect(files()).toEqual(['Orvodesk_setup_1.2.0.exe', ...kept, 'pending.json'])
 })
 
-test("another file's beginning is not continued", async () => {
+test('a partial download of another file is not continued', async () => {
   const { chain, offer, fetches, update } = await setUp()
   const partial = placeFile(`${chain.installerPath('1.2.0')}.partial`, 'other bytes')
   placeFile(`${partial}.meta`, { md5: MD5, size: INSTALLER.length })
@@ -187,7 +187,7 @@ test.each([
   expect(getPending(chain)).toBeNull()
 })
 
-test('only its own operation changes a record, and only an install outlives its installer', () => {
+test('a record is changed only by its own operation, and without its installer it counts only while installing', () => {
   const { chain } = scratchChain()
   const ready = placePending(chain)
   expect(() => markInstalling(chain, 'other', { pid: 1 } as never)).toThrow('not ready')

@@ -25,7 +25,7 @@ import { type AppUpdateRemote, DEFAULT_MAX_INSTALLER_BYTES } from './offer'
 const DOWNLOAD = 'app_update_download'
 const SIZE_MISMATCH = 'APP_UPDATE_SIZE_MISMATCH'
 const HASH_MISMATCH = 'APP_UPDATE_HASH_MISMATCH'
-/** After any other failure the next attempt continues with the bytes that have arrived. */
+/** Errors after which a partial download is deleted. After any other one the next attempt continues it. */
 const UNUSABLE_BYTES = [HASH_MISMATCH, SIZE_MISMATCH, 'UPDATE_DOWNLOAD_TOO_LARGE']
 
 type ServiceOptions = Pick<CheckOptions, 'chain' | 'reports'> & Partial<CheckOptions>

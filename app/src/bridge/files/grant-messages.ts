@@ -15,7 +15,8 @@ export function answerGrantMessages(
   handlers.answerNow(GRANT_LIST, trustedSender, [], grants.list)
   handlers.answer(OPEN_GRANTED_FILE, trustedSender, false, async ({ path }) => {
     if (!grants.has(path)) return false
-    // Never the page's own spelling: after a link, ".." leads the system to another file than the one matched.
+    // Opens the path that was matched, never the page's own spelling: after a link, ".." can lead the system to another
+    // file.
     const problem = await shell.openPath(normalizeGrantedPath(path))
     return !problem
   })

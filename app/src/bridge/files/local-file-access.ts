@@ -32,7 +32,10 @@ export function createLocalFileAccess(options: LocalFileAccessOptions) {
   const granted = new Set<string>()
 
   return {
-    /** Handing over a File is the grant. The empty text for one that doesn't lie on this computer. */
+    /**
+     * The user has handed the File to the page, which may read it from now on. Returns the empty text for one that
+     * isn't stored on this computer.
+     */
     getLocalFilePath(file: unknown): string {
       const filePath = normalizeGrantedPath(orNothing(() => options.pathOfFile(file)))
       if (!filePath) return ''
@@ -60,7 +63,9 @@ export function createLocalFileAccess(options: LocalFileAccessOptions) {
     openLocalFile: withGrant(false, options.openLocalPath),
   }
 
-  /** The page learns no difference between a file that it may not have and one that can't be had. */
+  /**
+   * Returns the same for a file without a grant as for one that can't be read: a page must not learn which files exist.
+   */
   function withGrant<Result>(empty: NoInfer<Result>, use: (filePath: string) => Promise<Result>) {
     return async (value: unknown): Promise<Result> => {
       try {

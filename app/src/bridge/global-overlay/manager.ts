@@ -95,7 +95,7 @@ export function createGlobalOverlayManager({
     for (const overlay of overlays.values()) overlay.dispose()
   }
 
-  /** Only the page that Chromium made for the request stays connected to its opener. */
+  /** Shows the page that Chromium has made for the request: no other one would be connected to its opener. */
   function adopt(window: BrowserWindow, request: OverlayRequest, options: AdoptedPage) {
     const { webContents: page, webPreferences } = options
     if (state !== 'running' || window.isDestroyed()) {

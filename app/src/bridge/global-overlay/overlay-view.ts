@@ -33,7 +33,7 @@ export function createOverlayView({ window, view, getFocusedPage }: OverlayViewO
     isVisible: () => isVisible,
     resurface,
 
-    /** A hiding is answered once the view is really hidden. */
+    /** When it hides the overlay, the answer waits until the view is really hidden. */
     layOut(layout: Layout): OverlayAnswer | Promise<OverlayAnswer> {
       const zoom = window.webContents.getZoomFactor()
       view.setBounds(viewBounds(layout.bounds, zoom, window.getContentBounds()))
@@ -73,7 +73,10 @@ export function createOverlayView({ window, view, getFocusedPage }: OverlayViewO
     isVisible = false
   }
 
-  /** The page has just emptied itself. Hidden before that is painted, the old dialog can stay frozen on the screen. */
+  /**
+   * Lets the page paint itself without its dialog first. Hidden any earlier, the old dialog can stay frozen on the
+   * screen.
+   */
   function hideAfterPaint() {
     const { promise: ended, resolve } = Promise.withResolvers<OverlayAnswer>()
     const wait = {

@@ -10,7 +10,7 @@ import { VIEW_APPEARED } from '../../window/view-layers'
 import type { OverlayRequest } from './overlay-requests'
 import { createOverlayView } from './overlay-view'
 
-/** After these there may be other native views below it. */
+/** After these the overlay may lie below another view, or cover a new one. */
 const RESURFACING_EVENTS = [
   VIEW_APPEARED,
   'resize',

@@ -1,4 +1,4 @@
-/** Headers for this computer's own core never go through the library: the relay plays the page's messages itself. */
+/** Sends headers for this computer's own core straight to its WebSocket, without the native library. */
 import { exchangeWithCore } from '../../core/socket/exchange'
 import type { CoreSocket } from '../../core/socket/local-core-socket'
 import type { Sls } from '../../foundation/telemetry/sls'

@@ -41,7 +41,7 @@ export function loadLanLibrary(options: NativeLibraryOptions = {}) {
       try {
         onResult(text ?? '')
       } catch {
-        // Nothing may travel back into the library.
+        // An exception must not reach the native library.
       }
       if (isOneShot) setImmediate(calledBack.resolve)
     }, callbackType)

@@ -96,7 +96,7 @@ describe("this computer's own core", () => {
     expect(posted).toEqual([expect.stringContaining('REFUSED')])
   })
 
-  test('a mute one is given up', async () => {
+  test('a core that does not answer in time is given up', async () => {
     const { send, gateway } = await withCore({ timeoutMs: 50 })
     gateway.behaviour.intercept = () => 'ignore'
     expect(await send()).toMatchObject({ code: 'NATIVE_CALL_STUCK', retryable: true })

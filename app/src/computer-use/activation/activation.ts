@@ -47,7 +47,7 @@ export function createComputerUsePreviewActivation(options: ActivationOptions) {
   return {
     clear,
 
-    /** Without an id it only forgets. */
+    /** Notes the window that a click is to bring forward. Without an id it only forgets the last one. */
     async rememberTarget(windowId: string | undefined, isCurrent = () => true): Promise<void> {
       if (windowId && windowId === selection?.windowId && selection.remembering)
         return selection.remembering

@@ -1,4 +1,7 @@
-/** One remembering or activation, with what it began on. Every step around a wait checks that all of that still holds. */
+/**
+ * What one activation, or the remembering of its target, began with: the connection, the lease and the window. Every
+ * step checks around a wait that these still hold.
+ */
 import { codedError } from '../../lib/coded-error'
 import { quietly } from '../../lib/quietly'
 import { callTool, type WindowEntry, windowsOf } from '../driver/driver-tools'
@@ -25,7 +28,7 @@ export interface ActivationOptions {
   getDriverPid: () => number | undefined
   getLease: () => string | undefined
   isAvailable: () => boolean
-  /** A closed connection is no proof that the driver saw a revocation, so the whole driver has to go. */
+  /** Called when a revocation wasn't confirmed: the driver may still restore the window, so it has to be stopped. */
   onCancellationFailure: () => void
   /** Records hold ids and codes only: no title, path or tool text. */
   onDiagnostic: (record: object) => void

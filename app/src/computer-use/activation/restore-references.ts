@@ -69,7 +69,7 @@ export function createRestoreReferences({
     },
   }
 
-  /** Not queued, so that it can pass a restore that waits. Never rejects. */
+  /** Runs at once, even while a restore is waiting in the queue. Never rejects. */
   function revoke(reference: RestoreReference): Promise<void> {
     reference.revoking ??= isRevoked(reference).then(isDone => {
       live.delete(reference)

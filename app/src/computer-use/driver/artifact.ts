@@ -38,7 +38,7 @@ export function validateComputerUseArtifact(
   return path.join(folder, driverFileName(target))
 }
 
-/** For packaging: signing changes the executable's bytes. */
+/** Puts the executable's new hash into the manifest, as signing changes its bytes. */
 export function refreshComputerUseArtifactHash(folder: string, target: string, version: string) {
   validateComputerUseArtifact(folder, target, version, { verifyHash: false })
   const manifest = readManifest(folder)

@@ -39,7 +39,10 @@ interface Selection {
   proof: 'none needed' | 'owed' | 'attempted'
   target?: RunningProcess
   probe?: MacWindowProbe
-  /** From the selection before, of the same window: its element tells the old window from a new one with its number. */
+  /**
+   * Kept from the last selection of the same window id. Its accessibility element tells whether that window still
+   * exists, or a new one has got the id.
+   */
   previous?: { probe: MacWindowProbe; target: RunningProcess }
   isAnnounced?: true
   isClosed?: true

@@ -43,7 +43,7 @@ export function createPictures({ electron, view, isCurrent, report }: PicturesOp
   let isTakingScreenshot = false
 
   return {
-    /** Until the window has a capture source. */
+    /** Looks for the window's capture source, unless it has one. */
     lookUp(target: PreviewTarget) {
       if (!isCurrent(target) || listings.has(target) || (target.sourceId && !isFallback(target)))
         return
@@ -51,7 +51,7 @@ export function createPictures({ electron, view, isCurrent, report }: PicturesOp
       drain()
     },
 
-    /** Once a second. */
+    /** To be called once a second. */
     refresh(target: PreviewTarget) {
       if (!needsStills(target)) return
       if (isFallback(target) || target.usesScreenshots) void takeScreenshot(target)

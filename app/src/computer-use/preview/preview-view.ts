@@ -11,7 +11,7 @@ import { previewPosition, previewSize } from './geometry'
 /** Without "persist:", so nothing of it is stored. */
 const PARTITION = 'orvo-computer-use-preview'
 const CAPTURE_PERMISSIONS = ['media', 'display-capture']
-/** On Windows the page draws the window's buttons where the view would lie. */
+/** The height of the title bar, which on Windows belongs to the page: it draws the window's buttons there. */
 const TITLE_BAR = process.platform === 'win32' ? 40 : 0
 const PARENT_EVENTS = ['show', 'restore', 'resize', 'focus', 'hide', 'minimize']
 const DRAG_THRESHOLD = 5

@@ -30,7 +30,7 @@ export function createComputerUseWindowPreview(options: WindowPreviewOptions) {
   const retired = new Set<string>()
   let running: Running | undefined
   let stopping: Promise<void> | undefined
-  /** Lets a start that waits for a stop notice that a later stop has overtaken it. */
+  /** False once `stop` was called, also while a start still waits for the stop before it. */
   let isWanted = false
 
   return { start, stop }

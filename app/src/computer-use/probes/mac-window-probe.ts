@@ -48,7 +48,7 @@ export function createMacWindowProbe(
     },
   }
 
-  /** Never while a read runs: its worker thread still uses them. */
+  /** Never while a worker thread still uses these references. */
   function release() {
     for (const element of [window, application]) if (element) ax.CFRelease(element)
     window = application = 0

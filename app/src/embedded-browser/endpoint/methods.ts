@@ -29,7 +29,7 @@ export function createMethods(manager: EmbeddedBrowserManager, attachments: Atta
     'Browser.getWindowForTarget': call =>
       call.reply({ windowId: namedTarget(call).windowId, bounds: {} }),
 
-    // Target events always flow, and nothing is ever attached unasked.
+    // Accepted without effect: target events are always sent, and no target is attached automatically.
     'Target.setDiscoverTargets': ({ reply }) => reply(),
     'Target.setAutoAttach': ({ reply }) => reply(),
     'Target.getTargetInfo': call => call.reply({ targetInfo: targetInfo(namedTarget(call)) }),
@@ -45,7 +45,7 @@ export function createMethods(manager: EmbeddedBrowserManager, attachments: Atta
     },
 
     async 'Target.createTarget'({ connection, params, reply }) {
-      // The agent's own navigations don't wait for the login.
+      // The tab must be logged in from the start: the navigations that an agent makes don't wait for the login cookies.
       await manager.prepareAuthCookies()
       if (!connection.isServed()) return
       const created = manager.createForSession(connection.sessionId, textOf(params.url))

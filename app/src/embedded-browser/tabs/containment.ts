@@ -36,7 +36,7 @@ export function createContainment({
       hardenSession(page.session)
       page.on('will-navigate', refuseOtherSchemes).on('will-redirect', refuseOtherSchemes)
       page.setWindowOpenHandler(details => {
-        // Not inside the handler: Chromium is still deciding about the window.
+        // Later than this handler: until it returns, Chromium is still deciding about the window.
         setImmediate(() => tab.disposed || followPopup(tab, details))
         return { action: 'deny' }
       })

@@ -82,7 +82,7 @@ export function createTabLoading({
     } catch (error) {
       if (!isAtGeneration(tab, generation)) return
       tab.navigationPreparing = false
-      // The page has sent itself elsewhere before it had loaded; that navigation's events decide.
+      // The page has navigated elsewhere before it had loaded. The events of that navigation tell how it ends.
       if (starts > 1 && isNetError(error, 'ERR_ABORTED', ABORTED)) return
       await judgeFailure(tab, generation, error)
     } finally {

@@ -104,7 +104,7 @@ export function createEmbeddedBrowserManager(options: ManagerOptions) {
     createForSession,
     recordForTarget,
 
-    /** Only tells; the owner page decides how to bring the tab forward. */
+    /** Only tells the page that owns the session, which then decides how to show the tab. */
     activateTarget(targetId: string, sessionId: string): boolean {
       const target = recordForTarget(targetId, sessionId)
       if (target) emitTargetEvent(target, 'activated')

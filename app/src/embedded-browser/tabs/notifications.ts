@@ -36,7 +36,7 @@ export function createNotifications(
   return {
     setNotification,
 
-    /** After every change of a tab's wish to be shown, its readiness or its error. */
+    /** To be called after every change that can show or hide a tab. */
     followTab(tab: Tab) {
       if (!isShown(tab)) {
         announced.delete(tab)

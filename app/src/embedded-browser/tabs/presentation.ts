@@ -6,7 +6,7 @@ import type { Tab } from './tab'
 
 const BROWSER_BACKGROUND_BY_SCHEME = { light: '#ffffff', dark: '#1a1d25' }
 
-/** As the page has sent it. */
+/** A layout as the page has sent it, unchecked. */
 export interface Layout {
   bounds?: unknown
   visible?: unknown

@@ -1,6 +1,6 @@
 /** Where the local core listens. Read anew at every call: developer options change the environment after the start. */
 
-/** As the address can name this computer. */
+/** The hosts that mean this computer. */
 export const LOOPBACK_HOSTS = ['127.0.0.1', 'localhost', '::1']
 const DEFAULT_HOST = '127.0.0.1'
 const DEFAULT_PORT = 19798

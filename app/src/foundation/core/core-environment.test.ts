@@ -138,7 +138,7 @@ test('without pip only the folders, versions and Git Bash are set', () => {
   })
 })
 
-test('a folder or nothing in place of a record', () => {
+test('the environment can be built from a folder alone, or from nothing', () => {
   const build = (input: string | null) => buildCoreProcessEnv({}, input, 'darwin', systemGitBash)
   expect(build(managed)).toEqual({ ...VERSIONS, PATH: inside('orvo-harness/bin')[0] })
   expect(build(null)).toEqual(VERSIONS)
@@ -155,7 +155,7 @@ test('a broken managed Git stops the start and leaves the client’s environment
   expect(base).toEqual({ Path: 'C:\\Windows' })
 })
 
-test('the Git Bash of the tool chain', () => {
+test('only Windows has a Git Bash in its tool chain', () => {
   const resolve = (platform: NodeJS.Platform) =>
     resolvePortableGitRuntime(managed, platform, {}, systemGitBash)
   expect(resolve('win32')).toBe(SYSTEM_BASH.runtime)

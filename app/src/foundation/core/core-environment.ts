@@ -41,7 +41,10 @@ export interface CoreRuntimeRecord extends Partial<CoreBinaries> {
 export type GitBashState =
   { kind: 'absent' } | { kind: 'ready'; source?: 'system'; runtime: { bashBinary: string } }
 
-/** What the module that knows the Git Bash installations does for this one. */
+/**
+ * The functions of the module that knows the Git Bash installations. Callers hand them over, as this folder imports no
+ * subsystem.
+ */
 export interface GitBashOperations {
   /** Throws when the managed Git is broken and no other is configured. */
   requireGitBashRuntime(
@@ -57,7 +60,7 @@ export interface GitBashOperations {
   projectManagedGitBashEnvironment(env: NodeJS.ProcessEnv, state: GitBashState): void
 }
 
-/** A folder given in place of a record is the managed runtime folder. */
+/** `input` may also be the managed runtime folder alone. */
 export function buildCoreProcessEnv(
   baseEnv: NodeJS.ProcessEnv = process.env,
   input: CoreRuntimeRecord | string | null = resolveCoreBinaries(),
@@ -121,16 +124,15 @@ function toolEntries(tools: PortableRuntime, record: CoreRuntimeRecord): NodeJS.
     ...sharedRuntimeEntries(record),
     [BUNDLED_PYTHON_ENV]: tools.pythonBinary,
   }
-  // An entry without a source must not hide an inherited one.
+  // An entry without a value must not replace an inherited one.
   return Object.fromEntries(
     Object.entries(entries).filter(([, value]) => value),
   ) as NodeJS.ProcessEnv
 }
 
 /**
- * Changes the map in place and returns the folders it added. A copied Windows environment has
- * lost the system's case-blind keys: its PATH is usually spelt "Path", and a second one would
- * hide it.
+ * Changes the map in place and returns the folders it added. The keys of a copied Windows environment are
+ * case-sensitive: its PATH is usually spelt "Path", and a second one would hide it.
  */
 export function prependToPath(
   env: NodeJS.ProcessEnv,
@@ -239,7 +241,7 @@ export function resolvePortableRuntime(
 
 type CoderLocation = Pick<CoreRuntimeRecord, 'codexDir' | 'bundledCodexDir'> | string
 
-/** Not tested for existence: the coder runtime may be installed after the core has started. */
+/** The folder may not exist yet: the coder runtime can be installed after the core has started. */
 export function resolveCodexBinDir(input: CoderLocation | null | undefined): string | null {
   const dir =
     typeof input === 'string' ? coderDirIn(input) : input?.codexDir || input?.bundledCodexDir

@@ -72,7 +72,7 @@ export function resolveCoreBinaries(locations: CoreLocations = {}): CoreBinaries
   const { installed, staged } = coreBundleRoots(locations)
   const override = (locations.env ?? process.env).ORVODESK_CORE_BIN?.trim()
   if (override && fs.existsSync(override)) {
-    // The runtime archives still come from the source tree: such a core lies alone.
+    // There are no runtime archives beside such a core, so the source tree's are used.
     return describeCoreBinary(path.resolve(override), staged, false, locations)
   }
   for (const bundleRoot of [installed, staged]) {

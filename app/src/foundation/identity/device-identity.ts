@@ -60,7 +60,7 @@ interface Identity {
 
 type DeviceData = Record<string, unknown>
 
-/** The environment of test builds; their credentials move over to this build's own. */
+/** Test builds seal credentials for this environment. Such a credential is sealed anew for this build's own. */
 const OTHER_ENVIRONMENT = 'dev'
 
 export function createDeviceIdentity({

@@ -32,7 +32,7 @@ test.each([
   )
 })
 
-test('a failed tool tells nothing of the machine', () => {
+test("the error of a failed tool does not show the machine's identifier", () => {
   const runTool = () => {
     throw new Error(`Command failed: ${UUID}`)
   }

@@ -84,7 +84,7 @@ export function installChannelHeaders(channel: unknown): Record<string, string> 
   return { [CHANNEL_HEADER]: normalizeInstallChannel(channel) }
 }
 
-/** The look-up of the start: it never rejects, and on Windows the main thread only waits. */
+/** For the client's start: it never rejects, and on Windows it asks the registry in a worker thread. */
 export async function resolveInstallChannelDetailsAsync({
   stateFile,
   platform = process.platform,

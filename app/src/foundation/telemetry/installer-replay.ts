@@ -1,8 +1,8 @@
 /**
- * Sends the records that the Windows installer left in its spool folder. Several senders, the
- * installer's own among them, work on that folder at once: a record belongs to whoever renamed its
- * file to a claim name, until it is deleted, renamed back, or the claim has outlived its lease.
- * A record has one name at every moment, whenever a sender may crash.
+ * Sends the records that the Windows installer left in its spool folder. Several senders, the installer's own among
+ * them, work on that folder at once: a record belongs to whoever renamed its file to a claim name, until it is deleted,
+ * renamed back, or the claim has outlived its lease. One rename moves a record each time, so a sender that crashes
+ * never leaves it there twice.
  */
 import { randomBytes } from 'node:crypto'
 import { once } from 'node:events'

@@ -92,7 +92,7 @@ test('posts one flat record of text, base data first', async () => {
   )
 })
 
-test('a value without JSON text is the fault of the caller, who hears of it', () => {
+test('a value without JSON text throws at its caller', () => {
   const sls = createSls()
   const loop: Record<string, unknown> = {}
   loop.self = loop
@@ -100,7 +100,7 @@ test('a value without JSON text is the fault of the caller, who hears of it', ()
   expect(() => sls.logPending({ call: () => {} })).toThrow('The field call has no JSON text')
 })
 
-test('a service that fails costs a false result, whatever way it fails', async () => {
+test('a record that the service does not take gives false, and never throws', async () => {
   const endpoint = await startService((_request, response) => {
     // An error page without an end.
     response.writeHead(500)
@@ -126,7 +126,7 @@ test('a service that fails costs a false result, whatever way it fails', async (
   expect(warnings).toHaveLength(1)
 })
 
-test('a service that takes nothing is not sent more and more', async () => {
+test('at most a hundred requests wait for a service that does not answer', async () => {
   const hang = vi.fn<Fetch>(() => new Promise(() => {}))
   const sls = connect('http://127.0.0.1:1/', { fetch: hang })
   for (let i = 0; i < 150; i++) sls.log({ i })

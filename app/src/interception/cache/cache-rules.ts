@@ -13,7 +13,7 @@ const CACHE_BUSTING_QUERY_PARAMS = [
   'sid',
   'session',
 ]
-/** Stands for every device's page host in keys: they all serve one project. */
+/** Takes the place of each device's host in the cache's keys: all devices serve the same page. */
 const SPA_HASH_HOST_CANONICAL = `__spa__.${deployment().workHost}`
 const CACHEABLE_CONTENT_TYPES = [
   'text/html',
@@ -46,7 +46,7 @@ export const isCacheablePostRequest = urlTest(url =>
   hasSegmentPrefix(url.pathname, CACHEABLE_POST_PATHS),
 )
 
-/** All such addresses of one project share one entry. */
+/** The workspace's HTML page. All its routes share one cache entry, on whichever device. */
 export const isShellUrl = urlTest(url => isHtmlDocumentUrl(url) && isSpaHost(url.hostname))
 
 export const isHtmlContentType = (type: string) => containsAny(type, ['text/html'])
@@ -62,7 +62,7 @@ export function isMatchingHashedAssetContentType(url: string, type: string): boo
   return path.endsWith('.js') && containsAny(type, ['javascript'])
 }
 
-/** Without what described the body on the wire: it is decoded by now. */
+/** Drops the headers that describe the body as it was sent: it is decoded by now. */
 export function sanitizeHeaders(headers: ResponseHeaders): ResponseHeaders {
   return withoutHeaders(headers, ['content-encoding', 'content-length', 'transfer-encoding'])
 }

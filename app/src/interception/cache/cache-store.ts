@@ -12,7 +12,7 @@ import { type Log, offlineCacheLog } from '../forwarder'
 import { cacheKeyFor } from './cache-rules'
 
 export const MAX_ENTRIES = 2000
-/** Listing the folder grows slow with its size. */
+/** The number of writes between two checks of the limit: listing a large folder is slow. */
 export const EVICT_CHECK_EVERY = 50
 const BUSY_WAITS_MS = [25, 50]
 
@@ -61,7 +61,7 @@ export function createCacheStore({ cacheDir, log, fsPromises = fs.promises }: Ca
   const pendingPersists = new Map<string, Promise<void>>()
   let persistSinceEvictCheck = 0
   const entryFile = (key: string) => path.join(cacheDir, `${key}.json`)
-  /** Earlier clients kept the body apart. */
+  /** Earlier versions stored the body in a file of its own. */
   const oldBodyFile = (key: string) => path.join(cacheDir, `${key}.bin`)
   const remove = (file: string) => fsPromises.unlink(file).catch(() => {}) // gone, or left for the next eviction
 

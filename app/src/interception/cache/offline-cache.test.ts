@@ -276,7 +276,7 @@ test("a page behind a followed redirect does not replace the workspace's page", 
   expect(await text(`${WORK}/`)).toBe('workspace')
 })
 
-test('a network that swallows requests keeps no stored page waiting, only what must be fresh', async () => {
+test('without an answer a stored page opens soon, while API data waits for the network', async () => {
   const { visit, ask, network, text } = setUpRouter()
   await visit(`${WORK}/`, HTML, 'old')
   await visit(USER_URL, JSON_TYPE, USER_ANSWER)

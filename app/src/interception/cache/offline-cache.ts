@@ -94,7 +94,9 @@ export function createOfflineCache(options: OfflineCacheOptions) {
     return entry
   }
 
-  /** For what a page is built from. An old answer of an API may mislead, so the API's own is waited for. */
+  /**
+   * Like `replay`, but not for the data of an API: an old answer could mislead, so the page waits for the network's.
+   */
   async function replayPagePart(url: string): Promise<InterceptedResponse> {
     if (isJsonDataRequest(url)) throw new Error('not a part of a page')
     return replay(url, { seedIdentity: false })

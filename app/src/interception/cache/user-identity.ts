@@ -46,7 +46,7 @@ interface NotifyOptions {
   slsLogger: Pick<Sls, 'log'>
 }
 
-/** So that the core knows the user also when the workspace runs offline against it. Never rejects. */
+/** Tells the core who the user is, which it must know when the workspace runs offline. Never rejects. */
 export async function notifyLocalUserInfoSet(
   userInfo: unknown,
   { openCoreSocket, slsLogger }: NotifyOptions,

@@ -25,7 +25,7 @@ const ATTRIBUTES = new Map<string, (value: string) => Partial<CookiesSetDetails>
 
 type Asking = Pick<InterceptedRequest, 'url' | 'isForeign'>
 
-/** Those that the request may carry to the address. */
+/** The cookies that the request may send to its address. */
 export async function readCookies(
   { cookies }: CookieSession,
   { url, isForeign }: Asking,
@@ -76,7 +76,10 @@ export async function storeCookies(
   return results
 }
 
-/** `cookies.set` lets only an HttpOnly cookie replace or delete another one; a Set-Cookie line always may. */
+/**
+ * `cookies.set` replaces or deletes an HttpOnly cookie only by another HttpOnly one; a Set-Cookie line may always do
+ * so.
+ */
 export async function setCookie(cookies: Pick<Cookies, 'set'>, details: CookiesSetDetails) {
   const { expirationDate = Infinity } = details
   if (expirationDate <= Date.now() / 1000) return cookies.set({ ...details, httpOnly: true })
@@ -84,7 +87,7 @@ export async function setCookie(cookies: Pick<Cookies, 'set'>, details: CookiesS
     await cookies.set(details)
   } catch (error) {
     if (details.httpOnly) throw error
-    // This is refused too when the line itself is bad, so that no cookie goes for nothing.
+    // Deletes the HttpOnly cookie that is in the way. A faulty line is refused here as well, before any cookie is lost.
     await cookies.set({ ...details, httpOnly: true, expirationDate: 1 })
     await cookies.set(details)
   }

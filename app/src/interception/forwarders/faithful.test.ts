@@ -52,7 +52,7 @@ test("sends the session's cookies and the page's headers, without one that is re
   expect(records()).toEqual([])
 })
 
-test('a failing cookie store costs only the cookies', async () => {
+test('when the cookie store fails, the request goes without cookies', async () => {
   const lines = ['flag; Path=/', 'refused=1', 'a=1; Domain=.a.test', 'b=2']
   const { ask, cookies, records } = setUp({
     headers: { 'set-cookie': lines, 'content-length': '2' },

@@ -120,7 +120,7 @@ export function createVkpassPspJumpForwarder(
   }
 }
 
-/** Ends with the document: the upstream may keep its connection open long after it. */
+/** Stops reading at the end of the document: the server may keep its connection open long after it. */
 async function readPage(
   stream: ReadableStream<Uint8Array>,
   status: number,

@@ -1,4 +1,7 @@
-/** One exchange through Node.js's own HTTP client, for requests whose length, host or address Chromium would not let be. */
+/**
+ * One exchange through Node.js's own HTTP client, for requests whose length, host or IP address we set ourselves, which
+ * Chromium doesn't allow.
+ */
 import http from 'node:http'
 import https from 'node:https'
 import type { Socket } from 'node:net'

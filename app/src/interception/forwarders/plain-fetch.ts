@@ -26,7 +26,7 @@ export function createPlainFetch({ inSession, outside, session }: PlainFetchOpti
   }
 
   async function carryCookies(request: InterceptedRequest) {
-    const cookies = await readCookies(session, request).catch(() => []) // costs only the cookies
+    const cookies = await readCookies(session, request).catch(() => []) // the request goes without cookies
     const headers = { ...request.headers, ...cookieHeader(cookies) }
     const answer = await outside({ ...request, headers })
     await storeCookies(session, request, setCookieLines(answer.headers))
@@ -35,8 +35,9 @@ export function createPlainFetch({ inSession, outside, session }: PlainFetchOpti
 }
 
 /**
- * Electron takes an Origin header as the request's initiator and picks the cookies by it: too few for a trusted page
- * that asks another site. Without the header it sends all, which is too many for an untrusted one.
+ * Whether Electron adds the right cookies by itself. It takes an Origin header as the request's initiator and picks the
+ * cookies by it: too few for a trusted page that asks another site. Without the header it sends all, which is too many
+ * for an untrusted one.
  */
 function knowsItsCookies({ url, headers: { origin }, isForeign }: InterceptedRequest): boolean {
   return !isForeign && (!origin || isSameSite(origin, url))

@@ -14,7 +14,7 @@ const PROXY_SCHEMES = new Map([
 interface TunnelOptions {
   /** The trusted roots, for the proxy and for the target. */
   secureContext: tls.SecureContext
-  /** Of the target only; the proxy's certificate is always verified. */
+  /** Whether the target's certificate must be valid. The proxy's always must. */
   rejectUnauthorized?: boolean
   idleMs: number
   signal?: AbortSignal

@@ -73,7 +73,7 @@ export function createRequestClient(
       method,
       redirect: 'manual',
       priority: PRIORITIES[destination] ?? 'medium',
-      // No handler learns that the user has asked for a reload, which Electron's own cache would answer.
+      // A protocol handler can't tell a reload from a first visit, and Electron's HTTP cache would answer the reload.
       ...(DOCUMENTS.includes(destination) && { cache: 'no-cache' }),
       bypassCustomProtocolHandlers: true,
       referrerPolicy: 'unsafe-url', // the page's own policy has been applied to the Referer

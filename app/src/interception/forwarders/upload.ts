@@ -156,7 +156,7 @@ function removeSpool(folder: string): Promise<void> {
   return fs.rm(folder, { recursive: true, force: true, maxRetries: 3 }).catch(() => {})
 }
 
-/** With the system's roots, which hold the certificate of a company's inspecting proxy. */
+/** Includes the system's roots, which hold the certificate of a company's inspecting proxy. */
 function createTrustedRoots(): tls.SecureContext {
   const ca = [...tls.getCACertificates('default')]
   try {

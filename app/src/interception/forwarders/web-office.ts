@@ -24,7 +24,7 @@ const WEB_OFFICE_REQUEST_TIMEOUT_MS = 45_000
 const MAX_REDIRECTS = 20
 const NOT_SENT = [...NOT_COPIED, 'authorization', 'proxy-authorization']
 
-/** By the phase in which they end a request. */
+/** The code and message of each failure, by the phase in which it ends a request. */
 const FAILURES = {
   'scope-boundary': [
     'ERR_WEBOFFICE_SCOPE_BLOCKED',
@@ -47,7 +47,7 @@ interface WebOfficeOptions {
   log: Log
   slsLogger: Pick<Sls, 'log'>
   maxResponseBytes?: number
-  /** Of all bodies that are being received at one time. */
+  /** For all bodies together that are being received at one time. */
   maxTotalBufferedBytes?: number
   requestTimeoutMs?: number
 }
@@ -172,7 +172,7 @@ function failure(phase: keyof typeof FAILURES, figure?: number) {
   return Object.assign(codedError(code, message.replace('%', String(figure))), { phase })
 }
 
-/** An abort by Electron itself has a phase of its own, before the answer and within it. */
+/** An abort by Electron itself is reported with one phase before the answer, and another while the body arrives. */
 function nameAbort(error: unknown, phase: string): unknown {
   if (publicErrorCode(error, '') !== TRANSPORT_ABORTED) return error
   if (phase === 'request-error') return failure('transport-abort')

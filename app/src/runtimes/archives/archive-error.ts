@@ -6,7 +6,7 @@ export class ArchiveDeployError extends DetailedError {
   override name = 'ArchiveDeployError'
 }
 
-/** An `ArchiveDeployError` as it is; any other failure under the code, with its message after the prefix. */
+/** Returns an `ArchiveDeployError` as it is, and wraps any other error in one with this code and prefix. */
 export function asArchiveError(error: unknown, code: string, prefix: string): ArchiveDeployError {
   if (error instanceof ArchiveDeployError) return error
   return new ArchiveDeployError(code, `${prefix}: ${errorMessage(error)}`, { cause: error })

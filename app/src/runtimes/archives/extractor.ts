@@ -255,7 +255,7 @@ function parseMember(bytes: Buffer, memberPath: string): unknown {
   }
 }
 
-/** "7-Zip failed" tells a caller nothing: it becomes the failure of the operation. */
+/** Gives a failed 7-Zip command the code of the operation that needed it. */
 function asFailure(cause: unknown, code: string, prefix: string): ArchiveDeployError {
   if (!isCommandFailure(cause)) return asArchiveError(cause, code, prefix)
   return new ArchiveDeployError(code, `${prefix}: ${cause.message}`, {

@@ -4,7 +4,7 @@ import os from 'node:os'
 import path from 'node:path'
 import { onTestFinished, vi } from 'vitest'
 
-/** Goes when the test ends, together with every replaced function and variable. */
+/** Removed when the test ends, which also restores every mocked function and environment variable. */
 export function scratchFolder() {
   const folder = fs.realpathSync(fs.mkdtempSync(path.join(os.tmpdir(), 'archives-')))
   onTestFinished(() => {

@@ -1,4 +1,4 @@
-/** Where the members of an archive land, and which of them must not land anywhere. */
+/** Works out where the members of an archive are extracted to, and refuses those that would lie outside the folder. */
 import path from 'node:path'
 import { ArchiveDeployError } from './archive-error'
 

@@ -8,7 +8,7 @@ import { ArchiveDeployError } from './archive-error'
 import { assertLinkStaysInside, resolveMemberTarget, unsafeEntry } from './member-paths'
 
 const MEMBERS_PER_TURN = 500
-/** As many as the systems follow themselves before they speak of a loop. */
+/** Operating systems report a loop after about as many. */
 const MAX_FOLLOWED_LINKS = 40
 const FOLDER = Symbol('folder')
 

@@ -89,7 +89,7 @@ test('a member above the limit ends the run', async () => {
   expect(await codeOf(readMember('m.json'))).toBe('ARCHIVE_OUTPUT_TOO_LARGE')
 })
 
-test('without a program the archive is not blamed', async () => {
+test('a missing 7-Zip program is not reported as a damaged archive', async () => {
   const { archive, at, extract, readMember } = setUp()
   vi.stubEnv('ORVODESK_7Z_PATH', at('source'))
   expect(resolveSevenZipExecutable(archive.archivePath, archive)).toBe(at('7zip/7z.exe'))

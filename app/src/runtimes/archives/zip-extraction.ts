@@ -1,4 +1,6 @@
-/** Writes the members of an open ZIP archive into a folder, which may hold an earlier half of them. */
+/**
+ * Writes the members of an open ZIP archive into a folder, which may hold some of them from an interrupted extraction.
+ */
 import fs from 'node:fs'
 import path from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
@@ -74,7 +76,7 @@ export function planZipExtraction(archive: ZipArchive, { signal, ...target }: Zi
   })
 }
 
-/** The reader's word for a damaged member, in the terms of the extractor's callers. */
+/** Turns the ZIP reader's error for a damaged member into the one that the extractor's callers know. */
 export function asMemberError(error: unknown, entry: ZipEntry): unknown {
   if (publicErrorCode(error, '') !== ZIP_ENTRY_DAMAGED) return error
   const message = `archive entry failed CRC check: ${entry.path}`
@@ -150,7 +152,7 @@ async function createTreeWriter(archive: ZipArchive, extraction: ZipExtraction) 
     else await fchmod(file, permissions)
   }
 
-  /** Judged again: an interrupted extraction may have left links of its own. */
+  /** Checks the link again where it really lies: an interrupted extraction may have left links in its path. */
   async function writeLink(target: string, entry: ZipEntry, text: string): Promise<void> {
     const place = await placeOf(target, entry)
     assertLinkStaysInside(root, place, text, entry.path)

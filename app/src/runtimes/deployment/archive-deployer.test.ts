@@ -42,7 +42,7 @@ function hold(file: string) {
   )
 }
 
-test('replaces, and reuses without archive', async () => {
+test('replaces an older deployment, and keeps a current one even without its archive', async () => {
   const { deploy, tree, at, read, list } = setUp({ now: () => 0 })
   await deploy('1')
   expect(await deploy('2', { source: 'pending' })).toMatchObject({ changed: true })

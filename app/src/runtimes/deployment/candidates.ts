@@ -48,7 +48,7 @@ export interface ArchiveCandidate {
   artifact: string
   version: string
   identity: ResourceIdentity
-  /** Who says so. Every other source than the archive's own manifest only claims it. */
+  /** Where the identity comes from. Only the archive's own manifest is certain; every other source is a claim. */
   identitySource: IdentitySource
   /** Null while the identity is only a claim. */
   manifest: ResourceManifest | null

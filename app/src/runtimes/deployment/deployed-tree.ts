@@ -42,7 +42,7 @@ export function readJson(file: string): unknown {
   }
 }
 
-/** As anything, a dangling link included. */
+/** Whether anything is there, even a link to nowhere. */
 export function pathExists(target: string): boolean {
   try {
     return fs.lstatSync(target, { throwIfNoEntry: false }) !== undefined

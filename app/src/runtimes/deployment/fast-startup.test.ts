@@ -65,7 +65,7 @@ test.each<[string, (site: Installation) => unknown]>([
   expect(await site.tryFastStartup(site.binaries)).toMatchObject({ fallbackReason })
 })
 
-test("a new time of the archive is bridged by a catalog with the archive's identity", async () => {
+test('an archive with only a new time is accepted when the catalog confirms its identity', async () => {
   const site = await afterFirstStart()
   const start = () => site.tryFastStartup(site.binaries)
   const miss = { fallbackReason: 'archive-mtime-mismatch', artifact: 'node' }
@@ -78,7 +78,7 @@ test("a new time of the archive is bridged by a catalog with the archive's ident
   expect(await start()).toMatchObject({ observations: [{ catalogHit: false }] })
 })
 
-test('an unfinished index of version 4 still serves the slow path, but bridges nothing', async () => {
+test('an unfinished index of version 4 still serves the slow path, but accepts no archive with a new time', async () => {
   const site = await afterFirstStart()
   const { size, mtimeMs } = site.deployment.bundledArchiveState!
   editRecord({ bundledArchive: { path: site.at('bundle/node.zip'), size, mtimeMs } })(site)
@@ -90,7 +90,7 @@ test('an unfinished index of version 4 still serves the slow path, but bridges n
   expect(reuse()).toEqual({ fallbackReason: 'archive-mtime-mismatch', catalogReason: null })
 })
 
-test('the index says nothing of an archive that was replaced or is gone', async () => {
+test('the index keeps no identity of an archive that was replaced or is gone', async () => {
   const site = await afterFirstStart()
   const persist = (binaries = site.binaries) =>
     site.persistStartupIndex(binaries, [site.deployment], { complete: true })

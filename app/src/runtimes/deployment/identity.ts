@@ -71,7 +71,7 @@ export function isResourceManifest(value: unknown, artifact: string): value is R
   )
 }
 
-/** An identity that was noted somewhere for the artifact; null when no manifest could have given it. */
+/** Reads an identity that was stored for the artifact; null when it names another artifact or has no valid version. */
 export function claimedIdentity(value: unknown, artifact: string): ResourceIdentity | null {
   const identity = normalizeIdentity(value)
   const fits = identity?.artifact === artifact && RESOURCE_VERSION_PATTERN.test(identity.version)

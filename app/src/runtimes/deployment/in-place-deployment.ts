@@ -18,7 +18,9 @@ import { describeIdentity, normalizeIdentity, sameIdentity } from './identity'
 
 /** Without it, a half-cleared old tree could not be told from a half-extracted new one. */
 export const PRUNE_SENTINEL_FILE = '.archive-pruning.json'
-/** What is being extracted into a folder that needed no clearing. The tree's own manifest may come last. */
+/**
+ * Names what is being extracted into a folder that needed no clearing, as the tree's own manifest may be written last.
+ */
 const BEGUN_FILE = '.archive-extracting.json'
 
 export async function deployInPlace(spec: CheckedSpec, tools: DeployTools): Promise<void> {
@@ -28,7 +30,7 @@ export async function deployInPlace(spec: CheckedSpec, tools: DeployTools): Prom
   const mustPrune = holdsOtherContent(spec, named)
   let pruneError: string | null = null
 
-  /** Only an archive that can be extracted may cost the present tree. */
+  /** Called once the archive is known to be extractable: only then may the present tree be lost. */
   async function makeWay(bytes: number) {
     await fs.promises.mkdir(destinationDir, { recursive: true })
     await assertRoomFor(bytes, destinationDir)

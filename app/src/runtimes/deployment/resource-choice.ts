@@ -88,7 +88,9 @@ export async function chooseCandidate(
   }
 }
 
-/** Every round replaces a claim by what the manifest says, so there are as many as archives at most. */
+/**
+ * Every round replaces one claim by what the archive's manifest says, so there are at most as many rounds as archives.
+ */
 async function selectVerified(
   candidates: Candidates,
   request: ChoiceRequest,
@@ -116,7 +118,7 @@ function describeFindings({ bundled, pending }: Candidates, shipped: Shipped): I
   }
 }
 
-/** Its identity comes from the cheapest source that knows the archive. */
+/** Finds the shipped archive. Its identity comes from the cheapest source that knows it. */
 async function findShipped(request: ChoiceRequest, services: ChoiceServices): Promise<Shipped> {
   const { artifact } = request.spec
   const archivePath = resolveBundledArchivePath(request.platformDir, request.spec)

@@ -2,7 +2,7 @@ import fs from 'node:fs'
 import { expect, test, vi } from 'vitest'
 import { createInstallation } from './installation.fixture'
 
-test('a claim is read before it is extracted, and believed when nothing is to be done', async () => {
+test("an archive's manifest is read before its extraction, and not when there is nothing to extract", async () => {
   const site = createInstallation()
   site.ship('node', '1.0.0')
   site.catalog('1.0.0')
@@ -18,7 +18,7 @@ test('a claim is read before it is extracted, and believed when nothing is to be
   expect(site.readArchiveManifest).toHaveBeenCalledTimes(1)
 })
 
-test('a catalog that claims too much replaces nothing', async () => {
+test('a catalog that names a wrong, newer version replaces nothing', async () => {
   const site = createInstallation()
   site.ship('node', '2.0.0')
   await site.deploy()
@@ -112,7 +112,7 @@ test('a damaged online update is repaired from its archive behind the shipped on
   expect(site.eventsOf('resource_local_invalid')).toMatchObject([{ ext2: '["node.exe"]' }])
 })
 
-test('a damaged newer runtime does not keep an older archive out', async () => {
+test('a damaged runtime is replaced even by an older archive', async () => {
   const site = createInstallation()
   site.ship('node', '2.0.0')
   await site.deploy()

@@ -44,7 +44,7 @@ export interface ResourceDeployerOptions extends ChoiceServices {
   emitProgress(record: { phase: Phase; artifact: string; progress: number }): void
 }
 
-/** One runtime in work. */
+/** The work on one runtime. */
 interface Task extends Omit<ChoiceRequest, 'active'> {
   destinationDir: string
   startedAt: number
@@ -157,7 +157,7 @@ export function createResourceDeployer(options: ResourceDeployerOptions) {
     })
   }
 
-  /** A download must never leave less than there would be without it. */
+  /** A failed update must leave the runtime no worse than it would be without that update. */
   async function recoverFrom(error: unknown, selected: ArchiveCandidate, job: Job) {
     const { artifact, version, archivePath, pending } = selected
     const message = errorMessage(error)

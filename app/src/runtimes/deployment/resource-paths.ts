@@ -43,7 +43,7 @@ export function resolveRuntimeDir(binaries: CoreFolders, host: RuntimeHost): str
   return path.join(resolveRuntimeHome(binaries, host), MANAGED_FOLDER)
 }
 
-/** The first candidate that is there; else the canonical path, where nothing lies either. */
+/** The first candidate that is there; else the path at which the archive should be. */
 export function resolveBundledArchivePath(
   root: string,
   { archive, archiveCandidates }: Pick<ResourceSpec, 'archive' | 'archiveCandidates'>,

@@ -27,7 +27,7 @@ export function readMarker(descriptor: SharedRuntimeDescriptor): SharedEnvMarker
   return fieldsOf(readJson(markerPath(descriptor)))
 }
 
-/** In place: a torn marker only costs an upgrade of the environment. */
+/** Written in place: a torn marker only costs an upgrade of the environment. */
 export function writeMarker(descriptor: SharedRuntimeDescriptor, fields: SharedEnvMarker): void {
   const { pythonVersion, pythonAbi } = descriptor
   const marker = { ...fields, schemaVersion: 1, pythonVersion, pythonAbi }

@@ -8,13 +8,13 @@ import type { SharedRuntimeDescriptor } from './descriptor'
 import { LANGFUSE_REQUIREMENT } from './environment-marker'
 import { type CommandOutput, SharedRuntimeError } from './shared-runtime-error'
 
-/** For one source. */
+/** The time limit for one source. */
 export const LANGFUSE_INSTALL_TIMEOUT_MS = 120_000
 export const PIP_INDEX_URLS: readonly string[] = deployment().pipIndexUrls
 export const PIP_INDEX_URL = PIP_INDEX_URLS[0]
 
 const OUTPUT_TAIL_LENGTH = 500
-/** They tell a slow or unreachable network from a problem of dependency resolution. */
+/** Phrases in pip's output that tell a slow or unreachable network from a problem of dependency resolution. */
 const SYMPTOM_PHRASES = {
   readTimeouts: 'ReadTimeoutError',
   connectionTimeouts: 'Connection timed out',

@@ -83,7 +83,7 @@ async function prepareAll(
     }
   }
 
-  /** It gets no signal: a Python that is making an environment is never killed. */
+  /** Takes no abort signal: a Python that is making an environment is never killed. */
   async function share() {
     if (sharing) return
     const startedAt = Date.now()
@@ -98,7 +98,10 @@ async function prepareAll(
   }
 }
 
-/** Its first error stops all work in it, but is thrown only when nothing writes to disk any more. */
+/**
+ * Runs several pieces of work at once. The first error stops them all, and is thrown once nothing writes to disk any
+ * more.
+ */
 function createWorkGroup(signal: AbortSignal) {
   const failure = new AbortController() // keeps the first reason
   const stop = AbortSignal.any([signal, failure.signal])

@@ -19,7 +19,7 @@ interface RuntimeTarget extends RuntimeHost {
   runtimeResources: readonly ResourceSpec[]
 }
 
-/** Looks at neither downloads nor newer archives: such a start has a working deployment to show. */
+/** Ignores downloaded updates and newer archives: with a working deployment the start needs no loading window. */
 export function needsPreparation(binaries: CoreFolders | null, target: RuntimeTarget): boolean {
   if (!binaries?.corePath) return false
   try {

@@ -26,7 +26,7 @@ export { RESOURCE_VERSION_PATTERN } from '../registry'
 const TRACING_INSTALL_GRACE_MS = 1000
 const CANCELLED = 'resource preparation was cancelled because the application is exiting'
 
-/** Without the prepared fields on a platform that has no runtimes. */
+/** The prepared fields are missing on a platform that has no runtimes. */
 type RunResult = CoreFolders & Partial<PreparedBinaries>
 
 interface Run {

@@ -23,7 +23,7 @@ test('macOS never asks, so that its signed bundle stays untouched', async () => 
   expect([await check(), checkAndDownload.mock.calls]).toEqual([[], []])
 })
 
-test('callers share a check, a failed one frees the way, and a core that is down fails none', async () => {
+test('callers share a check, the next one runs after a failure, and a core that is down fails none', async () => {
   const { check, checkAndDownload } = setUp('win32')
   checkAndDownload.mockRejectedValueOnce(new Error('failed'))
   const shared = await Promise.allSettled([check(), check()])

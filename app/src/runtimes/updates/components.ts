@@ -40,7 +40,7 @@ export const DEFAULT_MAX_ARCHIVE_BYTES = withCore(
   256 * 1024 * 1024,
 )
 
-/** Nothing for an artifact that the target does not have. */
+/** Undefined for an artifact that the target does not have. */
 export function componentSpec(artifact: string, { platform, arch }: Target) {
   const fileName = platform === 'win32' ? `${CORE_ARTIFACT}.exe` : CORE_ARTIFACT
   const specs: ComponentSpec[] = [

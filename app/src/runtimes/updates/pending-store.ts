@@ -123,12 +123,12 @@ export function createPendingStore(options: PendingStoreOptions = {}) {
     }
   }
 
-  /** By its exact version, so that a newer download of the meantime is never the one that goes. */
+  /** Discards exactly this version, never a newer one that has been downloaded meanwhile. */
   async function discardPending(artifact: string, version: string): Promise<boolean> {
     const winner = getPendingRecord(artifact)
     if (!winner || winner.state.kind === 'binary' || winner.state.version !== version) return false
     try {
-      // First: an archive that is held open must not come back with the next start.
+      // The record goes first: without it, an archive that is held open can't come back at the next start.
       removeLeftover(path.join(winner.directory, PENDING_FILE))
       await removePending(winner)
     } catch (error) {
@@ -182,7 +182,7 @@ function liesInside(folder: string, file: string): boolean {
   return relative !== '' && relative.split(path.sep)[0] !== '..' && !path.isAbsolute(relative)
 }
 
-/** A bad identity costs one look into the archive, never the verified download. */
+/** Drops a damaged identity. It costs one look into the archive, while the verified download is kept. */
 function withSanitizedIdentity(record: Fields): ResourceUpdatePending {
   const identity = record.kind !== 'binary' && sanitizePendingIdentity(record.identity, record)
   const { identity: _, ...withoutIdentity } = record

@@ -1,6 +1,6 @@
 /**
- * Makes a pending of an offer. Trust grows in order: size, MD5, the content's own test, its
- * version. The record comes last, since a start takes it as proof of all four.
+ * Downloads an offered update and records it as pending. Size, MD5, content and version are checked in this order. The
+ * record is written last, since a start takes it as proof of all four.
  */
 import fs from 'node:fs'
 import path from 'node:path'
@@ -132,7 +132,7 @@ const layoutOf = ({ archiveRoot, requiredFiles }: ResourceSpec) => ({
   requiredFiles,
 })
 
-/** Earlier downloads, and what was left of those that were cut off. What is held open waits for the next download. */
+/** Removes earlier downloads, complete or not. A file that is held open is tried again after the next download. */
 async function removeOlderVersions(artifactFolder: string, version: string) {
   const older = (await fs.promises.readdir(artifactFolder)).filter(
     name => RESOURCE_VERSION_PATTERN.test(name) && compareVersions(name, version) < 0,

@@ -42,7 +42,7 @@ interface Local {
   archivePath?: string
 }
 
-/** Rejects only for a filter that names something which no request delivers. */
+/** Rejects only when `artifacts` names something that isn't updated online. */
 export async function runUpdate(
   steps: Steps,
   binaries: CoreFolders,

@@ -32,7 +32,10 @@ export interface DownloadOptions
   onProgress?: (progress: DownloadProgress) => void
 }
 
-/** Resolves to the size and the MD5 of the whole file, once it is closed. A size above the expected one is only what had come. */
+/**
+ * Resolves to the size and the MD5 of the whole file, once it is closed. A transfer that passes the expected size stops
+ * there, with a size that is larger.
+ */
 export async function downloadArchive(
   address: string,
   destination: string,
