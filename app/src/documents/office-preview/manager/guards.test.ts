@@ -116,6 +116,20 @@ describe('a draft that could not be saved when its owner went', () => {
     expect(view.host.dispose).toHaveBeenCalledOnce()
   })
 
+  test('is saved, and its view goes, once a page that hung meanwhile answers', async () => {
+    const { owner, open } = createViews()
+    const { host, page } = open('a.xlsx')
+    const { promise, resolve } = Promise.withResolvers<unknown>()
+    page.executeJavaScript = () => promise
+    host.saveChanges.mockRejectedValueOnce(new Error('the editor did not answer'))
+    navigate(owner)
+    await vi.waitFor(() => expect(host.saveChanges).toHaveBeenCalledOnce())
+    await new Promise(setImmediate)
+    expect(host.dispose).not.toHaveBeenCalled()
+    resolve(0)
+    await vi.waitFor(() => expect(host.dispose).toHaveBeenCalledOnce())
+  })
+
   test('is shown again by an owner who is still there', async () => {
     const { manager, owner, open } = createViews()
     const { viewId, host } = open('a.txt')

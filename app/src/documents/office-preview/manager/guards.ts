@@ -2,6 +2,7 @@
 import { errorMessage } from '../../../lib/coded-error'
 import { runInFrame, topFrame } from '../../../lib/frames'
 import type { Sender } from '../../../lib/message-handlers'
+import { whilePageLives } from '../../../lib/page-life'
 import { quietly } from '../../../lib/quietly'
 import { askEditor } from '../view-script'
 import { buildOfficeAutoSaveQueryScript } from './kinds'
@@ -119,8 +120,15 @@ export function leaveView(stage: Stage, view: View): Promise<boolean> {
 
 /** For a view whose owner is gone. Nobody can be asked there any more, so its draft is saved as on a task switch. */
 export function abandonView(stage: Stage, view: View) {
-  if (mayHoldDraft(view) && !view.mayClose) void leaveView(stage, view)
+  if (mayHoldDraft(view) && !view.mayClose) void leaveForGood(stage, view)
   else releaseView(stage, view)
+}
+
+/** On a busy computer a page can miss its time to save. It is asked once more when it answers again. */
+async function leaveForGood(stage: Stage, view: View) {
+  if (await leaveView(stage, view)) return
+  await whilePageLives(view.page, view.page.executeJavaScript('0')).catch(() => {}) // it can't answer any more
+  if (view.life === 'kept') await leaveView(stage, view)
 }
 
 /** False also for an editor that never showed its document, and for one that has failed and can't save. */
