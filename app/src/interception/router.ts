@@ -197,14 +197,19 @@ export function createOfflineCacheHandler(options: RouterOptions) {
           return replayed
         },
       )
-      return route === 'post' ? answer : inTime(request.url, answer, route)
+      return route === 'post' ? answer : inTime(request, answer, route)
     }
   }
 
   /** Answers from the cache when the network takes too long. The late answer still renews the stored one. */
-  async function inTime(url: string, answer: Promise<InterceptedResponse>, route: string) {
+  async function inTime(
+    request: InterceptedRequest,
+    answer: Promise<InterceptedResponse>,
+    route: string,
+  ) {
+    const { url } = request
     const timely = await withTimeLimit(answer, PAGE_PATIENCE_MS, () => undefined)
-    const stored = timely ? undefined : await cache.replayPagePart(url).catch(() => undefined)
+    const stored = timely ? undefined : await cache.replayPagePart(request).catch(() => undefined)
     if (!stored) return answer
     answer.then(({ body }) => discard(body)).catch(() => {}) // nobody waits for it any more
     log(`no answer in time, offline replay: ${safeUrl(url)}`)

@@ -276,7 +276,7 @@ test("a page behind a followed redirect does not replace the workspace's page", 
   expect(await text(`${WORK}/`)).toBe('workspace')
 })
 
-test('without an answer a stored page opens soon, while API data waits for the network', async () => {
+test('without an answer a stored page opens soon, while data waits for the network', async () => {
   const { visit, ask, network, text } = setUpRouter()
   await visit(`${WORK}/`, HTML, 'old')
   await visit(USER_URL, JSON_TYPE, USER_ANSWER)
@@ -285,19 +285,22 @@ test('without an answer a stored page opens soon, while API data waits for the n
     late.set(url, Promise.withResolvers())
     return late.get(url)!.promise
   })
-  const user = ask(USER_URL)
-  const isUserKnown = vi.fn()
-  void user.then(isUserKnown)
-  expect(await text(`${WORK}/`)).toBe('old')
-  expect(isUserKnown).not.toHaveBeenCalled()
+  // The second address could also be one of the workspace's pages.
+  const data = [USER_URL, `${WORK}/messages/7`]
+  const answers = data.map(url => ask(url))
+  const isAnswered = vi.fn()
+  for (const answer of answers) void answer.then(isAnswered)
+  const bodyOf = async (answer: Promise<InterceptedResponse>) => String((await answer).body)
+  expect(await bodyOf(ask(`${WORK}/`, { accept: 'text/html,*/*' }))).toBe('old')
+  expect(isAnswered).not.toHaveBeenCalled()
 
   const answer = (body: string, type: string) => ({
     status: 200,
     headers: { 'content-type': type },
     body: Buffer.from(body),
   })
-  late.get(USER_URL)!.resolve(answer('fresh', JSON_TYPE))
-  expect(String((await user).body)).toBe('fresh')
+  for (const url of data) late.get(url)!.resolve(answer('fresh', JSON_TYPE))
+  expect(await Promise.all(answers.map(bodyOf))).toEqual(['fresh', 'fresh'])
   late.get(`${WORK}/`)!.resolve(answer('new', HTML))
   network.mockRejectedValue(new Error(GONE))
   const isRenewed = async () => expect(await text(`${WORK}/`)).toBe('new')

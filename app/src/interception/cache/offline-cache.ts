@@ -95,10 +95,16 @@ export function createOfflineCache(options: OfflineCacheOptions) {
   }
 
   /**
-   * Like `replay`, but not for the data of an API: an old answer could mislead, so the page waits for the network's.
+   * Like `replay`, but not for data that a page asks for: an old answer could mislead, so the page waits for the
+   * network's. Such an address may look like one of the workspace's pages, which all have one entry.
    */
-  async function replayPagePart(url: string): Promise<InterceptedResponse> {
-    if (isJsonDataRequest(url)) throw new Error('not a part of a page')
+  async function replayPagePart({
+    url,
+    headers,
+  }: InterceptedRequest): Promise<InterceptedResponse> {
+    const isDocument = headers.accept?.startsWith('text/html')
+    if (isJsonDataRequest(url) || (isShellUrl(url) && !isDocument))
+      throw new Error('not a part of a page')
     return replay(url, { seedIdentity: false })
   }
 
