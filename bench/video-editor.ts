@@ -1,11 +1,19 @@
-/** What typing and scrubbing cost the video editor's page, with a film of a minute and forty texts. */
+/** What the video editor costs with a film of a minute and forty texts: in the running client, and its page alone. */
 import fs from 'node:fs'
 import path from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { chromium, type Page } from 'playwright-core'
+import type { PreviewRequest } from '../app/src/video-workspace/engine/bundle-worker-protocol.ts'
 import type { VideoProject } from '../app/src/video-workspace/shared/videoEdit.ts'
 import { findChromium } from '../devshell/chromium/chromium.ts'
+import { placeSampleFilm } from '../sandbox/sample-film.ts'
 import { BUILD_FOLDER } from '../scripts/build-folder.ts'
-import { type Bench, median } from './harness/bench.ts'
+import { withSampleCore } from '../tests/core.ts'
+import { showOwnDevice } from '../tests/documents.ts'
+import { openFilmEditor } from '../tests/film-editor.ts'
+import type { Client } from '../tests/harness/running-client.ts'
+import { createWorkspace } from '../tests/harness/workspace.ts'
+import { type Bench, median, timed } from './harness/bench.ts'
 import { busyTime, drawn } from './harness/page-time.ts'
 
 const PAGE = path.join(BUILD_FOLDER, 'src', 'video-workspace', 'dist')
@@ -28,7 +36,164 @@ const TEXTS = Array.from({ length: 40 }, (_, index) => ({
   target: { path: [0, index], tag: 'p', signature: `p||${index}`, label: `${index}` },
 }))
 
-export default async function ({ report }: Bench) {
+const ROUNDS = 7
+const IDLE_MS = 15_000
+
+export default async function (bench: Bench) {
+  await measureClient(bench)
+  await measurePage(bench)
+}
+
+async function measureClient({ report, folder }: Bench) {
+  const workspace = await createWorkspace({ platform: 'darwin' })
+  try {
+    withSampleCore(workspace)
+    const project = path.dirname(placeSampleFilm(workspace.stateFolder))
+    const client = await workspace.start({ signedIn: true })
+    const page = await showOwnDevice(workspace, client)
+    const close = () => page.run(`sample.film.close('modal')`)
+    const open = async () => {
+      await page.run(`sample.film.open('modal')`)
+      return openFilmEditor(client)
+    }
+    const opened: [number, number][] = []
+    const listed: [number, number][] = []
+    for (let round = 0; round <= ROUNDS; round++) {
+      const scenes = writeFilm(project, round) // or the compiled film would be there already
+      const output = path.join(folder, `preview-${round}`)
+      const film = { project, revision: '0'.repeat(64), film: PROJECT, scenes, output }
+      opened.push([await timed(open), await timed(() => showPreview(client, film))])
+      const editor = await openFilmEditor(client)
+      const list = async () => {
+        await editor.press('编辑文字')
+        await editor.waitFor(`document.querySelectorAll('[aria-label^=修改文字]').length === 40`)
+      }
+      listed.push([await timed(list), await timed(() => stepThrough(client))])
+      if (round < ROUNDS) await close()
+    }
+    const middle = (pairs: [number, number][]) => {
+      const [ours, bare] = ([0, 1] as const).map(side =>
+        median(pairs.slice(1).map(one => one[side])),
+      )
+      return { ours: ours!, bare: bare! }
+    }
+    report('from opening to the first frame, against compiling and loading a preview', {
+      ...middle(opened),
+      limit: { ratio: 1.5 },
+    })
+    report('the list of all texts, against stepping through the frames', {
+      ...middle(listed),
+      limit: { ratio: 1.3 },
+    })
+
+    const pid = await client.evaluate(() => process.pid)
+    const editor = await openFilmEditor(client)
+    await editor.press('收起编辑面板')
+    await editor.waitFor(() => {
+      const tiles = [...document.querySelectorAll('.video-timeline__scene > span')]
+      return tiles.length > 0 && tiles.every(tile => tile.firstChild)
+    })
+    const share = async () => {
+      await sleep(IDLE_MS / 3) // what ends with a view ends soon
+      const before = processorTime(pid)
+      await sleep(IDLE_MS)
+      return ((processorTime(pid) - before) / IDLE_MS) * 100
+    }
+    const withEditor = await share()
+    await close()
+    const bare = await share()
+    const ours = Math.max(0, withEditor - bare)
+    report('an idle editor, beside the client without it', {
+      ...{ ours, bare, unit: '%' },
+      limit: { value: 2 },
+    })
+  } finally {
+    await workspace.remove()
+  }
+}
+
+/** Returns each scene's module. */
+function writeFilm(project: string, round: number): Record<string, string> {
+  const scenes = Object.fromEntries(PROJECT.scenes.map(({ id }) => [id, `src/${id}.tsx`]))
+  const write = (name: string, text: string) => fs.writeFileSync(path.join(project, name), text)
+  write('project.json', JSON.stringify(PROJECT))
+  write('orvo-video.json', JSON.stringify({ format: 'lattice', scenes }))
+  for (const [index, file] of Object.values(scenes).entries()) {
+    const texts = TEXTS.filter((_, i) => i % PROJECT.scenes.length === index).map(
+      ({ text }, row) =>
+        `<p style={{ position: 'absolute', left: 80 + x, top: ${row * 46}, fontSize: 28 }}>${text}</p>`,
+    )
+    write(
+      file,
+      `import { Layer, ramp, useFrame } from 'lattice'
+      export default function Scene() {
+        const x = ramp(useFrame(), [0, 600], [0, ${400 + round}])
+        return <Layer style={{ background: '#234', color: '#fff' }}>${texts.join('\n')}</Layer>
+      }`,
+    )
+  }
+  return scenes
+}
+
+/** Compiles the film and shows its first frame, without an editor around it. */
+const showPreview = (client: Client, request: PreviewRequest) =>
+  client.evaluate(async ({ app, load, mainWindow, WebContentsView }, request) => {
+    type Layouts = typeof import('../app/src/video-workspace/runtime-layout.ts')
+    type Protocol = typeof import('../app/src/video-workspace/engine/bundle-worker-protocol.ts')
+    const { resolveVideoRuntimePaths } = load<Layouts>('src/video-workspace/runtime-layout')
+    const { createBundleWorker } = load<Protocol>(
+      'src/video-workspace/engine/bundle-worker-protocol',
+    )
+    const worker = createBundleWorker({ layout: resolveVideoRuntimePaths(app) })
+    await worker.compilePreview(request)
+    const view = new WebContentsView({ webPreferences: { partition: 'bare' } })
+    const { children } = mainWindow().contentView
+    mainWindow().contentView.addChildView(view, children.length)
+    view.setBounds({ x: 0, y: 0, width: 640, height: 360 })
+    await view.webContents.loadFile(`${request.output}/index.html`)
+    await view.webContents.executeJavaScript(`new Promise(resolve => {
+      const look = () =>
+        document.documentElement.dataset.videoFrameReady === 'true' ? resolve() : setTimeout(look, 10)
+      look()
+    })`)
+    Object.assign(globalThis, { bareView: view })
+    void worker.dispose()
+  }, request)
+
+/** Every frame is drawn and laid out, as the editor's messages bring it about. */
+const stepThrough = (client: Client) =>
+  client.evaluate(async ({ mainWindow }) => {
+    const { bareView } = globalThis as unknown as { bareView: Electron.WebContentsView }
+    await bareView.webContents.executeJavaScript(`
+      for (let frame = 0; frame < 1800; frame++) {
+        const data = { channel: 'lattice-video', type: 'seek', frame }
+        dispatchEvent(new MessageEvent('message', { data, source: window }))
+        void document.body.offsetHeight
+      }`)
+    mainWindow().contentView.removeChildView(bareView)
+    bareView.webContents.close()
+  })
+
+/** Of the process and all that it has started, in ms. */
+function processorTime(root: number): number {
+  const processes = fs.globSync('/proc/[0-9]*/stat').flatMap(file => {
+    try {
+      const [pid = '', rest = ''] = fs.readFileSync(file, 'utf8').split(/ \(.*\) /s)
+      const fields = rest.split(' ')
+      return { pid: Number(pid), parent: Number(fields[1]), ticks: +fields[11]! + +fields[12]! }
+    } catch {
+      return [] // it has just ended
+    }
+  })
+  const timeOf = (pid: number): number => {
+    const { ticks = 0 } = processes.find(one => one.pid === pid) ?? {}
+    const children = processes.filter(one => one.parent === pid)
+    return children.reduce((sum, child) => sum + timeOf(child.pid), ticks * 10)
+  }
+  return timeOf(root)
+}
+
+async function measurePage({ report }: Bench) {
   const browser = await chromium.launch({ executablePath: findChromium(), args: ['--no-sandbox'] })
   try {
     const [editor, plain] = [await browser.newPage(), await browser.newPage()]

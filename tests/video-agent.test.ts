@@ -41,6 +41,16 @@ async function openFilm() {
   return openFilmEditor(client)
 }
 
+type FilmEditor = Awaited<ReturnType<typeof openFilm>>
+
+async function addNote(editor: FilmEditor, text: string) {
+  await editor.press('点选编辑')
+  await editor.press('框选编辑')
+  await editor.noteOnMiddle()
+  await editor.enter('修改标记位置', text)
+  await editor.press('提交修改意见')
+}
+
 const sourceOf = (folder: string) => path.join(folder, 'src', 'Morning.tsx')
 const lastMessage = () => messagesOf('sample-task').at(-1)?.text
 
@@ -48,15 +58,7 @@ test(
   'notes on the film reach the agent as one message, and its new version comes back',
   async () => {
     const editor = await openFilm()
-    await editor.press('点选编辑')
-    await editor.press('框选编辑')
-    await editor.waitFor(() => {
-      const layer = document.querySelector('.video-drawing')
-      layer?.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true }))
-      return !!document.querySelector('.video-panel__footer, footer')
-    })
-    await editor.enter('修改标记位置', '把“清晨的海边”改成“黄昏的海边”')
-    await editor.press('提交修改意见')
+    await addNote(editor, '把“清晨的海边”改成“黄昏的海边”')
     await editor.press('生成新版')
 
     await page.waitFor(`!!document.querySelector('.orvo-video-notes')`)
@@ -143,6 +145,37 @@ test(
     await press('发送')
     await expect.poll(lastMessage, { timeout: LIMIT_MS }).toContain('工程已修复')
     await openFilmEditor(client) // the page has opened it again by itself
+  },
+  LIMIT_MS,
+)
+
+test(
+  'notes whose chat is reloaded on the way are kept, and reach the agent once',
+  async () => {
+    let editor = await openFilm()
+    await addNote(editor, '再亮一点')
+    const before = messagesOf('sample-task').length
+    await page.run(() => {
+      const { fetch } = window
+      window.fetch = (address, options) => {
+        if (options?.method !== 'POST') return fetch(address, options)
+        location.reload()
+        return new Promise(() => {})
+      }
+    })
+    await editor.press('生成新版')
+    const isClosed = () => client.evaluate(({ findFrame }) => !findFrame(/mode=tab/))
+    await expect.poll(isClosed, { timeout: LIMIT_MS }).toBe(true)
+
+    editor = await openFilm()
+    await editor.waitFor(
+      `/发送状态暂不确定，修改意见已保留/.test(document.querySelector('.video-banner')?.textContent)`,
+    )
+    expect(messagesOf('sample-task')).toHaveLength(before)
+    await editor.press('生成新版')
+    await editor.waitFor(`/修改要求已提交/.test(document.querySelector('dialog').textContent)`)
+    const sent = messagesOf('sample-task').slice(before)
+    expect(sent.filter(({ role }) => role === 'user')).toHaveLength(1)
   },
   LIMIT_MS,
 )

@@ -3,7 +3,7 @@ import fs from 'node:fs'
 import path from 'node:path'
 import { expect, test } from 'vitest'
 import { placeSampleFilm } from '../sandbox/sample-film.ts'
-import { openWorkspace, quit, shareClient } from './client.ts'
+import { hurry, openWorkspace, quit, shareClient } from './client.ts'
 import { withSampleCore } from './core.ts'
 import { showOwnDevice } from './documents.ts'
 import { openFilmEditor, PATIENCE } from './film-editor.ts'
@@ -42,6 +42,32 @@ test(
     expect(fs.readFileSync(source, 'utf8')).toBe(
       before.replace(/\s*清晨的海边\s*/, '{"黄昏的海边"}'),
     )
+  },
+  RENDER_LIMIT_MS,
+)
+
+test(
+  'a film whose script never ends hurts only its own preview, until it is mended',
+  async () => {
+    await hurry(client, { 'frame-capture:CAPTURE_LIMIT_MS': 2000 })
+    await page.run(`sample.film.open('modal')`)
+    const editor = await openFilmEditor(client)
+    const source = path.join(path.dirname(films[0]!), 'src', 'Morning.tsx')
+    const good = fs.readFileSync(source, 'utf8')
+    fs.writeFileSync(source, good.replace('useFrame()', 'useFrame()\n  for (;;) {}'))
+    const isShown = (isWanted: boolean) =>
+      editor.waitFor(
+        isWanted =>
+          'videoPreviewRevision' in
+            document.querySelector<HTMLElement>('.video-workspace')!.dataset ===
+          isWanted,
+        isWanted,
+      )
+    await isShown(false)
+    await editor.press('编辑文字')
+    await editor.press('收起编辑面板')
+    fs.writeFileSync(source, good)
+    await isShown(true)
   },
   RENDER_LIMIT_MS,
 )

@@ -7,7 +7,11 @@ import os from 'node:os'
 import path from 'node:path'
 import { chromium } from 'playwright-core'
 import { afterAll, expect, onTestFinished, test, vi } from 'vitest'
-import { createProject, ELEMENT_TARGET } from '../app/src/video-workspace/engine/project.fixture.ts'
+import {
+  createProject,
+  ELEMENT_TARGET,
+  HEADING,
+} from '../app/src/video-workspace/engine/project.fixture.ts'
 import { withProjectLock } from '../app/src/video-workspace/standalone/project-lock.ts'
 import { findChromium } from '../devshell/chromium/chromium.ts'
 import { prepareStandaloneEditor } from '../sandbox/video/skill/installation.ts'
@@ -216,6 +220,24 @@ test('a film reaches nothing but its own files, in a browser and in pictures', a
   await page.goto(host.url)
   await page.frameLocator('iframe').first().getByText('你好').waitFor()
   expect(reached).toEqual([])
+})
+
+test('a film whose script never ends leaves the editor around it usable', async () => {
+  const film = `parent.postMessage('begun', '*')\nsetTimeout(() => { for (;;) {} })\n${HEADING}`
+  const host = await openHost(createProject({ 'src/Intro.tsx': film }).workspace)
+  const browser = await chromium.launch({ executablePath: findChromium(), args: ['--no-sandbox'] })
+  onTestFinished(() => browser.close())
+  const page = await browser.newPage()
+  page.setDefaultTimeout(100_000)
+  await page.addInitScript(() =>
+    addEventListener('message', ({ data }) => {
+      if (data === 'begun') document.documentElement.classList.add(data)
+    }),
+  )
+  await page.goto(host.url)
+  await page.waitForSelector('html.begun')
+  await page.getByText('编辑文字').click()
+  await page.getByLabel('收起编辑面板').click()
 })
 
 test('a change waits for the lock that a script of the skill holds, and what only reads does not', async () => {

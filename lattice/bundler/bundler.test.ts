@@ -28,7 +28,10 @@ async function bundle(statement: string) {
     modules: path.join(import.meta.dirname, '..', '..'),
     aliases: { 'lattice-tool': path.join(folder, 'secret.ts') },
     generated: { start: `import ${JSON.stringify(path.join(folder, 'project/film'))}` },
-    transform: (text: string, file: string) => `${text}\nconsole.log("from ${file}")`,
+    transform(text: string, file: string) {
+      if (text.includes('<<')) throw new Error(`${file}: Unexpected token`)
+      return `${text}\nconsole.log("from ${file}")`
+    },
     define: {},
   }
   const outcomes: string[] = []
@@ -65,4 +68,9 @@ test.each([
   const [preview, film] = await bundle(statement)
   expect(preview).toMatch(/^film.tsx:2: .*(not a file of this project|can import|can't import)/)
   expect(film).toMatch(/not a file of this project|can import|can't import/)
+})
+
+test('a mistake in a source is told with its own place alone', async () => {
+  const [preview] = await bundle('const it = <<')
+  expect(preview).toBe('film.tsx: Unexpected token')
 })

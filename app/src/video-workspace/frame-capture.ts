@@ -27,6 +27,8 @@ export interface VideoFrameCaptureInput {
   region?: Rectangle
   /** Brings a whole picture to exactly its size, whatever the display's scale. */
   normalizeScale?: boolean
+  /** Ends the window at once, whatever the film is doing in it. */
+  signal?: AbortSignal
 }
 
 /** Serves the preview's files. */
@@ -60,12 +62,17 @@ export function createFrameCapture(
     const held = (await idle.pop()) ?? { partition: `orvo-video-capture-${randomUUID()}` }
     held.source = source
     const window = openWindow(held, input)
+    const end = () => {
+      if (!window.isDestroyed()) window.destroy()
+    }
+    input.signal?.addEventListener('abort', end)
     try {
       return await withTimeLimit(draw(window, input), CAPTURE_LIMIT_MS, () => {
         throw new Error('视频截图超时，请修复预览后重试')
       })
     } finally {
-      if (!window.isDestroyed()) window.destroy()
+      input.signal?.removeEventListener('abort', end)
+      end()
       held.source = undefined
       idle.push(emptied(held))
     }

@@ -90,6 +90,7 @@ export function createProjectOpener(options: ProjectOpenerOptions) {
 
     hooks.onStage?.('project-validation')
     await requests.open()
+    runtime.build(task.taskId).catch(() => {}) // while the page loads; it asks again, and tells what is wrong
     hooks.onStage?.('binding')
     if (task.mode === 'edit' && isAlive()) await bindAgent(input)
     hooks.onStage?.('preview')

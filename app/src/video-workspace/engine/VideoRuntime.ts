@@ -29,6 +29,8 @@ export interface FrameRequest {
   frame: number
   region?: VideoRegion
   normalizeScale?: boolean
+  /** Aborted when nobody needs the picture any more. */
+  signal?: AbortSignal
 }
 
 export type SelectDestination = (
@@ -56,13 +58,15 @@ const BUILT = /^\/(index\.html|preview\.js|font\.ttf)$/
 
 export function VideoRuntime(service: VideoService, options: VideoRuntimeOptions) {
   const { createWorker = createBundleWorker } = options
+  const closing = new AbortController()
   /** Compiles the previews. */
   let worker: BundleWorker | undefined
   const builds = createBuilds({
     cache: options.cache,
     resources: options.resources ?? '',
     font: options.font ?? '',
-    compile(request) {
+    async compile(request) {
+      closing.signal.throwIfAborted() // or a new process would outlive the editor
       worker ??= createWorker({ layout: layoutOf(options) })
       return worker.compilePreview(request)
     },
@@ -73,7 +77,6 @@ export function VideoRuntime(service: VideoService, options: VideoRuntimeOptions
   })
   const exports = createExports(render)
   const renders = new Set<Promise<unknown>>()
-  const closing = new AbortController()
   /** What each preview address shows, oldest first. */
   const previews = new Map<string, Build>()
 
@@ -149,7 +152,7 @@ export function VideoRuntime(service: VideoService, options: VideoRuntimeOptions
         url += `&localDesigns=${encodeURIComponent(text)}`
       }
       const shape = region ? { region } : { normalizeScale: true }
-      return options.capture({ url, width, height, frame, ...shape })
+      return options.capture({ url, width, height, frame, signal: closing.signal, ...shape })
     },
 
     async annotate(input: unknown): Promise<PreparedNote> {

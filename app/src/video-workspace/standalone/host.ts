@@ -214,7 +214,9 @@ export async function createStandaloneHost(options: StandaloneOptions) {
     if (!id) throw refuse(404, '预览资源不存在')
     const address = `orvo-video://${id}/${rest}`
     const answer = await runtime.resource(address, headers.range ?? null)
-    const fields = Object.fromEntries(answer.headers)
+    // Only the port tells the film's address from the editor's. Without this header Chromium runs both in one process, and
+    // a film whose script never ends would freeze the editor.
+    const fields = { ...Object.fromEntries(answer.headers), 'origin-agent-cluster': '?1' }
     if (answer.ok && rest === 'preview.js') {
       const script = Buffer.from(moveAssets(await answer.text(), id))
       response.writeHead(answer.status, { ...fields, 'content-length': script.length })

@@ -9,6 +9,8 @@ import { type Region, totalFrames, type VideoTask, type WorkspaceState } from '.
 
 const SILENCE_MS = 15_000
 const WATCH_MS = 1000
+const TAKEN_MS = 10_000
+const TAKEN_POLL_MS = 100
 const UNREADABLE = '文字清单暂时无法读取，请重试'
 const INVALID = '视频文字清单无效，请重试'
 
@@ -150,6 +152,16 @@ export function createContents(workspace: Workspace) {
     locate,
     /** The hidden frame has loaded. */
     indexLoaded: askIndex,
+
+    /** A text that was just typed is no modification until the preview has selected its place. */
+    async contentTextTaken() {
+      const end = Date.now() + TAKEN_MS
+      let wasPending = pendingText !== undefined
+      while (wasPending && Date.now() < end) {
+        wasPending = pendingText !== undefined // its editor takes it a moment after
+        await new Promise(resolve => setTimeout(resolve, TAKEN_POLL_MS))
+      }
+    },
 
     forgetContentText() {
       pendingText = undefined

@@ -2,18 +2,36 @@
  * "生成新版": with changes of texts alone the host renders the film; with notes the agent gets them and makes the new
  * version. One dialog follows both.
  */
-import type { VideoExport, VideoPrepared, VideoSubmission } from '../../shared/videoEdit'
+import {
+  parseVideoAnnotation,
+  type VideoAnnotation,
+  type VideoExport,
+  type VideoPrepared,
+  type VideoSubmission,
+} from '../../shared/videoEdit'
 import { videoFailureMessage } from './failures'
 import { isLocalTask, toDesign } from './local-edit-commands'
 import { isUncommitted } from './local-edits'
 import type { Workspace } from './session'
 import { annotationTasks, canSave, type VideoTask } from './state'
+import { knownOr } from './store'
 import { taskNumbers } from './task-numbers'
+import { createUnconfirmedBatch, type UnconfirmedBatch } from './unconfirmed-batch'
 
-const AT_WORK = new Set(['submitting', 'submitted', 'editing', 'rendering', 'reviewing'])
+export interface PreparedBatch extends UnconfirmedBatch {
+  results?: VideoPrepared[]
+}
+
+/** The agent has the notes. */
+const DELIVERED = ['submitted', 'editing', 'rendering', 'reviewing']
+const AT_WORK = new Set(['submitting', ...DELIVERED])
 
 export function createGeneration(workspace: Workspace) {
   const { cells, sessionId, host, requests, transferMode } = workspace
+  const unconfirmed = createUnconfirmedBatch(sessionId)
+  /** Of the last answer: a host that was started anew knows no request. */
+  let knownRequest: string | undefined
+  let toldRequest: string | undefined
   let shownOutput: string | undefined
   /** The last answers of the polls, as text, and what they said when a command failed before the host had begun. */
   const answers = { job: '', submission: '' }
@@ -31,6 +49,7 @@ export function createGeneration(workspace: Workspace) {
   }
 
   async function submit() {
+    await workspace.contentTextTaken()
     const { queue } = workspace.now
     if (!queue.length && transferMode !== 'copy') return
     await workspace.action(async () => {
@@ -81,7 +100,7 @@ export function createGeneration(workspace: Workspace) {
     const tasks = annotationTasks(queue)
     const notes = tasks.map(task => noteAt(task, revision))
     const key = JSON.stringify(notes)
-    if (cells.batch?.key !== key) cells.batch = { key, id: crypto.randomUUID() }
+    if (cells.batch?.key !== key) cells.batch = { key, id: sentAs(key) ?? crypto.randomUUID() }
     const batch = cells.batch
     batch.results ??= await prepare(notes)
     if (!workspace.isOpen()) return
@@ -90,6 +109,7 @@ export function createGeneration(workspace: Workspace) {
       ...result,
       number: numbers.get(tasks[index]!.draftId)!,
     }))
+    unconfirmed.remember(batch)
     const answer = await host.transfer({
       sessionId,
       batchId: batch.id,
@@ -112,6 +132,7 @@ export function createGeneration(workspace: Workspace) {
     if (status === 'error' || status === 'cancelled')
       throw new Error(error || '修改要求提交失败，请重试')
     workspace.storeQueue([])
+    unconfirmed.forget()
     cells.batch = undefined
     workspace.set({ queueOpen: false })
     workspace.clearSelection()
@@ -121,7 +142,29 @@ export function createGeneration(workspace: Workspace) {
     })
   }
 
-  async function prepare(notes: VideoTask[]): Promise<VideoPrepared[]> {
+  function sentAs(key: string): string | undefined {
+    const sent = unconfirmed.read()
+    return sent?.key === key && sent.id === knownRequest ? sent.id : undefined
+  }
+
+  /** What has become of notes whose delivery an earlier editor of this project has not seen the end of. */
+  function followUnconfirmed({ requestId, status, error }: VideoSubmission) {
+    const sent = unconfirmed.read()
+    if (!sent || sent.id !== requestId) return
+    if (status === 'done' || DELIVERED.includes(status)) {
+      const notes: VideoAnnotation[] = JSON.parse(sent.key)
+      const delivered = new Set(notes.map(note => JSON.stringify(note)))
+      const isLeft = (task: VideoTask) =>
+        isLocalTask(task) || !delivered.has(JSON.stringify(noteAt(task, notes[0]!.revision)))
+      workspace.storeQueue(workspace.now.queue.filter(isLeft))
+      unconfirmed.forget()
+    } else if (status === 'error' && workspace.now.previewFrameReady && toldRequest !== requestId) {
+      toldRequest = requestId
+      workspace.set({ error })
+    }
+  }
+
+  async function prepare(notes: VideoAnnotation[]): Promise<VideoPrepared[]> {
     const results: VideoPrepared[] = []
     for (const note of notes) {
       const result = await requests!.annotate(note)
@@ -147,7 +190,7 @@ export function createGeneration(workspace: Workspace) {
 
     takeJob(job: VideoExport) {
       if (isOverruled('job', job)) return
-      workspace.set({ job })
+      workspace.set({ job: knownOr(workspace.now.job, job) })
       if (job.status === 'rendering')
         workspace.set({ operationKind: 'export', operationOpen: true })
       if (job.status === 'done' && job.revision)
@@ -155,8 +198,10 @@ export function createGeneration(workspace: Workspace) {
     },
 
     takeSubmission(submission: VideoSubmission) {
+      knownRequest = submission.requestId
+      followUnconfirmed(submission)
       if (isOverruled('submission', submission)) return
-      workspace.set({ submission })
+      workspace.set({ submission: knownOr(workspace.now.submission, submission) })
       if (AT_WORK.has(submission.status)) workspace.set({ operationKind: 'submission' })
     },
 
@@ -205,8 +250,11 @@ export function createGeneration(workspace: Workspace) {
   }
 }
 
-/** A note of an older revision names only its place: the objects that it was about may be others now. */
-function noteAt({ deliveryId: _, ...note }: VideoTask, revision: string): VideoTask {
+/**
+ * As it is handed over. A note of an older revision names only its place: the objects that it was about may be others now.
+ */
+function noteAt(task: VideoTask, revision: string): VideoAnnotation {
+  const note = parseVideoAnnotation(task) // the same text for the same note, also after it was stored
   if (note.revision === revision) return note
   const { sourceId: _s, instance: _i, target: _t, elementId: _e, selection: _l, ...rest } = note
   return { ...rest, revision }

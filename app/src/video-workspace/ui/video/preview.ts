@@ -20,6 +20,9 @@ import {
 const CHANNEL = 'lattice-video'
 const TEXT_HINT_MS = 1100
 const READY_MS = 15_000
+/** A film whose script never ends tells nothing, not even `load`. The first picture may take longer than the others. */
+const FIRST_PICTURE_MS = 60_000
+const PICTURE_MS = 20_000
 const LONGEST_ERROR = 2000
 const PREVIEW_FAILED = '视频预览加载失败，请刷新重试'
 
@@ -37,6 +40,10 @@ export function createPreview(workspace: Workspace) {
   let readyTimer: ReturnType<typeof setTimeout> | undefined
   /** The address that has answered; it may do so before all its files are loaded. */
   let readyUrl: string | undefined
+  let pictureLimit = FIRST_PICTURE_MS
+
+  /** What the film itself has complained of says more. */
+  const fail = () => workspace.set({ error: workspace.now.error || PREVIEW_FAILED })
 
   function post(message: PreviewMessage) {
     const { type } = message
@@ -111,7 +118,6 @@ export function createPreview(workspace: Workspace) {
     ready() {
       clearTimeout(readyTimer)
       readyUrl = workspace.now.url
-      if (workspace.now.error === PREVIEW_FAILED) workspace.set({ error: '' })
       postInteractionMode()
       post({ type: 'seek', frame: workspace.now.frame })
       workspace.postLocalDesigns()
@@ -139,7 +145,10 @@ export function createPreview(workspace: Workspace) {
       if (typeof ready !== 'boolean') return
       if (ready && cells.requestedFrame === frame) cells.requestedFrame = undefined
       workspace.set({ previewFrameReady: ready })
-      if (ready) selection.askWhenReady(frame as number)
+      if (!ready) return
+      pictureLimit = PICTURE_MS
+      if (workspace.now.error === PREVIEW_FAILED) workspace.set({ error: '' })
+      selection.askWhenReady(frame as number)
     }),
 
     playback({ frame, playing }) {
@@ -250,10 +259,10 @@ export function createPreview(workspace: Workspace) {
     previewLoaded() {
       clearTimeout(readyTimer)
       if (readyUrl === workspace.now.url) return
-      readyTimer = setTimeout(() => workspace.set({ error: PREVIEW_FAILED }), READY_MS)
+      readyTimer = setTimeout(fail, READY_MS)
     },
 
-    previewFailed: () => workspace.set({ error: PREVIEW_FAILED }),
+    previewFailed: fail,
 
     watchPreview() {
       workspace.effect(
@@ -266,6 +275,20 @@ export function createPreview(workspace: Workspace) {
       workspace.effect(
         ({ url }) => [url],
         () => () => clearTimeout(readyTimer),
+      )
+      workspace.effect(
+        ({ url, frame, previewFrameReady, suspended }) => [
+          url,
+          frame,
+          previewFrameReady,
+          suspended,
+        ],
+        () => {
+          const { url, previewFrameReady, suspended } = workspace.now
+          if (!url || previewFrameReady || suspended) return
+          const timer = setTimeout(fail, pictureLimit)
+          return () => clearTimeout(timer)
+        },
       )
       workspace.effect(
         now => [isAnnotating(now), hasAnnotationCursor(now)],

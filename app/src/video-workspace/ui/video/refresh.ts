@@ -6,6 +6,7 @@ import type { VideoState } from '../../shared/videoEdit'
 import { videoFailureMessage } from './failures'
 import type { Workspace } from './session'
 import { CONFIRMING_ACCESS, totalFrames } from './state'
+import { knownOr } from './store'
 
 const POLL_MS = 2500
 const OLD_HOST = /不支持的视频操作|editability[\s\S]*not a function/
@@ -22,7 +23,8 @@ export function createRefresh(workspace: Workspace) {
     if (!requests) return Promise.resolve()
     if (!flight) {
       flight = Promise.resolve().then(run)
-      workspace.set({ refreshing: true })
+      // Nothing but a failure shows it.
+      if (workspace.now.refreshIssue) workspace.set({ refreshing: true })
     }
     return flight
   }
@@ -44,7 +46,7 @@ export function createRefresh(workspace: Workspace) {
   async function takeNewestState() {
     const state = await requests!.open({ sessionId })
     if (!workspace.isOpen()) return
-    if (state.revision === shown) workspace.set({ state })
+    if (state.revision === shown) workspace.set({ state: knownOr(workspace.now.state, state) })
     else {
       if (workspace.cells.directInputDirty) return // a new preview would drop what the user is typing
       const preview = await requests!.preview({ sessionId })

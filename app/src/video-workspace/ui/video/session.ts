@@ -207,6 +207,7 @@ export interface Operations {
   chooseTextContent(entry: VideoTextEntry, selectedId?: string): void
   typeContent(entry: VideoTextEntry, text: string, selectedId?: string): void
   deliverContentText(selectedId: string | undefined): void
+  contentTextTaken(): Promise<void>
   forgetContentText(): void
   loseContentSelection(): void
   retryContents(): void

@@ -98,6 +98,10 @@ export function createStore<State extends object>(initial: State): Store<State> 
   }
 }
 
+/** Each answer of a poll is another object. Where it says nothing new the known one stays, and nothing is drawn again. */
+export const knownOr = <Answer>(known: unknown, answer: Answer): Answer =>
+  JSON.stringify(known) === JSON.stringify(answer) ? (known as Answer) : answer
+
 /** The state, for a component that shows it. */
 export function useStore<State extends object>(store: Store<State>): State {
   return useSyncExternalStore(store.subscribe, () => store.now)

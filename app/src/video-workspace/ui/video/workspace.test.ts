@@ -194,6 +194,28 @@ test('playback never overwrites a newer seek', async () => {
   expect(workspace.now.frame).toBe(59)
 })
 
+test('a film that stands still for ever is told of until its next picture', async () => {
+  const { workspace, send } = await open()
+  const error = () => workspace.now.error
+  const draw = () => send({ type: 'frame-ready', frame: workspace.now.frame, ready: true })
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(error()).toBe('视频预览加载失败，请刷新重试')
+  draw()
+  expect(error()).toBe('')
+  workspace.seek(10)
+  await vi.advanceTimersByTimeAsync(20_000)
+  expect(error()).toBe('视频预览加载失败，请刷新重试')
+  draw()
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(error()).toBe('')
+
+  workspace.seek(20)
+  send({ type: 'error', error: '场景坏了' })
+  workspace.previewLoaded()
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(error()).toBe('场景坏了')
+})
+
 test('a text that is dragged off the canvas stays in the list', async () => {
   const editor = await open()
   const { workspace, send, sent } = editor
@@ -252,6 +274,32 @@ test('a hand-over that fails keeps the notes, and the next attempt hands over th
   )
   expect(new Set(batches).size).toBe(1)
   expect(requests.annotate).toHaveBeenCalledOnce()
+})
+
+test('notes whose delivery the editor did not outlive are never sent as others', async () => {
+  const editor = await open()
+  const { host } = editor
+  const batchOf = (call: number) =>
+    (host.transfer.mock.calls[call] as unknown as [{ batchId: string }])[0].batchId
+  addNote(editor, '改成白色')
+  host.transfer.mockReturnValueOnce(new Promise(() => {}))
+  void editor.workspace.submit()
+  await vi.advanceTimersByTimeAsync(0)
+  editor.end()
+
+  const request = { requestId: batchOf(0), status: 'error', error: '发送状态暂不确定' }
+  host.generationStatus.mockResolvedValue(request as never)
+  const next = await open(editor)
+  next.send({ type: 'frame-ready', frame: 0, ready: true })
+  await vi.advanceTimersByTimeAsync(2500)
+  expect(next.workspace.now).toMatchObject({ error: request.error, queue: [{}] })
+  host.transfer.mockResolvedValueOnce({ status: 'error' })
+  await next.workspace.submit()
+  expect(batchOf(1)).toBe(batchOf(0))
+  next.end()
+
+  host.generationStatus.mockResolvedValue({ ...request, status: 'editing' } as never)
+  expect((await open(editor)).workspace.now.queue).toEqual([])
 })
 
 test('two views of one project share their notes', async () => {
