@@ -1,8 +1,7 @@
 /** Which pages are the workspace's own: only they reach desktop powers. */
 import { deployment } from '../foundation/deployment'
+import { isLoopbackHost } from '../lib/addresses'
 import type { Sender } from '../lib/message-handlers'
-
-export const LOOPBACK_HOSTS = ['localhost', '127.0.0.1', '::1', '[::1]']
 
 /** A listed domain and every subdomain of it are trusted. */
 export const BRIDGE_ALLOWED_HOSTS = [deployment().webDomain, ...deployment().makerDomains]
@@ -16,7 +15,7 @@ export function isAllowedHost(
   const isListed = BRIDGE_ALLOWED_HOSTS.some(
     domain => host === domain || host.endsWith(`.${domain}`),
   )
-  return isListed || host === locallyServedHost(env)
+  return isListed || host === locallyServedPage(env)?.hostname
 }
 
 /** Only pages of the web have a host to trust: never blank, data, file or blob documents. */
@@ -43,9 +42,9 @@ export function trustedSender(sender: Sender): Sender | null {
 }
 
 /** A developer's workspace on this computer, named by the same setting that makes it the first page. */
-function locallyServedHost(env: NodeJS.ProcessEnv): string | undefined {
+export function locallyServedPage(env: NodeJS.ProcessEnv): URL | undefined {
   const url = URL.parse((env.ORVO_CLOUD_ENTRY_URL ?? '').trim())
-  return isWebPage(url) && LOOPBACK_HOSTS.includes(url.hostname) ? url.hostname : undefined
+  return isWebPage(url) && isLoopbackHost(url.hostname) ? url : undefined
 }
 
 function isWebPage(url: URL | null): url is URL {

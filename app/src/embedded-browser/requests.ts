@@ -50,6 +50,7 @@ export function answerBrowserRequests(
       : NO_TABS,
   )
 
+  // No owner is needed: the session's own page is told, and decides whether to bring its tab forward.
   handlers.answer(
     BROWSER_ACTIVATE,
     inspectLocalPreviewEvent,

@@ -5,8 +5,8 @@
 import fs from 'node:fs'
 import http from 'node:http'
 import path from 'node:path'
-import { LOOPBACK_HOSTS } from '../foundation/core/core-address'
 import { parseCoreAddr, resolveOrvodeskStateDir } from '../foundation/core/core-paths'
+import { isLoopbackHost } from '../lib/addresses'
 import { type Fields, fieldsOf, parseJson, textOf } from '../lib/values'
 import {
   LATTICE_VERSION,
@@ -62,7 +62,7 @@ export async function requestRuntime(
 ): Promise<unknown> {
   if (!['prepare', 'get', 'wait'].includes(action)) throw new Error('视频依赖操作无效')
   const { host, port } = parseCoreAddr()
-  if (!LOOPBACK_HOSTS.includes(host)) throw new Error('视频依赖只允许本机连接')
+  if (!isLoopbackHost(host)) throw new Error('视频依赖只允许本机连接')
   const tokenFile = path.join(resolveOrvodeskStateDir(), 'runtime', 'desktop-capability-token')
   const token = fs.readFileSync(tokenFile, 'utf8').trim()
   const body = JSON.stringify({

@@ -5,8 +5,8 @@
 import { exchangeWithCore } from '../core/socket/exchange'
 import { connectRequest } from '../core/socket/gateway-frames'
 import type { CoreSocket, OpenCoreSocket } from '../core/socket/local-core-socket'
-import { LOOPBACK_HOSTS } from '../foundation/core/core-address'
 import { type CoreAddress, parseCoreAddr } from '../foundation/core/core-paths'
+import { isLoopbackHost } from '../lib/addresses'
 import { type Fields, fieldsOf } from '../lib/values'
 
 /** For the connection, the handshake and the question together. */
@@ -60,10 +60,9 @@ export function createVideoTaskGuards({
 
   function connect(): CoreSocket | undefined {
     const address = getCoreAddress()
-    const host = address.host.trim().toLowerCase()
-    if (!LOOPBACK_HOSTS.includes(host)) return
+    if (!isLoopbackHost(address.host)) return
     try {
-      return openCoreSocket({ host, port: address.port })
+      return openCoreSocket(address)
     } catch {
       return // no core, no permission
     }

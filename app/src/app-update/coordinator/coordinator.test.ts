@@ -95,6 +95,19 @@ test('each change of the status is pushed once, and a failed install falls back 
   expect(pushed).toEqual(['checking', 'downloading', 'ready', 'installing', 'ready', 'installing'])
 })
 
+test('of two checks at once, the first to end does not end the status "checking"', async () => {
+  const { check, full, pushed } = setUp()
+  const slow = Promise.withResolvers<null>()
+  full.controller.checkForUpdate = () => slow.promise
+  const manual = check()
+  full.controller.checkForUpdate = async () => null
+  await check('automatic')
+  expect(pushed).toEqual(['checking'])
+  slow.resolve(null)
+  await manual
+  expect(pushed).toEqual(['checking', 'idle'])
+})
+
 test.each([
   ['manual', 'available'],
   ['automatic', 'downloading'],

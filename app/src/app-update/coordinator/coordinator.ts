@@ -35,7 +35,6 @@ export function createAppUpdateCoordinator(options: CoordinatorOptions) {
   const { full, shell, log } = options
   const controllers = [full, shell]
   const checks = new Map<CheckMode, Promise<AppUpdateCheckSummary>>()
-  let checking = false
   let manualSelection: AppUpdateCandidate | null = null
   /** Stays for good once the helper has started: the client is quitting. */
   let install: { candidate: ReadyCandidate; answer: Promise<Answer> } | null = null
@@ -56,9 +55,7 @@ export function createAppUpdateCoordinator(options: CoordinatorOptions) {
     getStatus: () => stamped(computeStatus()),
 
     checkForUpdates({ mode = 'automatic' }: { mode?: CheckMode } = {}) {
-      const run = checks.get(mode) ?? runChecks(mode).finally(() => checks.delete(mode))
-      checks.set(mode, run)
-      return run
+      return checks.get(mode) ?? startCheck(mode)
     },
 
     installAppUpdateNow(): Promise<Answer> {
@@ -73,9 +70,17 @@ export function createAppUpdateCoordinator(options: CoordinatorOptions) {
     },
   }
 
-  async function runChecks(mode: CheckMode): Promise<AppUpdateCheckSummary> {
-    checking = true
+  function startCheck(mode: CheckMode) {
+    const run = runChecks(mode).finally(() => {
+      checks.delete(mode)
+      emitStatus()
+    })
+    checks.set(mode, run)
     emitStatus()
+    return run
+  }
+
+  async function runChecks(mode: CheckMode): Promise<AppUpdateCheckSummary> {
     const { offers, errors } = await askBothChains()
     const failures = downloads.takeUnreportedFailures()
     for (const { appName, code } of failures.values()) errors.push({ appName, code })
@@ -91,8 +96,6 @@ export function createAppUpdateCoordinator(options: CoordinatorOptions) {
         )
       else downloads.startDownload(selected)
     }
-    checking = false
-    emitStatus()
     if (!selected) return { state: 'none', errors }
     const state = downloads.stateOf(selected)
     return { state, ...nameOf(selected), force: selected.force, errors }
@@ -170,7 +173,7 @@ export function createAppUpdateCoordinator(options: CoordinatorOptions) {
       return { status, currentVersion, targetVersion, appName, packageType, force }
     }
     const failure = downloads.firstFailure()
-    if (!failure) return { status: checking ? 'checking' : 'idle', currentVersion }
+    if (!failure) return { status: checks.size ? 'checking' : 'idle', currentVersion }
     return { status: 'failed', currentVersion, appName: failure.appName, errorCode: failure.code }
   }
 

@@ -1,10 +1,10 @@
 /** What a page asks of the LAN box relay, and the view of it that may reach a log. */
 import type { CoreAddress } from '../../foundation/core/core-paths'
+import { isLoopbackHost } from '../../lib/addresses'
 import { type Fields, fieldsOf, textOf } from '../../lib/values'
 
 const KNOWN_FUNCTION_NAMES = ['start_discovery', 'stop_discovery', 'set_headers'] as const
 const KNOWN_MESSAGE_METHODS = ['connect', 'system.mcporter.headers.set'] as const
-const LOOPBACK_HOSTS = ['localhost', '::1', '127.0.0.1']
 const AUTHORIZATION_HEADERS = ['authorization', 'proxy-authorization']
 
 /** Unlike other commands' answers, `error` is a text. */
@@ -46,7 +46,7 @@ export function targetsLocalCore(request: Fields, core: Pick<CoreAddress, 'host'
   const url = URL.parse(gatewayAddress(request))
   if (request.function_name !== 'set_headers' || !url) return false
   const hosts = [url.hostname, core.host].map(host => host.replace(/^\[|\]$/g, '').toLowerCase())
-  const isSameHost = hosts[0] === hosts[1] || hosts.every(host => LOOPBACK_HOSTS.includes(host))
+  const isSameHost = hosts[0] === hosts[1] || hosts.every(isLoopbackHost)
   return isSameHost && portOf(url) === String(core.port)
 }
 

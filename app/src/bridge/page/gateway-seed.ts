@@ -3,7 +3,8 @@
  * page's address. The client's own choice is stored before the page runs, so that nobody is asked about that.
  */
 import { resolveGatewayWsBase } from '../../foundation/workspace-addresses'
-import { isAllowedHost, LOOPBACK_HOSTS } from '../trusted-hosts'
+import { isLoopbackHost } from '../../lib/addresses'
+import { isAllowedHost } from '../trusted-hosts'
 
 export const SETTINGS_KEY = 'dizevozo.control.settings.v1'
 
@@ -29,7 +30,7 @@ export function namesOwnGateway(search: string, hash: string, env = process.env)
   if (url?.protocol !== 'ws:' && url?.protocol !== 'wss:') return false
   const configuredHost = URL.parse(resolveGatewayWsBase(env))?.hostname
   const host = url.hostname
-  return LOOPBACK_HOSTS.includes(host) || isAllowedHost(host, env) || host === configuredHost
+  return isLoopbackHost(host) || isAllowedHost(host, env) || host === configuredHost
 }
 
 function readGatewayUrl(search: string, hash: string): string {

@@ -2,7 +2,7 @@ import fs from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 import { beforeEach, describe, expect, test, vi } from 'vitest'
-import type { CoreBinaries } from '../../foundation/core/core-paths'
+import { type CoreBinaries, parseCoreAddr } from '../../foundation/core/core-paths'
 import { codedError } from '../../lib/coded-error'
 import {
   ADDRESS,
@@ -340,6 +340,16 @@ describe('a core that the client does not start', () => {
     expect(manager.isCoreVerified()).toBe(isVerified)
     expect(onOutsideCore).toHaveBeenCalledTimes(isVerified ? 1 : 0)
     expect(computer.processHost.terminate).not.toHaveBeenCalled()
+  })
+
+  test.for([
+    ['localhost:19798', false],
+    ['[::1]:19798', false],
+    ['LOCALHOST:19798', false],
+    ['core.test:19798', true],
+  ] as const)('and was not seen yet at %s may have the login: %s', ([address, isVerified]) => {
+    const { manager } = setUp({ addr: parseCoreAddr({ ORVODESK_CORE_ADDR: address }) })
+    expect(manager.isCoreVerified()).toBe(isVerified)
   })
 
   test('is looked for no longer after a stop, not even by a probe in flight', async () => {

@@ -2,7 +2,7 @@
  * The one owner of the core's run mode: starts the core as a child or as a service, switches between the two, retries,
  * stops, and says how things stand. It starts no process itself.
  */
-import { LOOPBACK_HOSTS } from '../../foundation/core/core-address'
+import { isLoopbackHost } from '../../lib/addresses'
 import { errorMessage } from '../../lib/coded-error'
 import type { ServiceStatus } from '../service/service-manager'
 import { createBrowserProfileTimer } from './browser-profile'
@@ -190,7 +190,7 @@ export function createCoreLifecycleManager(options: LifecycleOptions) {
 
   /** Whether the core on the port is one that may have the login. One on another computer was chosen by its address. */
   function isCoreVerified(): boolean {
-    const isElsewhere = !LOOPBACK_HOSTS.includes(addr.host)
+    const isElsewhere = !isLoopbackHost(addr.host)
     return isElsewhere || supervisor.isVerified() || !!core.outsideCore.runMode()
   }
 }

@@ -29,12 +29,12 @@ export function registerVudeWsOriginRewrite(
 function shouldRewriteOrigin(
   address: string,
   resourceType: string,
-  { host, port }: CoreAddress,
+  { addr }: CoreAddress,
   initiatorOrigin: string | undefined,
 ): boolean {
   if (resourceType !== 'webSocket' || !isAllowedUrl(initiatorOrigin)) return false
   const url = URL.parse(address)
-  return url?.protocol === 'ws:' && url.hostname === host && url.port === String(port)
+  return url?.protocol === 'ws:' && url.host === addr
 }
 
 function resolveInitiatorOrigin(request: Handshake): string | undefined {

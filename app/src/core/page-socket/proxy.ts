@@ -4,7 +4,7 @@
  */
 import type { WebContents } from 'electron'
 import { isAllowedUrl, trustedSender } from '../../bridge/trusted-hosts'
-import { LOOPBACK_HOSTS } from '../../foundation/core/core-address'
+import { isLoopbackHost } from '../../lib/addresses'
 import { isSameFrame, readFrameSnapshot, sendToFrame } from '../../lib/frames'
 import type { MessageHandlers, Sender } from '../../lib/message-handlers'
 import { type Navigation, watchNavigations } from '../../window/navigation-watcher'
@@ -107,7 +107,7 @@ function createOwner(
   }
 
   function connect(): CoreSocket | undefined {
-    if (!LOOPBACK_HOSTS.includes(address.host) || connections.size >= MAX_CONNECTIONS) return
+    if (!isLoopbackHost(address.host) || connections.size >= MAX_CONNECTIONS) return
     try {
       return createSocket(address)
     } catch {

@@ -8,8 +8,9 @@ import fs from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 import { WebSocket } from 'ws'
-import { LOOPBACK_HOSTS } from '../../foundation/core/core-address'
+import { authorityOf } from '../../foundation/core/core-address'
 import { resolveOrvodeskStateDir } from '../../foundation/core/core-paths'
+import { isLoopbackHost } from '../../lib/addresses'
 import { fieldsOf, parseJson, textOf } from '../../lib/values'
 import { CHALLENGE_EVENT, isChallenge } from './gateway-frames'
 
@@ -44,14 +45,13 @@ export function createLocalCoreWebSocket(
   if (!host || !Number.isInteger(port) || port < 1 || port > 65535) {
     throw new TypeError('invalid local core address')
   }
-  const isBareIpv6 = host.includes(':') && !host.startsWith('[')
-  const authority = isBareIpv6 ? `[${host}]:${port}` : `${host}:${port}`
+  const authority = authorityOf(host, port)
   const url = `ws://${authority}`
 
   const socket = new WebSocket(url, { origin: `http://${authority}`, perMessageDeflate: false })
   // Closing a socket that is still connecting emits an error; without a listener that ends the process.
   socket.on('error', () => {})
-  if (!LOOPBACK_HOSTS.includes(host)) return socket
+  if (!isLoopbackHost(host)) return socket
 
   try {
     observeSocket?.(socket, url) // before the signing wraps `send`, so that it sees frames as they leave

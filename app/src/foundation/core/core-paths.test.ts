@@ -43,13 +43,12 @@ test.each([
   ['localhost', '127.0.0.1', 19798],
   [':1234', '127.0.0.1', 19798],
   ['localhost:http', 'localhost', 19798],
-  ['[::1]:1234', '[::1]', 1234],
+  ['LocalHost:1234', 'localhost', 1234],
+  ['[::1]:1234', '::1', 1234],
+  ['::1:1234', '::1', 1234],
 ])('the core address %j', (text, host, port) => {
-  expect(parseCoreAddr({ ORVODESK_CORE_ADDR: text })).toEqual({
-    host,
-    port,
-    addr: `${host}:${port}`,
-  })
+  const core = parseCoreAddr({ ORVODESK_CORE_ADDR: text })
+  expect(core).toEqual({ host, port, addr: new URL(`ws://${core.addr}`).host })
 })
 
 let folder: string

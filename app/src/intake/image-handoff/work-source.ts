@@ -1,9 +1,8 @@
 /** Which addresses a floating work window may be opened on, and which frames count as one. */
-import { isAllowedUrl } from '../../bridge/trusted-hosts'
+import { isAllowedUrl, locallyServedPage } from '../../bridge/trusted-hosts'
 import { deployment } from '../../foundation/deployment'
 
 const WORK_HOST = /^[nc]([0-9a-f]{32})\.(.+)$/
-const LOOPBACK_HOSTS = ['localhost', '127.0.0.1', '::1', '[::1]']
 
 export interface TrustedWorkSource {
   url: string
@@ -31,7 +30,7 @@ export function inspectTrustedWorkSource(
   const { workHost, secondWorkHost } = deployment()
   if (protocol === 'https:' && (site === workHost || site === secondWorkHost))
     return { url, sourceKey: `${origin}|${vmId}` }
-  return origin === explicitLocalOrigin(env) ? { url, sourceKey: `local|${origin}` } : null
+  return origin === locallyServedPage(env)?.origin ? { url, sourceKey: `local|${origin}` } : null
 }
 
 /** Compares places in the page: the process and routing ids of one frame change with its document. */
@@ -62,10 +61,4 @@ function frameIdentity(frame: FrameLike): FrameLike | undefined {
   } catch {
     return // a frame that navigates can refuse to be read
   }
-}
-
-function explicitLocalOrigin(env: NodeJS.ProcessEnv): string | undefined {
-  const url = URL.parse((env.ORVO_CLOUD_ENTRY_URL ?? '').trim())
-  const isWebPage = url?.protocol === 'https:' || url?.protocol === 'http:'
-  return isWebPage && LOOPBACK_HOSTS.includes(url.hostname) ? url.origin : undefined
 }

@@ -13,13 +13,14 @@ const SAME_SITE = new Map<string, CookiesSetDetails['sameSite']>([
   ['none', 'no_restriction'],
 ])
 
+/** Applied in this order, whatever the line's own: `Max-Age` wins over `Expires`, which needs a right clock. */
 const ATTRIBUTES = new Map<string, (value: string) => Partial<CookiesSetDetails>>([
   ['domain', domain => ({ domain })],
   ['path', path => ({ path })],
   ['secure', () => ({ secure: true })],
   ['httponly', () => ({ httpOnly: true })],
-  ['expires', date => ({ expirationDate: Date.parse(date) / 1000 })],
-  ['max-age', age => ({ expirationDate: Date.now() / 1000 + Number.parseInt(age, 10) })],
+  ['expires', date => expiringAt(Date.parse(date) / 1000)],
+  ['max-age', age => expiringAt(Date.now() / 1000 + Number.parseInt(age, 10))],
   ['samesite', value => ({ sameSite: SAME_SITE.get(value.toLowerCase()) ?? 'unspecified' })],
 ])
 
@@ -98,9 +99,19 @@ export function parseSetCookieHeader(url: string, line: string): CookiesSetDetai
   if (!pair.includes('=')) return undefined
   const [name, value] = splitAtEquals(pair)
   const details = { url, name, value }
-  for (const [attribute, text] of attributes.map(splitAtEquals))
-    Object.assign(details, ATTRIBUTES.get(attribute.toLowerCase())?.(text))
+  const texts = new Map(
+    attributes.map(splitAtEquals).map(([attribute, text]) => [attribute.toLowerCase(), text]),
+  )
+  for (const [attribute, read] of ATTRIBUTES) {
+    const text = texts.get(attribute)
+    if (text !== undefined) Object.assign(details, read(text))
+  }
   return details
+}
+
+/** An unreadable time counts as not given. */
+function expiringAt(expirationDate: number): Partial<CookiesSetDetails> {
+  return Number.isNaN(expirationDate) ? {} : { expirationDate }
 }
 
 function splitAtEquals(text: string): [string, string] {

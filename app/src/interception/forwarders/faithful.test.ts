@@ -97,8 +97,18 @@ test.each([
   ],
   ['a=; SameSite=NONE', { sameSite: 'no_restriction' }],
   ['a=; SameSite=constructor', { sameSite: 'unspecified' }],
-  ['a=; Max-Age=5; Expires=Thu, 01 Jan 1970 00:00:09 GMT', { expirationDate: 9 }],
-  ['a=; Expires=never; Max-Age=0', { expirationDate: expect.closeTo(Date.now() / 1000, -3) }],
 ])('reads the cookie "%s"', (line, details) => {
   expect(parseSetCookieHeader(URL, line)).toMatchObject({ url: URL, ...details })
+})
+
+const NOW = expect.closeTo(Date.now() / 1000, -3)
+const LONG_AGO = 'Thu, 01 Jan 1970 00:00:09 GMT'
+
+test.each([
+  [`Expires=${LONG_AGO}; Max-Age=0`, NOW],
+  [`Max-Age=0; Expires=${LONG_AGO}`, NOW],
+  [`Expires=${LONG_AGO}; Max-Age=soon`, 9],
+  ['Expires=never', undefined],
+])('the expiry of a cookie with "%s"', (attributes, expected) => {
+  expect(parseSetCookieHeader(URL, `a=; ${attributes}`)?.expirationDate).toEqual(expected)
 })

@@ -1,6 +1,6 @@
 import { spawnSync } from 'node:child_process'
 import fs from 'node:fs'
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { scratchFolder } from '../archives/folder.fixture'
 import { type HomeLockOptions, LOCK_FILE, lockRuntimeHome } from './home-lock'
 
@@ -25,6 +25,22 @@ test.each([
   expect(read(LOCK_FILE)).toBe(String(process.pid))
   release()
   expect(list()).toEqual([])
+})
+
+test('a lock that another waiting process replaces first is not taken from it', async () => {
+  const [scratch, quit, log] = [scratchFolder(), new AbortController(), vi.fn()]
+  const file = scratch.write(LOCK_FILE, '4242')
+  const look = vi.spyOn(process, 'kill').mockImplementationOnce(() => {
+    fs.rmSync(file)
+    fs.writeFileSync(file, LIVING)
+    throw Object.assign(new Error('no such process'), { code: 'ESRCH' })
+  })
+  onTestFinished(() => look.mockRestore())
+  const locked = lockRuntimeHome(scratch.at(), { signal: quit.signal, log })
+  await expect.poll(() => log.mock.calls).toHaveLength(1)
+  quit.abort()
+  await expect(locked).rejects.toThrow('aborted')
+  expect([scratch.read(LOCK_FILE), scratch.list()]).toEqual([LIVING, [LOCK_FILE]])
 })
 
 test('a clock that was set forward takes no lock from a living process', async () => {

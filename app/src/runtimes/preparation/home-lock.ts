@@ -6,12 +6,12 @@ import fs from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
-import { removeLeftover } from '../../lib/atomic-file'
+import { removeLeftover, retryWhileHeld } from '../../lib/atomic-file'
 import { errorMessage, publicErrorCode } from '../../lib/coded-error'
 import { throwIfAborted } from '../archives/archive-error'
 
 export const LOCK_FILE = '.prepare.lock'
-/** As long as the installer waits for its prewarm. */
+/** For each holder: as long as the installer waits for its prewarm. */
 const MAX_LOCK_WAIT_MS = 200_000
 const LOCK_POLL_MS = 100
 /** A lock is empty between its creation and the write of the process id. */
@@ -33,12 +33,11 @@ export async function lockRuntimeHome(
   { signal, log, maxWaitMs = MAX_LOCK_WAIT_MS, maxSilenceMs = MAX_SILENCE_MS }: HomeLockOptions,
 ): Promise<() => void> {
   const file = path.join(runtimeHome, LOCK_FILE)
-  const deadline = performance.now() + maxWaitMs
-  const holderLives = watchHolder(file, maxSilenceMs)
+  const isHeld = watchHolder(maxWaitMs, maxSilenceMs)
   try {
     fs.mkdirSync(runtimeHome, { recursive: true })
     for (let polls = 0; !tryCreate(file) && !signal.aborted; ) {
-      if (performance.now() >= deadline || !holderLives()) fs.rmSync(file, { force: true })
+      if (!isHeld(file)) removeStale(file, isHeld)
       else {
         if (polls++ === 0) log(`waiting for the preparation of another process: ${file}`)
         await delay(LOCK_POLL_MS)
@@ -67,13 +66,32 @@ function tryCreate(file: string): boolean {
   }
 }
 
-/** Returns whether the lock is a living process's, to be asked again and again. */
-function watchHolder(file: string, maxSilenceMs: number) {
+/**
+ * Another waiting process may have put its own lock there since the last look. So the lock is first moved to a name
+ * that nobody else uses, and goes back if it turns out to be a new one.
+ */
+function removeStale(file: string, isHeld: (file: string) => boolean) {
+  const moved = `${file}.${process.pid}`
+  try {
+    retryWhileHeld(() => fs.renameSync(file, moved))
+  } catch (error) {
+    if (publicErrorCode(error, '') === 'ENOENT') return // the other process was faster
+    throw error
+  }
+  if (isHeld(moved)) retryWhileHeld(() => fs.renameSync(moved, file))
+  else removeLeftover(moved)
+}
+
+/** Returns whether the lock's holder lives and has not used up its time, to be asked again and again. */
+function watchHolder(maxWaitMs: number, maxSilenceMs: number) {
+  let known = { pid: Number.NaN, since: performance.now() }
   let touched = { mtimeMs: Number.NaN, seenAt: 0 }
-  return () => {
+  return (file: string) => {
     const holder = readHolder(file)
-    if (!holder) return true // the next look will tell
     const now = performance.now()
+    if (holder && holder.pid !== known.pid) known = { pid: holder.pid, since: now }
+    if (now - known.since >= maxWaitMs) return false
+    if (!holder) return true // the next look will tell
     if (holder.mtimeMs !== touched.mtimeMs) touched = { mtimeMs: holder.mtimeMs, seenAt: now }
     const ageMs = Date.now() - holder.mtimeMs
     // After a restart of the computer the process id is somebody else's.

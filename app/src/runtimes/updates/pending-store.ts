@@ -5,7 +5,7 @@
 import fs from 'node:fs'
 import path from 'node:path'
 import { resolveOrvodeskStateDir } from '../../foundation/core/core-paths'
-import { removeLeftover } from '../../lib/atomic-file'
+import { retryWhileHeld } from '../../lib/atomic-file'
 import { errorMessage } from '../../lib/coded-error'
 import { isFile } from '../../lib/file-kind'
 import { type Fields, fieldsOf, textOf } from '../../lib/values'
@@ -128,8 +128,6 @@ export function createPendingStore(options: PendingStoreOptions = {}) {
     const winner = getPendingRecord(artifact)
     if (!winner || winner.state.kind === 'binary' || winner.state.version !== version) return false
     try {
-      // The record goes first: without it, an archive that is held open can't come back at the next start.
-      removeLeftover(path.join(winner.directory, PENDING_FILE))
       await removePending(winner)
     } catch (error) {
       log(`pending discard failed artifact=${artifact} version=${version}: ${errorMessage(error)}`)
@@ -141,8 +139,13 @@ export function createPendingStore(options: PendingStoreOptions = {}) {
   }
 }
 
-export function removePending({ directory }: StoredPending): Promise<void> {
-  return fs.promises.rm(directory, { recursive: true, force: true, maxRetries: 2 })
+/**
+ * Rejects only if the record stays. Without it the download can't come back at the next start, and a payload that is
+ * held open now is removed after a later download.
+ */
+export async function removePending({ directory }: StoredPending) {
+  retryWhileHeld(() => fs.rmSync(path.join(directory, PENDING_FILE), { force: true }))
+  await fs.promises.rm(directory, { recursive: true, force: true, maxRetries: 2 }).catch(() => {})
 }
 
 export function payloadOf(record: object): string {

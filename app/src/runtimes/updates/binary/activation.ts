@@ -43,7 +43,10 @@ async function activate(
   try {
     assertReplaceable(await binaryManager.readInstalledState(binaries, artifact), record.state)
     const installed = await binaryManager.activateCandidate(binaries, record.state)
-    await removePending(record)
+    // A record that stays only has the same core put in place once more at the next start.
+    await removePending(record).catch(error =>
+      log(`binary pending removal failed artifact=${artifact}: ${errorMessage(error)}`),
+    )
     log(`binary activated artifact=${artifact} version=${version}`)
     slsUpdate('res_update_activate', 'ok', names)
     count('res_update_activate', 'ok', { artifact, target_version: version })

@@ -1,13 +1,15 @@
 import { createHash } from 'node:crypto'
 import fs from 'node:fs'
 import path from 'node:path'
-import { describe, expect, test } from 'vitest'
+import { afterEach, describe, expect, test, vi } from 'vitest'
 import { scratchFolder } from '../../../lib/scratch-folder.fixture'
 import { writeJsonAtomically } from '../atomic-files'
 import { errorCode } from '../protocol/update-error'
 import { createResourceUpdateService } from '../update-service'
 import { executeVersion, parseBinaryVersion } from './binary-version'
 import { validateBinary } from './executable-header'
+
+afterEach(() => void vi.restoreAllMocks())
 
 function pe({ size = 90, offset = 64, machine = 0x8664, magic = 0x020b }) {
   const file = Buffer.alloc(90)
@@ -17,6 +19,28 @@ function pe({ size = 90, offset = 64, machine = 0x8664, magic = 0x020b }) {
   file.writeUInt16LE(machine, 68)
   file.writeUInt16LE(magic, 88)
   return file.subarray(0, size)
+}
+
+/** As on Windows while another program has the files open. */
+function holdFiles(names: RegExp) {
+  const refuse = (paths: unknown[]) => {
+    if (paths.some(file => names.test(String(file))))
+      throw Object.assign(new Error('held by a scanner'), { code: 'EPERM' })
+  }
+  const { renameSync, rmSync } = fs
+  const { rm } = fs.promises
+  vi.spyOn(fs, 'renameSync').mockImplementation((...paths) => {
+    refuse(paths)
+    renameSync(...paths)
+  })
+  vi.spyOn(fs, 'rmSync').mockImplementation((file, options) => {
+    refuse([file])
+    rmSync(file, options)
+  })
+  vi.spyOn(fs.promises, 'rm').mockImplementation(async (file, options) => {
+    refuse([file])
+    await rm(file, options)
+  })
 }
 
 test.each<[string, Buffer, string?]>([
@@ -93,6 +117,21 @@ describe.skipIf(process.platform === 'win32')('with shell scripts as cores (need
     expect(fs.readFileSync(corePath, 'utf8')).toBe(after)
     expect(fs.readdirSync(path.dirname(corePath))).toEqual(['ovcore'])
     expect(service.hasPendingUpdates()).toBe(outcome.startsWith('UPDATE_'))
+  })
+
+  test.each([
+    ['the old core', /\.backup-[\d-]+$/, false],
+    ['the record of versions', /binary-state\.json$/, false],
+    ['the download', /2\.0\.0$/, false],
+    ["the download's record", /pending\.json$/, true],
+  ])('a core in place is activated, though a scanner holds %s', async (_what, held, stays) => {
+    const { service, corePath } = setUp(OLD, NEW)
+    holdFiles(held)
+    const [result] = await service.activatePendingBinaries({ corePath })
+    vi.restoreAllMocks()
+    expect([result?.state, service.hasPendingUpdates()]).toEqual(['activated', stays])
+    const { version } = await service.binaryManager.readInstalledState({ corePath }, 'ovcore')
+    expect([version, fs.readFileSync(corePath, 'utf8')]).toEqual(['2.0.0', NEW])
   })
 
   test('the installed core is run for its version only after it has changed', async () => {

@@ -4,7 +4,7 @@
  */
 import fs from 'node:fs'
 import path from 'node:path'
-import { removeLeftover, retryWhileHeld } from '../../../lib/atomic-file'
+import { removeLeftover } from '../../../lib/atomic-file'
 import { errorMessage } from '../../../lib/coded-error'
 import { compareVersions } from '../../../lib/versions'
 import { md5File } from '../../archives/file-hasher'
@@ -60,12 +60,17 @@ export function createBinaryUpdateManager({ updateRoot, log, ...target }: Binary
     const version = await probeBinaryVersion(artifact, found.path).catch(error =>
       log(`binary version probe failed artifact=${artifact}: ${errorMessage(error)}`),
     )
-    try {
-      if (version) record({ ...found, version }, 'probe')
-    } catch (error) {
-      log(`binary state write failed artifact=${artifact}: ${errorMessage(error)}`)
-    }
+    if (version) note({ ...found, version }, 'probe')
     return version
+  }
+
+  /** What can't be noted now is learnt again at the next look, by running the file for its version. */
+  function note(installed: VerifiedBinary, source: 'probe' | 'update') {
+    try {
+      record(installed, source)
+    } catch (error) {
+      log(`binary state write failed artifact=${installed.artifact}: ${errorMessage(error)}`)
+    }
   }
 
   async function probeBinaryVersion(artifact: string, file: string): Promise<string> {
@@ -141,16 +146,18 @@ export function createBinaryUpdateManager({ updateRoot, log, ...target }: Binary
       throw error
     }
 
+    let verified: VerifiedBinary
     try {
-      const verified = await validateCandidate(pending.artifact, installed, pending)
-      record(verified, 'update')
-      if (backup) retryWhileHeld(() => fs.rmSync(backup, { force: true }))
-      await removeAbandonedSiblings(installed)
-      return verified
+      verified = await validateCandidate(pending.artifact, installed, pending)
     } catch (error) {
       if (backup) renameOver(backup, installed)
       throw error
     }
+    // From here on the update has succeeded, whatever else fails.
+    note(verified, 'update')
+    if (backup) removeLeftover(backup)
+    await removeAbandonedSiblings(installed)
+    return verified
   }
 }
 
