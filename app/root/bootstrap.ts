@@ -72,7 +72,10 @@ export async function bootstrap(loaded: LoadTimeServices) {
 
 export type Client = NonNullable<Awaited<ReturnType<typeof bootstrap>>>
 
-/** How a wiring function names what it needs of the services made here. */
+/**
+ * What a wiring function needs of the services made here. Each is called in one form, `wireThing(client, { neighbour })`:
+ * this is the type of its first argument, and the second names what other wiring functions have made.
+ */
 export type Needs<Names extends keyof Client> = Pick<Client, Names>
 
 function startDiagnostics(sls: Sls, startedAt: number) {

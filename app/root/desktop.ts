@@ -22,7 +22,7 @@ import { wireLoginImport } from './agent/login-import'
 import { wirePageSockets } from './agent/page-sockets'
 import type { Client } from './bootstrap'
 import { wireCloudEdits } from './documents/cloud-edits'
-import { type DocumentsOptions, wireDocuments } from './documents/documents'
+import { wireDocuments } from './documents/documents'
 import { wireEditorService } from './documents/editor-service'
 import { wireLocalPreview } from './documents/local-preview'
 import { wireFileDrop } from './floating/file-drop'
@@ -41,7 +41,7 @@ import {
   reportInstallChannel,
   settleIntoMac,
 } from './shell/system'
-import { type WindowsOptions, wireWindows } from './shell/windows'
+import { wireWindows } from './shell/windows'
 import { wireAppUpdate } from './updates/app-update'
 import {
   wireComponentCheck,
@@ -54,39 +54,18 @@ type AppUpdate = ReturnType<typeof wireAppUpdate>
 type Shell = ReturnType<typeof wireShell>
 type Agent = ReturnType<typeof wireAgent>
 type Powers = ReturnType<typeof wirePowers>
+type Pages = ReturnType<typeof answerPages> & ReturnType<typeof routeRequests>
 
 export async function openDesktop(client: Client) {
   const appUpdate = await settleIn(client)
   if (!appUpdate) return
 
-  // The functions reach services of a later phase, and are first called when those exist.
-  const shell: Shell = wireShell(client, {
-    localPreviewService: { handleFrameNavigation: event => previews.handleFrameNavigation(event) },
-    mayHoldDrafts: () =>
-      client.documentOpen.hasDocuments() ||
-      client.launches.imageEdit.hasImages() ||
-      powers.documents.drafts.mayBeUnsaved(),
-    isCoreVerified: () => agent.core.isVerified(),
-  })
-  const agent: Agent = wireAgent(client, shell)
-  const powers: Powers = wirePowers(client, shell, agent, {
-    findLocalFile: (resourceId, owner) => previews.service().getOwnedEntry(resourceId, owner),
-    cancelLocalOpen: (owner, requestId) => previews.cancelOpen(owner, requestId),
-    getVideoAuthorizationScope: origin => previews.getVideoAuthorizationScope(origin),
-  })
-  const bridge = answerPages(client, shell, agent, powers, appUpdate)
+  const shell = wireShell(client)
+  const agent = wireAgent(client, shell)
+  const powers = wirePowers(client, shell, agent)
+  const { firstMessages } = answerPages(client, shell, agent, powers, appUpdate)
   const { interception, previews } = routeRequests(client, shell, powers)
-  shell.loginCookies.endWithLogin(
-    listWhatEndsWithLogin({
-      client,
-      interception,
-      previews,
-      ...bridge,
-      ...shell,
-      ...agent,
-      ...powers,
-    }),
-  )
+  endWithLogin(client, shell, agent, powers, { firstMessages, interception, previews })
   await show(client, shell, agent)
   if (!client.quit.isQuitting()) await startBesidePage(client, shell, agent, powers)
 }
@@ -113,52 +92,27 @@ async function settleIn(client: Client): Promise<AppUpdate | undefined> {
 }
 
 /** The windows, the tray, and the login that everything else follows. */
-function wireShell(
-  client: Client,
-  {
-    isCoreVerified,
-    ...later
-  }: Pick<WindowsOptions, 'localPreviewService' | 'mayHoldDrafts'> & {
-    isCoreVerified: () => boolean
-  },
-) {
+function wireShell(client: Client) {
   const firstPage = wireFirstPage(client)
-  const coreSockets = wireCoreSockets(isCoreVerified)
-  const windows = wireWindows({
-    ...client,
-    ...later,
-    takePendingUrl: client.documentOpen.takePendingUrl,
-    onReloaderSettled: client.launches.deliveries.settleProvisionalAcknowledgements,
-    requestOpenInspector: wireInspector({ ...client, api: firstPage.api, coreSockets }),
-  })
-  const computerUse = wireComputerUse({ ...client, getMainWindow: windows.main })
-  const notices = wireNotices({ ...client, computerUse, windows })
-  const loginCookies = wireLoginCookies({ ...client, coreSockets })
+  const coreSockets = wireCoreSockets()
+  const requestOpenInspector = wireInspector(client, { coreSockets, firstPage })
+  const windows = wireWindows(client, { requestOpenInspector })
+  const computerUse = wireComputerUse(client, { windows })
+  const notices = wireNotices(client, { computerUse, windows })
+  const loginCookies = wireLoginCookies(client, { coreSockets })
   return { computerUse, coreSockets, firstPage, loginCookies, notices, windows }
 }
 
 /** The local core, with its runtimes and its browser. */
-function wireAgent(client: Client, { computerUse, loginCookies, windows }: Shell) {
+function wireAgent(client: Client, { computerUse, coreSockets, loginCookies, windows }: Shell) {
   const resourceUpdates = wireResourceUpdates(client)
-  const embeddedBrowser = wireEmbeddedBrowser({ ...client, loginCookies, windows })
-  const runtimes = wireRuntimes({
-    ...client,
-    onComplete: embeddedBrowser.startRecorder,
-    pendingUpdates: resourceUpdates.pendingUpdates,
-    windows,
-  })
-  const core = wireCore({
-    ...client,
-    runtimePreparer: runtimes.preparer,
-    updateCoordinator: resourceUpdates.updateCoordinator,
-    ensureCookieBridge: loginCookies.ensureCookieBridge,
-    onGone: () => void computerUse?.endLease(), // its agents have ended with it
-    windows,
-  })
-  const { showProgress } = runtimes
-  const runtimeRepair = wireRuntimeRepair({ ...client, core, resourceUpdates, showProgress })
+  const embeddedBrowser = wireEmbeddedBrowser(client, { loginCookies, windows })
+  const runtimes = wireRuntimes(client, { embeddedBrowser, resourceUpdates, windows })
+  const core = wireCore(client, { computerUse, loginCookies, resourceUpdates, runtimes, windows })
+  coreSockets.connect({ core })
+  const runtimeRepair = wireRuntimeRepair(client, { core, resourceUpdates, runtimes })
   runtimes.answerCard(runtimeRepair.repair)
-  const componentCheck = wireComponentCheck({ ...client, core, resourceUpdates })
+  const componentCheck = wireComponentCheck(client, { core, resourceUpdates })
   return { componentCheck, core, embeddedBrowser, runtimeRepair, runtimes }
 }
 
@@ -167,47 +121,29 @@ function wirePowers(
   client: Client,
   { coreSockets, loginCookies, notices, windows }: Shell,
   { core, embeddedBrowser }: Agent,
-  later: Pick<DocumentsOptions, 'cancelLocalOpen' | 'findLocalFile' | 'getVideoAuthorizationScope'>,
 ) {
-  const needs = { ...client, loginCookies, windows }
-  const loginImport = wireLoginImport(needs)
-  const floatingBall = wireFloatingBall({
-    ...needs,
-    isQuitAllowed: client.quit.isQuitting,
-    presenter: notices.presenter,
-  })
-  const documents = wireDocuments({
-    ...needs,
-    ...later,
-    coreSockets,
-    setBrowserNotification: embeddedBrowser.setNotification,
-  })
-  wireEditorService({ ...client, documents })
-  const { documentOpen } = client
-  documentOpen.connect({ ...needs, office: documents.manager })
-  const cloudEdits = wireCloudEdits({ ...needs, office: documents.manager })
-  documents.connect({ ...cloudEdits, hasResource: documentOpen.hasResource })
-  const binding = wireBinding({
-    ...needs,
-    prepareReload: documents.drafts.prepareReload,
-    clearWebContext: floatingBall.controller.clearContext,
-    core,
-  })
-  client.launches.deliveries.connect(client.handlers, windows)
-  client.launches.imageEdit.connect(client.handlers, windows)
-  windows.onOpened(client.externalOpen.attachWindow)
-  const fileDrop = wireFileDrop({ ...needs, floatingBall })
-  const botHelper = wireBotHelper(needs)
+  const { documentOpen, externalOpen, launches } = client
+  const loginImport = wireLoginImport(client, { loginCookies, windows })
+  const floatingBall = wireFloatingBall(client, { notices, windows })
+  const documents = wireDocuments(client, { coreSockets, embeddedBrowser, windows })
+  wireEditorService(client, { documents })
+  documentOpen.connect(client, { documents, windows })
+  const cloudEdits = wireCloudEdits(client, { documents, windows })
+  const binding = wireBinding(client, { core, documents, floatingBall, loginCookies, windows })
+  launches.deliveries.connect(client, { windows })
+  launches.imageEdit.connect(client, { windows })
+  windows.onOpened(externalOpen.attachWindow)
+  const fileDrop = wireFileDrop(client, { floatingBall, windows })
+  const botHelper = wireBotHelper(client)
   const commands = [
-    wireSystemEntries(needs).commands,
+    wireSystemEntries({ windows }).commands,
     botHelper.commands,
-    wireLanBox({ ...needs, coreSockets, getCoreStatus: () => core.lifecycle().getStatus() })
-      .commands,
+    wireLanBox(client, { core, coreSockets }).commands,
     loginImport.commands,
     binding.commands,
     floatingBall.commands,
   ]
-  return { binding, botHelper, commands, documents, fileDrop, floatingBall }
+  return { binding, botHelper, cloudEdits, commands, documents, fileDrop, floatingBall }
 }
 
 function answerPages(
@@ -218,8 +154,7 @@ function answerPages(
   appUpdate: AppUpdate,
 ) {
   const endSpan = client.timeline.markSpan('桥接注册')
-  const bridge = wireBridge({
-    ...client,
+  const bridge = wireBridge(client, {
     commands: [
       windows.commands,
       notices.commands,
@@ -237,22 +172,40 @@ function answerPages(
 function routeRequests(
   client: Client,
   { coreSockets, firstPage, windows }: Shell,
-  { documents }: Powers,
+  { cloudEdits, documents }: Powers,
 ) {
   const requestHooks = createRequestHooks(session.defaultSession.webRequest)
-  const needs = { ...client, coreSockets, requestHooks }
-  const previews = wireLocalPreview({
-    ...needs,
-    api: firstPage.api,
+  const previews = wireLocalPreview(client, { documents, firstPage, requestHooks, windows })
+  documents.connect({ cloudEdits, previews })
+  windows.connect({ documents, previews })
+  const interception = wireInterception(client, { coreSockets, previews, requestHooks })
+  wirePageSockets(client, { coreSockets, requestHooks })
+  return { interception, previews }
+}
+
+/** Names everybody who keeps something for an account. */
+function endWithLogin(
+  client: Client,
+  { computerUse, coreSockets, loginCookies, notices, windows }: Shell,
+  { embeddedBrowser }: Agent,
+  { binding, botHelper, documents, floatingBall }: Powers,
+  { firstMessages, interception, previews }: Pages,
+) {
+  const list = listWhatEndsWithLogin(client, {
+    binding,
+    botHelper,
+    computerUse,
+    coreSockets,
     documents,
+    embeddedBrowser,
+    firstMessages,
+    floatingBall,
+    interception,
+    notices,
+    previews,
     windows,
   })
-  const interception = wireInterception({
-    ...needs,
-    localPreviewHandler: previews.handleRequest,
-  })
-  wirePageSockets(needs)
-  return { interception, previews }
+  loginCookies.endWithLogin(list)
 }
 
 /** Opens the main window, or leaves that to the first preparation of the runtimes. */
@@ -289,12 +242,12 @@ async function startBesidePage(
   if (quit.isQuitting()) return
 
   const { wirePets }: typeof import('./floating/pets') = require('./floating/pets')
-  wirePets({ ...client, floatingBall, windows })
+  wirePets(client, { floatingBall, windows })
   core.start(runtimeRepair.repairAfterStartup)
   embeddedBrowser.startEndpoint()
   void goOnWithout('file drop', fileDrop?.start())
   if (!(await ballStart) || quit.isQuitting()) return
-  wireSmallWindow({ ...client, floatingBall, windows })
+  wireSmallWindow(client, { floatingBall, windows })
   launches.imageHandoff.connect({ floatingBall, windows })
 }
 

@@ -7,8 +7,8 @@ import type { wireBinding } from './agent/binding'
 import type { wireBotHelper } from './agent/bot-helper'
 import type { wireComputerUse } from './agent/computer-use'
 import type { CoreSockets } from './agent/core-sockets'
-import type { wireEmbeddedBrowser } from './agent/embedded-browser'
-import type { Client } from './bootstrap'
+import type { EmbeddedBrowser } from './agent/embedded-browser'
+import type { Needs } from './bootstrap'
 import type { Documents } from './documents/documents'
 import type { wireLocalPreview } from './documents/local-preview'
 import type { FloatingBall } from './floating/floating-ball'
@@ -17,14 +17,13 @@ import type { wireInterception } from './shell/interception'
 import type { wireNotices } from './shell/notices'
 import type { Windows } from './shell/windows'
 
-export interface LoginListOptions {
+interface Neighbours {
   binding: ReturnType<typeof wireBinding>
   botHelper: ReturnType<typeof wireBotHelper>
-  client: Pick<Client, 'documentOpen' | 'launches' | 'statistic'>
   computerUse: ReturnType<typeof wireComputerUse>
   coreSockets: Pick<CoreSockets, 'traffic'>
   documents: Documents
-  embeddedBrowser: Pick<ReturnType<typeof wireEmbeddedBrowser>, 'clearSessions'>
+  embeddedBrowser: Pick<EmbeddedBrowser, 'clearSessions'>
   firstMessages: ReturnType<typeof wireBridge>['firstMessages']
   floatingBall: FloatingBall
   interception: ReturnType<typeof wireInterception>
@@ -33,22 +32,23 @@ export interface LoginListOptions {
   windows: Pick<Windows, 'forgetFirstPage'>
 }
 
-export function listWhatEndsWithLogin({
-  binding,
-  botHelper,
-  client,
-  computerUse,
-  coreSockets,
-  documents,
-  embeddedBrowser,
-  firstMessages,
-  floatingBall,
-  interception,
-  notices,
-  previews,
-  windows,
-}: LoginListOptions): LoginList {
-  const { documentOpen, launches, statistic } = client
+export function listWhatEndsWithLogin(
+  { documentOpen, launches, statistic }: Needs<'documentOpen' | 'launches' | 'statistic'>,
+  {
+    binding,
+    botHelper,
+    computerUse,
+    coreSockets,
+    documents,
+    embeddedBrowser,
+    firstMessages,
+    floatingBall,
+    interception,
+    notices,
+    previews,
+    windows,
+  }: Neighbours,
+): LoginList {
   const { controller: ball, imageHandoffHost } = floatingBall
   const { drafts, videoAgents } = documents
 

@@ -4,6 +4,8 @@ import { bindCommands } from '../../src/auth/bind-task/commands'
 import { resolveOrvodeskStateDir } from '../../src/foundation/core/core-paths'
 import { lazy } from '../../src/lib/lazy'
 import type { Needs } from '../bootstrap'
+import type { Documents } from '../documents/documents'
+import type { FloatingBall } from '../floating/floating-ball'
 import type { Windows } from '../shell/windows'
 import type { Core } from './core'
 import type { LoginCookies } from './login-cookies'
@@ -18,17 +20,20 @@ type HostModule = typeof import('../../src/auth/credential-refresh/recovery-host
 const authCookies = (): CookiesModule => require('../../src/auth/account/auth-cookies')
 const readClientLogin = () => authCookies().readClientLogin(session.defaultSession.cookies)
 
-export interface BindingOptions extends Needs<'identity' | 'launches' | 'releases' | 'sls'> {
+type ClientNeeds = Needs<'identity' | 'launches' | 'releases' | 'sls'>
+
+interface Neighbours {
   core: Pick<Core, 'activateExternalLoginRuntime' | 'lifecycle' | 'onLoginRuntime'>
-  clearWebContext: () => Promise<unknown>
-  prepareReload: () => Promise<boolean>
+  documents: Pick<Documents, 'drafts'>
+  floatingBall: Pick<FloatingBall, 'controller'>
   loginCookies: LoginCookies
   windows: Pick<Windows, 'main'>
 }
 
-export function wireBinding(options: BindingOptions) {
-  const { core, launches, loginCookies, releases } = options
-  const binding = lazy(() => loadBinding(options))
+export function wireBinding(client: ClientNeeds, neighbours: Neighbours) {
+  const { launches, releases } = client
+  const { core, loginCookies } = neighbours
+  const binding = lazy(() => loadBinding(client, neighbours))
   const tasks = lazy(() => {
     const {
       createWindowDeviceBindTasks,
@@ -42,7 +47,7 @@ export function wireBinding(options: BindingOptions) {
     }),
   )
   loginCookies.onBridgeStart(() => {
-    const host = loadRecoveryHost(options)
+    const host = loadRecoveryHost(client, loginCookies)
     releases.add('credential refresh', host.stop)
     host.start().catch(() => console.error('[qt-recovery] QT_RECOVERY_START_FAILED'))
   })
@@ -59,8 +64,10 @@ export function wireBinding(options: BindingOptions) {
   }
 }
 
-function loadBinding(options: BindingOptions) {
-  const { clearWebContext, core, identity, launches, loginCookies, sls, windows } = options
+function loadBinding(
+  { identity, launches, sls }: ClientNeeds,
+  { core, documents, floatingBall, loginCookies, windows }: Neighbours,
+) {
   const { createAccountClient }: AccountModule = require('../../src/auth/account/account-client')
   const { createDeviceBinding }: BindingModule = require('../../src/auth/binding/device-binding')
   const bridge = loginCookies.cookieBridge()
@@ -82,14 +89,14 @@ function loadBinding(options: BindingOptions) {
       authCookies().waitForOrvoAuthCookiePair(session.defaultSession.cookies),
     waitForCoreStartup: () => core.lifecycle().waitForStartup(),
     activateRuntime: () => core.activateExternalLoginRuntime({ forceCoreSync: true }),
-    clearWebContext,
-    prepareReload: options.prepareReload,
+    clearWebContext: floatingBall.controller.clearContext,
+    prepareReload: documents.drafts.prepareReload,
     getMainWindow: windows.main,
     handleConfirmedLogin: launches.externalLogin.handleConfirmedLogin,
   })
 }
 
-function loadRecoveryHost({ identity, loginCookies }: BindingOptions) {
+function loadRecoveryHost({ identity }: ClientNeeds, loginCookies: LoginCookies) {
   const {
     createCredentialRecoveryHost,
   }: HostModule = require('../../src/auth/credential-refresh/recovery-host')

@@ -1,25 +1,27 @@
 /** Computer use: the endpoint for the core opens at the start; the broker, the driver and the preview load when first used. */
 import path from 'node:path'
-import electron, { app, type BrowserWindow, powerMonitor, systemPreferences } from 'electron'
+import electron, { app, powerMonitor, systemPreferences } from 'electron'
 import { createComputerUseHost } from '../../src/computer-use/computer-use-host'
 import { resolveCoreBinaries, resolveOrvodeskStateDir } from '../../src/foundation/core/core-paths'
 import { errorMessage } from '../../src/lib/coded-error'
 import type { Needs } from '../bootstrap'
+import type { Windows } from '../shell/windows'
 
-export interface ComputerUseOptions extends Needs<'handlers' | 'releases' | 'resolvePath' | 'sls'> {
-  getMainWindow: () => BrowserWindow | null
+type ClientNeeds = Needs<'handlers' | 'releases' | 'resolvePath' | 'sls'>
+
+interface Neighbours {
+  windows: Pick<Windows, 'main'>
 }
 
 /** Undefined for a client without a core. */
-export function wireComputerUse(options: ComputerUseOptions) {
+export function wireComputerUse(client: ClientNeeds, { windows }: Neighbours) {
   const core = resolveCoreBinaries()
   if (!core) return
-  const stateDir = resolveOrvodeskStateDir()
   const host = createComputerUseHost({
-    stateDir,
-    loadBroker: isPaused => loadBroker(options, { stateDir, isPaused }, core.bundleRoot),
+    stateDir: resolveOrvodeskStateDir(),
+    loadBroker: isPaused => loadBroker(client, { windows }, core.bundleRoot, isPaused),
   })
-  options.releases.add('computer use', host.stop)
+  client.releases.add('computer use', host.stop)
   host.start().catch(() => {
     console.error('[computer-use] CUA_BROKER_START_FAILED')
     return host.stop().catch(() => {})
@@ -34,9 +36,10 @@ function logFailedEnd(error: unknown) {
 }
 
 function loadBroker(
-  { getMainWindow, handlers, resolvePath, sls }: ComputerUseOptions,
-  { stateDir, isPaused }: { stateDir: string; isPaused: () => boolean },
+  { handlers, resolvePath, sls }: ClientNeeds,
+  { windows }: Neighbours,
   bundleRoot: string,
+  isPaused: () => boolean,
 ) {
   const parts: typeof import('../../src/computer-use/parts') = require('../../src/computer-use/parts')
   const target = `${process.platform}-${process.arch}`
@@ -44,7 +47,7 @@ function loadBroker(
   const onDiagnostic = (record: object) => parts.reportComputerUseDiagnostic(sls, record)
   const loadSdk = () => parts.loadComputerUseSdk(binaryPath, 'index')
   return parts.createComputerUseBroker({
-    stateDir,
+    stateDir: resolveOrvodeskStateDir(),
     binaryPath,
     isPaused,
     onDiagnostic,
@@ -55,7 +58,7 @@ function loadBroker(
     previewFactory: sources =>
       parts.createComputerUseWindowPreview({
         electron,
-        getMainWindow,
+        getMainWindow: windows.main,
         handlers,
         onDiagnostic,
         resolvePath,

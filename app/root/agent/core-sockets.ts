@@ -5,13 +5,20 @@
 import type { OpenCoreSocket } from '../../src/core/socket/local-core-socket'
 import { codedError } from '../../src/lib/coded-error'
 import { lazy } from '../../src/lib/lazy'
+import type { Core } from './core'
 
 type StoreModule = typeof import('../../src/core/ws-inspector/store')
 type SocketModule = typeof import('../../src/core/socket/local-core-socket')
 
+interface Neighbours {
+  core: Pick<Core, 'isVerified'>
+}
+
 export type CoreSockets = ReturnType<typeof wireCoreSockets>
 
-export function wireCoreSockets(isCoreVerified: () => boolean) {
+export function wireCoreSockets() {
+  let core: Neighbours['core'] | undefined
+  const isCoreVerified = () => core?.isVerified() ?? false
   const storeModule = (): StoreModule => require('../../src/core/ws-inspector/store')
   const traffic = lazy(() => storeModule().createStore())
 
@@ -25,5 +32,13 @@ export function wireCoreSockets(isCoreVerified: () => boolean) {
     })
   }
 
-  return { isCoreVerified, open, traffic }
+  return {
+    isCoreVerified,
+    open,
+    traffic,
+    /** Until then every socket is refused. */
+    connect(neighbours: Neighbours) {
+      core = neighbours.core
+    },
+  }
 }

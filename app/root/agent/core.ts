@@ -17,41 +17,48 @@ type StagerModule = typeof import('../../src/core/service/runtime-stager')
 type ProbesModule = typeof import('../../src/core/supervisor/probes')
 type RegistryModule = typeof import('../../src/runtimes/registry')
 
-export interface CoreOptions
-  extends Needs<
-      | 'loopMonitor'
-      | 'quit'
-      | 'releases'
-      | 'settingsFolder'
-      | 'sls'
-      | 'statistic'
-      | 'timeline'
-      | 'timers'
-    >,
-    Pick<CoreStartOptions, 'ensureCookieBridge'>,
-    Pick<LifecycleOptions, 'onGone' | 'runtimePreparer' | 'updateCoordinator'> {
+type ClientNeeds = Needs<
+  | 'loopMonitor'
+  | 'quit'
+  | 'releases'
+  | 'settingsFolder'
+  | 'sls'
+  | 'statistic'
+  | 'timeline'
+  | 'timers'
+>
+
+interface Neighbours {
+  computerUse?: { endLease(): unknown }
+  loginCookies: Pick<CoreStartOptions, 'ensureCookieBridge'>
+  resourceUpdates: Pick<LifecycleOptions, 'updateCoordinator'>
+  runtimes: { preparer: LifecycleOptions['runtimePreparer'] }
   windows: Pick<Windows, 'coreReadyReloader' | 'current' | 'open'>
 }
 
 export type Core = ReturnType<typeof wireCore>
 
-export function wireCore(options: CoreOptions) {
-  const { loopMonitor, quit, releases, timeline, windows } = options
+export function wireCore(client: ClientNeeds, neighbours: Neighbours) {
+  const { loopMonitor, quit, releases, timeline, timers } = client
+  const { loginCookies, windows } = neighbours
   const lifecycle = lazy(() =>
-    loadLifecycle(options, { onReady: handleCoreReady, onOutsideCore: handleOutsideCore }),
+    loadLifecycle(client, neighbours, {
+      onReady: handleCoreReady,
+      onOutsideCore: handleOutsideCore,
+    }),
   )
   releases.add('core lifecycle', () => lifecycle.ifMade()?.stop())
 
   const { handleCoreReady, handleOutsideCore, start, ...readiness } = createCoreStart({
     startLifecycle: () => lifecycle().start(),
-    ensureCookieBridge: options.ensureCookieBridge,
+    ensureCookieBridge: loginCookies.ensureCookieBridge,
     notifyPage: windows.coreReadyReloader.onCoreReady,
     isSupportedTarget() {
       const registry: RegistryModule = require('../../src/runtimes/registry')
       return registry.createCompletePackageContract().supported
     },
     isQuitting: quit.isQuitting,
-    scheduleStartupTask: options.timers.scheduleStartupTask,
+    scheduleStartupTask: timers.scheduleStartupTask,
     timeline,
   })
   readiness.onSettled(({ repairAwaitingUser }) => {
@@ -79,11 +86,10 @@ export function wireCore(options: CoreOptions) {
 }
 
 function loadLifecycle(
-  options: CoreOptions,
+  { settingsFolder, sls, statistic, timeline }: ClientNeeds,
+  { computerUse, resourceUpdates, runtimes }: Neighbours,
   listeners: Pick<LifecycleOptions, 'onReady' | 'onOutsideCore'>,
 ) {
-  const { onGone, runtimePreparer, settingsFolder, sls, statistic, timeline, updateCoordinator } =
-    options
   const {
     createCoreLifecycleManager,
   }: ManagerModule = require('../../src/core/lifecycle/lifecycle-manager')
@@ -95,12 +101,12 @@ function loadLifecycle(
   return createCoreLifecycleManager({
     settings: createCoreLifecycleSettings(path.join(settingsFolder, 'core-lifecycle.json')),
     stager: createCoreRuntimeStager({ runtimeRoot: path.join(settingsFolder, 'core-runtime') }),
-    runtimePreparer,
-    updateCoordinator,
+    runtimePreparer: runtimes.preparer,
+    updateCoordinator: resourceUpdates.updateCoordinator,
     sls,
     healthProbe: (host, port, probe) => probeCoreHealth(host, port, { ...probe, statistic }),
     onStageTiming: timeline.mark,
-    onGone,
+    onGone: () => void computerUse?.endLease(), // its agents have ended with the core
     ...listeners,
   })
 }

@@ -16,21 +16,20 @@ type MirrorModule = typeof import('../../src/embedded-browser/cookie-mirror')
 type RecorderModule = typeof import('../../src/embedded-browser/recorder-loader')
 type EndpointModule = typeof import('../../src/embedded-browser/endpoint/server')
 
-export interface EmbeddedBrowserOptions extends Needs<'handlers' | 'releases' | 'resolvePath'> {
+interface Neighbours {
   loginCookies: Pick<LoginCookies, 'onBridgeStart'>
   windows: Pick<Windows, 'main'>
 }
 
+export type EmbeddedBrowser = ReturnType<typeof wireEmbeddedBrowser>
+
 const log = (line: string) => console.log(`[embedded-browser] ${line}`)
 const tabSession = () => session.fromPartition(EMBEDDED_BROWSER_PARTITION)
 
-export function wireEmbeddedBrowser({
-  handlers,
-  loginCookies,
-  releases,
-  resolvePath,
-  windows,
-}: EmbeddedBrowserOptions) {
+export function wireEmbeddedBrowser(
+  { handlers, releases, resolvePath }: Needs<'handlers' | 'releases' | 'resolvePath'>,
+  { loginCookies, windows }: Neighbours,
+) {
   const overlayFactory = lazy(() => {
     const module: typeof import('../documents/document-overlays') = require('../documents/document-overlays')
     return module.makeModalOverlayFactory({ handlers, resolvePath })

@@ -11,13 +11,16 @@ import type { CoreSockets } from './core-sockets'
 type AccessModule = typeof import('../../src/core/ws-inspector/access')
 type WindowModule = typeof import('../../src/core/ws-inspector/window')
 
-export interface InspectorOptions extends Needs<'handlers' | 'resolvePath'> {
-  api: Pick<AccountApi, 'fetchUid'>
+interface Neighbours {
   coreSockets: CoreSockets
+  firstPage: { api: Pick<AccountApi, 'fetchUid'> }
 }
 
 /** Returns the request to open it, which decides itself who may. */
-export function wireInspector({ api, coreSockets, handlers, resolvePath }: InspectorOptions) {
+export function wireInspector(
+  { handlers, resolvePath }: Needs<'handlers' | 'resolvePath'>,
+  { coreSockets, firstPage }: Neighbours,
+) {
   const inspector = lazy(() => {
     const { createInspectorWindow }: WindowModule = require('../../src/core/ws-inspector/window')
     return createInspectorWindow({ electron, handlers, resolvePath, store: coreSockets.traffic() })
@@ -28,7 +31,7 @@ export function wireInspector({ api, coreSockets, handlers, resolvePath }: Inspe
     return requestOpenInspector({
       isPackaged: app.isPackaged,
       loadPolicy,
-      resolveUid: api.fetchUid,
+      resolveUid: firstPage.api.fetchUid,
       openInspector: () => inspector().openInspector(),
     }).catch(error => console.error(`[ws-inspector] open failed: ${errorMessage(error)}`))
   }

@@ -8,14 +8,16 @@ import type { CoreSockets } from './core-sockets'
 
 type BridgeModule = typeof import('../../src/core/cookies/cookie-bridge')
 
-export interface LoginCookiesOptions extends Needs<'releases' | 'sls'> {
-  coreSockets: CoreSockets
+interface Neighbours {
+  coreSockets: Pick<CoreSockets, 'open'>
 }
 
 export type LoginCookies = ReturnType<typeof wireLoginCookies>
 
-export function wireLoginCookies(options: LoginCookiesOptions) {
-  const { coreSockets, releases, sls } = options
+export function wireLoginCookies(
+  { releases, sls }: Needs<'releases' | 'sls'>,
+  { coreSockets }: Neighbours,
+) {
   const { cookies } = session.defaultSession
   let list: LoginList = []
   const account = watchAccount({

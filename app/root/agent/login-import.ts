@@ -6,17 +6,15 @@ import type { Needs } from '../bootstrap'
 import type { Windows } from '../shell/windows'
 import type { LoginCookies } from './login-cookies'
 
-export interface LoginImportOptions extends Needs<'launches' | 'releases'> {
+interface Neighbours {
   loginCookies: LoginCookies
   windows: Windows
 }
 
-export function wireLoginImport({
-  launches: { externalLogin },
-  loginCookies,
-  releases,
-  windows,
-}: LoginImportOptions) {
+export function wireLoginImport(
+  { launches: { externalLogin }, releases }: Needs<'launches' | 'releases'>,
+  { loginCookies, windows }: Neighbours,
+) {
   const prompt =
     process.platform === 'win32'
       ? createLoginPrompt({

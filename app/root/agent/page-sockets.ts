@@ -10,13 +10,16 @@ import type { CoreSockets } from './core-sockets'
 
 type Probes = typeof import('../../src/core/supervisor/probes')
 
-export interface PageSocketsOptions extends Needs<'handlers'> {
+interface Neighbours {
   coreSockets: CoreSockets
   /** Those of the default session. */
   requestHooks: RequestHooks
 }
 
-export function wirePageSockets({ coreSockets, handlers, requestHooks }: PageSocketsOptions) {
+export function wirePageSockets(
+  { handlers }: Needs<'handlers'>,
+  { coreSockets, requestHooks }: Neighbours,
+) {
   const address = parseCoreAddr()
   const probes = (): Probes => require('../../src/core/supervisor/probes')
 

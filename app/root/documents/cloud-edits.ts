@@ -13,12 +13,15 @@ import type { Windows } from '../shell/windows'
 type AccountModule = typeof import('../../src/documents/cloud-artifact-edit/account')
 type ServiceModule = typeof import('../../src/documents/cloud-artifact-edit/service')
 
-export interface CloudEditsOptions extends Needs<'handlers' | 'releases'> {
-  office: () => OfficePreviewManager
+interface Neighbours {
+  documents: { manager: () => OfficePreviewManager }
   windows: Pick<Windows, 'main'>
 }
 
-export function wireCloudEdits({ handlers, office, releases, windows }: CloudEditsOptions) {
+export function wireCloudEdits(
+  { handlers, releases }: Needs<'handlers' | 'releases'>,
+  { documents, windows }: Neighbours,
+) {
   const service = lazy(() => {
     const module: ServiceModule = require('../../src/documents/cloud-artifact-edit/service')
     const root = path.join(app.getPath('userData'), 'cloud-artifact-edits')
@@ -29,7 +32,7 @@ export function wireCloudEdits({ handlers, office, releases, windows }: CloudEdi
   const callers = createCallerChecks({ windows: BrowserWindow, getMainWindow: windows.main })
   const authenticate = (sender: Sender) =>
     callers.authenticateCloudArtifactEvent(sender, getCloudAccountHash)
-  answerCloudEditMessages({ handlers, authenticate, service, office })
+  answerCloudEditMessages({ handlers, authenticate, service, office: documents.manager })
 
   return {
     getAccountHash: getCloudAccountHash,

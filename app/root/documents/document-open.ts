@@ -28,10 +28,13 @@ export interface DocumentOpenOptions extends Pick<IntakeOptions, 'onAttachmentsO
   releases: Releases
 }
 
-interface Desktop {
+interface ClientNeeds {
   grants: LocalFileGrantStore
   handlers: MessageHandlers
-  office: () => OfficePreviewManager
+}
+
+interface Neighbours {
+  documents: { manager: () => OfficePreviewManager }
   windows: Pick<MainWindowKeeper, 'main' | 'onOpened'>
 }
 
@@ -45,12 +48,12 @@ export interface DocumentOpen {
   forgetUntil(time: number): boolean
   hasResource(resourceId: string): boolean
   /** Before the first main window opens. */
-  connect(desktop: Desktop): void
+  connect(client: ClientNeeds, neighbours: Neighbours): void
 }
 
 export function wireDocumentOpen(options: DocumentOpenOptions): DocumentOpen {
   const { externalOpen, onAttachmentsOpened, releases } = options
-  let windows: Desktop['windows'] | undefined
+  let windows: Neighbours['windows'] | undefined
   const router = createDocumentOpenEntryRouter({
     whenReady: () => app.whenReady(),
     getWindow: () => windows?.main(),
@@ -87,13 +90,14 @@ export function wireDocumentOpen(options: DocumentOpenOptions): DocumentOpen {
     hasDocuments: () => service.ifMade()?.hasDocuments() ?? false,
     hasResource: resourceId => service.ifMade()?.hasResource(resourceId) ?? false,
 
-    connect(desktop) {
-      windows = desktop.windows
+    connect({ grants, handlers }, neighbours) {
+      windows = neighbours.windows
       windows.onOpened(window => service.ifMade()?.attachWindow(window))
-      const bridge = lazy(() => loadBridge(service(), desktop))
-      const stop = desktop.handlers.answer(
+      const office = neighbours.documents.manager
+      const bridge = lazy(() => loadBridge(service(), grants, office))
+      const stop = handlers.answer(
         DOCUMENT_REQUEST,
-        sender => documentCaller(sender, desktop.windows.main()),
+        sender => documentCaller(sender, neighbours.windows.main()),
         FORBIDDEN,
         ({ method, input }, caller) => bridge()(textOf(method), fieldsOf(input), caller),
       )
@@ -104,7 +108,8 @@ export function wireDocumentOpen(options: DocumentOpenOptions): DocumentOpen {
 
 function loadBridge(
   service: ReturnType<ServiceModule['createDocumentOpenService']>,
-  { grants, office }: Desktop,
+  grants: LocalFileGrantStore,
+  office: () => OfficePreviewManager,
 ) {
   const module: BridgeModule = require('../../src/documents/document-open/page/bridge')
   const requests: RequestsModule = require('../../src/documents/office-preview/open-requests')

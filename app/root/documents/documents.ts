@@ -10,10 +10,11 @@ import {
 } from '../../src/documents/office-preview/page/view-messages'
 import { lazy } from '../../src/lib/lazy'
 import type { Sender } from '../../src/lib/message-handlers'
+import type { GetAuthorizationScope } from '../../src/video-workspace/agent/edit-service'
 import type { CoreSockets } from '../agent/core-sockets'
 import type { Needs } from '../bootstrap'
 import type { Windows } from '../shell/windows'
-import { type VideoAgentOptions, type VideoAgents, wireVideoAgents } from './video-agents'
+import { type VideoAgents, wireVideoAgents } from './video-agents'
 
 type AnalyticsModule = typeof import('../../src/documents/document-open/analytics')
 type HostsModule = typeof import('../../src/documents/office-preview/module-hosts')
@@ -25,28 +26,44 @@ type RuntimeModule = typeof import('../../src/documents/office-preview/manager/o
 type TextModule = typeof import('../../src/documents/office-preview/text-editor/text-host')
 type VideoModule = typeof import('./video-editors')
 
-export interface DocumentsOptions
-  extends Needs<'grants' | 'handlers' | 'quit' | 'releases' | 'resolvePath'>,
-    Pick<VideoAgentOptions, 'getVideoAuthorizationScope'>,
-    Pick<PageOpenerOptions, 'cancelLocalOpen' | 'findLocalFile'>,
-    Pick<ViewMessageOptions, 'setBrowserNotification'> {
+type ClientNeeds = Needs<
+  'documentOpen' | 'grants' | 'handlers' | 'quit' | 'releases' | 'resolvePath'
+>
+
+interface Neighbours {
   coreSockets: Pick<CoreSockets, 'open'>
+  embeddedBrowser: { setNotification: ViewMessageOptions['setBrowserNotification'] }
   windows: Pick<Windows, 'main'>
+}
+
+/** Where pages get the files that they open as documents. */
+interface FileSources {
+  cloudEdits: Omit<DocumentSources, 'hasResource'>
+  previews: {
+    cancelOpen: PageOpenerOptions['cancelLocalOpen']
+    findFile: PageOpenerOptions['findLocalFile']
+    getVideoAuthorizationScope: GetAuthorizationScope
+  }
 }
 
 export type Documents = ReturnType<typeof wireDocuments>
 
 const log = (line: string) => console.log(`[office-preview] ${line}`)
 
-export function wireDocuments(options: DocumentsOptions) {
-  const { handlers, quit, setBrowserNotification, windows } = options
+export function wireDocuments(
+  client: ClientNeeds,
+  { coreSockets, embeddedBrowser, windows }: Neighbours,
+) {
+  const { documentOpen, handlers, quit } = client
   let sources: DocumentSources | undefined
+  let previews: FileSources['previews'] | undefined
 
-  const videoAgents = wireVideoAgents({
-    ...options,
+  const videoAgents = wireVideoAgents(client, {
+    coreSockets,
+    getAuthorizationScope: async origin => previews?.getVideoAuthorizationScope(origin),
     readPreview: film => manager().readVideoPreview(film),
   })
-  const manager = lazy(() => loadManager({ ...options, videoAgents }))
+  const manager = lazy(() => loadManager(client, videoAgents))
   const opener = lazy(() => {
     const module: OpenerModule = require('../../src/documents/office-preview/page/page-opener')
     const requests: RequestsModule = require('../../src/documents/office-preview/open-requests')
@@ -54,15 +71,21 @@ export function wireDocuments(options: DocumentsOptions) {
     return module.createPageOpener({
       manager: manager(),
       requests: requests.createOfficeOpenRequests(manager()),
-      cancelLocalOpen: options.cancelLocalOpen,
-      findLocalFile: options.findLocalFile,
+      cancelLocalOpen: (...open) => previews?.cancelOpen(...open),
+      findLocalFile: (...file) => previews?.findFile(...file),
       findCloudCopy: async (...copy) => sources?.findCloudCopy(...copy) ?? null,
       createOutbox: analytics.createDocumentAnalytics,
       noteAccount: () => drafts.noteAccount(),
     })
   })
   const checks = createCallerChecks({ windows: BrowserWindow, getMainWindow: windows.main })
-  answerViewMessages({ handlers, checks, manager, opener, setBrowserNotification })
+  answerViewMessages({
+    handlers,
+    checks,
+    manager,
+    opener,
+    setBrowserNotification: embeddedBrowser.setNotification,
+  })
 
   const drafts = createDraftGuards({ manager: manager.ifMade, sources: () => sources })
   quit.guardDrafts(drafts)
@@ -75,14 +98,16 @@ export function wireDocuments(options: DocumentsOptions) {
     closeViews(resourceId: string, owner: Sender) {
       manager.ifMade()?.closeResource(resourceId, owner, true)
     },
-    connect(documentSources: DocumentSources) {
-      sources = documentSources
+    /** Until then no page finds a file to open. */
+    connect(files: FileSources) {
+      sources = { ...files.cloudEdits, hasResource: documentOpen.hasResource }
+      previews = files.previews
     },
   }
 }
 
-function loadManager(options: DocumentsOptions & { videoAgents: VideoAgents }) {
-  const { handlers, releases, resolvePath } = options
+function loadManager(client: ClientNeeds, videoAgents: VideoAgents) {
+  const { handlers, releases, resolvePath } = client
   const module: ManagerModule = require('../../src/documents/office-preview/manager/manager')
   const runtime: RuntimeModule = require('../../src/documents/office-preview/manager/office-runtime')
   const hosts: HostsModule = require('../../src/documents/office-preview/module-hosts')
@@ -99,7 +124,7 @@ function loadManager(options: DocumentsOptions & { videoAgents: VideoAgents }) {
     resolvePath,
   })
   const manager = module.createOfficePreviewManager({
-    ...makeVideoEditors(options),
+    ...makeVideoEditors(client, videoAgents),
     createTextEditor: (win, hooks) => ({
       host: createTextPreviewHost(win, hooks),
       rendererFile: text.TEXT_RENDERER,

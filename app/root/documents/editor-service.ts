@@ -9,13 +9,13 @@ type ToolsModule = typeof import('../../src/editor-service/tools/editor-tools')
 type VideoExportModule = typeof import('../../src/video-workspace/export-runtime')
 type VideoToolsModule = typeof import('../../src/video-workspace/agent/tools')
 
-export interface EditorServiceOptions extends Needs<'releases'> {
+interface Neighbours {
   documents: Pick<Documents, 'manager' | 'videoAgents'>
 }
 
 const log = (line: string) => console.log(`[editor-service] ${line}`)
 
-export function wireEditorService({ documents, releases }: EditorServiceOptions) {
+export function wireEditorService({ releases }: Needs<'releases'>, { documents }: Neighbours) {
   const service = createEditorService({
     loadTools() {
       const module: ToolsModule = require('../../src/editor-service/tools/editor-tools')

@@ -24,17 +24,18 @@ type ServiceModule = typeof import('../../src/local-preview/preview-service')
 
 const DEVICE_LIST_LIMIT_MS = 5000
 
-export interface LocalPreviewOptions
-  extends Needs<'grants' | 'handlers' | 'identity' | 'releases'> {
-  api: Pick<AccountApi, 'fetchMyDevicesDirect'>
+interface Neighbours {
   documents: Pick<Documents, 'closeViews' | 'videoAgents'>
+  firstPage: { api: Pick<AccountApi, 'fetchMyDevicesDirect'> }
   requestHooks: RequestHooks
   windows: Pick<Windows, 'main'>
 }
 
-export function wireLocalPreview(options: LocalPreviewOptions) {
-  const { api, grants, handlers, identity, releases, requestHooks, windows } = options
-  const { closeViews, videoAgents } = options.documents
+export function wireLocalPreview(
+  { grants, handlers, identity, releases }: Needs<'grants' | 'handlers' | 'identity' | 'releases'>,
+  { documents, firstPage, requestHooks, windows }: Neighbours,
+) {
+  const { closeViews, videoAgents } = documents
   const { repairs } = videoAgents
   const log = (line: string) => console.log(`[local-preview] ${line}`)
 
@@ -43,7 +44,7 @@ export function wireLocalPreview(options: LocalPreviewOptions) {
     return module.createLocalPreviewAuthorizer({
       getDeviceIdSource: identity.getDeviceIdSource,
       getAuthContextHash: readAccountKey,
-      fetchDevices: () => api.fetchMyDevicesDirect(DEVICE_LIST_LIMIT_MS, log),
+      fetchDevices: () => firstPage.api.fetchMyDevicesDirect(DEVICE_LIST_LIMIT_MS, log),
       log,
     })
   })
@@ -83,7 +84,7 @@ export function wireLocalPreview(options: LocalPreviewOptions) {
 
   const handleRequest: Forwarder = request => service().handleRequest(request)
   return {
-    service,
+    findFile: (resourceId: string, owner: Sender) => service().getOwnedEntry(resourceId, owner),
     withdrawAuthorization: () => authorizer().invalidate(),
     releaseAll: () => service.ifMade()?.releaseAll(),
     cancelOpen(owner: Sender, requestId: unknown) {

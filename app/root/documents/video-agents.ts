@@ -20,18 +20,18 @@ type RepairModule = typeof import('../../src/video-workspace/agent/repair-servic
 type RequestsModule = typeof import('../../src/video-workspace/agent/repair-requests')
 type RuntimeModule = typeof import('../../src/video-workspace/client-runtime')
 
-export interface VideoAgentOptions extends Needs<'grants' | 'releases'> {
+interface Neighbours {
   coreSockets: Pick<CoreSockets, 'open'>
-  getVideoAuthorizationScope: GetAuthorizationScope
+  getAuthorizationScope: GetAuthorizationScope
   readPreview: ReadPreview
 }
 
 export type VideoAgents = ReturnType<typeof wireVideoAgents>
 
-export function wireVideoAgents(options: VideoAgentOptions) {
-  const { coreSockets, grants, releases, readPreview } = options
-  const getAuthorizationScope = options.getVideoAuthorizationScope
-
+export function wireVideoAgents(
+  { grants, releases }: Needs<'grants' | 'releases'>,
+  { coreSockets, getAuthorizationScope, readPreview }: Neighbours,
+) {
   const guards = lazy(() => {
     const module: GuardsModule = require('../../src/video-workspace/task-guards')
     return module.createVideoTaskGuards({ openCoreSocket: coreSockets.open })

@@ -12,15 +12,10 @@ type HostModule = typeof import('../../src/video-workspace/host')
 type OpenerModule = typeof import('../../src/video-workspace/open-project')
 type SchemeModule = typeof import('../../src/video-workspace/preview-scheme')
 
-export interface VideoEditorNeeds extends Needs<'handlers' | 'resolvePath'> {
-  videoAgents: VideoAgents
-}
-
-export function makeVideoEditors({
-  handlers,
-  resolvePath,
-  videoAgents,
-}: VideoEditorNeeds): Pick<ManagerOptions, 'createVideoEditor' | keyof VideoTaskOptions> {
+export function makeVideoEditors(
+  { handlers, resolvePath }: Needs<'handlers' | 'resolvePath'>,
+  videoAgents: VideoAgents,
+): Pick<ManagerOptions, 'createVideoEditor' | keyof VideoTaskOptions> {
   const createVideoPreviewHost = lazy(() => {
     const opener: OpenerModule = require('../../src/video-workspace/open-project')
     const scheme: SchemeModule = require('../../src/video-workspace/preview-scheme')

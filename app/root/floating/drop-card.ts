@@ -18,17 +18,15 @@ type ReceiverModule = typeof import('../../src/intake/file-drop/drop-card/receiv
 type RouteModule = typeof import('../../src/intake/file-drop/route')
 type TelemetryModule = typeof import('../../src/intake/file-drop/drop-card/telemetry')
 
-export interface DropCardOptions
-  extends Needs<
-    'handlers' | 'identity' | 'launches' | 'quit' | 'releases' | 'resolvePath' | 'timers'
-  > {
-  targets: Omit<RouteOptions<string>, 'cloudConfig'>
-}
+export type DropCardNeeds = Needs<
+  'handlers' | 'identity' | 'launches' | 'quit' | 'releases' | 'resolvePath' | 'timers'
+>
+type Targets = Omit<RouteOptions<string>, 'cloudConfig'>
 
 const log = (line: string) => console.log(`[file-drop] ${line}`)
 
-export async function startDropCard(options: DropCardOptions) {
-  const { launches, quit, releases, timers } = options
+export async function startDropCard(client: DropCardNeeds, targets: Targets) {
+  const { launches, quit, releases, timers } = client
   const isDebugging = !app.isPackaged && process.env.ORVODESK_FILE_DROP_DEBUG === '1'
   const resources = app.isPackaged
     ? process.resourcesPath
@@ -43,7 +41,7 @@ export async function startDropCard(options: DropCardOptions) {
   await config.disable()
   if (quit.isQuitting()) return
 
-  const receiver = lazy(() => loadReceiver(options, config.current, isDebugging))
+  const receiver = lazy(() => loadReceiver(client, targets, config.current, isDebugging))
   const messageWindow = openMessageWindow({
     onDrag: message => routeFileDropIntent(intentOfDragMessage(message)),
     log,
@@ -80,7 +78,8 @@ function openMessageWindow(options: MessageWindowOptions) {
 }
 
 function loadReceiver(
-  { handlers, identity, resolvePath, targets }: DropCardOptions,
+  { handlers, identity, resolvePath }: DropCardNeeds,
+  targets: Targets,
   getCloudConfig: ReturnType<typeof createNativeConfig>['current'],
   debugAlwaysVisible: boolean,
 ) {

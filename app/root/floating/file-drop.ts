@@ -6,17 +6,17 @@ import {
   listenForFileDrop,
 } from '../../src/intake/file-drop/main-window-messages'
 import type { Windows } from '../shell/windows'
-import type { DropCardOptions } from './drop-card'
+import type { DropCardNeeds } from './drop-card'
 import type { FloatingBall } from './floating-ball'
 
-type FileDropOptions = Omit<DropCardOptions, 'targets'> & {
+interface Neighbours {
   floatingBall: FloatingBall
   windows: Windows
 }
 
 /** Before the first main window opens. */
-export function wireFileDrop(options: FileDropOptions) {
-  const { floatingBall, handlers, launches, releases, windows } = options
+export function wireFileDrop(client: DropCardNeeds, { floatingBall, windows }: Neighbours) {
+  const { handlers, launches, releases } = client
   if (process.platform !== 'win32') return
   const mainQueue = createFileDropDeliveryQueue<AcceptedFileDrop>({
     broadcast: broadcastDesktopFilesDrop,
@@ -40,7 +40,7 @@ export function wireFileDrop(options: FileDropOptions) {
       const { startDropCard }: typeof import('./drop-card') = require('./drop-card')
       const openMain = () => windows.bringForward('[main] show-main-window')
       const openSmall = floatingBall.controller.openEntryWithFiles
-      return startDropCard({ ...options, targets: { mainQueue, openMain, openSmall } })
+      return startDropCard(client, { mainQueue, openMain, openSmall })
     },
   }
 }

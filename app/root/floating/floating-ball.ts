@@ -24,18 +24,19 @@ type WindowsModule = typeof import('./floating-windows')
 type FileDropModule = typeof import('../../src/floating-ball/quick-chat/dropped-files')
 type QueueModule = typeof import('../../src/intake/file-drop/delivery-queue')
 
-export interface FloatingBallWiring
-  extends Needs<
-    | 'handlers'
-    | 'identity'
-    | 'installChannel'
-    | 'launches'
-    | 'releases'
-    | 'resolvePath'
-    | 'settingsFolder'
-  > {
-  isQuitAllowed(): boolean
-  presenter: Pick<NotificationPresenter, 'systemNotification'>
+type ClientNeeds = Needs<
+  | 'handlers'
+  | 'identity'
+  | 'installChannel'
+  | 'launches'
+  | 'quit'
+  | 'releases'
+  | 'resolvePath'
+  | 'settingsFolder'
+>
+
+interface Neighbours {
+  notices: { presenter: Pick<NotificationPresenter, 'systemNotification'> }
   windows: Windows
 }
 
@@ -43,8 +44,8 @@ export type FloatingBall = ReturnType<typeof wireFloatingBall>
 
 const log = (message: string) => console.log(`[floating-ball] ${message}`)
 
-export function wireFloatingBall(wiring: FloatingBallWiring) {
-  const { handlers, identity, launches, releases, resolvePath, settingsFolder, windows } = wiring
+export function wireFloatingBall(client: ClientNeeds, { notices, windows }: Neighbours) {
+  const { handlers, identity, launches, releases, resolvePath, settingsFolder } = client
   const { platform } = process
   const stateListeners: ((state: FloatingBallViewState) => void)[] = []
   const started = Promise.withResolvers<void>()
@@ -55,21 +56,17 @@ export function wireFloatingBall(wiring: FloatingBallWiring) {
   })
   windows.onOpened(mainWindow.attachWindow)
 
-  const voice = wireVoice({
+  const voice = wireVoice(client, {
     getEntryUrl,
     getHost: (): VoiceHost => controller.getVoiceHost(),
-    handlers,
-    isQuitAllowed: wiring.isQuitAllowed,
     log,
+    notices,
     openMain: mainWindow.openMain,
-    presenter: wiring.presenter,
-    resolvePath,
-    shortcutSettingsPath: path.join(settingsFolder, 'voice-shortcut.json'),
   })
   const controller = createFloatingBallController({
     platform,
     deviceId: identity.getDeviceId(),
-    installChannel: wiring.installChannel.channel,
+    installChannel: client.installChannel.channel,
     settingsPath: path.join(settingsFolder, 'floating-ball.json'),
     createWindowManager(callbacks) {
       const { makeFloatingWindows }: WindowsModule = require('./floating-windows')
@@ -84,7 +81,7 @@ export function wireFloatingBall(wiring: FloatingBallWiring) {
         ...hooks,
       }),
     onShortcutUnavailable: accelerator =>
-      wiring.presenter.systemNotification({
+      notices.presenter.systemNotification({
         title: '对话小窗快捷键暂不可用',
         body: `${accelerator} 注册失败，可能已被其他应用占用。请在常规设置中修改快捷键。`,
       }),

@@ -13,10 +13,13 @@ import type { wireExternalOpen } from '../launch/external-open'
 
 type EntryModule = typeof import('../../src/intake/image-edit/entry')
 type ServiceModule = typeof import('../../src/intake/image-edit/service')
-type Windows = Pick<MainWindowKeeper, 'main' | 'onOpened'>
 
 const TOO_MANY_IMAGES = 'Too many pending images. Please try again.'
 const LOGIN_FAILED = '登录同步失败，将继续打开图片编辑器。请稍后重试登录。'
+
+interface Neighbours {
+  windows: Pick<MainWindowKeeper, 'main' | 'onOpened'>
+}
 
 export interface ImageEditOptions {
   externalOpen: ReturnType<typeof wireExternalOpen>
@@ -28,7 +31,7 @@ export interface ImageEditOptions {
 }
 
 export function wireImageEdit({ externalOpen, loginImport, releases }: ImageEditOptions) {
-  let windows: Windows | undefined
+  let windows: Neighbours['windows'] | undefined
 
   const service = lazy(() => {
     const { createImageEditService }: ServiceModule = require('../../src/intake/image-edit/service')
@@ -69,12 +72,12 @@ export function wireImageEdit({ externalOpen, loginImport, releases }: ImageEdit
     },
 
     /** Before the first main window opens. */
-    connect(handlers: MessageHandlers, keeper: Windows) {
-      windows = keeper
-      keeper.onOpened(window => service.ifMade()?.attachWindow(window))
+    connect({ handlers }: { handlers: MessageHandlers }, neighbours: Neighbours) {
+      windows = neighbours.windows
+      windows.onOpened(window => service.ifMade()?.attachWindow(window))
       releases.add(
         'image edit',
-        registerImageEditBridge({ handlers, getWindow: keeper.main, getService: service.ifMade }),
+        registerImageEditBridge({ handlers, getWindow: windows.main, getService: service.ifMade }),
       )
     },
   }

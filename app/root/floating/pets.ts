@@ -26,19 +26,20 @@ type CatalogModule = typeof import('../../src/desktop-pets/channel-default/catal
 type DecoderModule = typeof import('../../src/desktop-pets/decoder/image-decoder')
 type StoreModule = typeof import('../../src/desktop-pets/library/asset-store')
 
-export interface PetsWiring
-  extends Needs<'handlers' | 'installChannel' | 'releases' | 'settingsFolder'> {
+type ClientNeeds = Needs<'handlers' | 'installChannel' | 'releases' | 'settingsFolder'>
+
+interface Neighbours {
   floatingBall: FloatingBall
   windows: Windows
 }
 
 const log = (message: string) => console.log(`[desktop-pets] ${message}`)
 
-export function wirePets(wiring: PetsWiring) {
+export function wirePets(client: ClientNeeds, { floatingBall, windows }: Neighbours) {
   if (!isFloatingBallSupportedPlatform(process.platform)) return
-  const { floatingBall, handlers, releases, windows } = wiring
-  const installChannel = wiring.installChannel.channel
-  const petRoot = path.join(wiring.settingsFolder, 'desktop-pets')
+  const { handlers, releases } = client
+  const installChannel = client.installChannel.channel
+  const petRoot = path.join(client.settingsFolder, 'desktop-pets')
 
   const controller: PetController = floatingBall.controller.attachPets(ball =>
     createPetController(ball, {

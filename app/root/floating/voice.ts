@@ -1,4 +1,5 @@
 /** Hold-to-talk voice input. The floating ball's controller starts and ends it, and only then is it loaded. */
+import path from 'node:path'
 import electron from 'electron'
 import type { KeyEvent } from '../../src/desktop-voice/keys/key-adapter'
 import { voiceShortcutCommands } from '../../src/desktop-voice/messages/shortcut-commands'
@@ -16,21 +17,29 @@ type WindowsModule = typeof import('../../src/desktop-voice/keys/windows-input')
 type MacModule = typeof import('../../src/desktop-voice/keys/mac-input')
 type ReadersModule = typeof import('../../src/floating-ball/system/mac-readers')
 
-export interface VoiceWiring
-  extends Needs<'handlers' | 'resolvePath'>,
-    Pick<VoiceServices, 'getEntryUrl' | 'isQuitAllowed' | 'log' | 'openMain'> {
-  presenter: Pick<NotificationPresenter, 'systemNotification'>
-  shortcutSettingsPath: string
+type ClientNeeds = Needs<'handlers' | 'quit' | 'resolvePath' | 'settingsFolder'>
+
+interface Neighbours extends Pick<VoiceServices, 'getEntryUrl' | 'log' | 'openMain'> {
   getHost(): VoiceHost
+  notices: { presenter: Pick<NotificationPresenter, 'systemNotification'> }
 }
 
-export function wireVoice({ presenter, getHost, ...services }: VoiceWiring) {
+export function wireVoice(
+  { handlers, quit, resolvePath, settingsFolder }: ClientNeeds,
+  { getEntryUrl, getHost, log, notices, openMain }: Neighbours,
+) {
   const { platform } = process
   const voice = lazy(() => {
     const { createDesktopVoice }: VoiceModule = require('../../src/desktop-voice/desktop-voice')
     return createDesktopVoice({
-      ...services,
       ...getHost(),
+      getEntryUrl,
+      handlers,
+      isQuitAllowed: quit.isQuitting,
+      log,
+      openMain,
+      resolvePath,
+      shortcutSettingsPath: path.join(settingsFolder, 'voice-shortcut.json'),
       platform,
       electron,
       globalShortcut: electron.globalShortcut,
@@ -56,7 +65,7 @@ export function wireVoice({ presenter, getHost, ...services }: VoiceWiring) {
   function onUnavailable(code: string): void {
     const { showVoiceNotice }: NoticesModule = require('../../src/desktop-voice/voice-notices')
     showVoiceNotice(code, {
-      presenter,
+      presenter: notices.presenter,
       showMessageBox: box => electron.dialog.showMessageBox(box),
       openExternal: url => electron.shell.openExternal(url),
       requestPermission: () => voice().shortcut.requestInputMonitoringPermission(),

@@ -18,6 +18,10 @@ export interface DeliveriesOptions {
   showMainWindow: () => void
 }
 
+interface Neighbours {
+  windows: Pick<MainWindowKeeper, 'onOpened'>
+}
+
 export type Deliveries = ReturnType<typeof wireDeliveries>
 
 export function wireDeliveries({ releases, showMainWindow }: DeliveriesOptions) {
@@ -51,7 +55,7 @@ export function wireDeliveries({ releases, showMainWindow }: DeliveriesOptions) 
       systemShares().accept(intent, source),
 
     /** Before the first main window opens. */
-    connect(handlers: MessageHandlers, windows: Pick<MainWindowKeeper, 'onOpened'>) {
+    connect({ handlers }: { handlers: MessageHandlers }, { windows }: Neighbours) {
       releases.add('share open', deliveries.listenForShareOpen(handlers))
       releases.add('share open', deliveries.shareOpen.dispose)
       releases.add('file attach', deliveries.listenForFileAttach(handlers))

@@ -9,23 +9,28 @@ import type { Windows } from '../shell/windows'
 type LaunchModule = typeof import('../../src/auth/quick-chat-launch/launch-controller')
 type AuthStateModule = typeof import('../../src/intake/image-handoff/auth-state')
 
-export interface SmallWindowOptions extends Needs<'launches' | 'releases'> {
+type ClientNeeds = Needs<'launches' | 'releases'>
+
+interface Neighbours {
   floatingBall: FloatingBall
   windows: Windows
 }
 
 /** For the moment when the floating ball has started. */
-export function wireSmallWindow(options: SmallWindowOptions) {
-  const { floatingBall, launches } = options
-  const { initializeSmallWindowLaunch, refresh } = launches.smallWindow
+export function wireSmallWindow(client: ClientNeeds, neighbours: Neighbours) {
+  const { floatingBall } = neighbours
+  const { initializeSmallWindowLaunch, refresh } = client.launches.smallWindow
   floatingBall.onStateChanged(refresh)
   initializeSmallWindowLaunch({
-    coordinator: lazy(() => makeCoordinator(options)),
+    coordinator: lazy(() => makeCoordinator(client, neighbours)),
     cancelPendingEntry: floatingBall.controller.cancelPendingEntry,
   })
 }
 
-function makeCoordinator({ floatingBall, launches, releases, windows }: SmallWindowOptions) {
+function makeCoordinator(
+  { launches, releases }: ClientNeeds,
+  { floatingBall, windows }: Neighbours,
+) {
   const {
     createSmallWindowLaunchController,
   }: LaunchModule = require('../../src/auth/quick-chat-launch/launch-controller')

@@ -12,22 +12,12 @@ import { withoutQuery } from '../../src/lib/addresses'
 import { answerFailurePages, retryCommands } from '../../src/offline-page/recovery'
 import type { Needs } from '../bootstrap'
 
-export interface BridgeOptions
-  extends Needs<
-    | 'grants'
-    | 'handlers'
-    | 'identity'
-    | 'installChannel'
-    | 'logFiles'
-    | 'quit'
-    | 'sls'
-    | 'userConfig'
-  > {
-  commands: AppCommands[]
-}
+type ClientNeeds = Needs<
+  'grants' | 'handlers' | 'identity' | 'installChannel' | 'logFiles' | 'quit' | 'sls' | 'userConfig'
+>
 
-export function wireBridge(options: BridgeOptions) {
-  const { commands, grants, handlers, identity, installChannel, quit, sls, userConfig } = options
+export function wireBridge(client: ClientNeeds, { commands }: { commands: AppCommands[] }) {
+  const { grants, handlers, identity, installChannel, logFiles, quit, sls, userConfig } = client
   const firstMessages = createFirstMessages()
   console.log('[bridge] register ready')
   answerAppCommands(handlers, BrowserWindow, [
@@ -35,7 +25,7 @@ export function wireBridge(options: BridgeOptions) {
       clientVersion: CLIENT_VERSION,
       installChannel: installChannel.channel,
       identity,
-      flushLog: options.logFiles.flush,
+      flushLog: logFiles.flush,
       userConfig,
     }),
     fileCommands({ dialog, shell, grants }),

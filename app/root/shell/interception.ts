@@ -17,15 +17,18 @@ export function trustDevelopmentCertificates({ sls, timeline }: Needs<'sls' | 't
   endSpan()
 }
 
-export interface InterceptionOptions
-  extends Needs<'installChannel' | 'sls' | 'statistic' | 'timeline'> {
-  coreSockets: CoreSockets
+type ClientNeeds = Needs<'installChannel' | 'sls' | 'statistic' | 'timeline'>
+
+interface Neighbours {
+  coreSockets: Pick<CoreSockets, 'open'>
+  previews: { handleRequest: Forwarder }
   requestHooks: RequestHooks
-  localPreviewHandler: Forwarder
 }
 
-export function wireInterception(options: InterceptionOptions) {
-  const { coreSockets, installChannel, requestHooks, sls, statistic, timeline } = options
+export function wireInterception(
+  { installChannel, sls, statistic, timeline }: ClientNeeds,
+  { coreSockets, previews, requestHooks }: Neighbours,
+) {
   const cacheDir = getOfflineCacheDir(app.getPath('userData'))
   const endSpan = timeline.markSpan('离线缓存注册')
   registerOfflineCache(session.defaultSession, {
@@ -36,7 +39,7 @@ export function wireInterception(options: InterceptionOptions) {
     cacheDir,
     cacheEnabled: process.env.OFFLINE_CACHE !== '0',
     requestHeaders: installChannelHeaders(installChannel.channel),
-    localPreviewHandler: options.localPreviewHandler,
+    localPreviewHandler: previews.handleRequest,
     openCoreSocket: coreSockets.open,
     sls,
     statisticClient: statistic,

@@ -18,33 +18,24 @@ import { createTrayAttention } from '../../src/notify/tray/tray-attention'
 import type { Needs } from '../bootstrap'
 import type { Windows } from './windows'
 
-export interface NoticesOptions
-  extends Needs<
-    | 'handlers'
-    | 'identity'
-    | 'quit'
-    | 'releases'
-    | 'resolvePath'
-    | 'settingsFolder'
-    | 'sls'
-    | 'timeline'
-  > {
+type ClientNeeds = Needs<
+  | 'handlers'
+  | 'identity'
+  | 'quit'
+  | 'releases'
+  | 'resolvePath'
+  | 'settingsFolder'
+  | 'sls'
+  | 'timeline'
+>
+
+interface Neighbours {
   computerUse?: { togglePaused: () => unknown; isPaused: () => boolean }
   windows: Windows
 }
 
-export function wireNotices(options: NoticesOptions) {
-  const {
-    handlers,
-    identity,
-    quit,
-    releases,
-    resolvePath,
-    settingsFolder,
-    sls,
-    timeline,
-    windows,
-  } = options
+export function wireNotices(client: ClientNeeds, { computerUse, windows }: Neighbours) {
+  const { handlers, identity, quit, releases, resolvePath, settingsFolder, sls, timeline } = client
   let appTray: AppTray | undefined
 
   const recentTasks = createRecentTasksStore({ onChange: () => appTray?.refreshMenu() })
@@ -95,8 +86,8 @@ export function wireNotices(options: NoticesOptions) {
         quit.request({ onAccepted: () => reportPersonal(event) })
       },
       reportProductEvent: event => reportPersonal({ ...event }),
-      onComputerUseToggle: () => options.computerUse?.togglePaused(),
-      isComputerUsePaused: options.computerUse?.isPaused,
+      onComputerUseToggle: () => computerUse?.togglePaused(),
+      isComputerUsePaused: computerUse?.isPaused,
       getRecentTasks: recentTasks.getTop,
       isLoggedIn: recentTasks.isLoggedIn,
       onNewTask: () =>

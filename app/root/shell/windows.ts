@@ -19,10 +19,12 @@ import { bringWindowsWindowForward } from '../../src/window/system/windows-windo
 import { createWindowStateKeeper } from '../../src/window/window-state'
 import type { Needs } from '../bootstrap'
 
-export type WindowsOptions = Needs<
+type ClientNeeds = Needs<
   | 'bootstrapStartedAt'
+  | 'documentOpen'
   | 'handlers'
   | 'identity'
+  | 'launches'
   | 'loopMonitor'
   | 'quit'
   | 'releases'
@@ -32,18 +34,21 @@ export type WindowsOptions = Needs<
   | 'timeline'
   | 'timers'
   | 'visibility'
-> & {
-  localPreviewService: LocalPreviewNavigations
-  /** A reload would lose what the user is editing. */
-  mayHoldDrafts: () => boolean
-  takePendingUrl: () => string | undefined
+>
+
+interface Neighbours {
   requestOpenInspector: () => unknown
-  /** No reload for the core's sake can follow any more. */
-  onReloaderSettled: () => void
 }
 
-export function wireWindows(options: WindowsOptions) {
-  const { handlers, identity, quit, releases, resolvePath, sls } = options
+/** What the pages of a window may hold. */
+interface PageContents {
+  documents: { drafts: { mayBeUnsaved(): boolean } }
+  previews: LocalPreviewNavigations
+}
+
+export function wireWindows(client: ClientNeeds, { requestOpenInspector }: Neighbours) {
+  const { documentOpen, handlers, identity, launches, quit, releases, resolvePath, sls } = client
+  let contents: PageContents | undefined
   const windowStates = createWindowStateKeeper()
   const movement = createWindowCommands({ screen: electron.screen })
   const focusExistingWindow = createWindowFocuser({ ...windowStates, bringWindowsWindowForward })
@@ -60,10 +65,18 @@ export function wireWindows(options: WindowsOptions) {
     resolvePath,
     globalOverlayWindowOpenResponse: overlays.windowOpenResponse,
     stopWindowDrag: movement.stopWindowDrag,
-    localPreviewService: options.localPreviewService,
-    requestOpenInspector: options.requestOpenInspector,
+    localPreviewService: {
+      handleFrameNavigation: navigation =>
+        contents?.previews.handleFrameNavigation(navigation) ?? 'pass',
+    },
+    requestOpenInspector,
   })
 
+  /** A reload would lose what the user is editing. */
+  const mayHoldDrafts = () =>
+    documentOpen.hasDocuments() ||
+    launches.imageEdit.hasImages() ||
+    contents?.documents.drafts.mayBeUnsaved()
   const whitescreenProbe = createWhitescreenProbe({
     getInFlightUrls,
     sls,
@@ -76,11 +89,11 @@ export function wireWindows(options: WindowsOptions) {
     },
     reload() {
       const window = keeper.main()
-      if (!window || options.mayHoldDrafts()) return
+      if (!window || mayHoldDrafts()) return
       whitescreenProbe.recordColdStartReload()
       window.webContents.reload()
     },
-    onSettled: options.onReloaderSettled,
+    onSettled: launches.deliveries.settleProvisionalAcknowledgements, // no reload can follow
     ...slowPagesOfLocalProxy(),
     log: line => console.log(`[main] ${line}`),
   })
@@ -88,12 +101,12 @@ export function wireWindows(options: WindowsOptions) {
 
   const keeper = createMainWindowKeeper({
     sls,
-    visibility: options.visibility,
-    takePendingUrl: options.takePendingUrl,
-    statistic: options.statistic,
-    timeline: options.timeline,
-    loopMonitor: options.loopMonitor,
-    bootstrapStartedAt: options.bootstrapStartedAt,
+    visibility: client.visibility,
+    takePendingUrl: documentOpen.takePendingUrl,
+    statistic: client.statistic,
+    timeline: client.timeline,
+    loopMonitor: client.loopMonitor,
+    bootstrapStartedAt: client.bootstrapStartedAt,
     createWindow,
     buildLauncherUrl,
     focusExistingWindow,
@@ -101,7 +114,7 @@ export function wireWindows(options: WindowsOptions) {
     coreReadyReloader,
     isQuitting: quit.isQuitting,
     restoreDeferredMaximize: windowStates.restoreDeferredMaximize,
-    scheduleStartupTask: options.timers.scheduleStartupTask,
+    scheduleStartupTask: client.timers.scheduleStartupTask,
   })
   attachDisplayWatcher({
     screen: electron.screen,
@@ -125,6 +138,10 @@ export function wireWindows(options: WindowsOptions) {
       createWindow,
       buildLauncherUrl,
     }),
+    /** Until then a page holds neither documents nor previews. */
+    connect(pageContents: PageContents) {
+      contents = pageContents
+    },
   }
 }
 

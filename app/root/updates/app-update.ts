@@ -20,7 +20,7 @@ type ServiceModule = typeof import('../../src/app-update/package/service')
 type ControllerModule = typeof import('../../src/app-update/install/controller')
 type CoordinatorModule = typeof import('../../src/app-update/coordinator/coordinator')
 
-type AppUpdateOptions = Needs<
+type ClientNeeds = Needs<
   | 'identity'
   | 'installChannel'
   | 'quit'
@@ -36,11 +36,11 @@ interface Neighbours {
   windows: Pick<Windows, 'main'>
 }
 
-export function wireAppUpdate(options: AppUpdateOptions) {
-  const { quit, timeline, timers } = options
+export function wireAppUpdate(client: ClientNeeds) {
+  const { quit, timeline, timers } = client
   let mainWindow: (() => BrowserWindow | null | undefined) | undefined
   const coordinator = lazy(() =>
-    loadCoordinator(options, chains(), snapshot =>
+    loadCoordinator(client, chains(), snapshot =>
       sendToAllFrames(mainWindow?.()?.webContents, APP_UPDATE_STATUS, snapshot),
     ),
   )
@@ -71,7 +71,7 @@ export function wireAppUpdate(options: AppUpdateOptions) {
 }
 
 function loadCoordinator(
-  { identity, installChannel, quit, settingsFolder, sls, statistic }: AppUpdateOptions,
+  { identity, installChannel, quit, settingsFolder, sls, statistic }: ClientNeeds,
   { full, shell }: Chains,
   onStatusChange: CoordinatorOptions['onStatusChange'],
 ) {

@@ -69,12 +69,15 @@ export function wireResourceUpdates({
   }
 }
 
-interface CoreNeeds {
+interface Neighbours {
   core: Pick<Core, 'lifecycle' | 'onSettled'>
   resourceUpdates: ResourceUpdates
 }
 
-export function wireComponentCheck({ core, resourceUpdates, timers }: CoreNeeds & Needs<'timers'>) {
+export function wireComponentCheck(
+  { timers }: Needs<'timers'>,
+  { core, resourceUpdates }: Neighbours,
+) {
   const check = lazy(() =>
     checkModule().createComponentCheck({
       checkAndDownload: resourceUpdates.checkAndDownload,
@@ -97,12 +100,14 @@ export function wireComponentCheck({ core, resourceUpdates, timers }: CoreNeeds 
   }
 }
 
-export function wireRuntimeRepair({
-  core,
-  resourceUpdates,
-  showProgress,
-  sls,
-}: CoreNeeds & Needs<'sls'> & { showProgress: RepairOptions['onProgress'] }) {
+interface RepairNeighbours extends Neighbours {
+  runtimes: { showProgress: RepairOptions['onProgress'] }
+}
+
+export function wireRuntimeRepair(
+  { sls }: Needs<'sls'>,
+  { core, resourceUpdates, runtimes }: RepairNeighbours,
+) {
   const coordinator = lazy(() => {
     const {
       createRuntimeRepairCoordinator,
@@ -112,7 +117,7 @@ export function wireRuntimeRepair({
       updateService: resourceUpdates,
       lifecycleManager: core.lifecycle(),
       sourceBinaries: resourceUpdates.sourceBinaries(),
-      onProgress: showProgress,
+      onProgress: runtimes.showProgress,
       log: line => console.log(`[runtime-repair] ${line}`),
       observe: (state, fields) => reportRepair(sls, state, fields),
     })

@@ -1,51 +1,53 @@
 /** The preparation of the core's runtimes, and the loading window that a first start shows meanwhile. */
 import { app, BrowserWindow } from 'electron'
+import type { RuntimePreparer } from '../../src/core/lifecycle/lifecycle-context'
 import { buildEnv } from '../../src/foundation/build-env'
 import { resolveCoreBinaries } from '../../src/foundation/core/core-paths'
 import { lazy } from '../../src/lib/lazy'
 import { attachCloseToTray } from '../../src/notify/tray/close-to-tray'
-import type { PendingUpdates } from '../../src/runtimes/preparation/preparation-context'
 import { createProgressRecorder } from '../../src/runtimes/preparation/progress-recorder'
 import { createLoadingCard, type Repair } from '../../src/window/startup-loading/loading-card'
-import type { CoreOptions } from '../agent/core'
+import type { EmbeddedBrowser } from '../agent/embedded-browser'
 import type { Needs } from '../bootstrap'
 import type { Windows } from '../shell/windows'
+import type { ResourceUpdates } from './resource-updates'
 
 type ManagerModule = typeof import('../../src/runtimes/preparation/resource-manager')
 type WindowModule = typeof import('../../src/window/startup-loading/startup-loading-window')
 
-export interface RuntimesOptions
-  extends Needs<
-    'handlers' | 'loopMonitor' | 'quit' | 'resolvePath' | 'sls' | 'timeline' | 'visibility'
-  > {
-  /** Called each time a preparation has completed. */
-  onComplete: () => void
-  pendingUpdates: PendingUpdates
+type ClientNeeds = Needs<
+  'handlers' | 'loopMonitor' | 'quit' | 'resolvePath' | 'sls' | 'timeline' | 'visibility'
+>
+
+interface Neighbours {
+  embeddedBrowser: Pick<EmbeddedBrowser, 'startRecorder'>
+  resourceUpdates: Pick<ResourceUpdates, 'pendingUpdates'>
   windows: Pick<Windows, 'open' | 'setStartupCard'>
 }
 
-export type Runtimes = ReturnType<typeof wireRuntimes>
-
-export function wireRuntimes(options: RuntimesOptions) {
-  const { handlers, timeline, visibility, windows } = options
-  const card = wireCard(options)
-  const recordProgress = createProgressRecorder(options)
+export function wireRuntimes(
+  client: ClientNeeds,
+  { embeddedBrowser, resourceUpdates, windows }: Neighbours,
+) {
+  const { handlers, loopMonitor, sls, timeline, visibility } = client
+  const card = wireCard(client, windows)
+  const recordProgress = createProgressRecorder({ loopMonitor, timeline })
   const manager = lazy(() => {
     const module: ManagerModule = require('../../src/runtimes/preparation/resource-manager')
     return module.createBundledResourceManager({
-      ...options.pendingUpdates,
+      ...resourceUpdates.pendingUpdates,
       appContext: { packaged: app.isPackaged, buildEnv: buildEnv() },
-      slsLog: options.sls.log,
+      slsLog: sls.log,
       onProgress(report) {
         recordProgress(report)
         card.showProgress(report)
         if (report.phase !== 'complete') return
         card.giveWay()
-        options.onComplete()
+        embeddedBrowser.startRecorder()
       },
     })
   })
-  const preparer: CoreOptions['runtimePreparer'] = {
+  const preparer: RuntimePreparer = {
     ensureReady: binaries => manager().ensureReady(binaries),
     cancel: () => manager.ifMade()?.cancel(),
   }
@@ -68,7 +70,7 @@ export function wireRuntimes(options: RuntimesOptions) {
   }
 }
 
-function wireCard({ quit, resolvePath, visibility, windows }: RuntimesOptions) {
+function wireCard({ quit, resolvePath, visibility }: ClientNeeds, windows: Neighbours['windows']) {
   const loading = lazy(() => {
     const module: WindowModule = require('../../src/window/startup-loading/startup-loading-window')
     return module.createStartupLoading({ BrowserWindow, resolvePath })
