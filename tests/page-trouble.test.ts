@@ -77,7 +77,8 @@ test('a blank page is loaded once more, then gives way to the recovery page, whi
 
 test('a page whose process dies again and again is loaded three times more, then gives way to the recovery page', async () => {
   const workspace = await openWorkspace({ platform: 'darwin' })
-  const client = await workspace.start()
+  // On a busy machine four loads may take longer than the minute in which the crashes count.
+  const client = await workspace.start({ hurry: { RELOAD_WINDOW_MS: 600_000 } })
   await client.evaluate(async ({ mainWindow }) => {
     const { webContents } = mainWindow()
     for (let reloads = 0; reloads < 3; reloads++) {

@@ -263,7 +263,7 @@ type Host = Awaited<ReturnType<typeof openHost>>
 
 test.each<{ name: string; options?: object; end(host: Host): unknown; isKilled?: boolean }>([
   { name: 'its own interface', end: ({ ask }) => ask('close', {}) },
-  { name: 'idleness', options: { idleMs: 1000 }, end: () => {} },
+  { name: 'idleness', options: { idleMs: 5000 }, end: () => {} },
   { name: 'SIGTERM', end: ({ process }) => process.kill('SIGTERM') },
   { name: 'SIGINT', end: ({ process }) => process.kill('SIGINT') },
   { name: 'SIGKILL', end: ({ process }) => process.kill('SIGKILL'), isKilled: true },

@@ -28,6 +28,9 @@ interface Request {
   reject(error: Error): void
 }
 
+/** A busy machine can need long to write down what pages have stored. */
+const LONGEST_END_MS = 30_000
+
 const SWITCHES = [
   '--remote-debugging-pipe',
   '--no-first-run',
@@ -120,7 +123,7 @@ export function startChromium(options: {
     },
     async close() {
       if (!hasEnded) this.send('Browser.close').catch(() => {})
-      const deadline = setTimeout(() => child.kill('SIGKILL'), 5000)
+      const deadline = setTimeout(() => child.kill('SIGKILL'), LONGEST_END_MS)
       await exited
       clearTimeout(deadline)
     },

@@ -33,7 +33,7 @@ export function receivePageMessages({ page, frames, popups, contents, events }: 
   const receivers: Record<string, (document: FrameDocument, ...args: any[]) => unknown> = {
     send: (document, channel, args) => tellListeners(read(document, channel, args)),
     async sendSync(document, id, channel, args) {
-      answer(id, JSON.stringify(await askListeners(read(document, channel, args))))
+      answer(document, id, JSON.stringify(await askListeners(read(document, channel, args))))
     },
     async invoke(document, call, channel, args) {
       const settle = (value: string | null, error = '') =>
@@ -43,8 +43,8 @@ export function receivePageMessages({ page, frames, popups, contents, events }: 
       )
     },
 
-    nodeSync: async (_document, id, name, args) =>
-      answer(id, JSON.stringify(await callNode(name, args))),
+    nodeSync: async (document, id, name, args) =>
+      answer(document, id, JSON.stringify(await callNode(name, args))),
     async node(document, call, name, args) {
       const file = await largeFileOf(name, args)
       if (file)
@@ -53,13 +53,13 @@ export function receivePageMessages({ page, frames, popups, contents, events }: 
     },
 
     mayOpen: (document, id, url, name, features) =>
-      answer(id, JSON.stringify(popups.mayOpen(url, name, features, document))),
-    compile(_document, id, text) {
+      answer(document, id, JSON.stringify(popups.mayOpen(url, name, features, document))),
+    compile(document, id, text) {
       try {
         new Script(`(${text}\n)`)
-        answer(id, `(${text}\n)`)
+        answer(document, id, `(${text}\n)`)
       } catch (error) {
-        answer(id, `() => { throw new SyntaxError(${JSON.stringify(String(error))}) }`)
+        answer(document, id, `() => { throw new SyntaxError(${JSON.stringify(String(error))}) }`)
       }
     },
 

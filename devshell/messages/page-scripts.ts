@@ -17,11 +17,15 @@ const ALL_OTHER_SCRIPTS = '^(?!devshell:)'
  * Spins until the main process writes the reply, which it does through the condition of a breakpoint on
  * `WAITING_LINE`. A debugger pause would let other tasks of the page run; this does not. The names carry a prefix
  * because a function that arrives as a reply has them in scope.
+ *
+ * The breakpoint of an earlier reply is still there, and Chromium reports each look at its condition as a new script:
+ * thousands in a second, which a busy main process would drown in. So the looks become rarer the longer the wait is.
  */
 const WAIT = `{ const devshellWait = devshellId => {
-let devshellAnswer
+let devshellAnswer, devshellPause = 3000
 while (devshellAnswer === undefined) {
 devshellAnswer
+for (let devshellStep = devshellPause *= 1.1; devshellStep > 0; devshellStep--);
 }
 return devshellAnswer
 }`
@@ -82,18 +86,18 @@ function describeProcess(preferences: WebPreferences) {
 
 /** Hands a blocked page the value of an expression. One breakpoint is enough: a blocked page asks nothing else. */
 export function createAnswering(page: Page) {
-  let last = Promise.resolve()
-
-  async function replace(condition: string) {
+  return ({ isGone }: { isGone: boolean }, id: string, expression: string) => {
+    // Nobody waits any more, while the next document may not have read its own answer yet.
+    if (isGone) return
+    const condition = `devshellId === '${id}' && (devshellAnswer = ${expression}, false)`
     // Chromium also keeps one that was being set when the page crashed, and would refuse the next.
     page.order('Debugger.removeBreakpoint', { breakpointId })
-    const place = { url: SCRIPT_URL, lineNumber: WAITING_LINE, condition }
-    breakpointId = (await page.send('Debugger.setBreakpointByUrl', place)).breakpointId
-  }
-
-  return (id: string, expression: string) => {
-    const condition = `devshellId === '${id}' && (devshellAnswer = ${expression}, false)`
-    // This fails only when the page has gone, and then nobody waits.
-    last = last.then(() => replace(condition)).catch(() => {})
+    // Never awaited: Chromium does not reply when the page's process is replaced meanwhile, and the next page may ask.
+    page
+      .send('Debugger.setBreakpointByUrl', { url: SCRIPT_URL, lineNumber: WAITING_LINE, condition })
+      .then(set => {
+        breakpointId = set.breakpointId
+      })
+      .catch(() => {}) // the page has gone, and nobody waits
   }
 }

@@ -260,22 +260,34 @@ test('a reload during the first load asks for that page again', async () => {
   expect(await end).toBe('https://a.example/')
 })
 
-test('a late end of the last page does not end the load of the next one', async () => {
+/** A load in a page whose Chromium tells what the test lets it tell. */
+function startLoad(answer: object) {
   const told: Record<string, (params: object) => unknown> = {}
   const page = {
     handle: (handlers: typeof told) => void Object.assign(told, handlers),
-    send: async () => ({ loaderId: 'next' }),
+    send: async () => answer,
     caughtUp: async () => {},
   } as object as Page
   const frames = createFrames(page)
   const options = { page, frames, refreshHistory: async () => {}, events: new EventEmitter() }
   const loading = createNavigations(options).load('https://a.example/')
-  // The order in which a busy Chromium was seen to tell it.
   const frame = { frameId: 'top', loaderId: 'next', url: 'https://a.example/' }
   told.attached!({ targetId: 'top' })
   told['Page.frameStartedNavigating']!(frame)
+  return { loading, told, frame }
+}
+
+test('a late end of the last page does not end the load of the next one', async () => {
+  const { loading, told, frame } = startLoad({ loaderId: 'next' })
+  // The order in which a busy Chromium was seen to tell it.
   told['Page.frameStoppedLoading']!(frame)
   await told['Page.frameNavigated']!({ frame: { id: 'top', securityOrigin: frame.url, ...frame } })
   told['Page.lifecycleEvent']!({ ...frame, name: 'load' })
   await expect(loading).resolves.toBeUndefined()
+})
+
+test('a load that Chromium gives up without a further event fails', async () => {
+  const { loading, told } = startLoad({ loaderId: 'next', errorText: 'net::ERR_ABORTED' })
+  told['Network.loadingFailed']!({ requestId: 'next', errorText: 'net::ERR_ABORTED' })
+  await expect(loading).rejects.toThrow('ERR_FAILED')
 })

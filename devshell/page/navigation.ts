@@ -198,10 +198,19 @@ export function createNavigations({ page, frames, refreshHistory, events }: Navi
     await page.caughtUp()
     const navigation = navigations.get(answer.loaderId)
     if (isGone) throw createLoadError('ERR_FAILED', url)
+    if (navigation && answer.errorText === 'net::ERR_ABORTED') void endWithoutDocument(navigation)
     if (navigation) return navigation.outcome.promise
     // No navigation: the address lies within the same document, or `beforeunload` has refused.
     if (awaitedUrl === url) awaitedUrl = ''
     if (answer.errorText) throw createLoadError('ERR_FAILED', url)
+  }
+
+  /** A stop or the next navigation usually follows, but neither does when the page's process dies at that moment. */
+  async function endWithoutDocument(navigation: Navigation) {
+    await page.send('Page.getNavigationHistory').catch(() => {}) // Chromium has told of both by its reply
+    await page.caughtUp()
+    const isNextAwaited = awaitedUrl !== '' && !isAwaitedUnderway
+    if (latestOf(frames.main.id) === navigation && !isNextAwaited) stopped(frames.main.id)
   }
 
   /** Emits `did-start-navigation`: once, and before any event that could cancel the navigation. */
@@ -266,8 +275,12 @@ export function createNavigations({ page, frames, refreshHistory, events }: Navi
    * Whether the frame's latest navigation goes on. Chromium tells of one that ends without a document before the stop.
    */
   function isUnderWay(frameId: string): boolean {
-    const latest = [...navigations.values()].findLast(({ frame }) => frame.id === frameId)
+    const latest = latestOf(frameId)
     return !!latest && !latest.hasArrived && !latest.error && !latest.isRefused
+  }
+
+  function latestOf(frameId: string): Navigation | undefined {
+    return [...navigations.values()].findLast(({ frame }) => frame.id === frameId)
   }
 
   function stopped(frameId: string) {

@@ -6,7 +6,12 @@ export interface ReloadPolicyOptions {
   windowMs?: number
 }
 
-function createReloadPolicy({ maxReloads = 3, windowMs = 60_000 }: ReloadPolicyOptions = {}) {
+const RELOAD_WINDOW_MS = 60_000
+
+function createReloadPolicy({
+  maxReloads = 3,
+  windowMs = RELOAD_WINDOW_MS,
+}: ReloadPolicyOptions = {}) {
   let reloads: number[] = []
 
   return {
