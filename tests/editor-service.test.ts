@@ -238,6 +238,7 @@ describe('rich text', () => {
       await window.loadFile(file)
       const view = {
         viewId: 'v',
+        fileName: 'a.docx',
         kind: 'docx',
         mode: 'edit',
         state: 'ready',

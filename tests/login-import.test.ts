@@ -128,7 +128,7 @@ describe('a running client on Windows', async () => {
     const env = { ...workspace.env, NODE_OPTIONS: `--require ${JSON.stringify(probe)}` }
     const { stdout } = await runStrictImport({ ...workspace, env }, '')
     const loaded = stdout.split('\n').filter(file => file.startsWith(BUILD_FOLDER))
-    expect(loaded.filter(file => file.includes('/root/'))).toEqual([
+    expect(loaded.filter(file => file.startsWith(`${BUILD_FOLDER}/root/`))).toEqual([
       `${BUILD_FOLDER}/root/commands.js`,
     ])
     expect(loaded.filter(file => /\/src\/(window|bridge|core|startup)\//.test(file))).toEqual([])

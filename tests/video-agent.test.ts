@@ -120,6 +120,9 @@ test(
     const late = await film('prepare_edit', { ...shown, frames: [0] })
     fs.appendFileSync(sourceOf(project), '\n')
     expect(await film('commit_edit', { editingId: late.editingId })).toMatchObject({ error: {} })
+    await editor.press('展开修改项')
+    await editor.press('移除修改 01')
+    await editor.waitFor(`document.querySelector('[data-video-pending-count]').textContent === '0'`)
   },
   LIMIT_MS,
 )
