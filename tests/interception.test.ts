@@ -62,7 +62,7 @@ probe('redirect', ({ url }) => ({
   headers: { location: url.searchParams.get('to') ?? 'echo' },
 }))
 probe('cookie', ({ url }) => ({
-  headers: { 'set-cookie': `note=${url.search.slice(1)}; Path=/; Secure` },
+  headers: { 'set-cookie': `note=${decodeURIComponent(url.search.slice(1))}; Path=/; Secure` },
 }))
 probe('gzip', () => ({
   headers: { 'content-encoding': 'gzip', 'content-type': 'text/css' },
