@@ -101,6 +101,8 @@ test('an attachment that crashes the page is given up after two crashes, and the
       ipcMain.on('file-attach:diagnostic', ({ sender }, { stage }) => {
         if (stage === 'received') sender.forcefullyCrashRenderer()
       })
+      // The process dies a little later, when the page has already said that it is done.
+      ipcMain.removeAllListeners('file-attach:completed')
       app.emit('second-instance', {}, ['app', ...args], '')
     },
     attachArguments({ ...DRAFT, query: 'poison' }),
