@@ -9,6 +9,7 @@ import { shareClient } from './client.ts'
 import { withSampleCore } from './core.ts'
 import { connectAgent } from './editor-agent.ts'
 import { openFilmEditor, PATIENCE } from './film-editor.ts'
+import { pageAfterCoreStart } from './login.ts'
 import { bindOwnDevice, OWN_DEVICE } from './previews.ts'
 
 const LIMIT_MS = 400_000
@@ -32,6 +33,7 @@ startSampleAgent({
   port: workspace.ports.editor,
   folder: path.dirname(project),
 })
+await pageAfterCoreStart(client) // no reload follows any more
 await bindOwnDevice(workspace, client)
 await (await client.page()).run(`document.querySelector('iframe').src = '${OWN_DEVICE.url}/chat'`)
 const page = await client.page(RegExp(OWN_DEVICE.id))
