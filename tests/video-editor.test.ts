@@ -7,6 +7,7 @@ import { hurry, openWorkspace, quit, shareClient } from './client.ts'
 import { withSampleCore } from './core.ts'
 import { showOwnDevice } from './documents.ts'
 import { openFilmEditor, PATIENCE } from './film-editor.ts'
+import { pageAfterCoreStart } from './login.ts'
 import { OWN_DEVICE } from './previews.ts'
 
 const RENDER_LIMIT_MS = 400_000
@@ -21,6 +22,7 @@ const { workspace, client } = await shareClient({
     films.push(placeSampleFilm(workspace.stateFolder))
   },
 })
+await pageAfterCoreStart(client) // no reload follows any more
 const page = await showOwnDevice(workspace, client)
 
 test(
