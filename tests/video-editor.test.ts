@@ -81,6 +81,7 @@ test(
     const core = withSampleCore(workspace)
     placeSampleFilm(workspace.stateFolder)
     const first = await workspace.start({ signedIn: true, hurry: PATIENCE })
+    await pageAfterCoreStart(first)
     await (await showOwnDevice(workspace, first)).run(`sample.film.open('modal')`)
     let editor = await openFilmEditor(first)
     await editor.press('编辑文字')
