@@ -1,6 +1,6 @@
 /**
- * What happens once Electron is ready, in this order. The main window finds all that its pages need. What the user sees
- * later than the window starts after it.
+ * What happens once Electron is ready, in this order. When the main window opens, all that its pages need is there. The
+ * rest, such as the core and the floating ball, starts after it.
  */
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { app, session } from 'electron'
@@ -229,7 +229,7 @@ async function show(client: Client, { firstPage, notices, windows }: Shell, { ru
   })
 }
 
-/** What the user sees later than the window starts while the first page waits for the network. */
+/** Starts the rest while the first page waits for the network. */
 async function startBesidePage(
   client: Client,
   { windows }: Shell,

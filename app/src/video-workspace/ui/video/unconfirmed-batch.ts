@@ -28,6 +28,12 @@ export function createUnconfirmedBatch(sessionId: string) {
       }
     },
 
-    forget: () => localStorage.removeItem(storageKey),
+    forget() {
+      try {
+        localStorage.removeItem(storageKey)
+      } catch {
+        // Where nothing can be removed, nothing was stored.
+      }
+    },
   }
 }
