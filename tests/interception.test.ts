@@ -1,6 +1,8 @@
 /** Requests of real pages through the interception, against the sample service. */
 import { createHash } from 'node:crypto'
 import { once } from 'node:events'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
 import { buffer } from 'node:stream/consumers'
 import { brotliCompressSync, gzipSync } from 'node:zlib'
 import { describe, expect, onTestFinished, test } from 'vitest'
@@ -222,6 +224,34 @@ test('an untrusted site cannot read another server through a redirect that the c
     403, 403,
   ])
   expect(await (await openPage(WORK)).run(read)).toEqual(['private', 'private'])
+})
+
+test('an untrusted site cannot command a program on this computer through a redirect', async () => {
+  const arrived: string[] = []
+  const program = createServer(({ method, headers }, response) => {
+    arrived.push(`${method} from ${headers.origin}`)
+    response.end()
+  }).listen(0, '127.0.0.1')
+  await once(program, 'listening')
+  onTestFinished(() => void program.close())
+  const to = `http://127.0.0.1:${(program.address() as AddressInfo).port}/`
+  workspace.route(`* */typ${PROBES}/leave`, () => ({ status: 307, headers: { location: to } }))
+  const ask = `Promise.all([
+    { method: 'POST', headers: { 'content-type': 'application/json' }, body: '{}' },
+    { headers: { range: 'bytes=0-' } },
+    {},
+  ].map(request => fetch('/typ${PROBES}/leave', request).then(({ status }) => status, () => 'failed')))`
+  const stranger = `https://${deployment.webOfficeHost}`
+  await (await openPage(stranger)).run(ask)
+  // The question comes before an unusual request, and is refused. The others any page may send, under its own name.
+  expect(arrived.sort()).toEqual([
+    `GET from ${stranger}`,
+    `GET from ${stranger}`,
+    `OPTIONS from ${stranger}`,
+  ])
+  arrived.length = 0
+  await (await openPage(WORK)).run(ask)
+  expect(arrived).toContain(`POST from ${WORK}`)
 })
 
 describe('a page acts as the user only where it may', () => {

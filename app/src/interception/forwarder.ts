@@ -11,8 +11,13 @@ export interface InterceptedRequest {
   body?: ReadableStream<Uint8Array> | null
   signal?: AbortSignal
   /**
+   * The page isn't the workspace's. It gets nothing that the client adds for the workspace's pages, and its redirects
+   * back: Chromium then judges each step, which could lead to a program on this computer.
+   */
+  isUntrusted?: boolean
+  /**
    * An untrusted page asks another site. Such a request carries none of the user's cookies but those marked for it
-   * (SameSite=None), and nothing that the client adds for the workspace's pages.
+   * (SameSite=None).
    */
   isForeign?: boolean
 }

@@ -68,7 +68,8 @@ export function createSchemeHandler(
     const headers = Object.fromEntries(request.headers)
     const purpose = claimPurpose(request)
     const isRead = readsAnswer(purpose, headers)
-    const isForeign = isFromStranger(request, purpose)
+    const isUntrusted = !!initiatorOrigin && !isTrustedOrigin(initiatorOrigin)
+    const isForeign = isUntrusted && asksAnotherSite(request, purpose)
     const reader = isRead && isCrossOrigin(request) ? initiatorOrigin : undefined
     headers['sec-fetch-dest'] ??= destinationOf(purpose)
     if (referrer.startsWith('http')) headers.referer ??= referrer
@@ -76,7 +77,7 @@ export function createSchemeHandler(
 
     let answer: InterceptedResponse
     try {
-      const asked = { url, method, headers, body, signal, isForeign }
+      const asked = { url, method, headers, body, signal, isUntrusted, isForeign }
       if (isForeign && isSentByScript(purpose) && !(await passesPreflight(asked))) {
         log(`request refused resource=${safeUrl(url)}: not allowed to ${initiatorOrigin}`)
         return Response.error()
@@ -85,9 +86,8 @@ export function createSchemeHandler(
     } catch {
       return Response.error() // the router and the forwarders log their failures
     }
-    const needsCors = reader || (isRead && wasLedAway(answer, initiatorOrigin))
-    if (needsCors && !allowsOrigin(answer.headers, initiatorOrigin!)) {
-      log(`answer withheld resource=${safeUrl(url)}: not readable by ${initiatorOrigin}`)
+    if (reader && !allowsOrigin(answer.headers, reader)) {
+      log(`answer withheld resource=${safeUrl(url)}: not readable by ${reader}`)
       discard(answer.body)
       return new Response(null, { status: UNREADABLE_STATUS })
     }
@@ -167,12 +167,11 @@ function isSentByScript(purpose: Purpose): boolean {
  * Whether an untrusted page asks another site. The page that began a redirect counts for all its steps. Links and
  * frames don't count: an outside identity provider sends the user back by one, and the login must be there then.
  */
-function isFromStranger(
+function asksAnotherSite(
   { url, method, initiatorOrigin }: Pick<SchemeRequest, 'url' | 'method' | 'initiatorOrigin'>,
   purpose: Purpose,
 ): boolean {
-  if (!initiatorOrigin || isTrustedOrigin(initiatorOrigin)) return false
-  if (isSameSite(initiatorOrigin, url) || isLocalPreviewRequestUrl(url)) return false
+  if (isSameSite(initiatorOrigin!, url) || isLocalPreviewRequestUrl(url)) return false
   if (method === 'GET' && purpose.every(({ type }) => DOCUMENTS.includes(type))) return false
   const { host } = new URL(url)
   return !purpose.every(({ type, frameHost }) => frameHost === host && ASSETS.includes(type))
@@ -191,11 +190,6 @@ function isCrossOrigin({
 }: Pick<SchemeRequest, 'url' | 'initiatorOrigin'>): boolean {
   if (!initiatorOrigin || initiatorOrigin === 'file://') return false
   return initiatorOrigin !== new URL(url).origin
-}
-
-/** A site could read any server by redirecting its own request there. Only the workspace may, for its downloads. */
-function wasLedAway({ redirectedTo: url }: InterceptedResponse, initiatorOrigin?: string): boolean {
-  return !!url && !isAllowedUrl(initiatorOrigin) && isCrossOrigin({ url, initiatorOrigin })
 }
 
 function toResponse({ status, statusText = '', headers: given, body }: InterceptedResponse) {

@@ -85,12 +85,13 @@ export function createFaithfulForwarder(
   }
 
   async function ask(request: InterceptedRequest) {
-    const { url, method, headers, body, isForeign } = request
+    const { url, method, headers, body, isUntrusted, isForeign } = request
     const outgoing = {
       url,
       method,
+      isUntrusted,
       body: isReadOnly(method) ? null : await readWhole(body),
-      headers: { ...(!isForeign && injectHeaders), ...withoutHeaders(headers, NOT_COPIED) },
+      headers: { ...(!isUntrusted && injectHeaders), ...withoutHeaders(headers, NOT_COPIED) },
       onSkippedHeaders: (entries: string[]) =>
         log(`faithful setHeader skipped: ${entries.join(', ')} <- ${safeUrl(url)}`),
     }

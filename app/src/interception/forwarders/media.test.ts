@@ -32,3 +32,21 @@ test.each([
   expect(answer).toEqual({ status: 206, headers: expected, body: Buffer.from('ab') })
   expect(sent[0]!.headers).toEqual({ range: 'bytes=0-1' })
 })
+
+test('an endless stream is handed on as it arrives, and ends with the page', async () => {
+  const { send, sent, reporting } = playUpstream({ body: Buffer.alloc(3e6), staysOpen: true })
+  const request = { url: 'https://a.test/live.mp3', method: 'GET', headers: { range: 'bytes=0-' } }
+  const page = new AbortController()
+  const { body } = await createStreamingMediaForwarder(
+    send,
+    reporting,
+  )({
+    ...request,
+    signal: page.signal,
+  })
+  const reader = (body as ReadableStream<Uint8Array>).getReader()
+  expect((await reader.read()).value).toHaveLength(3e6)
+  page.abort()
+  await expect(reader.read()).rejects.toThrow('aborted')
+  expect(sent[0]!.isAborted).toBe(true)
+})

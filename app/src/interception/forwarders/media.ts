@@ -7,7 +7,7 @@ import {
   isBodyless,
   type Log,
   type ResponseHeaders,
-  readWhole,
+  readWithin,
   safeUrl,
   withoutHeaders,
 } from '../forwarder'
@@ -16,7 +16,7 @@ import { describeError, type RequestClient, sendFollowing } from './request-clie
 import { filterResponseHeaders } from './response-headers'
 
 /** About 16 s of video at 1 Mbit/s: a balance between the time to the first frame and the number of requests. */
-const MEDIA_SEGMENT_SIZE = 2n * 1024n * 1024n
+const MEDIA_SEGMENT_SIZE = 2 * 1024 * 1024
 
 const MEDIA_TYPES = new Map([
   ['mov', 'video/quicktime'],
@@ -49,22 +49,24 @@ export function createStreamingMediaForwarder(
       `media fwd response ${url} → ${status} enc=${encoding || '(none)'} cl=${shown('content-length')} cr=${shown('content-range')} ar=${shown('accept-ranges')} ct=${shown('content-type')}`,
     )
 
-    const bytes = await readWhole(stream).catch(error => {
+    const bytes = await readWithin(MEDIA_SEGMENT_SIZE, stream).catch(error => {
       const what = encoding ? '(compressed) res' : 'segment'
       log(`media fwd ${what} error ${url}: ${describeError(error)}`)
       throw error
     })
+    const size = bytes instanceof ReadableStream ? `>${MEDIA_SEGMENT_SIZE}` : bytes.length
     const body = isBodyless(status) ? null : bytes
     if (encoding) {
-      log(`media fwd buffered+decompressed ${url}: ${bytes.length} bytes`)
+      log(`media fwd buffered+decompressed ${url}: ${size} bytes`)
       return { status, headers: filterResponseHeaders(headers), body, redirectedTo }
     }
-    log(`media fwd segment ${url}: ${bytes.length} bytes → ${status}`)
+    log(`media fwd segment ${url}: ${size} bytes → ${status}`)
     return { status, headers: fixMediaResponseHeaders(headers, request.url), body, redirectedTo }
   }
 
   /** Without cookies: storage addresses carry their authorisation in the query. */
-  async function ask({ url, method, headers: given }: InterceptedRequest, shownUrl: string) {
+  async function ask(request: InterceptedRequest, shownUrl: string) {
+    const { url, method, headers: given, signal, isUntrusted } = request
     log(`media fwd start ${method} ${shownUrl} range=${given.range || '(none)'}`)
     const headers = withoutHeaders(given, NOT_COPIED)
     if (given.range) headers.range = clampMediaRange(given.range)
@@ -73,7 +75,14 @@ export function createStreamingMediaForwarder(
     const onSkippedHeaders = (entries: string[]) =>
       log(`media fwd setHeader skipped: ${entries.join(', ')} <- ${shownUrl}`)
     try {
-      return await sendFollowing(send, { url, method, headers, onSkippedHeaders })
+      return await sendFollowing(send, {
+        url,
+        method,
+        headers,
+        signal,
+        isUntrusted,
+        onSkippedHeaders,
+      })
     } catch (error) {
       log(`media fwd error ${shownUrl}: ${describeError(error)}`)
       slsLogger.log({ action: 'media_forward_error', attr: shownUrl, ext: describeError(error) })
@@ -85,7 +94,7 @@ export function createStreamingMediaForwarder(
 /** An open range would bring the whole file before the first frame. A bounded range is never changed. */
 export function clampMediaRange(range: string): string {
   const [, start] = /^bytes=(\d+)-$/i.exec(range.trim()) ?? []
-  return start ? `bytes=${BigInt(start)}-${BigInt(start) + MEDIA_SEGMENT_SIZE - 1n}` : range
+  return start ? `bytes=${BigInt(start)}-${BigInt(start) + BigInt(MEDIA_SEGMENT_SIZE - 1)}` : range
 }
 
 /** Storage labels media as attachments of no particular type, which Chromium would download instead of playing. */

@@ -3,12 +3,13 @@ import { type Forwarder, headerOf, isBodyless, type Log, readWhole, safeUrl } fr
 import { type RequestClient, sendFollowing } from './request-client'
 
 export function createPushPlatformForwarder(send: RequestClient, { log }: { log: Log }): Forwarder {
-  return async ({ url, method, headers: asked, isForeign }) => {
+  return async ({ url, method, headers: asked, isUntrusted, isForeign }) => {
     const upstream = new URL(url)
     upstream.protocol = 'http:'
     const answer = await sendFollowing(send, {
       url: upstream.href,
       method,
+      isUntrusted,
       // Electron then sends only the cookies that the origin may use there.
       headers: isForeign ? { origin: asked.origin ?? 'null' } : {},
     })
@@ -18,6 +19,7 @@ export function createPushPlatformForwarder(send: RequestClient, { log }: { log:
     const headers = {
       'content-type': headerOf(answer.headers, 'content-type') || 'application/json; charset=utf-8',
       'access-control-allow-origin': '*',
+      ...(answer.next && { location: answer.next.url }),
     }
     return { status, headers, body: isBodyless(status) ? null : body }
   }

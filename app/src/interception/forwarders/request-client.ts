@@ -116,7 +116,10 @@ export function createRequestClient(
   }
 }
 
-/** Follows redirects as a browser does. `headersFor` adds what depends on each address, such as its cookies. */
+/**
+ * Follows the redirects of the workspace's requests as a browser does. `headersFor` adds what depends on each address,
+ * such as its cookies.
+ */
 export async function sendFollowing(
   send: RequestClient,
   first: OutgoingRequest & { body?: Uint8Array | null },
@@ -126,7 +129,8 @@ export async function sendFollowing(
   for (let redirects = 0; redirects <= MAX_REDIRECTS; redirects++) {
     const headers = { ...request.headers, ...(await headersFor?.(request.url)) }
     const answer = await send({ ...request, headers })
-    if (!answer.next) return redirects ? { ...answer, redirectedTo: answer.url } : answer
+    if (!answer.next || first.isUntrusted)
+      return redirects ? { ...answer, redirectedTo: answer.url } : answer
     const keepsBody = answer.next.method === request.method
     const keepsOrigin = new URL(answer.next.url).origin === new URL(request.url).origin
     const dropped = [...(keepsBody ? [] : BODY_HEADERS), ...(keepsOrigin ? [] : ['authorization'])]

@@ -78,7 +78,7 @@ export function createDiskUploadForwarder(
     const { method, signal } = request
     const url = new URL(request.url)
     const headers = {
-      ...(!request.isForeign && WORK_SITE_HEADERS),
+      ...(!request.isUntrusted && WORK_SITE_HEADERS),
       ...withoutHeaders(request.headers, [...NOT_COPIED, 'transfer-encoding']),
       'content-length': size,
       ...nodeCookieHeader(await readCookies(session, request)),
