@@ -24,8 +24,8 @@ async function setUp() {
     retryBaseMs: 1,
     retryMaxMs: 1,
   })
-  onTestFinished(() => {
-    bridge.dispose()
+  onTestFinished(async () => {
+    await bridge.dispose()
     gateway.close()
     expect(JSON.stringify([printed.mock.calls, records])).not.toContain('secret')
     printed.mockRestore()
@@ -90,6 +90,20 @@ test('a sign-out that leaves other cookies is a logout, handled before the core 
   await expect.poll(() => delivered().at(-1)).toBe('visits=3')
   expect(deliveredBefore).toHaveLength(1)
   expect(onLogout).toHaveBeenCalledOnce()
+})
+
+test('a sign-out just before the end still reaches the core, and nothing after it', async () => {
+  const { bridge, store, delivered, logIn } = await setUp()
+  logIn('secret')
+  bridge.startCookieBridge()
+  await expect.poll(delivered).toHaveLength(1)
+  store.drop(isLogin)
+  await bridge.dispose()
+  expect(delivered().at(-1)).toBe('')
+
+  logIn('secret')
+  await bridge.flushCookies()
+  expect(delivered().at(-1)).toBe('')
 })
 
 test("a binding survives its own import, and ends with the server's sign-out", async () => {

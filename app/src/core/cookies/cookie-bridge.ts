@@ -5,6 +5,7 @@
 import type { Cookie, Cookies } from 'electron'
 import type { LoginCookieName, LoginPair } from '../../foundation/login-cookie-names'
 import { errorMessage } from '../../lib/coded-error'
+import { withTimeLimit } from '../../lib/time-limit'
 import { syncPrimaryAuthCookiesToAdditionalDomains } from './account-domain-repair'
 import { COOKIE_DOMAINS, type CookieStore, isPrimaryAuthCookie } from './cookie-domains'
 import { type CookieHeader, isLogout, readCookieHeader } from './cookie-header'
@@ -24,6 +25,8 @@ const NO_LOGIN_CHANGE = [
 
 /** A login writes several cookies on several domains; they become one delivery. */
 const DEBOUNCE_MS = 300
+/** A core that answers does so at once; the quit doesn't wait longer for one that is ending as well. */
+const LAST_DELIVERY_LIMIT_MS = 3000
 
 export interface AuthCookieChange {
   name: string
@@ -48,6 +51,8 @@ export function createCookieBridge(options: CookieBridgeOptions) {
   /** The pair that the last import wrote, by which the watch knows the bridge's own writes. */
   let importedLogin: LoginPair | undefined
   let debounceTimer: NodeJS.Timeout | undefined
+  /** The core learns of the last change of cookies. */
+  let flushing: Promise<unknown> | undefined
 
   return {
     /** Starts the watch. Credentials may be bound and imported before that. */
@@ -78,12 +83,17 @@ export function createCookieBridge(options: CookieBridgeOptions) {
       return writeImportedPair(cookies, login, report)
     },
 
-    /** Nothing reaches the core from now on; a logout is still noticed. */
-    dispose() {
+    /**
+     * Nothing reaches the core after this; a logout is still noticed. A change that is on its way arrives first: a core
+     * that runs as a service would stay signed in.
+     */
+    async dispose() {
+      onAuthCookieChanged = undefined
+      if (debounceTimer) flushing = flushCookies()
+      clearTimeout(debounceTimer)
+      if (flushing) await withTimeLimit(flushing, LAST_DELIVERY_LIMIT_MS, () => {})
       delivery.stop()
       forgetImportedPair()
-      onAuthCookieChanged = undefined
-      clearTimeout(debounceTimer)
     },
   }
 
@@ -120,7 +130,13 @@ export function createCookieBridge(options: CookieBridgeOptions) {
       void announceLoginChange({ name: cookie.name, value: removed ? '' : cookie.value, removed })
     }
     clearTimeout(debounceTimer)
-    debounceTimer = setTimeout(repairAndFlush, DEBOUNCE_MS)
+    debounceTimer = setTimeout(() => {
+      debounceTimer = undefined
+      const flush = repairAndFlush().finally(() => {
+        if (flushing === flush) flushing = undefined
+      })
+      flushing = flush
+    }, DEBOUNCE_MS)
   }
 
   function forgetImportedPair() {
