@@ -138,6 +138,35 @@ describe.each(['win32', 'darwin'] as const)('as %s', async platform => {
     await hidden(CARDS)
   })
 
+  test('quick chat keeps clear of the cards, and lies above one that appears later', async () => {
+    const chatTakes = async (point: { x: number; y: number }) => {
+      const chat = await client.page(/floating_qa/)
+      await chat.run('window.heard = false; onmousedown = () => { heard = true }; 0')
+      await pointAt(client, point)
+      await client.evaluate(({ user }, point) => user.press(point).catch(() => {}), point)
+      await client.evaluate(({ user }) => user.release())
+      return chat.run('heard')
+    }
+    await click(BALL, '#ball')
+    const first = await shown(/floating_qa/)
+    await press('pets-running')
+    const cards = await shown(CARDS)
+    const card = await inCards(
+      `(({ x, y, width, height }) => ({ x, y, width, height }))(document.querySelector('.card').getBoundingClientRect())`,
+    )
+    const onCard = { x: cards.x + card.x + 30, y: cards.y + card.y + card.height / 2 }
+    expect(onCard.x).toBeLessThan(first.x + first.width)
+    expect(await chatTakes(onCard)).toBe(true)
+
+    await click(BALL, '#ball')
+    await hidden(/floating_qa/)
+    await click(BALL, '#ball')
+    const second = await shown(/floating_qa/)
+    expect(second.x + second.width).toBeLessThan(cards.x + card.x)
+    await click(BALL, '#ball')
+    await hidden(/floating_qa/)
+  })
+
   test("a crashed cards page is replaced, and a reloaded page's cards go", async () => {
     await press('pets-running')
     const { id } = await shown(CARDS)

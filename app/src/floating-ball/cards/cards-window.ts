@@ -32,6 +32,7 @@ export interface CardsSurroundings {
   visibility: Readonly<BallVisibility>
   ballWindow(): BrowserWindow | undefined
   currentDisplay(): Display
+  onShown(): void
 }
 
 /** What is known of the present list of cards. It is forgotten when the list empties, and with the window. */
@@ -52,7 +53,7 @@ export type CardsWindow = ReturnType<typeof createCardsWindow>
 
 export function createCardsWindow(
   { electron, getState, log, platform }: FloatingServices,
-  { slot, visibility, ballWindow, currentDisplay }: CardsSurroundings,
+  { slot, visibility, ballWindow, currentDisplay, onShown }: CardsSurroundings,
 ) {
   let list = newList()
   let layoutRevision = 0
@@ -85,6 +86,18 @@ export function createCardsWindow(
   return {
     host,
     updateCards,
+
+    /** On the screen. The window itself is as high as the display. */
+    visibleCards(): Rectangle[] {
+      const window = slot.record()?.window
+      if (!window || !isShown(window)) return []
+      const { x, y } = window.getBounds()
+      return (list.measurement?.hitRects ?? []).map(card => ({
+        ...card,
+        x: x + card.x,
+        y: y + card.y,
+      }))
+    },
 
     drag(phase: 'down' | 'up') {
       const ball = phase === 'down' ? ballWindow()?.getBounds() : undefined
@@ -198,6 +211,7 @@ export function createCardsWindow(
     given.shape = shape
     if (window.isVisible()) return
     window.showInactive()
+    onShown()
     log(`pet_cards_visibility shown count=${cardCount()} revision=${revision}`)
   }
 

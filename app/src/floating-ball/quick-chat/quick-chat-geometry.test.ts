@@ -1,5 +1,5 @@
 import { EventEmitter } from 'node:events'
-import type { BrowserWindow, Screen } from 'electron'
+import type { BrowserWindow, Display, Screen } from 'electron'
 import { afterEach, expect, test, vi } from 'vitest'
 import { readFrameArguments } from './page/frame-arguments'
 import { createQuickChatConstraints, type NativeBounds } from './quick-chat-constraints'
@@ -26,16 +26,23 @@ test.each(['1,2', '0,-1,0', '0,x,0', ''])('the insets "%s" give no resize handle
 })
 
 test.each([
-  ['right', 1800, 500, WINDOWS_11, { x: 1430, y: 262 }],
-  ['left', 8, 990, WINDOWS_11, { x: 82, y: 500 }],
-  ['right', 1800, 500, quickChatFrame('linux', ''), { x: 1405, y: 245 }],
-] as const)('opens beside a ball on the %s at %i,%i', (edge, x, y, { size, insets }, corner) => {
-  const ball = { x, y, width: 64, height: 64 }
-  expect(boundsBesideBall(ball, { edge }, { workArea }, size, insets)).toEqual({
-    ...corner,
-    ...size,
-  })
-})
+  ['right', 1800, 500, WINDOWS_11, [], { x: 1430, y: 262 }],
+  ['left', 8, 990, WINDOWS_11, [], { x: 82, y: 500 }],
+  ['right', 1800, 500, quickChatFrame('linux', ''), [], { x: 1405, y: 245 }],
+  ['right', 1800, 500, WINDOWS_11, [{ y: 400 }, { y: 900 }], { x: 1214, y: 262 }],
+  ['left', 8, 500, WINDOWS_11, [{ x: 20, y: 600 }], { x: 366, y: 262 }],
+] as const)(
+  'opens beside a ball on the %s at %i,%i',
+  (edge, x, y, { size, insets }, cards, corner) => {
+    const ball = {
+      bounds: { x, y, width: 64, height: 64 },
+      position: { edge, displayId: '', xRatio: 0, yRatio: 0 },
+      display: { workArea } as Display,
+      cards: cards.map(card => ({ x: 1590, width: 330, height: 60, ...card })),
+    }
+    expect(boundsBesideBall(ball, size, insets)).toEqual({ ...corner, ...size })
+  },
+)
 
 test.each([
   ['w', -100, 9, { x: 400, width: 460 }],

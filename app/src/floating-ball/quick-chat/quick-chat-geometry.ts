@@ -1,10 +1,15 @@
 /** Where the quick-chat window opens, and what becomes of it when the user pulls an edge. */
-import type { Display, Point, Rectangle, Size } from 'electron'
-import type { BallPosition } from '../records'
-import { BALL_VISUAL_INSET, clamp, keepInside } from '../windows/geometry'
+import type { Point, Rectangle, Size } from 'electron'
+import {
+  BALL_VISUAL_INSET,
+  type BallPlacement,
+  clamp,
+  doOverlap,
+  keepInside,
+} from '../windows/geometry'
 import type { Edge, Insets } from './page/frame-arguments'
 
-/** Between the visible ball and the visible panel. */
+/** Between the visible ball, or its task cards, and the visible panel. */
 const BALL_GAP = 16
 
 export interface SizeLimits {
@@ -13,18 +18,31 @@ export interface SizeLimits {
   maxWidth: number
 }
 
-/** Beside the ball, towards the middle of the display, with the visible panel centred on the ball. */
+export interface BallWithCards extends BallPlacement {
+  /** Where a pet's task cards are seen. */
+  cards: Rectangle[]
+}
+
+/**
+ * Beside the ball, towards the middle of the display, with the visible panel centred on the ball. Task cards that the
+ * panel would cover keep it further away.
+ */
 export function boundsBesideBall(
-  ball: Rectangle,
-  { edge }: Pick<BallPosition, 'edge'>,
-  { workArea }: Pick<Display, 'workArea'>,
+  { bounds: ball, position, display, cards }: BallWithCards,
   { width, height }: Size,
   insets: Insets,
 ): Rectangle {
-  const distance = BALL_GAP - BALL_VISUAL_INSET - insets.side
-  const x = edge === 'right' ? ball.x - distance - width : ball.x + ball.width + distance
   const y = ball.y + (ball.height - height + insets.bottom - insets.top) / 2
-  return keepInside({ x, y, width, height }, workArea)
+  const beside = (left: number, right: number, gap: number) => {
+    const x = position.edge === 'right' ? left - gap - width : right + gap
+    return keepInside({ x, y, width, height }, display.workArea)
+  }
+  const bounds = beside(ball.x, ball.x + ball.width, BALL_GAP - BALL_VISUAL_INSET - insets.side)
+  const covered = cards.filter(card => doOverlap(card, bounds))
+  if (!covered.length) return bounds
+  const left = Math.min(...covered.map(({ x }) => x))
+  const right = Math.max(...covered.map(({ x, width }) => x + width))
+  return beside(left, right, BALL_GAP - insets.side)
 }
 
 export function centredIn(area: Rectangle, { width, height }: Size): Rectangle {

@@ -12,7 +12,6 @@ import {
   keepOnTop,
   LOCKED_DOWN_PAGE,
 } from '../windows/floating-window'
-import type { BallPlacement } from '../windows/geometry'
 import { cappedTo } from '../windows/geometry'
 import type { PageRecords } from '../windows/page-records'
 import { type CreateFileDropQueue, createEntryFileDrop } from './dropped-files'
@@ -20,7 +19,7 @@ import { invalidateImageHandoff } from './handoff-binding'
 import { frameArguments } from './page/frame-arguments'
 import { createQuickChatConstraints, type NativeBounds } from './quick-chat-constraints'
 import { frameOptions, type QuickChatFrame } from './quick-chat-frame'
-import { boundsBesideBall, centredIn } from './quick-chat-geometry'
+import { type BallWithCards, boundsBesideBall, centredIn } from './quick-chat-geometry'
 import { guardQuickChatNavigation } from './quick-chat-navigation'
 import type { QuickChatRecord } from './quick-chat-record'
 import { createQuickChatResize } from './quick-chat-resize'
@@ -39,7 +38,7 @@ export interface QuickChatWindowRequest {
   frame: QuickChatFrame
   records: PageRecords
   /** Undefined while the ball is not visible. */
-  ball: BallPlacement | undefined
+  ball: BallWithCards | undefined
   onReady(record: QuickChatRecord): void
   onFailed(record: QuickChatRecord): void
 }
@@ -55,9 +54,7 @@ export function createQuickChatWindow(
   const token = randomUUID()
   const { workArea } = ball?.display ?? screen.getDisplayNearestPoint(screen.getCursorScreenPoint())
   const size = cappedTo(workArea, frame.size)
-  const bounds = ball
-    ? boundsBesideBall(ball.bounds, ball.position, ball.display, size, frame.insets)
-    : centredIn(workArea, size)
+  const bounds = ball ? boundsBesideBall(ball, size, frame.insets) : centredIn(workArea, size)
   const window = openWindow(services, {
     bounds,
     maxHeight: workArea.height,

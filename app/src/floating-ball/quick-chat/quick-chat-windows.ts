@@ -17,12 +17,12 @@ import {
 } from '../records'
 import { isAnonymousWorkUrl } from '../settings/anonymous-work'
 import { isShown } from '../windows/floating-window'
-import { type BallPlacement, cappedTo, doOverlap } from '../windows/geometry'
+import { cappedTo, doOverlap } from '../windows/geometry'
 import { loadPage, type PageRecords, pushToPage } from '../windows/page-records'
 import { bindImageHandoff, invalidateImageHandoff, isValidHandoff } from './handoff-binding'
 import { createQuickChatFade } from './quick-chat-fade'
 import { quickChatFrame } from './quick-chat-frame'
-import { boundsBesideBall } from './quick-chat-geometry'
+import { type BallWithCards, boundsBesideBall } from './quick-chat-geometry'
 import type { QuickChatRecord } from './quick-chat-record'
 import { createQuickChatWindow, type QuickChatServices } from './quick-chat-window'
 import {
@@ -46,7 +46,7 @@ type Presentation = (typeof PRESENTATIONS)[number] | typeof STANDARD
 export interface QuickChatSurroundings {
   records: PageRecords
   isSuppressed(): boolean
-  visibleBall(): BallPlacement | undefined
+  visibleBall(): BallWithCards | undefined
 }
 
 export function createQuickChatWindows(
@@ -70,6 +70,11 @@ export function createQuickChatWindows(
     hide,
     current: () => current,
     work: () => quickChats.get('floating_work'),
+    /** For a window that has just been shown on top of it. */
+    stayOnTop() {
+      if (isShown(current?.window)) current?.window.moveTop()
+    },
+
     /** Also while its page is still loading. */
     isOpen: () => !!current && !!presentation,
 
@@ -191,15 +196,16 @@ export function createQuickChatWindows(
     pushToPage(record, CHANNELS.ENTRY_CONTEXT_CHANGED, context)
   }
 
-  /** The user may have put the ball, or a pet, where the hidden chat lies, or on another display. */
+  /** The user may have put the ball where the hidden chat lies, or on another display, and a pet may have got cards. */
   function keepClearOfBall(window: BrowserWindow) {
     const ball = visibleBall()
     if (!ball) return
     const bounds = window.getBounds()
     const isElsewhere = electron.screen.getDisplayMatching(bounds).id !== ball.display.id
-    if (!isElsewhere && !doOverlap(bounds, ball.bounds)) return
+    if (!isElsewhere && ![ball.bounds, ...ball.cards].some(taken => doOverlap(bounds, taken)))
+      return
     const size = cappedTo(ball.display.workArea, bounds)
-    window.setBounds(boundsBesideBall(ball.bounds, ball.position, ball.display, size, frame.insets))
+    window.setBounds(boundsBesideBall(ball, size, frame.insets))
   }
 
   function show() {

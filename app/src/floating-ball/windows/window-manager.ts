@@ -56,7 +56,10 @@ export function createFloatingBallWindows(options: FloatingWindowsOptions): Wind
   const quickChats = createQuickChatWindows(options, {
     records,
     isSuppressed: () => visibility.suppressed,
-    visibleBall: () => (isShown(ball.window()) ? ball.placement() : undefined),
+    visibleBall() {
+      const placement = isShown(ball.window()) && ball.placement()
+      return placement ? { ...placement, cards: cards?.visibleCards() ?? [] } : undefined
+    },
   })
   const pushPetsToWorkChatSoon = oncePerBurst(pushPetsToWorkChat)
   let cards: CardsWindow | undefined
@@ -186,7 +189,13 @@ export function createFloatingBallWindows(options: FloatingWindowsOptions): Wind
   function updateCards(): void {
     if (!cards && options.getState().pets?.pet) {
       const slot = localWindows.slot('cards')
-      const surroundings = { slot, visibility, ballWindow: ball.window, currentDisplay }
+      const surroundings = {
+        slot,
+        visibility,
+        ballWindow: ball.window,
+        currentDisplay,
+        onShown: quickChats.stayOnTop,
+      }
       cards = options.createCardsWindow(options, surroundings)
     }
     cards?.updateCards()
