@@ -24,7 +24,7 @@ describe.each(['win32', 'darwin'] as const)('as %s', async platform => {
   const device = () => client.devicePage()
   const press = async (button: string) => (await device()).click(`#${button}`)
   const petLine = async () => (await device()).text('#pets-state')
-  const inCards = async (code: string) => (await client.page(CARDS)).run(code)
+  const inCards = async <Result>(code: string) => (await client.page(CARDS)).run<Result>(code)
   const inBall = async (code: string) => (await client.page(BALL)).run(code)
 
   /** As an agent does. The token is read anew: it changes with the account. */
@@ -151,7 +151,7 @@ describe.each(['win32', 'darwin'] as const)('as %s', async platform => {
     const first = await shown(/floating_qa/)
     await press('pets-running')
     const cards = await shown(CARDS)
-    const card = await inCards(
+    const card = await inCards<DOMRect>(
       `(({ x, y, width, height }) => ({ x, y, width, height }))(document.querySelector('.card').getBoundingClientRect())`,
     )
     const onCard = { x: cards.x + card.x + 30, y: cards.y + card.y + card.height / 2 }

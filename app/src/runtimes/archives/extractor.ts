@@ -46,8 +46,8 @@ interface ArchiveOperation extends SevenZipLocation {
 
 export interface ExtractOptions extends ArchiveOperation, ArchiveLayout {
   destination: string
-  /** Runs once the archive is known to be extractable, with the bytes that it will take. */
-  beforeWriting?: (bytes: number) => Promise<void>
+  /** Runs once the archive is known to be extractable. */
+  beforeWriting?: (fileSizes: number[]) => Promise<void>
   /** Sizes the threads of 7-Zip. */
   cpuCount?: number
 }
@@ -209,8 +209,8 @@ async function runSevenZipExtract(options: Timed<ExtractOptions>) {
     const message = `7z stripRoot must match the destination directory name: ${stripRoot}`
     throw new ArchiveDeployError('ARCHIVE_SPEC_INVALID', message)
   }
-  const { bytes } = await planSevenZipExtraction(options, options)
-  await options.beforeWriting?.(bytes)
+  const { fileSizes } = await planSevenZipExtraction(options, options)
+  await options.beforeWriting?.(fileSizes)
   await fs.promises.mkdir(destination, { recursive: true })
   const dropRoot = stripRoot ? ['-spe'] : []
   const args = ['x', '-y', '-bd', '-sccUTF-8', `-o${destination}`, ...dropRoot, archivePath]

@@ -39,8 +39,8 @@ interface ExtractionPlan<Member> {
   /** Each member's place, or null for the dropped root folder itself. */
   targets: (string | null)[]
   links: Map<Member, string>
-  /** What the files take on the disk, at least. */
-  bytes: number
+  /** Of every file that is written. */
+  fileSizes: number[]
 }
 
 export async function planExtraction<Member extends ArchiveMember>(
@@ -48,7 +48,7 @@ export async function planExtraction<Member extends ArchiveMember>(
   { destination, stripRoot, requiredFiles = [], windows, readLink }: PlanOptions<Member>,
 ): Promise<ExtractionPlan<Member>> {
   const tree = createMemberTree(destination, windows)
-  const plan: ExtractionPlan<Member> = { targets: [], links: new Map(), bytes: 0 }
+  const plan: ExtractionPlan<Member> = { targets: [], links: new Map(), fileSizes: [] }
   for (const member of members) {
     const target = resolveMemberTarget(member.path, destination, stripRoot)
     plan.targets.push(target)
@@ -62,7 +62,7 @@ export async function planExtraction<Member extends ArchiveMember>(
       plan.links.set(member, text)
     } else {
       tree.addFile(target, member)
-      plan.bytes += member.size
+      plan.fileSizes.push(member.size)
     }
   }
   const missing = requiredFiles.find(file => !tree.hasContent(file))

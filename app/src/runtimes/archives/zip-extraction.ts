@@ -33,13 +33,13 @@ interface ZipTarget extends ArchiveLayout {
 }
 
 interface ZipExtraction extends ZipTarget {
-  beforeWriting?: (bytes: number) => Promise<void>
+  beforeWriting?: (fileSizes: number[]) => Promise<void>
 }
 
 export async function extractZip(archive: ZipArchive, extraction: ZipExtraction): Promise<void> {
   const { destination, signal } = extraction
-  const { targets, links, bytes } = await planZipExtraction(archive, extraction)
-  await extraction.beforeWriting?.(bytes)
+  const { targets, links, fileSizes } = await planZipExtraction(archive, extraction)
+  await extraction.beforeWriting?.(fileSizes)
   await fs.promises.mkdir(destination, { recursive: true })
   const tree = await createTreeWriter(archive, extraction)
   const writes = createWritePool()

@@ -116,7 +116,7 @@ test('a held old file is reported, and stops only a forced replacement', async (
 test('a first deployment that was cut off before its manifest never mixes with another version', async () => {
   const { deploy, tree, write, at } = setUp()
   const extract: ArchiveDeploySpec['extract'] = async job => {
-    await job.beforeWriting?.(0)
+    await job.beforeWriting?.([])
     write('managed/rt/left', '')
     throw new Error('cut off')
   }
@@ -133,10 +133,13 @@ test('a first deployment that was cut off before its manifest never mixes with a
 test('a full disk leaves what was deployed, unless clearing that makes room', async () => {
   const { deploy, tree } = setUp()
   await deploy('1')
-  const full = { bavail: 1, bsize: 1 } as fs.StatsFs
+  const full = { bavail: 0, bsize: 4096 } as fs.StatsFs
   vi.spyOn(fs.promises, 'statfs').mockResolvedValue(full)
   const extract: ArchiveDeploySpec['extract'] = job =>
-    runArchiveExtract({ ...job, beforeWriting: bytes => job.beforeWriting!(bytes + 10_000) })
+    runArchiveExtract({
+      ...job,
+      beforeWriting: sizes => job.beforeWriting!([...sizes, ...Array(9).fill(1)]),
+    })
   await expect(deploy('2', { extract })).rejects.toMatchObject({ code: 'ARCHIVE_DISK_FULL' })
   expect(tree()).toEqual([MARKER, 'manifest.json', 'only-1'])
   await deploy('2')

@@ -5,7 +5,7 @@
  */
 import fs from 'node:fs'
 import path from 'node:path'
-import { errorMessage } from '../../lib/coded-error'
+import { errorMessage, publicErrorCode } from '../../lib/coded-error'
 import { ArchiveDeployError, asArchiveError } from '../archives/archive-error'
 import {
   assertTreeIsComplete,
@@ -31,9 +31,9 @@ export async function deployInPlace(spec: CheckedSpec, tools: DeployTools): Prom
   let pruneError: string | null = null
 
   /** Called once the archive is known to be extractable: only then may the present tree be lost. */
-  async function makeWay(bytes: number) {
+  async function makeWay(fileSizes: number[]) {
     await fs.promises.mkdir(destinationDir, { recursive: true })
-    await assertRoomFor(bytes, destinationDir)
+    await assertRoomFor(fileSizes, destinationDir)
     await removePath(inTree(spec.markerFile))
     if (mustPrune) pruneError = await prune(spec, describeIdentity(named.committed), tools)
     else if (expectedIdentity)
@@ -63,7 +63,12 @@ export async function deployInPlace(spec: CheckedSpec, tools: DeployTools): Prom
     }
     writeMarker(destinationDir, spec, tools.now())
   } catch (error) {
-    throw asArchiveError(error, 'ARCHIVE_DEPLOY_FAILED', 'archive direct deployment failed')
+    const failure = asArchiveError(
+      error,
+      'ARCHIVE_DEPLOY_FAILED',
+      'archive direct deployment failed',
+    )
+    throw publicErrorCode(failure.cause, '') === 'ENOSPC' ? diskFull(failure.message) : failure
   }
 }
 
@@ -84,20 +89,29 @@ function holdsOtherContent(
   return pathExists(destinationDir) && fs.readdirSync(destinationDir).length > 0
 }
 
-/** The present tree counts as free, since the new one takes its place. */
-async function assertRoomFor(bytes: number, folder: string): Promise<void> {
+/**
+ * The present tree counts as free, since the new one takes its place. A file takes whole blocks of the disk: thousands of
+ * small ones need far more than their bytes.
+ */
+async function assertRoomFor(fileSizes: number[], folder: string): Promise<void> {
   const disk = await fs.promises.statfs(folder).catch(() => null)
-  const free = disk ? disk.bavail * disk.bsize : Infinity
-  if (free >= bytes || free + (await sizeOfTree(folder)) >= bytes) return
-  const message = `not enough disk space for ${folder}: ${bytes} bytes needed, ${free} free`
-  throw new ArchiveDeployError('ARCHIVE_DISK_FULL', message)
+  if (!disk) return
+  const blocksOf = (sizes: number[]) =>
+    sizes.reduce((sum, size) => sum + Math.ceil(size / disk.bsize), 0)
+  const [needed, free] = [blocksOf(fileSizes), disk.bavail]
+  if (free >= needed || free + blocksOf(await sizesInTree(folder)) >= needed) return
+  throw diskFull(`${needed} blocks needed in ${folder}, ${free} free`)
 }
 
-async function sizeOfTree(folder: string): Promise<number> {
-  let bytes = 0
+async function sizesInTree(folder: string): Promise<number[]> {
+  const sizes: number[] = []
   for (const name of await fs.promises.readdir(folder, { recursive: true }))
-    bytes += (await fs.promises.lstat(path.join(folder, name))).size
-  return bytes
+    sizes.push((await fs.promises.lstat(path.join(folder, name))).size)
+  return sizes
+}
+
+function diskFull(detail: string) {
+  return new ArchiveDeployError('ARCHIVE_DISK_FULL', `not enough disk space: ${detail}`)
 }
 
 /** Returns the message of a failure that does not stop the deployment, else null. */

@@ -158,6 +158,18 @@ test('a full disk costs neither the download nor what is deployed', async () => 
   expect(site.discardPending).not.toHaveBeenCalled()
 })
 
+test('a download that no longer fits gives way to the shipped archive, and waits', async () => {
+  const site = createInstallation()
+  site.ship('node', '1.0.0')
+  const small = Array.from({ length: 4000 }, (_, n) => ({ name: `node/small-${n}`, content: 'x' }))
+  site.download('node', '2.0.0', {}, small)
+  vi.spyOn(fs.promises, 'statfs').mockResolvedValue({ bavail: 3000, bsize: 4096 } as fs.StatsFs)
+  const pendingError = expect.objectContaining({ code: 'ARCHIVE_DISK_FULL' })
+  expect(await site.deploy()).toMatchObject({ version: '1.0.0', changed: true, pendingError })
+  expect(site.discardPending).not.toHaveBeenCalled()
+  expect(site.list('managed/node')).not.toContain('small-0')
+})
+
 test('the coder runtime comes only from the installation', async () => {
   const site = createInstallation()
   site.ship('codex', '1.0.0')

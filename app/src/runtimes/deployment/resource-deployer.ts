@@ -174,9 +174,13 @@ export function createResourceDeployer(options: ResourceDeployerOptions) {
       return { ...(await deployBest({ ...job, allowDownload: false })), pendingError: error }
     }
     const active = readActiveCandidate(job.destinationDir, job.spec)
-    if (!active?.complete) throw error
-    log(`pending activation failed, preserving active ${artifact}: ${message}`)
-    return activeDeployment(active, { ...job.trace, pendingError: error })
+    if (active?.complete) {
+      log(`pending activation failed, preserving active ${artifact}: ${message}`)
+      return activeDeployment(active, { ...job.trace, pendingError: error })
+    }
+    if (code !== 'ARCHIVE_DISK_FULL') throw error
+    log(`no room for the pending archive, trying another ${artifact}`)
+    return { ...(await deployBest({ ...job, allowDownload: false })), pendingError: error }
   }
 
   function failAsInvalid({ artifact, version }: ActiveCandidate, job: Job): never {
