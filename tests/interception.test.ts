@@ -11,7 +11,7 @@ import { startConnectProxy } from '../sandbox/connect-proxy.ts'
 import { html, json, ranged } from '../sandbox/routes.ts'
 import { SAMPLE_DEVICES } from '../sandbox/samples.ts'
 import storage from '../sandbox/services/storage.ts'
-import { shareClient } from './client.ts'
+import { hurry, shareClient } from './client.ts'
 
 const WORK = `https://${deployment.workHost}`
 const DEVICE = SAMPLE_DEVICES[0]!.url
@@ -599,3 +599,18 @@ function silence(seconds: number): Buffer {
   for (const [offset, size] of Object.entries(sizes)) file.writeUInt32LE(size, Number(offset))
   return file
 }
+
+test("the client's own requests that hang don't keep it from the host for ever", async () => {
+  probe('hang', () => undefined)
+  await hurry(client, { OWN_REQUEST_LIMIT_MS: 500 })
+  const answer = await client.evaluate(async ({ net }, site) => {
+    const giveUp = AbortSignal.timeout(50)
+    const hanging = Array.from({ length: 6 }, () =>
+      net.fetch(`${site}/hang`, { signal: giveUp }).catch(() => 'given up'),
+    )
+    const given = await Promise.all(hanging)
+    const next = await net.fetch(`${site}/status?204`, { bypassCustomProtocolHandlers: true })
+    return [...given, next.status]
+  }, `${WORK}${PROBES}`)
+  expect(answer).toEqual([...Array(6).fill('given up'), 204])
+})

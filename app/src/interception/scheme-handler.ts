@@ -48,6 +48,11 @@ const READ = 'empty'
  */
 const UNCLAIMED_AFTER_MS = 10_000
 /**
+ * For the client's own requests, whose callers have stopped waiting long before: a handler never learns of that. Chromium
+ * has six connections to a host, and requests that hang would take them all.
+ */
+export const OWN_REQUEST_LIMIT_MS = 30_000
+/**
  * Sent in place of an answer that the page may not read. A network error would also fail requests whose sender doesn't
  * read the answer.
  */
@@ -64,9 +69,12 @@ export function createSchemeHandler(
   const claimPurpose = watchPurposes(hooks)
 
   return async (request: SchemeRequest): Promise<Response> => {
-    const { url, method, body, signal, referrer, initiatorOrigin } = request
+    const { url, method, body, referrer, initiatorOrigin } = request
     const headers = Object.fromEntries(request.headers)
-    const purpose = claimPurpose(request)
+    const claimed = claimPurpose(request)
+    const purpose = claimed ?? [{ type: 'xhr', frameHost: undefined }]
+    const isOwn = !claimed && !initiatorOrigin
+    const signal = isOwn ? AbortSignal.timeout(OWN_REQUEST_LIMIT_MS) : request.signal
     const isRead = readsAnswer(purpose, headers)
     const isUntrusted = !!initiatorOrigin && !isTrustedOrigin(initiatorOrigin)
     const isForeign = isUntrusted && asksAnotherSite(request, purpose)
@@ -132,10 +140,10 @@ function watchPurposes(hooks: RequestHooks) {
     expected.set(key, { purpose, count: count + 1, since: now })
   })
 
-  return (request: SchemeRequest): Purpose => {
+  return (request: SchemeRequest): Purpose | undefined => {
     const key = keyOf(request)
     const found = expected.get(key)
-    if (!found) return [{ type: 'xhr', frameHost: undefined }]
+    if (!found) return
     if (--found.count === 0) expected.delete(key)
     return found.purpose
   }

@@ -92,14 +92,18 @@ export function createAccountApi({ fetch, getDeviceId, getUserAgent }: AccountAp
     }
   }
 
-  /** A request that takes too long is left to end by itself: its answer still serves the offline cache. */
+  /** A late answer still serves the offline cache, unless the request was a direct one. */
   async function get(url: string, timeoutMs: number, options: object) {
-    const response = fetch(url, { credentials: 'include', ...options }).then(async answer => ({
+    const wait = new AbortController()
+    const signal = options === DIRECT_MY_DEVICES_FETCH_OPTIONS ? wait.signal : undefined
+    const init = { credentials: 'include', signal, ...options } as const
+    const response = fetch(url, init).then(async answer => ({
       ok: answer.ok,
       status: answer.status,
       body: await answer.text().catch(() => ''),
     }))
     return withTimeLimit(response, timeoutMs, () => {
+      wait.abort()
       throw codedError('TIMEOUT')
     })
   }

@@ -16,15 +16,18 @@ const PATIENT_MS = 60_000
 let answers: { status?: number; body?: unknown; hang?: boolean; drop?: boolean }[]
 let requests: { url: string; headers: http.IncomingHttpHeaders }[]
 let port: number
+/** Requests that the client has given up. */
+let abandoned: number
 
 beforeEach(async () => {
   requests = []
+  abandoned = 0
   const server = http.createServer((request, response) => {
     requests.push({ url: request.url ?? '', headers: request.headers })
     if (request.url?.startsWith('/api/user/info'))
       return response.end(JSON.stringify({ data: { uid: 0, id: 123 } }))
     const answer = answers.length > 1 ? answers.shift()! : answers[0]!
-    if (answer.hang) return
+    if (answer.hang) return void response.once('close', () => abandoned++)
     if (answer.drop) return request.socket.destroy()
     const { status = 200, body } = answer
     response.writeHead(status).end(typeof body === 'string' ? body : JSON.stringify(body))
@@ -141,4 +144,13 @@ test('only an unpackaged test run can force the launcher', () => {
   expect(shouldForceParentForLocalTest(wanted)).toBe(true)
   expect(shouldForceParentForLocalTest({ ...wanted, isPackaged: true })).toBe(false)
   expect(shouldForceParentForLocalTest({ ...wanted, buildEnv: 'prod' })).toBe(false)
+})
+
+test('a direct request ends with the wait for it; at the start a late answer still fills the cache', async () => {
+  answers = [{ hang: true }]
+  const late = { outcome: 'timeout' }
+  expect(await api.fetchMyDevices(30, () => {})).toMatchObject(late)
+  expect(await api.fetchMyDevicesDirect(30, () => {})).toMatchObject(late)
+  await expect.poll(() => abandoned).toBe(1)
+  expect(requests).toHaveLength(2)
 })
