@@ -56,6 +56,7 @@ test.each([
 test.each([
   `import it from '../secret'`,
   `import it from '$/secret.ts'`,
+  `import it from '../absent'`,
   `import it from './link'`,
   `import it from './notes.txt'`,
   `import it from 'react-dom'`,
@@ -68,6 +69,14 @@ test.each([
   const [preview, film] = await bundle(statement)
   expect(preview).toMatch(/^film.tsx:2: .*(not a file of this project|can import|can't import)/)
   expect(film).toMatch(/not a file of this project|can import|can't import/)
+})
+
+test('a file that a tool finds by itself never gets into a film', async () => {
+  // esbuild reads every file whose name fits.
+  const search = `const it = import('${'../'.repeat(20)}$/sec' + name, { with: { type: 'text' } })`
+  const [preview, film] = await bundle(search)
+  expect(preview).toMatch(/can't contain this file .*secret.ts/)
+  expect(film).not.toContain('"secret"')
 })
 
 test('a mistake in a source is told with its own place alone', async () => {

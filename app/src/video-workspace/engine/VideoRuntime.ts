@@ -15,7 +15,13 @@ import { videoPath } from './entry'
 import { framesOf } from './project/film'
 import type { FilmFolder } from './project/snapshot'
 import { type Build, createBuilds } from './render/builds'
-import { createExports, createRenderer, type PrepareExport, type RenderRun } from './render/exports'
+import {
+  createExports,
+  createRenderer,
+  type PrepareExport,
+  type RenderFilm,
+  type RenderRun,
+} from './render/exports'
 import { type PreparedNote, writeNote } from './render/notes'
 import { copyOutput, findOutput, type Output } from './render/outputs'
 import { answerFile, notFound } from './render/resource'
@@ -49,6 +55,12 @@ export interface VideoRuntimeOptions extends VideoRuntimeLayout {
 
 export type VideoRuntime = ReturnType<typeof VideoRuntime>
 
+interface Preview {
+  build: Build
+  /** Lets go of the build, which an editor's page shows for as long as it likes. A picture is taken in seconds. */
+  release?: () => void
+}
+
 const TIMELINE = { width: 192, height: 108 }
 const EVIDENCE = { width: 1280, height: 720 }
 /** The preview reads no longer list, and would then draw the frame without the changes. */
@@ -64,6 +76,7 @@ export function VideoRuntime(service: VideoService, options: VideoRuntimeOptions
   const builds = createBuilds({
     cache: options.cache,
     resources: options.resources ?? '',
+    modules: options.modules,
     font: options.font ?? '',
     async compile(request) {
       closing.signal.throwIfAborted() // or a new process would outlive the editor
@@ -71,14 +84,16 @@ export function VideoRuntime(service: VideoService, options: VideoRuntimeOptions
       return worker.compilePreview(request)
     },
   })
-  const render = createRenderer(createWorker, async run => {
+  const renderBuild = createRenderer(createWorker, async run => {
     if (!options.prepareExport) throw new Error('当前环境不支持视频导出')
     return options.prepareExport(run)
   })
+  const render: RenderFilm = (source, output, run) =>
+    renderBuild(source, output, run).finally(builds.hold(source))
   const exports = createExports(render)
   const renders = new Set<Promise<unknown>>()
   /** What each preview address shows, oldest first. */
-  const previews = new Map<string, Build>()
+  const previews = new Map<string, Preview>()
 
   const runtime = {
     /** May be changed at any time. */
@@ -88,7 +103,7 @@ export function VideoRuntime(service: VideoService, options: VideoRuntimeOptions
     async resource(url: string, range: string | null = null): Promise<Response> {
       try {
         const { protocol, host, pathname } = new URL(url)
-        const build = protocol === 'orvo-video:' ? previews.get(host) : undefined
+        const build = protocol === 'orvo-video:' ? previews.get(host)?.build : undefined
         if (!build) return notFound()
         const name = decodeURIComponent(pathname)
         const root = BUILT.test(name)
@@ -102,7 +117,11 @@ export function VideoRuntime(service: VideoService, options: VideoRuntimeOptions
 
     async preview(id: string): Promise<{ revision: string; url: string }> {
       const film = await service.snapshot(id)
-      return { revision: film.revision, url: addressOf(await builds.build(film)) }
+      const build = await builds.build(film)
+      closing.signal.throwIfAborted() // or nobody would let go of the build
+      const url = addressOf(build)
+      previews.get(new URL(url).host)!.release ??= builds.hold(build.source)
+      return { revision: film.revision, url }
     },
 
     async build(id: string): Promise<{ fingerprint: string }> {
@@ -230,12 +249,11 @@ export function VideoRuntime(service: VideoService, options: VideoRuntimeOptions
 
     /** Resolves once no process and no unfinished film is left. */
     async dispose() {
-      previews.clear()
+      while (previews.size) dropOldest()
       closing.abort()
       await exports.dispose()
       await Promise.allSettled(renders)
       await worker?.dispose()
-      builds.release()
     },
   }
   return runtime
@@ -251,12 +269,18 @@ export function VideoRuntime(service: VideoService, options: VideoRuntimeOptions
   }
 
   function addressOf(build: Build): string {
-    const known = [...previews].find(([, { fingerprint }]) => fingerprint === build.fingerprint)
-    const host = known?.[0] ?? randomUUID()
+    const known = [...previews].find(([, shown]) => shown.build.fingerprint === build.fingerprint)
+    const [host, preview] = known ?? [randomUUID(), { build }]
     previews.delete(host)
-    previews.set(host, build)
-    if (previews.size > MAX_PREVIEWS) previews.delete(previews.keys().next().value!)
+    previews.set(host, preview)
+    if (previews.size > MAX_PREVIEWS) dropOldest()
     return `orvo-video://${host}/index.html?revision=${build.revision}`
+  }
+
+  function dropOldest() {
+    const [host, { release }] = previews.entries().next().value!
+    previews.delete(host)
+    release?.()
   }
 }
 

@@ -71,7 +71,8 @@ describe('editing', () => {
     const { workspace, read, write } = createProject()
     const film = JSON.parse(read('project.json'))
     film.scenes[0].transforms = [{ target: ELEMENT_TARGET.target, x: 1, y: 2 }]
-    write('project.json', JSON.stringify({ ...film, author: 'me' }))
+    const text = `\uFEFF${JSON.stringify({ ...film, author: 'me' })}` // as some editors write it
+    write('project.json', text)
     const service = serve(workspace)
     const before = await service.open('task')
     expect(before.legacyTransforms).toBe(1)
@@ -82,6 +83,7 @@ describe('editing', () => {
       ...before,
       canRedo: true,
     })
+    expect(read('project.json')).toBe(text)
   })
 
   it('moves by the translation that the picture showed', async () => {

@@ -87,14 +87,19 @@ interface Task {
 
 /** What a process that was told to end may take to stop its browsers and remove its files. */
 const END_LIMIT_MS = 15_000
+const IDLE_LIMIT_MS = 300_000
 
-/** The process starts with the first request, and anew after a crash, which ends only what it was doing. */
+/**
+ * The process starts with the first request, and anew when it has ended: after some idle minutes, or by a crash, which
+ * ends only what it was doing.
+ */
 export function createBundleWorker({
   layout,
   script = path.join(__dirname, 'bundle-worker.js'),
 }: BundleWorkerOptions): BundleWorker {
   let child: ChildProcess | undefined
   let ended: Promise<void> = Promise.resolve()
+  let idle: NodeJS.Timeout | undefined
   let isDisposed = false
   let lastId = 0
   const tasks = new Map<number, Task>()
@@ -130,16 +135,24 @@ export function createBundleWorker({
     tasks.delete(answer.id)
     if ('error' in answer) task?.reject(new Error(answer.error))
     else task?.resolve(answer.result)
+    if (!tasks.size) idle = setTimeout(end, IDLE_LIMIT_MS).unref()
   }
 
-  function ask(
+  /** The process takes the end of this connection, also by a crash of the client, as the order to clean up. */
+  function end() {
+    if (child?.connected) child.disconnect()
+  }
+
+  async function ask(
     what:
       | { action: 'preview'; request: PreviewRequest }
       | { action: 'render'; request: RenderRequest },
     { signal, onProgress }: RenderOptions = {},
   ): Promise<unknown> {
-    if (isDisposed) return Promise.reject(new Error('The process that compiles films was ended'))
-    if (signal?.aborted) return Promise.reject(signal.reason)
+    if (child && !child.connected) await ended
+    if (isDisposed) throw new Error('The process that compiles films was ended')
+    signal?.throwIfAborted()
+    clearTimeout(idle)
     child ??= start()
     const worker = child
     const id = ++lastId
@@ -174,8 +187,7 @@ export function createBundleWorker({
       isDisposed = true
       const process = child
       if (!process) return
-      // The process takes the end of this connection, also by a crash of the client, as the order to clean up.
-      if (process.connected) process.disconnect()
+      end()
       const deadline = setTimeout(() => process.kill('SIGKILL'), END_LIMIT_MS)
       await ended
       clearTimeout(deadline)

@@ -43,7 +43,7 @@ function open() {
   }
   const service = serve(workspace)
   const runtime = VideoRuntime(service, {
-    modules: folder,
+    modules: path.join(__dirname, '..', '..', '..', '..', '..'),
     resources: path.join(folder, 'runtime'),
     font: path.join(folder, 'font.ttf'),
     cache: path.join(folder, 'cache'),

@@ -1,11 +1,10 @@
 /** Takes a project's texts into memory to change them, and finds out which files that has changed. */
-import { parseJson } from '../../../lib/values'
 import { videoOpenError } from '../open-failure'
 import type { Draft } from '../source/designs'
 import { isCode } from '../source/places'
 import { readSource, type SourceFile } from '../source/sources'
 import { hashOf, revisionOf } from './files'
-import { FILM_FILE } from './film'
+import { FILM_FILE, parseProjectFile } from './film'
 import type { FileChange } from './history'
 import { type ProjectSnapshot, readContent } from './snapshot'
 
@@ -33,7 +32,7 @@ export async function readDraft(snapshot: ProjectSnapshot): Promise<Draft> {
     const source = known.get(key)
     if (source) sources.set(name, source)
   }
-  return { film: parseJson(snapshot.text) as Draft['film'], sources, modules }
+  return { film: parseProjectFile(snapshot.text) as Draft['film'], sources, modules }
 
   /** A file with a fault in it has no elements to change, but it doesn't stand in the way of the others. */
   async function parse(name: string): Promise<SourceFile | undefined> {

@@ -28,8 +28,8 @@ const MAX_SIDE = 8192
 const MAX_FPS = 240
 
 export function parseFilm(filmText: string, markerText: string, files: FileHashes): Film {
-  const film = parseJson(filmText)
-  const marker = parseJson(markerText)
+  const film = parseProjectFile(filmText)
+  const marker = parseProjectFile(markerText)
   if (!isRecord(film)) throw invalid('PROJECT_FILE_INVALID', FILM_FILE)
   if (!isRecord(marker) || marker.format !== 'lattice')
     throw invalid('PROJECT_FILE_INVALID', MARKER_FILE)
@@ -39,6 +39,9 @@ export function parseFilm(filmText: string, markerText: string, files: FileHashe
   const modules = isRecord(marker.scenes) ? marker.scenes : {}
   return { project, text: filmText, modules: modulesOf(modules, project, files) }
 }
+
+/** Some editors begin a file with a byte order mark. */
+export const parseProjectFile = (text: string) => parseJson(text.replace(/^\uFEFF/, ''))
 
 function scenesOf(value: unknown): Fields[] {
   if (!Array.isArray(value) || !value.length) throw invalid('PROJECT_SCENES_INVALID', 'scenes')

@@ -2,13 +2,13 @@
  * Compiled films, in the client's cache. A build is made from a copy that nobody writes to, and the copies of all builds
  * share their unchanged files.
  */
-import { createHash, randomUUID } from 'node:crypto'
+import { randomUUID } from 'node:crypto'
 import fs from 'node:fs'
 import path from 'node:path'
 import { errorMessage, publicErrorCode } from '../../../lib/coded-error'
 import type { BundleWorker, FilmSource } from '../bundle-worker-protocol'
 import { videoOpenError } from '../open-failure'
-import { hashFile } from '../project/files'
+import { hashFile, hashOf } from '../project/files'
 import type { FilmFolder } from '../project/snapshot'
 import { isSha256 } from '../project/store'
 
@@ -24,23 +24,24 @@ export interface Build {
 export interface BuildOptions {
   cache: string
   resources: string
+  modules: string
   font: string
   compile: BundleWorker['compilePreview']
 }
 
-/** Part of every fingerprint: another version of the framework draws other pictures. */
-const FRAMEWORK = '4.0.537'
+/** The engine's own scripts prepare a film's sources and make its page. */
+const ENGINE = path.join(__dirname, '..')
+const PACKAGES = ['lattice', '@lattice/player', '@lattice/bundler']
 const MIN_KEPT = 12
 const KEPT_FOR_MS = 3_600_000
 
-/** Folders that a page of this process may still read from. */
+/** Folders that this process still reads from. */
 const inUse = new Map<string, number>()
 
-export function createBuilds({ cache, resources, font, compile }: BuildOptions) {
+export function createBuilds({ cache, resources, modules, font, compile }: BuildOptions) {
   const folders = { builds: path.join(cache, 'builds'), files: path.join(cache, 'files') }
   const running = new Map<string, Promise<Build>>()
-  const mine = new Set<string>()
-  let templates: Promise<string> | undefined
+  let tools: Promise<string> | undefined
 
   return {
     fingerprintOf,
@@ -53,22 +54,29 @@ export function createBuilds({ cache, resources, font, compile }: BuildOptions) 
       return task.finally(() => running.delete(fingerprint))
     },
 
-    release() {
-      for (const folder of mine) count(folder, -1)
-      mine.clear()
+    /** Keeps what was built until the returned function is called; otherwise it stays for an hour. */
+    hold({ project }: FilmSource): () => void {
+      const folder = path.dirname(project)
+      count(folder, 1)
+      return () => count(folder, -1)
     },
   }
 
   async function fingerprintOf({ revision }: FilmFolder): Promise<string> {
-    templates ??= hashFolders([resources, path.join(resources, '..', 'shared')])
-    const parts = [revision, await templates, FRAMEWORK]
-    return createHash('sha256').update(parts.join('\n')).digest('hex')
+    tools ??= hashTools()
+    return hashOf(`${revision}\n${await tools}`)
+  }
+
+  /** Of all that a build is made with, besides the film: a new version of it draws other pictures. */
+  async function hashTools(): Promise<string> {
+    const packages = PACKAGES.map(name => path.join(modules, 'node_modules', name))
+    const folders = [resources, path.join(resources, '..', 'shared'), ENGINE, ...packages]
+    const hashes = await Promise.all([hashFile(font), ...folders.map(hashFolder)])
+    return hashOf(hashes.join('\n'))
   }
 
   async function make(fingerprint: string, film: FilmFolder): Promise<Build> {
     const folder = path.join(folders.builds, fingerprint)
-    if (!mine.has(folder)) count(folder, 1)
-    mine.add(folder)
     const build = describe(fingerprint, folder, film)
     const now = new Date()
     const isThere = await fs.promises.utimes(folder, now, now).then(
@@ -170,13 +178,15 @@ async function describeAll(folder: string) {
   )
 }
 
-async function hashFolders(folders: string[]): Promise<string> {
-  const hash = createHash('sha256')
-  for (const folder of folders) {
-    const entries = await fs.promises.readdir(folder, { recursive: true, withFileTypes: true })
-    const files = entries.filter(entry => entry.isFile())
-    for (const file of files.map(({ parentPath, name }) => path.join(parentPath, name)).sort())
-      hash.update(`${path.relative(folder, file)}\0${await hashFile(file)}\n`)
-  }
-  return hash.digest('hex')
+/** Without the packages that a package of ours has brought. */
+async function hashFolder(folder: string): Promise<string> {
+  const entries = await fs.promises.readdir(folder, { withFileTypes: true })
+  const lines = entries.map(async entry => {
+    if (entry.name === 'node_modules') return ''
+    const file = path.join(folder, entry.name)
+    const isFolder = entry.isDirectory()
+    const hash = isFolder ? await hashFolder(file) : hashOf(await fs.promises.readFile(file))
+    return `${entry.name}\0${hash}`
+  })
+  return hashOf((await Promise.all(lines)).sort().join('\n'))
 }

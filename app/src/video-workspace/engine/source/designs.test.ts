@@ -103,6 +103,12 @@ describe('what may be drawn more than once, or comes from elsewhere, is changed 
     const other = { 'src/Other.tsx': "import Intro from './Intro'\nexport default () => <Intro />" }
     expect(write(code, 'b', { text: 'c' }, other).code).toBe(code)
   })
+
+  it.each(['index.jsx', 'index.js'])("also what comes from a folder's %s", name => {
+    const code = "import { title } from './texts'\nexport default () => <b>{title}</b>"
+    const other = { [`src/texts/${name}`]: "export const title = 'a'" }
+    expect(write(code, 'b', { text: 'c' }, other)).toEqual({ code, edits: [{ text: 'c' }] })
+  })
 })
 
 const FRAME = "import { ramp, useFrame } from 'lattice'\n"
@@ -162,6 +168,23 @@ export default () => <><b>x</b><b/>{a}<X y=<i>{[<u key="1" />]}</i> /><br /></>`
   expect(new Set(named).size).toBe(6)
   expect(parseSource(built, 'a.tsx').program.body[2]!.loc!.start.line).toBe(2)
   expect(built).toContain('{lattice_source("')
+})
+
+describe('a computed name of a module is refused with its place', () => {
+  it.each([
+    "import('./' + name)",
+    `import/* */(\`./\${name}\`)`,
+    "require('./' + name)",
+    "(require as any)?.('./' + name)",
+    "r\\u0065quire('./' + name)",
+  ])('%s', code => {
+    expect(() => instrument(`let name\n${code}`, 'a.ts')).toThrow(/\(2:0\)/)
+  })
+
+  it('while plain names stay, and texts that only look alike', () => {
+    const code = "import('./a'); require(`./b`); import.meta.url; ('import(x) require(x)'); '\\033'"
+    expect(instrument(code, 'a.js')).toBe(code)
+  })
 })
 
 it('leaves no older change of the instance in front of what the source says', () => {

@@ -1,4 +1,5 @@
 /** Makes the elements of a project's code carry the names of their places. The project's files stay as they are. */
+import { refuseSearches } from './imports'
 import { isCode, mayHaveElements, parseSource, placesIn } from './places'
 
 /** What the instrumented code imports: `sourceNode(id, element, isNative)` returns what is drawn in its place. */
@@ -9,7 +10,9 @@ export const SOURCE_MODULE = 'lattice-source'
  * messages name the project's own lines.
  */
 export function instrument(text: string, file: string): string {
-  if (!isCode(file) || !mayHaveElements(text)) return text
+  if (!isCode(file)) return text
+  refuseSearches(text, file)
+  if (!mayHaveElements(text)) return text
   const places = placesIn(parseSource(text, file), text, file)
   if (!places.length) return text
 

@@ -3,7 +3,7 @@
  * of that tag there, so that it outlives changes to texts and styles.
  */
 import { createHash } from 'node:crypto'
-import { type ParserPlugin, parse } from '@babel/parser'
+import { type ParserOptions, type ParserPlugin, parse } from '@babel/parser'
 import type { File, JSXElement, Node, Statement } from '@babel/types'
 
 export interface SourcePlace {
@@ -32,9 +32,9 @@ export const isCode = (file: string) => /\.[jt]sx?$/.test(file)
 /** Spares the long data of a film the search for elements: every one of those ends with a slash. */
 export const mayHaveElements = (text: string) => /<\/|\/>/.test(text)
 
-export function parseSource(text: string, file: string): File {
+export function parseSource(text: string, file: string, options: ParserOptions = {}): File {
   const plugins = PLUGINS[/\.([jt]sx?)$/.exec(file)?.[1] ?? 'tsx']!
-  return parse(text, { sourceType: 'module', plugins })
+  return parse(text, { sourceType: 'module', plugins, ...options })
 }
 
 /** In the order of the text. Line breaks are part of a text and have no name. */

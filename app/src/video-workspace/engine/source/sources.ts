@@ -36,7 +36,8 @@ export type Binding =
   | { kind: 'function'; value: Located }
   | { kind: 'import'; from: string; name: string }
 
-const EXTENSIONS = ['', '.tsx', '.ts', '.jsx', '.js', '/index.tsx', '/index.ts']
+const ENDINGS = ['.tsx', '.ts', '.jsx', '.js']
+const EXTENSIONS = ['', ...ENDINGS, ...ENDINGS.map(ending => `/index${ending}`)]
 
 export function readSource(text: string, file: string): SourceFile {
   const tree = parseSource(text, file)
