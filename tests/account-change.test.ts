@@ -10,7 +10,7 @@ import { loginOf, OTHER_USER, SAMPLE_USER } from '../sandbox/samples.ts'
 import { shareClient, until } from './client.ts'
 import { withSampleCore } from './core.ts'
 import { attachArguments, DRAFT, devices, sampleFile, takeReceived } from './launch-content.ts'
-import { ENTRY, loginAtCore, pageAfterCoreStart, signOut } from './login.ts'
+import { ENTRY, loginAtCore, pageAfterCoreStart, setLogin, signOut } from './login.ts'
 
 const BALL = /ball\.html$/
 const ANONYMOUS_CHAT = /^https:\/\/desktop\..*floating_work/
@@ -33,11 +33,7 @@ await until('the login at the core', async () => (await loginAtCore(workspace)).
 /** Returns once the core has heard of it. */
 async function signIn(user: { uid: string }) {
   const login = loginOf(user)
-  await client.evaluate(async ({ session }, login) => {
-    const scope = { url: 'https://work.orvodesk.test/', domain: '.orvodesk.test', secure: true }
-    for (const [name, value] of Object.entries(login))
-      await session.defaultSession.cookies.set({ ...scope, name, value })
-  }, login)
+  await setLogin(client, login)
   await until('the login at the core', async () =>
     (await loginAtCore(workspace)).cookie?.includes(login.Q),
   )

@@ -24,7 +24,7 @@ import {
   typeText,
   withOfficeRuntime,
 } from './documents.ts'
-import { BINDING, pageAfterCoreStart } from './login.ts'
+import { BINDING, pageAfterCoreStart, setLogin } from './login.ts'
 import { sample } from './office-samples.ts'
 
 const never = () => new Promise<never>(() => {})
@@ -64,20 +64,6 @@ async function userOf(workspace: Workspace, client: Client) {
       return text()
     },
   }
-}
-
-function setLogin(client: Client, login: Record<string, string>) {
-  return client.evaluate(async ({ session }, login) => {
-    const place = { url: 'https://work.orvodesk.test', domain: '.orvodesk.test', path: '/' }
-    for (const [name, value] of Object.entries(login))
-      await session.defaultSession.cookies.set({
-        ...place,
-        name,
-        value,
-        secure: true,
-        httpOnly: true,
-      })
-  }, login)
 }
 
 const copiesIn = ({ userData }: Workspace, pattern: string) =>

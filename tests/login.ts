@@ -40,6 +40,21 @@ export function loginInBrowser(client: Client) {
   })
 }
 
+/** As a server's answer does. */
+export function setLogin(client: Client, login: Record<string, string>) {
+  return client.evaluate(async ({ session }, login) => {
+    const place = { url: 'https://work.orvodesk.test', domain: '.orvodesk.test', path: '/' }
+    for (const [name, value] of Object.entries(login))
+      await session.defaultSession.cookies.set({
+        ...place,
+        name,
+        value,
+        secure: true,
+        httpOnly: true,
+      })
+  }, login)
+}
+
 /** Returns once the core has heard of it, and the client shows the login. */
 export async function signOut(workspace: Workspace, client: Client) {
   await (await client.page()).command('ClearOrvoDeskAuthCookies')

@@ -3,13 +3,14 @@ import fs from 'node:fs'
 import path from 'node:path'
 import { expect, test } from 'vitest'
 import { placeSampleFilm } from '../sandbox/sample-film.ts'
+import { loginOf, SAMPLE_USER } from '../sandbox/samples.ts'
 import chat from '../sandbox/services/chat.ts'
 import { startSampleAgent } from '../sandbox/video/agent.ts'
 import { shareClient } from './client.ts'
 import { withSampleCore } from './core.ts'
 import { connectAgent } from './editor-agent.ts'
 import { openFilmEditor, PATIENCE } from './film-editor.ts'
-import { pageAfterCoreStart } from './login.ts'
+import { pageAfterCoreStart, setLogin } from './login.ts'
 import { bindOwnDevice, OWN_DEVICE } from './previews.ts'
 
 const LIMIT_MS = 400_000
@@ -34,6 +35,7 @@ startSampleAgent({
   folder: path.dirname(project),
 })
 await pageAfterCoreStart(client) // no reload follows any more
+await setLogin(client, loginOf(SAMPLE_USER))
 await bindOwnDevice(workspace, client)
 await (await client.page()).run(`document.querySelector('iframe').src = '${OWN_DEVICE.url}/chat'`)
 const page = await client.page(RegExp(OWN_DEVICE.id))
@@ -108,10 +110,13 @@ test(
     const source = sourceOf(path.join(path.dirname(project), copy.projectPath))
     fs.writeFileSync(source, fs.readFileSync(source, 'utf8').replace('六点', '七点'))
     const { editingId } = copy
+    // The service renews a login at any moment; the account stays the same.
+    const renewal = setLogin(client, loginOf({ uid: `${SAMPLE_USER.uid}&renewed=1` }))
     expect(await film('commit_edit', { sessionId: 'other-task', editingId })).toMatchObject({
       error: { code: 'VIDEO_EDIT_SESSION_UNAVAILABLE' },
     })
     const published = await film('commit_edit', { editingId })
+    await renewal
     expect(published).toMatchObject({ editorOpen: true })
     expect(fs.readFileSync(sourceOf(project), 'utf8')).toContain('七点起床')
 

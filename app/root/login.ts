@@ -50,7 +50,7 @@ export function listWhatEndsWithLogin(
   }: Neighbours,
 ): LoginList {
   const { controller: ball, imageHandoffHost } = floatingBall
-  const { drafts, videoAgents } = documents
+  const { drafts } = documents
 
   return [
     {
@@ -88,8 +88,7 @@ export function listWhatEndsWithLogin(
     always('cloud edits', drafts.saveCloudEdits),
     WAIT,
     always('preview authorization', previews.withdrawAuthorization),
-    always('documents', drafts.releaseAccountViews),
-    always('video agents', videoAgents.revokeAll),
+    always('documents and films', drafts.releaseAccountViews),
     always('embedded browser', embeddedBrowser.clearSessions),
     always('local preview', previews.releaseAll),
     WAIT,

@@ -87,7 +87,11 @@ export function wireDocuments(
     setBrowserNotification: embeddedBrowser.setNotification,
   })
 
-  const drafts = createDraftGuards({ manager: manager.ifMade, sources: () => sources })
+  const drafts = createDraftGuards({
+    manager: manager.ifMade,
+    sources: () => sources,
+    onAccountLeft: videoAgents.revokeAll,
+  })
   quit.guardDrafts(drafts)
 
   return {

@@ -14,6 +14,7 @@ import { answerRepairMessages } from '../../src/video-workspace/agent/repair-mes
 import type { Needs } from '../bootstrap'
 import type { Windows } from '../shell/windows'
 import { readAccountKey } from './account-key'
+import { getCloudAccountHash } from './cloud-edits'
 import type { Documents } from './documents'
 
 type AuthorizerModule = typeof import('../../src/local-preview/attestation/authorizer')
@@ -25,7 +26,7 @@ type ServiceModule = typeof import('../../src/local-preview/preview-service')
 const DEVICE_LIST_LIMIT_MS = 5000
 
 interface Neighbours {
-  documents: Pick<Documents, 'closeViews' | 'videoAgents'>
+  documents: Pick<Documents, 'closeViews' | 'drafts' | 'videoAgents'>
   firstPage: { api: Pick<AccountApi, 'fetchMyDevicesDirect'> }
   requestHooks: RequestHooks
   windows: Pick<Windows, 'main'>
@@ -35,7 +36,7 @@ export function wireLocalPreview(
   { grants, handlers, identity, releases }: Needs<'grants' | 'handlers' | 'identity' | 'releases'>,
   { documents, firstPage, requestHooks, windows }: Neighbours,
 ) {
-  const { closeViews, videoAgents } = documents
+  const { closeViews, drafts, videoAgents } = documents
   const { repairs } = videoAgents
   const log = (line: string) => console.log(`[local-preview] ${line}`)
 
@@ -69,7 +70,10 @@ export function wireLocalPreview(
         grants,
         authenticate,
         dialog,
-        bindVideoRepair: project => repairs().bind(project),
+        bindVideoRepair(project) {
+          void drafts.noteAccount()
+          return repairs().bind(project)
+        },
       }),
       requests: requests.createOfficeOpenRequests(),
     })
@@ -90,12 +94,17 @@ export function wireLocalPreview(
     cancelOpen(owner: Sender, requestId: unknown) {
       opens.ifMade()?.cancel(owner, requestId)
     },
-    /** Names the account and its present right to this computer's files; null for a page that has none. */
+    /** Names the account; null for a page that may not use this computer's files. */
     async getVideoAuthorizationScope(origin: string): Promise<string | null> {
       const device = parseElecPreviewOrigin(origin)
-      if (!device || !(await authorizer().authorize(device.vmId))) return null
-      const account = await readAccountKey()
-      return account ? `${account}:${authorizer().getGeneration()}` : null
+      if (!device) return null
+      while (true) {
+        const generation = authorizer().getGeneration()
+        const isAllowed = await authorizer().authorize(device.vmId)
+        const account = await getCloudAccountHash()
+        const isRenewed = generation !== authorizer().getGeneration()
+        if (!isRenewed) return (isAllowed && account) || null
+      }
     },
     handleRequest,
     handleFrameNavigation: (navigation: FrameNavigation) =>

@@ -5,11 +5,13 @@ interface DraftGuardOptions {
   /** Undefined until a page has used a document. */
   manager: () => OfficePreviewManager | undefined
   sources: () => DocumentSources | undefined
+  /** Called when nobody, or somebody else, is signed in. */
+  onAccountLeft: () => void
 }
 
-export function createDraftGuards({ manager, sources }: DraftGuardOptions) {
+export function createDraftGuards({ manager, sources, onAccountLeft }: DraftGuardOptions) {
   const cloudResourceIds = () => sources()?.cloudResourceIds() ?? []
-  /** The account to which the open documents belong. */
+  /** The account to which the open documents belong, and what agents may do with films. */
   let account: Promise<string> | undefined
 
   const saveCloudEdits = async () => manager()?.saveResources(cloudResourceIds()) ?? true
@@ -58,6 +60,7 @@ export function createDraftGuards({ manager, sources }: DraftGuardOptions) {
       const now = await noteAccount()
       if (now && now === (await before)) return
       manager()?.dispose({ preserveResource: id => !!sources()?.hasResource(id) })
+      onAccountLeft()
     },
   }
 }
