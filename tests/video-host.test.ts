@@ -123,18 +123,28 @@ test('a film can be changed only while its task is idle', async () => {
   await expect.poll(mayEdit).toBe(true)
 })
 
-test('a film that is broken says so, and opens once it is whole', async () => {
-  const file = path.join(path.dirname(films[0]!), 'project.json')
+test('a film opens while the tab around it is hidden', async () => {
+  await page.run(`document.head.insertAdjacentHTML(
+    'beforeend', '<style id="hidden-tab">body > [style*=fixed] { display: none }</style>')`)
+  await openFilm('panel')
+  await page.run(`document.querySelector('#hidden-tab').remove()`)
+})
+
+test.for([
+  ['project.json', 'project-validation', 'PROJECT_FILE_INVALID'],
+  ['src/Morning.tsx', 'preview', 'PROJECT_COMPILE_FAILED'],
+])('a film whose %s is broken says so, and opens once it is whole', async ([name, stage, code]) => {
+  const file = path.join(path.dirname(films[0]!), name!)
   const sound = fs.readFileSync(file)
   fs.writeFileSync(file, '{')
-  await page.run(
-    `void orvoDesktopOfficePreview.subscribe(status => { window.lastStatus = status })`,
-  )
+  await page.run(`
+    window.lastStatus = undefined
+    void orvoDesktopOfficePreview.subscribe(status => { window.lastStatus = status })`)
   await startFilm('panel')
   await page.waitFor(`window.lastStatus?.state === 'error'`)
   expect(await page.run('lastStatus.error')).toMatchObject({
     code: 'RENDER_INIT_FAILED',
-    diagnostic: { stage: 'project-validation', code: 'PROJECT_FILE_INVALID', repairable: true },
+    diagnostic: { stage, code, repairable: true },
   })
   fs.writeFileSync(file, sound)
   await openFilm('panel')

@@ -135,6 +135,61 @@ test('a browser opens the editor, changes a text and saves the film', async () =
   await stranger.getByText('编辑会话已失效，请重新打开').waitFor()
 }, 400_000)
 
+test('one key closes one thing, one drag is one step, and everything can be reached', async () => {
+  const film = `import { useFrame } from 'lattice'
+    export default () => <><h1>你好</h1><p>{useFrame() / 10}%</p></>`
+  const host = await openHost(createProject({ 'src/Intro.tsx': film }).workspace)
+  const browser = await chromium.launch({ executablePath: findChromium(), args: ['--no-sandbox'] })
+  onTestFinished(() => browser.close())
+  const page = await browser.newPage({ viewport: { width: 640, height: 400 } })
+  page.setDefaultTimeout(100_000)
+  const { keyboard, mouse } = page
+  const picture = page.frameLocator('iframe').first()
+  const panel = page.getByLabel('文字设置')
+  const font = panel.getByRole('button', { name: '字体', exact: true })
+  const fonts = page.getByRole('listbox', { name: '字体' })
+  const focused = () => page.evaluate(() => document.activeElement!.ariaLabel)
+  await page.goto(host.url)
+  await page.waitForSelector('[data-video-preview-revision]')
+
+  await page.getByText('编辑文字').click()
+  const texts = panel.locator('article textarea')
+  await texts.first().waitFor()
+  expect(await texts.count()).toBe(3) // the running number once, and the last scene's text
+  const { y, height } = (await panel.boundingBox())!
+  expect([y < 100, height]).toEqual([true, 140])
+
+  await page.setViewportSize({ width: 1280, height: 800 })
+  await picture.getByText('%').dblclick()
+  await page.locator('.video-notices').getByText('此属性由动画或程序计算').waitFor()
+  await picture.getByText('你好').click()
+  await panel.getByRole('tab', { name: '样式' }).click()
+  await font.click()
+  await fonts.getByRole('option', { name: '等宽' }).click()
+  expect(await focused()).toBe('字体')
+  await keyboard.press('Enter')
+  await fonts.waitFor()
+  await keyboard.press('Tab')
+  expect([await fonts.count(), await focused()]).toEqual([0, '重置字体'])
+  await font.click()
+  await page.evaluate(() => (document.activeElement as HTMLElement).blur())
+  await keyboard.press('Escape')
+  expect([await fonts.count(), await panel.count()]).toEqual([0, 1])
+
+  const spacing = panel.getByLabel('字间距', { exact: true })
+  const slider = (await panel.getByLabel('字间距滑块').boundingBox())!
+  const drag = (to: number, steps: number) =>
+    mouse.move(slider.x + to * slider.width, slider.y + slider.height / 2, { steps })
+  await drag(0.2, 1)
+  await mouse.down()
+  await drag(0.9, 20)
+  await mouse.up()
+  expect(Number(await spacing.inputValue())).toBeGreaterThan(10)
+  await spacing.focus()
+  await keyboard.press('Control+z')
+  expect(await spacing.inputValue()).toBe('0')
+})
+
 test('an agent publishes a change, and its notes count as done', async () => {
   const { workspace, read } = createProject()
   const { ask, request } = await openHost(workspace)

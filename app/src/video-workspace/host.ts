@@ -23,6 +23,7 @@ const STORAGE_FLUSH_MS = 10_000
 const PREVIEW_STATUS_MS = 2000
 const READ_PREVIEW = `({ ...document.querySelector('.video-workspace')?.dataset })`
 const CLOSED = '流光视频编辑器已关闭'
+const LEAST_SIZE = { width: 320, height: 480 }
 
 export interface VideoEditorOptions {
   handlers: MessageHandlers
@@ -119,8 +120,20 @@ function createEditorOpener(options: VideoEditorOptions) {
     confinePage(page)
     keepStorage(page)
     slot.fill(view, placeOf(bounds, isPreparing), true)
-    const project = options.openProject({ task, hooks, win, session: page.session, isAlive })
-    project.ready.then(loadPage).catch(error => isAlive() && hooks.onError?.(error))
+    const fail = (error: unknown) => {
+      if (isAlive()) hooks.onError?.(error)
+    }
+    const project = options.openProject({
+      task,
+      hooks,
+      win,
+      session: page.session,
+      isAlive,
+      onBroken(error) {
+        if (isPreparing) fail(error) // an open editor tells it itself, and keeps its picture
+      },
+    })
+    project.ready.then(loadPage).catch(fail)
 
     return {
       task,
@@ -209,9 +222,13 @@ function partitionOf({ taskId, workspace }: VideoTask): string {
 /**
  * Electron draws a view above the window's own page, whatever its index, and a hidden preview would never be painted.
  * So while a film is being opened only the view's last pixel lies in the window, and the owner's loading panel shows.
+ * The place of a hidden tab has no size, and no picture would fit into it.
  */
 function placeOf(bounds: Bounds, isPreparing: boolean): Bounds {
-  return isPreparing ? { ...bounds, x: 1 - bounds.width, y: 1 - bounds.height } : bounds
+  if (!isPreparing) return bounds
+  const width = Math.max(bounds.width, LEAST_SIZE.width)
+  const height = Math.max(bounds.height, LEAST_SIZE.height)
+  return { x: 1 - width, y: 1 - height, width, height }
 }
 
 /** Chromium writes local storage the later the more a page has stored, and a crash would cost all edits until then. */

@@ -1,5 +1,6 @@
 /** Starts the engine for one editor, opens its project and serves the preview. The engine loads with the first project. */
 import fs from 'node:fs/promises'
+import { setTimeout as delay } from 'node:timers/promises'
 import type { BrowserWindow, Dialog, Session } from 'electron'
 import { errorMessage, publicErrorCode } from '../lib/coded-error'
 import type { Fields } from '../lib/values'
@@ -12,6 +13,8 @@ import type { ServePreview } from './preview-scheme'
 type RequestsModule = typeof import('./engine/requests')
 type ServiceModule = typeof import('./engine/VideoService')
 
+/** An agent that is just writing has gone on by then. */
+const SETTLED_MS = 5000
 const MAX_NAME_LENGTH = 100
 // biome-ignore lint/suspicious/noControlCharactersInRegex: Windows refuses them in names
 const FORBIDDEN_IN_NAMES = /[\\/:*?"<>|\u0000-\u001f]/g
@@ -38,6 +41,8 @@ export interface OpenInput {
   session: Session
   /** Whether the editor is still open and its owner still there. */
   isAlive: () => boolean
+  /** The film can't be compiled, and nobody is mending it. */
+  onBroken: (error: unknown) => void
 }
 
 export type OpenProject = ReturnType<typeof createProjectOpener>
@@ -89,12 +94,28 @@ export function createProjectOpener(options: ProjectOpenerOptions) {
     )
 
     hooks.onStage?.('project-validation')
-    await requests.open()
-    runtime.build(task.taskId).catch(() => {}) // while the page loads; it asks again, and tells what is wrong
+    const { revision } = await requests.open()
+    void build(revision) // while the page loads
     hooks.onStage?.('binding')
     if (task.mode === 'edit' && isAlive()) await bindAgent(input)
     hooks.onStage?.('preview')
     return requests
+
+    /** A film that stays as it is and can't be compiled ends the opening. */
+    async function build(revision: string | undefined) {
+      try {
+        await runtime.build(task.taskId)
+      } catch (error) {
+        await delay(SETTLED_MS, undefined, { ref: false })
+        if (!isAlive()) return
+        const next = await service.snapshot(task.taskId).then(
+          film => film.revision,
+          () => undefined, // half written
+        )
+        if (next && next === revision) input.onBroken(error)
+        else await build(next)
+      }
+    }
   }
 
   async function askForDestination(win: BrowserWindow, title: string, savesOutput: boolean) {

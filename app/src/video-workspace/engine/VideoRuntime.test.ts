@@ -152,7 +152,8 @@ it('hands over only the notes that it has written', async () => {
   expect(captured).toMatchObject([{ width: 320, height: 180, frame: 2, region }])
   const context = JSON.parse(fs.readFileSync(note.contextPath, 'utf8'))
   expect(context).toMatchObject({ revision, source: { file: 'src/Intro.tsx', line: 1, tag: 'h1' } })
-  await expect(ask('annotate', { ...input, sceneId: 'end' })).rejects.toThrow()
+  const elsewhere = ask('annotate', { ...input, sceneId: 'end' })
+  await expect(elsewhere).rejects.toThrow('批注“改成红色”所在画面已变化')
 
   const batch = { batchId: crypto.randomUUID(), revision, preserve: [] }
   const items = [{ ...note, number: 4 }]

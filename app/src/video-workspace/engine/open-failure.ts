@@ -47,9 +47,10 @@ const TIMED_OUT: Failure = {
   title: '流光视频编辑器打开超时',
   message: '流光视频编辑器打开超时，本次打开已停止，请重试。',
 }
-const NO_ACCESS: Failure = {
-  title: '无法访问视频工程',
-  message: '当前任务无法访问此视频工程，请从工程所在任务重新打开。',
+/** One text for what may not be opened and what isn't there, since no page may learn which paths exist. */
+const NOT_OPENABLE: Failure = {
+  title: '找不到或无法访问视频工程',
+  message: '视频工程可能已被移动或删除，或不属于当前任务。请确认后从工程所在任务重新打开。',
   repairable: false,
 }
 const broken = (title: string, message: string): Failure => ({ title, message })
@@ -62,10 +63,10 @@ const FAILURES: Record<string, Failure> = {
   RENDER_TIMEOUT: { ...TIMED_OUT, retryable: true },
   OPEN_TIMEOUT: TIMED_OUT,
   METADATA_TIMEOUT: { title: TITLE, message: '未能在限定时间内获取工程信息，请重试。' },
-  FORBIDDEN: NO_ACCESS,
-  EACCES: NO_ACCESS,
-  EPERM: NO_ACCESS,
-  LOCAL_FILE_UNAVAILABLE: NO_ACCESS,
+  FORBIDDEN: NOT_OPENABLE,
+  EACCES: NOT_OPENABLE,
+  EPERM: NOT_OPENABLE,
+  LOCAL_FILE_UNAVAILABLE: NOT_OPENABLE,
   OPEN_CANCELLED: { title: TITLE, message: '本次打开已取消。', repairable: false },
   RUNTIME_INVALID: {
     title: '视频组件不可用',

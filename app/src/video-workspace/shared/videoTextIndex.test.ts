@@ -69,7 +69,7 @@ it('finds each text of each object where it is seen best', async () => {
   ])
 })
 
-it('keeps a counter from filling the index', async () => {
+it('lists a running number once, and what merely contains a number as often as it changes', async () => {
   let items: VideoTextEntry[] = []
   await scanVideoTextFrames({
     duration: 36_000,
@@ -77,7 +77,8 @@ it('keeps a counter from filling the index', async () => {
     capture: frame => ({
       sceneId: 'one',
       items: [
-        text(`${frame}`, { elementId: 'counter', visibility: 1 }) as never,
+        text(`${(frame / 3).toFixed(1)}%`, { elementId: 'counter', visibility: 1 }) as never,
+        text(`第${Math.floor(frame / 4500) + 1}章`, { elementId: 'part', visibility: 1 }) as never,
         ...(frame === 35_999 ? [text('完', { elementId: 'end', visibility: 1 }) as never] : []),
       ],
     }),
@@ -85,8 +86,10 @@ it('keeps a counter from filling the index', async () => {
       items = update.items
     },
   })
-  expect(items.length).toBeLessThanOrEqual(10_000)
-  expect(items.at(-1)!.text).toBe('完')
+  const parts = Array.from({ length: 8 }, (_, index) => `第${index + 1}章`)
+  const [counter, ...others] = items.map(({ text }) => text).sort()
+  expect(counter).toMatch(/^[\d.]+%$/)
+  expect(others).toEqual(['完', ...parts].sort())
 })
 
 it('stops silently when it is cancelled, and rejects with the failure of a frame', async () => {

@@ -5,6 +5,7 @@ import {
   type VideoContentTarget,
   type VideoDomTarget,
   type VideoProject,
+  type VideoScene,
   type VideoSourceInstance,
   videoSourceInstanceKey,
 } from './videoEdit'
@@ -19,8 +20,13 @@ export interface VideoTextEntry extends VideoContentTarget {
 
 const MAX_ENTRIES = 10_000
 
-/** A counter must not use up the index: this many different texts of one object are enough. */
+/** No object may use up the index: this many different texts of it are enough. */
 const MAX_TEXTS_OF_ONE = 2000
+
+/** Without any letter. More than a few of one object that stand for less than this are a counter. */
+const NUMBER = /^[^\p{L}\p{Nd}]*\p{Nd}\P{L}*$/u
+const READABLE_FRAMES = 10
+const MOST_NUMBERS = 5
 
 /** Long enough for several frames, short enough for a cancellation to be heard soon. */
 const BATCH_MS = 30
@@ -29,12 +35,7 @@ const UPDATE_MS = 1000
 
 export function parseVideoTextIndex(items: unknown, project: VideoProject): VideoTextEntry[] {
   if (!Array.isArray(items) || items.length > MAX_ENTRIES) throw invalid()
-  const spans = new Map<string, { start: number; end: number }>()
-  let start = 0
-  for (const { id, durationFrames } of project.scenes) {
-    spans.set(id, { start, end: start + durationFrames })
-    start += durationFrames
-  }
+  const spans = sceneSpans(project.scenes)
   const ids = new Set<string>()
   return [...items].map(item => {
     const [content] = parseVideoContents([item])
@@ -57,6 +58,18 @@ export function parseVideoTextIndex(items: unknown, project: VideoProject): Vide
   })
 }
 
+/** The frames of each scene, by its id; the end is no longer in it. */
+export function sceneSpans(scenes: readonly Pick<VideoScene, 'id' | 'durationFrames'>[]) {
+  let end = 0
+  return new Map(
+    scenes.map(({ id, durationFrames }) => {
+      const start = end
+      end += durationFrames
+      return [id, { start, end }]
+    }),
+  )
+}
+
 const invalid = () => new Error('视频文字清单无效')
 
 export interface VideoVisibleText extends VideoContentTarget {
@@ -73,6 +86,14 @@ export interface VideoTextScan {
   onUpdate(update: { items: VideoTextEntry[]; complete: boolean }): void
 }
 
+interface FoundText {
+  object: string
+  entry: VideoTextEntry
+  visibility: number
+  /** In how many it is seen. */
+  frames: number
+}
+
 /**
  * Visits every frame, as a caption may stand for a single one. The page that runs it is hidden, where
  * timers and animation frames hardly come: it goes on by messages to itself.
@@ -83,7 +104,7 @@ export async function scanVideoTextFrames({
   capture,
   onUpdate,
 }: VideoTextScan) {
-  const found = new Map<string, { entry: VideoTextEntry; visibility: number }>()
+  const found = new Map<string, FoundText>()
   const textsOf = new Map<string, number>()
   const turns = createTurns()
   let batchEnd = Date.now() + BATCH_MS
@@ -103,7 +124,8 @@ export async function scanVideoTextFrames({
         updateAt = Date.now() + UPDATE_MS
       }
     }
-    onUpdate({ items: [...found.values()].map(({ entry }) => entry), complete: true })
+    const texts = withoutCounting([...found.values()])
+    onUpdate({ items: texts.map(({ entry }) => entry), complete: true })
   } finally {
     turns.end()
   }
@@ -113,6 +135,7 @@ export async function scanVideoTextFrames({
     const object = `${sceneId} ${identity(item)}`
     const key = `${object} ${item.text}`
     const known = found.get(key)
+    if (known) known.frames++
     if (known && known.visibility >= visibility) return
     if (!known) {
       const texts = textsOf.get(object) ?? 0
@@ -120,8 +143,20 @@ export async function scanVideoTextFrames({
       textsOf.set(object, texts + 1)
     }
     const id = known?.entry.id ?? `text-${found.size + 1}`
-    found.set(key, { entry: { ...item, id, sceneId, frame }, visibility })
+    const entry = { ...item, id, sceneId, frame }
+    found.set(key, { object, entry, visibility, frames: known?.frames ?? 1 })
   }
+}
+
+/** Of the many numbers that an object shows too shortly to be read, the last one stands for all. */
+function withoutCounting(found: FoundText[]): FoundText[] {
+  const running = found.filter(
+    ({ frames, entry }) => frames < READABLE_FRAMES && NUMBER.test(entry.text),
+  )
+  const counters = [...Map.groupBy(running, ({ object }) => object).values()]
+  const passed = counters.filter(numbers => numbers.length > MOST_NUMBERS)
+  const dropped = new Set(passed.flatMap(numbers => numbers.slice(0, -1)))
+  return found.filter(text => !dropped.has(text))
 }
 
 function identity({ elementId, sourceId, instance, target }: Omit<VideoVisibleText, 'visibility'>) {

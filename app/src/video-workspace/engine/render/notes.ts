@@ -13,7 +13,8 @@ export interface PreparedNote extends VideoPrepared {
   text: string
 }
 
-const OTHER_PLACE = '批注所在画面已变化，请重新选择'
+/** Enough of a note to find it in the list. */
+const QUOTED_CHARACTERS = 20
 
 export async function writeNote(
   workspace: string,
@@ -66,14 +67,16 @@ export async function writeNote(
   }
 }
 
-function sceneAt({ project }: ProjectSnapshot, { sceneId, frame }: VideoAnnotation) {
+function sceneAt({ project }: ProjectSnapshot, { sceneId, frame, note }: VideoAnnotation) {
   let start = 0
   for (const scene of project.scenes) {
     const isHere = frame >= start && frame < start + scene.durationFrames
     if (isHere && scene.id === sceneId) return { scene, start }
     start += scene.durationFrames
   }
-  throw new Error(OTHER_PLACE)
+  const isLong = note.length > QUOTED_CHARACTERS
+  const quoted = isLong ? `${note.slice(0, QUOTED_CHARACTERS)}…` : note
+  throw new Error(`批注“${quoted}”所在画面已变化，请重新选择`)
 }
 
 async function findSource(snapshot: ProjectSnapshot, sourceId: string) {

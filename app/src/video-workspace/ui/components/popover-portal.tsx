@@ -36,6 +36,7 @@ import {
   type PopoverPlacement,
   placePopover,
 } from './popover-placement'
+import { focusWrappedTrigger } from './trigger'
 
 export type PopoverRole = 'menu' | 'listbox' | 'dialog' | 'region' | 'group'
 
@@ -265,7 +266,11 @@ export function PopoverPortal(props: PopoverPortalProps) {
         onPointerEnter={props.onPointerEnter}
         onPointerMove={props.onPointerEnter}
         onPointerLeave={props.onPointerLeave}
-        onKeyDown={manageFocus ? onMenuKeyDown : undefined}
+        onKeyDown={event => {
+          // One tab stop: the key goes on from the trigger, which has the focus again by then.
+          if (role === 'menu' && event.key === 'Tab') close()
+          else if (manageFocus) onMenuKeyDown(event)
+        }}
         onWheel={event => {
           if (!event.ctrlKey) keepScroll(event)
         }}
@@ -374,7 +379,9 @@ function useManagedFocus(
     })
     return () => {
       cancelAnimationFrame(frame)
-      anchorRef.current?.focus({ preventScroll: true })
+      const anchor = anchorRef.current
+      anchor?.focus({ preventScroll: true })
+      if (popup.contains(document.activeElement)) focusWrappedTrigger(anchor)
     }
   }, [active, popupRef, anchorRef, selector])
 }

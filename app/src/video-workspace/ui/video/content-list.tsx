@@ -8,8 +8,8 @@ import { useUiText } from '../lib/ui-text'
 import { isReadingContents, pathOf } from './contents'
 import type { Workspace } from './session'
 import { isBusy, type VideoTask, type WorkspaceState } from './state'
+import { whyNotText } from './text-controls'
 
-const NO_DIRECT_EDIT = '此文字暂不支持直接编辑，请通过批注修改'
 const MARGIN = 12
 
 export function ContentList({ workspace, now }: { workspace: Workspace; now: WorkspaceState }) {
@@ -103,7 +103,7 @@ function textOf(entry: VideoTextEntry, now: WorkspaceState, isSelected: boolean)
 
 function restrictionOf({ writeCapabilities }: WorkspaceState) {
   if (!writeCapabilities || writeCapabilities.fields.text) return
-  return writeCapabilities.fieldReasons?.text ?? writeCapabilities.reason ?? NO_DIRECT_EDIT
+  return whyNotText(writeCapabilities.fieldReasons, writeCapabilities.reason)
 }
 
 /** Whether the task changes the text that the entry lists. */

@@ -51,6 +51,7 @@ export function FontMenu({ family, availability, notice, trigger, onChange }: Fo
 
   function onKeyDown(event: KeyboardEvent) {
     if (event.nativeEvent.isComposing) return
+    if (event.key === 'Tab') return open(false)
     const options = [
       ...menuRef.current!.querySelectorAll<HTMLElement>('[role=option]:not(:disabled)'),
     ]
@@ -99,6 +100,7 @@ export function FontMenu({ family, availability, notice, trigger, onChange }: Fo
               key={option}
               variant="video-row"
               role="option"
+              tabIndex={-1}
               aria-selected={isCurrent(option)}
               selected={isCurrent(option)}
               disabled={availability[option] === false}

@@ -153,9 +153,10 @@ export function createGeneration(workspace: Workspace) {
     if (!sent || sent.id !== requestId) return
     if (status === 'done' || DELIVERED.includes(status)) {
       const notes: VideoAnnotation[] = JSON.parse(sent.key)
-      const delivered = new Set(notes.map(note => JSON.stringify(note)))
+      const identify = ({ frame: _, ...note }: VideoAnnotation) => JSON.stringify(note) // it moves with its scene
+      const delivered = new Set(notes.map(identify))
       const isLeft = (task: VideoTask) =>
-        isLocalTask(task) || !delivered.has(JSON.stringify(noteAt(task, notes[0]!.revision)))
+        isLocalTask(task) || !delivered.has(identify(noteAt(task, notes[0]!.revision)))
       workspace.storeQueue(workspace.now.queue.filter(isLeft))
       unconfirmed.forget()
     } else if (status === 'error' && workspace.now.previewFrameReady && toldRequest !== requestId) {

@@ -2,6 +2,7 @@
 
 import type { PreviewMessage, Workspace } from './session'
 import { isBusy, isEditingLocked, type WorkspaceState } from './state'
+import { whyNotText } from './text-controls'
 
 const LONGEST_TEXT = 2000
 
@@ -40,7 +41,11 @@ export function createInlineText(workspace: Workspace) {
       workspace.effect(
         now => [canType(now), now.target, now.writeTarget, now.writeCapabilities],
         () => {
-          const { target, frame } = workspace.now
+          const { target, frame, inlineText, writeCapabilities } = workspace.now
+          if (inlineText && writeCapabilities && !writeCapabilities.fields.text) {
+            const { fieldReasons, reason } = writeCapabilities
+            workspace.set({ inlineText: false, notice: whyNotText(fieldReasons, reason) })
+          }
           if (!canType(workspace.now)) return
           request = crypto.randomUUID()
           workspace.post({ type: 'inline-start', target, frame, requestId: request })

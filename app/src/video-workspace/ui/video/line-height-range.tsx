@@ -55,29 +55,32 @@ export function VideoLineHeightRange(props: VideoLineHeightRangeProps) {
         onValueChange={value => onChange(String(value))}
       />
       <span className="video-line-height">
-        <VideoTextInput
-          type="number"
-          inputMode="decimal"
-          min={0.1}
-          max={2500}
-          step={0.5}
-          aria-label={text('行高')}
-          aria-valuetext={isAuto ? text('自动') : undefined}
-          title={hint}
-          placeholder={isAuto ? text('自动') : undefined}
-          disabled={disabled}
-          value={typed ?? (isAuto ? '' : String(pixels ?? ''))}
-          onFocus={() => setTyped(isAuto ? '' : String(pixels ?? ''))}
-          onChange={event => {
-            setTyped(event.target.value)
-            if (event.target.value) onChange(event.target.value)
-          }}
-          onBlur={() => {
-            if (typed === '') onCancel()
-            setTyped(undefined)
-          }}
-          onKeyDown={onKeyDown}
-        />
+        <span className="lds-video-text-number" data-suffix={!isAuto}>
+          <VideoTextInput
+            type="number"
+            inputMode="decimal"
+            min={0.1}
+            max={2500}
+            step={0.5}
+            aria-label={text('行高')}
+            aria-valuetext={isAuto ? text('自动') : undefined}
+            title={hint}
+            placeholder={isAuto ? text('自动') : undefined}
+            disabled={disabled}
+            value={typed ?? (isAuto ? '' : String(pixels ?? ''))}
+            onFocus={() => setTyped(isAuto ? '' : String(pixels ?? ''))}
+            onChange={event => {
+              setTyped(event.target.value)
+              if (event.target.value) onChange(event.target.value)
+            }}
+            onBlur={() => {
+              if (typed === '') onCancel()
+              setTyped(undefined)
+            }}
+            onKeyDown={onKeyDown}
+          />
+          {!isAuto && <span aria-hidden>px</span>}
+        </span>
         <Menu
           label={text('行高选项')}
           placement="bottom"
@@ -85,7 +88,6 @@ export function VideoLineHeightRange(props: VideoLineHeightRangeProps) {
           disabled={disabled}
           trigger={
             <Button variant="video-quiet" aria-label={text('行高选项')} disabled={disabled}>
-              {!isAuto && 'px'}
               <ChevronDown aria-hidden />
             </Button>
           }

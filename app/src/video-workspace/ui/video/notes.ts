@@ -1,5 +1,11 @@
 /** Writing notes for the agent, and taking records out of the list and back into it. */
-import type { VideoDesignPatch, VideoState } from '../../shared/videoEdit'
+import {
+  VIDEO_MAX_FRAMES,
+  type VideoDesignPatch,
+  type VideoScene,
+  type VideoState,
+} from '../../shared/videoEdit'
+import { sceneSpans } from '../../shared/videoTextIndex'
 import { videoFailureMessage } from './failures'
 import {
   isEmpty,
@@ -24,6 +30,8 @@ type Design = keyof VideoDesignPatch
 
 export function createNotes(workspace: Workspace) {
   const { cells, sessionId, requests } = workspace
+  /** The scenes in which the notes' frames are counted. */
+  const scenesKey = `video-note-scenes:${sessionId}`
 
   function annotate() {
     const { now } = workspace
@@ -31,6 +39,9 @@ export function createNotes(workspace: Workspace) {
     const scene = sceneAt(state?.project, frame)
     if (!state || !scene || !note.trim()) return
     const task: VideoTask = {
+      // An older film may have had something else there: a note of it keeps the place alone.
+      ...(editingTask?.revision === state.revision && editingTask),
+      deliveryId: undefined,
       ...(editingTask?.legacyMigration && { legacyMigration: true }),
       sessionId,
       revision: state.revision,
@@ -228,6 +239,23 @@ export function createNotes(workspace: Workspace) {
       workspace.rememberTypedInput(note)
     },
 
+    /** A new film may begin a scene elsewhere. Notes, also half typed ones, stay at their moment of it. */
+    moveNotes({ project, revision }: VideoState) {
+      const frameOf = followScenes(readScenes(scenesKey), project.scenes)
+      workspace.moveTypedInputs(revision, frameOf)
+      try {
+        localStorage.setItem(scenesKey, JSON.stringify(project.scenes.map(lengthOf)))
+      } catch {
+        return // Another view, or the next one, would move them again.
+      }
+      const { queue } = workspace.now
+      const moved = queue.map(task => {
+        const frame = task.localEdit ? task.frame : frameOf(task.sceneId, task.frame)
+        return frame === task.frame ? task : { ...task, frame }
+      })
+      if (moved.some((task, index) => task !== queue[index])) workspace.storeQueue(moved)
+    },
+
     /** Asks the agent to write older design overrides into the source. */
     requestMigration() {
       const { state, queue } = workspace.now
@@ -254,6 +282,30 @@ export function createNotes(workspace: Workspace) {
         workspace.set({ error: videoFailureMessage(error) })
       }
     },
+  }
+}
+
+type SceneLength = Pick<VideoScene, 'id' | 'durationFrames'>
+const lengthOf = ({ id, durationFrames }: SceneLength): SceneLength => ({ id, durationFrames })
+
+function readScenes(key: string): SceneLength[] {
+  try {
+    const scenes: unknown = JSON.parse(localStorage.getItem(key) ?? '[]')
+    return Array.isArray(scenes) ? scenes.map(lengthOf) : []
+  } catch {
+    return []
+  }
+}
+
+/** A moment that a shortened scene has lost stays beyond its end: the note is refused then, and none is made up. */
+function followScenes(before: SceneLength[], after: SceneLength[]) {
+  const old = sceneSpans(before)
+  const next = sceneSpans(after)
+  return (sceneId: string, frame: number) => {
+    const from = old.get(sceneId)
+    const to = next.get(sceneId)
+    const isInScene = from && frame >= from.start && frame < from.end
+    return isInScene && to ? Math.min(to.start + frame - from.start, VIDEO_MAX_FRAMES) : frame
   }
 }
 

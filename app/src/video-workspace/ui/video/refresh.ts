@@ -86,6 +86,7 @@ export function createRefresh(workspace: Workspace) {
       draftRegion: undefined,
       draggingText: false,
     })
+    workspace.moveNotes(state)
   }
 
   /** An answer counts unless a later one was there first, or the user has started something since it was asked for. */

@@ -163,6 +163,7 @@ export interface Operations {
   rememberTypedInput(text: string): void
   removeTypedInput(): void
   forgetTypedInput(): void
+  moveTypedInputs(revision: string, frameOf: (sceneId: string, frame: number) => number): void
 
   // queue.ts
   storeQueue(queue: VideoTask[], failure?: string): boolean
@@ -179,6 +180,7 @@ export interface Operations {
   removeLocalTask(task: VideoTask, field?: string): void
   restoreRemovedTask(): void
   requestMigration(): void
+  moveNotes(film: VideoState): void
 
   // evidence.ts
   remember(draftId: string, point: VideoAnnotationPoint, number: number): void

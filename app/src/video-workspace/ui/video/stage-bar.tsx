@@ -1,8 +1,8 @@
 /** How the user selects, and the way to the texts. */
-import { Check, ChevronDown, MousePointer2, Scan, Type } from 'lucide-react'
+import { ChevronDown, MousePointer2, Scan, Type } from 'lucide-react'
 import type { MouseEvent } from 'react'
 import { Menu, MenuItem } from '../components/menu'
-import { Button } from '../design-system'
+import { Button, Icon } from '../design-system'
 import { useUiText } from '../lib/ui-text'
 import type { Workspace } from './session'
 import { isEditingLocked, type SelectionMode, type WorkspaceState } from './state'
@@ -71,12 +71,16 @@ export function StageBar({ workspace, now }: { workspace: Workspace; now: Worksp
             </Button>
           }
         >
-          {MODES.map(([mode, name, Icon]) => (
+          {MODES.map(([mode, name, Glyph]) => (
             <MenuItem
               key={mode}
-              icon={<Icon aria-hidden />}
+              icon={
+                <Icon>
+                  <Glyph />
+                </Icon>
+              }
               selected={mode === now.selectionMode}
-              trailing={mode === now.selectionMode && <Check aria-hidden />}
+              trailing={mode === now.selectionMode && <Icon name="check" />}
               onSelect={() => choose(mode)}
             >
               {text(name)}

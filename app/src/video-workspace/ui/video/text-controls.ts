@@ -49,6 +49,12 @@ export const ALIGNMENTS = [
 
 export const isBold = (weight: unknown) => weight === 'bold' || Number(weight) >= 600
 
+/** Why the words of a text can't be changed. */
+export const whyNotText = (
+  fieldReasons: VideoWriteCapabilities['fieldReasons'],
+  reason: string | undefined,
+) => fieldReasons?.text ?? reason ?? '此文字暂不支持直接编辑，请通过批注修改'
+
 /** Undo and redo in the editor's own fields are the draft's, not the field's or the page's. */
 export function takeHistoryKey(draft: TextDraft, event: KeyboardEvent): boolean {
   const key = event.key.toLowerCase()
@@ -61,6 +67,21 @@ export function takeHistoryKey(draft: TextDraft, event: KeyboardEvent): boolean 
   if (key === 'y' || event.shiftKey) draft.redo()
   else draft.undo()
   return true
+}
+
+/** A drag over a slider or a colour plane changes the draft many times, and is one step. Returns how to stop this. */
+export function joinDragSteps(draft: TextDraft) {
+  const press = () => draft.compose(true)
+  const release = () => draft.compose(false)
+  const events = [
+    ['pointerdown', press],
+    ['pointerup', release],
+    ['pointercancel', release],
+  ] as const
+  for (const [name, listener] of events) addEventListener(name, listener, true)
+  return () => {
+    for (const [name, listener] of events) removeEventListener(name, listener, true)
+  }
 }
 
 /** What the colour control reports of its hex field. */

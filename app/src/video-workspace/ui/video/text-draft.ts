@@ -396,8 +396,10 @@ export function createTextDraft(first: TextDraftOptions) {
       if (options.initialPatch || !isEmpty(store.now.draft)) options.onPreview(store.now.draft)
     },
 
+    /** What changes meanwhile is one step. */
     compose(next: boolean) {
       isComposing = next
+      if (!next) record(store.now.draft, {})
     },
     isComposing: () => isComposing,
 

@@ -18,6 +18,7 @@ import {
   ALIGNMENTS,
   colorEntry,
   isBold,
+  joinDragSteps,
   takeHistoryKey,
   type VideoTextEditorHandle,
   type VideoTextEditorProps,
@@ -43,6 +44,8 @@ export function VideoTextEditor(props: VideoTextEditorProps) {
       newest.current.onHistoryChange({ canUndo: false, canRedo: false })
     }
   }, [draft])
+
+  useEffect(() => joinDragSteps(draft), [draft])
 
   const isValid = draft.isValid()
   // biome-ignore lint/correctness/useExhaustiveDependencies: only a change of the draft is reported.

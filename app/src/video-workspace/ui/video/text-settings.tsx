@@ -46,6 +46,7 @@ import {
   isBold,
   takeHistoryKey,
   type VideoTextEditorProps,
+  whyNotText,
 } from './text-controls'
 import {
   alphaOf,
@@ -93,7 +94,6 @@ const CONTROLS: Record<string, string> = {
   width: '宽度',
 }
 
-const NO_TEXT = '此文字暂不支持直接编辑，请通过批注修改'
 const NO_PLACE = '此对象的变换暂不支持直接定位，请通过批注修改位置'
 
 interface SettingsProps extends VideoTextEditorProps {
@@ -132,7 +132,7 @@ export function TextSettings(
   const switchTab = usePinnedHeader(props, rootRef, headerRef)
   useFieldFocus(props, rootRef)
   const notice = props.unavailableFont && fontNotice(props, draft, text)
-  const reason = draft.can('text') ? undefined : (fieldReasons?.text ?? capabilityReason ?? NO_TEXT)
+  const reason = draft.can('text') ? undefined : whyNotText(fieldReasons, capabilityReason)
   const message = draft.message()
   return (
     <div className="video-text-settings" ref={rootRef}>

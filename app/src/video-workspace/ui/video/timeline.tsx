@@ -114,7 +114,9 @@ export function VideoTimeline(props: VideoTimelineProps) {
       className="video-timeline"
       role="group"
       aria-label={text('画面时间轴')}
-      style={{ height: layout.height }}
+      style={
+        { height: layout.height, '--film-ratio': project.width / project.height } as CSSProperties
+      }
     >
       <HeightHandle layout={layout} disabled={disabled} />
       <div className="video-timeline__bar">
@@ -452,7 +454,6 @@ function Track(props: {
         if (disabled || event.button !== 0) return
         pointer.current = event.pointerId
         event.currentTarget.setPointerCapture(event.pointerId)
-        event.currentTarget.focus({ preventScroll: true })
         seekTo(event)
       }}
       onPointerMove={event => {

@@ -55,6 +55,24 @@ export function createTypedInputs({ sessionId, set }: Workspace) {
     forgetTypedInput() {
       inputKey = ''
     },
+
+    /** What was typed for a place in an older film is found again at the same place in the new one. */
+    moveTypedInputs(revision: string, frameOf: (sceneId: string, frame: number) => number) {
+      const moved = [...texts].map(([key, text]): [string, string] => {
+        const [at, sceneId, frame, place] = key.split(':')
+        const isOlder = place !== undefined && at !== revision
+        if (!isOlder) return [key, text]
+        return [[revision, sceneId, frameOf(sceneId!, Number(frame)), place].join(':'), text]
+      })
+      if (moved.every(([key]) => texts.has(key))) return
+      texts.clear()
+      for (const [key, text] of moved) texts.set(key, text)
+      try {
+        store()
+      } catch {
+        // What is typed next stores these too.
+      }
+    },
   }
 }
 

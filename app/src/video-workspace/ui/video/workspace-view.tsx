@@ -2,6 +2,7 @@
 import { X } from 'lucide-react'
 import { useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import { Button, IconButton, VideoTextPanel } from '../design-system'
+import { isPopupOpen } from '../design-system/video/escape'
 import { useUiText } from '../lib/ui-text'
 import { ContentList } from './content-list'
 import { isUncommitted, localEditRecordCount, videoDesignDraftKey } from './local-edits'
@@ -167,8 +168,7 @@ function useKeys(workspace: Workspace) {
 function leave(workspace: Workspace, event: KeyboardEvent) {
   const { cells } = workspace
   const { drawing, region, textSettings } = workspace.now
-  const target = event.target as Element
-  if (target.closest?.('[role="menu"], [data-lds-component="popover"], dialog')) return
+  if (isPopupOpen() || (event.target as Element).closest?.('dialog')) return
   if (cells.directDrag) {
     event.preventDefault()
     return workspace.cancelDirectDrag()
@@ -474,6 +474,7 @@ function TextPanel({
   const contentRef = useRef<HTMLDivElement>(null)
   useLayoutEffect(() => {
     const panel = contentRef.current!.closest('[role=dialog]')!
+    panel.scrollIntoView({ block: 'nearest' }) // in a low window it opens below the picture
     return () => {
       if (panel.contains(document.activeElement)) focusTextButton(workspace)
     }

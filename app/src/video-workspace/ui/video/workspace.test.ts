@@ -80,7 +80,13 @@ function createHost() {
     transfer: vi.fn(async () => ({ status: 'submitted' })),
     generationStatus: vi.fn(async () => undefined),
   }
-  return { requests, host, publish: () => revision++, state }
+  /** Puts a scene before the others. */
+  const lengthen = () => {
+    const scene = { id: `scene${revision}`, name: '片头', durationFrames: 30, elements: [] }
+    project.scenes = [scene, ...project.scenes]
+    revision++
+  }
+  return { requests, host, publish: () => revision++, lengthen, state }
 }
 
 async function open(outside = createHost()) {
@@ -253,6 +259,47 @@ test('notes keep their numbers, and two never share one', async () => {
   const [{ items }] = host.transfer.mock.calls[0] as unknown as [{ items: { number: number }[] }]
   expect(new Set(items.map(({ number }) => number)).size).toBe(4)
   expect(workspace.now).toMatchObject({ queue: [], submission: { status: 'submitted' } })
+})
+
+test('notes, also half typed ones, follow their scene into a new film', async () => {
+  const editor = await open()
+  const { workspace, send, lengthen } = editor
+  const point = { type: 'select', region: REGION, point: { x: 0.5, y: 0.5 } }
+  addNote(editor, '改成白色')
+  send({ ...point, frame: 0 })
+  workspace.changeNote('再亮一')
+  lengthen()
+  await vi.advanceTimersByTimeAsync(2500)
+  expect(workspace.now.queue).toMatchObject([{ frame: 30, sceneId: 'one' }])
+  workspace.seek(30)
+  send({ ...point, frame: 30 })
+  expect(workspace.now.note).toBe('再亮一')
+
+  editor.end()
+  lengthen() // while the editor is closed
+  const again = await open(editor)
+  expect(again.workspace.now.queue).toMatchObject([{ frame: 60 }])
+  expect((await open(editor)).workspace.now.queue).toMatchObject([{ frame: 60 }])
+})
+
+test('an edited note keeps what it is about, until the film has changed', async () => {
+  const { workspace, send, publish } = await open()
+  const edit = (note: string) => {
+    workspace.locate(workspace.now.queue[0]!, true)
+    workspace.changeNote(note)
+    workspace.annotate()
+    return workspace.now.queue
+  }
+  await selectHeading(send, { contentKind: 'other' })
+  workspace.changeNote('放大')
+  workspace.annotate()
+  const about = { target: TARGET, sourceId: SOURCE, selection: { text: '你好' } }
+  expect(edit('再放大')).toMatchObject([{ note: '再放大', region: REGION, ...about }])
+  publish()
+  await vi.advanceTimersByTimeAsync(2500)
+  const [moved] = edit('缩小')
+  expect(moved).toMatchObject({ note: '缩小', region: REGION })
+  for (const key of Object.keys(about)) expect(moved).not.toHaveProperty(key)
 })
 
 test('a hand-over that fails keeps the notes, and the next attempt hands over the same batch', async () => {

@@ -1,5 +1,12 @@
 /** What notes on a picture are made of: their fields, their markers, and the frame that they speak of. */
-import { type ComponentProps, forwardRef, type ReactNode, type RefObject, useId } from 'react'
+import {
+  type ComponentProps,
+  type CSSProperties,
+  forwardRef,
+  type ReactNode,
+  type RefObject,
+  useId,
+} from 'react'
 import { cn } from '../../lib/cn'
 import { useUiText } from '../../lib/ui-text'
 import { Button } from '../button'
@@ -118,6 +125,7 @@ export function VideoFrameEvidence(props: VideoFrameEvidenceProps) {
       aria-label={label}
       className="lds-video-frame-evidence"
       data-compact={compact}
+      style={{ '--lds-frame-ratio': aspectRatio } as CSSProperties}
     >
       {content}
     </div>

@@ -17,7 +17,7 @@ export function useEscape(
     const layer = Symbol()
     const onKeyDown = (event: KeyboardEvent) => {
       if (event.key !== 'Escape' || event.defaultPrevented || isComposing(event)) return
-      const isUnderPopup = hasOpenPopup(ref.current) || document.querySelector(POPUPS)
+      const isUnderPopup = hasOpenPopup(ref.current) || isPopupOpen()
       if (isUnderPopup || layers.at(-1) !== layer) return
       event.preventDefault()
       latest.current(event)
@@ -30,6 +30,9 @@ export function useEscape(
     }
   }, [ref])
 }
+
+/** Menus, option lists and popovers, wherever the focus is. */
+export const isPopupOpen = () => document.querySelector(POPUPS) !== null
 
 /** The target lies in a popup that was opened from this element. */
 export const isInOwnPopup = (element: HTMLElement | null, target: Element) =>
