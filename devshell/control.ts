@@ -1,6 +1,4 @@
-/** How the running client is reached from outside: by a test through its channel, by a person through the viewer or a picture. */
-import fs from 'node:fs'
-import type { BrowserWindow } from 'electron'
+/** How the running client is reached from outside: by a test through its channel, by a person through the viewer. */
 import { app } from './app/app.ts'
 import { beforeReady } from './app/life.ts'
 import { isHeadless } from './chromium/browser.ts'
@@ -44,24 +42,10 @@ export function obeyDriver(electron: object): void {
   process.once('disconnect', () => process.exit()) // the driver has ended
 }
 
-/** Lets a person see the client: on the display, or else in the file that `DEVSHELL_PICTURE` names. */
+/** Lets a person use the client: in a window on the display, and in a browser at the address in `DEVSHELL_VIEWER`. */
 export function showClient(): void {
-  const file = process.env.DEVSHELL_PICTURE
-  if (!isHeadless()) beforeReady.push(async () => (await import('./viewer/viewer.ts')).openViewer())
-  else if (file) keepPicture(file)
-}
-
-/** Writes a picture of a visible window whenever it is shown or has loaded. */
-function keepPicture(file: string) {
-  app.on('browser-window-created', (_event, window: BrowserWindow) => {
-    const page = window.webContents
-    const take = async () => {
-      const isSettled = page.getURL() !== '' && !page.isLoading()
-      if (!window.isVisible() || !isSettled) return
-      const picture = await pictureOf(window).catch(() => undefined) // closed meanwhile
-      if (picture) fs.writeFileSync(file, picture)
-    }
-    window.on('show', take)
-    page.on('did-stop-loading', take)
-  })
+  const viewer = () => import('./viewer/viewer.ts')
+  if (!isHeadless()) beforeReady.push(async () => (await viewer()).openViewer())
+  else if (process.env.DEVSHELL_VIEWER)
+    beforeReady.push(async () => void (await (await viewer()).serveClient()))
 }

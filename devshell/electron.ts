@@ -5,7 +5,7 @@
  * One Chromium draws all pages (chromium/). page/page.ts is one page of it, steered through the DevTools protocol;
  * page/contents.ts builds Electron's `WebContents` around it. messages/ has the scripts that run inside the pages,
  * session/ the cookies and requests; window/, desktop/ and app/ are kept in memory. user.ts plays the user, and
- * viewer/ shows it all on a display.
+ * viewer/ shows it all to a person.
  *
  * To add what the client calls next, write the member where its object is made; the compiler knows its type.
  */

@@ -4,7 +4,8 @@
  */
 import type { BrowserWindow, MouseInputEvent, Point, WebContents, WebFrameMain } from 'electron'
 import { shortcuts } from './desktop/desktop.ts'
-import { type DialogAnswer, dialogAnswers, shownDialogs } from './desktop/dialog.ts'
+import { dialogAnswers, shownDialogs } from './desktop/dialog.ts'
+import type { Answer } from './desktop/person.ts'
 import { cursor } from './desktop/screen.ts'
 import { controlOf, webContents } from './page/web-contents.ts'
 import { createEvent, emit } from './shell-object.ts'
@@ -96,7 +97,7 @@ export const user = {
   dialogs: shownDialogs,
 
   /** Queues the answer to the next dialog; a dialog without one is cancelled. */
-  answerDialog(answer: DialogAnswer | Promise<DialogAnswer>) {
+  answerDialog(answer: Answer | Promise<Answer>) {
     dialogAnswers.push(answer)
   },
 }

@@ -52,7 +52,10 @@ function npmProgram() {
   return process.exit(1)
 }
 
-/** Ctrl+C reaches the program as well, which ends in its own order; other signals are handed on. */
+/**
+ * Ctrl+C reaches the program as well, which ends in its own order; other signals are handed on. One to npm ends only
+ * the shell between npm and this script.
+ */
 async function run(program, programArguments, env = {}) {
   const child = spawn(program, programArguments, {
     cwd: root,
@@ -62,10 +65,17 @@ async function run(program, programArguments, env = {}) {
   const handOn = signal => void child.kill(signal)
   process.on('SIGINT', () => {})
   process.on('SIGTERM', handOn)
+  const parent = process.ppid
+  const watch = setInterval(() => {
+    if (!process.env.npm_lifecycle_event || process.ppid === parent) return
+    clearInterval(watch)
+    handOn('SIGTERM')
+  }, 500)
   const status = await new Promise(resolve => {
     child.once('error', error => resolve(console.error(String(error))))
     child.once('exit', resolve)
   })
   process.off('SIGTERM', handOn)
+  clearInterval(watch)
   if (status !== 0) process.exit(status ?? 1)
 }

@@ -1,4 +1,5 @@
-import { spawnSync } from 'node:child_process'
+import { spawn, spawnSync } from 'node:child_process'
+import { once } from 'node:events'
 import fs from 'node:fs'
 import path from 'node:path'
 import { expect, test } from 'vitest'
@@ -11,14 +12,7 @@ const PACKAGES = {
 const { 'node_modules/library': library } = PACKAGES
 const newer = { ...library, version: '1.1.0', integrity: 'sha512-b' }
 
-test.each<[string, object | undefined, boolean]>([
-  ['all of them', PACKAGES, false],
-  ['all that this system needs', { 'node_modules/library': library }, false],
-  ['another version', { ...PACKAGES, 'node_modules/library': newer }, true],
-  ['one that is no longer wanted', { ...PACKAGES, 'node_modules/other': library }, true],
-  ['one too few', {}, true],
-  ['an installation that was cut off', undefined, true],
-])('with %s the packages are installed again: %s', (_case, installed, isInstalling) => {
+function createCheckout(installed: object | undefined): string {
   const root = scratchFolder()
   const write = (file: string, text: string) => {
     fs.mkdirSync(path.dirname(path.join(root, file)), { recursive: true })
@@ -29,10 +23,37 @@ test.each<[string, object | undefined, boolean]>([
   write('package-lock.json', JSON.stringify({ packages: { '': workspace, ...PACKAGES } })) // the newer file
   write('npm.js', `console.log('npm', process.argv[2])`)
   write('scripts/run.mjs', fs.readFileSync(path.join(import.meta.dirname, 'run.mjs'), 'utf8'))
+  return root
+}
+
+test.each<[string, object | undefined, boolean]>([
+  ['all of them', PACKAGES, false],
+  ['all that this system needs', { 'node_modules/library': library }, false],
+  ['another version', { ...PACKAGES, 'node_modules/library': newer }, true],
+  ['one that is no longer wanted', { ...PACKAGES, 'node_modules/other': library }, true],
+  ['one too few', {}, true],
+  ['an installation that was cut off', undefined, true],
+])('with %s the packages are installed again: %s', (_case, installed, isInstalling) => {
+  const root = createCheckout(installed)
   const env = { ...process.env, npm_execpath: path.join(root, 'npm.js') }
   const { stdout } = spawnSync(process.execPath, [path.join(root, 'scripts/run.mjs'), 'build'], {
     env,
     encoding: 'utf8',
   })
   expect(stdout.includes('npm ci')).toBe(isInstalling)
+})
+
+test.skipIf(process.platform === 'win32')('a killed npm takes the script with it', async () => {
+  const root = createCheckout(PACKAGES)
+  const runs = `setInterval(() => {}, 1000); console.log('runs')`
+  fs.writeFileSync(path.join(root, 'scripts/start.ts'), runs)
+  fs.mkdirSync(path.join(root, 'node_modules/node/bin'), { recursive: true })
+  fs.symlinkSync(process.execPath, path.join(root, 'node_modules/node/bin/node'))
+  // npm hands a signal only to the shell that it starts.
+  const command = `"${process.execPath}" scripts/run.mjs start; true`
+  const env = { ...process.env, npm_lifecycle_event: 'start' }
+  const shell = spawn('sh', ['-c', command], { cwd: root, env })
+  await once(shell.stdout, 'data')
+  shell.kill()
+  await once(shell.stdout, 'end') // both scripts had it open
 })

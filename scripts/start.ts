@@ -4,19 +4,16 @@
  * client's.
  */
 import { type ChildProcess, spawn, spawnSync } from 'node:child_process'
-import { randomBytes, randomUUID } from 'node:crypto'
+import { createHash, randomBytes, randomUUID } from 'node:crypto'
 import fs from 'node:fs'
 import { createRequire } from 'node:module'
 import os from 'node:os'
 import path from 'node:path'
-import { isHeadless } from '../devshell/chromium/browser.ts'
 import { installSampleCore } from '../sandbox/core/install.ts'
 import { installSampleDriver } from '../sandbox/driver/install.ts'
 import { buildLanLibrary, canBuildLanLibrary } from '../sandbox/lan-library.ts'
 import { installSampleRuntimes } from '../sandbox/runtimes/archives.ts'
 import { placeSampleFilm } from '../sandbox/sample-film.ts'
-import { signedInEnvironment } from '../sandbox/sample-login.ts'
-import { loginOf, SAMPLE_USER } from '../sandbox/samples.ts'
 import { startSandboxService } from '../sandbox/service.ts'
 import { updateEnvironment } from '../sandbox/services/updates.ts'
 import { startSampleAgent } from '../sandbox/video/agent.ts'
@@ -29,10 +26,10 @@ import { buildNativePrograms } from './native.ts'
 const ROOT = path.join(import.meta.dirname, '..')
 const FOLDER = path.join(ROOT, '.sandbox')
 const HOME = path.join(FOLDER, 'home')
-const PICTURE = path.join(FOLDER, 'window.png')
 /** Not the port of an installed client, whose core would be taken for a stale one and ended. */
 const CORE_ADDRESS = '127.0.0.1:19898'
 const EDITOR_PORT = 19897
+const VIEWER_PORT = 19896
 
 const hasElectron = process.platform === 'win32' || process.platform === 'darwin'
 const platform = hasElectron ? process.platform : process.env.DEVSHELL_PLATFORM || 'darwin'
@@ -52,6 +49,9 @@ process.env.OVCORE_CONFIG_DIR = path.join(FOLDER, 'state')
 const film = placeSampleFilm(path.join(FOLDER, 'state'))
 
 const { deviceNamespace, credentialKey } = readInstance()
+/** The same at each start, so that an open page and a tunnel to it find the next client. */
+const viewerToken = createHash('sha256').update(`viewer ${credentialKey}`).digest('hex')
+const viewer = `http://127.0.0.1:${VIEWER_PORT}/?token=${viewerToken.slice(0, 32)}`
 const service = await startSandboxService({
   binding: { credentialKey, stateFile: path.join(FOLDER, 'bindings.json') },
   startsInChat: true,
@@ -71,8 +71,6 @@ const client = open([
   `--orvodesk-core-addr=${CORE_ADDRESS}`,
   ...process.argv.slice(2),
 ])
-if (!hasElectron && isHeadless())
-  console.log(`There is no display here. A picture of the window is kept in ${PICTURE}`)
 console.log('Ctrl+C quits.')
 
 const code = await followClient(client, path.join(HOME, '.orvodesk', 'logs'))
@@ -89,11 +87,11 @@ function open(args: string[]): ChildProcess {
   }
   const devshell = {
     DEVSHELL_PLATFORM: platform,
-    DEVSHELL_PICTURE: PICTURE,
-    ...(isHeadless() && signedInEnvironment(loginOf(SAMPLE_USER))), // nobody could log in
+    DEVSHELL_VIEWER: viewer,
   }
   const script = [
     ...args.filter(argument => argument.startsWith('--inspect')), // as Electron, which finds it anywhere
+    '--disable-warning=ExperimentalWarning', // the viewer lets Node.js remove the types from its page's scripts
     '--require',
     path.join(ROOT, 'devshell', 'register.cjs'),
     path.join(BUILD_FOLDER, 'index.js'),

@@ -81,9 +81,12 @@ export class Notification extends ShellClass {
   static readonly shown = new Set<Notification>()
   static isSupported = () => true
 
+  declare readonly title: string
+  declare readonly body: string
+
   constructor(options: NotificationConstructorOptions = {}) {
     super()
-    Object.assign(this, options)
+    Object.assign(this, { title: '', body: '' }, options)
   }
 
   show() {

@@ -1,18 +1,13 @@
-/** Electron's `dialog`. Nothing appears: a test reads what was shown and queues the user's answers. */
+/** Electron's `dialog`. A test reads what was shown and queues the user's answers; otherwise a person is asked. */
 import type { Dialog, MessageBoxOptions, OpenDialogOptions, SaveDialogOptions } from 'electron'
 import { shellObject } from '../shell-object.ts'
+import { type Answer, person } from './person.ts'
 
-export interface DialogAnswer {
-  /** The label of a message box's button. */
-  button?: string
-  checkboxChecked?: boolean
-  /** Chosen in an open dialog; a save dialog takes the first. */
-  paths?: string[]
-}
+type DialogOptions = Partial<
+  MessageBoxOptions & OpenDialogOptions & Omit<SaveDialogOptions, 'properties'>
+>
 
-type DialogOptions = Partial<MessageBoxOptions & OpenDialogOptions & SaveDialogOptions>
-
-interface ShownDialog extends DialogOptions {
+export interface ShownDialog extends DialogOptions {
   kind: 'message' | 'error' | 'open' | 'save'
   /** The id of the window that the dialog is attached to. */
   windowId?: number
@@ -21,16 +16,18 @@ interface ShownDialog extends DialogOptions {
 export const shownDialogs: ShownDialog[] = []
 
 /**
- * Each dialog takes the first one; with none left it is cancelled. A promise keeps its dialog open.
+ * Each dialog takes the first one; with none left, and nobody to ask, it is cancelled. A promise keeps its dialog open.
  * `DEVSHELL_DIALOG_ANSWERS`, a JSON list, answers the dialogs of the start, which come before a test can act.
  */
-export const dialogAnswers: (DialogAnswer | Promise<DialogAnswer>)[] = JSON.parse(
+export const dialogAnswers: (Answer | Promise<Answer>)[] = JSON.parse(
   process.env.DEVSHELL_DIALOG_ANSWERS ?? '[]',
 )
 
 export const dialog = shellObject<Dialog>('dialog', {
   showErrorBox(title, detail) {
-    shownDialogs.push({ kind: 'error', title, detail })
+    const shown = { kind: 'error', title, detail } as const
+    shownDialogs.push(shown)
+    void person.ask?.(shown) // unlike Electron, this cannot wait until it is closed
     console.error(`[dialog] ${title}\n${detail}`)
   },
   async showMessageBox(...args: unknown[]) {
@@ -56,6 +53,7 @@ export const dialog = shellObject<Dialog>('dialog', {
 function show(kind: ShownDialog['kind'], args: unknown[]) {
   const [options, window] = args.toReversed() as [DialogOptions, { id: number } | undefined]
   const { icon: _icon, signal: _signal, ...plain } = options // a test could not receive these two
-  shownDialogs.push({ kind, ...plain, ...(window && { windowId: window.id }) })
-  return dialogAnswers.shift() ?? {}
+  const shown = { kind, ...plain, ...(window && { windowId: window.id }) }
+  shownDialogs.push(shown)
+  return dialogAnswers.shift() ?? person.ask?.(shown) ?? {}
 }

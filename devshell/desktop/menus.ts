@@ -1,10 +1,22 @@
 /** Menus and tray icons as data; a test clicks an item with `item.click()` or emits the tray's events. */
-import type { MenuItemConstructorOptions, NativeImage } from 'electron'
-import { createEvent, ShellClass, tell } from '../shell-object.ts'
+import type { MenuItemConstructorOptions, NativeImage, Point } from 'electron'
+import { createEvent, guarded, ShellClass, tell } from '../shell-object.ts'
+import { person } from './person.ts'
+import { cursor } from './screen.ts'
+
+export interface ShownMenu {
+  kind: 'menu'
+  items: MenuItem[]
+  at: Point
+}
 
 export class MenuItem {
   declare readonly submenu?: Menu
   declare readonly id?: string
+  declare readonly type: NonNullable<MenuItemConstructorOptions['type']>
+  declare readonly label: string
+  declare enabled: boolean
+  declare visible: boolean
   declare checked: boolean
   readonly click: (event?: object, window?: unknown) => void
 
@@ -46,6 +58,10 @@ export class Menu extends ShellClass {
 
   popup() {
     tell(this, 'menu-will-show')
+    const question: ShownMenu = { kind: 'menu', items: this.items, at: { ...cursor } }
+    void person.ask?.(question).then(({ item }) => {
+      if (item !== undefined) guarded(() => this.items[item]!.click())
+    })
   }
 }
 

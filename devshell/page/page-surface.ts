@@ -1,5 +1,5 @@
 /** A page's size, zoom and place on the screen, and pictures of it. */
-import { setTimeout } from 'node:timers/promises'
+import { setTimeout as wait } from 'node:timers/promises'
 import type { Point, Rectangle } from 'electron'
 import { screen } from '../desktop/screen.ts'
 import type { Page } from './page.ts'
@@ -11,17 +11,23 @@ export type PageSurface = ReturnType<typeof createPageSurface>
  * picture of a page that navigates meanwhile, so the next one waits only this long.
  */
 const LONGEST_PICTURE_MS = 5000
+/** Frames that follow each other faster than this may hide a dropped one. */
+const BURST_MS = 250
 let lastPicture: Promise<unknown> = Promise.resolve()
 
 export function createPageSurface(page: Page) {
   let place: Rectangle = { x: 0, y: 0, width: 800, height: 600 }
   let zoomFactor = 1
 
+  /** In CSS pixels. Zero would mean the size of Chromium's own window. */
+  const size = () => ({
+    width: Math.ceil(place.width / zoomFactor) || 1,
+    height: Math.ceil(place.height / zoomFactor) || 1,
+  })
+
   function layOut() {
     page.order('Emulation.setDeviceMetricsOverride', {
-      // Zero would mean the size of Chromium's own window.
-      width: Math.ceil(place.width / zoomFactor) || 1,
-      height: Math.ceil(place.height / zoomFactor) || 1,
+      ...size(),
       deviceScaleFactor: zoomFactor,
       mobile: false,
       ...placeOnDisplay(place),
@@ -67,18 +73,42 @@ export function createPageSurface(page: Page) {
         return page.send('Page.captureScreenshot', { format: 'png', clip })
       }
       const picture = lastPicture.then(take)
-      lastPicture = Promise.race([picture, setTimeout(LONGEST_PICTURE_MS)]).catch(() => {})
+      lastPicture = Promise.race([picture, wait(LONGEST_PICTURE_MS)]).catch(() => {})
       return Buffer.from((await picture).data, 'base64')
     },
 
-    /** Hands over each new frame as a base64 PNG, as fast as `show` takes them. Returns how to stop. */
-    stream(show: (png: string) => Promise<unknown>): () => void {
+    /** Hands over each new look of the page as a PNG file, as fast as `show` takes them. Returns how to stop. */
+    stream(show: (picture: Buffer) => Promise<unknown>): () => void {
+      let last = { data: '', at: 0 }
+      let restart: NodeJS.Timeout | undefined
+      const start = () => page.order('Page.startScreencast', { format: 'png' })
+      const stop = () => {
+        clearTimeout(restart)
+        page.order('Page.stopScreencast')
+      }
+      const refresh = () => {
+        stop()
+        start()
+      }
+      const take = async (data: string, width: number, height: number) => {
+        // Chromium gives a tab that comes to the front, as when another one closes, the size of its own window.
+        if (width !== size().width || height !== size().height) return layOut()
+        if (data === last.data) return
+        // Chromium drops what changes while two frames are under way, even if it is the last change. A new start shows it.
+        const isBurst = Date.now() - last.at < BURST_MS
+        last = { data, at: Date.now() }
+        clearTimeout(restart)
+        if (isBurst) restart = setTimeout(refresh, BURST_MS)
+        await show(Buffer.from(data, 'base64'))
+      }
       page.handle({
-        'Page.screencastFrame': ({ data, sessionId }) =>
-          void show(data).then(() => page.order('Page.screencastFrameAck', { sessionId })),
+        'Page.screencastFrame': ({ data, sessionId, metadata }) =>
+          void take(data, metadata.deviceWidth, metadata.deviceHeight).then(() =>
+            page.order('Page.screencastFrameAck', { sessionId }),
+          ),
       })
-      page.order('Page.startScreencast', { format: 'png' })
-      return () => page.order('Page.stopScreencast')
+      start()
+      return stop
     },
   }
 }

@@ -1,152 +1,194 @@
 /**
- * Shows the client on a display. Chromium's own windows have a tab strip and cannot be transparent or hold views, so
- * the client's pages are always drawn off screen. One window of a second Chromium plays the desktop: it shows their
- * frames where they lie, and the played user (user.ts) repeats what the real one does in it.
+ * Shows the client to a person. Chromium's own windows have a tab strip and cannot be transparent or hold views, so
+ * the client's pages are always drawn off screen. A page in any browser plays the desktop: it shows their frames where
+ * they lie, and the played user (user.ts) repeats what the real one does there.
  */
+import { randomBytes } from 'node:crypto'
 import path from 'node:path'
-import { setTimeout } from 'node:timers/promises'
-import type { KeyboardInputEvent, Point, WebContents } from 'electron'
+import type { BrowserWindow, KeyboardInputEvent, WebContents } from 'electron'
+import type { WebSocket } from 'ws'
 import { app } from '../app/app.ts'
 import { getPath } from '../app/app-paths.ts'
 import { beforeClose, freeProfile } from '../chromium/browser.ts'
-import { type Chromium, startChromium } from '../chromium/chromium.ts'
+import { startChromium } from '../chromium/chromium.ts'
+import { type Answer, person } from '../desktop/person.ts'
 import { screen } from '../desktop/screen.ts'
 import { controlOf, webContents } from '../page/web-contents.ts'
-import { tell } from '../shell-object.ts'
 import { user } from '../user.ts'
-import { WALLPAPER } from '../window/picture.ts'
 import { areaOf, visiblePages } from '../window/view.ts'
 import { stackedWindows, windows } from '../window/window-list.ts'
-import { type Layer, viewerPage } from './viewer-page.ts'
-
-type Viewer = Awaited<ReturnType<typeof openWindow>>
+import { type DesktopButton, type Gesture, readButtons } from './buttons.ts'
+import type { Question } from './dialogs.page.ts'
+import { serveViewer } from './server.ts'
+import type { Desktop } from './viewer.page.ts'
 
 const LOOK_EVERY_MS = 40
-/** No event says that a window manager has finished, or that there is none. A later resize is followed too. */
-const RESIZE_MS = 300
 
-/** Resolves when the client's display has the size of the viewer's window. Closing that window quits the client. */
+/** The browsers that show the page, each with what to call when it has drawn its oldest frame. */
+const viewers = new Map<WebSocket, (() => void)[]>()
+const questions = new Map<number, { question: Question; answer(given: Answer): void }>()
+const streams = new Map<WebContents, () => void>()
+const sized = Promise.withResolvers<void>()
+/** The desktop as the viewers know it. */
+let shown = ''
+let buttons: DesktopButton[] = []
+let lastQuestion = 0
+
+/** `DEVSHELL_VIEWER` is the page's address, with its token; port 0 takes a free one. */
+export async function serveClient(): Promise<string> {
+  const token = randomBytes(16).toString('hex')
+  const wanted = process.env.DEVSHELL_VIEWER ?? `http://127.0.0.1:0/?token=${token}`
+  const address = await serveViewer(new URL(wanted), greet)
+  // Not with the console, which the client may have replaced by a log that hides tokens.
+  process.stdout.write(`\nOpen ${address} in a browser to use the client.\n\n`)
+  // No business of the programs that the client starts, but a restart keeps the address.
+  delete process.env.DEVSHELL_VIEWER
+  process.once('exit', () => Object.assign(process.env, { DEVSHELL_VIEWER: address }))
+  setInterval(followWindows, LOOK_EVERY_MS)
+  // A test answers its dialogs by itself, also when somebody watches it.
+  if (!process.send) person.ask = ask
+  return address
+}
+
+/** Resolves when the client's display has the size of the window. Closing that window quits the client. */
 export async function openViewer(): Promise<void> {
+  const address = await serveClient()
   const profileFolder = path.join(getPath('sessionData'), 'Viewer')
   await freeProfile(profileFolder)
   // "--test-type" hides Chromium's warning about the other switches.
-  const switches = ['--app=data:text/html,', '--test-type']
+  const switches = [`--app=${address}`, '--test-type', '--window-position=0,0', '--start-maximized']
   const chromium = startChromium({ profileFolder, headless: false, switches })
   beforeClose.push(() => chromium.close())
-  const viewer = await openWindow(chromium)
   chromium.process.once('exit', () => app.quit())
-  followUser(chromium, viewer)
-  followWindows(viewer)
-  resizeDisplay(...((await viewer.evaluate('[innerWidth, innerHeight]')) as [number, number]))
+  await sized.promise
 }
 
-/** The window fills the screen, with or without a window manager. */
-async function openWindow(chromium: Chromium) {
-  const attached = new Promise<string>(resolve =>
-    chromium.listen(({ method, params }) => {
-      if (method === 'Target.attachedToTarget') resolve(params.sessionId)
-    }),
+function greet(socket: WebSocket) {
+  viewers.set(socket, [])
+  socket.on('error', () => {}) // it closes
+  socket.on('close', () => {
+    for (const drawn of viewers.get(socket)!) drawn()
+    viewers.delete(socket)
+  })
+  followUser(socket)
+  // A page that does not change sends no frame, unless its stream begins anew.
+  for (const [contents, stop] of streams) if (streams.delete(contents)) stop()
+  shown = ''
+  for (const [id, { question }] of questions) socket.send(JSON.stringify(['ask', id, question]))
+}
+
+function broadcast(...message: unknown[]) {
+  for (const socket of viewers.keys()) socket.send(JSON.stringify(message))
+}
+
+/** Resolves when every viewer has drawn the frame, which sets the pace. */
+async function draw({ id }: WebContents, picture: Buffer) {
+  const head = Buffer.alloc(4)
+  head.writeUInt32BE(id)
+  const frame = Buffer.concat([head, picture])
+  const drawn = Array.from(viewers, ([socket, waiting]) => {
+    socket.send(frame)
+    return new Promise<void>(resolve => waiting.push(resolve))
+  })
+  await Promise.all(drawn)
+}
+
+function ask(question: Question): Promise<Answer> {
+  const id = ++lastQuestion
+  if (viewers.size === 0) console.log('[dialog] waits for somebody who opens the page')
+  broadcast('ask', id, question)
+  return new Promise(answer => questions.set(id, { question, answer }))
+}
+
+function takeAnswer(id: number, given: Answer) {
+  questions.get(id)?.answer(given)
+  if (questions.delete(id)) broadcast('answered', id)
+}
+
+/** Keeps the page's desktop like the client's, and streams the frames of the visible pages. */
+function followWindows() {
+  if (viewers.size === 0) {
+    for (const [contents, stop] of streams) if (streams.delete(contents)) stop()
+    return
+  }
+  const pages = stackedWindows().flatMap(window =>
+    visiblePages(areaOf(window.contentView)).map(page => ({ ...page, window })),
   )
-  const attach = { autoAttach: true, waitForDebuggerOnStart: false, flatten: true }
-  await chromium.send('Target.setAutoAttach', { ...attach, filter: [{ type: 'page' }] })
-  const sessionId = await attached
-  const send = (method: string, params?: object) => chromium.send(method, params, sessionId)
-  const evaluate = async (expression: string) => {
-    const how = { awaitPromise: true, returnByValue: true, userGesture: true }
-    return (await send('Runtime.evaluate', { expression, ...how })).result.value
-  }
-
-  await send('Page.navigate', { url: 'about:blank' }) // waits until the window has a settled document
-  await send('Runtime.enable')
-  await send('Runtime.addBinding', { name: 'viewerTell' })
-  await evaluate(`void (self.viewer = (${viewerPage})('${WALLPAPER}'))`)
-  const { windowId } = await send('Browser.getWindowForTarget')
-  const size = await evaluate('({ width: screen.availWidth, height: screen.availHeight })')
-  await send('Browser.setWindowBounds', { windowId, bounds: { left: 0, top: 0, ...size } })
-  await send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'maximized' } })
-  await setTimeout(RESIZE_MS)
-
-  /** A function of viewer-page.ts. */
-  async function call(name: string, ...args: unknown[]) {
-    // It fails only when the window has been closed, which quits the client.
-    return evaluate(`viewer.${name}(...${JSON.stringify(args)})`).catch(() => {})
-  }
-
-  async function pathOfFile(index: number): Promise<string> {
-    const { result } = await send('Runtime.evaluate', { expression: `viewer.file(${index})` })
-    return (await send('DOM.getFileInfo', { objectId: result.objectId })).path
-  }
-
-  const paths = (length: number) => Promise.all(Array.from({ length }, (_, at) => pathOfFile(at)))
-  return { evaluate, call, paths }
+  const layers = pages.map(({ contents, place, window }) => {
+    return { id: contents.id, place, clip: window.getBounds(), opacity: window.getOpacity() }
+  })
+  buttons = readButtons()
+  const desktop: Desktop = { title: app.getName(), layers, buttons }
+  if (JSON.stringify(desktop) === shown) return
+  shown = JSON.stringify(desktop)
+  broadcast('arrange', desktop)
+  for (const [contents, stop] of streams)
+    if (!pages.some(page => page.contents === contents) && streams.delete(contents)) stop()
+  for (const { contents } of pages) if (!streams.has(contents)) stream(contents)
 }
 
-/** Keeps the viewer's layers as the windows lie, and streams the frames of the visible pages. */
-function followWindows(viewer: Viewer) {
-  const streams = new Map<WebContents, () => void>()
-  let shown = ''
-
-  setInterval(() => {
-    const pages = stackedWindows().flatMap(window =>
-      visiblePages(areaOf(window.contentView)).map(page => ({ ...page, window })),
-    )
-    const layers = pages.map(({ contents, place, window }): Layer => {
-      return { id: contents.id, place, clip: window.getBounds(), opacity: window.getOpacity() }
+function stream(contents: WebContents) {
+  const { surface, elements } = controlOf(contents)
+  streams.set(
+    contents,
+    surface.stream(picture => draw(contents, picture)),
+  )
+  void elements.answerChoosers(async isMultiple => {
+    const { paths } = await ask({
+      kind: 'open',
+      properties: isMultiple ? ['multiSelections'] : [],
     })
-    if (JSON.stringify(layers) === shown) return
-    shown = JSON.stringify(layers)
-    void viewer.call('arrange', app.getName(), layers)
-    for (const [contents, stop] of streams)
-      if (!pages.some(page => page.contents === contents) && streams.delete(contents)) stop()
-    for (const { contents } of pages) if (!streams.has(contents)) stream(contents)
-  }, LOOK_EVERY_MS)
-
-  function stream(contents: WebContents) {
-    const { surface, elements } = controlOf(contents)
-    streams.set(
-      contents,
-      surface.stream(png => viewer.call('draw', contents.id, png)),
-    )
-    void elements.answerChoosers(async isMultiple =>
-      viewer.paths(await viewer.call('choose', isMultiple)),
-    )
-  }
+    return paths ?? []
+  })
 }
 
-function followUser(chromium: Chromium, viewer: Viewer) {
+function followUser(socket: WebSocket) {
   // biome-ignore lint/suspicious/noExplicitAny: each kind of message has its own arguments
   const receivers: Record<string, (...args: any[]) => unknown> = {
     resize: resizeDisplay,
     move: user.moveTo,
-    press: (point: Point, options) => user.press(point, options).catch(bringBackWindows),
+    press: user.press,
     release: user.release,
     scroll: user.scroll,
-    drop: async (point: Point, count: number) => user.dropFiles(point, await viewer.paths(count)),
+    drop: user.dropFiles,
     key(event: KeyboardInputEvent) {
       const contents = webContents.getFocusedWebContents()
       contents?.sendInputEvent(event)
       if (event.type === 'keyDown' && event.keyCode === 'Enter')
         contents?.sendInputEvent({ ...event, type: 'char', keyCode: '\r' })
     },
+    edit: (command: 'copy' | 'cut' | 'paste') => webContents.getFocusedWebContents()?.[command](),
+    click: (id: number, gesture: Gesture) => buttons.find(one => one.id === id)?.click(gesture),
     text: (text: string) => webContents.getFocusedWebContents()?.insertText(text),
   }
   let done: Promise<unknown> = Promise.resolve()
+  let lastMove: unknown
 
-  chromium.listen(({ method, params }) => {
-    if (method !== 'Runtime.bindingCalled') return
-    const [kind, ...args] = JSON.parse(params.payload)
-    // A key that devshell does not know, or a drop beside the windows, has no effect.
-    done = done.then(() => receivers[kind]!(...args)).catch(() => {})
+  socket.on('message', data => {
+    const [kind, ...args] = JSON.parse(data.toString())
+    // These two never wait for a page, which may itself wait for the answer.
+    if (kind === 'drawn') return viewers.get(socket)?.shift()?.()
+    if (kind === 'answer') return takeAnswer(args[0], args[1])
+    if (kind === 'move') lastMove = args
+    done = done
+      .then(() => (kind !== 'move' || args === lastMove) && receivers[kind]!(...args))
+      .catch(() => {}) // a key that devshell does not know, or a drop beside the windows, has no effect
   })
-}
-
-/** A click on the wallpaper stands for one on the taskbar or Dock. */
-function bringBackWindows() {
-  for (const window of windows.keys()) if (window.isMinimized()) window.restore()
-  tell(app, 'activate', stackedWindows().length > 0)
 }
 
 function resizeDisplay(width: number, height: number) {
   screen.setDisplays([{ id: 1, bounds: { x: 0, y: 0, width, height } }])
-  for (const window of stackedWindows()) window.setBounds({}) // a maximized one follows the display
+  for (const [window, { skipsTaskbar }] of windows) if (!skipsTaskbar) moveIntoSight(window)
+  sized.resolve()
+}
+
+/** Or a window of a larger browser could lack its buttons in a smaller one. */
+function moveIntoSight(window: BrowserWindow) {
+  const { workAreaSize } = screen.getPrimaryDisplay()
+  const { x, y, ...size } = window.getNormalBounds()
+  const width = Math.min(size.width, workAreaSize.width)
+  const height = Math.min(size.height, workAreaSize.height)
+  const left = Math.max(0, Math.min(x, workAreaSize.width - width))
+  const top = Math.max(0, Math.min(y, workAreaSize.height - height))
+  window.setBounds({ x: left, y: top, width, height })
 }

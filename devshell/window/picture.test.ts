@@ -1,8 +1,6 @@
-import fs from 'node:fs'
-import path from 'node:path'
 import { Transformer } from '@napi-rs/image'
 import { expect, test } from 'vitest'
-import { createHome, startScript } from '../fixture.ts'
+import { startScript } from '../fixture.ts'
 
 /** The picture's width, and the colours at these places along a line near its top. */
 function readPicture(png: Uint8Array, ...places: number[]) {
@@ -41,20 +39,4 @@ test('pictures show views and windows as they lie above each other', async () =>
   })
   expect(readPicture(own, 10, 30, 70)).toEqual([100, 'ff0000', '0000ff', '00ff00'])
   expect(readPicture(desktop, 30, 95, 250)).toEqual([300, 'ff0000', '00cc00', '5b7083'])
-})
-
-test('without a screen, a file shows the visible window and follows its pages', async () => {
-  const home = createHome()
-  const file = path.join(home, 'window.png')
-  const client = startScript('', { home, env: { DEVSHELL_PICTURE: file } })
-  const show = (color: string) =>
-    client.evaluate(async ({ BrowserWindow }, color) => {
-      const [window = new BrowserWindow()] = BrowserWindow.getAllWindows()
-      await window.loadURL(`data:text/html,<body style="background:${color}">`)
-    }, color)
-  await show('lime')
-  await expect.poll(() => fs.existsSync(file)).toBe(true)
-  const first = fs.readFileSync(file)
-  await show('red')
-  await expect.poll(() => fs.readFileSync(file).equals(first)).toBe(false)
 })

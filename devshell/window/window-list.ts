@@ -7,6 +7,7 @@ interface WindowControl {
   /** Counts up whenever a window is brought to the front. */
   raisedAt: number
   ignoresMouse: boolean
+  skipsTaskbar: boolean
   /** Where the window takes the mouse; everywhere when empty. Pictures are not cut to it. */
   outline: Electron.Rectangle[]
 }

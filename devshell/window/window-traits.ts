@@ -44,8 +44,7 @@ export function createTraits(options: BrowserWindowConstructorOptions) {
     isVisibleOnAllWorkspaces: get('visibleOnAllWorkspaces'),
     setVisibleOnAllWorkspaces: set('visibleOnAllWorkspaces'),
 
-    // Electron has no getters for these, and devshell has no taskbar or menu bar.
-    setSkipTaskbar() {},
+    // Electron has no getters for these, and devshell has no menu bar and nothing that flashes.
     flashFrame() {},
     setMenu() {},
     removeMenu() {},

@@ -49,6 +49,7 @@ export function createWindow(
     requestClose,
     raisedAt: 0,
     ignoresMouse: false,
+    skipsTaskbar: options.skipTaskbar ?? false,
     outline: [] as Electron.Rectangle[],
   }
   let parent = (options.parent as ShellWindow | undefined) ?? null
@@ -93,6 +94,9 @@ export function createWindow(
     },
     setIgnoreMouseEvents(ignore: boolean) {
       control.ignoresMouse = ignore
+    },
+    setSkipTaskbar(skip: boolean) {
+      control.skipsTaskbar = skip
     },
 
     getParentWindow: () => parent,

@@ -1,0 +1,14 @@
+/** Somebody in front of the screen, if there is one: viewer/ fills it in. Under a test nobody is there. */
+
+/** Empty when the person has closed the dialog or menu. */
+export interface Answer {
+  /** The label of a message box's button. */
+  button?: string
+  checkboxChecked?: boolean
+  /** Chosen in an open dialog; a save dialog takes the first. */
+  paths?: string[]
+  /** The place of the chosen item in its menu. */
+  item?: number
+}
+
+export const person: { ask?(question: { kind: string }): Promise<Answer> } = {}

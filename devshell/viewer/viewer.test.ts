@@ -1,0 +1,110 @@
+import { once } from 'node:events'
+import fs from 'node:fs'
+import path from 'node:path'
+import { Transformer } from '@napi-rs/image'
+import { expect, test } from 'vitest'
+import { WebSocket } from 'ws'
+import type { Client } from '../driver.ts'
+import { createHome, startScript } from '../fixture.ts'
+
+const env = { DEVSHELL_VIEWER: 'http://127.0.0.1:0/?token=key' }
+
+async function addressOf(client: Client): Promise<string> {
+  await client.written(' in a browser')
+  return /Open (\S+)/.exec(client.output())![1]!
+}
+
+test('a browser with the token gets what the windows show at last, and nobody else does', async () => {
+  const client = startScript('', { env })
+  await client.evaluate(async ({ BrowserWindow }) => {
+    await new BrowserWindow({ width: 300, height: 200 }).loadURL('data:text/html,<body>')
+  })
+  const address = (await addressOf(client)).replace('http', 'ws')
+  const refused = [
+    new WebSocket(address.replace('key', 'kez')),
+    new WebSocket(address, { origin: 'https://other.test' }),
+    new WebSocket(address, { headers: { host: 'other.test' } }),
+  ]
+  for (const socket of refused) await expect(once(socket, 'open')).rejects.toThrow('401')
+
+  const browser = new WebSocket(address)
+  let color = ''
+  browser.on('message', (data: Buffer, isBinary) => {
+    if (!isBinary) return
+    color = new Transformer(data.subarray(4)).rawPixelsSync().toString('hex', 0, 3)
+    browser.send('["drawn"]')
+  })
+  await once(browser, 'open')
+  await expect.poll(() => color).toBe('ffffff')
+  await client.evaluate(async ({ BrowserWindow }) => {
+    await BrowserWindow.getAllWindows()[0]!.webContents.executeJavaScript(`(async () => {
+      for (const color of ['red', 'blue', 'red', 'blue', 'red', 'blue', 'lime']) {
+        document.body.style.background = color
+        await new Promise(requestAnimationFrame)
+      }
+    })()`)
+  })
+  await expect.poll(() => color, { timeout: 5000 }).toBe('00ff00')
+  browser.close()
+})
+
+test('a person answers dialogs, chooses from menus and finds minimized windows again', async () => {
+  const home = createHome()
+  const film = path.join(home, 'film.mp4')
+  fs.writeFileSync(film, '')
+  const client = startScript(
+    `process.send = undefined // from now on no test drives it
+    const { BrowserWindow, dialog, Menu, nativeImage, Notification, Tray } = electron
+    app.whenReady().then(async () => {
+      const window = new BrowserWindow({ title: 'Notes' })
+      window.minimize()
+      window.on('restore', () => log('window restored'))
+      const tray = new Tray(nativeImage.createEmpty())
+      tray.setToolTip('Tray')
+      const click = () => log('item chosen')
+      tray.setContextMenu(Menu.buildFromTemplate([{ type: 'separator' }, { label: 'This && that', click }]))
+      const notice = new Notification({ title: 'Done' })
+      notice.on('click', () => log('notice clicked'))
+      notice.show()
+      const filters = [{ name: 'Film', extensions: ['mp4'] }]
+      const { filePath } = await dialog.showSaveDialog({ defaultPath: app.getPath('home') + '/film', filters })
+      log('saved as ' + filePath)
+    })`,
+    { home, env },
+  )
+
+  const browser = startScript('')
+  await browser.evaluate(
+    async ({ BrowserWindow }, address) => {
+      const page = new BrowserWindow().webContents
+      await page.loadURL(address)
+      await page.executeJavaScript(`
+      self.press = async text => {
+        const find = () => [...document.querySelectorAll('button')].find(({ textContent }) => textContent.includes(text))
+        while (!find()) await new Promise(requestAnimationFrame)
+        find().click()
+      }; 0`)
+    },
+    await addressOf(client),
+  )
+  const inPage = (code: string) =>
+    browser.evaluate(
+      ({ webContents }, code) => webContents.fromId(1)!.executeJavaScript(code),
+      code,
+    )
+
+  const question = `new Promise(resolve => {
+    self.confirm = resolve // returns nothing, which declines
+    press('Save')
+  })`
+  expect(await inPage(question)).toContain('film.mp4')
+  expect(client.output()).not.toContain('saved as')
+  await inPage(`self.confirm = () => true; press('Save')`)
+  await client.written(`saved as ${film}\n`)
+  await inPage(`press('Tray').then(() => press('This & that'))`)
+  await client.written('item chosen')
+  await inPage(`press('Done')`)
+  await client.written('notice clicked')
+  await inPage(`press('Notes')`)
+  await client.written('window restored')
+})
