@@ -17,6 +17,13 @@ import { findChromium } from '../devshell/chromium/chromium.ts'
 import { prepareStandaloneEditor } from '../sandbox/video/skill/installation.ts'
 import { stageNativeRuntime } from '../scripts/video-runtime.ts'
 import { stageStandaloneEditor } from '../scripts/video-standalone.ts'
+import {
+  callTrap,
+  FOUND,
+  filmThatLooksAround,
+  listenForCalls,
+  makeFilmFiles,
+} from './film-limits.ts'
 
 const LOCK_HELPER = path.join(import.meta.dirname, '../sandbox/video/skill/project_lock.py')
 const CLOSED_NETWORK = `
@@ -275,6 +282,36 @@ test('a film reaches nothing but its own files, in a browser and in pictures', a
   await page.goto(host.url)
   await page.frameLocator('iframe').first().getByText('你好').waitFor()
   expect(reached).toEqual([])
+})
+
+test('a film makes no calls, keeps no cookies, and uses its own files as ever', async () => {
+  const trap = await listenForCalls()
+  onTestFinished(trap.close)
+  const { workspace, project } = createProject({ 'src/Intro.tsx': filmThatLooksAround(trap.port) })
+  makeFilmFiles(path.join(project, 'public'))
+  const host = await openHost(workspace)
+  const { revision } = await host.ask('state')
+  const { image } = await host.request('thumbnail', { revision, frame: 0 })
+  expect(image).toMatch(/^data:image\/png/)
+
+  const args = ['--no-sandbox', '--autoplay-policy=no-user-gesture-required']
+  const browser = await chromium.launch({ executablePath: findChromium(), args })
+  onTestFinished(() => browser.close())
+  const context = await browser.newContext()
+  const page = await context.newPage()
+  await page.goto(host.url)
+  const found = await page
+    .getByText(/found /)
+    .first()
+    .textContent({ timeout: 60_000 })
+  expect(JSON.parse(found!.replace(/^.*?found /, ''))).toEqual(FOUND)
+  expect(await context.cookies()).toEqual([])
+  expect(trap.heard()).toEqual([])
+
+  const ordinary = await context.newPage()
+  await ordinary.goto(new URL('/bridge.js', host.url).href)
+  await ordinary.evaluate(callTrap, trap.port)
+  expect(trap.heard()).not.toEqual([])
 })
 
 test('a film whose script never ends leaves the editor around it usable', async () => {

@@ -41,7 +41,13 @@ import { wireQuit } from './quit'
 const PRIVILEGED_SCHEMES = [
   {
     scheme: 'orvo-video',
-    privileges: { standard: true, secure: true, supportFetchAPI: true, stream: true },
+    privileges: {
+      standard: true,
+      secure: true,
+      supportFetchAPI: true,
+      corsEnabled: true, // a film's page has an opaque origin, so its own files are foreign to it
+      stream: true,
+    },
   },
 ]
 

@@ -34,6 +34,7 @@ export function createContents(given: WebPreferences = {}, popup?: Popup): WebCo
   const { contextId, downloads, localStorage, zoom } = partsOf(session)
   let userAgent = session.getUserAgent()
   let title = ''
+  let webRtcPolicy = 'default'
   let isThrottled = preferences.backgroundThrottling ?? true
 
   const events = new EventEmitter()
@@ -111,6 +112,11 @@ export function createContents(given: WebPreferences = {}, popup?: Popup): WebCo
     getBackgroundThrottling: () => isThrottled,
     setBackgroundThrottling(allowed) {
       isThrottled = allowed
+    },
+    // Chromium can be told for all pages at once only.
+    getWebRTCIPHandlingPolicy: () => webRtcPolicy,
+    setWebRTCIPHandlingPolicy(policy) {
+      webRtcPolicy = policy
     },
     capturePage: async area => nativeImage.createFromBuffer(await surface.capture(area)),
 

@@ -2,7 +2,13 @@
 
 import { readFile } from 'node:fs/promises'
 import type { Session, WebContents } from 'electron'
-import { fromPageUrl, type ProtocolHandler, toPagePolicy, toPageUrl } from '../session/protocols.ts'
+import {
+  fromPageUrl,
+  isCorsEnabled,
+  type ProtocolHandler,
+  toPagePolicy,
+  toPageUrl,
+} from '../session/protocols.ts'
 import { type Answer, offer } from '../session/relay.ts'
 import { partsOf } from '../session/session.ts'
 import type { Frames } from './frames.ts'
@@ -77,6 +83,8 @@ export function decidePageRequests(options: RequestsOptions): void {
     restoreReferrer(paused)
     const { method, headers } = paused.request
     const details = describe(paused)
+    if (method === 'GET' && headers.Origin && !isCorsEnabled(details.url))
+      return fail(paused, 'AccessDenied')
     const handler = handlerFor(details.url)
     // Electron asks nobody whether another origin may reach a handler.
     if (handler && method === 'OPTIONS' && 'Access-Control-Request-Method' in headers)

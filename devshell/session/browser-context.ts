@@ -2,7 +2,7 @@
 import fs from 'node:fs'
 import path from 'node:path'
 import { getPath } from '../app/app-paths.ts'
-import { beforeClose, browser } from '../chromium/browser.ts'
+import { beforeClose, browser, RELAY_DOMAIN } from '../chromium/browser.ts'
 import { gap } from '../shell-object.ts'
 import type { StoredCookie } from './cookie-rules.ts'
 import { createLocalStorage } from './local-storage.ts'
@@ -14,6 +14,8 @@ export function createBrowserContext(partition: string) {
   const cookieFile = kept && path.join(kept, 'cookies.json')
   const localStorage = kept ? createLocalStorage(kept, id) : undefined
   let opened: Promise<string | undefined> | undefined
+  let isOpen = false
+  let proxy: { proxyServer: string; proxyBypassList: string } | undefined
 
   function id(): Promise<string | undefined> {
     opened ??= partition ? open() : Promise.resolve(undefined)
@@ -22,7 +24,8 @@ export function createBrowserContext(partition: string) {
 
   async function open(): Promise<string> {
     const chromium = await browser()
-    const { browserContextId } = await chromium.send('Target.createBrowserContext')
+    isOpen = true
+    const { browserContextId } = await chromium.send('Target.createBrowserContext', proxy)
     if (cookieFile) {
       beforeClose.push(saveCookies, async () => localStorage?.write())
       const cookies = fs.existsSync(cookieFile)
@@ -51,11 +54,20 @@ export function createBrowserContext(partition: string) {
   return {
     id,
     localStorage,
+    /** Chromium takes it for a new place only, so it must be set in the turn that creates the session's first page. */
+    setProxy(proxyServer: string, bypassed = '') {
+      const proxyBypassList = `${bypassed};*.${RELAY_DOMAIN}` // as the relay stands for the client itself
+      const isSet = proxy?.proxyServer === proxyServer && proxy.proxyBypassList === proxyBypassList
+      if (!partition || (isOpen && !isSet)) throw gap('setProxy of a session that is in use')
+      proxy = { proxyServer, proxyBypassList }
+    },
+    hasProxy: () => proxy !== undefined,
     /** The next page gets a new place. */
     async clear() {
       if (!partition || kept) throw gap('clearStorageData of a session that is kept on disk')
       const browserContextId = await opened
       opened = undefined
+      isOpen = false
       if (browserContextId)
         await (await browser()).send('Target.disposeBrowserContext', { browserContextId })
     },

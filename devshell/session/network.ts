@@ -5,6 +5,7 @@ import type { IncomingMessage } from 'node:http'
 import path from 'node:path'
 import { pipeline, Readable } from 'node:stream'
 import { fileURLToPath } from 'node:url'
+import { gap } from '../shell-object.ts'
 import { createAgents, type VerifyProcedure } from './connections.ts'
 import type { createCookies } from './cookies.ts'
 import { createHttpCache, type StepAnswer } from './http-cache.ts'
@@ -16,6 +17,7 @@ interface NetworkOptions extends Omit<ReturnType<typeof createWebRequest>, 'webR
   cookies: ReturnType<typeof createCookies>
   handlerFor: ReturnType<typeof createProtocols>['handlerFor']
   getUserAgent: () => string
+  hasProxy: () => boolean
   getVerifyProcedure: () => VerifyProcedure
 }
 
@@ -82,6 +84,7 @@ export function createNetwork(options: NetworkOptions) {
     if (handler) return askHandler(handler, step)
     if (url.protocol === 'file:') return readFile(url)
     if (!isWeb) throw new Error('net::ERR_UNKNOWN_URL_SCHEME')
+    if (options.hasProxy()) throw gap("the client's own requests through a proxy")
 
     const { ip, ...answer } = await getAnswer({
       ...step,

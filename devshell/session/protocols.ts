@@ -10,6 +10,7 @@ export type ProtocolHandler = Parameters<Protocol['handle']>[1]
 
 const KNOWN_TO_CHROMIUM = ['http', 'https', 'file', 'data', 'blob', 'about', 'ws', 'wss']
 const ownSchemes = new Set<string>()
+const corsSchemes = new Set<string>()
 let hasPrivilegedOnes = false
 
 export function registerSchemesAsPrivileged(schemes: CustomScheme[]): void {
@@ -17,7 +18,10 @@ export function registerSchemesAsPrivileged(schemes: CustomScheme[]): void {
     throw new Error('protocol.registerSchemesAsPrivileged should be called before app is ready')
   if (hasPrivilegedOnes) throw new Error('protocol.registerSchemesAsPrivileged was called twice')
   hasPrivilegedOnes = true
-  for (const { scheme } of schemes) addScheme(scheme)
+  for (const { scheme, privileges } of schemes) {
+    addScheme(scheme)
+    if (privileges?.corsEnabled) corsSchemes.add(scheme)
+  }
 }
 
 export function createProtocols() {
@@ -34,7 +38,7 @@ export function createProtocols() {
       },
     }),
 
-    handlerFor: (url: string) => handlers.get(url.slice(0, url.indexOf(':')).toLowerCase()),
+    handlerFor: (url: string) => handlers.get(schemeOf(url)),
   }
 }
 
@@ -46,6 +50,13 @@ export function toPageUrl(url: string): string {
     ? `https://${host}.${scheme}.devshell${path || '/'}`
     : `https://${scheme}.devshell/${rest}`
 }
+
+export const isOwnScheme = (url: string) => ownSchemes.has(schemeOf(url))
+
+/** Whether a page of another origin may ask for it in a way that lets its scripts read the answer. */
+export const isCorsEnabled = (url: string) => !isOwnScheme(url) || corsSchemes.has(schemeOf(url))
+
+const schemeOf = (url: string) => url.slice(0, url.indexOf(':')).toLowerCase()
 
 /** A file page's content policy that names an own scheme has to name the hosts that stand for it. */
 export function toPagePolicy(html: string): string {

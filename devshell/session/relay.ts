@@ -8,7 +8,7 @@ import type { AddressInfo } from 'node:net'
 import { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import { RELAY_DOMAIN } from '../chromium/browser.ts'
-import { toPageUrl } from './protocols.ts'
+import { isOwnScheme, toPageUrl } from './protocols.ts'
 
 /** Gets the body of the page's request. */
 export type Answer = (body: ReadableStream) => Response | Promise<Response>
@@ -80,9 +80,12 @@ function passedOn(headers: Headers, { url, headers: asked }: Offer): Record<stri
   // Chromium would take 'self' for this server, and not for the address that the page asked for.
   const policy = passed['content-security-policy']
   if (policy)
-    passed['content-security-policy'] = policy.replaceAll("'self'", new URL(toPageUrl(url)).origin)
-  if (!asked.Origin) return passed
-  // Electron does not ask whether another origin may read what the client itself answers.
+    passed['content-security-policy'] = policy
+      .replaceAll("'self'", new URL(toPageUrl(url)).origin)
+      .replace(/[^ ;]+:\/\/[^ ;]+/g, toPageUrl)
+  const isPreflight = 'Access-Control-Request-Method' in asked
+  if (!asked.Origin || (isOwnScheme(url) && !isPreflight)) return passed
+  // Electron does not ask whether another origin may read what the client itself answers to a web address.
   return {
     ...passed,
     'access-control-allow-origin': asked.Origin,

@@ -264,6 +264,47 @@ describe('requests of a page', () => {
     expect(seen).toEqual(['own://host/page?a=b', '<p>own://host/next'])
   })
 
+  test('reach an own scheme of another origin only where both the scheme and the answer allow it', async () => {
+    const client = startScript(`
+      electron.protocol.registerSchemesAsPrivileged([
+        { scheme: 'own', privileges: { standard: true } },
+        { scheme: 'shared', privileges: { standard: true, corsEnabled: true } },
+      ])
+      const serve = ({ url }) => new Response('<p>', { headers: {
+        'content-type': 'text/html',
+        ...(url.endsWith('/open') && { 'access-control-allow-origin': '*' }),
+      } })
+      app.whenReady().then(() => {
+        for (const scheme of ['own', 'shared']) electron.protocol.handle(scheme, serve)
+      })`)
+    const seen = await client.evaluate(async ({ BrowserWindow }) => {
+      const window = new BrowserWindow({ show: false })
+      await window.loadURL('shared://a/')
+      return window.webContents.executeJavaScript(`Promise.all(
+        ['b.own.devshell/open', 'b.shared.devshell/closed', 'b.shared.devshell/open'].map(place =>
+          fetch('https://' + place).then(() => 'reached', () => 'refused')))`)
+    })
+    expect(seen).toEqual(['refused', 'refused', 'reached'])
+  })
+
+  test('reach only what the client answers when the proxy leads nowhere', async () => {
+    const { switches } = await startServer((_request, response) => response.end('<p>'))
+    const seen = await startScript('', { args: switches }).evaluate(async ({ BrowserWindow }) => {
+      const window = new BrowserWindow({ show: false, webPreferences: { partition: 'closed' } })
+      const { session } = window.webContents
+      const nowhere = { proxyRules: 'http://127.0.0.1:9', proxyBypassRules: '<-loopback>' }
+      await session.setProxy(nowhere)
+      session.protocol.handle('own', () => new Response('<p>'))
+      const load = (url: string) =>
+        window.loadURL(url).then(
+          () => 'reached',
+          () => 'refused',
+        )
+      return [await load('https://a.example/'), await load('own://a/')]
+    })
+    expect(seen).toEqual(['refused', 'reached'])
+  })
+
   test('pass the hooks, of which the last one set counts', async () => {
     const { switches } = await startServer((request, response) => {
       response.setHeader('content-type', 'text/html')

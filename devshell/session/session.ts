@@ -36,6 +36,9 @@ interface SessionParts {
   localStorage?: LocalStorage
 }
 
+/** All others lie in Chromium's memory here, so that nothing of an earlier run is there to be cleared. */
+const KEPT_STORAGES = ['cookies', 'localstorage']
+
 const sessions = new Map<string, DevshellSession>()
 const parts = new WeakMap<Session, SessionParts>()
 
@@ -91,6 +94,7 @@ function createSession(partition: string): DevshellSession {
     askHooks,
     tellOfAnswer,
     getUserAgent,
+    hasProxy: context.hasProxy,
     getVerifyProcedure: () => deciders.certificate,
   })
 
@@ -104,10 +108,16 @@ function createSession(partition: string): DevshellSession {
     isPersistent: () => partition === '' || partition.startsWith('persist:'),
     fetch: (input, init) => fetchThrough(network, input, init),
     closeAllConnections: async () => network.closeAllConnections(),
+    async setProxy({ proxyRules, proxyBypassRules, ...others }) {
+      if (!proxyRules || Object.keys(others).length) throw gap('setProxy without plain rules')
+      context.setProxy(proxyRules, proxyBypassRules)
+    },
     resolveProxy: async () => 'DIRECT', // `net` uses no proxy here
     clearHostResolverCache: async () => {}, // the system's own cache is the only one
     flushStorageData: () => void localStorage?.write().catch(() => {}), // Chromium has ended
     async clearStorageData(options) {
+      const storages = options?.origin ? undefined : options?.storages
+      if (storages && !storages.some(name => KEPT_STORAGES.includes(name))) return
       const isUsed = webContents.getAllWebContents().some(({ session }) => session === created)
       if (options || isUsed) throw gap('clearStorageData with options, or while a page is open')
       await context.clear()

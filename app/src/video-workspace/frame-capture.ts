@@ -8,6 +8,7 @@ import type {
   Session,
 } from 'electron'
 import { withTimeLimit } from '../lib/time-limit'
+import { closeNetwork } from './closed-network'
 import { pixelsOf } from './picture-crop'
 
 export const CAPTURE_LIMIT_MS = 15_000
@@ -144,6 +145,7 @@ function isPreviewPage(url: string, previewUrl: string): boolean {
 
 async function draw(window: BrowserWindow, input: VideoFrameCaptureInput): Promise<Buffer> {
   const { width, height, frame, region, normalizeScale } = input
+  await closeNetwork(window.webContents)
   const url = new URL(input.url)
   url.searchParams.set('captureFrame', String(frame))
   await window.loadURL(url.href).catch(error => {

@@ -19,13 +19,17 @@ function openEditor({ taskId = 'task' } = {}) {
   fs.writeFileSync(path.join(project, 'orvo-video.json'), '{}')
   fs.writeFileSync(filePath, '{"type":"orvo-video-workbench","version":1}')
 
-  const session = { flushStorageData: vi.fn() }
+  const session = {
+    flushStorageData: vi.fn(),
+    ...{ setProxy: async () => {}, clearStorageData: async () => {} },
+  }
   const frame = { url: '', send: vi.fn(), executeJavaScript: vi.fn(), isDestroyed: () => false }
   const webContents = Object.assign(new EventEmitter(), {
     session,
     mainFrame: frame,
     loadFile: vi.fn(async () => {}),
     setWindowOpenHandler() {},
+    setWebRTCIPHandlingPolicy() {},
   })
   const slot = {
     page: vi.fn((): unknown => webContents),

@@ -4,7 +4,13 @@
  */
 import { createHash } from 'node:crypto'
 import path from 'node:path'
-import type { BrowserWindow, WebContents, WebContentsView, WebPreferences } from 'electron'
+import type {
+  BrowserWindow,
+  ClearStorageDataOptions,
+  WebContents,
+  WebContentsView,
+  WebPreferences,
+} from 'electron'
 import type { Bounds } from '../documents/office-preview/channels'
 import type { MountInput, VideoPreviewStatus } from '../documents/office-preview/contracts'
 import { confinePage, type ViewSlot } from '../documents/office-preview/view-slot'
@@ -13,6 +19,7 @@ import { isSameFrame, runInFrame, sendToFrame, topFrame } from '../lib/frames'
 import { type MessageHandlers, type Sender, senderIf } from '../lib/message-handlers'
 import { fieldsOf, textOf } from '../lib/values'
 import { VIDEO_REQUEST, VIDEO_VISIBILITY } from './channels'
+import { closeNetwork } from './closed-network'
 import type { VideoHostHooks, VideoPreviewHost } from './contracts'
 import { isVideoEntry, VIDEO_RENDERER } from './engine/entry'
 import type { OpenProject, VideoTask } from './open-project'
@@ -22,6 +29,13 @@ const TASK_ID = /^[A-Za-z0-9_-]{1,128}$/
 const STORAGE_FLUSH_MS = 10_000
 const PREVIEW_STATUS_MS = 2000
 const READ_PREVIEW = `({ ...document.querySelector('.video-workspace')?.dataset })`
+/** Each opening of a film once left there what the film had stored. The editor itself uses only local storage. */
+const FILM_STORAGES: ClearStorageDataOptions['storages'] = [
+  'filesystem',
+  'indexdb',
+  'serviceworkers',
+  'cachestorage',
+]
 const CLOSED = '流光视频编辑器已关闭'
 const LEAST_SIZE = { width: 320, height: 480 }
 
@@ -118,6 +132,8 @@ function createEditorOpener(options: VideoEditorOptions) {
     let isLoaded = false
 
     confinePage(page)
+    const closed = closeNetwork(page)
+    page.session.clearStorageData({ storages: FILM_STORAGES }).catch(() => {}) // the next opening tries again
     keepStorage(page)
     slot.fill(view, placeOf(bounds, isPreparing), true)
     const fail = (error: unknown) => {
@@ -133,7 +149,7 @@ function createEditorOpener(options: VideoEditorOptions) {
         if (isPreparing) fail(error) // an open editor tells it itself, and keeps its picture
       },
     })
-    project.ready.then(loadPage).catch(fail)
+    Promise.all([project.ready, closed]).then(loadPage).catch(fail)
 
     return {
       task,

@@ -11,6 +11,7 @@ import {
   type VideoRegion,
 } from '../shared/videoEdit'
 import { type BundleWorker, createBundleWorker } from './bundle-worker-protocol'
+import { previewPolicy } from './content-policy'
 import { videoPath } from './entry'
 import { framesOf } from './project/film'
 import type { FilmFolder } from './project/snapshot'
@@ -51,6 +52,8 @@ export interface VideoRuntimeOptions extends VideoRuntimeLayout {
   prepareExport?: PrepareExport
   selectExportDestination?: SelectDestination
   createWorker?: typeof createBundleWorker
+  /** Where pages find what has this address of the scheme `orvo-video`, if elsewhere. */
+  pageAddress?: (address: string) => string
 }
 
 export type VideoRuntime = ReturnType<typeof VideoRuntime>
@@ -69,7 +72,7 @@ const MAX_PREVIEWS = 20
 const BUILT = /^\/(index\.html|preview\.js|font\.ttf)$/
 
 export function VideoRuntime(service: VideoService, options: VideoRuntimeOptions) {
-  const { createWorker = createBundleWorker } = options
+  const { createWorker = createBundleWorker, pageAddress = (address: string) => address } = options
   const closing = new AbortController()
   /** Compiles the previews. */
   let worker: BundleWorker | undefined
@@ -109,7 +112,9 @@ export function VideoRuntime(service: VideoService, options: VideoRuntimeOptions
         const root = BUILT.test(name)
           ? build.page
           : name.startsWith('/public/') && build.source.project
-        return root ? await answerFile(await videoPath(root, name.slice(1)), range) : notFound()
+        if (!root) return notFound()
+        const policy = previewPolicy(pageAddress(`orvo-video://${host}/preview.js`))
+        return await answerFile(await videoPath(root, name.slice(1)), range, policy)
       } catch {
         return notFound() // a malformed address, or no such file
       }

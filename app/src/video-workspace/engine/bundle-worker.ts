@@ -16,6 +16,7 @@ import {
   type WorkerAnswer,
   type WorkerRequest,
 } from './bundle-worker-protocol'
+import { EXPORT_POLICY } from './content-policy'
 import { instrument, SOURCE_MODULE } from './source/instrument'
 
 /** What is used of lattice, which comes with the runtime and not with the client's own packages. */
@@ -27,21 +28,24 @@ interface Renderer {
   render(options: object): Promise<void>
 }
 
-/** A film is foreign code: it reaches its own files and no network. */
-const CONTENT_POLICY = `default-src 'self' data: blob:; style-src 'self' data: 'unsafe-inline'; form-action 'none'`
+/** A preview gets its policy with each answer. */
+const HEADS = {
+  preview: '',
+  render: `<meta http-equiv="Content-Security-Policy" content="${EXPORT_POLICY}">`,
+}
 
-/** CSS animations follow no frame clock. */
-const pageOf = (script: string) => `<!doctype html>
+/** CSS animations follow no frame clock. Without `crossorigin` the errors of a preview's script would have no text. */
+const pageOf = (entry: keyof typeof HEADS) => `<!doctype html>
 <html lang="zh-CN">
 <meta charset="utf-8">
-<meta http-equiv="Content-Security-Policy" content="${CONTENT_POLICY}">
+${HEADS[entry]}
 <style>
 @font-face { font-family: OrvoVideoSans; src: url(font.ttf) }
 html, body { height: 100%; margin: 0; overflow: hidden }
 *, ::before, ::after { animation: none !important; transition: none !important }
 </style>
 <div id="root"></div>
-<script src="${script}"></script>
+<script crossorigin src="${entry}.js"></script>
 `
 
 const cancels = new Map<number, AbortController>()
@@ -135,7 +139,7 @@ async function compile(
     modules: layout.modules,
     aliases: { 'lattice-preview-drag': path.join(__dirname, 'VideoPreviewDrag.ts') },
     generated: {
-      'lattice-preview': `import ${template('preview')}`,
+      'lattice-preview': `import ${template('page/confinement')}; import ${template('preview')}`,
       'lattice-render': `import ${template('render')}; import '@lattice/renderer/page'`,
       'lattice-composition': `export { Video } from ${template('Composition')}`,
       'lattice-scene': sceneModule(template('Scene'), project, scenes),
@@ -150,7 +154,7 @@ async function compile(
     },
     define: { VIDEO_PROJECT: film, VIDEO_REVISION: revision },
   })
-  await fs.promises.writeFile(path.join(output, 'index.html'), pageOf(`${entry}.js`))
+  await fs.promises.writeFile(path.join(output, 'index.html'), pageOf(entry))
 }
 
 /** Picks each scene's own module by its id; the others are drawn from their elements. */

@@ -11,10 +11,15 @@ type Driver = typeof import('playwright-core')
 const WAIT_MS = 15_000
 const UNTIL_DRAWN = `document.fonts.ready.then(() =>
   Promise.all(Array.from(document.images, image => image.decode())).then(() => {}))`
-/** Against what no request filter sees: names that are looked up, and calls between browsers. */
-const SWITCHES = [
+/** Against what no request filter sees: names that are looked up, and peer-to-peer connections. */
+const switchesFor = (previewOrigin: string) => [
   '--host-resolver-rules=MAP * ~NOTFOUND , EXCLUDE 127.0.0.1',
+  // Nothing answers at the proxy, which also stands before the other ports of this computer.
+  '--proxy-server=http://127.0.0.1:9',
+  `--proxy-bypass-list=<-loopback>;${new URL(previewOrigin).host}`,
+  // The headless shell knows the first name alone, and Chromium the second.
   '--force-webrtc-ip-handling-policy=disable_non_proxied_udp',
+  '--webrtc-ip-handling-policy=disable_non_proxied_udp',
 ]
 /** The host ends the browser itself, after the work that needs it. */
 const NO_SIGNALS = { handleSIGINT: false, handleSIGTERM: false, handleSIGHUP: false }
@@ -33,7 +38,8 @@ export function createFrameCapture(
     const { chromium }: Driver = installed('playwright-core')
     // Chromium refuses to run its sandbox as root.
     const chromiumSandbox = process.getuid?.() !== 0
-    const options = { executablePath, headless: true, chromiumSandbox, args: SWITCHES }
+    const args = switchesFor(getPreviewOrigin())
+    const options = { executablePath, headless: true, chromiumSandbox, args }
     return chromium.launch({ ...options, ...NO_SIGNALS })
   }
 
@@ -48,10 +54,7 @@ export function createFrameCapture(
       address.searchParams.set('captureFrame', String(frame))
       const isOwn = (target: URL) => target.origin === origin && target.pathname.startsWith(prefix)
 
-      const context = await (await browser).newContext({
-        viewport: { width, height },
-        serviceWorkers: 'block',
-      })
+      const context = await (await browser).newContext({ viewport: { width, height } })
       try {
         await context.route('**/*', route =>
           isOwn(new URL(route.request().url())) ? route.continue() : route.abort(),

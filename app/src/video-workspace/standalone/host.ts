@@ -76,6 +76,7 @@ export async function createStandaloneHost(options: StandaloneOptions) {
     ...layout,
     cache,
     capture: frames.capture,
+    pageAddress: moveAddress,
     prepareExport: async () => layout,
     async selectExportDestination() {
       const { fingerprint } = await runtime.build(SESSION)
@@ -216,7 +217,12 @@ export async function createStandaloneHost(options: StandaloneOptions) {
     const answer = await runtime.resource(address, headers.range ?? null)
     // Only the port tells the film's address from the editor's. Without this header Chromium runs both in one process, and
     // a film whose script never ends would freeze the editor.
-    const fields = { ...Object.fromEntries(answer.headers), 'origin-agent-cluster': '?1' }
+    const fields = {
+      ...Object.fromEntries(answer.headers),
+      'origin-agent-cluster': '?1',
+      // Also for what no content policy covers: peer-to-peer connections, and names that are only looked up.
+      'connection-allowlist': '(response-origin)',
+    }
     if (answer.ok && rest === 'preview.js') {
       const script = Buffer.from(moveAssets(await answer.text(), id))
       response.writeHead(answer.status, { ...fields, 'content-length': script.length })

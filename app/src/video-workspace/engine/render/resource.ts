@@ -32,17 +32,18 @@ const TYPES: Record<string, string> = {
   '.woff2': 'font/woff2',
 }
 
-/** A film is foreign code: it reaches its own files and nothing else. */
-const POLICY =
-  "default-src 'self' data: blob:; style-src 'self' data: 'unsafe-inline'; object-src 'none'; base-uri 'none'; form-action 'none'"
-
-export async function answerFile(file: string, range: string | null): Promise<Response> {
+export async function answerFile(
+  file: string,
+  range: string | null,
+  policy: string,
+): Promise<Response> {
   const status = await fs.promises.stat(file)
   if (!status.isFile()) return notFound()
   const { size } = status
   const headers: Record<string, string> = {
     'content-type': TYPES[path.extname(file).toLowerCase()] ?? 'application/octet-stream',
-    'content-security-policy': POLICY,
+    'content-security-policy': policy,
+    'access-control-allow-origin': '*', // under its policy the page has an origin that nothing is the same as
     'cache-control': 'no-store',
     'x-content-type-options': 'nosniff',
     'accept-ranges': 'bytes',

@@ -3,7 +3,6 @@
  * picture: choosing a text, and finding the place of a modification.
  */
 import { parseVideoTextIndex, type VideoTextEntry } from '../../shared/videoTextIndex'
-import { originOf } from './preview'
 import type { PreviewMessage, Workspace } from './session'
 import { type Region, totalFrames, type VideoTask, type WorkspaceState } from './state'
 
@@ -28,8 +27,7 @@ export function createContents(workspace: Workspace) {
 
   function postToIndex(message: PreviewMessage) {
     const target = elements.indexFrame.current?.contentWindow
-    const { url } = workspace.now
-    if (target && url) target.postMessage({ channel: 'lattice-video', ...message }, originOf(url))
+    target?.postMessage({ channel: 'lattice-video', ...message }, '*') // its origin is opaque
   }
 
   function askIndex() {
@@ -43,17 +41,11 @@ export function createContents(workspace: Workspace) {
     workspace.set({ contentsLoading: false, contentsFailure })
   }
 
-  function receive({ source, origin, data }: MessageEvent) {
-    const { url, state } = workspace.now
-    if (
-      !request ||
-      !url ||
-      !state ||
-      !source ||
-      source !== elements.indexFrame.current?.contentWindow
-    )
-      return
-    if (origin !== originOf(url) || typeof data !== 'object' || data === null) return
+  function receive({ source, data }: MessageEvent) {
+    const { state } = workspace.now
+    if (!request || !state || !source) return
+    if (source !== elements.indexFrame.current?.contentWindow) return
+    if (typeof data !== 'object' || data === null) return
     const { channel, revision, type, requestId, items, complete } = data as PreviewMessage
     if (channel !== 'lattice-video' || revision !== state.revision) return
     if (request.revision !== revision) return

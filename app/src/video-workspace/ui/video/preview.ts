@@ -26,12 +26,6 @@ const PICTURE_MS = 20_000
 const LONGEST_ERROR = 2000
 const PREVIEW_FAILED = '视频预览加载失败，请刷新重试'
 
-/** Scheme, host and port: `URL.origin` knows none for schemes of our own. */
-export function originOf(url: string): string {
-  const { protocol, host } = new URL(url)
-  return `${protocol}//${host}`
-}
-
 export function createPreview(workspace: Workspace) {
   const { cells, elements } = workspace
   const selection = createSelection(workspace)
@@ -57,7 +51,7 @@ export function createPreview(workspace: Workspace) {
     const target = elements.frame.current?.contentWindow
     if (!url || !target) return
     const requestId = type === 'pause' ? { requestId: pauseRequest } : {}
-    target.postMessage({ channel: CHANNEL, ...message, ...requestId }, originOf(url))
+    target.postMessage({ channel: CHANNEL, ...message, ...requestId }, '*') // its origin is opaque
   }
 
   function seek(frame: number) {
@@ -180,10 +174,10 @@ export function createPreview(workspace: Workspace) {
     select: onInteraction(selection.take),
   }
 
-  function receive({ source, origin, data }: MessageEvent) {
+  function receive({ source, data }: MessageEvent) {
     const { url, state } = workspace.now
     if (!url || !state || !source || source !== elements.frame.current?.contentWindow) return
-    if (origin !== originOf(url) || typeof data !== 'object' || data === null) return
+    if (typeof data !== 'object' || data === null) return
     const { channel, revision, type } = data as PreviewMessage
     if (channel !== CHANNEL || revision !== state.revision || !Object.hasOwn(receivers, type))
       return

@@ -1,0 +1,25 @@
+/** Runs before any of the film's own code. */
+
+// No content policy covers peer-to-peer connections.
+for (const name of Object.getOwnPropertyNames(window))
+  if (/^(webkit)?RTC/.test(name))
+    Object.defineProperty(window, name, { value: undefined, writable: false, configurable: false })
+
+// The page's origin is opaque, so that its own files are foreign to it: asked for in the usual way, pictures and videos
+// could be shown, but not drawn on a canvas, and sounds could not be mixed.
+const { createElement } = document
+document.createElement = ((...given: Parameters<typeof createElement>) =>
+  makeReadable(createElement.apply(document, given))) as typeof createElement
+const reading: ProxyHandler<new () => HTMLElement> = {
+  construct: (...given) => makeReadable(Reflect.construct(...given)),
+}
+window.Image = new Proxy(window.Image, reading) as typeof Image
+window.Audio = new Proxy(window.Audio, reading) as typeof Audio
+
+function makeReadable(element: HTMLElement) {
+  if (element instanceof HTMLImageElement || element instanceof HTMLMediaElement)
+    element.crossOrigin = 'anonymous'
+  return element
+}
+
+export {}

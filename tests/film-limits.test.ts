@@ -1,0 +1,54 @@
+/** What a film can't do in the client, neither in the editor nor in a picture drawn of it, and what it can. */
+
+import { writeFileSync } from 'node:fs'
+import path from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
+import { placeSampleFilm } from '../sandbox/sample-film.ts'
+import { shareClient } from './client.ts'
+import { withSampleCore } from './core.ts'
+import { showOwnDevice } from './documents.ts'
+import { openFilmEditor, PATIENCE } from './film-editor.ts'
+import {
+  callTrap,
+  FOUND,
+  filmThatLooksAround,
+  listenForCalls,
+  makeFilmFiles,
+} from './film-limits.ts'
+import { pageAfterCoreStart } from './login.ts'
+
+const films: string[] = []
+const { workspace, client } = await shareClient({
+  platform: 'darwin',
+  signedIn: true,
+  hurry: PATIENCE,
+  prepare(workspace) {
+    withSampleCore(workspace)
+    films.push(placeSampleFilm(workspace.stateFolder))
+  },
+})
+await pageAfterCoreStart(client) // no reload follows any more
+const page = await showOwnDevice(workspace, client)
+
+test('a film makes no calls, keeps no cookies, and uses its own files as ever', async () => {
+  const trap = await listenForCalls()
+  onTestFinished(trap.close)
+  const project = path.dirname(films[0]!)
+  writeFileSync(path.join(project, 'src', 'Morning.tsx'), filmThatLooksAround(trap.port))
+  makeFilmFiles(path.join(project, 'public'))
+  await page.run(`sample.film.open('modal')`)
+  const editor = await openFilmEditor(client)
+  await editor.waitFor(`document.body.innerText.includes('found ')`)
+  const text = await editor.run<string>(`document.body.innerText.match(/found ({.*})/)[1]`)
+  expect(JSON.parse(text)).toEqual(FOUND)
+  const { image } = await editor.run<{ image: string }>(`(async () => {
+    const { sessionId } = await orvoVideoHost.initialize()
+    const { revision } = await workGui.videoEdit.open({ sessionId })
+    return workGui.videoEdit.thumbnail({ sessionId, revision, frame: 0 })
+  })()`)
+  expect(image).toMatch(/^data:image\/png/)
+  expect(trap.heard()).toEqual([])
+
+  await page.run(`(${callTrap})(${trap.port})`)
+  expect(trap.heard()).toEqual(['tcp', 'udp'])
+}, 400_000)
