@@ -10,6 +10,8 @@ import { afterAll, expect, onTestFinished, test, vi } from 'vitest'
 import {
   createProject,
   ELEMENT_TARGET,
+  ENDLESS,
+  endlessTarget,
   HEADING,
 } from '../app/src/video-workspace/engine/project.fixture.ts'
 import { withProjectLock } from '../app/src/video-workspace/standalone/project-lock.ts'
@@ -357,10 +359,19 @@ test.each<{ name: string; options?: object; end(host: Host): unknown; isKilled?:
   { name: 'its own interface', end: ({ ask }) => ask('close', {}) },
   { name: 'idleness', options: { idleMs: 5000 }, end: () => {} },
   { name: 'SIGTERM', end: ({ process }) => process.kill('SIGTERM') },
+  {
+    name: 'SIGTERM while it follows a value for ever',
+    async end({ ask, request, process }) {
+      const { revision } = await ask('state')
+      request('inspect', { revision, ...endlessTarget() }).catch(() => {})
+      await ask('ping')
+      process.kill('SIGTERM')
+    },
+  },
   { name: 'SIGINT', end: ({ process }) => process.kill('SIGINT') },
   { name: 'SIGKILL', end: ({ process }) => process.kill('SIGKILL'), isKilled: true },
 ])('ended by $name, a host leaves nothing behind', async ({ options, end, isKilled }) => {
-  const { workspace, project } = createProject()
+  const { workspace, project } = createProject(ENDLESS)
   fs.mkdirSync(path.join(project, 'public'))
   fs.writeFileSync(path.join(project, 'public', 'long.mp4'), Buffer.alloc(2 ** 25))
   const host = await openHost(workspace, options)

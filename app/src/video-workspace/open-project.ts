@@ -89,6 +89,7 @@ export function createProjectOpener(options: ProjectOpenerOptions) {
     })
     releases.push(
       requests.clear,
+      service.dispose,
       servePreview(session, { source: runtime, isActive: isAlive }),
       () => runtime.dispose().catch(() => {}), // nobody is left to tell
     )
@@ -96,6 +97,7 @@ export function createProjectOpener(options: ProjectOpenerOptions) {
     hooks.onStage?.('project-validation')
     const { revision } = await requests.open()
     void build(revision) // while the page loads
+    if (task.mode === 'edit') service.prepareEditing(task.taskId).catch(() => {}) // a selection asks again
     hooks.onStage?.('binding')
     if (task.mode === 'edit' && isAlive()) await bindAgent(input)
     hooks.onStage?.('preview')

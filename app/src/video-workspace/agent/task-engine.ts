@@ -35,6 +35,7 @@ export function createEngineMaker(createRuntime: CreateRuntime) {
         // A file that can't be removed must not keep the runtime's processes alive.
         await generation.dispose().catch(() => {})
         await runtime.dispose()
+        service.dispose()
       },
     }
   }

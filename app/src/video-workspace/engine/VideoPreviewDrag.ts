@@ -6,6 +6,7 @@
  * children it put there, and an undo after its work would put back values of an earlier frame.
  */
 import {
+  needsVideoBox,
   parseVideoSourceInstance,
   type VideoDesignPatch,
   type VideoDomTarget,
@@ -345,6 +346,7 @@ export function shiftVideoSourceNode(root: Element, node: Element, dx: number, d
   if (!from) throw new Error('此位移动画请使用批注修改')
   const move = localVideoMove(basis, dx, dy)
   return changeNode(node as HTMLElement, {
+    ...boxOf(node),
     translate: `${from.x + move.dx}px ${from.y + move.dy}px`,
   })
 }
@@ -407,6 +409,7 @@ export function designVideoNode(
     if (/^(text|tspan)$/.test(node.localName)) declarations.fill = color
   }
   if (opacity !== undefined) declarations.opacity = String(opacity)
+  if (needsVideoBox(patch)) Object.assign(declarations, boxOf(node))
 
   const unfreeze = freezeIdentities(root, node)
   const undoText = text === undefined ? undefined : changeText(node, text, keepNewer)
@@ -414,6 +417,12 @@ export function designVideoNode(
     undoText?.()
     unfreeze()
   })
+}
+
+/** As the project will have it. */
+function boxOf(node: Element): Record<string, string> {
+  const isInline = node instanceof HTMLElement && getComputedStyle(node).display === 'inline'
+  return isInline ? { display: 'inline-block' } : {}
 }
 
 type StyledElement = HTMLElement | SVGElement

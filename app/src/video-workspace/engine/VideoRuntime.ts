@@ -26,7 +26,7 @@ import {
 import { type PreparedNote, writeNote } from './render/notes'
 import { copyOutput, findOutput, type Output } from './render/outputs'
 import { answerFile, notFound } from './render/resource'
-import type { Design } from './source/designs'
+import type { Design } from './source/draft'
 import { parseDesigns, STALE, type VideoService } from './VideoService'
 
 export interface FrameRequest {
@@ -183,9 +183,10 @@ export function VideoRuntime(service: VideoService, options: VideoRuntimeOptions
       const note = parseVideoAnnotation(input)
       const film = await current(note.sessionId, note.revision)
       const workspace = await service.workspaceOf(note.sessionId)
-      return writeNote(workspace, film, note, (frame, region) =>
-        runtime.drawFrame(film, { frame, region }),
-      )
+      return writeNote(workspace, film, note, {
+        draw: (frame, region) => runtime.drawFrame(film, { frame, region }),
+        locate: sourceId => service.locateSource(film, sourceId),
+      })
     },
 
     status: exports.status,

@@ -7,7 +7,16 @@ import { describe, expect, it, onTestFinished, vi } from 'vitest'
 import { scratchFolder } from '../../lib/scratch-folder.fixture'
 import { isVideoEntry, videoPath } from './entry'
 import { hashOf } from './project/files'
-import { createProject, ELEMENT_TARGET, HEADING, headingTarget, serve } from './project.fixture'
+import {
+  createProject,
+  ELEMENT_TARGET,
+  ENDLESS,
+  endlessTarget,
+  HEADING,
+  headingTarget,
+  serve,
+  sourceWorkerScript,
+} from './project.fixture'
 import { withVideoEntry, withVideoProject } from './project-lock'
 
 const OLD = '{"version":2}'
@@ -99,6 +108,15 @@ describe('editing', () => {
     await service.move('task', revision, move)
     expect(read('src/Intro.tsx')).toContain('translate: "11.5px -2px"')
   })
+})
+
+it('goes on after sources that would be traced for ever', async () => {
+  const { workspace } = createProject(ENDLESS)
+  const service = serve(workspace, undefined, 3000)
+  const { revision } = await service.open('task')
+  await expect(service.inspect('task', revision, endlessTarget())).rejects.toThrow(/过于复杂/)
+  const heading = await headingTarget(service)
+  expect((await service.inspect('task', revision, heading)).fields.text).toBe(true)
 })
 
 it('writes nothing when anything speaks against it', async () => {
@@ -241,6 +259,7 @@ describe('a project that can not be opened', () => {
     ['PROJECT_SCENES_INVALID', { 'project.json': scenes(scene, scene) }],
     ['PROJECT_SIZE_INVALID', { 'project.json': scenes({ ...scene, durationFrames: 36_001 }) }],
     ['PROJECT_SIZE_INVALID', { 'project.json': scenes(scene).replace('180', '181') }],
+    ['PROJECT_TOO_LARGE', { 'project.json': scenes(scene) + ' '.repeat(2 ** 22) }],
     [
       'PROJECT_MODULE_MISSING',
       { 'orvo-video.json': '{"format":"lattice","scenes":{"intro":"../x.tsx"}}' },
@@ -329,8 +348,13 @@ describe('a process that ends in the middle of a write', () => {
     import { VideoService } from './VideoService'
     import { copyFiles, surveyFolder } from './project/copies'
     import { publishCopy } from './project/publication'
+    import { createSourceWorker } from './source-worker-protocol'
     const [, , workspace, action, revision, input] = process.argv
-    const service = VideoService({ resolveWorkspace: async () => workspace, canWrite: async () => true })
+    const service = VideoService({
+      resolveWorkspace: async () => workspace,
+      canWrite: async () => true,
+      sources: createSourceWorker({ script: process.env.SOURCES }),
+    })
     if (action === 'poll') {
       const known = revision.split(',')
       for (let polls = 0; ; polls++) {
@@ -367,10 +391,11 @@ describe('a process that ends in the middle of a write', () => {
         js: `import { createRequire } from 'node:module'; const require = createRequire(import.meta.url); const __dirname = '';`,
       },
     })
+    const sources = sourceWorkerScript()
     return (args: string[], steps = Number.MAX_SAFE_INTEGER): ChildProcess =>
       spawn(process.execPath, [outfile, ...args], {
         stdio: ['ignore', 'pipe', 'inherit'],
-        env: { ...process.env, STEPS: String(steps) },
+        env: { ...process.env, STEPS: String(steps), SOURCES: sources },
       })
   }
 

@@ -2,36 +2,42 @@
  * A video project as its editor and its agent work on it: its state, and changes to it that are written whole or not at
  * all. May be called with `new`.
  */
-import { fieldsOf, isRecord } from '../../lib/values'
+import { type Fields, fieldsOf, isRecord } from '../../lib/values'
 import {
   parseVideoDesignPatch,
   parseVideoMove,
   parseVideoPatch,
   parseVideoTarget,
   parseVideoWriteTarget,
+  VIDEO_DESIGN_KEYS,
+  type VideoDesignPatch,
   type VideoPatch,
   type VideoScene,
   type VideoState,
   type VideoWriteCapabilities,
 } from '../shared/videoEdit'
-import { changesBetween, oldTexts, type ProjectState, readDraft, stateOf } from './project/draft'
-import { FILM_FILE, type Film, parseFilm } from './project/film'
+import { FILM_FILE } from './project/files'
+import { type Film, parseFilm } from './project/film'
 import { addSteps, type History, type HistoryStep, stepOf } from './project/history'
 import { tidy } from './project/recovery'
 import {
   type ProjectSnapshot,
+  readContent,
   readLockedSnapshot,
   readSnapshot,
   rememberFilm,
 } from './project/snapshot'
+import { changesBetween, type ProjectState, stateOf } from './project/state'
 import { type ProjectWrite, writeProject } from './project/write'
 import { withVideoProject } from './project-lock'
-import { applyDesign, capabilitiesOf, type Design, type Draft, withScene } from './source/designs'
+import { type Design, type Draft, draftOf, type Texts, textsOf, withScene } from './source/draft'
+import { createSourceWorker, type SourceWorker } from './source-worker-protocol'
 
 export interface VideoServiceOptions {
   /** The work folder that this session may use. */
   resolveWorkspace(id: string): Promise<string | null>
   canWrite(id: string): Promise<boolean>
+  sources?: SourceWorker
 }
 
 export type VideoService = ReturnType<typeof VideoService>
@@ -42,8 +48,10 @@ const NOT_NOW = '当前任务正在处理视频工程，请稍后再修改'
 const READ_ONLY = '视频工程的历史记录已损坏，当前只能播放'
 const NO_STEP = '没有可以撤销或重做的修改'
 const MAX_DESIGNS = 50
+const MAX_TEXT = 2000
 
 export function VideoService(options: VideoServiceOptions) {
+  const { sources = createSourceWorker() } = options
   /** Its operations are called on this object, as a host may add a lock of its own to `exclusive`. */
   const service = {
     options,
@@ -80,8 +88,16 @@ export function VideoService(options: VideoServiceOptions) {
       const parsed = parseVideoWriteTarget(target)
       const snapshot = await service.snapshot(id)
       if (snapshot.revision !== revision) throw new Error(STALE)
-      return { revision: snapshot.revision, ...capabilitiesOf(await readDraft(snapshot), parsed) }
+      return { revision: snapshot.revision, ...(await sources.ask(snapshot, 'inspect', parsed)) }
     },
+
+    /** Reads the sources ahead, so that the first selection is answered as fast as the others. */
+    async prepareEditing(id: string) {
+      await sources.ask(await service.snapshot(id), 'read')
+    },
+
+    locateSource: (snapshot: ProjectSnapshot, sourceId: string) =>
+      sources.ask(snapshot, 'locate', sourceId),
 
     /** Changes an element of the project file. */
     async edit(
@@ -91,18 +107,14 @@ export function VideoService(options: VideoServiceOptions) {
       patch: unknown,
     ): Promise<VideoState> {
       const parsed = parseVideoPatch(patch)
-      return change(id, revision, draft => [withElement(draft, elementId, parsed)])
+      return changeFilm(id, revision, draft => withElement(draft, elementId, parsed))
     },
 
     /** The list is written as one step; as `recordSteps`, its designs are states of one text, each counted from the source. */
     async applyDesigns(id: string, revision: unknown, designs: unknown, recordSteps?: unknown) {
       const isSteps = recordSteps === true
       const parsed = parseDesigns(designs, isSteps)
-      return change(id, revision, draft =>
-        isSteps
-          ? parsed.map(design => (isEmpty(design.patch) ? draft : applyDesign(draft, design)))
-          : [parsed.reduce(applyDesign, draft)],
-      )
+      return change(id, revision, snapshot => sources.ask(snapshot, 'design', parsed, isSteps))
     },
 
     async move(id: string, revision: unknown, move: unknown) {
@@ -114,12 +126,12 @@ export function VideoService(options: VideoServiceOptions) {
 
     /** Removes the design overrides of the older form. */
     async discardLegacy(id: string, revision: unknown) {
-      return change(id, revision, draft => [
+      return changeFilm(id, revision, draft =>
         draft.film.scenes.reduce((result, scene) => {
           const { transforms, ...kept } = scene
           return transforms ? withScene(result, kept as VideoScene) : result
         }, draft),
-      ])
+      )
     },
 
     async history(id: string, revision: unknown, direction: unknown) {
@@ -130,6 +142,9 @@ export function VideoService(options: VideoServiceOptions) {
         return { files: step.files, contents: [], history: step.history }
       })
     },
+
+    /** Ends the process that reads the sources. */
+    dispose: sources.dispose,
   }
   return service
 
@@ -139,20 +154,33 @@ export function VideoService(options: VideoServiceOptions) {
     return workspace
   }
 
-  /** Each draft becomes a step of the history; the project gets the last one. */
-  function change(id: string, revision: unknown, make: (draft: Draft) => Draft[]) {
+  function changeFilm(id: string, revision: unknown, make: (draft: Draft) => Draft) {
+    return change(id, revision, async snapshot => {
+      const draft = draftOf(snapshot)
+      return [textsOf(draft, make(draft))]
+    })
+  }
+
+  /** Each state becomes a step of the history; the project gets the last one. */
+  function change(
+    id: string,
+    revision: unknown,
+    make: (snapshot: ProjectSnapshot) => Promise<Texts[]>,
+  ) {
     return write(id, revision, async snapshot => {
-      const before = await readDraft(snapshot)
-      const states = make(before).map(draft => stateOf(snapshot, before, draft))
+      const states = (await make(snapshot)).map(texts => stateOf(snapshot, texts))
       const last = states.at(-1)!
-      filmOf(snapshot, last.texts.get(FILM_FILE)) // what is written must open again
+      filmOf(snapshot, last.texts[FILM_FILE]) // what is written must open again
       const steps = stepsBetween(snapshot, states)
       if (!steps.length) return
       const changed = new Set(steps.flatMap(({ files }) => files.map(file => file.path)))
-      const texts = states.flatMap(state => [...state.texts.values()])
+      const texts = states.flatMap(state => Object.values(state.texts))
       return {
         files: changesBetween(snapshot, last),
-        contents: [...oldTexts(snapshot, before, changed), ...texts].map(text => Buffer.from(text)),
+        contents: [
+          ...(await oldContents(snapshot, changed)),
+          ...texts.map(text => Buffer.from(text)),
+        ],
         history: addSteps(snapshot.history, steps),
       }
     })
@@ -223,6 +251,16 @@ function stepsBetween(snapshot: ProjectSnapshot, states: ProjectState[]): Histor
   })
 }
 
+function oldContents({ folder, hashes }: ProjectSnapshot, names: Set<string>) {
+  return Promise.all(
+    Array.from(names, async name => {
+      const content = await readContent(folder, name, hashes)
+      if (!content) throw new Error(STALE)
+      return content
+    }),
+  )
+}
+
 /** The film that a new `project.json` describes. */
 function filmOf({ project, text, modules, hashes }: ProjectSnapshot, changed = text): Film {
   if (changed === text) return { project, text, modules }
@@ -235,14 +273,25 @@ export function parseDesigns(value: unknown, mayBeEmpty: boolean): Design[] {
   if (!Array.isArray(value) || !value.length || value.length > MAX_DESIGNS)
     throw new Error('视频设计修改无效')
   return value.map(entry => {
-    const { target, patch } = fieldsOf(entry)
+    const { target, patch, original } = fieldsOf(entry)
     const isUntouched = mayBeEmpty && isRecord(patch) && isEmpty(patch)
     return {
       ...parseVideoWriteTarget(entry),
       target: parseVideoTarget(target),
       patch: isUntouched ? {} : { ...parseVideoDesignPatch(patch) },
+      ...(isRecord(original) && { original: originalOf(original) }),
     }
   })
+}
+
+/** Observed values may lie outside what can be written. */
+function originalOf(values: Fields): VideoDesignPatch {
+  const known = Object.entries(values).filter(
+    ([key, value]) =>
+      VIDEO_DESIGN_KEYS.includes(key) &&
+      (Number.isFinite(value) || (typeof value === 'string' && value.length <= MAX_TEXT)),
+  )
+  return Object.fromEntries(known)
 }
 
 function withElement(draft: Draft, elementId: unknown, patch: VideoPatch): Draft {

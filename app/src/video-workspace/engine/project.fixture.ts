@@ -1,8 +1,12 @@
 /** For tests: a small project in a work folder of its own. */
 import fs from 'node:fs'
 import path from 'node:path'
+import { buildSync } from 'esbuild'
+import { onTestFinished } from 'vitest'
+import { lazy } from '../../lib/lazy'
 import { scratchFolder } from '../../lib/scratch-folder.fixture'
-import { readDraft } from './project/draft'
+import { readSource } from './source/sources'
+import { createSourceWorker } from './source-worker-protocol'
 import { VideoService } from './VideoService'
 
 export const HEADING = 'export default () => <h1>你好</h1>\n'
@@ -45,17 +49,46 @@ export function createProject(files: Record<string, string> = {}) {
   }
 }
 
-export function serve(workspace: string, canWrite = async () => true) {
-  return VideoService({
+export function serve(workspace: string, canWrite = async () => true, limitMs?: number) {
+  const service = VideoService({
     resolveWorkspace: async id => (id === 'task' ? workspace : null),
     canWrite,
+    sources: createSourceWorker({ script: sourceWorkerScript(), limitMs }),
   })
+  onTestFinished(service.dispose)
+  return service
+}
+
+/** Compiled, in a folder of the test's own. */
+export function sourceWorkerScript(): string {
+  const script = path.join(scratchFolder(), 'source-worker.cjs')
+  fs.writeFileSync(script, sourceWorker())
+  return script
+}
+
+const sourceWorker = lazy(() => {
+  const entryPoints = [path.join(__dirname, 'source-worker.ts')]
+  return buildSync({ entryPoints, write: false, bundle: true, platform: 'node' }).outputFiles[0]!
+    .text
+})
+
+/** Whoever follows this colour to where it comes from finds no end. */
+export const ENDLESS = {
+  'src/Endless.tsx':
+    'const a = [a.b.c, a.d.e]\nexport default () => <h2 style={{ color: a }}>x</h2>',
+}
+
+export function endlessTarget() {
+  const [[file, text]] = Object.entries(ENDLESS) as [[string, string]]
+  const sourceId = readSource(text, file).places[0]!.id
+  return { sceneId: 'intro', frame: 0, sourceId, instance: { path: [{ sourceId }] } }
 }
 
 /** Designs for the heading and for the element of the last scene, as the editor's page sends them. */
 export async function headingTarget(service: VideoService) {
-  const { sources } = await readDraft(await service.snapshot('task'))
-  const { id } = sources.get('src/Intro.tsx')!.places[0]!
+  const { folder } = await service.snapshot('task')
+  const file = 'src/Intro.tsx'
+  const { id } = readSource(fs.readFileSync(path.join(folder, file), 'utf8'), file).places[0]!
   const target = { path: [0], tag: 'h1', signature: 'h1|||', label: '' }
   const instance = { path: [{ sourceId: id }] }
   return { sceneId: 'intro', frame: 0, sourceId: id, instance, target }

@@ -79,6 +79,27 @@ it('writes text only where text alone stands', () => {
   expect(edit(rich, { opacity: 0.5 })).toBe('<p style="opacity:0.5">一<b>二</b></p>')
 })
 
+it('leaves out a change of another text, and says which', () => {
+  const instance = { path: [{ sourceId: id('a') }] }
+  const edit = { instance, patch: { text: '新', color: '#ff0000' }, original: { text: 'Old name' } }
+  const drawn = (element: ReactElement) => draw(source('a', element), [edit])
+  expect(bare(drawn(<p>old{' NAME'}</p>))).toBe('<p style="color:#ff0000">新</p>')
+  const others = { price: <p>99</p>, rich: <p>{source('b', <b>Old name</b>)}</p> }
+  for (const other of Object.values(others)) {
+    expect(bare(drawn(other))).toBe(bare(draw(source('a', other))))
+    expect(drawn(other)).toContain('data-video-left-out="Old name"')
+  }
+})
+
+it('gives inline elements the box that they need to move', () => {
+  const instance = { path: [{ sourceId: id('a') }] }
+  const moved = (element: ReactElement) =>
+    bare(draw(source('a', element), [{ instance, patch: { translate: '1px 2px' } }]))
+  expect(moved(<span>一</span>)).toContain('display:inline-block')
+  expect(moved(<span style={{ display: 'block' }}>一</span>)).toContain('display:block')
+  expect(moved(<p>一</p>)).not.toContain('display')
+})
+
 it('leaves a series to look at its own items', () => {
   const series = source(
     'a',

@@ -20,6 +20,9 @@ import {
   useMemo,
 } from 'react'
 import {
+  isInlineVideoTag,
+  isSameVideoText,
+  needsVideoBox,
   parseVideoSourceInstance,
   type VideoDesignPatch,
   type VideoInstanceEdit,
@@ -30,7 +33,7 @@ import { VIDEO_TYPOGRAPHY_KEYS } from '../shared/videoTypography'
 
 interface InstanceScope {
   path: VideoSourceInstance['path']
-  edits: ReadonlyMap<string, VideoDesignPatch>
+  edits: ReadonlyMap<string, VideoInstanceEdit>
   beforeDrawing?(): void
 }
 
@@ -46,7 +49,7 @@ export function VideoInstanceRoot(props: {
   const { edits, beforeDrawing, children } = props
   const scope = useMemo(() => {
     const byInstance = (edits ?? []).map(
-      ({ instance, patch }) => [videoSourceInstanceKey(instance), patch] as const,
+      edit => [videoSourceInstanceKey(edit.instance), edit] as const,
     )
     return { path: [], edits: new Map(byInstance), beforeDrawing }
   }, [edits, beforeDrawing])
@@ -109,7 +112,7 @@ export const SourceNode = forwardRef<unknown, SourceNodeProps>(function SourceNo
 ) {
   const outer = useContext(InstanceContext)
   outer.beforeDrawing?.()
-  const { scope, identity, patch } = useMemo(
+  const { scope, identity, edit } = useMemo(
     () => enter(outer, sourceId, key),
     [outer, sourceId, key],
   )
@@ -117,7 +120,7 @@ export const SourceNode = forwardRef<unknown, SourceNodeProps>(function SourceNo
   const isMarked = __latticeNative || MEDIA.includes(element.type)
   return (
     <InstanceContext.Provider value={scope}>
-      {isMarked ? <MarkedNode element={element} identity={identity} patch={patch} /> : element}
+      {isMarked ? <MarkedNode element={element} identity={identity} edit={edit} /> : element}
     </InstanceContext.Provider>
   )
 })
@@ -129,21 +132,30 @@ function enter(outer: InstanceScope, sourceId: string, key: string | undefined) 
   try {
     const instance = parseVideoSourceInstance({ path })
     identity['data-video-instance'] = JSON.stringify(instance)
-    return { scope, identity, patch: outer.edits.get(videoSourceInstanceKey(instance)) }
+    return { scope, identity, edit: outer.edits.get(videoSourceInstanceKey(instance)) }
   } catch {
     return { scope, identity } // nested too deep: it can be selected, but not changed alone
   }
 }
 
-function MarkedNode(props: { element: AnyElement; identity: Props; patch?: VideoDesignPatch }) {
-  const { element, identity, patch } = props
+function MarkedNode(props: { element: AnyElement; identity: Props; edit?: VideoInstanceEdit }) {
+  const { element, identity, edit } = props
   const { frame, frames } = useStillMoment()
   return cloneElement(element, {
     'data-video-local-frame': Math.floor(frame),
     'data-video-local-duration': Math.ceil(frames),
     ...identity,
-    ...(patch && patched(element, patch)),
+    ...(edit && edited(element, edit)),
   })
+}
+
+/** Instances are counted, so after a change of the source another element may have the name of the changed one. */
+function edited(element: AnyElement, { patch, original }: VideoInstanceEdit): Props {
+  const text = original?.text
+  if (text === undefined) return patched(element, patch)
+  const drawn = plainText(element)
+  const isSame = drawn !== undefined && isSameVideoText(drawn, text)
+  return isSame ? patched(element, patch) : { 'data-video-left-out': text }
 }
 
 function patched(element: AnyElement, patch: VideoDesignPatch): Props {
@@ -152,15 +164,23 @@ function patched(element: AnyElement, patch: VideoDesignPatch): Props {
   for (const key of [...VIDEO_TYPOGRAPHY_KEYS, 'fontSize', 'color', 'opacity'] as const)
     if (patch[key] !== undefined) style[key] = patch[key]
   if (isSvgText && patch.color !== undefined) style.fill = patch.color
+  if (needsVideoBox(patch) && isInlineVideoTag(String(element.type)))
+    style.display ??= 'inline-block'
   if (patch.text === undefined) return { style }
 
-  const { children, dangerouslySetInnerHTML } = element.props
-  const isPlain = Children.toArray(children as ReactNode).every(
-    child => !isValidElement(child) || isPlainBreak(child as AnyElement),
-  )
-  if (dangerouslySetInnerHTML || !isPlain)
+  if (plainText(element) === undefined)
     throw new Error('文字实例结构已变化，请恢复源码或撤销后重试')
   return { style, children: isSvgText ? patch.text : withBreaks(patch.text) }
+}
+
+/** Without its line breaks; undefined for an element that holds more than text. */
+function plainText({ props }: AnyElement): string | undefined {
+  const children = Children.toArray(props.children as ReactNode)
+  const isPlain = children.every(
+    child => !isValidElement(child) || isPlainBreak(child as AnyElement),
+  )
+  if (props.dangerouslySetInnerHTML || !isPlain) return
+  return children.filter(child => !isValidElement(child)).join('')
 }
 
 function withBreaks(text: string): ReactNode[] {

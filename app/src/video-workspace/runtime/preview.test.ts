@@ -30,6 +30,7 @@ export default function Intro() {
       </div>
       <p id="moving" style={{ ...place(20, 80), opacity: ramp(frame, [0, 29], [0.2, 1]) }}>第{frame}帧</p>
       <p id="rich" style={place(240, 20)}>一二三四<b>五</b></p>
+      <p style={place(300, 60)}>行<span id="inline">内</span></p>
       <Loading style={place(400, 10)} />
       <ul style={place(20, 130)}>{['甲', '乙', '丙'].map(name => <Line key={name}>{name}</Line>)}</ul>
       <p id="caption" style={place(240, 220)}>{frame === 7 ? '一闪' : frame < 20 ? '上句' : '下句'}</p>
@@ -257,12 +258,28 @@ test('a change of one list item is drawn there alone', async () => {
   const writeTarget = { sceneId: 'intro', frame: 10, sourceId: writeSourceId }
   await studio.tell('select-target', { ...request, requestId: 'a', writeTarget })
   await studio.next('target-missing', { requestId: 'a' })
-  await studio.tell('select-target', {
-    ...request,
-    requestId: 'b',
-    writeTarget: { ...writeTarget, instance },
-  })
+  const named = { ...request, writeTarget: { ...writeTarget, instance } }
+  await studio.tell('select-target', { ...named, requestId: 'b' })
   expect((await studio.next('select', { requestId: 'b' })).target.label).toBe('乙')
+  await studio.tell('select-target', { ...named, requestId: 'c', texts: ['甲', '改'] })
+  await studio.next('target-missing', { requestId: 'c' })
+  await studio.tell('select-target', { ...named, requestId: 'd', texts: ['甲', '乙'] })
+  await studio.next('select', { requestId: 'd' })
+
+  const strange = instanceEdits.map(edit => ({ ...edit, original: { text: '别的' } }))
+  await studio.tell('parameters', { project: withScene({ instanceEdits: strange }) })
+  await studio.tell('seek', { frame: 11 })
+  await studio.next('edit-left-out', { text: '别的' })
+  expect(await textsOf('li')).toEqual(['甲', '乙', '丙'])
+})
+
+test('a text in the middle of a line can be moved', async () => {
+  await studio.open()
+  await studio.seek(10)
+  const { target } = await pick('#inline')
+  const { x, y } = await studio.middleOf('#inline')
+  await studio.tell('transform-preview', { target, dx: 20, dy: 10 })
+  expect(await studio.middleOf('#inline')).toEqual({ x: x + 20, y: y + 10 })
 })
 
 test('older design overrides are drawn in every frame, and one that no longer fits is left out', async () => {

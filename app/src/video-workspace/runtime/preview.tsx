@@ -93,9 +93,20 @@ function startEditing(view: View, showProject: (project: VideoProject) => void):
   const selection = createSelection(view, readiness, designs)
   const pointer = createPointer(view, readiness, selection)
 
+  const leftOut = new Set<string>()
+  /** Changes in the project whose text is another one now; each is told once. */
+  function reportLeftOut(surface: Element) {
+    for (const node of surface.querySelectorAll('[data-video-left-out]')) {
+      const text = node.getAttribute('data-video-left-out')!
+      if (!leftOut.has(text)) send('edit-left-out', { text })
+      leftOut.add(text)
+    }
+  }
+
   function refresh() {
     selection.replay()
     const surface = view.currentSurface()
+    if (surface) reportLeftOut(surface)
     send('targets', { count: surface ? videoTargets(surface).length : 0 })
   }
   function sendPlayback() {

@@ -134,6 +134,8 @@ export interface VideoLegacyMove {
 export interface VideoInstanceEdit {
   instance: VideoSourceInstance
   patch: VideoDesignPatch
+  /** What the changed keys were before, and the text by which the element is known when its source has changed. */
+  original?: VideoDesignPatch
 }
 
 export interface VideoScene {
@@ -192,6 +194,8 @@ export interface VideoExport {
 export interface VideoDesign extends VideoWriteTarget {
   target: VideoDomTarget
   patch: VideoDesignPatch
+  /** The values that the text has in the project now. */
+  original?: VideoDesignPatch
 }
 
 /** A note made ready for the agent. */
@@ -330,14 +334,14 @@ const HEX_COLOR = /^#[a-fA-F0-9]{6}$/
 const SHA256 = /^[a-f0-9]{64}$/
 const CONTENT_KINDS = ['text', 'shape', 'media', 'group']
 
-const DESIGN_KEYS: readonly string[] = [
+export const VIDEO_DESIGN_KEYS: readonly string[] = [
   'text',
   'fontSize',
   'color',
   'opacity',
   ...VIDEO_TYPOGRAPHY_KEYS,
 ]
-const PATCH_KEYS: readonly string[] = ['x', 'y', ...DESIGN_KEYS]
+const PATCH_KEYS: readonly string[] = ['x', 'y', ...VIDEO_DESIGN_KEYS]
 
 export function parseVideoTarget(value: unknown): VideoDomTarget {
   if (
@@ -449,7 +453,7 @@ export function parseVideoDesignPatch(value: unknown): VideoDesignPatch {
   if (
     !isRecord(value) ||
     Object.keys(value).length === 0 ||
-    !hasOnly(value, DESIGN_KEYS) ||
+    !hasOnly(value, VIDEO_DESIGN_KEYS) ||
     Object.values(value).some(field => field === undefined || field === null)
   )
     throw new Error('视频设计属性无效')
@@ -630,6 +634,22 @@ function isText(value: unknown, most: number, least = 0): value is string {
 function isMatch(pattern: RegExp, value: unknown): value is string {
   return typeof value === 'string' && pattern.test(value)
 }
+
+/** Whether the texts differ in nothing but white space and capitals, which styles may change. */
+export function isSameVideoText(a: string, b: string): boolean {
+  const [first, second] = [a, b].map(text => text.replace(/\s+/g, '').toUpperCase())
+  return first === second
+}
+
+/** Inline elements ignore these: they need a box first. */
+export const needsVideoBox = ({ translate, rotate, width }: VideoDesignPatch) =>
+  translate !== undefined || rotate !== undefined || width !== undefined
+
+/** The elements that have no box unless a style says so. */
+export const isInlineVideoTag = (tag: string) =>
+  /^(a|abbr|b|bdi|bdo|cite|code|data|dfn|em|i|kbd|label|mark|q|s|samp|small|span|strong|su[bp]|time|u|var)$/.test(
+    tag,
+  )
 
 const isBoolean = (value: unknown) => typeof value === 'boolean'
 

@@ -149,6 +149,8 @@ export async function createStandaloneHost(options: StandaloneOptions) {
     onIdle: () => void close().catch(() => {}), // nobody is left to tell
   })
 
+  service.prepareEditing(SESSION).catch(() => {}) // a selection asks again
+
   return {
     origin,
     previewOrigin,
@@ -284,6 +286,7 @@ export async function createStandaloneHost(options: StandaloneOptions) {
   async function endAll() {
     const steps = [
       idle.stop,
+      service.dispose, // what waits for it would hold up the server
       () => editorServer.stop(),
       () => runtime.dispose(),
       () => previewServer.stop(PREVIEW_GRACE_MS),

@@ -10,6 +10,12 @@ import { videoOpenError } from '../open-failure'
 
 export const MAX_FILES = 5000
 export const MAX_BYTES = 2 ** 30
+/** The film's description is parsed in the client's main process, and may take twenty times as much memory. */
+const MAX_FILM_BYTES = 2 ** 22
+const MAX_SOURCE_BYTES = 2 ** 26
+
+export const FILM_FILE = 'project.json'
+export const MARKER_FILE = 'orvo-video.json'
 
 /** Content hashes by path inside the project, with "/", in the order of the paths. */
 export type FileHashes = ReadonlyMap<string, string>
@@ -43,6 +49,11 @@ const READERS = 8
 const MAX_KNOWN_PROJECTS = 16
 
 const knownProjects = new Map<string, KnownProject>()
+
+export const isCode = (name: string) => /\.[jt]sx?$/.test(name)
+/** Code, and the data that code can import. */
+export const isSource = (name: string) =>
+  (isCode(name) || name.endsWith('.json')) && !name.startsWith('public/')
 
 /** Finished films, installed packages and hidden files are no part of the project's content. */
 export function isContent(name: string, isTopLevel: boolean): boolean {
@@ -114,9 +125,9 @@ function createReader(root: string, known: KnownProject | undefined) {
       return !before || !now || !isUntouched(before, now)
     })
     if (isSame && !changed.length) return known!
-    const bytes = names.reduce((sum, name) => sum + (statuses.get(name)?.size ?? 0), 0)
-    if (bytes > MAX_BYTES)
-      throw videoOpenError('PROJECT_TOO_LARGE', undefined, { bytes, limitBytes: MAX_BYTES })
+    limitSize(names, MAX_BYTES)
+    limitSize([FILM_FILE, MARKER_FILE], MAX_FILM_BYTES)
+    limitSize(names.filter(isSource), MAX_SOURCE_BYTES)
 
     const fresh = new Map<string, Known<string>>()
     const rest = changed.values()
@@ -134,6 +145,12 @@ function createReader(root: string, known: KnownProject | undefined) {
     )
     const hashes = new Map([...files].map(([name, { content }]) => [name, content]))
     return { folders, files, hashes, revision: revisionOf(hashes) }
+  }
+
+  function limitSize(of: string[], limitBytes: number) {
+    const bytes = of.reduce((sum, name) => sum + (statuses.get(name)?.size ?? 0), 0)
+    if (bytes > limitBytes)
+      throw videoOpenError('PROJECT_TOO_LARGE', undefined, { bytes, limitBytes })
   }
 }
 

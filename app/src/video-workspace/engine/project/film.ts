@@ -9,11 +9,7 @@ import {
   type VideoProject,
 } from '../../shared/videoEdit'
 import { videoOpenError } from '../open-failure'
-import { isCode } from '../source/places'
-import type { FileHashes } from './files'
-
-export const FILM_FILE = 'project.json'
-export const MARKER_FILE = 'orvo-video.json'
+import { FILM_FILE, type FileHashes, isCode, MARKER_FILE } from './files'
 
 export interface Film {
   project: VideoProject
@@ -61,6 +57,7 @@ function scenesOf(value: unknown): Fields[] {
       for (const edit of listOf(scene.instanceEdits)) {
         parseVideoSourceInstance(edit.instance)
         parseVideoDesignPatch(edit.patch)
+        if (edit.original !== undefined && !isRecord(edit.original)) throw new Error('original')
       }
     } catch (error) {
       throw invalid('PROJECT_SCENES_INVALID', `${where}: ${(error as Error).message}`)

@@ -3,10 +3,9 @@ import { randomUUID } from 'node:crypto'
 import path from 'node:path'
 import type { VideoAnnotation, VideoPrepared, VideoRegion } from '../../shared/videoEdit'
 import { PROJECT_FOLDER } from '../entry'
-import { readDraft } from '../project/draft'
 import type { ProjectSnapshot } from '../project/snapshot'
 import { storeFolder, writeWhole } from '../project/store'
-import { findPlace } from '../source/assess'
+import type { SourcePosition } from '../source-worker-protocol'
 
 export interface PreparedNote extends VideoPrepared {
   /** For people. */
@@ -20,7 +19,10 @@ export async function writeNote(
   workspace: string,
   snapshot: ProjectSnapshot,
   note: VideoAnnotation,
-  draw: (frame: number, region: VideoRegion) => Promise<Uint8Array>,
+  film: {
+    draw(frame: number, region: VideoRegion): Promise<Uint8Array>
+    locate(sourceId: string): Promise<SourcePosition | undefined>
+  },
 ): Promise<PreparedNote> {
   const { project, modules, revision } = snapshot
   const { scene, start } = sceneAt(snapshot, note)
@@ -29,7 +31,7 @@ export async function writeNote(
   const folder = await storeFolder(workspace, 'notes')
   const contextPath = path.join(folder, `画面批注-${id}.json`)
   const imagePath = includeScreenshot ? path.join(folder, `${id}.png`) : undefined
-  if (imagePath) await writeWhole(workspace, imagePath, await draw(note.frame, note.region!))
+  if (imagePath) await writeWhole(workspace, imagePath, await film.draw(note.frame, note.region!))
 
   const context = {
     format: 'orvo-video-annotation/1',
@@ -45,7 +47,8 @@ export async function writeNote(
       durationFrames: scene.durationFrames,
     },
     video: { width: project.width, height: project.height, fps: project.fps },
-    source: sourceId && { id: sourceId, ...(await findSource(snapshot, sourceId)) },
+    // The agent finds the place without it, if the sources can't be read.
+    source: sourceId && { id: sourceId, ...(await film.locate(sourceId).catch(() => {})) },
     screenshot: imagePath && path.basename(imagePath),
   }
   await writeWhole(workspace, contextPath, `${JSON.stringify(context, null, 2)}\n`)
@@ -77,16 +80,4 @@ function sceneAt({ project }: ProjectSnapshot, { sceneId, frame, note }: VideoAn
   const isLong = note.length > QUOTED_CHARACTERS
   const quoted = isLong ? `${note.slice(0, QUOTED_CHARACTERS)}…` : note
   throw new Error(`批注“${quoted}”所在画面已变化，请重新选择`)
-}
-
-async function findSource(snapshot: ProjectSnapshot, sourceId: string) {
-  const draft = await readDraft(snapshot)
-  const found = findPlace(draft, sourceId)
-  return (
-    found && {
-      file: found.source.file,
-      line: found.place.node.loc?.start.line,
-      tag: found.place.tag,
-    }
-  )
 }

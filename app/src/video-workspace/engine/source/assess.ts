@@ -113,7 +113,7 @@ function isLiteralText(node: Node): boolean {
 /** The module's component draws it directly, and nobody but the film draws that component. */
 function isDrawnOnce({ sources }: Code, { parents }: SourcePlace, source: SourceFile): boolean {
   const at = parents.findLastIndex(isFunction)
-  const component = findExport(source, 'default')
+  const component = findExport(sources, source, 'default')?.value
   if (at < 0 || component?.node !== parents[at] || !isOwnFunction(parents[at - 1]!)) return false
   const between = parents.slice(at + 1)
   if (!between.every(node => PASSED_ONCE.test(node.type) && drawsChildrenOnce(node))) return false
@@ -125,6 +125,7 @@ function isDrawnOnce({ sources }: Code, { parents }: SourcePlace, source: Source
           statement.source &&
           resolveImport(sources, other.file, statement.source.value) === source,
       ) ||
+      other.loaded.some(from => resolveImport(sources, other.file, from) === source) ||
       (other === source && isUsedInside()),
   )
 

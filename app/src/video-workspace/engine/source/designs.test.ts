@@ -1,6 +1,7 @@
 import { describe, expect, it } from 'vitest'
-import type { VideoDesignPatch, VideoScene } from '../../shared/videoEdit'
-import { applyDesign, capabilitiesOf, type Draft } from './designs'
+import type { VideoDesignPatch, VideoScene, VideoSourceInstance } from '../../shared/videoEdit'
+import { applyDesign, capabilitiesOf } from './designs'
+import type { Draft } from './draft'
 import { instrument } from './instrument'
 import { parseSource } from './places'
 import { readSource } from './sources'
@@ -19,13 +20,14 @@ function targetOf({ sources }: Draft, tag: string) {
   const place = [...sources.values()]
     .flatMap(({ places }) => places)
     .find(place => place.tag === tag)!
-  const instance = { path: [{ sourceId: place.id }] }
+  const instance: VideoSourceInstance = { path: [{ sourceId: place.id }] }
   return { sceneId: 'intro', frame: 0, sourceId: place.id, instance }
 }
 
 function write(code: string, tag: string, patch: VideoDesignPatch, others = {}) {
   const draft = draftOf({ 'src/Intro.tsx': code, ...others })
   const target = targetOf(draft, tag)
+  if (code.includes('key=')) target.instance = { path: [{ ...target.instance.path[0]!, key: 'a' }] }
   const changed = applyDesign(draft, { ...target, patch })
   expect(targetOf(changed, tag).sourceId).toBe(target.sourceId)
   return {
@@ -62,6 +64,18 @@ describe('a value that stands at an element drawn once is replaced there', () =>
       'export default () => { return <div><p style={{ color: "#ffffff", top: 1, fontSize: 20, }}>a</p></div> }',
     ],
     [
+      'export default () => <span>a</span>',
+      'span',
+      { translate: '4px 0px' },
+      'export default () => <span style={{ translate: "4px 0px", display: "inline-block" }}>a</span>',
+    ],
+    [
+      "export default () => <span style={{ display: 'flex' }}>a</span>",
+      'span',
+      { rotate: '4deg' },
+      'export default () => <span style={{ display: \'flex\', rotate: "4deg" }}>a</span>',
+    ],
+    [
       'export default () => <svg><text style={{}}>a</text></svg>',
       'text',
       { color: '#000000', text: 'a\nb' },
@@ -81,7 +95,6 @@ describe('a value that stands at an element drawn once is replaced there', () =>
 describe('what may be drawn more than once, or comes from elsewhere, is changed for the instance only', () => {
   it.each<[string, string]>([
     ["export default () => <ul>{['a', 'b'].map(item => <li key={item}>{item}</li>)}</ul>", 'li'],
-    ['const items = ["a"]\nexport default () => <ul>{items.map(i => <li>same</li>)}</ul>', 'li'],
     ['const b = <b>a</b>\nexport default () => <p>{b}{b}</p>', 'b'],
     ['const Card = () => <b>a</b>\nexport default () => <p><Card /><Card /></p>', 'b'],
     [
@@ -194,6 +207,164 @@ it('leaves no older change of the instance in front of what the source says', ()
   draft.film.scenes = [{ ...SCENE, instanceEdits: [{ instance: target.instance, patch }] }]
   const { film } = applyDesign(draft, { ...target, patch: { text: 'new' } })
   expect(film.scenes[0]!.instanceEdits).toEqual([
-    { instance: target.instance, patch: { opacity: 0.5 } },
+    { instance: target.instance, patch: { opacity: 0.5 }, original: { text: 'new' } },
   ])
+})
+
+describe('a component is followed to where it is drawn', () => {
+  const CARD = "import { memo, forwardRef } from 'react'\n"
+  const FADING = '<Card title={useFrame() > 9 ? "a" : "b"} />'
+  it.each<[string, Record<string, string>, string, boolean]>([
+    [
+      'through an index file',
+      { 'src/parts/index.ts': "export { Card } from './Card'" },
+      "import { Card } from './parts'",
+      true,
+    ],
+    [
+      'through all exports of a file, under another name',
+      {
+        'src/parts/index.ts': "export * from './all'",
+        'src/parts/all.ts': "import { Card as Inner } from './Card'\nexport { Inner as Card }",
+      },
+      "import { Card } from './parts'",
+      true,
+    ],
+    [
+      'as a member of its module',
+      {},
+      "import * as parts from './parts/Card'\nconst Card = parts.Card",
+      false,
+    ],
+    ['when it is loaded later', {}, "import('./parts/Card')", false],
+    ['in a table', {}, "import { Card } from './parts/Card'\nconst table = [Card]", false],
+  ])('%s', (_case, others, head, isFollowed) => {
+    const reasonOf = (use: string) => {
+      const draft = draftOf({
+        'src/Intro.tsx': `import { useFrame } from 'lattice'\n${head}\nexport default () => <p>${use}</p>`,
+        'src/parts/Card.tsx': 'export const Card = ({ title }) => <b>{title}</b>',
+        ...others,
+      })
+      return capabilitiesOf(draft, targetOf(draft, 'b')).fieldReasons?.text
+    }
+    expect(reasonOf(FADING)).toMatch(/批注/)
+    if (isFollowed) expect(reasonOf('<Card title="a" />')).toBe(undefined)
+  })
+
+  it('also as an element of its module', () => {
+    const scene = (title: string) =>
+      `import { useFrame } from 'lattice'\nimport * as parts from './Card'\nexport default () => <parts.Card title={${title}} />`
+    const card = { 'src/Card.tsx': 'export const Card = ({ title }) => <b>{title}</b>' }
+    const reasons = ['useFrame()', '"a"'].map(title => {
+      const draft = draftOf({ 'src/Intro.tsx': scene(title), ...card })
+      return capabilitiesOf(draft, targetOf(draft, 'b')).fieldReasons?.text
+    })
+    expect(reasons).toEqual([expect.stringMatching(/批注/), undefined])
+  })
+
+  it.each([
+    ['memo', `${CARD}const Card = memo(({ title }) => <b>{title}</b>)`],
+    [
+      'forwardRef',
+      `${CARD}const Card = forwardRef(function Inner({ title }, ref) { return <b ref={ref}>{title}</b> })\nCard.displayName = 'Card'`,
+    ],
+    [
+      'both',
+      `${CARD}const Inner = ({ title }) => <b>{title}</b>\nconst Card = memo(forwardRef(Inner))`,
+    ],
+  ])('inside %s', (_case, card) => {
+    const reasons = ['useFrame()', '"a"'].map(title => {
+      const code = `import { useFrame } from 'lattice'\n${card}\nexport default () => <p><Card title={${title}} /></p>`
+      const draft = draftOf({ 'src/Intro.tsx': code })
+      return capabilitiesOf(draft, targetOf(draft, 'b')).fieldReasons?.text
+    })
+    expect(reasons).toEqual([expect.stringMatching(/批注/), undefined])
+  })
+})
+
+it.each([
+  "import data from './data.json'\nexport default () => <b>{data.titles[0]}</b>",
+  "import { titles } from './data.json'\nexport default () => <b>{titles[0]}</b>",
+  "import { text } from './texts'\nexport default () => <b>{text}</b>",
+])('text from another file can be changed for the instance: %s', code => {
+  const others = {
+    'src/data.json': '{ "titles": ["a"] }',
+    'src/texts/index.ts': "export * from './de'",
+    'src/texts/de.ts': "export const text = 'a'",
+  }
+  expect(write(code, 'b', { text: 'c' }, others).edits).toEqual([{ text: 'c' }])
+})
+
+it('looks at each value once', () => {
+  const lines = Array.from({ length: 40 }, (_, i) => `const a${i + 1} = [a${i}, a${i}, a${i}]`)
+  const code = `const a0 = 'a'\n${lines.join('\n')}\nexport default () => <b>{a40}</b>`
+  expect(write(code, 'b', { text: 'c' }).edits).toEqual([{ text: 'c' }])
+})
+
+describe('one line of a list without keys is refused', () => {
+  const scene = (body: string, head = '') =>
+    `${head}\nexport default () => { const rows = []; ${body} }`
+  it.each<[string, boolean]>([
+    [scene('return <ul>{items.map(i => <li>{i}</li>)}</ul>', "const items = ['a']"), false],
+    [scene("for (const i of ['a']) rows.push(<li>{i}</li>); return <ul>{rows}</ul>"), false],
+    [scene("return ['a'].map(i => row(i))", 'const row = i => <li>{i}</li>'), false],
+    [scene("return ['a'].map(row)", 'function row(i) { return <li>{i}</li> }'), false],
+    [
+      scene("return ['a'].map(i => <Row text={i} />)", 'const Row = ({ text }) => <li>{text}</li>'),
+      false,
+    ],
+    [scene('return <ul>{row()}</ul>', "const row = () => <li>{'a'}</li>"), true],
+    [scene("return ['a'].map(i => <ul key={i}><li>a</li></ul>)"), true],
+  ])('%s', (code, isAllowed) => {
+    const draft = draftOf({ 'src/Intro.tsx': code })
+    const { places } = draft.sources.get('src/Intro.tsx')!
+    const idOf = (tag: string) => places.find(place => place.tag === tag)?.id
+    const path = ['Row', 'ul', 'li'].flatMap(tag => {
+      const sourceId = idOf(tag)
+      const isKeyed = tag === 'ul' && code.includes('key=')
+      return sourceId ? [isKeyed ? { sourceId, key: 'a' } : { sourceId }] : []
+    })
+    const target = { sceneId: 'intro', frame: 0, sourceId: idOf('li')!, instance: { path } }
+    const { fields, fieldReasons } = capabilitiesOf(draft, target)
+    expect(fields.color).toBe(isAllowed)
+    if (isAllowed) return
+    expect(fieldReasons?.color).toContain('列表')
+
+    // What was written before can be taken back.
+    const edit = {
+      instance: target.instance,
+      patch: { color: '#ff0000' },
+      original: { color: '#000000' },
+    }
+    draft.film.scenes = [{ ...SCENE, instanceEdits: [edit] }]
+    const { film } = applyDesign(draft, { ...target, patch: { color: '#000000' } })
+    expect(film.scenes[0]!.instanceEdits).toEqual([])
+  })
+})
+
+it('keeps what a change has replaced, until the change is taken back', () => {
+  const code = "const title = 'a'\nexport default () => <b style={{ ...title }}>{title}</b>"
+  const first = draftOf({ 'src/Intro.tsx': code })
+  const target = targetOf(first, 'b')
+  const write = (draft: Draft, patch: VideoDesignPatch, original: VideoDesignPatch) =>
+    applyDesign(draft, { ...target, patch, original })
+  const editsOf = ({ film }: Draft) =>
+    film.scenes[0]!.instanceEdits?.map(({ patch, original }) => [patch, original])
+
+  const changed = write(first, { text: 'b' }, { text: 'a', opacity: 1 })
+  expect(editsOf(changed)).toEqual([[{ text: 'b' }, { text: 'a' }]])
+  const both = write(changed, { opacity: 0.5 }, { text: 'b', opacity: 1 })
+  expect(editsOf(both)).toEqual([
+    [
+      { text: 'b', opacity: 0.5 },
+      { text: 'a', opacity: 1 },
+    ],
+  ])
+  const half = write(both, { text: 'a' }, { text: 'b', opacity: 0.5 })
+  expect(editsOf(half)).toEqual([[{ opacity: 0.5 }, { text: 'a', opacity: 1 }]])
+  expect(editsOf(write(half, { opacity: 1 }, { text: 'a', opacity: 0.5 }))).toEqual([])
+
+  // Another element has got the name: the older change isn't its own.
+  const other = write(both, { text: 'd' }, { text: 'c', opacity: 1 })
+  expect(editsOf(other)).toEqual([[{ text: 'd' }, { text: 'c' }]])
 })

@@ -1,33 +1,23 @@
 /** Applies the editor's text and style changes to a project that is held in memory. */
-import type { Fields } from '../../../lib/values'
-import {
-  type VideoDesignPatch,
-  type VideoInstanceEdit,
-  type VideoScene,
-  type VideoSourceInstance,
-  type VideoWriteCapabilities,
-  type VideoWriteTarget,
-  videoSourceInstanceKey,
+import { lazy } from '../../../lib/lazy'
+import type {
+  VideoDesignPatch,
+  VideoScene,
+  VideoWriteCapabilities,
+  VideoWriteTarget,
 } from '../../shared/videoEdit'
 import { VIDEO_TYPOGRAPHY_KEYS } from '../../shared/videoTypography'
 import { type Assessment, assessPlace, type DesignKey, findPlace } from './assess'
+import { type Design, type Draft, withScene } from './draft'
+import { instanceEditOf, withInstanceEdit } from './instance-edits'
+import { isNamedAlone } from './lists'
 import { patchSource } from './patch'
-import type { Sources } from './sources'
-
-export interface Draft {
-  /** The content of `project.json`, also what the engine doesn't know of. */
-  film: Fields & { scenes: VideoScene[] }
-  sources: Sources
-  /** The module of a scene, by the scene's id. */
-  modules: Record<string, string>
-}
-
-export interface Design extends VideoWriteTarget {
-  patch: VideoDesignPatch
-}
 
 const GONE = '画面内容已变化，请刷新后重新选择'
 const REPEATED = '此内容在画面中重复出现，请重新选择或使用批注'
+const UNNAMED = '列表中的各项无法区分，不能单独修改，请使用批注'
+/** As much of a text as the preview tells. */
+const MAX_TEXT = 2000
 
 export function capabilitiesOf(
   draft: Draft,
@@ -61,6 +51,13 @@ export function capabilitiesOf(
   }
 }
 
+/** The designs make one new state; as `isSteps` each makes one of its own, counted from the draft. */
+export function applyDesigns(draft: Draft, designs: Design[], isSteps: boolean): Draft[] {
+  if (!isSteps) return [designs.reduce(applyDesign, draft)]
+  const isUntouched = ({ patch }: Design) => !Object.keys(patch).length
+  return designs.map(design => (isUntouched(design) ? draft : applyDesign(draft, design)))
+}
+
 /** Throws with a message for the user when any part of the change can't be written. */
 export function applyDesign(draft: Draft, design: Design): Draft {
   const { elementId, instance, patch } = design
@@ -73,18 +70,25 @@ export function applyDesign(draft: Draft, design: Design): Draft {
     return withScene(draft, { ...scene, elements })
   }
 
-  const own: Fields = {}
-  const forInstance: Fields = {}
-  for (const [key, value] of Object.entries(patch)) {
-    const assessment = assess(key as DesignKey)
+  const own: VideoDesignPatch = {}
+  const forInstance: VideoDesignPatch = {}
+  for (const key of Object.keys(patch) as DesignKey[]) {
+    const assessment = assess(key)
     if ('reason' in assessment) throw new Error(assessment.reason)
-    const part = assessment.to === 'source' ? own : forInstance
-    part[key] = value
+    Object.assign(assessment.to === 'source' ? own : forInstance, { [key]: patch[key] })
   }
   const withSource = Object.keys(own).length ? withPatchedSource(draft, design, own) : draft
   if (!instance) return withSource
-  // What the source says now must not stay hidden behind an earlier change of the instance.
-  return withInstanceEdit(withSource, design, instance, Object.keys(own), forInstance)
+  const { text = '', ...styles } = design.original ?? {}
+  // A text that changes from frame to frame is nothing to know an element by, nor is a part of one.
+  const isKnownByText = 'to' in assess('text') && text.length < MAX_TEXT
+  const scene = sceneOf(withSource, design)
+  const changed = withInstanceEdit(scene, instance, {
+    patch: forInstance,
+    own,
+    shown: isKnownByText ? (design.original ?? {}) : styles,
+  })
+  return changed === scene ? withSource : withScene(withSource, changed)
 }
 
 /** Throws when the target is gone. */
@@ -101,10 +105,15 @@ function assessTarget(draft: Draft, target: VideoWriteTarget): (key: DesignKey) 
   const module = draft.modules[scene.id]
   const isShared = files.filter(file => file === module).length > 1
   const { assess } = assessPlace(code, found, isShared ? undefined : module)
+  const changed = target.instance ? instanceEditOf(scene, target.instance).patch : {}
+  const isAlone = lazy(() => isNamedAlone(code, target.instance!))
   return key => {
     const assessment = assess(key)
-    const lacksInstance = 'to' in assessment && assessment.to === 'instance' && !target.instance
-    return lacksInstance ? { reason: REPEATED } : assessment
+    if ('to' in assessment && assessment.to === 'source') return assessment
+    if (key in changed) return { to: 'instance' } // it can at least be taken back
+    if ('reason' in assessment) return assessment
+    if (!target.instance) return { reason: REPEATED }
+    return isAlone() ? assessment : { reason: UNNAMED }
   }
 }
 
@@ -114,38 +123,8 @@ function withPatchedSource(draft: Draft, { sourceId }: Design, patch: VideoDesig
   return { ...draft, sources: new Map(draft.sources).set(source.file, changed) }
 }
 
-function withInstanceEdit(
-  draft: Draft,
-  design: Design,
-  instance: VideoSourceInstance,
-  dropped: string[],
-  patch: VideoDesignPatch,
-): Draft {
-  const scene = sceneOf(draft, design)
-  const key = videoSourceInstanceKey(instance)
-  const edits = scene.instanceEdits ?? []
-  const isOurs = (edit: VideoInstanceEdit) => videoSourceInstanceKey(edit.instance) === key
-  const before = edits.filter(isOurs).map(edit => edit.patch)
-  const kept = Object.entries(Object.assign({}, ...before)).filter(
-    ([name]) => !dropped.includes(name),
-  )
-  const merged = { ...Object.fromEntries(kept), ...patch }
-  const others = edits.filter(edit => !isOurs(edit))
-  const isChanged = before.length > 0 || Object.keys(merged).length > 0
-  if (!isChanged) return draft
-  const instanceEdits = Object.keys(merged).length
-    ? [...others, { instance, patch: merged }]
-    : others
-  return withScene(draft, { ...scene, instanceEdits })
-}
-
 function sceneOf({ film }: Draft, { sceneId }: VideoWriteTarget): VideoScene {
   const scene = film.scenes.find(({ id }) => id === sceneId)
   if (!scene) throw new Error(GONE)
   return { ...scene, elements: scene.elements ?? [] }
-}
-
-export function withScene(draft: Draft, scene: VideoScene): Draft {
-  const scenes = draft.film.scenes.map(other => (other.id === scene.id ? scene : other))
-  return { ...draft, film: { ...draft.film, scenes } }
 }

@@ -1,6 +1,7 @@
 /** Makes the elements of a project's code carry the names of their places. The project's files stay as they are. */
+import { isCode } from '../project/files'
 import { refuseSearches } from './imports'
-import { isCode, mayHaveElements, parseSource, placesIn } from './places'
+import { mayHaveElements, parseSource, placesIn } from './places'
 
 /** What the instrumented code imports: `sourceNode(id, element, isNative)` returns what is drawn in its place. */
 export const SOURCE_MODULE = 'lattice-source'

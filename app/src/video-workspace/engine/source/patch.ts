@@ -1,5 +1,5 @@
 /** Writes texts and styles into a project's code. Only the changed values are replaced; all else stays byte for byte. */
-import type { VideoDesignPatch } from '../../shared/videoEdit'
+import { isInlineVideoTag, needsVideoBox, type VideoDesignPatch } from '../../shared/videoEdit'
 import { styleOf } from './assess'
 import type { SourcePlace } from './places'
 import { keyOf, readSource, type SourceFile } from './sources'
@@ -20,6 +20,8 @@ export function patchSource(
 ): SourceFile {
   const entries = Object.entries(styles)
   if (styles.color !== undefined && isSvgText(place.tag)) entries.push(['fill', styles.color])
+  if (needsVideoBox(styles) && isInlineVideoTag(place.tag) && !hasStyle(place, 'display'))
+    entries.push(['display', 'inline-block'])
   const replacements = [
     ...(text === undefined ? [] : [replaceText(source, place, text)]),
     ...(entries.length ? replaceStyles(place, entries) : []),
@@ -34,6 +36,11 @@ export function patchSource(
   if (!result.places.some(({ id }) => id === place.id))
     throw new Error('修改无法写入此处源码，请使用批注')
   return result
+}
+
+function hasStyle({ node }: SourcePlace, name: string): boolean {
+  const style = styleOf(node)
+  return typeof style === 'object' && style.properties.some(property => keyOf(property) === name)
 }
 
 function replaceText({ text: code }: SourceFile, { node, tag }: SourcePlace, text: string) {

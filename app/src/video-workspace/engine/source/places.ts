@@ -27,8 +27,6 @@ const PLUGINS: Record<string, ParserPlugin[]> = {
   js: ['jsx'],
 }
 
-export const isCode = (file: string) => /\.[jt]sx?$/.test(file)
-
 /** Spares the long data of a film the search for elements: every one of those ends with a slash. */
 export const mayHaveElements = (text: string) => /<\/|\/>/.test(text)
 

@@ -1,6 +1,13 @@
 /** A project's code as trees, and what its names mean. */
 import path from 'node:path'
-import type { File, Function as FunctionNode, Node, Statement } from '@babel/types'
+import type {
+  File,
+  Function as FunctionNode,
+  Identifier,
+  Node,
+  Statement,
+  StringLiteral,
+} from '@babel/types'
 import { parseSource, placesIn, type SourcePlace, walk } from './places'
 
 export interface SourceFile {
@@ -12,6 +19,8 @@ export interface SourceFile {
   assigned: Set<string>
   /** Names that are used as values, and not only as an element's tag. */
   values: Set<string>
+  /** What the file loads while it runs. */
+  loaded: string[]
 }
 
 /** By the path inside the project. */
@@ -40,15 +49,51 @@ const ENDINGS = ['.tsx', '.ts', '.jsx', '.js']
 const EXTENSIONS = ['', ...ENDINGS, ...ENDINGS.map(ending => `/index${ending}`)]
 
 export function readSource(text: string, file: string): SourceFile {
-  const tree = parseSource(text, file)
+  const tree = parseSource(isData(file) ? scriptOf(text) : text, file)
   const assigned = new Set<string>()
   const values = new Set<string>()
+  const loaded: string[] = []
+  const source = { file, text, tree, places: placesIn(tree, text, file), assigned, values, loaded }
   walk(tree.program, [], (node, parents) => {
-    if (node.type === 'AssignmentExpression') assigned.add(rootName(node.left))
-    else if (node.type === 'UpdateExpression') assigned.add(rootName(node.argument))
-    else if (node.type === 'Identifier' && isValue(node, parents.at(-1)!)) values.add(node.name)
+    const { type } = node
+    if (type === 'AssignmentExpression' && !isLabel(node.left)) assigned.add(rootName(node.left))
+    if (type === 'UpdateExpression') assigned.add(rootName(node.argument))
+    if (type === 'CallExpression' && isLoading(node.callee))
+      loaded.push(...node.arguments.map(plainTextOf))
+    if (type !== 'Identifier' || !isValue(node, parents.at(-1)!)) return
+    if (!isWrapped({ node, parents, source })) values.add(node.name)
   })
-  return { file, text, tree, places: placesIn(tree, text, file), assigned, values }
+  return source
+}
+
+/** Its content is the default export, and each member of it can be imported by its name. */
+const isData = (file: string) => file.endsWith('.json')
+
+function scriptOf(data: string): string {
+  const json = data.replace(/^\uFEFF/, '')
+  JSON.parse(json)
+  return `export default ${json}`
+}
+
+function plainTextOf(node: Node): string {
+  if (node.type === 'TemplateLiteral') return node.quasis[0]!.value.cooked ?? ''
+  return node.type === 'StringLiteral' ? node.value : ''
+}
+
+const isLoading = (callee: Node) =>
+  callee.type === 'Import' || (callee.type === 'Identifier' && callee.name === 'require')
+
+/** Whether it is what React's `memo` or `forwardRef` makes a component of. */
+export function isWrapped({ node, parents, source }: Located): boolean {
+  const call = parents.at(-1)
+  if (call?.type !== 'CallExpression' || call.arguments[0] !== node) return false
+  const { callee } = call
+  const isMember = callee.type === 'MemberExpression' && callee.object.type === 'Identifier'
+  const [holder, member] = isMember ? [callee.object, callee.property] : [callee, undefined]
+  if (holder.type !== 'Identifier' || (member && member.type !== 'Identifier')) return false
+  const binding = findBinding(holder.name, { node: call, parents: parents.slice(0, -1), source })
+  if (binding?.kind !== 'import' || binding.from !== 'react') return false
+  return /^(memo|forwardRef)$/.test(member?.name ?? binding.name)
 }
 
 export const isFunction = (node: Node | undefined): node is FunctionNode =>
@@ -83,35 +128,135 @@ export function resolveImport(sources: Sources, importer: string, name: string) 
   }
 }
 
-/** What a file exports under the name, which may be `default`. */
-export function findExport(source: SourceFile, name: string): Located | undefined {
+/** A value, or the part of it at the path. */
+export interface Definition {
+  value: Located
+  path: string[]
+}
+
+/** What a name stands for that was found in the file, through all files that only hand it on. */
+export function definitionOf(
+  sources: Sources,
+  file: string,
+  binding: Binding | undefined,
+  path: string[] = [],
+  seen = new Set<string>(),
+): Definition | undefined {
+  if (binding?.kind === 'import') {
+    const from = resolveImport(sources, file, binding.from)
+    return from && findExport(sources, from, binding.name, path, seen)
+  }
+  if (binding?.kind === 'function') return { value: binding.value, path }
+  if (binding?.kind === 'value' && binding.value && !binding.defaults.length)
+    return { value: binding.value, path: [...binding.path, ...path] }
+}
+
+/** What a file exports under the name, which may be `default`, or "*" for all that it exports. */
+export function findExport(
+  sources: Sources,
+  source: SourceFile,
+  name: string,
+  path: string[] = [],
+  seen = new Set<string>(),
+): Definition | undefined {
+  if (name === '*') {
+    const [member, ...rest] = path
+    return member && member !== '*' ? findExport(sources, source, member, rest, seen) : undefined
+  }
+  if (isData(source.file) && name !== 'default')
+    return findExport(sources, source, 'default', [name, ...path], seen)
+  const key = `${source.file}\0${name}`
+  if (seen.has(key)) return // files that import each other
+  seen.add(key)
+
   const program = source.tree.program
-  const inside = { node: program as Node, parents: [program as Node], source }
+  const define = (binding: Binding | undefined) =>
+    definitionOf(sources, source.file, binding, path, seen)
+  const local = (name: string) =>
+    source.assigned.has(name) ? undefined : define(findBinding(name, topOf(source)))
   for (const statement of program.body) {
     if (statement.type === 'ExportDefaultDeclaration' && name === 'default') {
       const { declaration } = statement
       return declaration.type === 'Identifier'
-        ? definitionOf(findBinding(declaration.name, inside))
-        : { node: declaration, parents: [program, statement], source }
+        ? local(declaration.name)
+        : { value: { node: declaration, parents: [program, statement], source }, path }
     }
-    if (statement.type !== 'ExportNamedDeclaration' || statement.source) continue
-    if (statement.declaration) {
-      const found = declaredBy(statement, name, { node: program, parents: [], source })
-      if (found) return definitionOf(found)
-    }
+    if (statement.type !== 'ExportNamedDeclaration') continue
+    if (namesDeclaredBy(statement.declaration).includes(name)) return local(name)
     for (const specifier of statement.specifiers) {
-      if (specifier.type !== 'ExportSpecifier') continue
-      const { exported, local } = specifier
-      const exportedName = exported.type === 'Identifier' ? exported.name : exported.value
-      if (exportedName === name) return definitionOf(findBinding(local.name, inside))
+      if (nameOf(specifier.exported) !== name) continue
+      const original = specifier.type === 'ExportSpecifier' ? nameOf(specifier.local) : '*'
+      const from = statement.source?.value
+      return from ? define({ kind: 'import', from, name: original }) : local(original)
     }
+  }
+  if (name === 'default') return
+  for (const statement of program.body) {
+    if (statement.type !== 'ExportAllDeclaration') continue
+    const found = define({ kind: 'import', from: statement.source.value, name })
+    if (found) return found
   }
 }
 
-function definitionOf(binding: Binding | undefined): Located | undefined {
-  if (binding?.kind === 'function') return binding.value
-  if (binding?.kind === 'value' && !binding.path.length) return binding.value
+/** For `findBinding`: where all top-level names are known. */
+export const topOf = (source: SourceFile): Located => ({
+  node: source.tree.program,
+  parents: [source.tree.program],
+  source,
+})
+
+/** The top-level names of a file, also the imported ones. */
+export const topLevelNames = ({ tree }: SourceFile): string[] =>
+  tree.program.body.flatMap(statement => {
+    if (statement.type === 'ImportDeclaration')
+      return statement.specifiers.map(({ local }) => local.name)
+    const isExport = /^Export(Named|Default)Declaration$/.test(statement.type)
+    return namesDeclaredBy(
+      isExport && 'declaration' in statement ? (statement.declaration as Node) : statement,
+    )
+  })
+
+/** The names that a file exports, also those that it only hands on. */
+export function namesExportedBy(
+  sources: Sources,
+  source: SourceFile,
+  seen = new Set<SourceFile>(),
+): string[] {
+  if (seen.has(source)) return []
+  seen.add(source)
+  return source.tree.program.body.flatMap(statement => {
+    if (statement.type === 'ExportDefaultDeclaration') return ['default']
+    if (statement.type === 'ExportAllDeclaration') {
+      const file = resolveImport(sources, source.file, statement.source.value)
+      return file ? namesExportedBy(sources, file, seen) : []
+    }
+    if (statement.type !== 'ExportNamedDeclaration') return []
+    const { declaration, specifiers } = statement
+    return [...namesDeclaredBy(declaration), ...specifiers.map(({ exported }) => nameOf(exported))]
+  })
 }
+
+function namesDeclaredBy(declaration: Node | null | undefined): string[] {
+  if (declaration?.type === 'VariableDeclaration')
+    return declaration.declarations.flatMap(({ id }) => namesIn(id))
+  const id = declaration && 'id' in declaration ? declaration.id : undefined
+  return id && typeof id === 'object' ? namesIn(id) : []
+}
+
+/** All names that a pattern declares. */
+function namesIn(pattern: Node | null): string[] {
+  if (pattern?.type === 'Identifier') return [pattern.name]
+  if (pattern?.type === 'AssignmentPattern') return namesIn(pattern.left)
+  if (pattern?.type === 'RestElement') return namesIn(pattern.argument)
+  if (pattern?.type === 'ArrayPattern') return pattern.elements.flatMap(namesIn)
+  if (pattern?.type !== 'ObjectPattern') return []
+  return pattern.properties.flatMap(part =>
+    namesIn(part.type === 'RestElement' ? part : part.value),
+  )
+}
+
+const nameOf = (name: Identifier | StringLiteral) =>
+  name.type === 'Identifier' ? name.name : name.value
 
 function declaredBy(statement: Statement, name: string, around: Located): Binding | undefined {
   const parents = [...around.parents, around.node]
@@ -123,9 +268,7 @@ function declaredBy(statement: Statement, name: string, around: Located): Bindin
       if (specifier.type === 'ImportDefaultSpecifier')
         return { kind: 'import', from, name: 'default' }
       if (specifier.type === 'ImportNamespaceSpecifier') return { kind: 'import', from, name: '*' }
-      const { imported } = specifier
-      const original = imported.type === 'Identifier' ? imported.name : imported.value
-      return { kind: 'import', from, name: original }
+      return { kind: 'import', from, name: nameOf(specifier.imported) }
     }
     return
   }
@@ -185,7 +328,14 @@ function rootName(node: Node): string {
   return 'object' in node ? rootName(node.object as Node) : ''
 }
 
+/** The name that React's tools show for a component. */
+const isLabel = (node: Node) =>
+  node.type === 'MemberExpression' &&
+  node.property.type === 'Identifier' &&
+  node.property.name === 'displayName'
+
 function isValue(node: Node, parent: Node): boolean {
+  if (isLabel(parent)) return false
   if (/^(Import|Export)\w*Specifier$|^ExportDefaultDeclaration$/.test(parent.type)) return false
   if ('id' in parent && parent.id === node) return false
   if ('key' in parent && parent.key === node && !('shorthand' in parent && parent.shorthand))

@@ -5,12 +5,19 @@
 import type { JSXElement, JSXOpeningElement, Node } from '@babel/types'
 import {
   type Binding,
+  type Definition,
+  definitionOf,
   findBinding,
   findExport,
+  isWrapped,
   keyOf,
   type Located,
+  namesExportedBy,
   resolveImport,
+  type SourceFile,
   type Sources,
+  topLevelNames,
+  topOf,
 } from './sources'
 
 /** `elements`: other elements are drawn there. */
@@ -22,16 +29,38 @@ export interface Code {
   sceneModules: Set<string>
 }
 
+/** The elements that draw a component; undefined when it is used in a way that can't be followed. */
+type Uses = Located<JSXElement>[] | undefined
+
+/** Each selection asks about the same sources. */
+const usesIn = new WeakMap<Sources, Map<Node, Uses>>()
+
 const WORST: Origin[] = ['absent', 'fixed', 'elements', 'computed']
-const MAX_DEPTH = 60
+const MAX_DEPTH = 200
 
 const worst = (origins: Origin[]): Origin =>
   WORST[Math.max(0, ...origins.map(origin => WORST.indexOf(origin)))]!
 
 export function createTracer({ sources, sceneModules }: Code) {
+  /** By node and path, so that nothing is looked at twice. */
+  const known = new Map<Node, Map<string, Origin>>()
+  const knownUses = usesIn.get(sources) ?? new Map<Node, Uses>()
+  usesIn.set(sources, knownUses)
+
   /** The value at the path inside what the node gives; "*" means any member. */
   function trace(at: Located, path: string[] = [], depth = 0): Origin {
-    if (depth > MAX_DEPTH) return 'computed' // a component that draws itself
+    const origins = known.get(at.node) ?? new Map<string, Origin>()
+    known.set(at.node, origins)
+    const key = path.join('\0')
+    const before = origins.get(key)
+    if (before) return before
+    origins.set(key, 'computed') // what depends on itself, such as a component that draws itself
+    const origin = depth > MAX_DEPTH ? 'computed' : look(at, path, depth)
+    origins.set(key, origin)
+    return origin
+  }
+
+  function look(at: Located, path: string[], depth: number): Origin {
     const { node, parents, source } = at
     const below = [...parents, node]
     const go = (next: Node, rest = path) =>
@@ -116,9 +145,8 @@ export function createTracer({ sources, sceneModules }: Code) {
       return worst([trace(value, [...binding.path, ...path], depth), ...origins])
     }
     if (binding?.kind === 'import') {
-      const file = resolveImport(sources, at.source.file, binding.from)
-      const value = file && findExport(file, binding.name)
-      return value ? trace(value, path, depth) : 'computed'
+      const found = definitionOf(sources, at.source.file, binding, path)
+      return found ? trace(found.value, found.path, depth) : 'computed'
     }
     if (binding?.kind !== 'parameter') return 'computed'
 
@@ -130,7 +158,7 @@ export function createTracer({ sources, sceneModules }: Code) {
   /** What a component gets as its properties, or the function of a list as its item. */
   function argument(of: Located, index: number, path: string[], depth: number): Origin {
     const caller = of.parents.at(-1)!
-    if (caller.type === 'CallExpression') {
+    if (caller.type === 'CallExpression' && !isWrapped(of)) {
       const { callee } = caller
       const isList =
         callee.type === 'MemberExpression' &&
@@ -145,38 +173,74 @@ export function createTracer({ sources, sceneModules }: Code) {
     const uses = usesOf(of)
     if (!uses) return 'computed'
     const origins = uses.map(use => property(use, path, depth))
-    const isScene =
-      sceneModules.has(of.source.file) && findExport(of.source, 'default')?.node === of.node
-    if (isScene) origins.push(path[0] === undefined || path[0] === 'scene' ? 'fixed' : 'absent')
+    if (isScene(of.node))
+      origins.push(path[0] === undefined || path[0] === 'scene' ? 'fixed' : 'absent')
     return worst(origins)
   }
 
-  /** The elements that the component draws; undefined when it is used in a way that can't be followed. */
-  function usesOf(component: Located): Located<JSXElement>[] | undefined {
-    const uses: Located<JSXElement>[] = []
-    for (const source of sources.values())
-      for (const { node, parents, tag, isNative } of source.places) {
-        if (isNative) continue
-        const use = { node, parents, source }
-        if (declarationOf(tag, use) === component.node) uses.push(use)
-      }
-    const { parents, node, source } = component
-    const around = parents.at(-1)!
-    const id = 'id' in node && node.id ? node.id : 'id' in around ? around.id : undefined
-    const isTopLevel = parents.every(({ type }) =>
-      /^(Program|Export\w+Declaration|VariableDeclar(ation|ator))$/.test(type),
-    )
-    const name = id && typeof id === 'object' && 'name' in id ? String(id.name) : ''
-    if (isTopLevel && !source.values.has(name)) return uses
+  function isScene(component: Node): boolean {
+    return [...sceneModules].some(file => {
+      const source = sources.get(file)
+      return source && componentOf(findExport(sources, source, 'default')) === component
+    })
   }
 
-  function declarationOf(tag: string, at: Located): Node | undefined {
-    const binding = findBinding(tag, at)
-    if (binding?.kind === 'function') return binding.value.node
-    if (binding?.kind === 'value') return binding.value?.node
-    if (binding?.kind !== 'import') return
-    const file = resolveImport(sources, at.source.file, binding.from)
-    return file && findExport(file, binding.name)?.node
+  function usesOf({ node, parents, source }: Located): Uses {
+    if (!knownUses.has(node)) {
+      const isTopLevel = parents.every(
+        ({ type }, at) =>
+          /^(Program|Export\w+Declaration|VariableDeclar(ation|ator))$/.test(type) ||
+          isWrapped({ node: parents[at + 1] ?? node, parents: parents.slice(0, at + 1), source }),
+      )
+      knownUses.set(node, isTopLevel ? findUses(node) : undefined)
+    }
+    return knownUses.get(node)
+  }
+
+  function findUses(component: Node): Uses {
+    const all = [...sources.values()]
+    if (all.some(source => handsOn(source, component))) return
+    return all.flatMap(source =>
+      source.places
+        .filter(({ isNative }) => !isNative)
+        .map(({ node, parents, tag }) => ({ use: { node, parents, source }, tag }))
+        .filter(({ use, tag }) => {
+          const [name, ...path] = tag.split('.')
+          const binding = findBinding(name!, use)
+          return componentOf(definitionOf(sources, source.file, binding, path)) === component
+        })
+        .map(({ use }) => use),
+    )
+  }
+
+  /** Whether the file may draw the component otherwise than by an element with its name. */
+  function handsOn(source: SourceFile, component: Node): boolean {
+    const exportsIt = (file: SourceFile | undefined) =>
+      file !== undefined &&
+      namesExportedBy(sources, file).some(
+        name => componentOf(findExport(sources, file, name)) === component,
+      )
+    const { file, values, loaded } = source
+    if (loaded.some(from => exportsIt(resolveImport(sources, file, from)))) return true
+    return topLevelNames(source).some(name => {
+      if (!values.has(name)) return false
+      const binding = findBinding(name, topOf(source))
+      return binding?.kind === 'import' && binding.name === '*'
+        ? exportsIt(resolveImport(sources, file, binding.from))
+        : componentOf(definitionOf(sources, file, binding)) === component
+    })
+  }
+
+  /** The function that draws it, also inside `memo` and `forwardRef`. */
+  function componentOf(definition: Definition | undefined): Node | undefined {
+    if (!definition || definition.path.length) return
+    const { node, parents, source } = definition.value
+    const inner = node.type === 'CallExpression' ? node.arguments[0] : undefined
+    const wrapped = inner && { node: inner, parents: [...parents, node], source }
+    if (!wrapped || !isWrapped(wrapped)) return node
+    if (inner.type !== 'Identifier') return componentOf({ value: wrapped, path: [] })
+    const binding = findBinding(inner.name, wrapped)
+    return componentOf(definitionOf(sources, source.file, binding))
   }
 
   /** A property that an element is given; the first step of the path is its name. */

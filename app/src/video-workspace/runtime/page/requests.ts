@@ -8,6 +8,7 @@ import {
   videoTargets,
 } from 'lattice-preview-drag'
 import {
+  isSameVideoText,
   parseVideoDesignPatch,
   parseVideoTarget,
   parseVideoWriteTarget,
@@ -43,11 +44,12 @@ export function answerRequests(picture: Picture): () => void {
     'probe-hover': message => probe('hover', message),
     'probe-select': message => probe('select', message),
 
-    'select-target'({ target, frame, requestId, writeTarget }) {
+    'select-target'({ target, frame, requestId, writeTarget, texts }) {
       if (frame !== player.frame) return
       const surface = view.currentSurface()
       const node =
-        surface && (attempt(() => findVideoNode(surface, target)) ?? written(surface, writeTarget))
+        surface &&
+        (attempt(() => findVideoNode(surface, target)) ?? written(surface, writeTarget, texts))
       if (node) selection.report('select', node, { requestId })
       else send('target-missing', { requestId })
     },
@@ -142,8 +144,12 @@ export function answerRequests(picture: Picture): () => void {
   }
 }
 
-function written(surface: HTMLElement, writeTarget: unknown): Element | undefined {
-  return attempt(() => nodeOfWriteTarget(surface, parseVideoWriteTarget(writeTarget)))
+/** Elements of the source are counted, so another one may have got the name. `texts` are what the right one may show. */
+function written(surface: HTMLElement, writeTarget: unknown, texts: unknown): Element | undefined {
+  const node = attempt(() => nodeOfWriteTarget(surface, parseVideoWriteTarget(writeTarget)))
+  if (!node || !Array.isArray(texts)) return node
+  const shown = readVideoTextContent(node)
+  return texts.some(text => isSameVideoText(String(text), shown)) ? node : undefined
 }
 
 function listContents(surface: Element, selected: Element | undefined): VideoContentTarget[] {

@@ -42,6 +42,7 @@ export const toDesign = (
   ...task.localEdit.writeTarget,
   target: task.target!,
   patch,
+  original: { ...task.localEdit.initial, ...task.localEdit.committedPatch },
 })
 
 /** Whether the open text editor holds what a new revision of the project would drop. */

@@ -117,6 +117,11 @@ export function createPreview(workspace: Workspace) {
       workspace.postLocalDesigns()
     },
 
+    'edit-left-out'({ text }) {
+      const name = String(text).slice(0, 20)
+      workspace.set({ notice: `源内容已变化，未显示对“${name}”的修改，请重新选择后修改` })
+    },
+
     error({ error }) {
       if (typeof error === 'string') workspace.set({ error: error.slice(0, LONGEST_ERROR) })
     },

@@ -15,7 +15,7 @@ import { taskTarget } from './queue'
 import { readAnnotationPoint, readBox, readRegion } from './region'
 import { observedDesign, readLineHeights } from './selected-styles'
 import type { PreviewMessage, Workspace } from './session'
-import { type Region, sceneAt } from './state'
+import { type Region, sceneAt, type VideoLocalEdit } from './state'
 
 const SOURCE_ID = /^n[a-f0-9]{24}$/
 const LONGEST_FONT = 160
@@ -235,7 +235,9 @@ export function createSelection(workspace: Workspace) {
       const { task, id: requestId } = locate
       const { target, elementId, localEdit } = task
       const writeTarget = localEdit?.writeTarget
-      if (target) workspace.post({ type: 'select-target', target, frame, requestId, writeTarget })
+      const texts = localEdit && textsOfEdit(localEdit)
+      if (target)
+        workspace.post({ type: 'select-target', target, frame, requestId, writeTarget, texts })
       else if (elementId) workspace.post({ type: 'select-element', elementId, requestId })
     },
 
@@ -250,6 +252,10 @@ export function createSelection(workspace: Workspace) {
     },
   }
 }
+
+/** What the text may show: before the change, as it is in the project, and with the change. */
+const textsOfEdit = ({ initial, committedPatch, patch }: VideoLocalEdit) =>
+  [initial, committedPatch, patch].flatMap(values => values?.text ?? [])
 
 function createWriteTarget(
   sceneId: string,

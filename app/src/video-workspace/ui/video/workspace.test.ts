@@ -161,7 +161,10 @@ test('a selected text becomes a record, is written in one batch, and survives a 
   expect(requests.applyDesigns).toHaveBeenCalledExactlyOnceWith(
     expect.objectContaining({
       designs: [
-        expect.objectContaining({ sourceId: SOURCE, target: TARGET, patch: { text: '再见' } }),
+        expect.objectContaining({
+          ...{ sourceId: SOURCE, target: TARGET, patch: { text: '再见' } },
+          original: expect.objectContaining({ text: '你好', fontSize: 48 }),
+        }),
       ],
     }),
   )

@@ -1,0 +1,91 @@
+/** The process that parses and traces a film's sources. It ends with the connection to the process that started it. */
+import fs from 'node:fs'
+import path from 'node:path'
+import { errorMessage, publicErrorCode } from '../../lib/coded-error'
+import { videoOpenError } from './open-failure'
+import { hashOf } from './project/files'
+import { findPlace } from './source/assess'
+import { applyDesigns, capabilitiesOf } from './source/designs'
+import { type Draft, draftOf, textsOf } from './source/draft'
+import { readSource, type SourceFile } from './source/sources'
+import type {
+  SourceAnswer,
+  SourceProject,
+  SourceRequest,
+  SourceRequests,
+} from './source-worker-protocol'
+
+/** Longer scripts are data, not components. */
+const MAX_SOURCE_CHARACTERS = 500_000
+
+/** Of the last request: all files by path and hash, and by path those without a fault. */
+let known = new Map<string, SourceFile | undefined>()
+let sources = new Map<string, SourceFile>()
+
+process.on('message', (request: SourceRequest) => answer(request))
+process.on('disconnect', () => process.exit())
+
+function answer({ id, project, action, input }: SourceRequest) {
+  const send = (message: SourceAnswer) => process.send!(message, () => {}) // the other side may have ended
+  try {
+    const run = requestsOf(project)[action] as (...input: unknown[]) => unknown
+    send({ id, result: run(...input) })
+  } catch (error) {
+    const code = publicErrorCode(error, '')
+    send({ id, error: errorMessage(error), ...(code && { code }) })
+  }
+}
+
+function requestsOf(project: SourceProject): SourceRequests {
+  const read = () => draftOf(project, readSources(project))
+  /** Elements of the project file can be changed whatever the sources are like. */
+  const draftFor = (targets: { elementId?: string }[]): Draft =>
+    targets.every(({ elementId }) => elementId) ? draftOf(project) : read()
+
+  return {
+    read: () => void read(),
+    inspect: target => capabilitiesOf(draftFor([target]), target),
+    design(designs, isSteps) {
+      const draft = draftFor(designs)
+      const states = applyDesigns(draft, designs, isSteps)
+      // Mostly the last one is written now, and asked about next.
+      for (const [name, source] of states.at(-1)!.sources)
+        if (source !== draft.sources.get(name)) known.set(keyOf(name, hashOf(source.text)), source)
+      return states.map(state => textsOf(draft, state))
+    },
+    locate(sourceId) {
+      const found = findPlace(read(), sourceId)
+      if (!found) return
+      const { file, tag, node } = found.place
+      return { file, line: node.loc?.start.line, tag }
+    },
+  }
+}
+
+const keyOf = (name: string, hash: string) => `${name}\0${hash}`
+
+function readSources({ folder, files }: SourceProject): typeof sources {
+  const isKnown = files.every(([name, hash]) => known.has(keyOf(name, hash)))
+  if (isKnown && files.length === known.size) return sources
+  const now = files.map(([name, hash]) => {
+    const key = keyOf(name, hash)
+    return [key, known.has(key) ? known.get(key) : parse(folder, name, hash)] as const
+  })
+  known = new Map(now)
+  sources = new Map(now.flatMap(([, source]) => (source ? [[source.file, source]] : [])))
+  return sources
+}
+
+/** A file with a fault in it has no elements to change, but it doesn't stand in the way of the others. */
+function parse(folder: string, name: string, hash: string): SourceFile | undefined {
+  const content = fs.readFileSync(path.join(folder, name))
+  if (hashOf(content) !== hash) throw videoOpenError('PROJECT_CHANGING')
+  const text = content.toString()
+  const isText = content.equals(Buffer.from(text))
+  if (!isText || text.length > MAX_SOURCE_CHARACTERS) return
+  try {
+    return readSource(text, name)
+  } catch {
+    return
+  }
+}

@@ -1,0 +1,81 @@
+/**
+ * What a scene keeps of the changes of single instances. Instances are counted, so each change remembers the text that
+ * it was made for, and the values that it has replaced.
+ */
+import {
+  isSameVideoText,
+  type VideoDesignPatch,
+  type VideoInstanceEdit,
+  type VideoScene,
+  type VideoSourceInstance,
+  videoSourceInstanceKey,
+} from '../../shared/videoEdit'
+
+interface InstanceChange {
+  patch: VideoDesignPatch
+  /** What is written to the source at the same time. Nothing older may hide it. */
+  own: VideoDesignPatch
+  /** The values in the project until now. */
+  shown: VideoDesignPatch
+}
+
+type Edit = Required<Omit<VideoInstanceEdit, 'instance'>>
+
+/** All that was changed of the instance. */
+export function instanceEditOf(
+  { instanceEdits = [] }: VideoScene,
+  instance: VideoSourceInstance,
+): Edit {
+  const edits = instanceEdits.filter(edit => isEditOf(edit, instance))
+  return {
+    patch: Object.assign({}, ...edits.map(({ patch }) => patch)),
+    original: Object.assign({}, ...edits.map(({ original }) => original)),
+  }
+}
+
+/** A value that is the original one again is taken back, and so is the whole change with its last value. */
+export function withInstanceEdit(
+  scene: VideoScene,
+  instance: VideoSourceInstance,
+  { patch, own, shown }: InstanceChange,
+): VideoScene {
+  const { instanceEdits = [] } = scene
+  const others = instanceEdits.filter(edit => !isEditOf(edit, instance))
+  const known = instanceEditOf(scene, instance)
+  const before = isOfOtherText(known, shown.text) ? { patch: {}, original: {} } : known
+  const original: VideoDesignPatch = {
+    ...pick(shown, key => !(key in before.patch)), // what was changed before isn't the original
+    ...before.original,
+    ...own,
+  }
+  const isBack = (key: keyof VideoDesignPatch) => key in patch && patch[key] === original[key]
+  const changed = pick({ ...before.patch, ...patch }, key => !(key in own) && !isBack(key))
+  if (isEmpty(changed))
+    return others.length === instanceEdits.length ? scene : { ...scene, instanceEdits: others }
+
+  const replaced = pick(original, key => key === 'text' || key in changed)
+  const edit = { instance, patch: changed, ...(!isEmpty(replaced) && { original: replaced }) }
+  return { ...scene, instanceEdits: [...others, edit] }
+}
+
+const isEditOf = (edit: VideoInstanceEdit, instance: VideoSourceInstance) =>
+  videoSourceInstanceKey(edit.instance) === videoSourceInstanceKey(instance)
+
+/** After a change of the source, another text may have the name of the changed one. */
+function isOfOtherText({ patch, original }: Edit, shown: string | undefined): boolean {
+  if (shown === undefined || original.text === undefined) return false
+  return ![original.text, patch.text].some(
+    text => text !== undefined && isSameVideoText(text, shown),
+  )
+}
+
+const isEmpty = (values: object) => !Object.keys(values).length
+
+function pick(
+  values: VideoDesignPatch,
+  isIn: (key: keyof VideoDesignPatch) => boolean,
+): VideoDesignPatch {
+  return Object.fromEntries(
+    Object.entries(values).filter(([key]) => isIn(key as keyof VideoDesignPatch)),
+  )
+}
