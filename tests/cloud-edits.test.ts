@@ -143,6 +143,20 @@ describe('on Windows', async () => {
     ).toEqual({ succ: false, error: { code: 'ENOENT' } })
   })
 
+  test('edits of a file that its task has renamed can be kept at another place', async () => {
+    cloud.put(10, 'plan.md', 'one')
+    await open(10)
+    const draft = await type('a')
+    cloud.put(10, 'renamed.md', 'two')
+    const kept = path.join(workspace.home, 'kept.md')
+    await client.evaluate(({ user }) => user.answerDialog({ button: 'Save a copy' }))
+    await client.evaluate(({ user }, kept) => user.answerDialog({ paths: [kept] }), kept)
+    expect([await press('sync'), fs.readFileSync(kept, 'utf8')]).toEqual([
+      'ARTIFACT_VERSION_CONFLICT',
+      draft,
+    ])
+  })
+
   test('a Word file is edited in its own editor, and synced with the unsaved draft', async () => {
     cloud.put(9, 'report.docx', sample('docx'))
     await choose(9)

@@ -174,6 +174,18 @@ describe('on macOS', async () => {
     expect([read(file), read(file.replace('.txt', ' (2).txt'))]).toEqual(['theirs', 'mine a'])
   })
 
+  test('a draft that could not be saved outlives the release of its document', async () => {
+    const { file, viewId, resourceId } = await open('a')
+    await typeText(client, 'mine ')
+    fs.writeFileSync(file, 'theirs')
+    await call('releaseForTaskSwitch', viewId)
+    await page.run(`orvoDesktopLocalPreview.release('${resourceId}')`)
+    const again = await openText(client, file)
+    opened.push(again.resourceId)
+    expect(await again.editor.run('orvoTextEditorState().text')).toBe('mine a')
+    await call('discard', again.viewId)
+  })
+
   test('a file that was moved away gets the draft at its old place, and without the folder at a new one', async () => {
     const { file, viewId } = await open('a')
     const folder = path.dirname(file)
@@ -204,6 +216,24 @@ describe('on macOS', async () => {
     await press(client, 's', ['control'])
     await showsStatus('saved')
     expect(read(file)).toBe('one! two three')
+  })
+
+  test('an editor that closes without changes leaves what an agent writes meanwhile', async () => {
+    const { editor, file, viewId } = await open('old')
+    // The page's answer comes late: by then the editor has shown the agent's text.
+    await editor.run(`{
+      const read = orvoTextEditorState
+      window.orvoTextEditorState = async () => {
+        const state = read()
+        window.wasAsked = true
+        while (read().text === 'old') await new Promise(resolve => setTimeout(resolve, 10))
+        return state
+      }
+      null }`)
+    const released = call('releaseForTaskSwitch', viewId)
+    await editor.waitFor('window.wasAsked')
+    fs.writeFileSync(file, 'theirs')
+    expect([(await released).proceed, read(file)]).toEqual([true, 'theirs'])
   })
 
   test.each([

@@ -100,12 +100,33 @@ test.each(['docx', 'md', 'xlsx', 'pptx', 'pdf'] as const)(
   },
 )
 
+test.each(['docx', 'md', 'xlsx', 'pptx', 'pdf'] as const)(
+  'a %s editor without changes shows what others write, and its next save succeeds',
+  async extension => {
+    const other = await open(extension)
+    await other.change('甲')
+    expect(await other.save()).toBe(true)
+    const theirs = other.read()
+
+    const { editor, file, change, save, read } = await open(extension)
+    await editor.run('void (window.isOutdated = true)')
+    fs.writeFileSync(file, theirs)
+    await editor.waitFor(`!window.isOutdated && !!document.querySelector('.status')`)
+    await change('乙')
+    expect([await save(), read().equals(theirs)]).toEqual([true, false])
+  },
+)
+
 test('a read-only file stays as it is, and so does one whose changes are discarded', async () => {
   const { file, change, isUntouched, requestClose, save, status } = await open('md')
   await change()
   fs.chmodSync(file, 0o444)
   expect([await save(), await status()]).toEqual([false, expect.stringMatching(/read-only/)])
-  fs.chmodSync(file, 0o644)
+  await client.evaluate(({ user }) => user.answerDialog({ button: 'Save a copy' }))
+  expect([await save(), await status(), isUntouched()]).toEqual([true, 'Saved', true])
+  await change()
+  expect(await save()).toBe(true)
+  await change()
   expect(await requestClose('Discard')).toBe(true)
   await office.close()
   expect(isUntouched()).toBe(true)

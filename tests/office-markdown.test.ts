@@ -184,6 +184,15 @@ test('an agent reads, replaces, undoes, saves and runs commands', async () => {
   expect(await doc.saved()).toBe(edited)
 })
 
+test('the cursor stays when the page takes up what others have written', async () => {
+  const doc = await open('one two\n')
+  await doc.caretAfter('one')
+  fs.writeFileSync(doc.file, 'one two three\n')
+  await doc.editor.waitFor(`${EDITOR}?.getText() === 'one two three'`)
+  await doc.type('!')
+  expect(await doc.saved()).toBe('one! two three\n')
+})
+
 test("the user can type on after an agent's command that throws", async () => {
   const doc = await open('one\n\n| a |\n| - |\n| b |\n')
   await doc.editor.run(`void ${EDITOR}.commands.setTextSelection({ from: 2, to: 14 })`)

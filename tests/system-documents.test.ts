@@ -1,4 +1,5 @@
 /** Documents that the system opens with the client: into a running one, a cold one, and one without a login. */
+import { execFileSync } from 'node:child_process'
 import fs from 'node:fs'
 import path from 'node:path'
 import { describe, expect, test } from 'vitest'
@@ -198,6 +199,31 @@ test('on Windows, signed out, a document leads a cold and a running client to th
   await page.run('orvoDocumentOpen.openDefaults()')
   expect(await client.evaluate(({ shell }) => shell.opened)).toEqual(['ms-settings:defaultapps'])
   expect(JSON.stringify(workspace.records)).not.toMatch(/(cold|later)\.txt/)
+})
+
+test('documents on a server that hangs hold up neither the window nor a document on the own disk', async () => {
+  const workspace = await openWorkspace({ platform: 'win32' })
+  const server = path.join(workspace.home, 'server')
+  const pipe = path.join(workspace.home, 'pipe')
+  execFileSync('mkfifo', [pipe])
+  const hung = Array.from({ length: 10 }, (_, at) => path.join(server, `${at}.txt`))
+  const { path: own } = sampleFile(path.join(workspace.home, 'own.txt'), 'own')
+  // Opening the pipe holds a file thread until somebody writes to it, as a look-up on such a server does.
+  const { path: disk } = sampleFile(
+    path.join(workspace.home, 'disk.cjs'),
+    `const files = require('node:fs').promises, { realpath } = files
+    files.realpath = async file => {
+      if (file.startsWith(${JSON.stringify(server)})) await files.open(${JSON.stringify(pipe)})
+      return realpath(file)
+    }`,
+  )
+  const env = { NODE_OPTIONS: `--require ${JSON.stringify(disk)}` }
+  const client = await workspace.start({ env, args: [ENGLISH, ...OPEN, ...hung, own] })
+  try {
+    expect(await shownText(client, await client.page(), 'own.txt')).toBe('own')
+  } finally {
+    fs.closeSync(fs.openSync(pipe, 'r+'))
+  }
 })
 
 test('on Windows, an imported login and a restart wait for the answer about a draft', async () => {

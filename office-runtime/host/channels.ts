@@ -51,4 +51,6 @@ export interface PageControls {
   save(options: SaveOptions): Promise<boolean>
   /** Waits for a running save first. */
   hasUnsavedChanges(): Promise<boolean>
+  /** Whether nothing of the user's would be lost if the page were loaded again. */
+  isIdle(): Promise<boolean>
 }

@@ -4,11 +4,16 @@ import path from 'node:path'
 import { type BrowserWindow, dialog, type WebContents } from 'electron'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { scratchFolder } from '../../app/src/lib/scratch-folder.fixture'
+import { fieldsOf } from '../../app/src/lib/values'
 import { passBytes } from './backend'
 import { openDocument } from './document'
 import { ANSWER_LIMIT_MS, PATIENCE_MS } from './page-calls'
 
-vi.mock('electron', () => ({ app: { getLocale: () => 'en' }, dialog: { showMessageBox: vi.fn() } }))
+vi.mock('electron', () => ({
+  app: { getLocale: () => 'en' },
+  dialog: { showMessageBox: vi.fn() },
+  BrowserWindow: { getAllWindows: () => [] },
+}))
 
 const win = { isVisible: () => true, isMinimized: () => false } as BrowserWindow
 const DISCARD = { response: 1, checkboxChecked: false }
@@ -22,11 +27,13 @@ function open() {
     isDestroyed: () => false,
     isCrashed: () => false,
     getBackgroundThrottling: () => false,
+    setBackgroundThrottling() {},
     executeJavaScript: () => answer.promise,
+    reload: vi.fn(),
   })
   const options = { filePath, editable: true, openBackend: passBytes }
   const document = openDocument(page as unknown as WebContents, options)
-  return { document, page, answer: answer.resolve }
+  return { document, filePath, page, answer: answer.resolve }
 }
 
 beforeEach(() => void vi.useFakeTimers())
@@ -34,9 +41,23 @@ afterEach(() => void vi.useRealTimers())
 
 test('a page that is loaded again never gets the content from before the saves', async () => {
   const { document } = open()
-  expect(await document.describe()).toHaveProperty('content')
+  const shown = async () =>
+    Buffer.from(fieldsOf(await document.describe()).content as Uint8Array).toString()
+  expect(await shown()).toBe('old')
   expect(await document.write(new TextEncoder().encode('new'))).toEqual({})
-  expect(await document.describe()).toEqual({ failure: 'other' })
+  expect(await shown()).toBe('new')
+})
+
+test('a page that refuses to be loaded again keeps its draft, which never goes over what others wrote', async () => {
+  const { document, filePath, page, answer } = open()
+  await document.describe()
+  fs.writeFileSync(filePath, 'theirs')
+  answer(true)
+  page.reload.mockImplementation(() => void page.emit('will-prevent-unload'))
+  await vi.waitFor(() => expect(page.reload).toHaveBeenCalled())
+  expect(await document.write(new TextEncoder().encode('mine'), true)).toEqual({
+    error: 'conflict',
+  })
 })
 
 test('a save fails as soon as the page crashes', async () => {

@@ -24,6 +24,7 @@ import {
   type SaveAnswer,
   type SaveError,
 } from './channels'
+import { followFile } from './follow-file'
 import { createPageCalls, PATIENCE_MS } from './page-calls'
 
 const MAX_FILE_BYTES = 512 * 1024 * 1024
@@ -50,8 +51,10 @@ export function openDocument(page: WebContents, options: DocumentOptions) {
   let untold: SaveError | undefined
 
   // The file is read while the page loads.
-  const opening = load()
+  const reading = openDocumentFile(filePath, { maxBytes: MAX_FILE_BYTES, editable })
+  let opening = load()
   opening.catch(() => {}) // the page hears of it when it asks
+  const outside = followFile({ opening: reading, calls })
 
   return {
     saveChanges,
@@ -64,8 +67,7 @@ export function openDocument(page: WebContents, options: DocumentOptions) {
 
     async describe(): Promise<OpenAnswer> {
       try {
-        // A reloaded page would show the file as it was opened, and its next save would undo the earlier ones.
-        if (editable && isDescribed) throw new Error('the page was loaded again')
+        if (isDescribed) reopen()
         isDescribed = true
         const content = await (await opening).backend.content()
         return { fileKey: sha256(filePath), content }
@@ -89,13 +91,24 @@ export function openDocument(page: WebContents, options: DocumentOptions) {
 
     dispose() {
       isGivenUp = true
-      opening.then(opened => opened.backend.dispose?.()).catch(() => {}) // nothing was opened
+      outside.stop()
+      disposeBackend()
     },
   }
 
+  /** For a page that was loaded again: from the file as it was opened, its next save would undo the earlier ones. */
+  function reopen() {
+    outside.acceptChange()
+    disposeBackend()
+    opening = load()
+  }
+
+  function disposeBackend() {
+    opening.then(opened => opened.backend.dispose?.()).catch(() => {}) // nothing was opened
+  }
+
   async function load() {
-    const limits = { maxBytes: MAX_FILE_BYTES, editable }
-    const file = await openDocumentFile(filePath, limits).catch(describeUnopened)
+    const file = await reading.catch(describeUnopened)
     const tellPage = (news: unknown) => void sendToFrame(topFrame(page), MODEL_NEWS, news)
     const format = formatOf(extension)?.name ?? extension
     backend = await openBackend({ bytes: file.bytes(), extension: format, editable, tellPage })
@@ -135,11 +148,15 @@ export function openDocument(page: WebContents, options: DocumentOptions) {
       await file.save(bytes, { isWanted: () => !isGivenUp }).catch(failure => {
         const win = windowShowing(page)
         if (background || isGivenUp || !win) throw failure
-        const saveCopy = (chosenPath?: string) => file.saveCopy(bytes, chosenPath)
-        const labels = saveLabels(app.getLocale())
-        const clientFolder = app.getPath('userData')
-        const place = { filePath: file.path(), clientFolder }
-        return offerCopy(failure, { dialog, win, labels, ...place, saveCopy })
+        return offerCopy(failure, {
+          dialog,
+          win,
+          labels: saveLabels(app.getLocale()),
+          clientFolder: app.getPath('userData'),
+          filePath: file.path(),
+          saveCopy: chosenPath => file.saveCopy(bytes, chosenPath),
+          exportCopy: chosenPath => file.exportCopy(bytes, chosenPath),
+        })
       })
       onSaved?.()
       operation.finish?.('success')
@@ -147,10 +164,10 @@ export function openDocument(page: WebContents, options: DocumentOptions) {
     } catch (error) {
       log(`save failed: ${describeFailure(error)}`)
       operation.finish?.('fail')
-      const { code } = fieldsOf(error)
-      if (code === 'declined') return { error: 'conflict' }
-      untold = SAVE_ERRORS.find(known => known === code) ?? 'unavailable'
-      return { error: untold }
+      const { code, isDeclined } = fieldsOf(error)
+      const shown = SAVE_ERRORS.find(known => known === code) ?? 'unavailable'
+      if (!isDeclined) untold = shown
+      return { error: shown }
     }
   }
 

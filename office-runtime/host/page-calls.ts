@@ -1,6 +1,8 @@
 /** Calls the controls of an editor's page. A page that crashes or hangs must not hold a save, or the quit, for ever. */
 import type { WebContents } from 'electron'
+import { OFFICE_PREVIEW_RENDERER_STATUS_CHANNEL } from '../../app/src/documents/office-preview/editor-channels'
 import { whilePageLives } from '../../app/src/lib/page-life'
+import { withTimeLimit } from '../../app/src/lib/time-limit'
 
 /** Long enough for a renderer that is laying out a large document. */
 export const ANSWER_LIMIT_MS = 30_000
@@ -10,6 +12,7 @@ export const PATIENCE_MS = 10_000
 export function createPageCalls(page: WebContents) {
   const limits = new Set<NodeJS.Timeout>()
   let servedRequests = 0
+  let reloading: Promise<void> | undefined
   const isGone = () => page.isDestroyed() || page.isCrashed()
 
   return {
@@ -17,6 +20,7 @@ export function createPageCalls(page: WebContents) {
 
     /** Rejects when the page is gone, the call fails or no answer comes. */
     async ask(call: string, limitMs = ANSWER_LIMIT_MS): Promise<unknown> {
+      if (reloading) await reloading
       if (isGone()) throw new Error('the editor is gone')
       // A hidden editor needs its timers and animation frames to finish what is being typed.
       const wasThrottled = page.getBackgroundThrottling()
@@ -26,6 +30,16 @@ export function createPageCalls(page: WebContents) {
       } finally {
         if (wasThrottled && !isGone()) page.setBackgroundThrottling(true)
       }
+    },
+
+    /** Resolves once the page has opened its document again, or has refused to go. Other calls wait for that. */
+    reload(): Promise<void> {
+      reloading = loadAgain()
+        .catch(() => {}) // the next call finds the page gone
+        .finally(() => {
+          reloading = undefined
+        })
+      return reloading
     },
 
     /** Serves a page that needs the disk or the user. That time doesn't count for `ask`, whose limit begins anew. */
@@ -38,6 +52,23 @@ export function createPageCalls(page: WebContents) {
         for (const limit of limits) limit.refresh()
       }
     },
+  }
+
+  async function loadAgain() {
+    const { promise, resolve } = Promise.withResolvers<void>()
+    const hear = (_event: unknown, channel: string) => {
+      if (channel === OFFICE_PREVIEW_RENDERER_STATUS_CHANNEL.name) resolve()
+    }
+    const onRefusal = () => resolve()
+    page.on('ipc-message', hear).on('will-prevent-unload', onRefusal)
+    page.setBackgroundThrottling(false) // a hidden view would never draw its document
+    page.reload()
+    try {
+      await withTimeLimit(whilePageLives(page, promise), ANSWER_LIMIT_MS, () => {})
+    } finally {
+      page.off('ipc-message', hear).off('will-prevent-unload', onRefusal)
+      if (!isGone()) page.setBackgroundThrottling(true)
+    }
   }
 
   function run(script: string, limitMs: number): Promise<unknown> {

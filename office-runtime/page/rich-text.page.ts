@@ -2,7 +2,7 @@
 import { Editor, type EditorOptions, Extension, type JSONContent } from '@tiptap/core'
 import { redoDepth, undoDepth } from '@tiptap/pm/history'
 import type { Node as ModelNode } from '@tiptap/pm/model'
-import { type EditorState, Plugin, type Transaction } from '@tiptap/pm/state'
+import { type EditorState, Plugin, TextSelection, type Transaction } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
 import type {} from '@tiptap/starter-kit' // declares the commands undo and redo
 import { unreadable } from '../package/failure'
@@ -93,6 +93,16 @@ export function createRichText(
 
   let saved: ModelNode = editor.state.doc
   const base: ShellEditor = {
+    place() {
+      const { anchor, head } = editor.state.selection
+      return { anchor, head, hasFocus: editor.view.hasFocus() }
+    },
+    goTo({ anchor, head, hasFocus }: { anchor: number; head: number; hasFocus: boolean }) {
+      const { doc, tr } = editor.state
+      const at = (position: number) => doc.resolve(Math.min(position, doc.content.size))
+      editor.view.dispatch(tr.setSelection(TextSelection.between(at(anchor), at(head))))
+      if (hasFocus) editor.view.focus()
+    },
     // Unchanged blocks are the same objects in both documents, so this compares only what was edited.
     isDirty: () => !editor.state.doc.eq(saved),
     async takeDraft() {

@@ -4,6 +4,7 @@ import { OFFICE_AUTO_SAVE_STORAGE_KEYS } from '../../app/src/documents/office-pr
 import { codedError } from '../../app/src/lib/coded-error'
 import { fieldsOf, textOf } from '../../app/src/lib/values'
 import type { OpenedDocument, PageControls } from '../host/channels'
+import { type Place, watchActivity } from './activity.page'
 import { html } from './dom.page'
 import { ICONS } from './icons.page'
 import { saveLabels } from './save-labels'
@@ -26,7 +27,7 @@ export interface Shell<Content> extends OpenedDocument<Content> {
   notify(text: string): void
 }
 
-export interface Editor extends Saveable {
+export interface Editor extends Saveable, Place {
   history?: { undo(): unknown; redo(): unknown; canUndo(): boolean; canRedo(): boolean }
   /** In the first row, in previews too: zoom, search, slide show. */
   viewControls?: Control[]
@@ -50,8 +51,13 @@ export function startEditor<Content>(
   document.documentElement.lang = locale
   if (!editable) addEventListener('keydown', passEscape, true)
   // Reload in the macOS menu acts on the focused page, and would take the draft with it. Closing never asks here.
-  addEventListener('beforeunload', event => event.preventDefault())
+  addEventListener('beforeunload', event => {
+    if (activity?.isIdle() === false) return event.preventDefault()
+    activity?.leave()
+    document.body.inert = true // what is typed from now on would be lost
+  })
 
+  let activity: ReturnType<typeof watchActivity> | undefined
   const opening = openDocument()
   opening.then(
     () => reportOutcome(kind),
@@ -60,6 +66,10 @@ export function startEditor<Content>(
   const orvoOfficeEditor: PageControls = {
     save: async options => (await opening).save(options),
     hasUnsavedChanges: async () => (await opening).hasUnsavedChanges(),
+    async isIdle() {
+      const saving = await opening
+      return activity!.isIdle() && !(await saving.hasUnsavedChanges())
+    },
   }
   Object.assign(window, { orvoOfficeEditor })
 
@@ -78,6 +88,7 @@ export function startEditor<Content>(
     fill(quick, viewControls)
     for (const row of [quick, ribbon]) row.hidden = !row.firstChild
     host.answerCloseCheck(saving.isUnsaved)
+    activity = watchActivity(editor, saving, main)
     refresh()
     return saving
   }

@@ -61,6 +61,15 @@ async function openWorkbook(shell: Shell<Uint8Array>): Promise<Editor> {
   const steps = () => grid.injector.get(IUndoRedoService).getUndoRedoStatus(UNIT_ID)
   return {
     ...saveable,
+    place() {
+      const { sheet, row, column } = grid.activeCell()
+      return { id: sheet.getSheetId(), row, column }
+    },
+    goTo({ id, row, column }: { id: string; row: number; column: number }) {
+      if (!grid.workbook.getSheetBySheetId(id)) return
+      grid.grow(grid.book.setActiveSheet(id).getSheet(), row, column)
+      grid.book.getActiveSheet().getRange(row, column).activate()
+    },
     isTyping: () => grid.isEditing() && grid.injector.get(IEditorBridgeService).getEditorDirty(),
     finishTyping: () => grid.finishTyping().then(calculation.settle),
     editControls: grid.file.isSigned ? [lockNotice(SIGNED)] : editControls(grid),

@@ -41,6 +41,8 @@ startEditor<Deck>('pptx', async shell => {
     isDirty: deck.isDirty,
     takeDraft: deck.takeDraft,
     history: deck.history,
+    place: () => [position()],
+    goTo: ([place]: [number]) => stage.goTo((deck.slides()[place] ?? deck.slides()[0])?.id ?? ''),
     isTyping,
     finishTyping() {
       stage.typing()?.sendComposed()

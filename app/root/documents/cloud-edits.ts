@@ -1,9 +1,10 @@
 /** Local editing copies of the files of cloud tasks. The service is loaded by its first use. */
 import path from 'node:path'
-import { app, BrowserWindow, session } from 'electron'
+import { app, BrowserWindow, dialog, session } from 'electron'
 import { createCallerChecks } from '../../src/bridge/frame-owner'
 import { answerCloudEditMessages } from '../../src/documents/cloud-artifact-edit/page/messages'
 import type { OfficePreviewManager } from '../../src/documents/office-preview/contracts'
+import { textLabels } from '../../src/documents/office-preview/text-editor/labels'
 import { lazy } from '../../src/lib/lazy'
 import type { Sender } from '../../src/lib/message-handlers'
 import { MY_DEVICES_URL } from '../../src/startup/first-page/account-api'
@@ -32,7 +33,13 @@ export function wireCloudEdits(
   const callers = createCallerChecks({ windows: BrowserWindow, getMainWindow: windows.main })
   const authenticate = (sender: Sender) =>
     callers.authenticateCloudArtifactEvent(sender, getCloudAccountHash)
-  answerCloudEditMessages({ handlers, authenticate, service, office: documents.manager })
+  answerCloudEditMessages({
+    handlers,
+    authenticate,
+    service,
+    office: documents.manager,
+    offer: () => ({ dialog, labels: textLabels(app.getLocale()) }),
+  })
 
   return {
     getAccountHash: getCloudAccountHash,

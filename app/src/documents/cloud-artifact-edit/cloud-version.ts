@@ -3,7 +3,7 @@ import { randomUUID } from 'node:crypto'
 import fs from 'node:fs'
 import path from 'node:path'
 import { removeLeftover, retryWhileHeld } from '../../lib/atomic-file'
-import { codedError } from '../../lib/coded-error'
+import { codedError, errorMessage } from '../../lib/coded-error'
 import {
   type CloudArtifactEntry,
   type CopyOwner,
@@ -54,6 +54,15 @@ export async function checkCopy(entry: CloudArtifactEntry, request: CheckRequest
   }
   if (dirty) updateCopy(entry, { conflictVersion: remoteVersion, status: 'conflict' })
   return { succ: true, dirty, remoteChanged: true as const, conflict: dirty, remoteVersion }
+}
+
+/** Whether the copy holds edits that no sync will take: the task has renamed, emptied or removed its file, or let it grow too large. */
+export async function isStranded(entry: CloudArtifactEntry, owner: CopyOwner): Promise<boolean> {
+  try {
+    return (await isFileDirty(entry)) && !describes(await inspect(owner, entry), entry)
+  } catch (error) {
+    return errorMessage(error) === 'ARTIFACT_FILE_NOT_FOUND'
+  }
 }
 
 /** Returns whether the file was replaced. A failure leaves file and manifest as they were. */

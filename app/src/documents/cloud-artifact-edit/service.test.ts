@@ -40,6 +40,7 @@ function setUp() {
     draft: undefined as string | undefined,
     hasUnsavedChanges: async (): Promise<boolean | null> => editors.draft !== undefined,
     closeResource: vi.fn(),
+    offerCopy: vi.fn(async () => {}),
     async saveOffice() {
       if (editors.draft !== undefined) copy.write(editors.draft)
       editors.draft = undefined
@@ -202,8 +203,11 @@ test.each<[string, (given: Case) => unknown, unknown]>([
       if (isEdited) given.copy.write('mine')
       change(given)
       const answer = await given.restart().catch(error => error.message)
-      if (isEdited) expect([answer.restored, given.copy.read()]).toEqual([true, 'mine'])
-      else if (typeof outcome === 'string') expect(answer).toBe(outcome)
+      if (isEdited) {
+        expect([answer.restored, given.copy.read()]).toEqual([true, 'mine'])
+        await expect(given.call('sync')).rejects.toThrow(CONFLICT)
+        expect(given.editors.offerCopy).toHaveBeenCalledWith(given.copy.path())
+      } else if (typeof outcome === 'string') expect(answer).toBe(outcome)
       else expect([answer, given.copy.all().length]).toMatchObject([outcome, 2])
     }
   },

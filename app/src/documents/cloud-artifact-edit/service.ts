@@ -10,7 +10,7 @@ import { readFrameSnapshot } from '../../lib/frames'
 import { createSerialQueue, type SerialQueue } from '../../lib/serial-queue'
 import { sha256 } from '../../lib/sha256'
 import { type Fields, textOf } from '../../lib/values'
-import { checkCopy, isDirty, takeCloudVersion } from './cloud-version'
+import { checkCopy, isDirty, isStranded, takeCloudVersion } from './cloud-version'
 import type { CloudArtifactEntry, CopyOwner, Target } from './copy'
 import { isWithin, requireRelay } from './gateway'
 import { openCopy } from './open-copy'
@@ -25,6 +25,8 @@ export interface CopyEditors {
   /** False also when no editor is open. */
   saveOffice: (resourceId: string) => Promise<boolean>
   closeResource: (resourceId: string) => unknown
+  /** Lets the user keep the file at another place. */
+  offerCopy: (filePath: string) => Promise<unknown>
 }
 
 /** One file of a task, as long as the client runs. */
@@ -105,8 +107,9 @@ export function createCloudArtifactEditService({ root }: { root: string }) {
 
     async sync(input: Fields, owner: CopyOwner, editors: CopyEditors) {
       const confirmedVersion = textOf(input.confirmedVersion)
-      const isConfirmed = confirmedVersion === getOwnedEntry(input, owner).conflictVersion
-      return inTurn(input, owner, entry => {
+      const asked = getOwnedEntry(input, owner)
+      const isConfirmed = confirmedVersion === asked.conflictVersion
+      const syncing = inTurn(input, owner, entry => {
         // After a double click on "overwrite" the first upload has settled the conflict, so nothing is left to confirm.
         const isSettled = isConfirmed && entry.status !== 'conflict'
         return syncCopy(entry, {
@@ -114,6 +117,11 @@ export function createCloudArtifactEditService({ root }: { root: string }) {
           confirmedVersion: isSettled ? '' : confirmedVersion,
           saveEditor: () => editors.saveOffice(entry.resourceId),
         })
+      })
+      return syncing.catch(async error => {
+        await editors.saveOffice(asked.resourceId)
+        if (await isStranded(asked, owner)) await editors.offerCopy(asked.filePath).catch(() => {}) // the page hears why the sync failed
+        throw error
       })
     },
   }

@@ -1,11 +1,11 @@
 /** The open documents: one entry for each real file, with the frames that own it. Pages know it only by its `fileId`. */
 import { randomUUID } from 'node:crypto'
 import type { Stats } from 'node:fs'
-import fs from 'node:fs/promises'
 import path from 'node:path'
 import type { WebContents, WebFrameMain } from 'electron'
 import { isDocumentOrigin } from '../../bridge/workspace-pages'
 import { codedError } from '../../lib/coded-error'
+import { foreignFiles } from '../../lib/foreign-files'
 import { readFrameSnapshot } from '../../lib/frames'
 import { extensionOf, formatOf, previewLimitForPath } from '../formats'
 import type { AnalyticsCycle } from './analytics'
@@ -54,8 +54,8 @@ export function createDocumentEntries(platform: NodeJS.Platform) {
 
     async inspect(input: unknown): Promise<InspectedFile> {
       if (typeof input !== 'string' || !path.isAbsolute(input)) throw codedError('INVALID_FILE')
-      const realPath = await fs.realpath(input)
-      const stat = await fs.stat(realPath)
+      const realPath = await foreignFiles.realpath(input)
+      const stat = await foreignFiles.stat(realPath)
       if (isDisposed) throw codedError('FILE_UNAVAILABLE')
       validateDocumentStat(stat)
       return { realPath, kind: formatOf(extensionOf(realPath))?.kind, size: stat.size }
@@ -89,7 +89,7 @@ export function createDocumentEntries(platform: NodeJS.Platform) {
     async resolve(fileId: unknown, owner: Owner, { preview = false } = {}) {
       const entry = owned(fileId, owner)
       if (!entry || !(await isInPlace(entry)) || !owned(fileId, owner)) return
-      const stat = await fs.stat(entry.realPath)
+      const stat = await foreignFiles.stat(entry.realPath)
       validateDocumentStat(stat)
       if (preview && stat.size > previewLimitForPath(entry.realPath))
         throw codedError('PREVIEW_TOO_LARGE')
@@ -142,7 +142,7 @@ export function originOf({ contents, frame }: Owner): string | undefined {
 
 /** False when a link has been put in the place of the file, or of a folder above it. */
 export async function isInPlace({ realPath }: DocumentEntry): Promise<boolean> {
-  return (await fs.realpath(realPath)) === realPath
+  return (await foreignFiles.realpath(realPath)) === realPath
 }
 
 export function describeEntry(entry: DocumentEntry): DocumentFileDescriptor {

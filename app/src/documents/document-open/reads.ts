@@ -3,6 +3,7 @@ import { createHash, type Hash, randomUUID } from 'node:crypto'
 import type { Stats } from 'node:fs'
 import fs, { type FileHandle } from 'node:fs/promises'
 import { codedError } from '../../lib/coded-error'
+import { foreignFiles } from '../../lib/foreign-files'
 import { sha256 } from '../../lib/sha256'
 import {
   type DocumentEntries,
@@ -126,7 +127,7 @@ export function createDocumentReads(owned: DocumentEntries['owned']) {
     const [inPlace, ...stats] = await Promise.all([
       isInPlace(entry),
       handle.stat(),
-      fs.stat(entry.realPath),
+      foreignFiles.stat(entry.realPath),
     ])
     const isSame = stats.every(now => VERSION_FIELDS.every(field => now[field] === stat[field]))
     if (!inPlace || !isSame) throw codedError('FILE_CHANGED')

@@ -219,6 +219,7 @@ export interface ViewOverlays {
 /** The selection assistant. It reports to the owner through the record's `onSelectionEvent`. */
 export interface SelectionHost {
   attach(record: OfficeViewRecord, filePath: string): void
+  /** The document shows, for the first time or after its page was loaded again. */
   ready(viewId: string): void | Promise<void>
   configure(viewId: string, input: unknown, theme: Theme): boolean
   sync(viewId: string, theme: Theme): void

@@ -27,44 +27,75 @@ export async function askAboutDraft(
   return CHOICES[response] ?? 'cancel'
 }
 
-interface CopyOffer {
+/** Why a file can't take a draft that another file can. */
+const FILE_FAILURES: unknown[] = ['conflict', 'ENOENT', 'readOnly']
+/** A folder that has gone, or takes no new file. */
+const FOLDER_FAILURES = ['ENOENT', 'EACCES', 'EPERM', 'EROFS']
+
+export interface ExportOffer {
   dialog: Pick<Dialog, 'showMessageBox' | 'showSaveDialog'>
   win: BrowserWindow
-  labels: Record<'copyTitle' | 'saveCopy' | 'cancel', string>
+  labels: Record<'copyTitle' | 'readOnly' | 'saveCopy' | 'cancel', string>
   filePath: string
+  /** The document stays with its own file. */
+  exportCopy(chosenPath: string): Promise<void>
+}
+
+interface CopyOffer extends ExportOffer {
   /** Holds the client's own files, such as the local copies of cloud files. Nobody would find a copy there. */
   clientFolder: string
-  /** Under a free name beside the file, or at the place the user has chosen. */
+  /** Under a free name beside the file, or at the place the user has chosen. The copy is the document's file from then on. */
   saveCopy(chosenPath?: string): Promise<void>
 }
 
 /**
- * For a save that has failed because the file was changed or moved: the draft may become a file of its own. Every other
- * failure is thrown again, and so is "declined".
+ * For a save that has failed because the file is read-only, or was changed or moved: the draft may become a file of its
+ * own. Every other failure is thrown again. When the user declines, the error says so.
  */
 export async function offerCopy(failure: unknown, offer: CopyOffer) {
-  const { dialog, win, labels, filePath, clientFolder, saveCopy } = offer
+  const { filePath, clientFolder, saveCopy } = offer
   const { code } = fieldsOf(failure)
-  if ((code !== 'conflict' && code !== 'ENOENT') || isInside(clientFolder, filePath)) throw failure
+  if (!FILE_FAILURES.includes(code)) throw failure
+  if (isInside(clientFolder, filePath)) return offerExport(offer, code)
+  await askAboutCopy(offer, code)
+  try {
+    await saveCopy()
+  } catch (error) {
+    if (!FOLDER_FAILURES.includes(publicErrorCode(error, ''))) throw error
+    await saveCopy(await askForPlace(offer, code))
+  }
+}
+
+/** For a draft in a file of the client's own that can't go where it belongs. */
+export async function offerExport(offer: ExportOffer, code?: unknown) {
+  await askAboutCopy(offer, code)
+  await offer.exportCopy(await askForPlace(offer, code))
+}
+
+async function askAboutCopy({ dialog, win, labels, filePath }: ExportOffer, code: unknown) {
   revealForQuestion(win)
   const { response } = await dialog.showMessageBox(win, {
     type: 'question',
-    message: labels.copyTitle,
+    message: code === 'readOnly' ? labels.readOnly : labels.copyTitle,
     detail: path.basename(filePath),
     buttons: [labels.saveCopy, labels.cancel],
     defaultId: 0,
     cancelId: 1,
     noLink: true,
   })
-  if (response !== 0) throw codedError('declined')
-  try {
-    await saveCopy()
-  } catch (error) {
-    if (publicErrorCode(error, '') !== 'ENOENT') throw error
-    const place = await dialog.showSaveDialog(win, { defaultPath: path.basename(filePath) })
-    if (!place.filePath) throw codedError('declined')
-    await saveCopy(place.filePath)
-  }
+  if (response !== 0) throw declined(code)
+}
+
+async function askForPlace({ dialog, win, filePath }: ExportOffer, code: unknown): Promise<string> {
+  const place = await dialog.showSaveDialog(win, { defaultPath: path.basename(filePath) })
+  if (!place.filePath) throw declined(code)
+  return place.filePath
+}
+
+/** The editor goes on showing why the file didn't take the draft. */
+function declined(code: unknown) {
+  const shown = code === 'readOnly' ? code : 'conflict'
+  return Object.assign(codedError(shown), { isDeclined: true })
 }
 
 function isInside(folder: string, filePath: string): boolean {

@@ -7,6 +7,7 @@ import fs from 'node:fs'
 import path from 'node:path'
 import { removeLeftover, writeFlushed } from '../../lib/atomic-file'
 import { codedError, publicErrorCode } from '../../lib/coded-error'
+import { foreignFiles } from '../../lib/foreign-files'
 import { quietly } from '../../lib/quietly'
 import { replaceFile } from './replace-file'
 
@@ -76,11 +77,9 @@ export async function openDocumentFile(
 
     /** Writes a file under a free name beside this one, or at the place the user chose. It is the document's file from then on. */
     async saveCopy(bytes: Bytes, chosenPath?: string) {
-      const target = chosenPath ?? (await reserveName(filePath, known.stat.mode))
+      const target = chosenPath ?? (await reserveName(filePath, copyMode()))
       try {
-        await writeBeside(target, bytes, known.stat.mode, temporary =>
-          replaceFile(target, temporary),
-        )
+        await exportCopy(bytes, target)
       } catch (error) {
         if (!chosenPath) removeLeftover(target)
         throw error
@@ -89,9 +88,17 @@ export async function openDocumentFile(
       known = { bytes, stat: statOf(target) }
     },
 
+    exportCopy,
+
+    /** Tells one state of the file that others have left from the next. Undefined while nobody else has written. */
+    async foreignStamp(): Promise<string | undefined> {
+      const stat = await foreignFiles.lstat(filePath)
+      return areStampsEqual(stat, known.stat) ? undefined : STAMPS.map(stamp => stat[stamp]).join()
+    },
+
     /** What others have written since. Once accepted, it is what the next save replaces. */
     async readChange() {
-      const stat = await fs.promises.lstat(filePath, { bigint: true })
+      const stat = await foreignFiles.lstat(filePath)
       if (areStampsEqual(stat, known.stat)) return
       const found = await readSnapshot(filePath, maxBytes)
       const accept = () => {
@@ -100,6 +107,18 @@ export async function openDocumentFile(
       if (!isSame(found.bytes, known.bytes)) return { bytes: found.bytes, accept }
       accept()
     },
+  }
+
+  /** Writes a file at the place the user chose, and keeps to the document's own. */
+  async function exportCopy(bytes: Bytes, chosenPath: string) {
+    await writeBeside(chosenPath, bytes, copyMode(), temporary =>
+      replaceFile(chosenPath, temporary),
+    )
+  }
+
+  /** The copy of a read-only file can be edited. */
+  function copyMode() {
+    return known.stat.mode | 0o200n
   }
 
   /** Throws when somebody else has changed the file. Called right before the rename, without a wait between the two. */
@@ -120,7 +139,7 @@ const areStampsEqual = (one: fs.BigIntStats, other: fs.BigIntStats) =>
   one.isFile() && STAMPS.every(stamp => one[stamp] === other[stamp])
 
 async function readSnapshot(filePath: string, maxBytes: number): Promise<Snapshot> {
-  const stat = await fs.promises.lstat(filePath, { bigint: true })
+  const stat = await foreignFiles.lstat(filePath)
   if (!stat.isFile()) throw codedError('unavailable')
   if (stat.size > maxBytes) throw codedError('tooLarge')
   const read = await fs.promises.readFile(filePath, { flag: READ_FLAGS })

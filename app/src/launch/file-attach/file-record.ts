@@ -3,6 +3,7 @@ import fs from 'node:fs/promises'
 import path from 'node:path'
 import type { DeliveredFile } from '../../bridge/page/file-delivery'
 import { codedError } from '../../lib/coded-error'
+import { foreignFiles } from '../../lib/foreign-files'
 import { normalizeWechatZipChatFilename } from '../chat-export/chat-entry-name'
 import { inspectWechatZip } from '../chat-export/inspect'
 
@@ -11,7 +12,7 @@ export const NOT_A_FILE = 'NOT_A_FILE'
 const MAX_FILE_BYTES = 2 ** 31 - 1
 
 export async function readFileRecord(file: string, type: string): Promise<DeliveredFile> {
-  const status = await fs.stat(file)
+  const status = await foreignFiles.stat(file)
   if (!status.isFile()) throw codedError(NOT_A_FILE)
   if (status.size > MAX_FILE_BYTES) throw codedError('FILE_TOO_LARGE')
   const content = await fs.readFile(file)

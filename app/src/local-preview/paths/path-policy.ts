@@ -3,10 +3,10 @@
  * tested twice: as written, before the disk is touched for it, and again with its links resolved.
  */
 import type { Stats } from 'node:fs'
-import fs from 'node:fs/promises'
 import path from 'node:path'
 import { isFilesystemRoot } from '../../bridge/files/granted-path'
 import { homeOf, resolveOrvodeskStateDir } from '../../foundation/core/core-paths'
+import { foreignFiles } from '../../lib/foreign-files'
 import { listArtifactRoots } from './artifact-roots'
 import {
   classifyLocalPreviewPath,
@@ -75,7 +75,9 @@ export async function resolveLocalPreviewPath(
   return admit(candidate, () => readArtifact(candidate, roots))
 
   async function resolveVirtual(virtual: VirtualPath): Resolving {
-    const root = await fs.realpath(workspace).catch(() => refusePath('WORKSPACE_UNAVAILABLE'))
+    const root = await foreignFiles
+      .realpath(workspace)
+      .catch(() => refusePath('WORKSPACE_UNAVAILABLE'))
     const file = path.join(root, virtual.workspaceRelativePath)
     if (!isPathInside(root, file)) refusePath('INVALID_LOCAL_PATH')
     return admit(file, () => readWorkspaceFile(file, root, virtual))
@@ -88,10 +90,10 @@ async function readWorkspaceFile(
   virtual: VirtualPath,
 ): Resolving {
   const [realPath, policyRootRealPath] = await Promise.all([
-    fs.realpath(candidatePath),
-    fs.realpath(path.join(workspaceRealPath, virtual.policyRootRelativePath)),
+    foreignFiles.realpath(candidatePath),
+    foreignFiles.realpath(path.join(workspaceRealPath, virtual.policyRootRelativePath)),
   ]).catch(notFound)
-  const stat = await fs.stat(realPath).catch(notFound)
+  const stat = await foreignFiles.stat(realPath).catch(notFound)
   if (!isPathInside(workspaceRealPath, realPath) || !isPathInside(policyRootRealPath, realPath))
     refusePath('LOCAL_PATH_ESCAPE')
   if (!stat.isFile()) refusePath('LOCAL_FILE_UNAVAILABLE')
@@ -99,7 +101,7 @@ async function readWorkspaceFile(
 }
 
 async function readGrantedFile(candidatePath: string): Resolving {
-  const realPath = await fs.realpath(candidatePath).catch(notFound)
+  const realPath = await foreignFiles.realpath(candidatePath).catch(notFound)
   const [name, folder] = [path.basename(candidatePath), path.dirname(realPath)]
   return {
     kind: 'granted-file',
@@ -135,16 +137,16 @@ async function readArtifact(candidatePath: string, roots: string[]): Resolving {
 async function findAdmittingRoot(candidate: string, roots: string[]) {
   let realPath: string | undefined
   for (const root of roots) {
-    const realRoot = await fs.realpath(root).catch(() => '') // a root need not exist
+    const realRoot = await foreignFiles.realpath(root).catch(() => '') // a root need not exist
     if (!realRoot || isFilesystemRoot(realRoot)) continue
-    realPath ??= await fs.realpath(candidate).catch(notFound)
+    realPath ??= await foreignFiles.realpath(candidate).catch(notFound)
     if (isPathInside(realRoot, realPath)) return { root, realRoot, realPath }
   }
   return refusePath(realPath ? 'LOCAL_PATH_ESCAPE' : 'LOCAL_PATH_NOT_ALLOWED')
 }
 
 async function statRegularFile(realPath: string): Promise<Stats> {
-  const stat = await fs.stat(realPath).catch(notFound)
+  const stat = await foreignFiles.stat(realPath).catch(notFound)
   return stat.isFile() ? stat : refusePath('LOCAL_FILE_UNAVAILABLE')
 }
 

@@ -1,10 +1,12 @@
 /** Answers the methods of `cloudArtifactEdit`. An answer counts only while the same page and account are still there. */
+import fs from 'node:fs'
 import type { CloudArtifactOwner } from '../../../bridge/frame-owner'
 import { publicErrorCode } from '../../../lib/coded-error'
 import type { Lazy } from '../../../lib/lazy'
 import { type MessageHandlers, type Sender, senderIf } from '../../../lib/message-handlers'
 import { type Fields, fieldsOf, textOf } from '../../../lib/values'
 import type { OfficePreviewManager } from '../../office-preview/contracts'
+import { type ExportOffer, offerExport } from '../../office-preview/draft-question'
 import type { CopyOwner } from '../copy'
 import type { CloudArtifactEditService, CopyEditors } from '../service'
 import {
@@ -35,10 +37,12 @@ interface CloudMessagesOptions {
   authenticate: (sender: Sender) => Promise<CloudArtifactOwner | null>
   service: Lazy<CloudArtifactEditService>
   office: () => OfficePreviewManager
+  /** What the offer of a copy needs besides the file and the window. */
+  offer: () => Pick<ExportOffer, 'dialog' | 'labels'>
 }
 
 export function answerCloudEditMessages(options: CloudMessagesOptions) {
-  const { handlers, authenticate, service, office } = options
+  const { handlers, authenticate, service, office, offer } = options
   const relay = createGatewayRelay()
 
   for (const [channel, operation, fallbackCode] of CALLS)
@@ -72,11 +76,15 @@ export function answerCloudEditMessages(options: CloudMessagesOptions) {
     }
   }
 
-  function editorsOf(owner: Sender): CopyEditors {
+  function editorsOf(owner: CloudArtifactOwner): CopyEditors {
     return {
       hasUnsavedChanges: resourceId => office().resourceHasUnsavedChanges(resourceId, owner),
       saveOffice: resourceId => office().saveResource(resourceId, owner),
       closeResource: resourceId => office().closeResource(resourceId, owner),
+      offerCopy(filePath) {
+        const exportCopy = (chosenPath: string) => fs.promises.copyFile(filePath, chosenPath)
+        return offerExport({ ...offer(), win: owner.win, filePath, exportCopy })
+      },
     }
   }
 }

@@ -81,7 +81,7 @@ export async function discardView(stage: Stage, view: View): Promise<boolean> {
   return isDiscarded
 }
 
-/** With `preservePendingSave`, a view that is being saved in the background closes when that is done. */
+/** With `preservePendingSave`, no draft goes that a task switch has left to the background. */
 export function closeResource(
   stage: Stage,
   resourceId: string,
@@ -94,10 +94,17 @@ export function closeResource(
 
   const views = stage.viewsOf(owner).filter(view => view.resourceId === resourceId)
   for (const view of views) {
-    if (preservePendingSave && view.leaving) view.isTabClosed = true
+    if (preservePendingSave) closeView(stage, view)
     else releaseView(stage, view)
   }
   return suspended.length + views.length > 0
+}
+
+/** For an owner that needs the view no more. A draft that is being saved, or could not be saved, is not given up by this. */
+export function closeView(stage: Stage, view: View) {
+  if (view.leaving) view.isTabClosed = true
+  else if (view.life === 'kept') abandonView(stage, view)
+  else releaseView(stage, view)
 }
 
 /** Hides the view at once, saves it and closes it. When the save fails, the view is kept with its draft. */

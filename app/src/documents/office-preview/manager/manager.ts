@@ -22,6 +22,7 @@ import { createAgentAccess } from './agent-access'
 import {
   abandonView,
   closeResource,
+  closeView,
   discardView,
   endCompositions,
   leaveView,
@@ -135,13 +136,13 @@ export function createOfficePreviewManager(options: ManagerOptions): OfficePrevi
     /** After a task switch has released the view, the page's tab is still there, and closes by the resource's id. */
     close(viewId, owner) {
       const view = owned(viewId, owner)
-      if (view) releaseView(stage, view)
+      if (view) closeView(stage, view)
       return !!view || closeResource(stage, viewId, owner, true)
     },
 
     closeRequest(requestId, owner) {
       const views = stage.viewsOf(owner).filter(view => view.requestId === requestId)
-      for (const view of views) releaseView(stage, view)
+      for (const view of views) closeView(stage, view)
       return views.length > 0
     },
 

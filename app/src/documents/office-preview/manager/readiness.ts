@@ -12,6 +12,8 @@ const RENDERER_CODE = /^[A-Z0-9_]{1,64}$/
 
 interface ReadinessListener {
   opened(): void
+  /** The document shows again, after its page was loaded anew. May also come once more after `opened`. */
+  reopened(): void
   /** The editor shows a prompt before the document, or the user has answered it. */
   awaitsInput(isWaiting: boolean): void
   /** The document can't be shown. Also comes after `opened`, when the page is gone. */
@@ -41,6 +43,7 @@ export function armReadiness(
       const { state } = message
       const code = textOf(message.code)
       if (state === 'error') listener.failed(RENDERER_CODE.test(code) ? code : 'RENDER_FAILED')
+      else if (state === 'ready' && phase === 'over') listener.reopened()
       else if (phase === 'over') return
       else if (state === 'ready') succeed()
       else if (state === 'awaiting-input') pause()

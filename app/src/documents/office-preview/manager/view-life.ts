@@ -18,6 +18,7 @@ export function watchView(stage: Stage, view: View) {
       view.host.finishPreparing?.()
       emitStatus(stage, view, 'ready')
     },
+    reopened: () => void stage.selection.ready(view.viewId),
     awaitsInput(isWaiting) {
       view.awaitingInput = isWaiting
       if (!isWaiting) return

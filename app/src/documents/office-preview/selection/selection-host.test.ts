@@ -69,6 +69,12 @@ test.each([
   expect(frame.send.mock.lastCall![1].config).toMatchObject({ actions: [], active: false })
 })
 
+test('a page that was loaded again gets its toolbar again', async () => {
+  const { host, record } = setUp()
+  await host.ready('v')
+  expect(record.page.executeJavaScript).toHaveBeenCalledTimes(2)
+})
+
 test('a request carries the literal instruction, and stays the only one until it is completed', async () => {
   const { host, call, configure, request, told } = setUp('Note.MARKDOWN')
   configure({ supportsSelectionAnalytics: true })

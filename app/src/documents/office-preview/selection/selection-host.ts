@@ -74,7 +74,11 @@ export function createSelectionHost({
       entries.set(record.viewId, { record, extension, fileName, fileType, isInstalled: false })
     },
 
-    ready: install,
+    ready(viewId) {
+      const entry = entries.get(viewId)
+      if (entry) entry.isInstalled = false // a page that was loaded again has lost its toolbar
+      return install(viewId)
+    },
     configure,
 
     sync(viewId, theme) {

@@ -36,6 +36,8 @@ export async function openTextFile(filePath: string, { editable = true } = {}) {
     /** Throws as `save` does, but for "conflict". */
     saveCopy: (draft: string, chosenPath?: string) =>
       write(draft, bytes => file.saveCopy(bytes, chosenPath)),
+    exportCopy: async (draft: string, chosenPath: string) =>
+      file.exportCopy(encodeText(draft, format), chosenPath),
 
     /** Offers what others have written since, which counts as read once `show` returns true. */
     async refresh(show: (text: string) => Promise<boolean>) {

@@ -52,6 +52,12 @@ interface TextEditorOptions {
   resolvePath: (script: string) => string
 }
 
+interface Draft {
+  text: string
+  /** Whether the user or an agent has changed the text. If not, it may be older than the file, and must not be written. */
+  isDirty: boolean
+}
+
 type TextDocument = ReturnType<typeof openDocument>
 
 /** Returns `createTextPreviewHost`. All its hosts share one channel. */
@@ -169,30 +175,30 @@ function openDocument({ filePath, mode }: MountInput, options: DocumentOptions) 
     const file = await edited()
     if (!file) return true
     const draft = await readDraft()
-    if (draft === undefined) return false
-    if (!(await persist(file, draft, !background && !besideUser)).ok) return false
-    return (besideUser ? draft : await readDraft()) === file.text()
+    if (!draft || isSaved(file, draft)) return !!draft
+    if (!(await persist(file, draft.text, !background && !besideUser)).ok) return false
+    return isSaved(file, besideUser ? draft : await readDraft())
   }
 
   async function mayClose(): Promise<boolean> {
     const file = await edited()
     if (!file) return true
     const draft = await readDraft()
-    if (draft === undefined) return false
-    if (draft === file.text()) return true
+    if (!draft || isSaved(file, draft)) return !!draft
     const choice = await askAboutDraft(dialog, getWindow(), labels, file.path())
     if (!isAlive() || choice !== 'save') return isAlive() && choice === 'discard'
-    const { error, declined } = (await persist(file, draft, true)) as Refused
+    const { error, declined } = (await persist(file, draft.text, true)) as Refused
     if (error && !declined) await tellSaveFailure(dialog, getWindow(), labels[error], file.path())
-    return (await readDraft()) === file.text()
+    return isSaved(file, await readDraft())
   }
 
   /** Undefined when the page is gone, and while an input method is composing. */
-  async function readDraft(): Promise<string | undefined> {
+  async function readDraft(): Promise<Draft | undefined> {
     await pendingSave
     if (!isAlive()) return
-    const { text, composing } = fieldsOf(await askEditor(page, 'window.orvoTextEditorState?.()'))
-    return typeof text === 'string' && !composing ? text : undefined
+    const state = fieldsOf(await askEditor(page, 'window.orvoTextEditorState?.()'))
+    const { text, composing, isDirty } = state
+    return typeof text === 'string' && !composing ? { text, isDirty: isDirty !== false } : undefined
   }
 
   /** A request during a save gets that save's answer; its newer text waits for a later one. */
@@ -211,21 +217,23 @@ function openDocument({ filePath, mode }: MountInput, options: DocumentOptions) 
       const onResult = analytics?.ledger.save(analytics.context())
       await file.save(text, { isWanted: isAlive, onResult }).catch(failure => {
         if (!mayAsk || !isAlive()) throw failure
-        const saveCopy = (chosenPath?: string) => file.saveCopy(text, chosenPath)
-        const win = getWindow()
-        const place = { filePath: file.path(), clientFolder }
-        return offerCopy(failure, { dialog, win, labels, ...place, saveCopy })
+        return offerCopy(failure, {
+          dialog,
+          labels,
+          clientFolder,
+          win: getWindow(),
+          filePath: file.path(),
+          saveCopy: chosenPath => file.saveCopy(text, chosenPath),
+          exportCopy: chosenPath => file.exportCopy(text, chosenPath),
+        })
       })
       notify({ text, saving: false })
       return { ok: true }
     } catch (failure) {
-      const { code } = fieldsOf(failure)
-      const declined = code === 'declined'
-      const error = declined
-        ? 'conflict'
-        : (SAVE_ERRORS.find(known => known === code) ?? 'unavailable')
+      const { code, isDeclined } = fieldsOf(failure)
+      const error = SAVE_ERRORS.find(known => known === code) ?? 'unavailable'
       notify({ error, saving: false })
-      return { ok: false, error, declined }
+      return { ok: false, error, declined: isDeclined === true }
     }
   }
 
@@ -239,6 +247,11 @@ function openDocument({ filePath, mode }: MountInput, options: DocumentOptions) 
         (await askEditor(page, `window.orvoTextEditorRefresh(${JSON.stringify(text)})`)) === true,
     )
   }
+}
+
+/** The page may not have heard of the last save yet. */
+function isSaved(file: TextFileSession, draft: Draft | undefined): boolean {
+  return !!draft && (!draft.isDirty || draft.text === file.text())
 }
 
 /** A file that can't be read still gets its view, which shows why. */

@@ -73,7 +73,11 @@ function start(answer: LoadAnswer) {
     change({ saving, baseline: text ?? state.baseline, error: error ?? '' }),
   )
   Object.assign(window, {
-    orvoTextEditorState: () => ({ text: editor.value, composing: state.composing }),
+    orvoTextEditorState: () => ({
+      text: editor.value,
+      composing: state.composing,
+      isDirty: isDirty(),
+    }),
     orvoTextEditorDirty: () => (state.composing ? null : isDirty()),
     orvoTextEditorRefresh: refresh,
   })
