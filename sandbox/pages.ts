@@ -75,15 +75,17 @@ const devicePage = (): Part => ({
   <div id="sections"></div>
 </main>`,
   scriptFiles: [
+    'ball-context.js',
+    'document-view.js',
     'device.js',
     ...fs.readdirSync(path.join(FOLDER, 'sections')).map(name => `sections/${name}`),
   ],
 })
 
-/** A task's chat and files. Its film needs a client to open. */
+/** The tasks with their chats and files. To open a file it needs a client. */
 const chatPage = (): Part => ({
   content: '<dizevozo-app></dizevozo-app>',
-  scriptFiles: ['chat.js'],
+  scriptFiles: ['ball-context.js', 'document-view.js', 'chat.js'],
   styleFiles: ['chat.css'],
 })
 
@@ -96,15 +98,15 @@ export function deviceShell({ pages, startsInChat }: Pick<Behaviour, 'pages' | '
     pages === 'normal'
       ? { ...part, scriptFiles: [...(part.scriptFiles ?? []), 'heartbeat.js'] }
       : part
-  const chat = withHeartbeat(chatPage())
-  return shell({ home: startsInChat ? chat : withHeartbeat(devicePage()), chat })
+  const [chat, board] = [withHeartbeat(chatPage()), withHeartbeat(devicePage())]
+  return shell(startsInChat ? { chat, board } : { board, chat })
 }
 
 /**
  * A host answers every address with the same document, like the real workspace: the client stores it once, and shows it
- * for all of them when there is no network.
+ * for all of them when there is no network. The first part is the one for every address that names none.
  */
-export function shell(parts: Record<'home', Part> & Record<string, Part>) {
+export function shell(parts: Record<string, Part>) {
   const all = Object.entries({ ...parts, 'quick-chat': QUICK_CHAT, voice: VOICE })
   const templates = all.map(
     ([name, { content, styleFiles = [] }]) =>

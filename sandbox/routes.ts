@@ -16,6 +16,8 @@ export interface Behaviour {
   cloudConfig: Record<string, object>
   /** The device page begins with a task's chat, as the real one does, and not with the board of single functions. */
   startsInChat: boolean
+  /** Where the chats outlast the service. From the start only. */
+  chatFile?: string
   /** With `silent` the device page sends no heartbeat; with `blank` no page shows anything. */
   pages: 'normal' | 'silent' | 'blank'
   /**

@@ -13,7 +13,7 @@ import { installSampleCore } from '../sandbox/core/install.ts'
 import { installSampleDriver } from '../sandbox/driver/install.ts'
 import { buildLanLibrary, canBuildLanLibrary } from '../sandbox/lan-library.ts'
 import { installSampleRuntimes } from '../sandbox/runtimes/archives.ts'
-import { placeSampleFilm } from '../sandbox/sample-film.ts'
+import { placeSampleDocuments, placeSampleFilm } from '../sandbox/sample-files.ts'
 import { startSandboxService } from '../sandbox/service.ts'
 import { updateEnvironment } from '../sandbox/services/updates.ts'
 import { startSampleAgent } from '../sandbox/video/agent.ts'
@@ -47,6 +47,7 @@ if (process.platform !== 'win32')
   process.env.ORVO_OVBOT_BIN ??= path.join(ROOT, 'sandbox', 'bot-helper.ts')
 process.env.OVCORE_CONFIG_DIR = path.join(FOLDER, 'state')
 const film = placeSampleFilm(path.join(FOLDER, 'state'))
+placeSampleDocuments(path.join(FOLDER, 'state'))
 
 const { deviceNamespace, credentialKey } = readInstance()
 /** The same at each start, so that an open page and a tunnel to it find the next client. */
@@ -54,6 +55,7 @@ const viewerToken = createHash('sha256').update(`viewer ${credentialKey}`).diges
 const viewer = `http://127.0.0.1:${VIEWER_PORT}/?token=${viewerToken.slice(0, 32)}`
 const service = await startSandboxService({
   binding: { credentialKey, stateFile: path.join(FOLDER, 'bindings.json') },
+  chatFile: path.join(FOLDER, 'chats.json'),
   startsInChat: true,
 })
 process.env.ORVO_EDITOR_SERVICE_PORT = String(EDITOR_PORT)

@@ -73,8 +73,8 @@ test('quick chat hands its conversation to the main window', async () => {
   await click(QUICK_ANSWER, '#chat-open-main')
   await hidden(QUICK_ANSWER)
   expect(await (await client.page()).waitFor('window.__orvoFloatingOpenMainTarget')).toEqual({
-    sessionId: 'sample-session',
-    sessionKey: 'sample-key',
+    sessionId: 'quick-chat',
+    sessionKey: 'sample-session',
   })
   expect(await client.evaluate(({ mainWindow }) => mainWindow().isVisible())).toBe(true)
 })

@@ -2,7 +2,7 @@
 import fs from 'node:fs'
 import path from 'node:path'
 import { expect, test } from 'vitest'
-import { placeSampleFilm } from '../sandbox/sample-film.ts'
+import { placeSampleFilm } from '../sandbox/sample-files.ts'
 import { loginOf, SAMPLE_USER } from '../sandbox/samples.ts'
 import chat from '../sandbox/services/chat.ts'
 import { startSampleAgent } from '../sandbox/video/agent.ts'

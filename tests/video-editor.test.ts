@@ -2,7 +2,7 @@
 import fs from 'node:fs'
 import path from 'node:path'
 import { expect, test } from 'vitest'
-import { placeSampleFilm } from '../sandbox/sample-film.ts'
+import { placeSampleFilm } from '../sandbox/sample-files.ts'
 import { hurry, openWorkspace, quit, shareClient } from './client.ts'
 import { withSampleCore } from './core.ts'
 import { showOwnDevice } from './documents.ts'

@@ -1,5 +1,6 @@
 /** The chats of the sample tasks, as the workspace's service keeps them: a message counts once, however often it comes. */
 
+import fs from 'node:fs'
 import { buffer, json as jsonOf } from 'node:stream/consumers'
 import { setTimeout as delay } from 'node:timers/promises'
 import deployment from '../../app/deployment.json' with { type: 'json' }
@@ -20,7 +21,10 @@ type Listener = (taskId: string, message: ChatMessage) => void
 
 export default function chat({ route, behaviour }: Sandbox) {
   const device = `*.${deployment.workHost}`
-  const chats = new Map<string, ChatMessage[]>()
+  const { chatFile } = behaviour
+  const isStored = chatFile && fs.existsSync(chatFile)
+  const stored = isStored ? JSON.parse(fs.readFileSync(chatFile, 'utf8')) : {}
+  const chats = new Map<string, ChatMessage[]>(Object.entries(stored))
   const files = new Map<string, { type: string; body: Buffer }>()
   const listeners: Listener[] = []
   const messagesOf = (taskId: string) => {
@@ -33,6 +37,7 @@ export default function chat({ route, behaviour }: Sandbox) {
 
   function add(taskId: string, message: ChatMessage) {
     messagesOf(taskId).push(message)
+    if (chatFile) fs.writeFileSync(chatFile, JSON.stringify(Object.fromEntries(chats)))
     change.resolve()
     change = Promise.withResolvers()
   }

@@ -1,9 +1,10 @@
 /**
- * An agent that works on the sample film by the client's tools alone, as a model would: it takes what the chat brings,
- * changes copies, looks at the result and publishes it. Of what users write it understands one sentence.
+ * An agent that works on the sample's film and documents by the client's tools alone, as a model would: it takes what
+ * the chat brings, changes copies, looks at the result and publishes it. Of what users write it understands one sentence.
  */
 import fs from 'node:fs'
 import path from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
 import { Client } from '@modelcontextprotocol/sdk/client/index.js'
 import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js'
 import type { startSandboxService } from '../service.ts'
@@ -20,6 +21,12 @@ interface SampleAgentOptions {
 
 const REPLACEMENT = /把[“「"](.+?)[”」"](?:改成|换成)[“「"](.+?)[”」"]/g
 const FILM = `[${ENTRY_NAME}](${ENTRY_NAME})`
+const HELP = '这里是示例 Agent，只会替换文字。打开影片或文档，写“把“旧文字”改成“新文字””试试。'
+/** How long the film may take to open, which a suggestion does together with its message. */
+const OPENING_LIMIT_MS = 60_000
+const TEXT_KINDS = ['docx', 'markdown', 'text']
+const NOT_OPEN = 'VIDEO_EDIT_SESSION_UNAVAILABLE'
+type Change = readonly [from: string, to: string]
 
 export function startSampleAgent({ service, port, folder }: SampleAgentOptions) {
   const { onMessage, readFile, say } = service.stateOf(chat)
@@ -37,14 +44,50 @@ export function startSampleAgent({ service, port, folder }: SampleAgentOptions) 
     if (task) return generate({ sessionId, requestId: task.requestId! }, message.text)
     const broken = readAttachment(message, /^视频修复诊断-/)
     if (broken) return repair({ sessionId, projectRef: broken.projectRef! })
-    return `这里是示例 Agent。打开 ${FILM}，选中画面里的内容，写下“把“旧文字”改成“新文字””，再生成新版。`
+    const changes = readChanges(message.text)
+    if (!changes.length) return HELP
+    const count = (await changeDocuments(changes)) ?? (await changeFilm(sessionId, changes))
+    return count ? `改了 ${count} 处文字。` : '没有找到这些文字。'
+  }
+
+  /** Undefined when no text is open. The user watches the changes in the editor, and can undo them there. */
+  async function changeDocuments(changes: Change[]): Promise<number | undefined> {
+    const call = await connect(port)
+    const { files } = await call('get_pool_status', {})
+    const texts = files.filter(({ kind }: { kind: string }) => TEXT_KINDS.includes(kind))
+    if (!texts.length) return
+    let count = 0
+    for (const { fileId } of texts) {
+      for (const [query, text] of changes) {
+        const { matches } = await call('text_find', { fileId, query })
+        if (!matches.length) continue
+        const edits = matches.map(({ anchor, hash }: { anchor: object; hash: string }) => ({
+          anchor,
+          originalHash: hash,
+          text,
+        }))
+        await call('text_replace', { fileId, edits })
+        count += matches.length
+      }
+    }
+    return count
+  }
+
+  async function changeFilm(sessionId: string, changes: Change[]): Promise<number> {
+    const call = await connectFilm(port)
+    const { revision } = await whenOpen(() =>
+      call('edit_status', { sessionId, revision: '0'.repeat(64) }),
+    )
+    const copy = await call('prepare_edit', { sessionId, revision, frames: [0] })
+    const count = replaceInSources(path.join(folder, copy.projectPath), changes)
+    if (count) await call('commit_edit', { sessionId, editingId: copy.editingId })
+    return count
   }
 
   async function generate(request: { sessionId: string; requestId: string }, text: string) {
-    const call = await connect(port)
+    const call = await connectFilm(port)
     const { editingId, projectPath } = await call('generation_prepare', request)
-    const changes = [...text.matchAll(REPLACEMENT)].map(([, from, to]) => [from!, to!] as const)
-    const count = replaceInSources(path.join(folder, projectPath), changes)
+    const count = replaceInSources(path.join(folder, projectPath), readChanges(text))
     const { sha256 } = await call('generation_render', { ...request, editingId })
     const summary = count ? `改了 ${count} 处文字` : '示例 Agent 只会替换文字，其余要求没有处理'
     const review = { sha256, summary, frames: [0] }
@@ -54,7 +97,7 @@ export function startSampleAgent({ service, port, folder }: SampleAgentOptions) 
 
   /** Puts the sample film's own project files back over those that can't be read any more. */
   async function repair(project: { sessionId: string; projectRef: string }) {
-    const call = await connect(port)
+    const call = await connectFilm(port)
     const { baseFingerprint } = await call('repair_diagnose', project)
     const { editingId, projectPath } = await call('repair_prepare', { ...project, baseFingerprint })
     for (const name of ['project.json', 'orvo-video.json'])
@@ -74,18 +117,37 @@ export function startSampleAgent({ service, port, folder }: SampleAgentOptions) 
 async function connect(port: number) {
   const mcp = new Client({ name: 'sample-agent', version: '1.0.0' })
   await mcp.connect(new StreamableHTTPClientTransport(new URL(`http://127.0.0.1:${port}/mcp`)))
-  return async (tool: string, input: object) => {
+  return async (name: string, input: object) => {
     const options = { timeout: 600_000 } // a film may take its time
-    const request = { name: `video_workspace_${tool}`, arguments: { ...input } }
+    const request = { name, arguments: { ...input } }
     const { structuredContent } = await mcp.callTool(request, undefined, options)
     // biome-ignore lint/suspicious/noExplicitAny: every tool has a payload of its own
     const { error, ...payload } = structuredContent as any
-    if (error) throw new Error(error.message)
+    if (error) throw Object.assign(new Error(error.message), { code: error.code })
     return payload
   }
 }
 
-function replaceInSources(project: string, changes: (readonly [string, string])[]): number {
+async function connectFilm(port: number) {
+  const call = await connect(port)
+  return (tool: string, input: object) => call(`video_workspace_${tool}`, input)
+}
+
+async function whenOpen<Result>(ask: () => Promise<Result>): Promise<Result> {
+  for (const start = Date.now(); ; await delay(500)) {
+    try {
+      return await ask()
+    } catch (error) {
+      const isOpening = (error as { code?: string }).code === NOT_OPEN
+      if (!isOpening || Date.now() - start > OPENING_LIMIT_MS) throw error
+    }
+  }
+}
+
+const readChanges = (text: string): Change[] =>
+  [...text.matchAll(REPLACEMENT)].map(([, from, to]) => [from!, to!])
+
+function replaceInSources(project: string, changes: Change[]): number {
   const sources = path.join(project, 'src')
   let count = 0
   for (const name of fs.readdirSync(sources)) {

@@ -3,14 +3,43 @@
  * and properties are those that the client finds in the real page.
  */
 
+const PROJECTS = '/workspace/agents/sample/.od/projects'
 const FILM = '流光视频编辑器.workbench'
-const FOLDER = '/workspace/agents/sample/.od/projects/film/video-project'
+const REPORT = '季度报告.docx'
+const filesIn = (folder, ...names) => names.map(name => ({ name, path: `${folder}/${name}` }))
 const TASKS = [
-  { sid: 'sample-task', title: '海边的早晨', files: [{ name: FILM, path: `${FOLDER}/${FILM}` }] },
-  { sid: 'sample-notes', title: '整理会议记录', files: [] },
+  {
+    sid: 'sample-task',
+    title: '海边的早晨',
+    files: filesIn(`${PROJECTS}/film/video-project`, FILM),
+  },
+  {
+    sid: 'sample-documents',
+    title: '季度资料',
+    files: filesIn(
+      `${PROJECTS}/documents`,
+      REPORT,
+      '收入明细.xlsx',
+      '产品介绍.pptx',
+      '会议记录.md',
+    ),
+  },
+  { sid: 'quick-chat', title: '小窗对话', files: [] },
 ]
 const SESSION = 'sample-session'
 const RETRY_MS = 1000
+
+/** What a new user can do here, each with one click. */
+const SUGGESTIONS = [
+  { title: '修改影片', detail: '点一下画面里的文字，就能改', file: FILM },
+  { title: '打开文档', detail: 'Word、Excel、PowerPoint 和 Markdown', file: REPORT },
+  {
+    title: '请 Agent 来改',
+    detail: '它会改影片里的一行字，你看着它改',
+    file: FILM,
+    message: '把“清晨的海边”改成“黄昏的海边”',
+  },
+]
 
 function make(tag, properties = {}, ...children) {
   const { data, ...rest } = properties
@@ -22,6 +51,7 @@ function make(tag, properties = {}, ...children) {
 
 const query = () => new URLSearchParams(location.search)
 const currentTask = () => TASKS.find(({ sid }) => sid === query().get('sid')) ?? TASKS[0]
+const taskOf = name => TASKS.find(({ files }) => files.some(file => file.name === name))
 const draftKey = () => `${query().get('session')}::${query().get('sid')}`
 const addressOf = ({ sid }) => `/chat?sid=${sid}&session=${SESSION}`
 const fileAddress = name => `${location.origin}/sample/files/${name}?file_name=${name}`
@@ -42,15 +72,24 @@ class App extends HTMLElement {
     this.attachments = make('div', { className: 'chat-user-query-attachments-shell' })
     const form = make('form', {}, this.attachments, this.composer, make('button', {}, '发送'))
     this.files = make('div', { className: 'files' })
-    this.append(this.tasks, make('div', { className: 'chat' }, this.log, form), this.files)
+    this.menu = make('menu')
+    this.notice = make('p', { role: 'status' })
+    const slot = make('div', { className: 'task-files__document' })
+    this.document = sample.documentView(slot, text => this.notice.replaceChildren(text))
+    this.files.append(this.menu, this.notice, slot)
+    const chat = make('div', { className: 'chat' }, this.log, form)
+    this.append(this.tasks, this.files, chat)
 
     this.composer.oninput = () => this.change({ message: this.composer.value })
+    sample.sendOnEnter(this.composer, () => form.requestSubmit())
     form.onsubmit = event => {
       event.preventDefault()
       this.handleSendChat(event, {})
     }
     window.addEventListener('popstate', () => this.show())
+    window.addEventListener('orvodesk:floating-open-main', ({ detail }) => this.continue(detail))
     this.show()
+    if (window.__orvoFloatingOpenMainTarget) this.continue(window.__orvoFloatingOpenMainTarget)
     this.follow()
   }
 
@@ -93,15 +132,52 @@ class App extends HTMLElement {
     this.load()
   }
 
+  /** Quick chat hands over its conversation, with what is typed there and not sent yet. */
+  continue({ sessionId }) {
+    this.show(TASKS.find(({ sid }) => sid === sessionId))
+    const message = localStorage.getItem('quick-chat-draft')
+    if (message) this.change({ message })
+    localStorage.removeItem('quick-chat-draft')
+    this.composer.focus()
+  }
+
   showFiles({ files }) {
     const button = file =>
       make('button', { textContent: file.name, onclick: () => this.preview(file) })
-    this.files.replaceChildren(make('menu', {}, ...files.map(button)))
+    this.menu.replaceChildren(...files.map(button))
+    this.inTurn(() => this.clearPreview())
+  }
+
+  /** A file opens only once the one before it has been saved and closed. */
+  inTurn(work) {
+    this.lastPreview = Promise.resolve(this.lastPreview)
+      .then(work)
+      .catch(error => this.notice.replaceChildren(`没有完成（${error.message}）`))
+    return this.lastPreview
+  }
+
+  async clearPreview() {
+    this.files.querySelector('task-files-preview-view')?.remove()
+    await this.document.switchTask()
+  }
+
+  /** A file opens beside the chat of its own task. */
+  async open(name) {
+    const task = taskOf(name)
+    if (task !== currentTask()) this.show(task)
+    await this.preview(task.files.find(file => file.name === name))
+  }
+
+  preview(file) {
+    return this.inTurn(async () => {
+      await this.clearPreview()
+      if (file.name === FILM) this.previewFilm(file)
+      else await this.document.open(file.path)
+    })
   }
 
   /** The client lays its own editor over the preview of a film. */
-  preview({ name, path }) {
-    this.files.querySelector('task-files-preview-view')?.remove()
+  previewFilm({ name, path }) {
     const surface = make('div', { className: 'task-files__preview' }, '这里预览文件。')
     const view = make('task-files-preview-view', {}, surface)
     const file = { file_id: path, file_name: name, local_path: path, url: fileAddress(name) }
@@ -115,12 +191,31 @@ class App extends HTMLElement {
 
   async load(known = '') {
     const { sid } = currentTask()
-    const answer = await fetch(`/sample/chats/${sid}?known=${known}`)
-    const messages = await answer.json()
+    const messages = await sample.readChat(sid, known)
     if (sid !== currentTask().sid || messages.length === this.count) return
     this.count = messages.length
-    this.log.replaceChildren(...messages.map(message => this.renderMessage(message)))
+    const shown = messages.length
+      ? messages.map(message => this.renderMessage(message))
+      : [this.greet()]
+    this.log.replaceChildren(...shown)
     this.log.scrollTop = this.log.scrollHeight
+  }
+
+  greet() {
+    const suggestion = ({ title, detail, file, message }) => {
+      const onclick = async () => {
+        await this.open(file)
+        if (message) await this.handleSendChat(undefined, { capturedMessage: message })
+      }
+      return make(
+        'button',
+        { className: 'suggestion', onclick },
+        make('b', {}, title),
+        make('span', {}, detail),
+      )
+    }
+    const title = make('h1', {}, '你好，先试试这些')
+    return make('div', { className: 'greeting' }, title, ...SUGGESTIONS.map(suggestion))
   }
 
   renderMessage({ role, text, files }) {
@@ -128,7 +223,7 @@ class App extends HTMLElement {
       const link = ([, label, name]) => {
         const onclick = event => {
           event.preventDefault()
-          this.preview(currentTask().files.find(file => file.name === name))
+          this.open(name)
         }
         return make('a', { href: fileAddress(name), textContent: label, onclick })
       }
@@ -163,10 +258,8 @@ class App extends HTMLElement {
       const { name, type } = file
       return { name, type, url: uploadResult.url }
     })
-    const key = options.idempotencyKeyOverride ?? crypto.randomUUID()
     const sid = options.deferredSessionId ?? currentTask().sid
-    const body = JSON.stringify({ key, role: 'user', text, files })
-    const { ok } = await fetch(`/sample/chats/${sid}`, { method: 'POST', body })
+    const ok = await sample.writeChat(sid, { text, files, key: options.idempotencyKeyOverride })
     options.onDeliveryStatus?.(ok ? 'accepted' : 'failed')
     options.onSendResult?.(ok)
     if (ok && !options.capturedMessage) this.change({ message: '', attachments: [] })
@@ -195,11 +288,21 @@ class App extends HTMLElement {
   }
 }
 
-function switchTheme() {
+function showTheme(theme) {
   const { dataset, style } = document.documentElement
-  dataset.theme = dataset.theme === 'dark' ? 'light' : 'dark'
-  style.colorScheme = dataset.theme
+  dataset.theme = style.colorScheme = theme
 }
+
+function switchTheme() {
+  showTheme(document.documentElement.dataset.theme === 'dark' ? 'light' : 'dark')
+  localStorage.setItem('theme', document.documentElement.dataset.theme)
+}
+
+const isDark = matchMedia('(prefers-color-scheme: dark)').matches
+showTheme(localStorage.getItem('theme') ?? (isDark ? 'dark' : 'light'))
+if (sample.isInClient) void sample.command('SetFloatingBallContext', sample.ballContext)
+// A reload would lose what the user is typing, and the page needs nothing of the core.
+addEventListener('orvodesk-core-ready', event => event.preventDefault())
 
 customElements.define('dizevozo-app', App)
 window.desktopFilesDropCapabilities = {

@@ -1,6 +1,27 @@
-/** Shows what the quick-chat window was opened for, and takes the picture or the files that come with it. */
+/** A small chat, which goes on in the main window. It takes the picture, the files or the speech that it was opened with. */
 
+const TASK = 'quick-chat'
 const entry = window.orvoFloatingEntry
+const [log, draft] = ['log', 'draft'].map(id => document.getElementById(id))
+
+const send = text => text.trim() && sample.writeChat(TASK, { text })
+sample.sendOnEnter(draft, async () => {
+  if (await send(draft.value)) draft.value = ''
+})
+if (entry) follow()
+
+/** Ends where there are no chats: without an account. */
+async function follow() {
+  for (let messages = []; ; ) {
+    messages = await sample.readChat(TASK, messages.length)
+    log.replaceChildren(
+      ...messages.map(({ role, text }) =>
+        Object.assign(document.createElement('p'), { className: role, textContent: text }),
+      ),
+    )
+    log.scrollTop = log.scrollHeight
+  }
+}
 
 if (entry)
   sample.card(
@@ -17,9 +38,11 @@ if (entry)
       const files = []
 
       button('collapse', '收起', entry.collapse)
-      button('open-main', '在主窗口继续', () =>
-        entry.openMain({ sessionId: 'sample-session', sessionKey: 'sample-key' }),
-      )
+      button('open-main', '在主窗口继续', () => {
+        localStorage.setItem('quick-chat-draft', draft.value)
+        draft.value = ''
+        return entry.openMain({ sessionId: TASK, sessionKey: 'sample-session' })
+      })
 
       function showPicture({ bytes, mimeType }) {
         const src = URL.createObjectURL(new Blob([bytes], { type: mimeType }))
@@ -57,6 +80,7 @@ if (entry)
         if (!(await entry.voiceCommand(voiceRequestId, 'submit')).ok) return
         spoken.push(text)
         showSpoken(spoken.join('\n'))
+        await send(text)
         await entry.voiceCommand(voiceRequestId, 'accepted')
       }
 
@@ -73,7 +97,11 @@ if (entry)
 
       entry.onLaunchContextChanged(takeContext)
       entry.onFilesDrop(takeFiles)
-      entry.onVisibilityChanged(({ entrySource }) => showSource(entrySource))
+      entry.onVisibilityChanged(({ entrySource }) => {
+        showSource(entrySource)
+        draft.focus()
+      })
+      draft.focus()
       showSource((await entry.getVisibilityState()).value.entrySource)
       await takeContext((await entry.getLaunchContext()).value)
     },

@@ -14,6 +14,28 @@ window.sample = {
     })
   },
 
+  /** A task's messages. With `known`, once there is another number of them, or after a while. */
+  async readChat(task, known = '') {
+    const answer = await fetch(`/sample/chats/${task}?known=${known}`)
+    if (!answer.ok) throw new Error('对话没有打开')
+    return answer.json()
+  },
+
+  /** A key names the sending, so that what is sent twice counts once. Returns whether it has arrived. */
+  async writeChat(task, { text, files = [], key = crypto.randomUUID() }) {
+    const body = JSON.stringify({ key, role: 'user', text, files })
+    return (await fetch(`/sample/chats/${task}`, { method: 'POST', body })).ok
+  },
+
+  /** Enter sends, unless it ends a line or picks a word in an input method. */
+  sendOnEnter(field, send) {
+    field.addEventListener('keydown', event => {
+      if (event.key !== 'Enter' || event.shiftKey || event.isComposing) return
+      event.preventDefault()
+      send()
+    })
+  },
+
   /** Adds a section to the device page, when that runs in the client. What fails in it is shown in it. */
   section(id, title, build) {
     if (sample.isInClient) sample.card(id, title, build)

@@ -7,7 +7,8 @@ const SURFACES = {
 }
 const surface = SURFACES[new URLSearchParams(location.search).get('orvodesk_surface')]
 const partOf = name => document.querySelector(`template[data-part="${name}"]`)
-const part = partOf(surface) ?? partOf(location.pathname.slice(1)) ?? partOf('home')
+const part =
+  partOf(surface) ?? partOf(location.pathname.slice(1)) ?? document.querySelector('template')
 
 sample.part = part.dataset.part
 document.querySelector('header').after(part.content)

@@ -1,0 +1,58 @@
+/** The sample workspace of `npm start`, as its user goes through it. */
+import { test } from 'vitest'
+import { placeSampleDocuments, placeSampleFilm } from '../sandbox/sample-files.ts'
+import { startSampleAgent } from '../sandbox/video/agent.ts'
+import { shareClient } from './client.ts'
+import { withSampleCore } from './core.ts'
+import { openFilmEditor, PATIENCE } from './film-editor.ts'
+import { pageAfterCoreStart } from './login.ts'
+import { bindOwnDevice, OWN_DEVICE } from './previews.ts'
+
+const LIMIT_MS = 400_000
+
+const { workspace, client } = await shareClient({
+  platform: 'darwin',
+  signedIn: true,
+  startsInChat: true,
+  hurry: PATIENCE,
+  prepare(workspace) {
+    withSampleCore(workspace)
+    placeSampleDocuments(workspace.stateFolder)
+    const film = placeSampleFilm(workspace.stateFolder)
+    const folder = film.slice(0, film.indexOf('/video-project'))
+    startSampleAgent({ service: workspace, port: workspace.ports.editor, folder })
+  },
+})
+await pageAfterCoreStart(client) // no reload follows any more
+await bindOwnDevice(workspace, client)
+await (await client.page()).run(`document.querySelector('iframe').src = '${OWN_DEVICE.url}/'`)
+const page = await client.page(RegExp(OWN_DEVICE.id))
+
+const press = (text: string) =>
+  page.waitFor((text: string) => {
+    const found = [...document.querySelectorAll<HTMLElement>('a, button')]
+    const control = found.find(one => one.textContent!.startsWith(text))
+    control?.click()
+    return !!control
+  }, text)
+
+test('the tasks lead to the board of single functions, and back', async () => {
+  await press('功能面板')
+  await page.waitFor(`document.querySelectorAll('#sections section').length > 10`)
+  await press('任务和对话')
+  await page.waitFor(`!!document.querySelector('.greeting')`)
+})
+
+test(
+  'one click has the agent change the film, and another one opens a document',
+  async () => {
+    await press('请 Agent 来改')
+    await openFilmEditor(client)
+    await page.waitFor(`/改了 \\d+ 处文字/.test(document.querySelector('.messages').textContent)`)
+    await press('季度资料')
+    await press('打开文档')
+    await client.page(/modules\/docs/)
+    await page.waitFor(`/已打开/.test(document.querySelector('.files [role=status]').textContent)`)
+  },
+  LIMIT_MS,
+)
