@@ -66,12 +66,12 @@ export default async function ({ compare, report, load, folder }: Bench) {
   async function draw({ drawsOnCommand }: { drawsOnCommand: boolean }): Promise<number[]> {
     const { width, height, fps, scenes } = film.film
     const frames = scenes.reduce((sum, { durationFrames }) => sum + durationFrames, 0)
-    const clips = createClipFrames(createCompositor(layout.binariesDirectory!))
+    const compositor = createCompositor(layout.binariesDirectory!)
     const site = await serveSite({
       bundle,
       assets: path.join(film.project, 'public'),
       font: layout.font!,
-      clips,
+      clips: createClipFrames(compositor),
     })
     const scratch = fs.mkdtempSync(path.join(folder, 'browser-'))
     const size = { width, height, fps, frames }
@@ -82,7 +82,7 @@ export default async function ({ compare, report, load, folder }: Bench) {
     for await (const _ of pages.frames()) if (++frame % RUN === 0) times.push(performance.now())
     await pages.close()
     site.close()
-    clips.close()
+    await compositor.stop()
     return times.slice(1).map((time, i) => time - times[i]!)
   }
 }

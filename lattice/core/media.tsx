@@ -9,6 +9,7 @@ import {
   useRef,
   useState,
 } from 'react'
+import { useAnimation } from './animation.ts'
 import { hold } from './hold.ts'
 import { addSound, giveBackAudio, takeAudio } from './sounds.ts'
 import { useFrame, usePlayback, useVideoSize } from './stage.tsx'
@@ -44,7 +45,18 @@ export const Picture = forwardRef<HTMLImageElement, ComponentPropsWithoutRef<'im
       }
       return release
     }, [src, ref])
+    useAnimation(ref, src)
     return <img alt="" decoding="sync" {...rest} src={src} ref={ref} />
+  },
+)
+
+/** What an `img` in a film's source becomes. Unlike a picture it neither holds the frame while it loads nor fails. */
+export const PlainImage = forwardRef<HTMLImageElement, ComponentPropsWithoutRef<'img'>>(
+  function PlainImage(props, outer) {
+    const ref = useShared(outer)
+    useAnimation(ref, props.src)
+    // biome-ignore lint/a11y/useAltText: it has what the film's author gave it.
+    return <img {...props} ref={ref} />
   },
 )
 
@@ -97,8 +109,8 @@ function PlayedSound({ time, ...props }: Timed & { time: number }) {
   useLayoutEffect(() => {
     element.preload = 'auto'
     element.src = props.src
-    return () => giveBackAudio(element)
   }, [element, props.src])
+  useLayoutEffect(() => () => giveBackAudio(element), [element])
   useFollow(ref, props, time)
   return null
 }

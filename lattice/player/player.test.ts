@@ -64,27 +64,48 @@ test('the clock follows real time, and stands while something holds the frame', 
     import { useFrame } from 'lattice'
     export const Film = () => <p>{useFrame()}</p>`)
   expect(await run(`player.seek(7); return document.querySelector('p').textContent`)).toBe('7')
-  const { events, stoodAt, held, resumed, due } = await run(`
+  const { events, frames } = await run(`
     const events = []
     for (const name of ['play', 'waiting', 'resume', 'pause', 'ended']) player.on(name, () => events.push(name))
+    let now = 0
+    let draw
+    performance.now = () => now
+    window.requestAnimationFrame = callback => void (draw = callback)
+    const frameAfter = milliseconds => {
+      now += milliseconds
+      draw()
+      return player.frame
+    }
     player.play()
-    await until(() => player.frame > 7)
+    const frames = [frameAfter(110)]
     const release = hold('a test')
-    const stoodAt = player.frame
-    const end = performance.now() + 200
-    await until(() => performance.now() > end)
-    const held = player.frame
-    const start = performance.now()
+    frames.push(frameAfter(5000))
     release()
-    await until(() => player.frame > held)
-    const resumed = player.frame
-    const due = held + ((performance.now() - start) / 1000) * 30
-    await until(() => !player.isPlaying)
-    return { events, stoodAt, held, resumed, due }`)
-  expect(held).toBe(stoodAt)
-  expect(resumed).toBeLessThanOrEqual(due)
+    frames.push(frameAfter(110), frameAfter(5000))
+    return { events, frames }`)
+  expect(frames).toEqual([10, 10, 13, 29])
   expect(events).toEqual(['play', 'waiting', 'resume', 'ended'])
-  expect(await run(`return player.frame`)).toBe(29)
+})
+
+test('a sound that gets another source keeps its audio element', async () => {
+  const run = await openPlayer(`
+    import { Sequence, Sound, useFrame } from 'lattice'
+    window.elements = []
+    window.Audio = class extends Audio {
+      constructor() {
+        super()
+        elements.push(this)
+      }
+    }
+    export const Film = () => <>
+      <Sound src={useFrame() < 10 ? 'data:,first' : 'data:,second'} />
+      <Sequence start={15}><Sound src="data:,other" /></Sequence>
+    </>`)
+  const sources = await run(`
+    player.seek(10)
+    player.seek(15)
+    return elements.map(element => element.src)`)
+  expect(sources).toEqual(['data:,second', 'data:,other'])
 })
 
 test('a clip that stands shows its frame, and holds the film until it does', async () => {
@@ -101,12 +122,10 @@ test('a clip that stands shows its frame, and holds the film until it does', asy
     await until(() => clip.readyState >= 2 && !clip.seeking)
     return clip.currentTime`)
   expect(time).toBeCloseTo((3 + 5 * 2) / 30 + 0.001, 4)
-  const waited = await run(`
-    let waited = false
-    player.on('waiting', () => { waited = true })
+  await run(`
+    const waiting = new Promise(resolve => player.on('waiting', resolve))
     clip.currentTime = 0 // as if it had fallen behind
     player.play()
-    await until(() => !player.isPlaying)
-    return waited`)
-  expect(waited).toBe(true)
+    await waiting
+    player.pause()`)
 })

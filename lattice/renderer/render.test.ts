@@ -3,6 +3,7 @@ import { once } from 'node:events'
 import fs from 'node:fs'
 import http from 'node:http'
 import type { AddressInfo } from 'node:net'
+import os from 'node:os'
 import path from 'node:path'
 import { describe, expect, onTestFinished, test, vi } from 'vitest'
 import { findChromium } from '../../devshell/chromium/chromium.ts'
@@ -91,6 +92,36 @@ test('each frame shows what belongs to it, in order, complete, and sounds on tim
   expect(fs.existsSync(`${output}.partial`)).toBe(false)
 })
 
+test('animated GIFs follow the film, and what is transparent in them or in a clip stays so', async () => {
+  const frames = 20
+  const film = await bundleFilm(
+    `import { asset, Clip, Picture, Sequence } from 'lattice'
+    const box = left => ({ position: 'absolute', left, width: 80, height: 180, objectFit: 'fill' })
+    export const Film = () => <div style={{ width: 320, height: 180, background: 'white' }}>
+      <Sequence start={2}><Picture src={asset('steps.gif')} style={box(0)} /></Sequence>
+      <Clip src={asset('steps.webm')} style={box(80)} />
+    </div>`,
+    { size: { width: 320, height: 180, fps: 30, frames } },
+  )
+  const steps = (name: string, rate: number, filter: string, ...encoding: string[]) => {
+    const source = `color=s=64x36:r=${rate}:d=0.66,format=rgba,geq=r='N*${STEP}':g='N*${STEP}':b='N*${STEP}':a='255*lt(X,32)'`
+    const file = path.join(film.project, 'public', name)
+    ffmpeg('-f', 'lavfi', '-i', source, '-vf', filter, ...encoding, file)
+  }
+  const palette = 'split[a][b];[a]palettegen[p];[b][p]paletteuse=dither=none'
+  steps('steps.gif', 10, palette)
+  steps('steps.webm', 30, 'format=yuva420p', '-c:v', 'libvpx-vp9', '-lossless', '1')
+
+  const stepsAt = readSteps(await renderFilm(film), 320, 180)
+  const white = numbers(frames).map(() => 21)
+  expect(stepsAt(20, 90)).toEqual(
+    numbers(frames).map(frame => (frame < 2 ? 21 : Math.floor((frame - 2) / 3))),
+  )
+  expect(stepsAt(60, 90)).toEqual(white)
+  expect(stepsAt(100, 90)).toEqual(numbers(frames))
+  expect(stepsAt(140, 90)).toEqual(white)
+})
+
 describe('an export fails with the reason', () => {
   test.each([
     ['a picture is missing', `<Picture src={asset('none.png')} />`, 'This picture cannot be shown'],
@@ -152,6 +183,42 @@ test('stopping ends a film whose script never does, and leaves no process or fil
   expect(fs.readdirSync(film.folder).filter(name => name.startsWith('film'))).toEqual([])
   const processes = () => spawnSync('pgrep', ['-f', film.folder], { encoding: 'utf8' }).stdout
   await vi.waitFor(() => expect(processes()).toBe(''))
+})
+
+test('many clips and sounds run no more programs than there are cores, which end at once when stopped', async () => {
+  const cores = os.availableParallelism()
+  const film = await bundleFilm(`
+    import { asset, Clip, Sound } from 'lattice'
+    const many = Array.from({ length: ${cores + 1} }, (_, i) => i)
+    export const Film = () => many.flatMap(i => [
+      <Clip key={'clip' + i} src={asset(i + '.mp4')} />,
+      <Sound key={'sound' + i} src={asset('0.mp4')} skip={i} />,
+    ])`)
+  const files = numbers(cores + 1).map(i => path.join(film.project, 'public', `${i}.mp4`))
+  const sources = 'testsrc=s=64x36:r=30:d=1[out0];sine=d=1[out1]'
+  ffmpeg('-f', 'lavfi', '-i', sources, '-pix_fmt', 'yuv420p', files[0]!)
+  for (const file of files.slice(1)) fs.copyFileSync(files[0]!, file)
+
+  const programs = () => {
+    const { stdout } = spawnSync('pgrep', ['-f', `^${film.folder}/compositor`], {
+      encoding: 'utf8',
+    })
+    return stdout.split('\n').length - 1
+  }
+  const counts: number[] = []
+  const stop = new AbortController()
+  let ended: Promise<void> | undefined
+  const onProgress = (progress: number) => {
+    counts.push(programs())
+    if (progress < 1) return
+    stop.abort(new Error('enough'))
+    ended = vi.waitFor(() => expect(programs()).toBe(0), { timeout: 2000 })
+  }
+  const rendered = renderFilm(film, { browsers: 1, signal: stop.signal, onProgress })
+  await expect(rendered).rejects.toThrow('enough')
+  await ended
+  expect(Math.max(...counts)).toBeGreaterThan(1)
+  expect(Math.max(...counts)).toBeLessThanOrEqual(cores)
 })
 
 test('a browser that cannot draw on command takes pictures', async () => {

@@ -4,7 +4,7 @@
  * here, while it is drawn, so that the preview, captured frames and the MP4 agree.
  */
 import { Clip, Picture, Series, SeriesItem } from 'lattice'
-import { useStillMoment } from 'lattice/host'
+import { PlainImage, useStillMoment } from 'lattice/host'
 import {
   Children,
   cloneElement,
@@ -141,12 +141,17 @@ function enter(outer: InstanceScope, sourceId: string, key: string | undefined) 
 function MarkedNode(props: { element: AnyElement; identity: Props; edit?: VideoInstanceEdit }) {
   const { element, identity, edit } = props
   const { frame, frames } = useStillMoment()
-  return cloneElement(element, {
+  const marked: AnyElement = cloneElement(element, {
     'data-video-local-frame': Math.floor(frame),
     'data-video-local-duration': Math.ceil(frames),
     ...identity,
     ...(edit && edited(element, edit)),
   })
+  return marked.type === 'img' ? (
+    <PlainImage {...marked.props} ref={marked.ref as Ref<HTMLImageElement>} />
+  ) : (
+    marked
+  )
 }
 
 /** Instances are counted, so after a change of the source another element may have the name of the changed one. */

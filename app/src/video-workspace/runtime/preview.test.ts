@@ -40,8 +40,18 @@ export default function Intro() {
 `
 const SLOW = `
 import { asset, Picture } from 'lattice'
-export default () => <Picture src={asset('slow.png')} width="50" height="50" />
+export default () => <>
+  <Picture src={asset('slow.png')} width="50" height="50" />
+  <img id="steps" src={asset('steps.gif')} width="50" height="50" />
+</>
 `
+/** One pixel: blue for a tenth of a second, then red. */
+const STEPS = Buffer.from(
+  `47494638396101000100800000 0000ff ff0000
+  21f904000a000000 2c000000000100010000 0202440100
+  21f904000a000000 2c000000000100010000 02024c0100 3b`.replace(/\s/g, ''),
+  'hex',
+)
 const film: VideoProject = {
   version: 2,
   width: 480,
@@ -65,7 +75,12 @@ beforeAll(async () => {
   studio = await openStudio(
     film,
     { intro: 'src/Intro.tsx', slow: 'src/Slow.tsx' },
-    { 'src/Intro.tsx': SCENE, 'src/Slow.tsx': SLOW, 'public/slow.png': PICTURE },
+    {
+      'src/Intro.tsx': SCENE,
+      'src/Slow.tsx': SLOW,
+      'public/slow.png': PICTURE,
+      'public/steps.gif': STEPS,
+    },
   )
 })
 afterAll(() => studio?.close())
@@ -338,6 +353,37 @@ test('a frame is ready once its picture has come, however long that takes', asyn
   const reports = await studio.upTo('pause-settled', { requestId: 'new' })
   const sinceSeek = reports.slice(reports.findIndex(({ type }) => type === 'frame'))
   expect(sinceSeek.filter(({ type }) => type === 'pause-settled')).toMatchObject([{ frame: 2 }])
+})
+
+test('an animated GIF follows the film, and is known by its file', async () => {
+  studio.serveSlowFiles()
+  await studio.open()
+  const colourAt = async (frame: number) => {
+    await studio.seek(frame)
+    return studio.inPage(() => {
+      const canvas = document.createElement('canvas').getContext('2d')!
+      canvas.drawImage(document.querySelector<HTMLImageElement>('#steps')!, 0, 0)
+      return [...canvas.getImageData(0, 0, 1, 1).data]
+    })
+  }
+  expect(await colourAt(79)).toEqual([255, 0, 0, 255])
+  expect(await colourAt(77)).toEqual([0, 0, 255, 255])
+  const { media } = await pick('#steps')
+  expect(media).toEqual({ kind: 'image', path: 'public/steps.gif' })
+})
+
+test("the film's own font has Latin letters too", async () => {
+  await studio.open()
+  const widths = await studio.inPage(async () => {
+    const text = 'Wi中文“é”—123'
+    await document.fonts.load('32px OrvoVideoSans', text)
+    const canvas = document.createElement('canvas').getContext('2d')!
+    return ['serif', 'monospace'].map(family => {
+      canvas.font = `32px OrvoVideoSans, ${family}`
+      return canvas.measureText(text).width
+    })
+  })
+  expect(widths[0]).toBe(widths[1])
 })
 
 test('all texts of the film are listed in a frame that nobody sees', async () => {

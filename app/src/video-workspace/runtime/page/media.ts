@@ -1,4 +1,5 @@
 /** Says which file a picked picture or video shows. */
+import { animationSource } from 'lattice/host'
 import type { VideoAnnotationMedia } from '../../shared/videoEdit'
 
 type Media = HTMLImageElement | HTMLVideoElement
@@ -11,7 +12,7 @@ export async function selectedMedia(node: Media): Promise<VideoAnnotationMedia |
     node instanceof HTMLVideoElement
       ? { kind: 'video', sourceTimeSeconds: node.currentTime }
       : { kind: 'image' }
-  const source = node.currentSrc || node.src
+  const source = animationSource(node) || node.currentSrc || node.src
   if (source.startsWith('data:')) return { ...kind, sha256: await hashOf(source) }
   const path = source && pathInPage(new URL(source, location.href))
   return path ? { ...kind, path } : undefined

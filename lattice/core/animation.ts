@@ -1,0 +1,110 @@
+/** Animated GIFs on the film's clock: browsers play them on one of their own. */
+import { type RefObject, useLayoutEffect, useRef } from 'react'
+import { hold } from './hold.ts'
+import { useFrame, usePlayback, useVideoSize } from './stage.tsx'
+
+interface Animation {
+  /** When each frame ends, in microseconds. */
+  ends: number[]
+  plays: number
+  /** Resolves to the address of a picture that is shown at once. */
+  picture(frame: number): Promise<string>
+}
+
+/** Browsers show frames that claim to be this short for a tenth of a second. */
+const TOO_SHORT = 10_000
+const INSTEAD = 100_000
+
+const animations = new Map<string, Promise<Animation | undefined>>()
+const sources = new WeakMap<Element, string>()
+
+/** The address of the whole GIF, of which the element shows a single frame. */
+export const animationSource = (element: Element) => sources.get(element)
+
+/** Lets an image that is an animated GIF show the frame of its time, counted from the start of its sequence. */
+export function useAnimation(ref: RefObject<HTMLImageElement>, src = '') {
+  const time = (useFrame() / useVideoSize().fps) * 1e6
+  const { playing } = usePlayback()
+  const wanted = useRef<string>()
+  const isGif = /^data:image\/gif[;,]|^[^?#]*\.gif([?#]|$)/i.test(src)
+
+  useLayoutEffect(() => {
+    if (!isGif) return
+    const image = ref.current!
+    sources.set(image, new URL(src, location.href).href)
+    return () => {
+      wanted.current = undefined
+      sources.delete(image)
+    }
+  }, [ref, src, isGif])
+
+  useLayoutEffect(() => {
+    if (!isGif) return
+    const show = async () => {
+      const animation = await animationOf(src)
+      if (!animation) return
+      const frame = frameAt(animation, time)
+      wanted.current = `${frame} ${src}`
+      const picture = await animation.picture(frame)
+      if (wanted.current === `${frame} ${src}` && ref.current) ref.current.src = picture
+    }
+    // A film that plays goes on meanwhile.
+    const release = playing ? () => {} : hold(`animation ${src}`)
+    void show().finally(release)
+    return release
+  }, [ref, src, isGif, time, playing])
+}
+
+function frameAt({ ends, plays }: Animation, time: number): number {
+  const length = ends.at(-1)!
+  // Film and GIF round their times differently.
+  const at = time + 1000
+  const isOver = at >= length * plays
+  return isOver ? ends.length - 1 : ends.findIndex(end => at % length < end)
+}
+
+function animationOf(src: string) {
+  // A GIF that can't be read this way stays to the browser, which also tells when it is missing.
+  if (!animations.has(src))
+    animations.set(
+      src,
+      readAnimation(src).catch(() => undefined),
+    )
+  return animations.get(src)!
+}
+
+async function readAnimation(src: string): Promise<Animation | undefined> {
+  const data = await (await fetch(src)).arrayBuffer()
+  const decoder = new ImageDecoder({ data, type: 'image/gif' })
+  await decoder.tracks.ready
+  const { frameCount, repetitionCount } = decoder.tracks.selectedTrack!
+  if (frameCount < 2) return
+  const ends: number[] = []
+  for (let frame = 0; frame < frameCount; frame++) {
+    const { image } = await decoder.decode({ frameIndex: frame })
+    const duration = image.duration ?? 0
+    ends.push((ends.at(-1) ?? 0) + (duration > TOO_SHORT ? duration : INSTEAD))
+    image.close()
+  }
+  const pictures = new Map<number, Promise<HTMLImageElement>>()
+  return {
+    ends,
+    plays: repetitionCount + 1,
+    async picture(frame) {
+      if (!pictures.has(frame)) pictures.set(frame, readPicture(decoder, frame))
+      return (await pictures.get(frame)!).src
+    },
+  }
+}
+
+/** An element that takes over the address of a loaded picture shows it without a gap. */
+async function readPicture(decoder: ImageDecoder, frame: number): Promise<HTMLImageElement> {
+  const { image } = await decoder.decode({ frameIndex: frame })
+  const canvas = new OffscreenCanvas(image.displayWidth, image.displayHeight)
+  canvas.getContext('2d')!.drawImage(image, 0, 0)
+  image.close()
+  const picture = new Image()
+  picture.src = URL.createObjectURL(await canvas.convertToBlob())
+  await picture.decode()
+  return picture
+}
