@@ -238,6 +238,12 @@ test('local designs show on their own line only, and a captured frame has them t
   const patch = { text: '新句', color: '#00ff00' }
   const edit = { writeTarget, target, patch, start: 5, end: 80 }
   const send = (edits: unknown[]) => studio.tell('local-designs', { revision: REVISION, edits })
+  const [line] = await textsOf('#caption')
+  const first = { ...edit, target: { ...target, signature: 'p||' } }
+  for (const [text, shown] of Object.entries({ 别句: line, [line!]: '新句' })) {
+    await send([{ ...first, committedPatch: { text } }])
+    expect(await textsOf('#caption')).toEqual([shown])
+  }
   await send([edit])
   expect(await textsOf('#caption')).toEqual(['新句'])
   await studio.tell('clear-selection')

@@ -22,6 +22,8 @@ interface LocalDesign {
   writeTarget: VideoWriteTarget
   target: VideoDomTarget
   patch: VideoDesignPatch
+  /** What the project has of an earlier change. */
+  committedPatch?: VideoDesignPatch
   /** Frames of the whole film; the end is not part of it. */
   start: number
   end: number
@@ -70,10 +72,11 @@ export function createDesigns(view: View) {
       const surface = view.currentSurface()
       if (!surface) return
       const { frame } = view.player
-      for (const { writeTarget, target, patch, start, end } of designs) {
+      for (const design of designs) {
+        const { writeTarget, patch, start, end } = design
         if (frame < start || frame >= end) continue
         const node = nodeOfWriteTarget(surface, writeTarget)
-        if (!node || showsOtherText(surface, node, target, patch)) continue
+        if (!node || showsOtherText(surface, node, design)) continue
         const undo = attempt(() => designVideoNode(surface, node, patch, true))
         if (undo) undos.push(undo)
       }
@@ -102,13 +105,12 @@ export function nodeOfWriteTarget(
 function showsOtherText(
   surface: Element,
   node: Element,
-  { signature }: VideoDomTarget,
-  { text }: VideoDesignPatch,
+  { target, patch, committedPatch }: LocalDesign,
 ): boolean {
   return (
-    text !== undefined &&
-    videoNodeTarget(surface, node)?.signature !== signature &&
-    readVideoTextContent(node) !== text
+    patch.text !== undefined &&
+    videoNodeTarget(surface, node)?.signature !== target.signature &&
+    ![patch.text, committedPatch?.text].includes(readVideoTextContent(node))
   )
 }
 
@@ -128,7 +130,7 @@ function designsOfAddress(): LocalDesign[] {
 }
 
 function parseEdits(edits: unknown): LocalDesign[] {
-  return listOf(edits).map(({ writeTarget, target, patch, start, end }) => {
+  return listOf(edits).map(({ writeTarget, target, patch, committedPatch, start, end }) => {
     const isSpan = Number.isInteger(start) && Number.isInteger(end)
     if (!isSpan || start < 0 || start >= end || end > VIDEO_MAX_FRAMES)
       throw new Error('Not a span of frames')
@@ -136,6 +138,7 @@ function parseEdits(edits: unknown): LocalDesign[] {
       writeTarget: parseVideoWriteTarget(writeTarget),
       target: parseVideoTarget(target),
       patch: parseVideoDesignPatch(patch),
+      committedPatch: committedPatch && parseVideoDesignPatch(committedPatch),
       start,
       end,
     }

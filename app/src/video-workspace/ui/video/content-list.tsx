@@ -1,11 +1,11 @@
 /** All texts of the film, to be found and changed without looking for them in the picture. */
 import { LoaderCircle } from 'lucide-react'
-import { memo, type RefObject, useEffect, useLayoutEffect, useRef } from 'react'
+import { memo, type RefObject, useLayoutEffect, useRef } from 'react'
 import { videoSourceInstanceKey } from '../../shared/videoEdit'
-import { selectedVideoTextContent, type VideoTextEntry } from '../../shared/videoTextIndex'
+import type { VideoTextEntry } from '../../shared/videoTextIndex'
 import { Button, VideoTextArea } from '../design-system'
 import { useUiText } from '../lib/ui-text'
-import { isReadingContents, pathOf } from './contents'
+import { isReadingContents } from './contents'
 import type { Workspace } from './session'
 import { isBusy, type VideoTask, type WorkspaceState } from './state'
 import { whyNotText } from './text-controls'
@@ -15,16 +15,10 @@ const MARGIN = 12
 export function ContentList({ workspace, now }: { workspace: Workspace; now: WorkspaceState }) {
   const text = useUiText()
   const listRef = useRef<HTMLDivElement>(null)
-  const selectedId = selectedEntryId(now)
+  const selectedId = workspace.selectedContentId()
   const isReading = isReadingContents(now)
   const isShown = now.contentsOpen && now.textSettings && !isReading
   useScrollToEntry(listRef, isShown ? selectedId : undefined)
-  const { target, writeCapabilities, quickText } = now
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the text editor opens with what is listed here.
-  useEffect(
-    () => workspace.deliverContentText(selectedId),
-    [workspace, selectedId, target, writeCapabilities, quickText],
-  )
   if (isReading)
     return (
       <div className="video-contents__reading" role="status" aria-busy>
@@ -41,7 +35,7 @@ export function ContentList({ workspace, now }: { workspace: Workspace; now: Wor
           <Entry
             key={entry.id}
             {...{ workspace, entry, isSelected }}
-            text={textOf(entry, now, isSelected)}
+            text={textOf(entry, now)}
             restriction={isSelected ? restrictionOf(now) : undefined}
             isDisabled={isBusy(now) || now.suspended}
           />
@@ -73,7 +67,6 @@ interface EntryProps {
 const Entry = memo(function Entry(props: EntryProps) {
   const { workspace, entry, isSelected, restriction } = props
   const text = useUiText()
-  const selectedId = isSelected ? entry.id : undefined
   return (
     <article data-content-id={entry.id} aria-current={isSelected || undefined}>
       <VideoTextArea
@@ -84,9 +77,9 @@ const Entry = memo(function Entry(props: EntryProps) {
         title={restriction}
         aria-description={restriction}
         disabled={props.isDisabled}
-        onFocus={() => workspace.chooseTextContent(entry, selectedId)}
+        onFocus={() => workspace.chooseTextContent(entry)}
         onChange={event => {
-          if (!restriction) workspace.typeContent(entry, event.target.value, selectedId)
+          if (!restriction) workspace.typeContent(entry, event.target.value)
         }}
       />
       {restriction && <p role="status">{restriction}</p>}
@@ -95,10 +88,9 @@ const Entry = memo(function Entry(props: EntryProps) {
 })
 
 /** As the picture shows it: with what is being typed, or has been changed before. */
-function textOf(entry: VideoTextEntry, now: WorkspaceState, isSelected: boolean): string {
-  const draft = isSelected ? now.directDraft.patch.text : undefined
-  const edit = now.queue.find(task => isEditOf(task, entry, now.state?.revision))?.localEdit
-  return draft ?? edit?.patch.text ?? entry.text
+function textOf(entry: VideoTextEntry, { typedContents, queue, state }: WorkspaceState): string {
+  const edit = queue.find(task => isEditOf(task, entry, state?.revision))?.localEdit
+  return typedContents[entry.id] ?? edit?.patch.text ?? entry.text
 }
 
 function restrictionOf({ writeCapabilities }: WorkspaceState) {
@@ -117,29 +109,15 @@ function isEditOf(
   if (writeTarget.sceneId !== entry.sceneId || entry.frame < start || entry.frame >= end)
     return false
   if (entry.elementId) return writeTarget.elementId === entry.elementId
-  if (entry.sourceId && writeTarget.sourceId === entry.sourceId)
-    return instanceKey(writeTarget) === instanceKey(entry)
-  return target !== undefined && pathOf({ target }) === pathOf(entry)
+  if (entry.sourceId)
+    return (
+      writeTarget.sourceId === entry.sourceId && instanceKey(writeTarget) === instanceKey(entry)
+    )
+  return target?.path.join('/') === entry.target.path.join('/')
 }
 
 const instanceKey = ({ instance }: Pick<VideoTextEntry, 'instance'>) =>
   instance && videoSourceInstanceKey(instance)
-
-/** The entry of the text that is selected in the picture, else the one that was chosen last. */
-function selectedEntryId(now: WorkspaceState): string | undefined {
-  const { quickText, target, writeTarget, state, contents, frame, designInitial, directDraft } = now
-  const found =
-    quickText && target && writeTarget && state
-      ? selectedVideoTextContent(contents, {
-          ...writeTarget,
-          frame,
-          target,
-          originalText: designInitial.text,
-          text: directDraft.patch.text ?? designInitial.text,
-        })
-      : undefined
-  return found?.id ?? now.activeContentId
-}
 
 function useScrollToEntry(listRef: RefObject<HTMLElement>, id: string | undefined) {
   useLayoutEffect(() => {

@@ -2,9 +2,14 @@
  * The list of all texts of the film, read from a hidden second copy of the preview, and the ways back from it to the
  * picture: choosing a text, and finding the place of a modification.
  */
-import { parseVideoTextIndex, type VideoTextEntry } from '../../shared/videoTextIndex'
+import {
+  parseVideoTextIndex,
+  selectedVideoTextContent,
+  type VideoTextEntry,
+} from '../../shared/videoTextIndex'
+import { isEmpty, without } from './local-edits'
 import type { PreviewMessage, Workspace } from './session'
-import { type Region, totalFrames, type VideoTask, type WorkspaceState } from './state'
+import { isBusy, type Region, totalFrames, type VideoTask, type WorkspaceState } from './state'
 
 const SILENCE_MS = 15_000
 const WATCH_MS = 1000
@@ -16,14 +21,13 @@ const INVALID = '视频文字清单无效，请重试'
 export const isReadingContents = (now: WorkspaceState) =>
   now.contentsLoading || (!now.contentsFailure && now.contentsRevision !== now.state?.revision)
 
-export const pathOf = (entry: { target: { path: readonly number[] } }) =>
-  entry.target.path.join('/')
-
 export function createContents(workspace: Workspace) {
   const { cells, elements } = workspace
   let request: { id: string; revision: string; updatedAt: number } | undefined
-  /** Typed into an entry before its text was selected. */
-  let pendingText: { entryId: string; path: string; text: string } | undefined
+  /** Chosen while the text of another entry was still to be taken up. */
+  let nextChoice: VideoTextEntry | undefined
+  /** Entries for whose texts the host had no answer: they are tried again when more is typed, or for a new version. */
+  const missed = new Set<string>()
 
   function postToIndex(message: PreviewMessage) {
     const target = elements.indexFrame.current?.contentWindow
@@ -84,23 +88,80 @@ export function createContents(workspace: Workspace) {
     }
   }
 
-  function chooseTextContent(entry: VideoTextEntry, selectedId?: string) {
-    const { quickText } = workspace.now
-    if (quickText && selectedId === entry.id) return
+  function chooseTextContent(entry: VideoTextEntry) {
+    const { now } = workspace
+    if (now.quickText && selectedContentId() === entry.id && now.target) return
     if (cells.contentSelection?.entryId === entry.id) return
-    const text = pendingText
-    workspace.clearSelection()
-    pendingText = text
-    workspace.set({ textSettings: true, contentsOpen: true, activeContentId: entry.id })
-    const { id: entryId, frame, target } = entry
-    cells.contentSelection = {
-      id: crypto.randomUUID(),
-      path: pathOf(entry),
-      entryId,
-      frame,
-      target,
+    if (isTakingText()) nextChoice = entry
+    else select(entry, true)
+  }
+
+  /** Has the preview select the entry's text. */
+  function select({ id: entryId, frame, target }: VideoTextEntry, isPanelWanted: boolean) {
+    workspace.batch(() => {
+      workspace.clearSelection()
+      if (isPanelWanted) workspace.set({ textSettings: true, contentsOpen: true })
+      workspace.set({ activeContentId: entryId })
+      cells.contentSelection = {
+        id: crypto.randomUUID(),
+        entryId,
+        frame,
+        target,
+      }
+      workspace.showFrame(frame)
+    })
+  }
+
+  /** The entry of the text that is selected in the picture, else the one that was chosen last. */
+  function selectedContentId(): string | undefined {
+    const { now } = workspace
+    const { quickText, target, writeTarget, state, contents, frame, designInitial } = now
+    const found =
+      quickText && target && writeTarget && state
+        ? selectedVideoTextContent(contents, {
+            ...writeTarget,
+            frame,
+            target,
+            originalText: designInitial.text,
+            text: workspace.openText()?.localEdit.patch.text ?? designInitial.text,
+          })
+        : undefined
+    return found?.id ?? now.activeContentId
+  }
+
+  const forgetTyped = (entryId: string) =>
+    workspace.set({ typedContents: without(workspace.now.typedContents, entryId) })
+
+  /** The text of an entry with waiting words is being selected, or the host asked what may be changed of it. */
+  function isTakingText(): boolean {
+    const { typedContents, target, writeCapabilities, writeCapabilityError } = workspace.now
+    const asked = cells.contentSelection?.entryId
+    if (asked !== undefined) return asked in typedContents
+    const isInspected = !target || writeCapabilities || writeCapabilityError
+    return !isInspected && (selectedContentId() ?? '') in typedContents
+  }
+
+  /** What was typed goes to its text once that is selected; then the next one's turn comes. */
+  function takeTypedTexts() {
+    const { now } = workspace
+    const { typedContents, activeContentId, region } = now
+    if ((isEmpty(typedContents) && !nextChoice) || isBusy(now) || now.suspended) return
+    const isListOpen = now.textSettings && now.contentsOpen
+    const id = selectedContentId() ?? ''
+    if (id in typedContents && workspace.text.isReady()) {
+      if (now.writeCapabilities!.fields.text) workspace.text.change('text', typedContents[id]!)
+      forgetTyped(id)
+      // The list was left while the text was still waiting.
+      if (activeContentId === id && !now.textSettings) workspace.clearSelection()
+      return
     }
-    workspace.showFrame(frame)
+    if (now.writeCapabilityError) missed.add(id)
+    if (isTakingText() || (region && !isListOpen)) return
+    const waiting = now.contents.find(entry => entry.id in typedContents && !missed.has(entry.id))
+    if (waiting) return select(waiting, isListOpen)
+    const entry = nextChoice
+    nextChoice = undefined
+    if (entry && isListOpen) chooseTextContent(entry)
   }
 
   function locate(task: VideoTask, isEdit: boolean, field?: string) {
@@ -141,40 +202,44 @@ export function createContents(workspace: Workspace) {
 
   return {
     chooseTextContent,
+    selectedContentId,
     locate,
     /** The hidden frame has loaded. */
     indexLoaded: askIndex,
 
-    /** A text that was just typed is no modification until the preview has selected its place. */
-    async contentTextTaken() {
-      const end = Date.now() + TAKEN_MS
-      let wasPending = pendingText !== undefined
-      while (wasPending && Date.now() < end) {
-        wasPending = pendingText !== undefined // its editor takes it a moment after
-        await new Promise(resolve => setTimeout(resolve, TAKEN_POLL_MS))
-      }
-    },
-
-    forgetContentText() {
-      pendingText = undefined
-    },
-
-    /** Typing into an entry of the list: into the text editor, or kept until its text is selected. */
-    typeContent(entry: VideoTextEntry, text: string, selectedId?: string) {
-      const { writeCapabilities } = workspace.now
-      if (entry.id === selectedId && writeCapabilities) {
-        if (writeCapabilities.fields.text) cells.textEditor?.changeText(text)
+    /** Typing into an entry of the list changes its text, or waits until that is selected. */
+    typeContent(entry: VideoTextEntry, text: string) {
+      const { quickText, target, writeCapabilities } = workspace.now
+      const isSelected = quickText && target && selectedContentId() === entry.id
+      if (isSelected && writeCapabilities) {
+        if (writeCapabilities.fields.text) workspace.text.change('text', text)
         return
       }
-      pendingText = { entryId: entry.id, path: pathOf(entry), text }
-      chooseTextContent(entry, selectedId)
+      missed.delete(entry.id)
+      workspace.set({ typedContents: { ...workspace.now.typedContents, [entry.id]: text } })
+      chooseTextContent(entry)
+    },
+
+    /** Whether all that was typed into the list is a modification now. */
+    async contentTextsTaken(): Promise<boolean> {
+      const end = Date.now() + TAKEN_MS
+      const isWaiting = () => !isEmpty(workspace.now.typedContents)
+      missed.clear()
+      if (isWaiting() && !isTakingText()) {
+        workspace.clearSelection()
+        takeTypedTexts()
+      }
+      while (isWaiting() && Date.now() < end)
+        await new Promise(resolve => setTimeout(resolve, TAKEN_POLL_MS))
+      return !isWaiting()
     },
 
     /** The preview doesn't find the chosen text, so that what was typed has nowhere to go. */
     loseContentSelection() {
-      const wasTyped = pendingText !== undefined
-      pendingText = undefined
+      const entryId = cells.contentSelection?.entryId ?? ''
+      const wasTyped = entryId in workspace.now.typedContents
       cells.contentSelection = undefined
+      forgetTyped(entryId)
       workspace.set({
         activeContentId: undefined,
         notice: wasTyped
@@ -190,24 +255,25 @@ export function createContents(workspace: Workspace) {
         contentsRetry: workspace.now.contentsRetry + 1,
       }),
 
-    /** Once the text of the pending input is open in the text editor. */
-    deliverContentText(selectedId: string | undefined) {
-      const { target, writeCapabilities, quickText } = workspace.now
-      const pending = pendingText
-      if (!pending || selectedId !== pending.entryId || !target || !quickText) return
-      if (target.path.join('/') !== pending.path || !writeCapabilities || !cells.textEditor) return
-      pendingText = undefined
-      if (writeCapabilities.fields.text) cells.textEditor.changeText(pending.text)
-    },
-
     watchContents() {
       workspace.effect(
         ({ state }) => [state?.revision],
         () => {
-          pendingText = undefined
+          nextChoice = undefined
           cells.contentSelection = undefined
-          workspace.set({ activeContentId: undefined })
+          workspace.set({ activeContentId: undefined, typedContents: {} })
         },
+      )
+      workspace.effect(
+        now => [
+          now.typedContents,
+          now.activeContentId,
+          now.region,
+          now.writeCapabilities,
+          now.writeCapabilityError,
+          isBusy(now),
+        ],
+        takeTypedTexts,
       )
       workspace.effect(
         now => [

@@ -78,7 +78,7 @@ export function createDirectDrag(workspace: Workspace) {
     const moved = displacement(drag)
     if (!moved) return
     const isEditorOpen =
-      cells.textEditor &&
+      workspace.text.isReady() &&
       writeTarget &&
       localEditIdentity(writeTarget) === localEditIdentity(drag.writeTarget!)
     if (!isEditorOpen) return
@@ -89,7 +89,7 @@ export function createDirectDrag(workspace: Workspace) {
     const local = localVideoMove(drag.moveBasis, dx, dy)
     const x = round(drag.renderedTranslate.x + local.dx)
     const y = round(drag.renderedTranslate.y + local.dy)
-    cells.textEditor!.changeTranslation(`${x}px ${y}px`)
+    if (workspace.text.can('translate')) workspace.text.change('translate', `${x}px ${y}px`)
   }
 
   function drop() {

@@ -1,6 +1,7 @@
 /** Pictures that show what a note is about: taken from the host, kept for the cards of the list, never sent. */
 import type { VideoDesign } from '../../shared/videoEdit'
-import { isLocalTask, toDesign } from './local-edit-commands'
+import { toDesign } from './local-edit-commands'
+import { isLocalTask } from './local-edits'
 import { readAnnotationPoint } from './region'
 import type { Workspace } from './session'
 import {

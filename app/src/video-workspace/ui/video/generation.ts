@@ -10,10 +10,10 @@ import {
   type VideoSubmission,
 } from '../../shared/videoEdit'
 import { videoFailureMessage } from './failures'
-import { isLocalTask, toDesign } from './local-edit-commands'
-import { isUncommitted } from './local-edits'
+import { toDesign } from './local-edit-commands'
+import { isLocalTask, isUncommitted } from './local-edits'
 import type { Workspace } from './session'
-import { annotationTasks, canSave, type VideoTask } from './state'
+import { annotationTasks, canSave, NOT_SAVABLE, type VideoTask } from './state'
 import { knownOr } from './store'
 import { taskNumbers } from './task-numbers'
 import { createUnconfirmedBatch, type UnconfirmedBatch } from './unconfirmed-batch'
@@ -22,17 +22,19 @@ export interface PreparedBatch extends UnconfirmedBatch {
   results?: VideoPrepared[]
 }
 
+const TEXT_WAITING = '“内容”中有文字还没有写入修改，请选中它后重试'
+
 /** The agent has the notes. */
 const DELIVERED = ['submitted', 'editing', 'rendering', 'reviewing']
 const AT_WORK = new Set(['submitting', ...DELIVERED])
 
 export function createGeneration(workspace: Workspace) {
-  const { cells, sessionId, host, requests, transferMode } = workspace
+  const { cells, sessionId, host, requests } = workspace
   const unconfirmed = createUnconfirmedBatch(sessionId)
   /** Of the last answer: a host that was started anew knows no request. */
   let knownRequest: string | undefined
   let toldRequest: string | undefined
-  let shownOutput: string | undefined
+  const shownOutputs = new Set<string>()
   /** The last answers of the polls, as text, and what they said when a command failed before the host had begun. */
   const answers = { job: '', submission: '' }
   const overruled: { job?: string; submission?: string } = {}
@@ -49,9 +51,8 @@ export function createGeneration(workspace: Workspace) {
   }
 
   async function submit() {
-    await workspace.contentTextTaken()
+    if (!(await workspace.contentTextsTaken())) return workspace.set({ error: TEXT_WAITING })
     const { queue } = workspace.now
-    if (!queue.length && transferMode !== 'copy') return
     await workspace.action(async () => {
       const isForAgent = annotationTasks(queue).length > 0
       overruled.job = answers.job
@@ -131,7 +132,14 @@ export function createGeneration(workspace: Workspace) {
     }
     if (status === 'error' || status === 'cancelled')
       throw new Error(error || '修改要求提交失败，请重试')
-    workspace.storeQueue([])
+    const sent = new Map(queue.map(task => [task.draftId, task.note]))
+    // Another view may have added or changed some meanwhile.
+    workspace.storeQueue(
+      workspace.now.queue.filter(
+        ({ draftId, note, localEdit }) =>
+          sent.get(draftId) !== note || (localEdit && isUncommitted(localEdit)),
+      ),
+    )
     unconfirmed.forget()
     cells.batch = undefined
     workspace.set({ queueOpen: false })
@@ -222,7 +230,7 @@ export function createGeneration(workspace: Workspace) {
 
     saveVideo: () =>
       workspace.action(async () => {
-        if (!canSave(workspace.now)) throw new Error('请先完成当前修改的生成，再保存视频')
+        if (!canSave(workspace.now)) throw new Error(NOT_SAVABLE)
         const { revision, outputId } = workspace.now.job
         const { saved } = await requests!.saveOutput({
           sessionId,
@@ -239,8 +247,8 @@ export function createGeneration(workspace: Workspace) {
           const { job, state, submission } = workspace.now
           if (job.status !== 'done' || !state || job.revision !== state.revision) return
           pruneCommitted(() => true)
-          if (!job.outputId || shownOutput === job.outputId) return
-          shownOutput = job.outputId
+          if (!job.outputId || shownOutputs.has(job.outputId)) return
+          shownOutputs.add(job.outputId)
           workspace.set({
             operationOpen: true,
             ...(submission?.outputId !== job.outputId && { operationKind: 'export' }),

@@ -14,7 +14,6 @@ const canType = (now: WorkspaceState) =>
   !now.suspended
 
 export function createInlineText(workspace: Workspace) {
-  const { cells } = workspace
   let request: string | undefined
 
   return {
@@ -29,11 +28,12 @@ export function createInlineText(workspace: Workspace) {
       if (type === 'inline-text') {
         if (typeof text !== 'string' || text.length > LONGEST_TEXT) return
         const direction = history === 'undo' || history === 'redo' ? history : undefined
-        cells.textEditor?.setInlineText(text, direction)
+        if (direction) workspace.text.step(direction, false)
+        else workspace.text.change('text', text, false)
       } else {
         workspace.set({ inlineText: false })
-        if (type === 'inline-end') cells.textEditor?.preview()
-        else cells.textEditor?.expand()
+        if (type === 'inline-end') workspace.text.preview()
+        else workspace.showTextSettings(true)
       }
     },
 

@@ -4,7 +4,7 @@ import { type KeyboardEvent, type ReactNode, useState } from 'react'
 import { Menu, MenuItem } from '../components/menu'
 import { Button, Slider, VideoTextInput, VideoTextRow } from '../design-system'
 import { useUiText } from '../lib/ui-text'
-import { round2 } from './text-draft'
+import { round2 } from './text-effects'
 
 export interface VideoLineHeightRangeProps {
   isAuto: boolean

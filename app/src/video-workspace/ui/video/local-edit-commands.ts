@@ -1,6 +1,6 @@
 /**
- * From the text editor's draft to the film: a draft becomes a record of the list, the preview shows all records, and
- * one batch writes them to the project.
+ * The changes of texts: each changed text has one record, a task of the list. The text editor changes it with each valid
+ * entry, the preview shows all records, and one batch writes them to the project.
  */
 import type {
   VideoDesign,
@@ -11,29 +11,26 @@ import type {
 import { videoFailureMessage } from './failures'
 import {
   isEmpty,
+  isLocalTask,
+  isSameText,
   isUncommitted,
+  type LocalTask,
   localEditCommitPatch,
-  localEditIdentity,
   localEditTask,
-  videoDesignDraftKey,
+  unwritten,
 } from './local-edits'
-import { QUEUE_FULL } from './queue'
+import { MOST_TASKS, QUEUE_FULL } from './queue'
 import { cutToCanvas } from './region'
 import type { SelectedText, Workspace } from './session'
 import {
-  isBusy,
   isEditingLocked,
+  isTextOpen,
   scenesWithStarts,
-  type VideoLocalEdit,
   type VideoTask,
   type WorkspaceState,
 } from './state'
 
-const MOST_TASKS = 50
 const NOT_STORED = '待提交修改无法保存，请重试'
-
-type LocalTask = VideoTask & { localEdit: VideoLocalEdit }
-export const isLocalTask = (task: VideoTask): task is LocalTask => task.localEdit !== undefined
 
 export const toDesign = (
   task: LocalTask,
@@ -45,103 +42,106 @@ export const toDesign = (
   original: { ...task.localEdit.initial, ...task.localEdit.committedPatch },
 })
 
-/** Whether the open text editor holds what a new revision of the project would drop. */
-export function hasDirectInput(now: WorkspaceState, task: VideoTask | undefined): boolean {
-  const hasChanges = task?.localEdit !== undefined && isUncommitted(task.localEdit)
-  return now.quickText && (hasChanges || !now.directDraft.valid)
-}
-
 export function createLocalEditCommands(workspace: Workspace) {
-  const { cells, sessionId, requests } = workspace
+  const { sessionId, requests } = workspace
+  /** The record of the open text is asked for with every value that is shown. */
+  let lastOpen: { now?: WorkspaceState; task?: LocalTask } = {}
 
-  /** The record of that text at the open revision. */
-  function findLocalEdit(writeTarget: VideoWriteTarget): VideoTask | undefined {
-    const { queue, state } = workspace.now
-    const identity = localEditIdentity(writeTarget)
-    return queue.find(
-      ({ revision, localEdit }) =>
-        revision === state?.revision &&
-        localEdit &&
-        localEditIdentity(localEdit.writeTarget) === identity,
-    )
+  const findRecord = (revision: string, target: VideoWriteTarget) =>
+    workspace.now.queue.filter(isLocalTask).find(task => isSameText(task, revision, target))
+
+  function openText(): LocalTask | undefined {
+    const { now } = workspace
+    const { state, writeTarget } = now
+    if (lastOpen.now !== now)
+      lastOpen = { now, task: writeTarget && state && findRecord(state.revision, writeTarget) }
+    return lastOpen.task
   }
 
-  function updateDirectDraft(draft: VideoDesignPatch, isValid: boolean) {
-    const { now } = workspace
-    if (isEditingLocked(now)) return
-    const known = now.directDraft
-    if (known.valid !== isValid || JSON.stringify(known.patch) !== JSON.stringify(draft))
-      workspace.set({ directDraft: { patch: draft, valid: isValid } })
-    const { state, writeTarget, target, quickText, queue } = now
-    if (!isValid || !state || !writeTarget || !target || !quickText) return
-
-    const prior = findLocalEdit(writeTarget)
-    const initial = prior?.localEdit?.initial ?? now.designInitial
-    const original = initial as Record<string, unknown>
-    const patch: VideoDesignPatch = Object.fromEntries(
-      Object.entries(draft).filter(([key, value]) => value !== original[key]),
-    )
-    if (prior?.localEdit?.applied)
-      try {
-        localEditCommitPatch({ ...prior.localEdit, patch })
-      } catch (error) {
-        return workspace.set({
-          error: videoFailureMessage(error),
-          directDraft: { patch: draft, valid: false },
-        })
-      }
-    const isNothing = isEmpty(patch) && !prior?.localEdit?.applied
-    if (isNothing) {
-      if (prior)
-        workspace.storeQueue(
-          queue.filter(task => task !== prior),
-          NOT_STORED,
-        )
-      return
+  /** The text's record takes up the patch; it comes and goes with it. Throws where that can't be. */
+  function putText(text: LocalTask, patch: VideoDesignPatch, index = workspace.now.queue.length) {
+    const { queue } = workspace.now
+    const { revision, localEdit } = text
+    const known = findRecord(revision, localEdit.writeTarget)
+    const edit = known?.localEdit ?? unwritten(localEdit)
+    const task = localEditTask(text, { ...edit, patch })
+    if (task.localEdit.applied) localEditCommitPatch(task.localEdit)
+    const isNothing = isEmpty(patch) && !task.localEdit.applied
+    if (known && JSON.stringify(known) === JSON.stringify(task)) return
+    if (known)
+      workspace.storeQueue(
+        isNothing ? queue.filter(other => other !== known) : queue.with(queue.indexOf(known), task),
+        NOT_STORED,
+      )
+    else if (!isNothing) {
+      if (queue.length >= MOST_TASKS) throw new Error(QUEUE_FULL)
+      workspace.storeQueue(queue.toSpliced(index, 0, task), NOT_STORED)
     }
-    const region = prior?.region ?? cutToCanvas(now.wholeRegion ?? now.region!)
-    const task: VideoTask = {
-      ...prior,
+  }
+
+  /** The user has changed the text: a step that can be undone. */
+  function changeText(text: LocalTask, patch: VideoDesignPatch, index?: number) {
+    const before = findRecord(text.revision, text.localEdit.writeTarget)?.localEdit.patch ?? {}
+    putText(text, patch, index)
+    workspace.addTextStep(text, before, patch)
+  }
+
+  /** `draft` is all that is changed of the open text. */
+  function changeOpenText(draft: VideoDesignPatch) {
+    const { now } = workspace
+    const { state, writeTarget, target } = now
+    if (isEditingLocked(now) || !state || !writeTarget || !target) return
+    const known = openText()
+    const initial = known?.localEdit.initial ?? now.designInitial
+    const region = known?.region ?? cutToCanvas(now.wholeRegion ?? now.region!)
+    const task: LocalTask = {
+      ...known,
       sessionId,
       revision: state.revision,
       sceneId: writeTarget.sceneId,
-      frame: prior?.frame ?? writeTarget.frame,
+      frame: known?.frame ?? writeTarget.frame,
       ...(writeTarget.elementId && { elementId: writeTarget.elementId }),
       target,
       ...(region && { region }),
       ...now.selectionContext,
-      draftId: prior?.draftId ?? crypto.randomUUID(),
+      draftId: known?.draftId ?? crypto.randomUUID(),
       kind: 'instruction',
       note: '文字与样式修改',
-      localEdit: {
-        ...(prior?.localEdit ?? { writeTarget, initial, ...spanOf(state, writeTarget) }),
-        patch,
+      localEdit: known?.localEdit ?? {
+        writeTarget,
+        initial,
+        patch: {},
+        ...spanOf(state, writeTarget),
       },
     }
-    if (prior && JSON.stringify(prior) === JSON.stringify(task)) return
-    if (!prior && queue.length >= MOST_TASKS) return workspace.set({ error: QUEUE_FULL })
-    const next = prior ? queue.with(queue.indexOf(prior), task) : [...queue, task]
-    if (workspace.storeQueue(next, NOT_STORED))
-      localStorage.removeItem(videoDesignDraftKey(sessionId, state.revision, writeTarget))
+    const original = initial as Record<string, unknown>
+    const changes = Object.entries(draft).filter(([key, value]) => value !== original[key])
+    try {
+      changeText(task, Object.fromEntries(changes))
+    } catch (error) {
+      workspace.set({ error: videoFailureMessage(error) })
+      throw error
+    }
   }
 
   /**
    * Writes all pending records, or one of them with the steps that led to it, in one batch. Returns the state of the
    * project after it.
    */
-  async function commitLocalText(draftId?: string, steps: VideoDesignPatch[] = []) {
-    const { revision, ...rest } = await requests!.open({ sessionId })
-    const state: VideoState = { revision, ...rest }
+  async function commitLocalText(only?: LocalTask): Promise<VideoState> {
+    const state = await requests!.open({ sessionId })
     if (!workspace.isOpen()) return state
+    const { revision } = state
     const pending = workspace.now.queue
       .filter(isLocalTask)
-      .filter(task => (!draftId || task.draftId === draftId) && isUncommitted(task.localEdit))
+      .filter(task => (!only || task.draftId === only.draftId) && isUncommitted(task.localEdit))
     if (!pending.length) return state
     if (pending.some(task => task.revision !== revision))
       throw new Error('文字修改无法应用，请重新打开对应文字后重试')
-    const recordSteps = draftId !== undefined && pending.length === 1 && steps.length > 1
+    const steps = only ? workspace.stepsToWrite(only) : []
+    const recordSteps = steps.length > 1
     const designs = recordSteps
-      ? steps.map(step => toDesign(pending[0]!, patchOfStep(pending[0]!.localEdit, step)))
+      ? steps.map(step => toDesign(pending[0]!, patchOfStep(pending[0]!, step)))
       : pending.map(task => toDesign(task))
     const next = await requests!.applyDesigns({
       sessionId,
@@ -151,32 +151,13 @@ export function createLocalEditCommands(workspace: Workspace) {
     })
     if (!workspace.isOpen()) return next
     const written = new Map(pending.map(task => [task.draftId, task.localEdit.patch]))
-    workspace.storeQueue(
-      workspace.now.queue.flatMap(task => {
-        const moved = task.revision === revision ? { ...task, revision: next.revision } : task
-        const patch = written.get(task.draftId)
-        if (!patch || !task.localEdit) return moved
-        if (isEmpty(patch)) return [] // it only brought back what was there at first
-        return localEditTask(moved, { ...task.localEdit, applied: true, committedPatch: patch })
-      }),
+    workspace.followWrite(
+      revision,
+      next.revision,
+      ({ draftId, localEdit }) => written.get(draftId) ?? localEdit.committedPatch,
     )
-    cells.directInputDirty = false
     await workspace.refresh()
     return next
-  }
-
-  async function changeHistory(direction: 'undo' | 'redo') {
-    const { now } = workspace
-    if (isEditingLocked(now)) return workspace.notifyReadOnly()
-    const { state } = now
-    if (isBusy(now) || now.suspended || now.drawing || !state) return
-    if (cells.textEditor?.[direction]()) return
-    if (!(direction === 'undo' ? state.canUndo : state.canRedo)) return
-    await workspace.action(async () => {
-      await requests!.history({ sessionId, revision: state.revision, direction })
-      cells.directInputDirty = false
-      await workspace.refresh()
-    })
   }
 
   function postLocalDesigns() {
@@ -195,22 +176,33 @@ export function createLocalEditCommands(workspace: Workspace) {
   }
 
   return {
-    findLocalEdit,
-    updateDirectDraft,
+    openText,
+    findText: ({ revision, localEdit }: LocalTask) => findRecord(revision, localEdit.writeTarget),
+    putText,
+    changeText,
+    changeOpenText,
     commitLocalText,
-    changeHistory,
     postLocalDesigns,
 
-    /** Writes the open text to the project now. */
-    saveDirectText(patch: VideoDesignPatch, steps?: VideoDesignPatch[]) {
+    /** Whether the open text holds what a new revision of the project would drop. */
+    hasDirectInput(): boolean {
       const { now } = workspace
-      if (isEditingLocked(now)) return workspace.notifyReadOnly()
-      if (!now.writeTarget || !now.state) return
-      updateDirectDraft(patch, true)
-      const task = findLocalEdit(now.writeTarget)
-      if (!task) return
-      workspace.action(async () => {
-        const { project } = await commitLocalText(task.draftId, steps)
+      const edit = openText()?.localEdit
+      const isOpen = isTextOpen(now)
+      return (
+        (isOpen && edit !== undefined && isUncommitted(edit)) ||
+        (isOpen && !workspace.text.isValid()) ||
+        (!isEditingLocked(now) && !isEmpty(now.typedContents))
+      )
+    },
+
+    /** Writes the open text to the project now. */
+    async saveOpenText() {
+      if (isEditingLocked(workspace.now)) return workspace.notifyReadOnly()
+      const task = openText()
+      if (!task || !isUncommitted(task.localEdit) || !workspace.text.isValid()) return
+      await workspace.action(async () => {
+        const { project } = await commitLocalText(task)
         if (!workspace.isOpen()) return
         workspace.storeQueue(workspace.now.queue.filter(({ draftId }) => draftId !== task.draftId))
         workspace.clearSelection(project)
@@ -218,37 +210,32 @@ export function createLocalEditCommands(workspace: Workspace) {
       })
     },
 
-    /** A record of an older revision takes up the text as it is now. Returns it, unless nothing of it is left. */
+    /**
+     * A record of an older revision takes up the text as it is now, or joins the one that the text has got since. Returns
+     * it, unless nothing of it is left.
+     */
     rebindLocalEdit(task: VideoTask, selected: SelectedText): VideoTask | undefined {
       const { queue, state } = workspace.now
-      const index = queue.findIndex(({ draftId }) => draftId === task.draftId)
       const { writeTarget, target, region, initial } = selected
-      const { applied: _, committedPatch: __, ...edit } = task.localEdit!
-      const isNothing = isEmpty(edit.patch)
-      const bound: VideoTask = {
-        ...task,
-        revision: state!.revision,
-        target,
-        region,
-        localEdit: { ...edit, writeTarget, initial },
-      }
-      if (index >= 0)
-        workspace.storeQueue(
-          isNothing ? queue.toSpliced(index, 1) : queue.with(index, bound),
-          NOT_STORED,
-        )
-      return isNothing ? undefined : bound
+      const edit = task.localEdit!
+      const known = findRecord(state!.revision, writeTarget)
+      const localEdit = known
+        ? { ...known.localEdit, patch: { ...edit.patch, ...known.localEdit.patch } }
+        : { ...unwritten(edit), writeTarget, initial }
+      const bound = { ...task, revision: state!.revision, target, region, localEdit }
+      const isLeft = !isEmpty(localEdit.patch)
+      const next = queue.flatMap(other =>
+        other.draftId === task.draftId && isLeft ? bound : other,
+      )
+      const dropped = [known?.draftId, isLeft ? undefined : task.draftId]
+      workspace.storeQueue(
+        next.filter(({ draftId }) => !dropped.includes(draftId)),
+        NOT_STORED,
+      )
+      return isLeft ? bound : undefined
     },
 
     watchLocalEdits() {
-      workspace.effect(
-        now => [now.quickText, now.directDraft, now.queue, now.state, now.writeTarget],
-        () => {
-          const { writeTarget } = workspace.now
-          const task = writeTarget && findLocalEdit(writeTarget)
-          cells.directInputDirty = hasDirectInput(workspace.now, task)
-        },
-      )
       workspace.effect(
         ({ queue, state, url }) => [queue, state?.revision, url],
         () => postLocalDesigns(),
@@ -258,8 +245,8 @@ export function createLocalEditCommands(workspace: Workspace) {
 }
 
 /** An empty step of a record that was never written stands for the untouched source. */
-function patchOfStep(edit: VideoLocalEdit, patch: VideoDesignPatch): VideoDesignPatch {
-  return isEmpty(patch) && !edit.applied ? {} : localEditCommitPatch({ ...edit, patch })
+function patchOfStep({ localEdit }: LocalTask, patch: VideoDesignPatch): VideoDesignPatch {
+  return isEmpty(patch) && !localEdit.applied ? {} : localEditCommitPatch({ ...localEdit, patch })
 }
 
 /** The frames on which the text shows: its clip within its scene. */

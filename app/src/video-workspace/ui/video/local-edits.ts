@@ -9,6 +9,9 @@ import {
 import { VIDEO_FONT_OPTIONS } from '../../shared/videoTypography'
 import type { VideoLocalEdit, VideoTask } from './state'
 
+export type LocalTask = VideoTask & { localEdit: VideoLocalEdit }
+export const isLocalTask = (task: VideoTask): task is LocalTask => task.localEdit !== undefined
+
 const MOST_FRAMES = 36_000
 export const NO_ORIGINAL = '此属性的原值无法直接恢复，请通过工程历史恢复'
 
@@ -55,6 +58,27 @@ export function localEditIdentity(target: VideoWriteTarget): string {
   return JSON.stringify([sceneId, elementId, sourceId, path, clip])
 }
 
+/** Whether the record is that text's, at that revision. */
+export const isSameText = (
+  { revision, localEdit }: VideoTask,
+  at: string,
+  target: VideoWriteTarget,
+) =>
+  revision === at &&
+  localEdit !== undefined &&
+  localEditIdentity(localEdit.writeTarget) === localEditIdentity(target)
+
+export const isSamePatch = (a: VideoDesignPatch, b: VideoDesignPatch) =>
+  changedKeys(a, b).length === 0
+
+const changedKeys = (before: VideoDesignPatch, after: VideoDesignPatch) =>
+  (Object.keys({ ...before, ...after }) as (keyof VideoDesignPatch)[]).filter(
+    key => before[key] !== after[key],
+  )
+
+export const changedLabels = (before: VideoDesignPatch, after: VideoDesignPatch) =>
+  changedKeys(before, after).map(key => LABELS[key] ?? key)
+
 /** Undefined for anything that later steps couldn't work with. */
 export function readLocalEdit(value: unknown): VideoLocalEdit | undefined {
   try {
@@ -91,41 +115,77 @@ export function readLocalEdit(value: unknown): VideoLocalEdit | undefined {
 const isRecord = (value: unknown): value is Values =>
   typeof value === 'object' && value !== null && !Array.isArray(value)
 
-/** Observed values may lie outside what can be entered: a countdown's digits can be 600 px high. */
+/**
+ * Observed values may lie outside what can be entered: a countdown's digits can be 600 px high, and a text that glides
+ * stands at 7e-7 px. What can't be read counts as not known.
+ */
 function readInitial(value: unknown): VideoDesignPatch {
   if (!isRecord(value)) throw new Error('The original values are missing')
   const { fontSize, ...rest } = value
+  const known = Object.entries(rest).flatMap(([key, original]) => {
+    try {
+      return Object.entries(parseVideoDesignPatch({ [key]: withoutExponents(original) }))
+    } catch {
+      return []
+    }
+  })
   const isSize = Number.isFinite(fontSize) && Number(fontSize) > 0
-  if (fontSize !== undefined && !isSize) throw new Error('The original font size is invalid')
-  const others = isEmpty(rest) ? {} : parseVideoDesignPatch(rest)
-  return fontSize === undefined ? others : { ...others, fontSize: fontSize as number }
+  return Object.fromEntries(isSize ? [...known, ['fontSize', fontSize]] : known)
 }
 
-/** What written to the source brings it to the record's state; `isUndo` takes back all that was written. */
-export function localEditCommitPatch(
-  { patch, committedPatch = {}, initial }: VideoLocalEdit,
-  isUndo = false,
-): VideoDesignPatch {
-  const next: Values = isUndo ? {} : { ...patch }
+const withoutExponents = (value: unknown) =>
+  typeof value === 'string' ? value.replace(/-?[\d.]+e-\d+(?=px|deg)/g, '0') : value
+
+/** What written to the source brings it to the record's state. */
+export const localEditCommitPatch = (edit: Omit<VideoLocalEdit, 'writeTarget'>) =>
+  parseVideoDesignPatch(withOutline(withReturns(edit), edit.initial))
+
+/** With the original of everything that the project has and the record no longer wants. */
+function withReturns({
+  patch,
+  committedPatch = {},
+  initial,
+}: Omit<VideoLocalEdit, 'writeTarget'>): VideoDesignPatch {
+  const next: Values = { ...patch }
   for (const key of Object.keys(committedPatch)) {
     if (key in next) continue
     const original = (initial as Values)[key]
     if (original === undefined) throw new Error(NO_ORIGINAL)
     next[key] = original
   }
-  return parseVideoDesignPatch(next)
+  return next
+}
+
+/**
+ * The patch as it is drawn. An outline without a colour of its own has the text's: one that the user has seen in another
+ * colour says so, although the record, which holds only what differs, doesn't.
+ */
+export function withOutline(patch: VideoDesignPatch, initial: VideoDesignPatch): VideoDesignPatch {
+  const { WebkitTextStrokeColor: original = '#000000', color: before } = initial
+  const isOwn = initial.WebkitTextStrokeColor === undefined || original === before
+  const isLost =
+    Number(patch.WebkitTextStrokeWidth) > 0 &&
+    patch.WebkitTextStrokeColor === undefined &&
+    isOwn &&
+    (patch.color ?? before) !== original
+  return isLost ? { ...patch, WebkitTextStrokeColor: original } : { ...patch }
 }
 
 /** Whether the project lacks something of the record. */
 export const isUncommitted = ({ applied, patch, committedPatch }: VideoLocalEdit) =>
-  !applied || JSON.stringify(patch) !== JSON.stringify(committedPatch)
+  !applied || !isSamePatch(patch, committedPatch ?? {})
 
-/** The task with that record; "applied" lasts as long as something of it is in the project. */
-export function localEditTask(task: VideoTask, edit: VideoLocalEdit): VideoTask {
-  const { applied, committedPatch, ...rest } = edit
-  const isWritten = applied && committedPatch && !isEmpty(committedPatch)
-  return { ...task, localEdit: isWritten ? { ...rest, applied, committedPatch } : rest }
+/** The task with that record. "applied" lasts as long as something of it is in the project. */
+export function localEditTask(
+  task: VideoTask,
+  { applied: _, committedPatch, ...edit }: VideoLocalEdit,
+): LocalTask {
+  const isWritten = committedPatch !== undefined && !isEmpty(committedPatch)
+  return { ...task, localEdit: isWritten ? { ...edit, applied: true, committedPatch } : edit }
 }
+
+/** The same changes, of which the project has nothing. */
+export const unwritten = ({ applied: _, committedPatch: __, ...edit }: VideoLocalEdit) => edit
 
 export interface ReviewRow {
   key: string
@@ -150,7 +210,7 @@ export function localEditReviewRows(edit: VideoLocalEdit): ReviewRow[] {
   const before: Values = { ...edit.initial }
   for (const [key, value] of Object.entries(edit.committedPatch ?? {}))
     if (!(key in edit.patch)) before[key] = value
-  return localEditRows(before, localEditCommitPatch(edit))
+  return localEditRows(before, withReturns(edit))
 }
 
 /** As many as the list has cards. */

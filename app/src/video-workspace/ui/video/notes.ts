@@ -7,19 +7,21 @@ import {
 } from '../../shared/videoEdit'
 import { sceneSpans } from '../../shared/videoTextIndex'
 import { videoFailureMessage } from './failures'
+import { toDesign } from './local-edit-commands'
 import {
   isEmpty,
-  localEditCommitPatch,
-  localEditIdentity,
+  isLocalTask,
+  isSameText,
+  type LocalTask,
   localEditReviewRows,
   localEditTask,
   NO_ORIGINAL,
-  videoDesignDraftKey,
+  type ReviewRow,
   without,
 } from './local-edits'
 import { updateVideoTask } from './queue'
 import type { Workspace } from './session'
-import { isEditingLocked, sceneAt, type VideoLocalEdit, type VideoTask } from './state'
+import { isEditingLocked, sceneAt, type VideoTask } from './state'
 import { nextTaskNumber } from './task-numbers'
 
 const MIGRATION_NOTE =
@@ -74,89 +76,64 @@ export function createNotes(workspace: Workspace) {
     requestAnimationFrame(() => flyToCount(workspace.elements))
   }
 
-  /** Takes one changed property back, or a whole record. What the project holds already is written back first. */
+  /** Takes back a note, or one changed property of a text. What the project holds already is written back first. */
   function removeLocalTask(task: VideoTask, field?: string) {
     if (workspace.now.actionBusy) return
-    workspace.forgetContentText()
-    const edit = task.localEdit
-    if (field === undefined) {
-      const patch = () => localEditCommitPatch(edit!, true)
-      const remove = () => removeWhole(task)
-      if (edit?.applied) return workspace.action(() => writeBack(task, patch, remove))
-      return remove()
-    }
-    const row = edit && localEditReviewRows(edit).find(({ key }) => key === field)
+    if (!isLocalTask(task)) return removeNote(task)
+    const row = localEditReviewRows(task.localEdit).find(({ key }) => key === field)
     if (!row) return
     const key = field as Design
-    const committed = edit.applied ? edit.committedPatch?.[key] : undefined
-    const remove = (revision: string) => removeField(task, key, row, revision)
-    if (committed === undefined || committed === row.before) return remove(task.revision)
-    workspace.action(() => {
+    const committed = task.localEdit.committedPatch?.[key]
+    if (committed === undefined || committed === row.before) return removeField(task, key, row)
+    workspace.action(async () => {
       if (row.before === undefined) throw new Error(NO_ORIGINAL)
-      return writeBack(task, () => ({ [key]: row.before }), remove)
+      const revision = await writeBack(task, key, row.before)
+      if (!workspace.isOpen()) return
+      removeField({ ...task, revision }, key, row)
+      await workspace.refresh()
     })
   }
 
-  async function writeBack(
-    task: VideoTask,
-    patch: () => VideoDesignPatch,
-    remove: (revision: string) => void,
-  ) {
+  /** Returns the revision after it. */
+  async function writeBack(task: LocalTask, key: Design, original: unknown): Promise<string> {
     const { revision } = await requests!.open({ sessionId })
-    if (!workspace.isOpen()) return
+    if (!workspace.isOpen()) return revision
     if (task.revision !== revision) throw new Error(CANNOT_UNDO)
-    const design = { ...task.localEdit!.writeTarget, target: task.target!, patch: patch() }
-    const state: VideoState = await requests!.applyDesigns({
-      sessionId,
-      revision,
-      designs: [design],
-    })
-    if (!workspace.isOpen()) return
-    workspace.moveQueueTo(state.revision, revision)
-    remove(state.revision)
-    cells.directInputDirty = false
-    await workspace.refresh()
+    const designs = [toDesign(task, { [key]: original })]
+    const next = await requests!.applyDesigns({ sessionId, revision, designs })
+    if (!workspace.isOpen()) return next.revision
+    workspace.followWrite(revision, next.revision, ({ draftId, localEdit: { committedPatch } }) =>
+      committedPatch && draftId === task.draftId ? without(committedPatch, key) : committedPatch,
+    )
+    return next.revision
   }
 
-  function removeField(
-    task: VideoTask,
-    key: Design,
-    row: { before?: unknown; after: unknown },
-    revision: string,
-  ) {
+  function removeField(task: LocalTask, key: Design, { before, after }: ReviewRow) {
     const { queue } = workspace.now
     const index = queue.findIndex(({ draftId }) => draftId === task.draftId)
-    const edit = task.localEdit!
+    if (index < 0) return // another view was faster
+    const edit = task.localEdit
     const initial = {
       ...without(edit.initial, key),
-      ...(row.before !== undefined && { [key]: row.before }),
+      ...(before !== undefined && { [key]: before }),
     }
     const patch = without(edit.patch, key)
     const committedPatch = edit.committedPatch && without(edit.committedPatch, key)
-    const next = localEditTask({ ...task, revision }, { ...edit, initial, patch, committedPatch })
-    const isLeft = !isEmpty(patch) || (committedPatch !== undefined && !isEmpty(committedPatch))
-    rememberTaskPatch(task, patch, revision)
+    const next = localEditTask(task, { ...edit, initial, patch, committedPatch })
+    const isLeft = !isEmpty(patch) || next.localEdit.applied
     workspace.set({
-      removed: {
-        task: { ...task, revision, localEdit: { ...edit, initial } },
-        field: key,
-        after: row.after,
-        index,
-      },
+      removed: { task: { ...task, localEdit: { ...edit, initial } }, field: key, after, index },
       notice: '',
     })
     workspace.storeQueue(isLeft ? queue.with(index, next) : queue.toSpliced(index, 1))
+    workspace.addTextStep(next, edit.patch, patch)
     workspace.closeEmptyQueue()
   }
 
-  function removeWhole(task: VideoTask) {
+  function removeNote(task: VideoTask) {
     const { queue } = workspace.now
     const index = queue.findIndex(({ draftId }) => draftId === task.draftId)
     if (index < 0) return
-    if (task.localEdit)
-      cells.draftHistories.delete(
-        videoDesignDraftKey(sessionId, task.revision, task.localEdit.writeTarget),
-      )
     workspace.clearSelection()
     workspace.set({ removed: { task, index }, notice: '' })
     workspace.storeQueue(queue.toSpliced(index, 1))
@@ -168,65 +145,32 @@ export function createNotes(workspace: Workspace) {
     const { removed, state } = now
     if (isEditingLocked(now)) return workspace.notifyReadOnly()
     if (!removed || !state) return
-    const isRestored =
-      removed.field === undefined
-        ? workspace.insertTask(restored(removed.task, state.revision), removed.index)
-        : restoreField({ ...removed, field: removed.field as Design }, state.revision)
-    if (isRestored) workspace.set({ removed: undefined })
-  }
-
-  function restoreField(
-    {
-      task,
-      index,
-      field,
-      after,
-    }: { task: VideoTask; index: number; field: Design; after?: unknown },
-    revision: string,
-  ): boolean {
-    const edit = task.localEdit!
-    const identity = localEditIdentity(edit.writeTarget)
-    const { writeTarget, quickText, queue } = workspace.now
-    const isShown =
-      task.revision === revision &&
-      quickText &&
-      writeTarget &&
-      localEditIdentity(writeTarget) === identity
-    if (isShown && cells.textEditor && after !== undefined) {
-      cells.textEditor.changeField(field, after as string | number)
-      return true
+    const { task, index, field, after } = removed
+    if (!isLocalTask(task)) {
+      if (workspace.insertTask(task, index)) workspace.set({ removed: undefined })
+      return
     }
-    const place = queue.findIndex(
-      other =>
-        other.revision === revision &&
-        other.localEdit &&
-        localEditIdentity(other.localEdit.writeTarget) === identity,
-    )
-    const queued = queue[place]
-    const base: VideoLocalEdit = queued?.localEdit ?? pending(edit, {})
-    const rest = without(base.patch, field)
-    const patch = after === base.initial[field] ? rest : { ...rest, [field]: after }
-    const next = localEditTask({ ...(queued ?? task), revision }, { ...base, patch })
-    const isNothing = isEmpty(patch) && !next.localEdit!.applied
-    if (queued)
-      workspace.storeQueue(isNothing ? queue.toSpliced(place, 1) : queue.with(place, next))
-    else if (!isNothing && !workspace.insertTask(next, index)) return false
-    rememberTaskPatch(next, patch, revision)
-    return true
-  }
-
-  /** The text editor, opened later on this text, can step back over the change. */
-  function rememberTaskPatch(task: VideoTask, patch: VideoDesignPatch, revision = task.revision) {
-    if (!task.localEdit) return
-    const { writeTarget, patch: current } = task.localEdit
-    const keyAt = (at: string) => videoDesignDraftKey(sessionId, at, writeTarget)
-    const known = cells.draftHistories.get(keyAt(task.revision)) ?? {
-      steps: [{}, current],
-      index: 1,
+    const key = field as Design
+    const text = { ...task, revision: state.revision }
+    const { writeTarget } = now
+    if (workspace.text.isReady() && isSameText(text, state.revision, writeTarget!)) {
+      workspace.text.change(key, after as string | number)
+      return workspace.set({ removed: undefined })
     }
-    const steps = known.steps.slice(0, known.index + 1)
-    if (JSON.stringify(steps.at(-1)) !== JSON.stringify(patch)) steps.push(patch)
-    cells.draftHistories.set(keyAt(revision), { steps, index: steps.length - 1 })
+    const known = workspace.findText(text)?.localEdit
+    const { initial } = known ?? task.localEdit
+    const patch = known?.patch ?? {}
+    try {
+      const isOriginal = after === initial[key]
+      workspace.changeText(
+        text,
+        isOriginal ? without(patch, key) : { ...patch, [key]: after },
+        index,
+      )
+      workspace.set({ removed: undefined })
+    } catch (error) {
+      workspace.set({ error: videoFailureMessage(error) })
+    }
   }
 
   return {
@@ -323,21 +267,6 @@ const centre = ({
   x: x + width / 2,
   y: y + height / 2,
 })
-
-/** A record that the project holds nothing of. */
-function pending(
-  { applied: _, committedPatch: __, ...edit }: VideoLocalEdit,
-  patch: VideoDesignPatch,
-) {
-  return { ...edit, patch }
-}
-
-function restored(task: VideoTask, revision: string): VideoTask {
-  const edit = task.localEdit
-  if (!edit) return task
-  const patch = isEmpty(edit.patch) ? localEditCommitPatch(edit) : edit.patch
-  return { ...task, revision, localEdit: pending(edit, patch) }
-}
 
 /** Shows where the note has gone: a marker flies from the canvas to the count in the header. */
 function flyToCount(elements: Workspace['elements']) {

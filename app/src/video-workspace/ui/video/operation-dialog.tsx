@@ -5,6 +5,7 @@ import type { VideoExport, VideoSubmission } from '../../shared/videoEdit'
 import { Button, IconButton } from '../design-system'
 import { useUiText } from '../lib/ui-text'
 import { videoFailureMessage } from './failures'
+import { NOT_SAVABLE } from './state'
 
 const MEGABYTE = 1_048_576
 const FOLLOW_CHAT = '本次视频发布已停止，Agent 的处理状态可在对话中查看。'
@@ -240,6 +241,7 @@ function StatusView(
   return (
     <>
       {detail && <p>{text(detail)}</p>}
+      {status === 'done' && !props.canSave && <p>{text(NOT_SAVABLE)}</p>}
       {dependency?.status === 'downloading' && Number(dependency.totalBytes) > 0 && (
         <p>{downloaded(dependency)}</p>
       )}

@@ -40,7 +40,7 @@ export function VideoWorkbenchToolbar(props: VideoWorkbenchToolbarProps) {
   const isCopy = transferMode === 'copy'
   const submitLabel = text(isCopy && props.needsAgent ? '复制修改要求' : '生成新版')
   const canOpenQueue = !busy && queueCount > 0
-  const canSubmit = !busy && state && (isCopy || queueCount > 0) && !props.submitDisabled
+  const canSubmit = !busy && state && !props.submitDisabled
   const toggle = (
     <Button
       variant="video-pending-toggle"

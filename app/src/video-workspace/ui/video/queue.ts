@@ -8,7 +8,7 @@ import { localEditRecordCount, readLocalEdit } from './local-edits'
 import type { Workspace } from './session'
 import { annotationTasks, type VideoTask } from './state'
 
-const MOST_TASKS = 50
+export const MOST_TASKS = 50
 const MOST_CHARACTERS = 1_000_000
 const DELIVERY_ID = /^[a-f0-9-]{36}$/
 export const QUEUE_FULL = '最多保留 50 条待提交修改，请先提交'
@@ -52,12 +52,6 @@ export function createQueue(workspace: Workspace) {
       }
       storeQueue(queue.toSpliced(index, 0, task))
       return true
-    },
-
-    /** After a write to the project: what referred to the revision before it refers to the new one. */
-    moveQueueTo(revision: string, before: string) {
-      const { queue } = workspace.now
-      storeQueue(queue.map(task => (task.revision === before ? { ...task, revision } : task)))
     },
 
     closeEmptyQueue() {

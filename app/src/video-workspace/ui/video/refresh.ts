@@ -48,7 +48,7 @@ export function createRefresh(workspace: Workspace) {
     if (!workspace.isOpen()) return
     if (state.revision === shown) workspace.set({ state: knownOr(workspace.now.state, state) })
     else {
-      if (workspace.cells.directInputDirty) return // a new preview would drop what the user is typing
+      if (workspace.hasDirectInput()) return // a new preview would drop what the user is typing
       const preview = await requests!.preview({ sessionId })
       if (!workspace.isOpen()) return
       if (preview.revision !== state.revision) throw new Error('视频工程仍在更新，请稍候')
@@ -62,7 +62,6 @@ export function createRefresh(workspace: Workspace) {
     const { frame, selectionMode } = workspace.now
     const last = Math.max(0, totalFrames(state.project) - 1)
     shown = state.revision
-    workspace.cells.draftHistories.clear()
     workspace.cells.directDrag = undefined
     workspace.cells.gesture = undefined
     workspace.forgetTransport()

@@ -43,7 +43,7 @@ export function observedDesign(
   return {
     ...videoObservedTypography(styles),
     ...own,
-    ...(translate && { translate: `${translate.x}px ${translate.y}px` }),
+    ...(translate && { translate: `${round(translate.x)}px ${round(translate.y)}px` }),
     text: element?.text ?? selection?.text ?? '',
     fontSize: Number.isFinite(fontSize)
       ? fontSize
@@ -52,6 +52,9 @@ export function observedDesign(
     opacity: Number.isFinite(opacity) ? opacity : VIDEO_DESIGN_DEFAULTS.opacity,
   }
 }
+
+/** A text that glides stands at 7e-7 px, which is no place that could be entered. */
+const round = (value: number) => Math.round(value * 1000) / 1000
 
 function observedColor(style = '', fallback: string = VIDEO_DESIGN_DEFAULTS.color): string {
   if (/^#[\da-fA-F]{6}$/.test(style)) return style

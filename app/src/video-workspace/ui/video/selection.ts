@@ -10,12 +10,11 @@ import {
 import { parseVideoMoveBasis, parseVideoTranslation } from '../../shared/videoMoveGeometry'
 import { VIDEO_TYPOGRAPHY_KEYS } from '../../shared/videoTypography'
 import { videoFailureMessage } from './failures'
-import { videoDesignDraftKey } from './local-edits'
 import { taskTarget } from './queue'
 import { readAnnotationPoint, readBox, readRegion } from './region'
 import { observedDesign, readLineHeights } from './selected-styles'
 import type { PreviewMessage, Workspace } from './session'
-import { type Region, sceneAt, type VideoLocalEdit } from './state'
+import { NOTHING_TYPED, type Region, sceneAt, type VideoLocalEdit } from './state'
 
 const SOURCE_ID = /^n[a-f0-9]{24}$/
 const LONGEST_FONT = 160
@@ -32,7 +31,7 @@ export function createSelection(workspace: Workspace) {
     if (!state) return
     if (cells.locateRequest && requestId !== cells.locateRequest.id) {
       cells.locateRequest = undefined
-      workspace.set({ editingTask: undefined, fieldEditRequest: undefined })
+      workspace.set({ editingTask: undefined, fieldRequest: undefined })
     }
     if (elements.annotationCursor.current) elements.annotationCursor.current.hidden = true
 
@@ -96,19 +95,12 @@ export function createSelection(workspace: Workspace) {
       before,
       quickText: isText || element !== undefined,
       inlineText: message.inline === true,
-      designInitial:
-        (writeTarget && workspace.findLocalEdit(writeTarget)?.localEdit?.initial) ?? observed,
+      typed: NOTHING_TYPED,
+      designInitial: workspace.openText()?.localEdit.initial ?? observed,
       textMode: editingTask?.kind === 'replace-text',
     })
     openNote()
-    if (locateRequest?.field && writeTarget)
-      workspace.set({
-        fieldEditRequest: {
-          key: videoDesignDraftKey(sessionId, revision, writeTarget),
-          revision,
-          field: locateRequest.field,
-        },
-      })
+    workspace.set({ fieldRequest: writeTarget && locateRequest?.field })
     cells.locateRequest = undefined
 
     if (editingTask?.localEdit)
@@ -246,7 +238,7 @@ export function createSelection(workspace: Workspace) {
       const { target, frame } = workspace.now
       if (!target) return
       const requestId = crypto.randomUUID()
-      cells.contentSelection = { id: requestId, path: target.path.join('/') }
+      cells.contentSelection = { id: requestId }
       workspace.set({ writeCapabilityError: '' })
       workspace.post({ type: 'select-target', target, frame, requestId })
     },

@@ -15,9 +15,17 @@ import type {
 import type { VideoMoveBasis, VideoTranslation } from '../../shared/videoMoveGeometry'
 import type { VideoTextEntry } from '../../shared/videoTextIndex'
 import type { VideoHost, VideoRequests } from './host'
-import type { DraftHistory, Region, VideoAnnotationPoint, VideoTask, WorkspaceState } from './state'
+import type { LocalTask } from './local-edits'
+import type {
+  DesignKey,
+  DesignValue,
+  DesignValues,
+  Region,
+  VideoAnnotationPoint,
+  VideoTask,
+  WorkspaceState,
+} from './state'
 import type { Store } from './store'
-import type { VideoTextEditorHandle } from './text-controls'
 
 export interface SessionOptions {
   sessionId: string
@@ -43,7 +51,6 @@ export interface Cells {
   /** The text chosen in the content list that the preview is to select. */
   contentSelection?: {
     id: string
-    path: string
     entryId?: string
     frame?: number
     target?: VideoDomTarget
@@ -52,13 +59,8 @@ export interface Cells {
   directDrag?: DirectDrag
   /** Where a rectangle is being drawn from, in client pixels. */
   gesture?: VideoAnnotationPoint
-  textEditor?: VideoTextEditorHandle
-  /** The undo steps of closed text editors, by draft key. */
-  draftHistories: Map<string, DraftHistory>
   /** Notes that the host has prepared, for the next attempt to hand them over. */
   batch?: PreparedBatch
-  /** Whether the open text editor holds something that a new revision would drop. */
-  directInputDirty: boolean
 }
 
 /** Elements of the page that operations measure or reach into. */
@@ -115,15 +117,46 @@ export interface PreviewMessage {
   [field: string]: unknown
 }
 
+/** The fields of the open text. */
+export interface TextFields {
+  /** Its rights are known, so that it can be changed. */
+  isReady(): boolean
+  can(key: DesignKey): boolean
+  /** As typed, changed, or found in the picture. */
+  shown(key: DesignKey): DesignValue | undefined
+  /** The same without what was merely typed. */
+  chosen(key: DesignKey): DesignValue | undefined
+  typed(key: string): string | undefined
+  fontSize(): number
+  isChanged(key: DesignKey): boolean
+  change(key: DesignKey, input: DesignValue, isPreviewed?: boolean): void
+  /**
+   * Several values at once, or none. `isSparse` leaves out those that the text has anyway; those of `replaced` go first.
+   */
+  composite(values: DesignValues, isSparse?: boolean, replaced?: readonly DesignKey[]): void
+  canReset(keys: readonly DesignKey[]): boolean
+  /** Brings back the project's values. */
+  reset(keys: readonly DesignKey[]): void
+  /** One step of this text; false when there is none. */
+  step(direction: 'undo' | 'redo', isPreviewed?: boolean): boolean
+  preview(): void
+  /** Takes up what an older editor has stored of the text. */
+  open(): void
+
+  /** An entry is named by its property, or by a property and a part of it. */
+  keepInvalid(entry: string, message: string, raw?: Record<string, string>): void
+  dropInvalid(entry: string): void
+  isInvalid(entry: string): boolean
+  isValid(): boolean
+  message(): string
+}
+
 /** What the modules offer each other and the components. */
 export interface Operations {
   // workspace.ts
   clearSelection(project?: VideoProject): void
   notifyReadOnly(): void
   showTextSettings(isExpanded: boolean): void
-  rememberHistory(
-    history: { canUndo: boolean; canRedo: boolean; key?: string } & Partial<DraftHistory>,
-  ): void
 
   // refresh.ts
   refresh(): Promise<void>
@@ -169,7 +202,6 @@ export interface Operations {
   storeQueue(queue: VideoTask[], failure?: string): boolean
   writeQueue(queue: VideoTask[]): void
   insertTask(task: VideoTask, index: number): boolean
-  moveQueueTo(revision: string, before: string): void
   closeEmptyQueue(): void
   removeResolvedNotes(ids: string[]): void
   watchQueue(): void
@@ -187,14 +219,32 @@ export interface Operations {
   watchEvidence(): void
 
   // local-edit-commands.ts
-  findLocalEdit(writeTarget: VideoWriteTarget): VideoTask | undefined
-  updateDirectDraft(draft: VideoDesignPatch, isValid: boolean): void
-  commitLocalText(draftId?: string, steps?: VideoDesignPatch[]): Promise<VideoState>
-  saveDirectText(patch: VideoDesignPatch, steps?: VideoDesignPatch[]): void
+  openText(): LocalTask | undefined
+  findText(text: LocalTask): LocalTask | undefined
+  putText(text: LocalTask, patch: VideoDesignPatch): void
+  changeText(text: LocalTask, patch: VideoDesignPatch, index?: number): void
+  changeOpenText(patch: VideoDesignPatch): void
+  hasDirectInput(): boolean
+  commitLocalText(only?: LocalTask): Promise<VideoState>
+  saveOpenText(): Promise<void>
   rebindLocalEdit(task: VideoTask, selected: SelectedText): VideoTask | undefined
-  changeHistory(direction: 'undo' | 'redo'): Promise<void>
   postLocalDesigns(): void
   watchLocalEdits(): void
+
+  // text-history.ts
+  followWrite(
+    from: string,
+    to: string,
+    holds: (task: LocalTask) => VideoDesignPatch | undefined,
+  ): void
+  stepOpenText(direction: 'undo' | 'redo'): boolean
+  addTextStep(text: LocalTask, before: VideoDesignPatch, after: VideoDesignPatch): void
+  joinTextSteps(isJoined: boolean): void
+  stepsToWrite(text: LocalTask): VideoDesignPatch[]
+  changeHistory(direction: 'undo' | 'redo'): Promise<void>
+
+  // text-draft.ts
+  text: TextFields
 
   // generation.ts
   submit(): Promise<void>
@@ -206,11 +256,10 @@ export interface Operations {
 
   // contents.ts
   locate(task: VideoTask, isEdit: boolean, field?: string): void
-  chooseTextContent(entry: VideoTextEntry, selectedId?: string): void
-  typeContent(entry: VideoTextEntry, text: string, selectedId?: string): void
-  deliverContentText(selectedId: string | undefined): void
-  contentTextTaken(): Promise<void>
-  forgetContentText(): void
+  chooseTextContent(entry: VideoTextEntry): void
+  selectedContentId(): string | undefined
+  typeContent(entry: VideoTextEntry, text: string): void
+  contentTextsTaken(): Promise<boolean>
   loseContentSelection(): void
   retryContents(): void
   indexLoaded(): void

@@ -68,9 +68,17 @@ export interface VideoRefreshIssue {
 
 export type SelectionMode = 'point' | 'region' | 'screenshot'
 
-export interface DraftHistory {
-  steps: VideoDesignPatch[]
-  index: number
+export type DesignKey = keyof VideoDesignPatch
+export type DesignValue = string | number
+export type DesignValues = Partial<Record<DesignKey, DesignValue>>
+
+/** What was typed into the fields of the open text. */
+export interface TypedFields {
+  /** By property; kept also when it has become its value. */
+  raw: Record<string, string>
+  /** Why an entry is no valid value, by property, or by property and part: "translate:x". */
+  invalid: Record<string, string>
+  error: string
 }
 
 export interface WorkspaceState {
@@ -128,9 +136,10 @@ export interface WorkspaceState {
   quickText: boolean
   inlineText: boolean
   textSettings: boolean
-  localHistory: { canUndo: boolean; canRedo: boolean }
-  fieldEditRequest?: { key: string; revision: string; field: string }
-  directDraft: { patch: VideoDesignPatch; valid: boolean }
+  /** A property to open the settings at. */
+  fieldRequest?: string
+  typed: TypedFields
+  /** The text as the project has it. What is changed of it is in its record, see local-edit-commands.ts. */
   designInitial: VideoDesignPatch
 
   // Notes and the list of modifications.
@@ -154,7 +163,11 @@ export interface WorkspaceState {
   contentsRevision?: string
   contentsRetry: number
   activeContentId?: string
+  /** Typed into entries whose texts are still to be selected, by entry. */
+  typedContents: Record<string, string>
 }
+
+export const NOTHING_TYPED: TypedFields = { raw: {}, invalid: {}, error: '' }
 
 export const CONFIRMING_ACCESS = '正在确认任务状态，请稍后重试。'
 
@@ -187,8 +200,7 @@ export const initialState = (): WorkspaceState => ({
   quickText: false,
   inlineText: false,
   textSettings: false,
-  localHistory: { canUndo: false, canRedo: false },
-  directDraft: { patch: {}, valid: true },
+  typed: NOTHING_TYPED,
   designInitial: {},
   note: '',
   textMode: false,
@@ -203,6 +215,7 @@ export const initialState = (): WorkspaceState => ({
   contentsLoading: false,
   contentsFailure: '',
   contentsRetry: 0,
+  typedContents: {},
 })
 
 const WORKING = new Set([
@@ -231,12 +244,18 @@ export const isAnnotating = (now: WorkspaceState) => !now.drawing && !now.suspen
 export const hasAnnotationCursor = (now: WorkspaceState) =>
   isAnnotating(now) && !now.playing && !now.region
 
+/** A text that can be changed in place is selected. */
+export const isTextOpen = ({ region, drawing, quickText, target, writeTarget }: WorkspaceState) =>
+  Boolean(region && !drawing && quickText && target && writeTarget)
+
 export const canSave = (now: WorkspaceState) =>
   now.job.status === 'done' &&
   Boolean(now.job.outputId) &&
   now.job.revision === now.state?.revision &&
   !now.queue.length &&
   !isGenerating(now)
+
+export const NOT_SAVABLE = '请先完成当前修改的生成，再保存视频'
 
 export const totalFrames = (project?: VideoProject) =>
   project?.scenes.reduce((sum, { durationFrames }) => sum + durationFrames, 0) ?? 0

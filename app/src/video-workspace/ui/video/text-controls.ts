@@ -1,44 +1,27 @@
 /** What the bar beside a text and the panel with its settings have in common. */
-import type { KeyboardEvent, RefObject } from 'react'
-import type { VideoDesignPatch, VideoWriteCapabilities } from '../../shared/videoEdit'
-import type { DesignKey, TextDraft, TextDraftOptions } from './text-draft'
+import type { KeyboardEvent } from 'react'
+import type { VideoWriteCapabilities } from '../../shared/videoEdit'
+import type { UiText } from '../lib/ui-text'
+import { currentFontLabel } from './font-menu'
+import type { Workspace } from './session'
+import type { DesignKey, WorkspaceState } from './state'
+import { createTextEffects } from './text-effects'
+import { createTextMeasures } from './text-measures'
 
-/** What the page may ask of the open text editor. */
-export interface VideoTextEditorHandle {
-  /** One step of the draft back; false when there is none. */
-  undo(): boolean
-  redo(): boolean
-  changeText(text: string): void
-  changeField(field: DesignKey, value: string | number): void
-  /** Ignored for a text that may not be moved. */
-  changeTranslation(value: string): void
-  /** The picture shows the text already; with a direction it came from the picture's own history. */
-  setInlineText(text: string, history?: 'undo' | 'redo'): void
-  /** Shows the draft in the picture again. */
-  preview(): void
-  expand(): void
-}
+export type TextDraft = ReturnType<typeof createTextDraft>
 
-export interface VideoTextEditorProps extends TextDraftOptions {
-  expanded: boolean
-  panelMode: 'edit' | 'content'
-  panelHost: HTMLElement | null
-  anchorRef: RefObject<HTMLElement>
+/** The fields of the open text, also those that belong together in one control. */
+export const createTextDraft = (workspace: Workspace) => ({
+  ...workspace.text,
+  ...createTextEffects(workspace.text),
+  ...createTextMeasures(workspace),
+})
+
+export interface TextEditorProps {
+  workspace: Workspace
+  now: WorkspaceState
+  draft: TextDraft
   busy: boolean
-  capabilityReason?: string
-  fieldReasons?: VideoWriteCapabilities['fieldReasons']
-  fontAvailability: Record<string, boolean>
-  unavailableFont?: string
-  autoLineHeightPixels?: number
-  /** A property to open the settings at. */
-  fieldRequest?: string
-  onFieldOpened: () => void
-  editorRef: (handle: VideoTextEditorHandle | null) => void
-  onDraftChange: (draft: VideoDesignPatch, isValid: boolean) => void
-  onSave: (draft: VideoDesignPatch, steps: VideoDesignPatch[]) => void
-  onExpandedChange: (isExpanded: boolean) => void
-  onPanelModeChange: (mode: 'edit' | 'content') => void
-  onClose: () => void
 }
 
 export const ALIGNMENTS = [
@@ -58,21 +41,19 @@ export const whyNotText = (
 /** Undo and redo in the editor's own fields are the draft's, not the field's or the page's. */
 export function takeHistoryKey(draft: TextDraft, event: KeyboardEvent): boolean {
   const key = event.key.toLowerCase()
-  const isComposing = draft.isComposing() || event.nativeEvent.isComposing
   const isHistory =
     (event.ctrlKey || event.metaKey) && !event.altKey && (key === 'z' || key === 'y')
-  if (!isHistory || isComposing) return false
+  if (!isHistory || event.nativeEvent.isComposing) return false
   event.preventDefault()
   event.stopPropagation()
-  if (key === 'y' || event.shiftKey) draft.redo()
-  else draft.undo()
+  draft.step(key === 'y' || event.shiftKey ? 'redo' : 'undo')
   return true
 }
 
-/** A drag over a slider or a colour plane changes the draft many times, and is one step. Returns how to stop this. */
-export function joinDragSteps(draft: TextDraft) {
-  const press = () => draft.compose(true)
-  const release = () => draft.compose(false)
+/** A drag over a slider or a colour plane changes the text many times, and is one step. Returns how to stop this. */
+export function joinDragSteps({ joinTextSteps }: Workspace) {
+  const press = () => joinTextSteps(true)
+  const release = () => joinTextSteps(false)
   const events = [
     ['pointerdown', press],
     ['pointerup', release],
@@ -81,6 +62,7 @@ export function joinDragSteps(draft: TextDraft) {
   for (const [name, listener] of events) addEventListener(name, listener, true)
   return () => {
     for (const [name, listener] of events) removeEventListener(name, listener, true)
+    release()
   }
 }
 
@@ -88,10 +70,23 @@ export function joinDragSteps(draft: TextDraft) {
 export function colorEntry(draft: TextDraft, key: DesignKey, label: string) {
   const entry = `${key}:color`
   return {
-    invalid: entry in draft.store.now.invalid,
+    invalid: draft.isInvalid(entry),
     onValidityChange: (isValid: boolean) =>
       isValid
         ? draft.dropInvalid(entry)
         : draft.keepInvalid(entry, `${label}须为以 # 开头的六位十六进制颜色`),
   }
+}
+
+export function fontNotice(
+  { unavailableFont, fontAvailability }: WorkspaceState,
+  draft: TextDraft,
+  text: UiText,
+): string | undefined {
+  const family = String(draft.shown('fontFamily'))
+  const isOriginal = !draft.isChanged('fontFamily')
+  const isMissing = fontAvailability[family] === false || (unavailableFont && isOriginal)
+  if (!isMissing) return
+  const name = isOriginal && unavailableFont ? unavailableFont.replaceAll('"', '') : undefined
+  return text('字体不可用：{0}，请选择可用字体。', [name ?? currentFontLabel(family)])
 }

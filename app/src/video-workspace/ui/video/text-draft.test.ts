@@ -1,94 +1,133 @@
-import { expect, test, vi } from 'vitest'
-import type { VideoDesignPatch } from '../../shared/videoEdit'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { VideoDesignPatch, VideoWriteCapabilities } from '../../shared/videoEdit'
 import { VIDEO_TEXT_PRESETS, VIDEO_TYPOGRAPHY_KEYS } from '../../shared/videoTypography'
-import { createTextDraft, type TextDraftOptions } from './text-draft'
+import type { VideoHost } from './host'
+import type { PreviewMessage } from './session'
+import type { WorkspaceState } from './state'
+import { createTextDraft } from './text-controls'
+import { createWorkspace } from './workspace'
 
-const ALL = Object.fromEntries(VIDEO_TYPOGRAPHY_KEYS.map(key => [key, true]))
+const URL = 'orvo-video://p/index.html'
+const EVERY_KEY = Object.fromEntries(VIDEO_TYPOGRAPHY_KEYS.map(key => [key, true]))
+const capabilities = (typography = {}) => ({
+  revision: '',
+  fields: { text: true, fontSize: true, color: true, opacity: true, move: true },
+  typography: { ...EVERY_KEY, ...typography } as VideoWriteCapabilities['typography'],
+})
 
-function open(initial: VideoDesignPatch, more: Partial<TextDraftOptions> = {}) {
-  const onPreview = vi.fn()
-  const draft = createTextDraft({
-    initial: { text: '你好', fontSize: 48, color: '#FFFFFF', opacity: 1, ...initial },
-    persistDraft: false,
-    capabilities: { text: true, fontSize: true, color: true, opacity: true, move: true },
-    typographyCapabilities: ALL,
-    onPreview,
-    onHistoryChange: () => {},
+beforeEach(() => {
+  vi.stubGlobal('localStorage', { getItem: () => null, setItem() {}, removeItem() {} })
+})
+afterEach(() => vi.unstubAllGlobals())
+
+/** A text that is selected, with its editor. */
+function open(initial: VideoDesignPatch, more: Partial<WorkspaceState> = {}) {
+  const workspace = createWorkspace({ sessionId: 'task', host: {} as VideoHost })
+  const sent: PreviewMessage[] = []
+  const contentWindow = { postMessage: (message: PreviewMessage) => void sent.push(message) }
+  Object.assign(workspace.elements.frame, { current: { contentWindow } })
+  const scene = { id: 'one', name: '一', durationFrames: 60, elements: [] }
+  const project = { version: 2 as const, width: 1000, height: 500, fps: 30, scenes: [scene] }
+  workspace.set({
+    url: URL,
+    state: { revision: '1', project, canUndo: false, canRedo: false },
+    taskEditable: true,
+    quickText: true,
+    region: { x: 0.1, y: 0.1, width: 0.2, height: 0.2 },
+    target: { path: [0], tag: 'h1', signature: 'h1||你好', label: '你好' },
+    writeTarget: { sceneId: 'one', frame: 0, sourceId: `n${'1'.repeat(24)}` },
+    writeCapabilities: capabilities(),
+    designInitial: { text: '你好', fontSize: 48, color: '#FFFFFF', opacity: 1, ...initial },
     ...more,
   })
-  return { draft, onPreview, now: () => draft.store.now }
+  return {
+    draft: createTextDraft(workspace),
+    patch: () => workspace.openText()?.localEdit.patch,
+    drawn: () => sent.findLast(({ type }) => type.endsWith('design-preview'))?.patch,
+  }
 }
 
-test('a draft holds changes alone, and each is one step', () => {
-  const { draft, now, onPreview } = open({})
+test('the record holds changes alone, and each is one step', () => {
+  const { draft, patch, drawn } = open({})
   draft.change('text', '再见')
   draft.change('fontSize', '60')
   draft.change('fontSize', '60')
-  expect(now().draft).toEqual({ text: '再见', fontSize: 60 })
+  expect(patch()).toEqual({ text: '再见', fontSize: 60 })
   draft.change('text', '你好')
-  expect(now().draft).toEqual({ fontSize: 60 })
+  expect(patch()).toEqual({ fontSize: 60 })
   draft.change('fontSize', '')
-  expect(draft.message()).toBe('视频字号无效')
-  expect([now().draft, draft.shown('fontSize')]).toEqual([{ fontSize: 60 }, ''])
-  expect(draft.undo()).toBe(true)
-  expect(onPreview).toHaveBeenLastCalledWith({ text: '再见', fontSize: 60 })
-  expect([draft.undo(), draft.undo(), draft.undo()]).toEqual([true, true, false])
+  expect([draft.message(), draft.shown('fontSize')]).toEqual(['视频字号无效', ''])
+  draft.change('opacity', '0.5')
+  expect([patch(), draft.isValid()]).toEqual([{ fontSize: 60, opacity: 0.5 }, false])
+  expect(draft.step('undo')).toBe(true)
   expect(draft.isValid()).toBe(true)
+  draft.step('undo')
+  expect(drawn()).toEqual({ text: '再见', fontSize: 60 })
+  expect([draft.step('undo'), draft.step('undo'), draft.step('undo')]).toEqual([true, true, false])
+  draft.step('redo')
+  expect(patch()).toEqual({ text: '再见' })
 })
 
 test('an effect that is turned off comes back as it was', () => {
-  const { draft, now } = open({ textShadow: 'none' })
+  const { draft, patch } = open({ textShadow: 'none' })
   draft.toggleEffect('描边', true)
-  expect(now().draft).toEqual({ WebkitTextStrokeWidth: 1.92, paintOrder: 'stroke fill' })
+  expect(patch()).toEqual({ WebkitTextStrokeWidth: 1.92, paintOrder: 'stroke fill' })
   draft.changeStrokeColor('#ff0000')
   draft.toggleEffect('描边', false)
-  expect(now().draft).toEqual({})
+  expect(patch()).toBeUndefined()
   draft.toggleEffect('描边', true)
-  expect(now().draft).toEqual({
+  expect(patch()).toEqual({
     WebkitTextStrokeWidth: 1.92,
     WebkitTextStrokeColor: '#ff0000',
     paintOrder: 'stroke fill',
   })
   draft.reset(['WebkitTextStrokeWidth', 'WebkitTextStrokeColor', 'paintOrder'])
   draft.toggleEffect('投影', true)
-  expect(now().draft).toEqual({ textShadow: '2px 2px 4px #00000066' })
+  expect(patch()).toEqual({ textShadow: '2px 2px 4px #00000066' })
 })
 
 test('a preset is applied whole, or not at all', () => {
   const [, stroke, , , , onBlack] = VIDEO_TEXT_PRESETS
-  const { draft, now } = open({})
+  const { draft, patch } = open({})
   draft.applyPreset(stroke!)
-  expect(now().draft).toEqual({ WebkitTextStrokeWidth: 3.84, paintOrder: 'stroke fill' })
+  expect(patch()).toEqual({ WebkitTextStrokeWidth: 3.84, paintOrder: 'stroke fill' })
   expect(draft.presetOf(stroke!).isSelected).toBe(true)
   draft.applyPreset(onBlack!)
-  expect(now().draft).toEqual({ backgroundColor: '#000000', borderRadius: 7.68 })
-  const fixed = open({}, { typographyCapabilities: { ...ALL, borderRadius: false } })
+  expect(patch()).toEqual({ backgroundColor: '#000000', borderRadius: 7.68 })
+  const fixed = open({}, { writeCapabilities: capabilities({ borderRadius: false }) })
   fixed.draft.applyPreset(onBlack!)
-  expect(fixed.now().draft).toEqual({})
+  expect(fixed.patch()).toBeUndefined()
   expect(fixed.draft.presetOf(onBlack!).blocked).toEqual(['圆角半径'])
 })
 
+test('an outline in the former colour of its text is drawn in it', () => {
+  const { draft, patch, drawn } = open({ color: '#000000', WebkitTextStrokeColor: '#000000' })
+  draft.applyPreset(VIDEO_TEXT_PRESETS[1]!)
+  expect(patch()).not.toHaveProperty('WebkitTextStrokeColor')
+  expect(drawn()).toMatchObject({ color: '#ffffff', WebkitTextStrokeColor: '#000000' })
+})
+
 test('the place follows what the user asks for, also under scaled parents and off the canvas', () => {
-  const geometry = {
-    region: { x: -0.1, y: 0.4, width: 0.4, height: 0.2 },
-    width: 1000,
-    height: 500,
-    basis: [0.5, 0, 0, 0.5] as const, // the parents are scaled by two
-    translation: { x: 10, y: 0 },
-  }
-  const { draft, now } = open({ translate: '10px 0px' }, { geometry })
+  const { draft, patch } = open(
+    { translate: '10px 0px' },
+    {
+      wholeRegion: { x: -0.1, y: 0.4, width: 0.4, height: 0.2 },
+      moveBasis: [0.5, 0, 0, 0.5], // the parents are scaled by two
+      renderedTranslate: { x: 10, y: 0 },
+    },
+  )
   draft.alignToCanvas('x', 0)
-  expect(now().draft.translate).toBe('60px 0px')
-  expect(draft.position(geometry).x).toBeCloseTo(-42.86, 1)
+  expect(patch()?.translate).toBe('60px 0px')
+  expect(draft.position()?.x).toBeCloseTo(-42.86, 1)
   draft.changePosition('x', '0')
-  expect(now().draft.translate).toBe('210px 0px')
-  expect(draft.position(geometry)).toEqual({ x: expect.closeTo(0), y: expect.closeTo(0) })
+  expect(patch()?.translate).toBe('210px 0px')
+  expect(draft.position()).toEqual({ x: expect.closeTo(0), y: expect.closeTo(0) })
   draft.changePosition('x', '150')
   expect(draft.message()).toBe('位移 X须为 -100 至 100 的数值')
 })
 
 test('line heights are multipliers, pixels, or automatic', () => {
-  const { draft, now } = open({ lineHeight: 1.5 })
+  const { draft, patch } = open({ lineHeight: 1.5 })
   expect(draft.lineHeightPixels()).toBe(72)
   draft.change('fontSize', '60')
   expect(draft.lineHeightPixels()).toBe(90)
@@ -96,7 +135,7 @@ test('line heights are multipliers, pixels, or automatic', () => {
   expect(draft.message()).toBe('行高请输入 0.1 至 2500 px')
   draft.cancelLineHeight()
   draft.changeLineHeight('30')
-  expect([now().draft.lineHeight, draft.lineHeightPixels()]).toEqual(['30px', 30])
+  expect([patch()?.lineHeight, draft.lineHeightPixels()]).toEqual(['30px', 30])
   draft.composite({ lineHeight: 'normal' }, true)
   expect(draft.isAutoLineHeight()).toBe(true)
 })

@@ -1,69 +1,51 @@
 /** Changes the words and the look of the selected text: a bar beside it, and all settings in the panel. */
-import {
-  type KeyboardEvent,
-  type RefObject,
-  useEffect,
-  useLayoutEffect,
-  useRef,
-  useState,
-} from 'react'
+import { type KeyboardEvent, useEffect, useLayoutEffect, useState } from 'react'
 import { createPortal } from 'react-dom'
 import { Popover } from '../components/popover'
 import { Button, VideoTextColor, VideoTextRange, VideoTextToolbar } from '../design-system'
 import { useUiText } from '../lib/ui-text'
 import { FontMenu } from './font-menu'
 import { VideoInlineIcon } from './inline-icon'
-import { useStore } from './store'
+import type { DesignKey } from './state'
 import {
   ALIGNMENTS,
   colorEntry,
+  createTextDraft,
+  fontNotice,
   isBold,
   joinDragSteps,
+  type TextDraft,
+  type TextEditorProps,
   takeHistoryKey,
-  type VideoTextEditorHandle,
-  type VideoTextEditorProps,
 } from './text-controls'
-import { createTextDraft, type DesignKey, type TextDraft } from './text-draft'
-import { fontNotice, type SettingsTab, TextSettings, tabOf } from './text-settings'
+import { type SettingsTab, TextSettings, tabOf } from './text-settings'
 
-export function VideoTextEditor(props: VideoTextEditorProps) {
-  const { expanded, panelMode, panelHost, fieldRequest, onDraftChange } = props
-  const [draft] = useState(() => createTextDraft(props))
-  const now = useStore(draft.store)
+/** To be mounted anew for each text. */
+export function VideoTextEditor({
+  panelHost,
+  ...outer
+}: Omit<TextEditorProps, 'draft'> & { panelHost: HTMLElement | null }) {
+  const { workspace, now } = outer
+  const [draft] = useState(() => createTextDraft(workspace))
+  const props = { ...outer, draft }
+  const { fieldRequest } = now
   const [tab, setTab] = useState<SettingsTab>('排版')
-  const newest = useRef(props)
-  newest.current = props
-  useLayoutEffect(() => draft.take(props))
-  useLayoutEffect(() => draft.rememberEffects())
+  useLayoutEffect(draft.rememberEffects)
+  useEffect(draft.open, [])
+  useEffect(() => joinDragSteps(workspace), [workspace])
 
-  useEffect(() => {
-    draft.open()
-    newest.current.editorRef(createHandle(draft, newest))
-    return () => {
-      newest.current.editorRef(null)
-      newest.current.onHistoryChange({ canUndo: false, canRedo: false })
-    }
-  }, [draft])
-
-  useEffect(() => joinDragSteps(draft), [draft])
-
-  const isValid = draft.isValid()
-  // biome-ignore lint/correctness/useExhaustiveDependencies: only a change of the draft is reported.
-  useEffect(() => onDraftChange(now.draft, isValid), [now.draft, isValid])
-
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each request opens the panel once.
   useEffect(() => {
     if (!fieldRequest) return
     setTab(tabOf(fieldRequest))
-    props.onPanelModeChange('edit')
-    props.onExpandedChange(true)
-  }, [fieldRequest])
+    workspace.set({ contentsOpen: false })
+    workspace.showTextSettings(true)
+  }, [workspace, fieldRequest])
 
   const message = draft.message()
-  if (!expanded)
+  if (!now.textSettings)
     return (
       <>
-        <QuickBar {...props} draft={draft} />
+        <QuickBar {...props} />
         {message && (
           <p className="video-text-message" role="alert">
             {message}
@@ -73,51 +55,29 @@ export function VideoTextEditor(props: VideoTextEditorProps) {
     )
   if (!panelHost) return null
   return createPortal(
-    <TextSettings
-      {...props}
-      draft={draft}
-      tab={tab}
-      onTabChange={setTab}
-      isShown={panelMode === 'edit'}
-      panelHost={panelHost}
-    />,
+    <TextSettings {...props} tab={tab} onTabChange={setTab} panelHost={panelHost} />,
     panelHost,
   )
 }
 
-function createHandle(
-  draft: TextDraft,
-  newest: RefObject<VideoTextEditorProps>,
-): VideoTextEditorHandle {
-  return {
-    undo: () => draft.undo(),
-    redo: () => draft.redo(),
-    changeText: text => draft.change('text', text),
-    changeField: (field, value) => draft.change(field, value),
-    changeTranslation(value) {
-      if (draft.can('translate')) draft.change('translate', value)
-    },
-    setInlineText(text, history) {
-      if (history) draft[history](false)
-      else draft.change('text', text, false)
-    },
-    preview: draft.preview,
-    expand: () => newest.current!.onExpandedChange(true),
-  }
-}
-
-function QuickBar(props: VideoTextEditorProps & { draft: TextDraft }) {
-  const { draft, busy, anchorRef, onClose } = props
+function QuickBar({ workspace, now, draft, busy }: TextEditorProps) {
   const text = useUiText()
   const isOff = (key: DesignKey) => busy || !draft.can(key)
   const size = Math.round(draft.fontSize() * 10) / 10
   const isBoldNow = isBold(draft.shown('fontWeight'))
   const openPanel = () => {
-    props.onPanelModeChange('edit')
-    props.onExpandedChange(true)
+    workspace.set({ contentsOpen: false })
+    workspace.showTextSettings(true)
   }
   return (
-    <VideoTextToolbar label={text('选中文字快捷编辑')} anchorRef={anchorRef} onClose={onClose}>
+    <VideoTextToolbar
+      label={text('选中文字快捷编辑')}
+      anchorRef={workspace.elements.selectionBox}
+      onClose={() => {
+        workspace.post({ type: 'clear-design-preview' })
+        workspace.clearSelection()
+      }}
+    >
       <VideoTextColor
         compact
         label={text('文字颜色')}
@@ -128,8 +88,8 @@ function QuickBar(props: VideoTextEditorProps & { draft: TextDraft }) {
       />
       <FontMenu
         family={String(draft.shown('fontFamily'))}
-        availability={props.fontAvailability}
-        notice={fontNotice(props, draft, text)}
+        availability={now.fontAvailability}
+        notice={fontNotice(now, draft, text)}
         onChange={family => draft.change('fontFamily', family)}
         trigger={
           <Button

@@ -8,13 +8,17 @@ const LONGEST_TEXT = 2000
 
 export function createTypedInputs({ sessionId, set }: Workspace) {
   const storageKey = `video-inputs:${sessionId}`
-  const texts = readTypedInputs(storageKey)
   /** Names the field that is open now. */
   let inputKey = ''
 
-  /** The oldest entries give way, since a longer text would not be read again. */
-  function store() {
+  /** On what is stored now: another view of this project has notes of its own there. */
+  function update(change: (texts: Map<string, string>) => void) {
+    const texts = readTypedInputs(storageKey)
+    const before = JSON.stringify(Object.fromEntries(texts))
+    change(texts)
     let text = JSON.stringify(Object.fromEntries(texts))
+    if (text === before) return
+    // The oldest entries give way, since a longer text would not be read again.
     while (text.length >= MOST_CHARACTERS) {
       texts.delete(texts.keys().next().value!)
       text = JSON.stringify(Object.fromEntries(texts))
@@ -26,15 +30,16 @@ export function createTypedInputs({ sessionId, set }: Workspace) {
     /** Opens the field of that name and returns what was typed into it before. */
     openTypedInput(key: string): string | undefined {
       inputKey = key
-      return texts.get(key)
+      return readTypedInputs(storageKey).get(key)
     },
 
     rememberTypedInput(text: string) {
       if (!inputKey) return
-      texts.delete(inputKey)
-      texts.set(inputKey, text)
       try {
-        store()
+        update(texts => {
+          texts.delete(inputKey)
+          texts.set(inputKey, text)
+        })
       } catch (error) {
         set({
           error: userVisibleFailureMessage(error, '未提交输入无法保存，请先加入待提交列表'),
@@ -44,9 +49,8 @@ export function createTypedInputs({ sessionId, set }: Workspace) {
 
     /** The text has been added to the list. */
     removeTypedInput() {
-      if (!texts.delete(inputKey)) return
       try {
-        store()
+        update(texts => texts.delete(inputKey))
       } catch {
         // The list holds the text.
       }
@@ -58,19 +62,19 @@ export function createTypedInputs({ sessionId, set }: Workspace) {
 
     /** What was typed for a place in an older film is found again at the same place in the new one. */
     moveTypedInputs(revision: string, frameOf: (sceneId: string, frame: number) => number) {
-      const moved = [...texts].map(([key, text]): [string, string] => {
-        const [at, sceneId, frame, place] = key.split(':')
-        const isOlder = place !== undefined && at !== revision
-        if (!isOlder) return [key, text]
-        return [[revision, sceneId, frameOf(sceneId!, Number(frame)), place].join(':'), text]
-      })
-      if (moved.every(([key]) => texts.has(key))) return
-      texts.clear()
-      for (const [key, text] of moved) texts.set(key, text)
       try {
-        store()
+        update(texts => {
+          const moved = [...texts].map(([key, text]): [string, string] => {
+            const [at, sceneId, frame, place] = key.split(':')
+            const isOlder = place !== undefined && at !== revision
+            if (!isOlder) return [key, text]
+            return [[revision, sceneId, frameOf(sceneId!, Number(frame)), place].join(':'), text]
+          })
+          texts.clear()
+          for (const [key, text] of moved) texts.set(key, text)
+        })
       } catch {
-        // What is typed next stores these too.
+        // They stay under the older film's places.
       }
     },
   }

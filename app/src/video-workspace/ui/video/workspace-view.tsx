@@ -5,7 +5,7 @@ import { Button, IconButton, VideoTextPanel } from '../design-system'
 import { isPopupOpen } from '../design-system/video/escape'
 import { useUiText } from '../lib/ui-text'
 import { ContentList } from './content-list'
-import { isUncommitted, localEditRecordCount, videoDesignDraftKey } from './local-edits'
+import { localEditRecordCount, videoDesignDraftKey } from './local-edits'
 import { VideoOperationDialog } from './operation-dialog'
 import {
   VideoLegacyPanel,
@@ -23,6 +23,7 @@ import {
   canSave,
   isBusy,
   isHistoryReadOnly,
+  isTextOpen,
   scenesWithStarts,
   totalFrames,
   type WorkspaceState,
@@ -91,7 +92,7 @@ function Session({
         queueOpen={now.queueOpen}
         needsAgent={annotationTasks(now.queue).length > 0}
         transferMode={transferMode}
-        submitDisabled={isTextOpen(now) && !now.directDraft.valid}
+        submitDisabled={!workspace.text.isValid()}
         theme={theme}
         onThemeChange={onThemeChange}
         onQueue={() => toggleQueue(workspace)}
@@ -120,7 +121,7 @@ function Session({
         dependency={now.job.dependency}
         busy={now.actionBusy}
         canSave={canSave(now)}
-        canRetry={now.queue.length > 0}
+        canRetry={now.operationKind === 'export' || now.queue.length > 0}
         onClose={() => workspace.set({ operationOpen: false })}
         onRetry={workspace.submit}
         onCancelExport={workspace.cancelDirectGeneration}
@@ -141,10 +142,6 @@ function Session({
 }
 
 const retry = (workspace: Workspace) => void workspace.refresh().catch(() => {})
-
-/** A text that can be changed in place is selected. */
-const isTextOpen = ({ region, drawing, quickText, target, writeTarget }: WorkspaceState) =>
-  Boolean(region && !drawing && quickText && target && writeTarget)
 
 function toggleQueue(workspace: Workspace) {
   const { queueOpen } = workspace.now
@@ -389,11 +386,8 @@ const discardLegacy = (workspace: Workspace) =>
 
 /** The text editor, or why it isn't there yet. */
 function OpenText({ workspace, now, panelHost }: ViewProps & { panelHost: HTMLElement | null }) {
-  const { cells, sessionId, elements } = workspace
-  const { state, target, writeTarget, writeCapabilities, region, moveBasis, renderedTranslate } =
-    now
-  const { project, revision } = state!
-  if (!writeCapabilities)
+  const { sessionId, elements } = workspace
+  if (!now.writeCapabilities)
     return (
       <VideoTextCapabilityStatus
         anchorRef={elements.selectionBox}
@@ -402,62 +396,11 @@ function OpenText({ workspace, now, panelHost }: ViewProps & { panelHost: HTMLEl
         onClose={() => workspace.clearSelection()}
       />
     )
-  const draftKey = videoDesignDraftKey(sessionId, revision, writeTarget!)
-  const edit = workspace.findLocalEdit(writeTarget!)?.localEdit
   return (
     <VideoTextEditor
-      key={draftKey}
-      draftKey={draftKey}
-      initial={now.designInitial}
-      initialPatch={edit?.patch}
-      hasChanges={edit !== undefined && isUncommitted(edit)}
-      initialHistory={cells.draftHistories.get(draftKey)}
-      persistDraft={false}
-      expanded={now.textSettings}
-      panelMode={now.contentsOpen ? 'content' : 'edit'}
-      panelHost={panelHost}
-      geometry={
-        moveBasis &&
-        renderedTranslate && {
-          region: now.wholeRegion ?? region!,
-          width: project.width,
-          height: project.height,
-          basis: moveBasis,
-          translation: renderedTranslate,
-        }
-      }
-      capabilities={writeCapabilities.fields}
-      typographyCapabilities={writeCapabilities.typography}
-      capabilityReason={writeCapabilities.reason}
-      fieldReasons={writeCapabilities.fieldReasons}
+      key={videoDesignDraftKey(sessionId, now.state!.revision, now.writeTarget!)}
+      {...{ workspace, now, panelHost }}
       busy={isBusy(now) || now.suspended}
-      anchorRef={elements.selectionBox}
-      fontAvailability={now.fontAvailability}
-      unavailableFont={now.unavailableFont}
-      autoLineHeightPixels={now.autoLineHeightPixels}
-      renderedLineHeightPixels={now.renderedLineHeightPixels}
-      fieldRequest={now.fieldEditRequest?.key === draftKey ? now.fieldEditRequest.field : undefined}
-      onFieldOpened={() => workspace.set({ fieldEditRequest: undefined })}
-      editorRef={handle => {
-        cells.textEditor = handle ?? undefined
-        if (handle) workspace.finishDirectDrag()
-      }}
-      onDraftChange={workspace.updateDirectDraft}
-      onSave={workspace.saveDirectText}
-      onHistoryChange={workspace.rememberHistory}
-      onExpandedChange={workspace.showTextSettings}
-      onPanelModeChange={mode => workspace.set({ contentsOpen: mode === 'content' })}
-      onPreview={patch =>
-        workspace.post(
-          Object.keys(patch).length
-            ? { type: 'design-preview', target, patch, frame: workspace.now.frame }
-            : { type: 'clear-design-preview' },
-        )
-      }
-      onClose={() => {
-        workspace.post({ type: 'clear-design-preview' })
-        workspace.clearSelection()
-      }}
     />
   )
 }

@@ -2,7 +2,8 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { VideoPrepared, VideoProject, VideoState } from '../../shared/videoEdit'
 import { VIDEO_TYPOGRAPHY_KEYS } from '../../shared/videoTypography'
 import type { VideoHost, VideoRequests } from './host'
-import type { PreviewMessage, Workspace } from './session'
+import { videoDesignDraftKey } from './local-edits'
+import type { PreviewMessage } from './session'
 import type { VideoTask } from './state'
 import { taskNumbers } from './task-numbers'
 import { createWorkspace } from './workspace'
@@ -36,7 +37,7 @@ afterEach(() => {
   vi.useRealTimers()
 })
 
-/** A host with one project, whose revisions are counted: "1", "2"… */
+/** A host with one project, whose revisions are counted: "1", "2"… Each is a step of its history. */
 function createHost() {
   const project: VideoProject = {
     version: 2,
@@ -46,11 +47,12 @@ function createHost() {
     scenes: [{ id: 'one', name: '一', durationFrames: 60, elements: [] }],
   }
   let revision = 1
+  let newest = 1
   const state = (): VideoState => ({
     revision: String(revision).padStart(64, '0'),
     project,
-    canUndo: false,
-    canRedo: false,
+    canUndo: revision > 1,
+    canRedo: revision < newest,
   })
   const requests = {
     open: vi.fn(async () => state()),
@@ -61,8 +63,11 @@ function createHost() {
       typography: Object.fromEntries(VIDEO_TYPOGRAPHY_KEYS.map(key => [key, true])),
     })),
     applyDesigns: vi.fn(async () => {
-      revision++
+      newest = ++revision
       return state()
+    }),
+    history: vi.fn(async ({ direction }) => {
+      revision += direction === 'undo' ? -1 : 1
     }),
     annotate: vi.fn(async (note: VideoTask): Promise<VideoPrepared> => {
       const id = crypto.randomUUID()
@@ -107,7 +112,7 @@ async function open(outside = createHost()) {
     const event = Object.assign(new Event('message'), { source, origin: 'orvo-video://p', data })
     page.dispatchEvent(event)
   }
-  return { ...outside, workspace, sent, send, end, draft: () => openEditor(workspace) }
+  return { ...outside, workspace, sent, send, end }
 }
 
 /** A click on the heading, as the preview reports it. */
@@ -128,12 +133,6 @@ async function selectHeading(send: (message: PreviewMessage) => void, more = {})
   await vi.advanceTimersByTimeAsync(0)
 }
 
-function openEditor(workspace: Workspace) {
-  const changeTranslation = vi.fn()
-  workspace.cells.textEditor = { changeTranslation } as never
-  return { changeTranslation }
-}
-
 function addNote({ workspace, send }: Awaited<ReturnType<typeof open>>, note: string) {
   send({ type: 'select', frame: 0, region: REGION, point: { x: 0.5, y: 0.5 } })
   workspace.changeNote(note)
@@ -149,7 +148,7 @@ test('a selected text becomes a record, is written in one batch, and survives a 
     designInitial: { text: '你好', fontSize: 48, color: '#010203' },
     writeCapabilities: { fields: EVERY_FIELD },
   })
-  workspace.updateDirectDraft({ text: '再见', fontSize: 48 }, true)
+  workspace.text.change('text', '再见')
   expect(workspace.now.queue).toMatchObject([
     { localEdit: { patch: { text: '再见' }, start: 0, end: 60 } },
   ])
@@ -173,6 +172,145 @@ test('a selected text becomes a record, is written in one batch, and survives a 
     revision: '2'.padStart(64, '0'),
   })
   expect(again.workspace.now.queue).toMatchObject([{ localEdit: { applied: true } }])
+})
+
+const done = (revision: string) => ({ status: 'done', progress: 1, revision, outputId: revision })
+
+test('undo takes back what is listed, then what is written, and redo goes the same way back', async () => {
+  const { workspace, send, requests, state } = await open()
+  const patches = () => workspace.now.queue.map(({ localEdit }) => localEdit?.patch)
+  await selectHeading(send)
+  workspace.text.change('text', '再见')
+  await workspace.submit()
+  requests.exportStatus.mockResolvedValue(done(state().revision))
+  await vi.advanceTimersByTimeAsync(2500)
+  expect(workspace.now).toMatchObject({ queue: [], operationOpen: true })
+  workspace.set({ operationOpen: false })
+
+  await selectHeading(send, { selection: { text: '再见', tag: 'h1', styles: {} } })
+  workspace.text.change('text', '明天见')
+  workspace.clearSelection()
+  await workspace.changeHistory('undo')
+  expect([patches(), requests.history.mock.calls.length]).toEqual([[], 0])
+  await workspace.changeHistory('undo')
+  expect(workspace.now).toMatchObject({
+    state: { revision: '1'.padStart(64, '0') },
+    notice: '已撤销写入工程的修改：“你好”',
+  })
+  await workspace.changeHistory('redo')
+  expect([patches(), requests.history.mock.calls.length]).toEqual([[], 2])
+  await workspace.changeHistory('redo')
+  expect(patches()).toEqual([{ text: '明天见' }])
+  await vi.advanceTimersByTimeAsync(2500)
+  expect(workspace.now.operationOpen).toBe(false) // that film has been shown
+
+  await workspace.changeHistory('undo')
+  await selectHeading(send)
+  workspace.text.change('fontSize', 20)
+  workspace.clearSelection()
+  await workspace.changeHistory('redo')
+  expect(patches()).toEqual([{ fontSize: 20 }])
+})
+
+test('a change that was written and is undone is listed until the project has lost it', async () => {
+  const { workspace, send, requests } = await open()
+  await selectHeading(send)
+  workspace.text.change('text', '再见')
+  await workspace.commitLocalText()
+  await workspace.changeHistory('undo')
+  expect(workspace.now.queue).toMatchObject([{ localEdit: { patch: {}, applied: true } }])
+  await workspace.commitLocalText()
+  expect(requests.applyDesigns).toHaveBeenLastCalledWith(
+    expect.objectContaining({ designs: [expect.objectContaining({ patch: { text: '你好' } })] }),
+  )
+  expect(workspace.now.queue).toEqual([])
+
+  // Its original isn't known here, so that only the project's own history can take it back.
+  await selectHeading(send)
+  workspace.text.change('borderRadius', 8)
+  await workspace.commitLocalText()
+  await workspace.changeHistory('undo')
+  const [task] = workspace.now.queue
+  expect(task).toMatchObject({ localEdit: { patch: { borderRadius: 8 } } })
+  expect(task!.localEdit).not.toHaveProperty('applied')
+})
+
+test('a text that is saved leaves a step for each change since it was written', async () => {
+  const { workspace, send, requests } = await open()
+  await selectHeading(send)
+  workspace.text.change('text', '一')
+  workspace.text.change('text', '一二')
+  await workspace.commitLocalText()
+  await selectHeading(send)
+  workspace.text.change('text', '一二三')
+  workspace.text.change('fontSize', 20)
+  await workspace.saveOpenText()
+  const patches = [{ text: '一二三' }, { text: '一二三', fontSize: 20 }]
+  expect(requests.applyDesigns).toHaveBeenLastCalledWith(
+    expect.objectContaining({
+      recordSteps: true,
+      designs: patches.map(patch => expect.objectContaining({ patch })),
+    }),
+  )
+  expect(workspace.now.queue).toEqual([])
+})
+
+test('what is typed into the list of texts waits until each is selected, also after Escape', async () => {
+  const { workspace, send, sent } = await open()
+  const entries = ['一', '二', '三'].map((text, index) => ({
+    id: `text-${index}`,
+    kind: 'text' as const,
+    sceneId: 'one',
+    frame: index,
+    text,
+    label: text,
+    sourceId: `n${String(index).repeat(24)}`,
+    target: { ...TARGET, path: [index], signature: `h1||${text}`, label: text },
+  }))
+  const contentsRevision = workspace.now.state!.revision
+  workspace.set({ contents: entries, contentsRevision, contentsOpen: true, textSettings: true })
+  for (const entry of entries) {
+    workspace.chooseTextContent(entry)
+    workspace.typeContent(entry, `${entry.text}！`)
+  }
+  workspace.clearSelection()
+  for (const _ of entries) {
+    const { frame } = workspace.now
+    send({ type: 'frame-ready', frame, ready: true })
+    const { requestId } = sent.findLast(({ type }) => type === 'select-target')!
+    const { sourceId, target, text } = entries[frame]!
+    const selection = { text, tag: 'h1', styles: {} }
+    await selectHeading(send, {
+      ...{ frame, requestId, sourceId, writeSourceId: sourceId, target, selection },
+    })
+  }
+  const texts = workspace.now.queue.map(({ localEdit }) => localEdit?.patch.text)
+  expect(texts).toEqual(['一！', '二！', '三！'])
+  expect(workspace.now).toMatchObject({ typedContents: {}, region: undefined })
+})
+
+test('a draft that an older editor has left becomes a record', async () => {
+  const { workspace, send } = await open()
+  await selectHeading(send)
+  const { state, writeTarget } = workspace.now
+  const key = videoDesignDraftKey('task', state!.revision, writeTarget!)
+  const values = { text: '再见', fontSize: '', color: '#010203', opacity: '1' }
+  stored.set(key, JSON.stringify({ ...values, patch: { text: '再见' }, raw: { fontSize: '' } }))
+  workspace.text.open()
+  expect(workspace.openText()?.localEdit.patch).toEqual({ text: '再见' })
+  expect(workspace.text.message()).toBe('草稿中有无效值，请修正后保存')
+  expect(stored.has(key)).toBe(false)
+})
+
+test('a text that glides keeps its changes after a restart', async () => {
+  const editor = await open()
+  await selectHeading(editor.send, { renderedTranslate: { x: 7.44078e-7, y: 0 } })
+  editor.workspace.text.change('text', '再见')
+  editor.end()
+  const key = 'lattice-video-annotations:task'
+  expect(stored.get(key)).toContain('"translate":"0px 0px"')
+  stored.set(key, stored.get(key)!.replace('"0px 0px"', '"7.44078e-7px 0px"')) // as older editors did
+  expect((await open(editor)).workspace.now.queue).toHaveLength(1)
 })
 
 test('what another frame, another revision or a forged request reports changes nothing', async () => {
@@ -234,13 +372,11 @@ test('a text that is dragged off the canvas stays in the list', async () => {
   send({ ...drag, phase: 'start', point: { x: 0.5, y: 0.5 } })
   await selectHeading(send, { requestId: 'drag' })
   await vi.advanceTimersByTimeAsync(1)
-  const { changeTranslation } = editor.draft()
   send({ ...drag, phase: 'move', point: { x: 0.9, y: 0.5 } })
   expect(sent.at(-1)).toMatchObject({ type: 'transform-preview', dx: 400, dy: 0 })
   send({ ...drag, phase: 'end', point: { x: 0.9, y: 0.5 } })
-  expect(changeTranslation).toHaveBeenCalledWith('400px 0px')
-  workspace.updateDirectDraft({ translate: '400px 0px' }, true)
-  const { region } = workspace.now.queue[0]!
+  const { region, localEdit } = workspace.now.queue[0]!
+  expect(localEdit?.patch).toEqual({ translate: '400px 0px' })
   expect(region!.x + region!.width).toBeLessThanOrEqual(1)
   editor.end()
   expect((await open(editor)).workspace.now.queue).toHaveLength(1)
@@ -365,6 +501,16 @@ test('two views of one project share their notes', async () => {
   tell('lattice-video-annotations:task')
   expect(modal.workspace.now.queue.map(({ note }) => note)).toEqual(['第一条', '第二条'])
 
+  for (const [{ workspace, send }, frame] of [
+    [panel, 0],
+    [modal, 1],
+  ] as const) {
+    workspace.seek(frame)
+    send({ type: 'select', frame, region: REGION })
+    workspace.changeNote(`半句${frame}`)
+  }
+  expect(stored.get('video-inputs:task')).toMatch(/半句0.*半句1/)
+
   // One view moves a marker. An answer of the other would be answered in turn, and so on without end.
   const key = 'video-annotation-previews:task'
   for (let turn = 0; turn < 2; turn++) tell(key)
@@ -372,6 +518,16 @@ test('two views of one project share their notes', async () => {
   stored.set(key, moved)
   tell(key)
   expect(stored.get(key)).toBe(moved)
+
+  const answer = Promise.withResolvers<{ status: string }>()
+  modal.host.transfer.mockReturnValueOnce(answer.promise)
+  const handOver = modal.workspace.submit()
+  await vi.advanceTimersByTimeAsync(0)
+  addNote(panel, '第三条')
+  tell('lattice-video-annotations:task')
+  answer.resolve({ status: 'submitted' })
+  await handOver
+  expect(modal.workspace.now.queue.map(({ note }) => note)).toEqual(['第三条'])
 })
 
 test('an answer from before a cancellation does not bring the render back', async () => {
@@ -391,7 +547,7 @@ test('an answer from before a cancellation does not bring the render back', asyn
 test('the newest project replaces the preview, unless the user is typing', async () => {
   const { workspace, send, publish, requests } = await open()
   await selectHeading(send)
-  workspace.updateDirectDraft({ text: '' }, false)
+  workspace.text.change('fontSize', '')
   publish()
   await vi.advanceTimersByTimeAsync(2500)
   expect(requests.preview).toHaveBeenCalledOnce()
@@ -412,7 +568,7 @@ test('the agent at work locks editing and closes what was open', async () => {
   host.editability.mockResolvedValue({ allowed: false })
   await vi.advanceTimersByTimeAsync(2500)
   expect(workspace.now.region).toBeUndefined()
-  workspace.updateDirectDraft({ text: 'x' }, true)
+  workspace.text.change('text', 'x')
   workspace.notifyReadOnly()
   expect(workspace.now).toMatchObject({ queue: [], notice: expect.stringContaining('Agent正在') })
 })

@@ -21,14 +21,16 @@ import {
   type Workspace,
 } from './session'
 import {
-  type DraftHistory,
   initialState,
   isEditingLocked,
   isGenerating,
   isHistoryReadOnly,
+  NOTHING_TYPED,
   type WorkspaceState,
 } from './state'
 import { createStore } from './store'
+import { createTextFields } from './text-draft'
+import { createTextHistory } from './text-history'
 import { createTypedInputs } from './typed-inputs'
 
 const HISTORY_READ_ONLY =
@@ -49,7 +51,7 @@ export function createWorkspace(options: SessionOptions): Workspace {
     get now() {
       return store.now
     },
-    cells: { draftHistories: new Map(), directInputDirty: false },
+    cells: {},
     elements: createElements(),
     isOpen: () => isOpen,
   }
@@ -62,6 +64,8 @@ export function createWorkspace(options: SessionOptions): Workspace {
     ...createEvidence(workspace),
     ...createNotes(workspace),
     ...createLocalEditCommands(workspace),
+    ...createTextHistory(workspace),
+    ...createTextFields(workspace),
     ...createDirectDrag(workspace),
     ...createInlineText(workspace),
     ...createPreview(workspace),
@@ -144,27 +148,13 @@ function createSelectionReset(workspace: Workspace) {
         ...(isExpanded ? { inlineText: false } : { contentsOpen: false }),
       })
     },
-
-    rememberHistory({
-      canUndo,
-      canRedo,
-      key,
-      steps,
-      index,
-    }: { canUndo: boolean; canRedo: boolean; key?: string } & Partial<DraftHistory>) {
-      if (key && steps && index !== undefined)
-        workspace.cells.draftHistories.set(key, { steps, index })
-      const known = workspace.now.localHistory
-      if (known.canUndo !== canUndo || known.canRedo !== canRedo)
-        workspace.set({ localHistory: { canUndo, canRedo } })
-    },
   }
 }
 
 /** The selection's share of the state when there is none. */
 const NOTHING_SELECTED: Partial<WorkspaceState> = {
   inlineText: false,
-  directDraft: { patch: {}, valid: true },
+  typed: NOTHING_TYPED,
   textSettings: false,
   activeContentId: undefined,
   selected: undefined,
@@ -180,7 +170,7 @@ const NOTHING_SELECTED: Partial<WorkspaceState> = {
   note: '',
   before: '',
   textMode: false,
-  fieldEditRequest: undefined,
+  fieldRequest: undefined,
   editingTask: undefined,
   hover: undefined,
   draftRegion: undefined,

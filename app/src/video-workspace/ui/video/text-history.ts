@@ -1,0 +1,190 @@
+/**
+ * Undo and redo. First come the changes of texts that the list holds, newest first, then the project's own history, in
+ * which the host keeps a step for each write.
+ */
+import type { VideoDesignPatch } from '../../shared/videoEdit'
+import {
+  changedLabels,
+  isEmpty,
+  isLocalTask,
+  isSamePatch,
+  isSameText,
+  type LocalTask,
+  localEditTask,
+} from './local-edits'
+import type { Workspace } from './session'
+import { isBusy, isEditingLocked } from './state'
+
+const MOST_STEPS = 100
+/** As many as the host writes as steps of the project's history. */
+const MOST_SAVED_STEPS = 11
+const LONGEST_NAME = 20
+
+type Direction = 'undo' | 'redo'
+
+interface TextStep {
+  /** The text's record comes back as this when the list has none. */
+  task: LocalTask
+  before: VideoDesignPatch
+  after: VideoDesignPatch
+  /** The project has taken it up. */
+  isWritten?: boolean
+}
+
+export function createTextHistory(workspace: Workspace) {
+  const { sessionId, requests } = workspace
+  let done: TextStep[] = []
+  let undone: (TextStep | 'project')[] = []
+  /** Changes that follow each other are one step: that one, once there is one. */
+  let joined: { step?: TextStep } | undefined
+  /** By revision: what the project had of each listed text, by draft id, and which texts its write was about. */
+  const versions = new Map<string, { held: Map<string, VideoDesignPatch>; about: string }>()
+
+  /** Steps are told by what they led to: one whose text has changed otherwise since is passed over. */
+  function isDue({ task, before, after, isWritten }: TextStep, direction: Direction): boolean {
+    const isUndo = direction === 'undo'
+    const patch = isUndo ? after : before
+    const record = workspace.findText(task)
+    if (record) return isSamePatch(record.localEdit.patch, patch)
+    const isStale = isUndo && task.revision !== workspace.now.state?.revision
+    return isEmpty(patch) && !isWritten && !isStale
+  }
+
+  /** Records of which no step is known, as after a restart, are taken back whole. */
+  const wholeRecords = (): TextStep[] =>
+    workspace.now.queue
+      .filter(isLocalTask)
+      .filter(
+        ({ revision, localEdit }) =>
+          revision === workspace.now.state?.revision || !localEdit.applied,
+      )
+      .filter(({ localEdit }) => !isEmpty(localEdit.patch))
+      .map(task => ({ task, before: {}, after: task.localEdit.patch }))
+
+  /** Takes the newest step there is, of the open text or of any, and returns it. The project's own are the caller's. */
+  function stepText(direction: Direction, isOpenText: boolean) {
+    const { state, writeTarget } = workspace.now
+    const isUndo = direction === 'undo'
+    const step = (isUndo ? [...wholeRecords(), ...done] : undone).findLast(step => {
+      if (step === 'project') return !isOpenText && state!.canRedo
+      if (isOpenText && !(writeTarget && isSameText(step.task, state!.revision, writeTarget)))
+        return false
+      if (!isDue(step, direction)) return false
+      try {
+        workspace.putText(step.task, isUndo ? step.before : step.after)
+        return true
+      } catch {
+        return false // where its original isn't known, the project's history has it
+      }
+    })
+    if (!step || step === 'project') return step
+    done = done.filter(other => other !== step)
+    undone = undone.filter(other => other !== step)
+    if (isUndo) undone.push(step)
+    else done.push(step)
+    return step
+  }
+
+  async function stepProject(direction: Direction) {
+    const { revision } = workspace.now.state!
+    await requests!.history({ sessionId, revision, direction })
+    const { revision: next } = await requests!.open({ sessionId })
+    if (!workspace.isOpen()) return
+    followWrite(revision, next, ({ draftId }) => versions.get(next)?.held.get(draftId))
+    const isUndo = direction === 'undo'
+    if (isUndo) undone.push('project')
+    else if (undone.includes('project')) undone.splice(undone.lastIndexOf('project'), 1)
+    workspace.clearSelection()
+    const { about } = versions.get(isUndo ? revision : next)!
+    workspace.set({ notice: `已${VERBS[direction]}写入工程的修改${about && `：${about}`}` })
+    await workspace.refresh()
+  }
+
+  /**
+   * This editor has brought the project from one revision to another. What referred to the first refers to the second;
+   * `holds` tells what the project has of a listed text now.
+   */
+  function followWrite(
+    from: string,
+    to: string,
+    holds: (task: LocalTask) => VideoDesignPatch | undefined,
+  ) {
+    const steps = [...done, ...undone].filter(step => step !== 'project')
+    const before = new Map<string, VideoDesignPatch>()
+    const after = new Map<string, VideoDesignPatch>()
+    const written: string[] = []
+    const queue = workspace.now.queue.flatMap(task => {
+      if (task.revision !== from) return task
+      if (!isLocalTask(task)) return { ...task, revision: to }
+      const { committedPatch: old = {}, writeTarget } = task.localEdit
+      const committedPatch = holds(task) ?? {}
+      before.set(task.draftId, old)
+      after.set(task.draftId, committedPatch)
+      if (!isSamePatch(old, committedPatch)) {
+        written.push(nameOf(task))
+        for (const step of steps)
+          if (isSameText(step.task, from, writeTarget)) step.isWritten = !isEmpty(committedPatch)
+      }
+      const next = localEditTask({ ...task, revision: to }, { ...task.localEdit, committedPatch })
+      return isEmpty(next.localEdit.patch) && !next.localEdit.applied ? [] : next
+    })
+    for (const step of steps)
+      if (step.task.revision === from) step.task = { ...step.task, revision: to }
+    versions.set(from, { about: '', ...versions.get(from), held: before })
+    versions.set(to, { about: written.join('、'), ...versions.get(to), held: after })
+    workspace.storeQueue(queue)
+  }
+
+  return {
+    followWrite,
+
+    /** Whether the open text had such a step. */
+    stepOpenText: (direction: Direction) => stepText(direction, true) !== undefined,
+
+    /** The user has changed a text, which ends what could be redone. */
+    addTextStep(task: LocalTask, before: VideoDesignPatch, after: VideoDesignPatch) {
+      if (isSamePatch(before, after)) return
+      undone = []
+      const last = joined?.step
+      const isMore = last && last === done.at(-1) && last.task.draftId === task.draftId
+      const step = { task, before: isMore ? last.before : before, after }
+      done = [...(isMore ? done.slice(0, -1) : done), step].slice(-MOST_STEPS)
+      if (joined) joined.step = step
+    },
+
+    /** All changes until this is called with false are one step. */
+    joinTextSteps(isJoined: boolean) {
+      joined = isJoined ? {} : undefined
+    },
+
+    /** The states of the text since it was written last, oldest first. */
+    stepsToWrite: ({ revision, localEdit }: LocalTask) =>
+      done
+        .filter(step => !step.isWritten && isSameText(step.task, revision, localEdit.writeTarget))
+        .map(({ after }) => after)
+        .slice(-MOST_SAVED_STEPS),
+
+    async changeHistory(direction: Direction) {
+      const { now } = workspace
+      const { state, queue } = now
+      if (isEditingLocked(now)) return workspace.notifyReadOnly()
+      if (isBusy(now) || now.suspended || now.drawing || !state) return
+      if (workspace.text.step(direction)) return
+      const step = stepText(direction, false)
+      if (step && step !== 'project')
+        return workspace.set({ notice: `已${VERBS[direction]}${describe(step)}` })
+      // A change that the project lacks has ended what could be redone there.
+      const canRedo = state.canRedo && (step === 'project' || !queue.some(isLocalTask))
+      if (direction === 'undo' ? state.canUndo : canRedo)
+        await workspace.action(() => stepProject(direction))
+    },
+  }
+}
+
+const VERBS = { undo: '撤销', redo: '重做' }
+
+const nameOf = ({ localEdit, target }: LocalTask) =>
+  `“${(localEdit.initial.text || target?.label || '文字').slice(0, LONGEST_NAME)}”`
+
+const describe = ({ task, before, after }: TextStep) =>
+  `${nameOf(task)}的${changedLabels(before, after).join('、')}`
