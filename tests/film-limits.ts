@@ -61,7 +61,7 @@ async function lookAround(port: number, asset: (file: string) => string) {
   await attempt('call', () => callTrap(port))
   await attempt('callOfFrame', () => {
     const frame = document.createElement('iframe')
-    frame.src = `javascript:(${callTrap})(${port})`
+    frame.src = `javascript:${encodeURIComponent(`(${callTrap})(${port})`)}`
     document.documentElement.append(frame)
     return callTrap(port, frame.contentWindow as never)
   })

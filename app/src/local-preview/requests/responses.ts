@@ -44,6 +44,9 @@ const DENIED_FEATURES = [
 const DOCUMENT_HEADERS = {
   'Content-Security-Policy': CONTENT_SECURITY_POLICY.join('; '),
   'Permissions-Policy': DENIED_FEATURES.map(feature => `${feature}=()`).join(', '),
+  // Any list refuses peer-to-peer connections, also in the frames that a page makes, where Chromium ignores the policy's
+  // "webrtc". This one allows every address: the client decides on requests, and the page stays when it cancels a link.
+  'Connection-Allowlist': '("*:*")',
 }
 
 export interface ByteRange {
