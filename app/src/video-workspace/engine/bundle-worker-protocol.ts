@@ -9,6 +9,7 @@
 import { type ChildProcess, fork } from 'node:child_process'
 import fs from 'node:fs'
 import path from 'node:path'
+import { withTimeLimit } from '../../lib/time-limit'
 import type { VideoRuntimeLayout } from '../runtime-layout'
 import type { VideoProject } from '../shared/videoEdit'
 
@@ -88,6 +89,9 @@ interface Task {
 /** What a process that was told to end may take to stop its browsers and remove its files. */
 const END_LIMIT_MS = 15_000
 const IDLE_LIMIT_MS = 300_000
+/** A film is foreign code, and may be written to take all time and memory there is. */
+const COMPILE_LIMIT_MS = 120_000
+const MEMORY_LIMIT_MIB = 2048
 
 /**
  * The process starts with the first request, and anew when it has ended: after some idle minutes, or by a crash, which
@@ -107,7 +111,7 @@ export function createBundleWorker({
   function start(): ChildProcess {
     const process = fork(script, [], {
       env: workerEnvironment(layout),
-      execArgv: [],
+      execArgv: [`--max-old-space-size=${MEMORY_LIMIT_MIB}`],
       stdio: ['ignore', 'ignore', 'pipe', 'ipc'],
     })
     let complaint = ''
@@ -170,7 +174,11 @@ export function createBundleWorker({
 
   return {
     async compilePreview(request) {
-      await ask({ action: 'preview', request })
+      const compiling = ask({ action: 'preview', request })
+      await withTimeLimit(compiling, COMPILE_LIMIT_MS, () => {
+        child?.kill('SIGKILL')
+        throw new Error('This film takes too long to compile')
+      })
     },
 
     async render(request, options) {

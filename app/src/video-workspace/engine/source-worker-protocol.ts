@@ -86,7 +86,7 @@ export function createSourceWorker({
       const worker = child
       return new Promise((resolve, reject) => {
         tasks.set(request.id, { resolve, reject })
-        watch(worker)
+        if (tasks.size === 1) watch(worker) // or a film that keeps asking would never be stopped
         worker.send(request, error => error && reject(error))
       })
     },

@@ -194,6 +194,11 @@ describe('a computed name of a module is refused with its place', () => {
     expect(() => instrument(`let name\n${code}`, 'a.ts')).toThrow(/\(2:0\)/)
   })
 
+  it('also behind what is a comment in a script alone', () => {
+    const code = "x <!--y /*\nimport('./' + name)\n//*/"
+    expect(() => instrument(code, 'a.js')).toThrow(/\(2:0\)/)
+  })
+
   it('while plain names stay, and texts that only look alike', () => {
     const code = "import('./a'); require(`./b`); import.meta.url; ('import(x) require(x)'); '\\033'"
     expect(instrument(code, 'a.js')).toBe(code)
