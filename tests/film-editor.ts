@@ -64,3 +64,13 @@ export async function openFilmEditor(client: Client) {
       ),
   }
 }
+
+type FilmEditor = Awaited<ReturnType<typeof openFilmEditor>>
+
+export async function addNote(editor: FilmEditor, text: string) {
+  await editor.press('点选编辑')
+  await editor.press('框选编辑')
+  await editor.noteOnMiddle()
+  await editor.enter('修改标记位置', text)
+  await editor.press('提交修改意见')
+}

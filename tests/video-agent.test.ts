@@ -9,7 +9,7 @@ import { startSampleAgent } from '../sandbox/video/agent.ts'
 import { shareClient } from './client.ts'
 import { withSampleCore } from './core.ts'
 import { connectAgent } from './editor-agent.ts'
-import { openFilmEditor, PATIENCE } from './film-editor.ts'
+import { addNote, openFilmEditor, PATIENCE } from './film-editor.ts'
 import { pageAfterCoreStart, setLogin } from './login.ts'
 import { bindOwnDevice, OWN_DEVICE } from './previews.ts'
 
@@ -33,6 +33,7 @@ startSampleAgent({
   service: workspace,
   port: workspace.ports.editor,
   folder: path.dirname(project),
+  patienceMs: 4000,
 })
 await pageAfterCoreStart(client) // no reload follows any more
 await setLogin(client, loginOf(SAMPLE_USER))
@@ -43,16 +44,6 @@ const page = await client.page(RegExp(OWN_DEVICE.id))
 async function openFilm() {
   await page.click('.files menu button')
   return openFilmEditor(client)
-}
-
-type FilmEditor = Awaited<ReturnType<typeof openFilm>>
-
-async function addNote(editor: FilmEditor, text: string) {
-  await editor.press('点选编辑')
-  await editor.press('框选编辑')
-  await editor.noteOnMiddle()
-  await editor.enter('修改标记位置', text)
-  await editor.press('提交修改意见')
 }
 
 const sourceOf = (folder: string) => path.join(folder, 'src', 'Morning.tsx')

@@ -154,6 +154,7 @@ describe('a frame drawn in a hidden window', () => {
   /** A preview of four coloured quarters, red all over when it finds what an earlier one has stored. */
   const PREVIEW = `<!doctype html><style>body { margin: 0; height: 100vh; background:
       conic-gradient(#00f 25%, #ff0 0 50%, #0ff 0 75%, #0f0 0) }</style><body><script>
+    document.documentElement.dataset.videoError = 'Uncaught Error: no such scene'
     if (localStorage.length) document.body.style.background = '#f00'
     localStorage.a = 1
     const frame = new URLSearchParams(location.search).get('captureFrame')
@@ -226,10 +227,10 @@ describe('a frame drawn in a hidden window', () => {
     await expect.poll(countHiddenWindows).toBe(0)
   })
 
-  test('that never comes is given up', async () => {
-    await hurry(client, { 'frame-capture:CAPTURE_LIMIT_MS': 1000 })
+  test('that never comes is given up, with what the film has thrown', async () => {
+    await hurry(client, { 'frame-capture:CAPTURE_LIMIT_MS': 5000 })
     const { seen } = await draw({ width: 10, height: 6, frame: 404 })
-    expect(seen).toEqual(['Error: 视频截图超时，请修复预览后重试'])
+    expect(seen).toEqual(['Error: 视频截图超时，请修复预览后重试：Uncaught Error: no such scene'])
     await expect.poll(countHiddenWindows).toBe(0)
   })
 })

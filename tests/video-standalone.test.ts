@@ -217,6 +217,8 @@ test('an agent publishes a change, and its notes count as done', async () => {
   write(`queueMicrotask(() => { throw new Error('too late') })\n${scene}`)
   const { error } = await ask('agent/commit', { editingId })
   expect(error).toBe('目标帧校验失败：too late')
+  write(`export default () => { throw new Error('no price') }`)
+  expect((await ask('agent/commit', { editingId })).error).toMatch(/^目标帧校验失败：no price/)
   write(scene)
   const foreign = await ask('agent/commit', { editingId, annotationPaths: ['/etc/passwd'] })
   expect(foreign.error).toContain('当前工程未发布')

@@ -7,6 +7,8 @@ import path from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { Client } from '@modelcontextprotocol/sdk/client/index.js'
 import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js'
+import { DEFAULT_REQUEST_TIMEOUT_MSEC } from '@modelcontextprotocol/sdk/shared/protocol.js'
+import { ErrorCode, type McpError } from '@modelcontextprotocol/sdk/types.js'
 import type { startSandboxService } from '../service.ts'
 import chat, { type ChatMessage } from '../services/chat.ts'
 import { ENTRY_NAME, SAMPLE_PROJECT } from './project.ts'
@@ -17,6 +19,8 @@ interface SampleAgentOptions {
   port: number
   /** The task's work folder. */
   folder: string
+  /** For an answer, before it is asked for again. */
+  patienceMs?: number
 }
 
 const REPLACEMENT = /把[“「"](.+?)[”」"](?:改成|换成)[“「"](.+?)[”」"]/g
@@ -28,7 +32,7 @@ const TEXT_KINDS = ['docx', 'markdown', 'text']
 const NOT_OPEN = 'VIDEO_EDIT_SESSION_UNAVAILABLE'
 type Change = readonly [from: string, to: string]
 
-export function startSampleAgent({ service, port, folder }: SampleAgentOptions) {
+export function startSampleAgent({ service, port, folder, patienceMs }: SampleAgentOptions) {
   const { onMessage, readFile, say } = service.stateOf(chat)
 
   onMessage(async (sessionId, message) => {
@@ -74,7 +78,7 @@ export function startSampleAgent({ service, port, folder }: SampleAgentOptions) 
   }
 
   async function changeFilm(sessionId: string, changes: Change[]): Promise<number> {
-    const call = await connectFilm(port)
+    const call = await connectFilm(port, patienceMs)
     const { revision } = await whenOpen(() =>
       call('edit_status', { sessionId, revision: '0'.repeat(64) }),
     )
@@ -85,7 +89,7 @@ export function startSampleAgent({ service, port, folder }: SampleAgentOptions) 
   }
 
   async function generate(request: { sessionId: string; requestId: string }, text: string) {
-    const call = await connectFilm(port)
+    const call = await connectFilm(port, patienceMs)
     const { editingId, projectPath } = await call('generation_prepare', request)
     const count = replaceInSources(path.join(folder, projectPath), readChanges(text))
     const { sha256 } = await call('generation_render', { ...request, editingId })
@@ -97,7 +101,7 @@ export function startSampleAgent({ service, port, folder }: SampleAgentOptions) 
 
   /** Puts the sample film's own project files back over those that can't be read any more. */
   async function repair(project: { sessionId: string; projectRef: string }) {
-    const call = await connectFilm(port)
+    const call = await connectFilm(port, patienceMs)
     const { baseFingerprint } = await call('repair_diagnose', project)
     const { editingId, projectPath } = await call('repair_prepare', { ...project, baseFingerprint })
     for (const name of ['project.json', 'orvo-video.json'])
@@ -114,13 +118,12 @@ export function startSampleAgent({ service, port, folder }: SampleAgentOptions) 
   }
 }
 
-async function connect(port: number) {
+async function connect(port: number, timeout = DEFAULT_REQUEST_TIMEOUT_MSEC) {
   const mcp = new Client({ name: 'sample-agent', version: '1.0.0' })
   await mcp.connect(new StreamableHTTPClientTransport(new URL(`http://127.0.0.1:${port}/mcp`)))
   return async (name: string, input: object) => {
-    const options = { timeout: 600_000 } // a film may take its time
     const request = { name, arguments: { ...input } }
-    const { structuredContent } = await mcp.callTool(request, undefined, options)
+    const { structuredContent } = await mcp.callTool(request, undefined, { timeout })
     // biome-ignore lint/suspicious/noExplicitAny: every tool has a payload of its own
     const { error, ...payload } = structuredContent as any
     if (error) throw Object.assign(new Error(error.message), { code: error.code })
@@ -128,9 +131,20 @@ async function connect(port: number) {
   }
 }
 
-async function connectFilm(port: number) {
-  const call = await connect(port)
-  return (tool: string, input: object) => call(`video_workspace_${tool}`, input)
+async function connectFilm(port: number, patienceMs?: number) {
+  const call = await connect(port, patienceMs)
+  return (tool: string, input: object) =>
+    untilAnswered(() => call(`video_workspace_${tool}`, input))
+}
+
+/** A film takes longer than a client waits. Whoever asks again joins the work that is under way. */
+async function untilAnswered<Answer>(ask: () => Promise<Answer>): Promise<Answer> {
+  try {
+    return await ask()
+  } catch (error) {
+    if ((error as McpError).code !== ErrorCode.RequestTimeout) throw error
+    return untilAnswered(ask)
+  }
 }
 
 async function whenOpen<Result>(ask: () => Promise<Result>): Promise<Result> {

@@ -44,7 +44,9 @@ export function wireVideoAgents(
   })
   const engines = lazy(() => {
     const module: EngineModule = require('../../src/video-workspace/agent/task-engine')
-    const createEngine = module.createEngineMaker(createRuntime())
+    const createEngine = module.createEngineMaker(createRuntime(), (...task) =>
+      guards().isVideoTaskBusy(...task),
+    )
     return { createEngine, createRepairEngine: module.createRepairEngineMaker(createEngine) }
   })
   const edits = lazy(() => {

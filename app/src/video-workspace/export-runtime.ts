@@ -141,7 +141,7 @@ export async function videoExportContext(
   if (action !== 'prepare' && action !== 'get') throw new Error('视频导出准备操作无效')
   const snapshot = await request(action, action === 'prepare' ? { retry: true } : {})
   const dependency = dependencyOf(snapshot)
-  if (!dependency.id) throw new Error('视频导出依赖尚未调度')
+  if (!dependency.id) throw new Error('视频导出依赖尚未调度，请先用 prepare 准备')
   const status = textOf(dependency.status)
   if (status !== 'ready') return { status, errorCode: textOf(dependency.errorCode) || undefined }
 

@@ -8,11 +8,15 @@ import type {
   Session,
 } from 'electron'
 import { withTimeLimit } from '../lib/time-limit'
+import { textOf } from '../lib/values'
 import { closeNetwork } from './closed-network'
 import { pixelsOf } from './picture-crop'
 
 export const CAPTURE_LIMIT_MS = 15_000
+const CAPTURE_TIMED_OUT = '视频截图超时，请修复预览后重试'
 const CLEANUP_LIMIT_MS = 5000
+const ERROR_LIMIT_MS = 1000
+const MAX_ERROR_LENGTH = 500
 const READY_POLL_MS = 20
 const LOAD_ABORTED = -3
 const NETWORK = { urls: ['http://*/*', 'https://*/*', 'ws://*/*', 'wss://*/*'] }
@@ -68,8 +72,8 @@ export function createFrameCapture(
     }
     input.signal?.addEventListener('abort', end)
     try {
-      return await withTimeLimit(draw(window, input), CAPTURE_LIMIT_MS, () => {
-        throw new Error('视频截图超时，请修复预览后重试')
+      return await withTimeLimit(draw(window, input), CAPTURE_LIMIT_MS, async () => {
+        throw new Error(CAPTURE_TIMED_OUT + (await errorOf(window)))
       })
     } finally {
       input.signal?.removeEventListener('abort', end)
@@ -173,6 +177,16 @@ function untilDrawn({ width, height }: { width: number; height: number }): strin
     await Promise.all(Array.from(document.images, image => image.decode()))
     for (let frames = 0; frames < 2; frames++) await new Promise(requestAnimationFrame)
   })()`
+}
+
+/** What the film's own code has thrown: mostly the reason why a frame never comes. */
+async function errorOf(window: BrowserWindow): Promise<string> {
+  if (window.isDestroyed()) return ''
+  const read = window.webContents
+    .executeJavaScript(`document.documentElement.dataset.videoError`)
+    .catch(() => '')
+  const error = textOf(await withTimeLimit(read, ERROR_LIMIT_MS, () => ''))
+  return error && `：${error.slice(0, MAX_ERROR_LENGTH)}`
 }
 
 function resized(picture: NativeImage, { width, height }: { width: number; height: number }) {

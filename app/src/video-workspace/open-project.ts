@@ -144,7 +144,7 @@ function adaptGeneration(opened: OpenInput, selectExportDestination: SelectDesti
     try {
       return await hooks.videoAgentEdit(action, request, context)
     } catch (error) {
-      // The agent's right ends with a login, also when that is only renewed, but the editor stays open.
+      // The agent's right was taken back and the editor is still open.
       if (publicErrorCode(error, '') !== 'VIDEO_EDIT_SESSION_UNAVAILABLE') throw error
       await bindAgent(opened)
       return hooks.videoAgentEdit(action, request, context)

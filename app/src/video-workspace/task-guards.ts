@@ -28,11 +28,11 @@ export function createVideoTaskGuards({
   timeoutMs = TASK_STATE_TIMEOUT_MS,
 }: VideoTaskGuardOptions) {
   return {
+    isVideoTaskBusy,
+
     /** Whether the task's folder may be written now. */
-    async isVideoTaskIdle(taskId: unknown, { workspace }: { workspace: unknown }) {
-      const task = describeTask(taskId, workspace)
-      return !!task && (await readTaskState('workDirectory.canEdit', task)).idle === true
-    },
+    isVideoTaskIdle: async (taskId: unknown, project: { workspace: unknown }) =>
+      (await isVideoTaskBusy(taskId, project)) === false,
 
     async isVideoTaskWorkspace(taskId: unknown, workspace: unknown) {
       const task = describeTask(taskId, workspace)
@@ -44,6 +44,13 @@ export function createVideoTaskGuards({
       typeof (await readTaskState('workDirectory.canEdit')).idle === 'boolean',
     hasVideoRepairGuard: async () =>
       typeof (await readTaskState('workDirectory.matchesTask')).matches === 'boolean',
+  }
+
+  /** Undefined when the core doesn't say. */
+  async function isVideoTaskBusy(taskId: unknown, { workspace }: { workspace: unknown }) {
+    const task = describeTask(taskId, workspace)
+    const { idle } = task ? await readTaskState('workDirectory.canEdit', task) : {}
+    return typeof idle === 'boolean' ? !idle : undefined
   }
 
   /** An empty record when the core gives no answer that can be relied on. */

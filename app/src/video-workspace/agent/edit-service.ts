@@ -221,7 +221,8 @@ export function createVideoAgentEditService({
       if (!binding)
         throw new EditorToolError(
           'VIDEO_EDIT_SESSION_UNAVAILABLE',
-          '本轮视频编辑授权不可用，原工程和修改副本已保留',
+          // Nothing that is stored grants the right, so after a restart only the user can give it again.
+          '本轮视频编辑授权不可用，原工程和修改副本已保留。请让用户在本任务中打开流光视频编辑器，再重试',
         )
       const engine = await openEngine(binding, context.signal)
       return dispatch(engine, binding, action, input, context)

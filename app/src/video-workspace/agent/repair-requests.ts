@@ -3,8 +3,10 @@
  * A record grants nothing.
  */
 import { randomUUID } from 'node:crypto'
-import { lstat, mkdir, open, readdir, readFile, rename, rm } from 'node:fs/promises'
+import { renameSync } from 'node:fs'
+import { lstat, mkdir, open, readdir, readFile, rm } from 'node:fs/promises'
 import path from 'node:path'
+import { retryWhileHeld } from '../../lib/atomic-file'
 import { isRecord, parseJson } from '../../lib/values'
 import type { VideoOpenDiagnostic } from '../engine/open-failure'
 
@@ -60,7 +62,7 @@ export function createVideoRepairRequests(root: string) {
         } finally {
           await file.close()
         }
-        await rename(draft, path.join(folder, `${requestId}.json`))
+        retryWhileHeld(() => renameSync(draft, path.join(folder, `${requestId}.json`)))
       } finally {
         await rm(draft, { force: true })
       }

@@ -12,7 +12,9 @@ export type TaskEngine = ReturnType<CreateEngine>
 export type CreateRepairEngine = ReturnType<typeof createRepairEngineMaker>
 export type RepairEngine = ReturnType<CreateRepairEngine>
 
-export function createEngineMaker(createRuntime: CreateRuntime) {
+type IsTaskBusy = (taskId: string, project: { workspace: string }) => Promise<boolean | undefined>
+
+export function createEngineMaker(createRuntime: CreateRuntime, isTaskBusy: IsTaskBusy) {
   return function createEngine(task: VideoAgentOptions) {
     const { VideoService }: ServiceModule = require('../engine/VideoService')
     const { VideoAgentEdit }: AgentEditModule = require('../engine/agent/VideoAgentEdit')
@@ -24,7 +26,8 @@ export function createEngineMaker(createRuntime: CreateRuntime) {
     })
     const runtime = createRuntime(service)
     const agent = VideoAgentEdit(service, runtime, task)
-    const generation = VideoGeneration(service, runtime, agent, task)
+    const isAgentBusy = () => isTaskBusy(task.sessionId, task)
+    const generation = VideoGeneration(service, runtime, agent, { ...task, isAgentBusy })
     return {
       service,
       runtime,

@@ -19,7 +19,7 @@ function makeTools() {
 }
 
 test('an agent learns what went wrong, by code and in words', async () => {
-  const { call, edit, repair } = makeTools()
+  const { call, edit, repair, exportContext } = makeTools()
   edit.mockRejectedValueOnce(codedError('BASE_CHANGED', '工程已变化'))
   const failed = { code: 'VIDEO_EDIT_FAILED', message: '工程已变化' }
   await expect(call('commit_edit')).rejects.toMatchObject(failed)
@@ -28,6 +28,9 @@ test('an agent learns what went wrong, by code and in words', async () => {
   repair.mockRejectedValueOnce(new Error('工程已变化'))
   const unnamed = { ...failed, code: 'VIDEO_REPAIR_FAILED' }
   await expect(call('repair_commit')).rejects.toMatchObject(unnamed)
+  exportContext.mockRejectedValueOnce(new Error('尚未调度'))
+  const unprepared = { code: 'VIDEO_EXPORT_UNAVAILABLE', message: '尚未调度' }
+  await expect(call('export_context', { action: 'get' })).rejects.toMatchObject(unprepared)
 })
 
 test('nothing is promised that the core does not guard', async () => {

@@ -167,7 +167,10 @@ export function createVideoWorkspaceTools(options: VideoToolOptions): EditorTool
       if ((action !== 'prepare' && action !== 'get') || Object.keys(rest).length)
         throw new Error('视频导出准备参数无效')
       await demandGuard()
-      return (await exportContext(app, action)) as Fields
+      const context = await exportContext(app, action).catch(error => {
+        throw new EditorToolError('VIDEO_EXPORT_UNAVAILABLE', errorMessage(error))
+      })
+      return context as Fields
     },
   }
 

@@ -9,6 +9,8 @@ import { pixelsOf } from '../picture-crop'
 type Driver = typeof import('playwright-core')
 
 const WAIT_MS = 15_000
+const LATE = Symbol('late')
+const READY = ':root[data-video-frame-ready="true"]'
 const UNTIL_DRAWN = `document.fonts.ready.then(() =>
   Promise.all(Array.from(document.images, image => image.decode())).then(() => {}))`
 /** Against what no request filter sees: names that are looked up, and peer-to-peer connections. */
@@ -63,13 +65,15 @@ export function createFrameCapture(
         const page = await context.newPage()
         const errors: string[] = []
         page.on('pageerror', error => errors.push(error.message))
-        await page.goto(address.href, { waitUntil: 'load', timeout: WAIT_MS })
-        const ready = ':root[data-video-frame-ready="true"]'
-        await page.waitForSelector(ready, { state: 'attached', timeout: WAIT_MS })
-        await withTimeLimit(page.evaluate(UNTIL_DRAWN), WAIT_MS, () => {
-          throw new Error('视频截图超时，请修复预览后重试')
-        })
-        if (errors.length) throw new Error(`目标帧校验失败：${errors.join('; ')}`)
+        /** The film's own error says more than the time-out that it leads to. */
+        const inTime = async (step: Promise<unknown>) => {
+          const isLate = await withTimeLimit(step, WAIT_MS, () => LATE)
+          if (errors.length) throw new Error(`目标帧校验失败：${errors.join('; ')}`)
+          if (isLate === LATE) throw new Error('视频截图超时，请修复预览后重试')
+        }
+        await inTime(page.goto(address.href, { waitUntil: 'load', timeout: 0 }))
+        await inTime(page.waitForSelector(READY, { state: 'attached', timeout: 0 }))
+        await inTime(page.evaluate(UNTIL_DRAWN))
         const clip = region && pixelsOf(region, width, height)
         return await page.screenshot({ type: 'png', scale: 'css', ...(clip && { clip }) })
       } finally {

@@ -1,14 +1,21 @@
 /** Lets a task's agent change its project: on a copy, which is checked and then published. May be called with `new`. */
+import { codedError } from '../../../lib/coded-error'
+import { createSharedWork } from '../../../lib/shared-work'
 import { isSha256 } from '../project/store'
 import type { VideoRuntime } from '../VideoRuntime'
 import { STALE, type VideoService } from '../VideoService'
-import { type AgentCall, createCandidates, parseFrames, type VideoAgentOptions } from './candidates'
+import {
+  type AgentCall,
+  createCandidates,
+  NO_COPY,
+  parseFrames,
+  type VideoAgentOptions,
+} from './candidates'
 
 interface Edit {
   revision: string
   frames: number[]
-  /** Set while and after it is published, so that a call that is repeated gets the same answer. */
-  publication?: Promise<Published>
+  publish: ReturnType<typeof createSharedWork<Published>>
 }
 
 interface Published {
@@ -19,8 +26,6 @@ interface Published {
 }
 
 export type VideoAgentEdit = ReturnType<typeof VideoAgentEdit>
-
-const UNKNOWN_COPY = '修改副本不存在或已失效，请重新准备'
 
 export function VideoAgentEdit(
   service: VideoService,
@@ -40,19 +45,15 @@ export function VideoAgentEdit(
       if (!isSha256(revision)) throw new Error(STALE)
       const { editingId, projectPath } = await candidates.copyRevision(revision, signal)
       assertOpen()
-      edits.set(editingId, { revision, frames: checked })
+      edits.set(editingId, { revision, frames: checked, publish: createSharedWork() })
       return { projectPath, editingId, revision, frames: checked }
     },
 
     async commit(editingId: string, { signal }: AgentCall = {}): Promise<Published> {
       assertOpen()
       const edit = edits.get(editingId)
-      if (!edit) throw new Error(UNKNOWN_COPY)
-      edit.publication ??= publish(editingId, edit, signal).catch(error => {
-        edit.publication = undefined
-        throw error
-      })
-      return edit.publication
+      if (!edit) throw new Error(NO_COPY)
+      return edit.publish(() => publish(editingId, edit, signal), signal)
     },
 
     dispose() {
@@ -62,7 +63,10 @@ export function VideoAgentEdit(
   }
 
   async function publish(editingId: string, { revision, frames }: Edit, signal?: AbortSignal) {
-    const copy = await candidates.check(editingId, frames, signal)
+    await candidates.authorize(signal)
+    const base = await service.snapshot(options.sessionId)
+    if (base.revision !== revision) throw codedError('BASE_CHANGED', STALE)
+    const copy = await candidates.check(editingId, frames, { signal, base })
     try {
       assertOpen()
       const isBase = candidates.isRevision(revision)
@@ -75,6 +79,6 @@ export function VideoAgentEdit(
   }
 
   function assertOpen() {
-    if (isDisposed) throw new Error(UNKNOWN_COPY)
+    if (isDisposed) throw new Error(NO_COPY)
   }
 }

@@ -3,15 +3,22 @@
  * agent's copy and its film, to the publication of exactly what the agent has looked at. May be called with `new`.
  */
 import { errorMessage, publicErrorCode } from '../../../lib/coded-error'
+import { createSharedWork } from '../../../lib/shared-work'
 import { fieldsOf } from '../../../lib/values'
 import type { VideoSubmission } from '../../shared/videoEdit'
-import { hashFile } from '../project/files'
 import { isSha256, isUuid } from '../project/store'
-import { newOutput, type Output, recordOutput, removeOutput } from '../render/outputs'
 import type { VideoRuntime } from '../VideoRuntime'
 import type { VideoService } from '../VideoService'
-import { type AgentCall, type CheckedCopy, parseReview, type VideoAgentOptions } from './candidates'
+import type { AgentCall, Candidates, VideoAgentOptions } from './candidates'
+import { type CopyReview, createCopyReview } from './review'
 import type { VideoAgentEdit } from './VideoAgentEdit'
+
+type Copy = Awaited<ReturnType<Candidates['copyRevision']>>
+
+export interface VideoGenerationOptions extends VideoAgentOptions {
+  /** Undefined when nobody can say. */
+  isAgentBusy?(): Promise<boolean | undefined>
+}
 
 interface GenerationRequest {
   requestId: string
@@ -20,19 +27,25 @@ interface GenerationRequest {
   instruction?: string
   state: VideoSubmission
   changedAt: number
+  /** The agent was seen at work since it got the request. */
+  isBegun?: boolean
+  /** The agent has stopped without finishing it. */
+  isLeft?: boolean
+  copy: ReturnType<typeof createSharedWork<Copy>>
   editingId?: string
-  copy?: ReturnType<VideoAgentEdit['candidates']['copyRevision']>
-  film?: Output & { copy: CheckedCopy }
+  /** Of the copy. */
+  review?: CopyReview
   work: AbortController
 }
 
 export type VideoGeneration = ReturnType<typeof VideoGeneration>
 
 const ACTIVE = new Set(['submitting', 'submitted', 'editing', 'rendering', 'reviewing'])
-const UNKNOWN = '本批生成要求不存在或已结束'
+const UNKNOWN =
+  '本批生成要求不存在或已结束，也可能因客户端重新启动而中断。请停止处理，由用户在编辑器中重新提交修改要求'
 const BUSY = '已有一批修改正在生成，请等待完成'
+const LEFT = 'Agent 已停止处理，可以继续编辑，或重新提交修改要求'
 const SILENT = 'Agent 长时间没有进展，可以继续编辑，或重新提交修改要求'
-const OTHER_FILM = '检查的视频与本批候选不一致，请重新合成并检查'
 /** The editor is locked while a request is active, and an agent that was stopped never says so. */
 const SILENT_AFTER_MS = 1_800_000
 const MAX_KNOWN = 20
@@ -42,7 +55,7 @@ export function VideoGeneration(
   _service: VideoService,
   runtime: VideoRuntime,
   { candidates }: Pick<VideoAgentEdit, 'candidates'>,
-  { workspace }: VideoAgentOptions,
+  { workspace, isAgentBusy }: VideoGenerationOptions,
 ) {
   /** Those that the agent may still finish. */
   const requests = new Map<string, GenerationRequest>()
@@ -54,6 +67,7 @@ export function VideoGeneration(
 
     async status(requestId?: string): Promise<VideoSubmission | undefined> {
       const request = requestId ? known.get(requestId) : [...known.values()].at(-1)
+      if (request) await lookForAgent(request)
       return request && describe(request)
     },
 
@@ -77,6 +91,7 @@ export function VideoGeneration(
         instruction: instructionOf(preserve),
         state: { status: 'submitting' },
         changedAt: Date.now(),
+        copy: createSharedWork(),
         work: new AbortController(),
       }
       requests.set(requestId, request)
@@ -110,39 +125,36 @@ export function VideoGeneration(
     async prepare(requestId: string, { signal }: AgentCall = {}) {
       const request = find(requestId)
       const { revision } = request
-      request.copy ??= candidates.copyRevision(revision, signal)
-      const copy = await request.copy.catch(async error => {
-        request.copy = undefined
+      const makeCopy = () => candidates.copyRevision(revision, signal)
+      const copy = await request.copy(makeCopy, signal).catch(async error => {
         throw await failed(request, error)
       })
+      const { editingId, projectPath } = copy
       find(requestId)
       if (!request.editingId) change(request, { status: 'editing' })
-      request.editingId = copy.editingId
-      return { projectPath: copy.projectPath, editingId: copy.editingId, revision }
+      request.editingId = editingId
+      request.review ??= createCopyReview({
+        ...{ workspace, runtime, candidates, editingId },
+        isBase: candidates.isRevision(revision),
+        signal: request.work.signal,
+        onProgress: progress => change(request, { status: 'rendering', progress }),
+      })
+      return { projectPath, editingId, revision }
     },
 
     async render(requestId: string, editingId: unknown) {
       const request = find(requestId, editingId)
-      if (request.state.status === 'rendering') throw new Error('本批视频正在合成，请稍候')
       const { signal } = request.work
-      change(request, { status: 'rendering', progress: 0 })
-      let copy: CheckedCopy | undefined
       try {
-        await dropFilm(request)
-        copy = await candidates.check(request.editingId!, [], signal)
-        const { outputId, file } = await newOutput(workspace)
-        const onProgress = (progress: number) => change(request, { status: 'rendering', progress })
-        const sha256 = await runtime.render(copy.film, file, { signal, onProgress })
-        const film = { outputId, file, sha256, revision: copy.film.revision }
-        if (signal.aborted) await removeOutput(film)
+        const { output } = await request.review!.film()
         signal.throwIfAborted()
-        request.film = { ...film, copy }
         change(request, { status: 'reviewing' })
-        return { path: file, sha256, revision: copy.film.revision }
+        const { file, sha256, revision } = output!
+        return { path: file, sha256, revision }
       } catch (error) {
-        await candidates.discard(copy)
-        if (!signal.aborted) change(request, { status: 'editing' })
-        throw signal.aborted ? new Error(UNKNOWN) : error
+        if (signal.aborted) throw new Error(UNKNOWN)
+        change(request, { status: 'editing' })
+        throw error
       }
     },
 
@@ -153,26 +165,16 @@ export function VideoGeneration(
       review: unknown,
       { signal }: AgentCall = {},
     ) {
-      const request = find(requestId, editingId)
-      const { film } = request
-      if (!film || parseReview(review).sha256 !== film.sha256) throw new Error(OTHER_FILM)
-      await candidates.confirmUnchanged(request.editingId!, film.copy)
-      if ((await hashFile(film.file)) !== film.sha256) throw new Error(OTHER_FILM)
-      const { copy, ...output } = film
-      const { signal: cancelled } = request.work
-      const both = signal ? AbortSignal.any([signal, cancelled]) : cancelled
-      request.film = undefined // from here on a cancellation leaves it to us
+      const finished = known.get(requestId)
+      const isDone = finished?.state.status === 'done' && finished.editingId === editingId
+      const request = isDone ? finished : find(requestId, editingId)
       try {
-        // No project has this revision until it is published, so nobody is offered the film before.
-        await recordOutput(workspace, output)
-        const isBase = candidates.isRevision(request.revision)
-        const revision = await candidates.publish(request.editingId!, copy, isBase, both)
-        const { outputId } = output
-        await end(request, { status: 'done', progress: 1, revision, outputId })
+        const { revision, outputId } = await request.review!.publish(review, signal)
+        // Also when it was cancelled too late.
+        if (request.state.status !== 'done')
+          await end(request, { status: 'done', progress: 1, revision, outputId })
         return describe(request)
       } catch (error) {
-        request.film = film
-        if (cancelled.aborted) await dropFilm(request)
         throw await failed(request, error)
       }
     },
@@ -196,7 +198,18 @@ export function VideoGeneration(
     return error
   }
 
+  /** An agent that the core doesn't run is never seen at work, and so never missed. */
+  async function lookForAgent(request: GenerationRequest) {
+    if (!ACTIVE.has(request.state.status)) return
+    const { changedAt } = request
+    const isBusy = await isAgentBusy?.()
+    request.isBegun ||= isBusy === true
+    const isWaiting = request.changedAt === changedAt && request.state.status !== 'rendering'
+    request.isLeft = isBusy === false && request.isBegun && isWaiting
+  }
+
   function change(request: GenerationRequest, state: VideoSubmission) {
+    request.isLeft = false
     request.state = state
     request.changedAt = Date.now()
   }
@@ -205,20 +218,18 @@ export function VideoGeneration(
     requests.delete(request.requestId)
     change(request, state)
     request.work.abort()
-    await dropFilm(request)
-  }
-
-  async function dropFilm(request: GenerationRequest) {
-    const { film } = request
-    request.film = undefined
-    await candidates.discard(film?.copy)
-    await removeOutput(film)
+    await request.review?.drop()
   }
 }
 
-function describe({ requestId, state, changedAt }: GenerationRequest): VideoSubmission {
-  const isSilent = ACTIVE.has(state.status) && Date.now() - changedAt > SILENT_AFTER_MS
-  return { requestId, ...(isSilent ? { status: 'error', error: SILENT } : state) }
+/** A request that no agent seems to work on doesn't lock the editor, but the agent can still finish it. */
+function describe({ requestId, state, changedAt, isLeft }: GenerationRequest): VideoSubmission {
+  if (ACTIVE.has(state.status)) {
+    if (isLeft) return { requestId, status: 'error', error: LEFT }
+    if (Date.now() - changedAt > SILENT_AFTER_MS)
+      return { requestId, status: 'error', error: SILENT }
+  }
+  return { requestId, ...state }
 }
 
 /** Tells the agent which changes the user has made himself. */

@@ -3,28 +3,16 @@ import { codedError } from '../../../lib/coded-error'
 import { PROJECT_FOLDER } from '../entry'
 import { type VideoOpenDiagnostic, type VideoOpenError, videoOpenFailure } from '../open-failure'
 import { surveyFolder } from '../project/copies'
-import { FILM_FILE, hashFile, readRevision } from '../project/files'
+import { FILM_FILE, readRevision } from '../project/files'
 import type { FilmFolder } from '../project/snapshot'
-import { newOutput, type Output, recordOutput, removeOutput } from '../render/outputs'
 import type { VideoRuntime } from '../VideoRuntime'
 import { readOnlyReasonOf, type VideoService } from '../VideoService'
-import {
-  type AgentCall,
-  type CheckedCopy,
-  createCandidates,
-  parseReview,
-  type VideoAgentOptions,
-} from './candidates'
+import { type AgentCall, createCandidates, type VideoAgentOptions } from './candidates'
+import { type CopyReview, createCopyReview } from './review'
 
 interface Repair {
-  fingerprint: string
-  /** Of the project, when its files could be read. */
-  revision?: string
   work: AbortController
-  checked?: { copy: CheckedCopy; frames: number[]; film?: Output }
-  /** Set while and after it is published, so that a call that is repeated gets the same answer. */
-  publication?: Promise<unknown>
-  publishedRevision?: string
+  review: CopyReview
 }
 
 export type VideoRepair = ReturnType<typeof VideoRepair>
@@ -54,45 +42,37 @@ export function VideoRepair(
 
     async prepare(baseFingerprint: string, { signal }: AgentCall = {}) {
       const { editingId, projectPath } = await candidates.copyDamaged(baseFingerprint, signal)
-      const revision = await revisionOf()
-      repairs.set(editingId, {
-        fingerprint: baseFingerprint,
-        revision,
-        work: new AbortController(),
+      const work = new AbortController()
+      const review = createCopyReview({
+        ...{ workspace, runtime, candidates, editingId },
+        isBase: async () => (await surveyFolder(project)).fingerprint === baseFingerprint,
+        signal: work.signal,
+        firstFrames: [0],
+        shownRevision: await revisionOf(),
+        framesToSee: framesToCheck,
       })
+      repairs.set(editingId, { work, review })
       return { projectPath, editingId }
     },
 
     /** Names the frames to look at, and makes a film of them unless the pictures are those of the project. */
-    async validate(editingId: string, { signal }: AgentCall = {}) {
-      const repair = find(editingId)
-      const both = signal ? AbortSignal.any([signal, repair.work.signal]) : repair.work.signal
-      await drop(repair)
-      const copy = await candidates.check(editingId, [0], both)
-      try {
-        const frames = framesToCheck(copy.film)
-        const film = copy.film.revision === repair.revision ? undefined : await render(copy, both)
-        find(editingId)
-        repair.checked = { copy, frames, film }
-        return {
-          editingId,
-          revision: copy.film.revision,
-          frames,
-          ...(film && { path: film.file, sha256: film.sha256 }),
-        }
-      } catch (error) {
-        await candidates.discard(copy)
-        throw both.aborted ? codedError('OPEN_CANCELLED', UNKNOWN) : error
+    async validate(editingId: string) {
+      const { review, work } = find(editingId)
+      const { copy, frames, output } = await review.film().catch(error => {
+        throw work.signal.aborted ? codedError('OPEN_CANCELLED', UNKNOWN) : error
+      })
+      find(editingId)
+      return {
+        editingId,
+        revision: copy.film.revision,
+        frames,
+        ...(output && { path: output.file, sha256: output.sha256 }),
       }
     },
 
     async commit(editingId: string, review: unknown, { signal }: AgentCall = {}) {
       const repair = find(editingId)
-      repair.publication ??= publish(editingId, repair, review, signal).catch(error => {
-        repair.publication = undefined
-        throw error
-      })
-      await repair.publication
+      await repair.review.publish(review, signal)
       return describe(editingId, repair)
     },
 
@@ -103,39 +83,13 @@ export function VideoRepair(
     /** Ends what is rendered of it and lets it never be published; the copy stays. */
     async cancel(editingId: string) {
       const repair = find(editingId)
-      await end(editingId, repair)
-      await repair.publication?.catch(() => {}) // it may have been too late to stop it
-      return { editingId, published: repair.publishedRevision !== undefined }
+      await end(editingId, repair) // it may have been too late to stop it
+      return { editingId, published: repair.review.publishedRevision() !== undefined }
     },
 
     async dispose() {
       for (const [editingId, repair] of repairs) await end(editingId, repair)
     },
-  }
-
-  async function publish(editingId: string, repair: Repair, review: unknown, signal?: AbortSignal) {
-    const { checked, work } = repair
-    if (!checked) throw codedError('NOT_VALIDATED', '修复副本尚未通过验证，请先验证')
-    const { copy, frames, film } = checked
-    const seen = parseReview(review)
-    if (film && (seen.sha256 !== film.sha256 || (await hashFile(film.file)) !== film.sha256))
-      throw codedError('REVIEW_MISMATCH', '检查的视频与修复副本不一致，请重新验证并检查')
-    if (!frames.every(frame => seen.frames.includes(frame)))
-      throw codedError('REVIEW_MISMATCH', '尚未检查全部必查帧')
-    await candidates.confirmUnchanged(editingId, copy)
-    const both = signal ? AbortSignal.any([signal, work.signal]) : work.signal
-    if (both.aborted) throw codedError('OPEN_CANCELLED', UNKNOWN)
-    repair.checked = undefined // from here on a cancellation leaves the copy to us, or half of it would be published
-    try {
-      // No project has this revision until it is published, so nobody is offered the film before.
-      if (film) await recordOutput(workspace, film)
-      const isBase = async () => (await surveyFolder(project)).fingerprint === repair.fingerprint
-      repair.publishedRevision = await candidates.publish(editingId, copy, isBase, both)
-    } catch (error) {
-      repair.checked ??= checked // unless a newer copy was checked meanwhile
-      if (work.signal.aborted) await drop(repair)
-      throw error
-    }
   }
 
   function find(editingId: string): Repair {
@@ -147,14 +101,7 @@ export function VideoRepair(
   async function end(editingId: string, repair: Repair) {
     repairs.delete(editingId)
     repair.work.abort()
-    await drop(repair)
-  }
-
-  async function drop(repair: Repair) {
-    const { checked } = repair
-    repair.checked = undefined
-    await candidates.discard(checked?.copy)
-    await removeOutput(checked?.film)
+    await repair.review.drop()
   }
 
   /** Compiles the project, but runs nothing of it. */
@@ -179,15 +126,10 @@ export function VideoRepair(
       () => undefined, // links, too many files or no folder
     )
   }
-
-  async function render({ film }: CheckedCopy, signal: AbortSignal): Promise<Output> {
-    const { outputId, file } = await newOutput(workspace)
-    const sha256 = await runtime.render(film, file, { signal })
-    return { outputId, file, sha256, revision: film.revision }
-  }
 }
 
-function describe(editingId: string, { publishedRevision }: Repair) {
+function describe(editingId: string, { review }: Repair) {
+  const publishedRevision = review.publishedRevision()
   return {
     editingId,
     published: publishedRevision !== undefined,

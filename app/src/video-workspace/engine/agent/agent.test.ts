@@ -13,11 +13,12 @@ import { VideoGeneration } from './VideoGeneration'
 import { VideoRepair } from './VideoRepair'
 
 /** The bundles and films are made up; all else is real. */
-function open() {
+function open(files = {}) {
   const project = createProject({
     'exports/old.mp4': 'film',
     'public/.hidden': 'x',
     'public/a.txt': 'a',
+    ...files,
   })
   const { workspace } = project
   const folder = scratchFolder()
@@ -28,6 +29,8 @@ function open() {
     drawn: [] as number[],
     onRender: async () => {},
     onCheck: () => {},
+    onDraw: () => {},
+    isAgentBusy: undefined as boolean | undefined,
   }
   const worker: BundleWorker = {
     async compilePreview({ project }) {
@@ -51,6 +54,7 @@ function open() {
     prepareExport: async () => ({ modules: folder }),
     async capture({ frame }) {
       state.drawn.push(frame)
+      state.onDraw()
       return Buffer.from('picture')
     },
   })
@@ -66,7 +70,10 @@ function open() {
       }),
   }
   const agent = VideoAgentEdit(service, runtime, options)
-  const generation = VideoGeneration(service, runtime, agent, options)
+  const generation = VideoGeneration(service, runtime, agent, {
+    ...options,
+    isAgentBusy: async () => state.isAgentBusy,
+  })
   const repair = VideoRepair(service, runtime, options)
   onTestFinished(async () => {
     await repair.dispose()
@@ -80,13 +87,15 @@ function open() {
 it('publishes a checked copy and keeps the old project and its finished films', async () => {
   const { workspace, project, read, write, service, agent, state } = open()
   const { revision } = await service.open('task')
-  const edit = await agent.prepare(revision, [2, 99])
+  const edit = await agent.prepare(revision, [2, 11])
   const copy = path.join(workspace, edit.projectPath)
   expect(fs.existsSync(path.join(copy, 'exports'))).toBe(false)
   fs.writeFileSync(path.join(copy, 'src', 'Intro.tsx'), 'export default () => <h1>BROKEN</h1>')
   await expect(agent.commit(edit.editingId)).rejects.toThrow(/BROKEN/)
   fs.rmSync(path.join(copy, '流光视频编辑器.workbench'))
   fs.writeFileSync(path.join(copy, 'src', 'Intro.tsx'), 'export default () => <h1>new</h1>')
+  const shorter = read('project.json').replace('"durationFrames":6', '"durationFrames":4')
+  fs.writeFileSync(path.join(copy, 'project.json'), shorter)
   await expect(agent.commit(edit.editingId)).rejects.toMatchObject({ code: 'PROJECT_FILE_INVALID' })
   fs.copyFileSync(
     path.join(project, '流光视频编辑器.workbench'),
@@ -102,7 +111,7 @@ it('publishes a checked copy and keeps the old project and its finished films', 
     agent.commit(edit.editingId),
   ])
   expect(first).toBe(again)
-  expect(state.drawn).toEqual([2, 11])
+  expect(state.drawn).toEqual([2, 9])
   expect(await service.open('task')).toMatchObject({ revision: first.revision, canUndo: false })
   expect(read('src/Intro.tsx')).toContain('new')
   expect(read('exports/old.mp4') + read('public/.hidden')).toBe('filmx')
@@ -119,6 +128,40 @@ it('publishes a checked copy and keeps the old project and its finished films', 
   await expect(agent.commit('../x')).rejects.toThrow()
   const aborted = { signal: AbortSignal.abort() }
   await expect(agent.prepare(first.revision, [0], aborted)).rejects.toThrow(/取消/)
+})
+
+it('refuses an edit that can not be meant, and says why', async () => {
+  const { workspace, service, agent, state, read } = open({
+    'src/Intro.tsx': `export default () => <Clip src={asset('gone.mp4')} />`,
+  })
+  const { revision } = await service.open('task')
+  const begin = async (frames: number[]) => {
+    const { editingId, projectPath } = await agent.prepare(revision, frames)
+    const write = (text: string) =>
+      fs.writeFileSync(path.join(workspace, projectPath, 'src', 'Intro.tsx'), text)
+    return {
+      commit: () => agent.commit(editingId),
+      write,
+      folder: path.join(workspace, projectPath),
+    }
+  }
+  await expect((await begin([3, 99])).commit()).rejects.toThrow('检查帧 99 不存在，视频共 12 帧')
+
+  const { commit, write, folder } = await begin([0])
+  const clips = (...names: string[]) =>
+    `export default () => <>${names.map(name => `<Clip src={asset("${name}")} />`)}</>`
+  write(clips('gone.mp4', 'new.mp4', 'a.txt'))
+  await expect(commit()).rejects.toThrow('视频使用的文件不存在：public/new.mp4')
+  write(clips('gone.mp4', 'a.txt'))
+
+  // What is written during the check was not checked.
+  state.onDraw = () => write(clips('a.txt'))
+  await expect(commit()).rejects.toMatchObject({ code: 'CANDIDATE_CHANGED' })
+  expect((await service.open('task')).revision).toBe(revision)
+  state.onDraw = () => {}
+  await commit()
+  expect(read('src/Intro.tsx')).toBe(clips('a.txt'))
+  expect(fs.existsSync(folder)).toBe(false)
 })
 
 it('publishes a generation only with the film that was looked at', async () => {
@@ -167,6 +210,52 @@ it('publishes a generation only with the film that was looked at', async () => {
   await expect(generation.prepare(requestId)).rejects.toThrow(/已结束/)
 })
 
+it('loses no film and no publication whose caller has stopped waiting', async () => {
+  const { workspace, service, generation, repair, state, write } = open()
+  const { revision } = await service.open('task')
+  const requestId = crypto.randomUUID()
+  await generation.begin({ requestId, revision })
+  const { editingId, projectPath } = await generation.prepare(requestId)
+  const source = path.join(workspace, projectPath, 'src', 'Intro.tsx')
+  let renders = 0
+  state.onRender = async () => void renders++
+  const render = () => generation.render(requestId, editingId)
+
+  fs.writeFileSync(source, 'export default () => <h1>one</h1>')
+  const [first, joined] = await Promise.all([render(), render()])
+  expect([joined, await render(), renders]).toEqual([first, first, 1])
+  // What the agent has changed since, or spoilt, is rendered anew.
+  fs.writeFileSync(source, 'export default () => <h1>two</h1>')
+  const second = await render()
+  expect(second.sha256).not.toBe(first.sha256)
+  fs.writeFileSync(second.path, 'spoilt')
+  const { sha256 } = await render()
+  expect([sha256, renders]).toEqual([second.sha256, 3])
+  expect(fs.readdirSync(path.join(workspace, '.video-workspace', 'outputs'))).toHaveLength(1)
+
+  const review = { sha256, summary: 'fine', frames: [0] }
+  const complete = (signal?: AbortSignal) =>
+    generation.complete(requestId, editingId, review, { signal })
+  const cutOff = new AbortController()
+  state.onCheck = () => cutOff.abort()
+  const lost = complete(cutOff.signal)
+  const done = complete()
+  await expect(lost).rejects.toThrow(/取消/)
+  expect(await done).toMatchObject({ status: 'done' })
+  expect(await complete()).toEqual(await done)
+  state.onCheck = () => {}
+
+  const film = fs.readFileSync(path.join(workspace, 'video-project', 'project.json'), 'utf8')
+  write('project.json', '{')
+  const copy = await repair.prepare((await repair.diagnose()).baseFingerprint)
+  fs.writeFileSync(path.join(workspace, copy.projectPath, 'project.json'), film)
+  renders = 0
+  const validate = () => repair.validate(copy.editingId)
+  const [checked, same] = await Promise.all([validate(), validate()])
+  expect(checked).toHaveProperty('sha256')
+  expect([same, await validate(), renders]).toEqual([checked, checked, 1])
+})
+
 it('ends a generation whose message failed or that the user has cancelled', async () => {
   const { workspace, service, generation, state } = open()
   const { revision } = await service.open('task')
@@ -196,6 +285,31 @@ it('ends a generation whose message failed or that the user has cancelled', asyn
   await expect(generation.prepare(requestId)).rejects.toThrow(/已结束/)
   for (const bad of [{ requestId: '../x', revision }, { requestId, revision: 'x' }, null])
     await expect(generation.begin(bad)).rejects.toThrow()
+})
+
+it('unlocks the editor when the agent gives up, and lets it finish all the same', async () => {
+  const { service, generation, state } = open()
+  const { revision } = await service.open('task')
+  const requestId = crypto.randomUUID()
+  const statusWhile = async (isBusy: boolean | undefined) => {
+    state.isAgentBusy = isBusy
+    return (await generation.status())?.status
+  }
+  await generation.begin({ requestId, revision })
+  await generation.accepted(requestId)
+  // It has not begun yet, and then the core may be out of reach for a moment.
+  expect(await statusWhile(false)).toBe('submitted')
+  expect(await statusWhile(true)).toBe('submitted')
+  expect(await statusWhile(undefined)).toBe('submitted')
+  expect(await statusWhile(false)).toBe('error')
+  expect(await statusWhile(true)).toBe('submitted')
+
+  const { editingId } = await generation.prepare(requestId)
+  state.onRender = async () => expect(await statusWhile(false)).toBe('rendering')
+  const { sha256 } = await generation.render(requestId, editingId)
+  expect(await statusWhile(false)).toBe('error')
+  await generation.complete(requestId, editingId, { sha256, summary: 'fine', frames: [0] })
+  expect(await statusWhile(false)).toBe('done')
 })
 
 it('unlocks the editor when the project has changed under a generation', async () => {

@@ -16,6 +16,7 @@ import { type FilmFolder, readFilmFolder } from '../project/snapshot'
 import { storeFolder } from '../project/store'
 import type { VideoRuntime } from '../VideoRuntime'
 import { STALE, type VideoService } from '../VideoService'
+import { missingAssets } from './missing-assets'
 
 export interface VideoAgentOptions {
   sessionId: string
@@ -39,7 +40,8 @@ export interface CheckedCopy {
 
 const DENIED = '视频编辑授权已失效，原工程和修改副本已保留'
 const CANCELLED = '本轮视频修改已取消，副本已保留'
-const CHANGED = '修改副本在检查后已变化，请重新检查'
+export const CHANGED = '修改副本在检查后已变化，请重新检查'
+export const NO_COPY = '修改副本不存在或已失效，请重新准备。返回的 projectPath 相对于任务的工作目录'
 const MAX_FRAMES = 100
 
 export type Candidates = ReturnType<typeof createCandidates>
@@ -77,20 +79,33 @@ export function createCandidates(
       return copy
     },
 
-    /** Takes the agent's copy as it is now, and sees that it opens, compiles and draws these frames. */
-    async check(editingId: string, frames: number[], signal?: AbortSignal): Promise<CheckedCopy> {
+    revisionOf: async (editingId: string) => (await readCopy(editingId)).revision,
+
+    /**
+     * Takes the agent's copy as it is now, and sees that it opens, compiles and draws these frames. What was wrong in
+     * `base` already, the film that the copy was made from, is accepted.
+     */
+    async check(
+      editingId: string,
+      frames: number[],
+      { signal, base }: AgentCall & { base?: FilmFolder } = {},
+    ): Promise<CheckedCopy> {
       await authorize(signal)
       const id = randomUUID()
       const folder = path.join(await storeFolder(workspace, 'publishing'), id)
       try {
-        const source = await pathOf(editingId)
         // A link or a file too much is refused before anything is copied.
-        await copyFiles(source, folder, (await readRevision(source)).hashes.keys())
+        const { hashes } = await readCopy(editingId)
+        await copyFiles(await pathOf(editingId), folder, hashes.keys())
         const film = await readFilmFolder(folder)
         if (!film) throw videoOpenError('PROJECT_CHANGING')
         if (!isVideoEntryIn(folder, entryName))
           throw videoOpenError('PROJECT_FILE_INVALID', new Error(`no valid ${entryName}`))
         const total = framesOf(film.project.scenes)
+        if (base) {
+          assertFramesExist(frames, Math.max(total, framesOf(base.project.scenes)))
+          await assertNothingLost(film, base)
+        }
         // The agent may have shortened the film.
         const shown = new Set(frames.map(frame => Math.min(frame, total - 1)))
         await runtime.compile(film)
@@ -105,30 +120,27 @@ export function createCandidates(
       }
     },
 
-    /** Rejects when the agent has changed its copy since. */
-    async confirmUnchanged(editingId: string, { film }: CheckedCopy) {
-      const { revision } = await readRevision(await pathOf(editingId))
-      if (revision !== film.revision) throw codedError('CANDIDATE_CHANGED', CHANGED)
-    },
-
-    /** Puts the checked copy in the project's place, unless that has changed. Returns the revision. */
+    /** Puts the checked copy in the project's place, unless that or the agent's copy has changed. Returns the revision. */
     async publish(
       editingId: string,
       { id, film }: CheckedCopy,
       isBase: () => Promise<boolean>,
       signal?: AbortSignal,
     ): Promise<string> {
+      const isCurrent = async () => (await readCopy(editingId)).revision === film.revision
       await service.exclusive(sessionId, async () => {
+        // A publication that failed has removed what was checked.
+        if (!(await isCurrent()) || !fs.existsSync(film.folder))
+          throw codedError('CANDIDATE_CHANGED', CHANGED)
         await authorize(signal)
-        // A publication that failed has removed it.
-        if (!fs.existsSync(film.folder)) throw codedError('CANDIDATE_CHANGED', CHANGED)
         const mayRecover = () => isAllowed({ recovering: true })
         const isPublished = await publishCopy(workspace, id, isBase, mayRecover)
         if (!isPublished) throw codedError('BASE_CHANGED', STALE)
       })
-      // The agent's copy has served its purpose. If it stays, the publication is a success all the same.
-      await pathOf(editingId)
-        .then(copy => fs.promises.rm(copy, { recursive: true, force: true }))
+      // The agent's copy has served its purpose, unless the agent was still writing. If it stays, the publication is a
+      // success all the same.
+      await isCurrent()
+        .then(async is => is && fs.promises.rm(await pathOf(editingId), { recursive: true }))
         .catch(() => {})
       return film.revision
     },
@@ -156,6 +168,12 @@ export function createCandidates(
     )
   }
 
+  async function readCopy(editingId: string) {
+    const folder = await pathOf(editingId)
+    if (!fs.existsSync(folder)) throw codedError('CANDIDATE_MISSING', NO_COPY)
+    return readRevision(folder)
+  }
+
   async function makeCopy(names: Iterable<string>) {
     const editingId = randomUUID()
     const folder = path.join(await storeFolder(workspace, 'edits'), editingId)
@@ -177,6 +195,19 @@ export function parseFrames(value: unknown): number[] {
     value.every(frame => Number.isInteger(frame) && frame >= 0)
   if (!isValid) throw codedError('INVALID_ARGUMENT', '检查帧无效，请提供 1 至 100 个帧号')
   return value
+}
+
+function assertFramesExist(frames: number[], total: number) {
+  const missing = frames.filter(frame => frame >= total)
+  if (missing.length)
+    throw codedError('INVALID_ARGUMENT', `检查帧 ${missing.join('、')} 不存在，视频共 ${total} 帧`)
+}
+
+/** A film that asks for a missing file can be seen, but not rendered. */
+async function assertNothingLost(film: FilmFolder, base: FilmFolder) {
+  const before = await missingAssets(base)
+  const lost = [...(await missingAssets(film))].filter(name => !before.has(name))
+  if (lost.length) throw codedError('ASSET_MISSING', `视频使用的文件不存在：${lost.join('、')}`)
 }
 
 export interface Review {

@@ -32,11 +32,14 @@ export function onMessages(handlers: Record<string, (message: Message) => void>)
   return () => window.removeEventListener('message', listen)
 }
 
+/** Whoever takes a picture of the page reads the first error from it. */
 export function reportErrors() {
-  window.addEventListener('error', ({ message }) => send('error', { error: message }))
-  window.addEventListener('unhandledrejection', ({ reason }) =>
-    send('error', { error: String(reason) }),
-  )
+  const report = (error: string) => {
+    document.documentElement.dataset.videoError ??= error
+    send('error', { error })
+  }
+  window.addEventListener('error', ({ message }) => report(message))
+  window.addEventListener('unhandledrejection', ({ reason }) => report(String(reason)))
 }
 
 /** Calls back in the second animation frame from now, when layout has settled. Returns how to call it off. */

@@ -27,6 +27,9 @@ const TEXT_WAITING = '“内容”中有文字还没有写入修改，请选中�
 /** The agent has the notes. */
 const DELIVERED = ['submitted', 'editing', 'rendering', 'reviewing']
 const AT_WORK = new Set(['submitting', ...DELIVERED])
+const INTERRUPTED = '客户端重新启动或登录账号变化，上次生成已中断。'
+const NOTES_ARE_BACK = '修改意见已放回列表，可重新生成'
+const FILM_HAS_CHANGED = '视频已有变化，请核对画面后再提交修改'
 
 export function createGeneration(workspace: Workspace) {
   const { cells, sessionId, host, requests } = workspace
@@ -132,6 +135,7 @@ export function createGeneration(workspace: Workspace) {
     }
     if (status === 'error' || status === 'cancelled')
       throw new Error(error || '修改要求提交失败，请重试')
+    unconfirmed.remember({ ...batch, isDelivered: true }) // first: a note may be stored twice, but never nowhere
     const sent = new Map(queue.map(task => [task.draftId, task.note]))
     // Another view may have added or changed some meanwhile.
     workspace.storeQueue(
@@ -140,7 +144,6 @@ export function createGeneration(workspace: Workspace) {
           sent.get(draftId) !== note || (localEdit && isUncommitted(localEdit)),
       ),
     )
-    unconfirmed.forget()
     cells.batch = undefined
     workspace.set({ queueOpen: false })
     workspace.clearSelection()
@@ -155,22 +158,47 @@ export function createGeneration(workspace: Workspace) {
     return sent?.key === key && sent.id === knownRequest ? sent.id : undefined
   }
 
-  /** What has become of notes whose delivery an earlier editor of this project has not seen the end of. */
+  /** What has become of notes that this editor, or an earlier one of this project, has handed over. */
   function followUnconfirmed({ requestId, status, error }: VideoSubmission) {
     const sent = unconfirmed.read()
     if (!sent || sent.id !== requestId) return
-    if (status === 'done' || DELIVERED.includes(status)) {
+    if (!sent.isDelivered && (status === 'done' || DELIVERED.includes(status))) {
       const notes: VideoAnnotation[] = JSON.parse(sent.key)
       const identify = ({ frame: _, ...note }: VideoAnnotation) => JSON.stringify(note) // it moves with its scene
       const delivered = new Set(notes.map(identify))
       const isLeft = (task: VideoTask) =>
         isLocalTask(task) || !delivered.has(identify(noteAt(task, notes[0]!.revision)))
       workspace.storeQueue(workspace.now.queue.filter(isLeft))
-      unconfirmed.forget()
-    } else if (status === 'error' && workspace.now.previewFrameReady && toldRequest !== requestId) {
+      unconfirmed.remember({ ...sent, isDelivered: true })
+    }
+    if (status === 'done') unconfirmed.forget()
+    else if (status === 'error' && workspace.now.previewFrameReady && toldRequest !== requestId) {
       toldRequest = requestId
       workspace.set({ error })
     }
+  }
+
+  /**
+   * The host knows no request: the client was started anew, or another account has logged in. The notes come back, unless
+   * the project has changed since they were sent. Then the agent may have dealt with them.
+   */
+  function followLost() {
+    const { submission, state, previewFrameReady, taskEditable, queue } = workspace.now
+    const sent = unconfirmed.read()
+    const isFollowed = AT_WORK.has(submission?.status ?? '')
+    // While the agent is still at work, the film is locked anyway.
+    if (!(isFollowed || sent?.isDelivered) || !previewFrameReady || !taskEditable) return
+    const notes: VideoAnnotation[] = sent?.isDelivered ? JSON.parse(sent.key) : []
+    const isUnchanged = notes.length > 0 && notes[0]!.revision === state!.revision
+    if (isUnchanged) {
+      const tasks = notes.map(note => ({ ...note, draftId: note.draftId ?? crypto.randomUUID() }))
+      const isOther = ({ draftId }: VideoTask) => !tasks.some(task => task.draftId === draftId)
+      workspace.storeQueue([...tasks, ...queue.filter(isOther)])
+      unconfirmed.remember({ ...sent!, isDelivered: false })
+    } else unconfirmed.forget()
+    if (!isFollowed && !isUnchanged) return
+    const error = INTERRUPTED + (isUnchanged ? NOTES_ARE_BACK : FILM_HAS_CHANGED)
+    workspace.set({ submission: { status: 'error', error }, error })
   }
 
   async function prepare(notes: VideoAnnotation[]): Promise<VideoPrepared[]> {
@@ -208,6 +236,7 @@ export function createGeneration(workspace: Workspace) {
 
     takeSubmission(submission: VideoSubmission) {
       knownRequest = submission.requestId
+      if (!knownRequest) return followLost()
       followUnconfirmed(submission)
       if (isOverruled('submission', submission)) return
       workspace.set({ submission: knownOr(workspace.now.submission, submission) })

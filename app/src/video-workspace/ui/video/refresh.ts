@@ -153,7 +153,7 @@ export function createRefresh(workspace: Workspace) {
       const askExport = inOrder(() => requests!.exportStatus({ sessionId }), workspace.takeJob)
       const askGeneration = inOrder(
         async () => host.generationStatus?.({ sessionId }),
-        submission => submission?.requestId && workspace.takeSubmission(submission),
+        submission => submission && workspace.takeSubmission(submission),
       )
       function tick() {
         if (workspace.now.actionBusy) return

@@ -1,11 +1,14 @@
 /**
- * The notes that were handed over and not confirmed yet, kept outside this page: a chat that is reloaded meanwhile closes
- * the editor over it. The same notes then go out under the same id again, by which the chat knows what it has got.
+ * The notes that were handed over and whose new version isn't confirmed yet, kept outside this page. A chat that is
+ * reloaded meanwhile closes the editor over it: the same notes then go out under the same id again, by which the chat
+ * knows what it has got. And a client that ends forgets what the agent was at.
  */
 export interface UnconfirmedBatch {
   /** The notes as they were prepared. */
   key: string
   id: string
+  /** The agent has them, and the list doesn't any more. */
+  isDelivered?: boolean
 }
 
 export function createUnconfirmedBatch(sessionId: string) {
@@ -13,16 +16,17 @@ export function createUnconfirmedBatch(sessionId: string) {
   return {
     read(): UnconfirmedBatch | undefined {
       try {
-        const { key, id } = JSON.parse(localStorage.getItem(storageKey) ?? '{}')
-        return typeof key === 'string' && typeof id === 'string' ? { key, id } : undefined
+        const { key, id, isDelivered } = JSON.parse(localStorage.getItem(storageKey) ?? '{}')
+        if (typeof key !== 'string' || typeof id !== 'string') return
+        return { key, id, isDelivered: isDelivered === true }
       } catch {
         return
       }
     },
 
-    remember({ key, id }: UnconfirmedBatch) {
+    remember({ key, id, isDelivered = false }: UnconfirmedBatch) {
       try {
-        localStorage.setItem(storageKey, JSON.stringify({ key, id }))
+        localStorage.setItem(storageKey, JSON.stringify({ key, id, isDelivered }))
       } catch {
         // Then a repeated message may come twice.
       }

@@ -488,6 +488,48 @@ test('notes whose delivery the editor did not outlive are never sent as others',
   expect((await open(editor)).workspace.now.queue).toEqual([])
 })
 
+test.for([
+  ['of an open editor', false],
+  ['of an earlier start of the client', true],
+] as const)(
+  'a generation %s that the host has lost gives the notes back, once',
+  async ([, isNew]) => {
+    const editor = await open()
+    const { host, publish } = editor
+    const sent: string[] = []
+    host.transfer.mockImplementation((async ({ batchId }: { batchId: string }) => {
+      sent.push(batchId)
+      return { status: 'submitted' }
+    }) as never)
+    const answer = (submission: object) =>
+      host.generationStatus.mockResolvedValue(submission as never)
+    const next = async ({ workspace, send }: typeof editor) => {
+      send({ type: 'frame-ready', frame: 0, ready: true })
+      await vi.advanceTimersByTimeAsync(5000)
+      return workspace.now
+    }
+    addNote(editor, '改成白色')
+    await editor.workspace.submit()
+    answer({ requestId: sent[0], status: 'editing' })
+    expect(await next(editor)).toMatchObject({ queue: [], submission: { status: 'editing' } })
+
+    if (isNew) editor.end()
+    answer({ status: 'idle', progress: 0 })
+    const now = isNew ? await open(editor) : editor
+    const back = { queue: [{ note: '改成白色' }], submission: { status: 'error' } }
+    expect(await next(now)).toMatchObject({ ...back, error: expect.stringContaining('已中断') })
+    now.workspace.storeQueue([])
+    expect(await next(now)).toMatchObject({ queue: [] })
+
+    addNote(now, '改成黑色')
+    await now.workspace.submit()
+    expect(sent[1]).not.toBe(sent[0])
+    publish() // the agent was faster than the end of the client
+    now.end()
+    expect(await next(await open(editor))).toMatchObject({ queue: [], error: '' })
+  },
+)
+
 test('two views of one project share their notes', async () => {
   const panel = await open()
   const modal = await open(panel)

@@ -1,0 +1,178 @@
+/**
+ * An agent's copy on its way to publication: it is checked and filmed, the agent looks at the film, and exactly that is
+ * published. Agents stop waiting for a long call and repeat it, so each step may be asked for again: it is joined while
+ * it runs, and keeps its result.
+ */
+import fs from 'node:fs'
+import { codedError } from '../../../lib/coded-error'
+import { createSharedWork } from '../../../lib/shared-work'
+import { hashFile } from '../project/files'
+import type { FilmFolder } from '../project/snapshot'
+import { newOutput, type Output, recordOutput, removeOutput } from '../render/outputs'
+import type { VideoRuntime } from '../VideoRuntime'
+import { type Candidates, CHANGED, type CheckedCopy, parseReview } from './candidates'
+
+export interface ReviewOptions {
+  workspace: string
+  runtime: VideoRuntime
+  candidates: Candidates
+  editingId: string
+  /** Whether the project is still what the copy was made from. */
+  isBase(): Promise<boolean>
+  /** Ends all of it. */
+  signal: AbortSignal
+  /** Drawn before the film is rendered. */
+  firstFrames?: number[]
+  /** Needs no film, as the project shows it already. */
+  shownRevision?: string
+  /** The frames that the agent has to look at. */
+  framesToSee?(film: FilmFolder): number[]
+  /** Begins with 0. */
+  onProgress?(progress: number): void
+}
+
+export interface CheckedFilm {
+  copy: CheckedCopy
+  frames: number[]
+  output?: Output
+}
+
+interface Published {
+  /** Of the project from then on. */
+  revision: string
+  outputId?: string
+}
+
+/** Of the copy at one revision. */
+interface Attempt {
+  revision: string
+  stop: AbortController
+  result: Promise<CheckedFilm>
+  film?: CheckedFilm
+}
+
+export type CopyReview = ReturnType<typeof createCopyReview>
+
+const NOT_SEEN = '检查的视频与修改副本不一致，请重新合成并检查'
+
+export function createCopyReview(options: ReviewOptions) {
+  const { workspace, runtime, candidates, editingId, isBase, signal: ended } = options
+  const { firstFrames = [], shownRevision, framesToSee = () => [], onProgress } = options
+  const share = createSharedWork<Published>()
+  let attempt: Attempt | undefined
+  let removal: Promise<void> | undefined
+  let publication: Promise<unknown> | undefined
+  let published: Published | undefined
+
+  return {
+    publishedRevision: () => published?.revision,
+
+    /** The film of the copy as it is now. */
+    async film(): Promise<CheckedFilm> {
+      const revision = await candidates.revisionOf(editingId)
+      const before = attempt
+      const isCurrent =
+        before?.revision === revision && (!before.film || (await isIntact(before.film)))
+      if (attempt === before && !isCurrent) abandon()
+      ended.throwIfAborted()
+      attempt ??= begin(revision)
+      return attempt.result
+    },
+
+    /** Rejects unless the agent has seen the very film that was made last. */
+    async publish(review: unknown, signal?: AbortSignal) {
+      const film = attempt?.film
+      if (!film) throw codedError('NOT_VALIDATED', '修改副本尚未通过验证，请先验证')
+      const seen = parseReview(review)
+      if (film.output && seen.sha256 !== film.output.sha256)
+        throw codedError('REVIEW_MISMATCH', NOT_SEEN)
+      if (!film.frames.every(frame => seen.frames.includes(frame)))
+        throw codedError('REVIEW_MISMATCH', '尚未检查全部必查帧')
+      const both = signal ? AbortSignal.any([signal, ended]) : ended
+      const result = share(() => publishFilm(film, both), signal)
+      publication = result.catch(() => {})
+      return result
+    },
+
+    /** For the end: removes what was not published. */
+    async drop() {
+      await publication // half of it would be published
+      if (published) return
+      const isMade = attempt?.film !== undefined
+      abandon()
+      if (isMade) await removal // what is still being made cleans up by itself
+    },
+  }
+
+  function begin(revision: string): Attempt {
+    const stop = new AbortController()
+    const signal = AbortSignal.any([stop.signal, ended])
+    const begun: Attempt = { revision, stop, result: make(signal) }
+    begun.result.then(
+      film => {
+        begun.film = film
+        begun.revision = film.copy.film.revision // the agent may have been writing when it was copied
+      },
+      () => {
+        if (attempt === begun) attempt = undefined
+      },
+    )
+    return begun
+  }
+
+  async function make(signal: AbortSignal): Promise<CheckedFilm> {
+    await removal
+    signal.throwIfAborted()
+    onProgress?.(0)
+    let copy: CheckedCopy | undefined
+    try {
+      copy = await candidates.check(editingId, firstFrames, { signal })
+      const { film } = copy
+      const output = film.revision === shownRevision ? undefined : await render(film, signal)
+      return { copy, frames: framesToSee(film), output }
+    } catch (error) {
+      await candidates.discard(copy)
+      throw signal.aborted && !ended.aborted ? codedError('CANDIDATE_CHANGED', CHANGED) : error
+    }
+  }
+
+  async function render(film: FilmFolder, signal: AbortSignal): Promise<Output> {
+    const { outputId, file } = await newOutput(workspace)
+    const sha256 = await runtime.render(film, file, { signal, onProgress })
+    const output = { outputId, file, sha256, revision: film.revision }
+    if (signal.aborted) await removeOutput(output)
+    signal.throwIfAborted()
+    return output
+  }
+
+  async function publishFilm({ copy, output }: CheckedFilm, signal: AbortSignal) {
+    if (output && (await hashFile(output.file)) !== output.sha256)
+      throw codedError('REVIEW_MISMATCH', NOT_SEEN)
+    // No project has this revision until it is published, so nobody is offered the film before.
+    if (output) await recordOutput(workspace, output)
+    const revision = await candidates.publish(editingId, copy, isBase, signal)
+    published = { revision, outputId: output?.outputId }
+    return published
+  }
+
+  function abandon() {
+    const left = attempt
+    attempt = undefined
+    if (left) removal = remove(left)
+  }
+
+  async function remove({ stop, result }: Attempt) {
+    stop.abort()
+    const film = await result.catch(() => undefined)
+    await publication
+    if (published) return
+    await candidates.discard(film?.copy)
+    await removeOutput(film?.output).catch(() => {}) // held for now: it goes with the project's next tidying
+  }
+}
+
+/** The agent can reach the film, and a publication that failed has removed the copy. */
+async function isIntact({ copy, output }: CheckedFilm): Promise<boolean> {
+  if (!fs.existsSync(copy.film.folder)) return false
+  return !output || (await hashFile(output.file).catch(() => '')) === output.sha256
+}

@@ -1,0 +1,80 @@
+/** Notes on a film whose agent, or whose client, ends before the new version is there. */
+import { expect, test } from 'vitest'
+import { placeSampleFilm } from '../sandbox/sample-files.ts'
+import { type Client, openWorkspace } from './client.ts'
+import { withSampleCore } from './core.ts'
+import { connectAgent } from './editor-agent.ts'
+import { addNote, openFilmEditor, PATIENCE } from './film-editor.ts'
+import { pageAfterCoreStart } from './login.ts'
+import { bindOwnDevice, OWN_DEVICE } from './previews.ts'
+
+test('the user is told, and gets his notes back where nobody can finish them', async () => {
+  const workspace = await openWorkspace({ platform: 'darwin' })
+  const core = withSampleCore(workspace)
+  placeSampleFilm(workspace.stateFolder)
+  const start = () => workspace.start({ signedIn: true, hurry: PATIENCE })
+
+  async function openFilm(client: Client) {
+    await pageAfterCoreStart(client)
+    await bindOwnDevice(workspace, client)
+    // At its second start the client opens its own device's page, without another around it.
+    await (await client.page()).run((chat: string) => {
+      const frame = document.querySelector('iframe')
+      if (frame) frame.src = chat
+      else location.href = chat
+    }, `${OWN_DEVICE.url}/chat`)
+    await (await client.page(RegExp(`${OWN_DEVICE.id}.*/chat`))).click('.files menu button')
+    const editor = await openFilmEditor(client)
+    const isTold = (text: string) =>
+      editor.waitFor(
+        (text: string) => !!document.querySelector('.video-banner')?.textContent?.includes(text),
+        text,
+      )
+    return { ...editor, isTold }
+  }
+
+  const client = await start()
+  const editor = await openFilm(client)
+  await addNote(editor, '再亮一点')
+  await editor.press('生成新版')
+  await editor.waitFor(`/修改要求已提交/.test(document.querySelector('dialog').textContent)`)
+  await editor.press('关闭生成弹窗')
+  await editor.isLocked(true)
+
+  const { call } = await connectAgent(workspace)
+  const request = { sessionId: 'sample-task' }
+  const { requestId } = await editor.run<{ requestId: string }>(
+    `orvoVideoHost.generationStatus(${JSON.stringify(request)})`,
+  )
+  const mayEdit = (isWanted: boolean) =>
+    editor.waitFor(
+      `orvoVideoHost.editability(${JSON.stringify(request)}).then(({ allowed }) => allowed === ${isWanted})`,
+    )
+  const busy = { tasks: { 'sample-task': { isBusy: true } } }
+  core.behave(busy)
+  await mayEdit(false)
+  await expect
+    .poll(() => call('video_workspace_generation_status', { ...request, requestId }))
+    .toMatchObject({ status: 'submitted' })
+  core.behave({})
+  await editor.isTold('Agent 已停止处理')
+  await editor.isLocked(false)
+
+  core.behave(busy)
+  const generation = { ...request, requestId }
+  const { editingId } = await call('video_workspace_generation_prepare', generation)
+  await editor.isLocked(true)
+  await client.evaluate(({ webContents }) => {
+    for (const { session } of webContents.getAllWebContents()) session.flushStorageData()
+  })
+  core.behave({})
+  await mayEdit(true) // the storage is written meanwhile
+  client.process.kill('SIGKILL')
+  await client.ended
+
+  const next = await openFilm(await start())
+  await next.isTold('上次生成已中断。修改意见已放回列表')
+  expect(await next.text('[data-video-pending-count]')).toBe('1')
+  const late = await call('video_workspace_generation_render', { ...generation, editingId })
+  expect(late.error.message).toContain('由用户在编辑器中重新提交')
+}, 600_000)
