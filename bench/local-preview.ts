@@ -13,32 +13,28 @@ export default async function ({ compare, report }: Bench) {
     const client = await workspace.start({ signedIn: true })
     await bindOwnDevice(workspace, client)
     const file = writeArtifact(workspace, 'film.mp4', Buffer.alloc(256 * MIB, 1))
-    await client.evaluate(
-      async ({ BrowserWindow, load, mainWindow, session }, { file, address }) => {
-        const { Readable } = process.getBuiltinModule('stream')
-        const fs = process.getBuiltinModule('fs')
-        type Scheme = typeof import('../app/src/interception/scheme-handler.ts')
-        type Hooks = typeof import('../app/src/interception/request-hooks.ts')
-        const bare = session.fromPartition('bare')
-        const handler = load<Scheme>('src/interception/scheme-handler').createSchemeHandler(
-          async ({ url }) => ({
-            status: 200,
-            headers: { 'content-type': 'text/html' },
-            body: url.endsWith('film')
-              ? (Readable.toWeb(fs.createReadStream(file)) as never)
-              : null,
-          }),
-          load<Hooks>('src/interception/request-hooks').createRequestHooks(bare.webRequest),
-          console.log,
-          async () => true,
-        )
-        bare.protocol.handle('https', handler)
-        const window = new BrowserWindow({ show: false, webPreferences: { session: bare } })
-        await Promise.all([window.loadURL('https://bare.test/'), mainWindow().loadURL(address)])
-      },
-      { file, address: OWN_DEVICE.url },
-    )
-    const [page, bare] = [await client.page(), await client.page(/bare\.test/)]
+    await client.evaluate(async ({ BrowserWindow, load, session }, file) => {
+      const { Readable } = process.getBuiltinModule('stream')
+      const fs = process.getBuiltinModule('fs')
+      type Scheme = typeof import('../app/src/interception/scheme-handler.ts')
+      type Hooks = typeof import('../app/src/interception/request-hooks.ts')
+      const bare = session.fromPartition('bare')
+      const handler = load<Scheme>('src/interception/scheme-handler').createSchemeHandler(
+        async ({ url }) => ({
+          status: 200,
+          headers: { 'content-type': 'text/html' },
+          body: url.endsWith('film') ? (Readable.toWeb(fs.createReadStream(file)) as never) : null,
+        }),
+        load<Hooks>('src/interception/request-hooks').createRequestHooks(bare.webRequest),
+        console.log,
+        async () => true,
+      )
+      bare.protocol.handle('https', handler)
+      const window = new BrowserWindow({ show: false, webPreferences: { session: bare } })
+      await window.loadURL('https://bare.test/')
+    }, file)
+    const page = await client.show(OWN_DEVICE.url)
+    const bare = await client.page(/bare\.test/)
     const open = (localPath: string) =>
       `orvoDesktopLocalPreview.open(${JSON.stringify({ localPath })})`
     const { previewUrl } = await page.run<{ previewUrl: string }>(open(file))

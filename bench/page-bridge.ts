@@ -24,8 +24,8 @@ const timedScript = (script: string) => `
     const start = performance.now()
     try { return call(...given) } finally { ownMs -= performance.now() - start }
   }
-  const timeInPage = code => 'settings => { const start = performance.now(); const result = ' + code +
-    '(settings); window.installerMs = performance.now() - start; return result }'
+  const timeInPage = func => '(...given) => { const start = performance.now(); const result = (' + func +
+    ')(...given); window.installerMs = performance.now() - start; return result }'
   const { on, off, send, invoke, sendSync } = ipcRenderer
   const modules = {
     electron: {
@@ -33,10 +33,10 @@ const timedScript = (script: string) => `
       ipcRenderer: { on, off, send, invoke, sendSync: untimed(sendSync) },
       contextBridge: {
         exposeInMainWorld: contextBridge.exposeInMainWorld,
-        executeInMainWorld: untimed(contextBridge.executeInMainWorld),
+        executeInMainWorld: untimed(({ func, args }) =>
+          contextBridge.executeInMainWorld({ func: timeInPage(func), args })),
       },
     },
-    'node:vm': { runInThisContext: untimed(code => require('vm').runInThisContext(timeInPage(code))) },
   }
   const start = performance.now()
   ;(function (require) {\n${script}\n})(name => modules[name] ?? require(name))

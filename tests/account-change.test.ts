@@ -10,7 +10,7 @@ import { loginOf, OTHER_USER, SAMPLE_USER } from '../sandbox/samples.ts'
 import { shareClient, until } from './client.ts'
 import { withSampleCore } from './core.ts'
 import { attachArguments, DRAFT, devices, sampleFile, takeReceived } from './launch-content.ts'
-import { ENTRY, loginAtCore, pageAfterCoreStart, setLogin, signOut } from './login.ts'
+import { ENTRY, loginAtCore, setLogin, signOut } from './login.ts'
 
 const BALL = /ball\.html$/
 const ANONYMOUS_CHAT = /^https:\/\/desktop\..*floating_work/
@@ -27,7 +27,7 @@ const { workspace, client } = await shareClient({
   },
 })
 const { ask } = findBroker(workspace.stateFolder)
-await pageAfterCoreStart(client) // no reload follows any more
+await client.settled()
 await until('the login at the core', async () => (await loginAtCore(workspace)).cookie)
 
 /** Returns once the core has heard of it. */
@@ -40,7 +40,7 @@ async function signIn(user: { uid: string }) {
 }
 
 async function openDevice() {
-  await client.evaluate(({ mainWindow }, { url }) => mainWindow().loadURL(url), devices[0]!)
+  await client.show(devices[0]!.url)
   return client.devicePage()
 }
 
@@ -120,14 +120,10 @@ test('tasks in the tray, the bot helper, an unsent message and an image for the 
       [...Tray.all].flatMap(({ menu }) => menu!.items.map(item => Reflect.get(item, 'label'))),
     )
   expect(await menu()).toContain('private task')
-  const show = (url: string) =>
-    client.evaluate(({ mainWindow }, url) => mainWindow().loadURL(url), url)
-  await show(ENTRY)
+  const entry = await client.show(ENTRY)
   const message = { message: 'private' }
-  expect(await (await client.page()).command('SaveDesktopBootstrapPendingSend', message)).toEqual({
-    succ: true,
-  })
-  await show('about:blank') // which takes no image
+  expect(await entry.command('SaveDesktopBootstrapPendingSend', message)).toEqual({ succ: true })
+  await client.show('about:blank') // which takes no image
   const image = path.join(workspace.home, 'private.png')
   fs.writeFileSync(image, SAMPLE_PNG)
   await arrive('--launch-intent', 'image-edit', '--', image)

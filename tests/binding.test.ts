@@ -13,7 +13,6 @@ import {
   findLeaks,
   loginAtCore,
   loginInBrowser,
-  pageAfterCoreStart,
   signOut,
 } from './login.ts'
 
@@ -24,7 +23,8 @@ const { workspace, client } = await shareClient({
 })
 const account = accountOf(workspace)
 const descriptor = path.join(workspace.stateFolder, 'runtime', 'desktop-qt-recovery.json')
-const page = await pageAfterCoreStart(client)
+await client.settled()
+const page = await client.page()
 
 beforeEach(async () => {
   await signOut(workspace, client)

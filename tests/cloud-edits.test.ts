@@ -24,7 +24,7 @@ import {
   typeText,
   withOfficeRuntime,
 } from './documents.ts'
-import { BINDING, pageAfterCoreStart, setLogin } from './login.ts'
+import { BINDING, setLogin } from './login.ts'
 import { sample } from './office-samples.ts'
 
 const never = () => new Promise<never>(() => {})
@@ -261,13 +261,9 @@ test('on macOS, an imported login and a restart save the draft, and the next sta
   /** A bound computer starts on its own device's page. */
   async function startOnCloudDevice() {
     const client = await workspace.start({ signedIn: true })
-    await pageAfterCoreStart(client)
     await client.devicePage()
     await setLogin(client, loginOf(SAMPLE_USER)) // the first cookies name no account
-    await client.evaluate(
-      ({ mainWindow }, url) => mainWindow().loadURL(url),
-      SAMPLE_DEVICES[0]!.url,
-    )
+    await client.show(SAMPLE_DEVICES[0]!.url)
     return client
   }
   const client = await startOnCloudDevice()

@@ -7,7 +7,7 @@ import { loginOf, SAMPLE_USER } from '../sandbox/samples.ts'
 import { type Client, openWorkspace, shareClient } from './client.ts'
 import { withSampleCore } from './core.ts'
 import { openText, showOwnDevice, TEXT_EDITOR, typeText } from './documents.ts'
-import { BINDING, encryptFor, pageAfterCoreStart, runStrictImport } from './login.ts'
+import { BINDING, encryptFor, runStrictImport } from './login.ts'
 import { OWN_DEVICE, writeArtifact } from './previews.ts'
 
 const read = (file: string) => fs.readFileSync(file, 'utf8')
@@ -321,7 +321,7 @@ test('on Windows, an imported login and a quit wait for the answer about a draft
   const workspace = await openWorkspace({ platform: 'win32', binding: BINDING })
   withSampleCore(workspace)
   const client = await workspace.start({ signedIn: true })
-  await pageAfterCoreStart(client)
+  await client.settled()
   const file = writeArtifact(workspace, 'notes.txt', 'a')
   const page = await client.devicePage()
   await page.waitFor('!!window.sample?.documents')

@@ -14,8 +14,7 @@ export const TEXT_EDITOR = /text-editor\.html/
 /** Shows this computer's own device, whose page may open local files, in the entry page's frame. */
 export async function showOwnDevice(workspace: Workspace, client: Client) {
   await bindOwnDevice(workspace, client)
-  await (await client.page()).run(`document.querySelector('iframe').src = '${OWN_DEVICE.url}'`)
-  const page = await client.page(RegExp(OWN_DEVICE.id))
+  const page = await client.showInFrame(OWN_DEVICE.url)
   await page.waitFor('!!window.sample?.documents')
   return page
 }

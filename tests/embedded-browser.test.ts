@@ -10,7 +10,7 @@ import { agentAddress, connectAgent } from './agent.ts'
 import { type Page, quit, shareClient } from './client.ts'
 import { withSampleCore } from './core.ts'
 import { openProbePage, serveProbePage } from './harness/probe-page.ts'
-import { ENTRY, pageAfterCoreStart } from './login.ts'
+import { ENTRY } from './login.ts'
 
 const [CLOUD, COMPUTER] = [SAMPLE_DEVICES[0]!, SAMPLE_DEVICES[1]!]
 const TAB = /^https:\/\/sites\./
@@ -27,7 +27,6 @@ const { workspace, client } = await shareClient({
   },
 })
 const { cdp: port } = workspace.ports
-await pageAfterCoreStart(client)
 
 /** A fresh top page on the computer's workspace, which notes what it is told. */
 let page: Page
@@ -49,8 +48,6 @@ const open = (address: string, more = {}, asking = page) =>
   ask('open', { browserId, bounds, initialUrl: SITE + address, ...more }, asking)
 const reaches = (state: object) =>
   expect.poll(() => page.run('told.at(-1)')).toMatchObject({ loading: false, ...state })
-const load = (url: string) =>
-  client.evaluate(({ mainWindow }, url) => mainWindow().loadURL(url), url)
 
 const views = () =>
   client.evaluate(({ mainWindow }) =>
@@ -69,7 +66,7 @@ async function agentOf(sessionId: string, registering = page) {
 }
 
 test('the sample page shows a logged-in tab beside its content, which follows the zoom and has a history', async () => {
-  await load(`${ENTRY}/?vm_id=${COMPUTER.id}`)
+  await client.show(`${ENTRY}/?vm_id=${COMPUTER.id}`)
   const device = await client.devicePage()
   await device.click('#browser-open')
   const tab = await client.page(TAB)

@@ -1,7 +1,7 @@
 /** For tests of the editor of films: what a user does in its page. */
 import type { Client } from './harness/running-client.ts'
 
-const EDITOR = /video-workspace\/dist\/index\.html\?mode=/
+export const FILM_EDITOR = /video-workspace\/dist\/index\.html\?mode=/
 
 /** On a busy machine a preview, and each picture of it, may take long. */
 export const PATIENCE = {
@@ -11,7 +11,7 @@ export const PATIENCE = {
 
 /** Waits until the film shows. */
 export async function openFilmEditor(client: Client) {
-  const editor = await client.page(EDITOR)
+  const editor = await client.page(FILM_EDITOR)
   await editor.waitFor(`!!document.querySelector('.video-workspace')?.dataset.videoPreviewRevision`)
   return {
     ...editor,

@@ -15,7 +15,6 @@ import {
   listenForCalls,
   makeFilmFiles,
 } from './film-limits.ts'
-import { pageAfterCoreStart } from './login.ts'
 
 const films: string[] = []
 const { workspace, client } = await shareClient({
@@ -27,7 +26,6 @@ const { workspace, client } = await shareClient({
     films.push(placeSampleFilm(workspace.stateFolder))
   },
 })
-await pageAfterCoreStart(client) // no reload follows any more
 const page = await showOwnDevice(workspace, client)
 
 test('a film makes no calls, keeps no cookies, and uses its own files as ever', async () => {

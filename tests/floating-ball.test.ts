@@ -220,8 +220,7 @@ test("a sign-out drops the account's chat, and the anonymous one is still there"
   const anonymous = await windowOf(ANONYMOUS_CHAT)
   await click(BALL, '#ball')
   await shown(ACCOUNT_CHAT)
-  await client.evaluate(({ mainWindow }, url) => mainWindow().loadURL(url), ENTRY)
-  await (await client.page()).command('ClearOrvoDeskAuthCookies')
+  await (await client.show(ENTRY)).command('ClearOrvoDeskAuthCookies')
   await expect.poll(() => windowOf(ACCOUNT_CHAT)).toBeNull()
   await expect
     .poll(async () => (await client.page()).command('GetFloatingBallSettings'))

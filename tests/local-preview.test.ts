@@ -21,8 +21,7 @@ const write = (name: string, content: string | Uint8Array) =>
   writeArtifact(workspace, name, content)
 
 await bindOwnDevice(workspace, client)
-await (await client.page()).run(`document.querySelector('iframe').src = '${OWN_DEVICE.url}'`)
-const page = await client.page(RegExp(OWN_DEVICE.id))
+const page = await client.showInFrame(OWN_DEVICE.url)
 await page.waitFor(`!!document.querySelector('#preview-open')`)
 await page.run(
   `window.changes = []; void orvoDesktopLocalPreview.subscribe(change => changes.push(change))`,

@@ -17,7 +17,6 @@ import {
   findLeaks,
   loginAtCore,
   loginInBrowser,
-  pageAfterCoreStart,
   readLogs,
   resultLine,
   runStrictImport,
@@ -52,7 +51,8 @@ describe('a running client on Windows', async () => {
     binding: BINDING,
     prepare: withSampleCore,
   })
-  const page = await pageAfterCoreStart(client)
+  await client.settled()
+  const page = await client.page()
   const payload = encryptFor(workspace, LOGIN)
   const otherPayload = encryptFor(workspace, OTHER_LOGIN)
 

@@ -14,14 +14,6 @@ export const BINDING = { credentialKey: '5a'.repeat(32) }
 
 export const accountOf = (workspace: Workspace) => workspace.stateOf(account)
 
-/** A core that comes up after the page is announced to it some seconds later, with a reload unless it is the entry page. */
-export async function pageAfterCoreStart(client: Client) {
-  await client.written('stage=core-lifecycle')
-  if (client.output().includes('standalone race detected'))
-    await client.written('renderer handled core-ready')
-  return client.page()
-}
-
 export async function loginAtCore({ ports, stateFolder }: Workspace) {
   const held = await askGateway({ port: ports.core, stateDir: stateFolder }, 'sample.received')
   return { cookie: held.headers?.Cookie as string, refreshToken: held.refresh_token as string }
@@ -59,7 +51,7 @@ export function setLogin(client: Client, login: Record<string, string>) {
 export async function signOut(workspace: Workspace, client: Client) {
   await (await client.page()).command('ClearOrvoDeskAuthCookies')
   await until('a core without a login', async () => !(await loginAtCore(workspace)).cookie)
-  await client.evaluate(({ mainWindow }, url) => mainWindow().loadURL(url), ENTRY)
+  await client.show(ENTRY)
 }
 
 /** The device must have its identity by now. */

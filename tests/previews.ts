@@ -9,6 +9,7 @@ export const OWN_DEVICE = sampleDevice({ id: 'ab'.repeat(16), type: 4 })
 
 /** Makes the sample service list a device as bound to the computer on which this client runs. */
 export async function bindOwnDevice({ behaviour }: Workspace, client: Client) {
+  await client.settled()
   const { ORVO_SN_SRC } = await (await client.devicePage()).command('GetDeviceData')
   behaviour.devices = [...behaviour.devices, { ...OWN_DEVICE, box_sn: ORVO_SN_SRC }]
 }

@@ -6,7 +6,7 @@ import { openWorkspace } from './client.ts'
 import { withSampleCore } from './core.ts'
 import { floatingWindowsOf } from './floating-windows.ts'
 import { attachArguments, DRAFT, sampleFile } from './launch-content.ts'
-import { askForDeviceData, BINDING, encryptFor, pageAfterCoreStart, signOut } from './login.ts'
+import { askForDeviceData, BINDING, encryptFor, signOut } from './login.ts'
 
 const SMALL = ['--launch-intent', 'invoke_client_small']
 const ANY_CHAT = /orvodesk_surface=floating_/
@@ -24,7 +24,7 @@ test('the window opens once the import has settled; with files it waits for the 
   expect(client.output()).toMatch(/completed bind_state=newly_bound.*small stage=opened/s)
   expect(await client.evaluate(({ mainWindow }) => mainWindow().isVisible())).toBe(false)
 
-  await pageAfterCoreStart(client)
+  await client.settled()
   await signOut(workspace, client)
   const file = sampleFile(path.join(workspace.home, 'notes.txt'), 'notes')
   await workspace.launch(...SMALL, ...attachArguments({ ...DRAFT, paths: [file.path] }))

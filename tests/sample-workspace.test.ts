@@ -5,7 +5,6 @@ import { startSampleAgent } from '../sandbox/video/agent.ts'
 import { shareClient } from './client.ts'
 import { withSampleCore } from './core.ts'
 import { openFilmEditor, PATIENCE } from './film-editor.ts'
-import { pageAfterCoreStart } from './login.ts'
 import { bindOwnDevice, OWN_DEVICE } from './previews.ts'
 
 const LIMIT_MS = 400_000
@@ -23,10 +22,8 @@ const { workspace, client } = await shareClient({
     startSampleAgent({ service: workspace, port: workspace.ports.editor, folder })
   },
 })
-await pageAfterCoreStart(client) // no reload follows any more
 await bindOwnDevice(workspace, client)
-await (await client.page()).run(`document.querySelector('iframe').src = '${OWN_DEVICE.url}/'`)
-const page = await client.page(RegExp(OWN_DEVICE.id))
+const page = await client.showInFrame(OWN_DEVICE.url)
 
 const press = (text: string) =>
   page.waitFor((text: string) => {

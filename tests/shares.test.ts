@@ -134,19 +134,15 @@ describe('on Windows', async () => {
         body: 'report',
       }))
       const device = await page.run(() => location.href)
-      await client.evaluate(
-        async ({ mainWindow }, { device, address }) => {
-          const { once } = process.getBuiltinModule('node:events')
-          const contents = mainWindow().webContents
-          if (contents.getURL() !== device) await contents.loadURL(device)
-          if (contents.isLoading()) await once(contents as never, 'did-stop-loading')
-          const events = ['did-start-navigation', 'did-stop-loading']
-          const ended = Promise.all(events.map(event => once(contents as never, event)))
-          await contents.executeJavaScript(`void (location.href = '${address}')`, true)
-          await ended
-        },
-        { device, address },
-      )
+      await client.show(device)
+      await client.evaluate(async ({ mainWindow }, address) => {
+        const { once } = process.getBuiltinModule('node:events')
+        const contents = mainWindow().webContents
+        const events = ['did-start-navigation', 'did-stop-loading']
+        const ended = Promise.all(events.map(event => once(contents as never, event)))
+        await contents.executeJavaScript(`void (location.href = '${address}')`, true)
+        await ended
+      }, address)
       await arrive(client, shareLink(address))
       await arrive(client, ...attachArguments({ ...DRAFT, query: address }))
       const received = await takeReceived(page, 2)
@@ -205,7 +201,7 @@ test('on macOS, shares outlast a sign-in and the reload for the core, and come a
   expect(byKind(await takeReceived(page, 4))).toEqual(byKind(received))
 
   await client.written('] completed id=', 8)
-  await client.evaluate(({ mainWindow }) => mainWindow().loadURL(mainWindow().webContents.getURL()))
+  await client.show(await (await client.page()).run(() => location.href))
   await openUrl(shareLink('last'))
   await openUrl(systemShareLink({ v: '1', text: 'last' }))
   expect(JSON.stringify(await takeReceived(page, 2))).not.toMatch(/first|second|请整理|你好/)

@@ -191,7 +191,7 @@ test('on Windows, signed out, a document leads a cold and a running client to th
   await page.waitFor(`!document.querySelector('#opened-state').textContent`)
   expect(fs.readFileSync(cold!, 'utf8')).toBe(draft)
 
-  await client.evaluate(({ mainWindow }) => mainWindow().loadURL('https://work.orvodesk.test/'))
+  await client.show('https://work.orvodesk.test/')
   expect((await workspace.launch(...OPEN, later!)).code).toBe(0)
   expect(await shownText(client, page, 'later.txt')).toBe('later')
   expect(await page.run('location.href')).toBe(ENTRY_PAGE)

@@ -1,16 +1,16 @@
 /** A task's chat beside its film: what the user notes there goes to the agent, who changes the film by the client's tools. */
 import fs from 'node:fs'
 import path from 'node:path'
-import { expect, test } from 'vitest'
+import { beforeEach, expect, test } from 'vitest'
 import { placeSampleFilm } from '../sandbox/sample-files.ts'
 import { loginOf, SAMPLE_USER } from '../sandbox/samples.ts'
 import chat from '../sandbox/services/chat.ts'
 import { startSampleAgent } from '../sandbox/video/agent.ts'
-import { shareClient } from './client.ts'
+import { type Page, shareClient } from './client.ts'
 import { withSampleCore } from './core.ts'
 import { connectAgent } from './editor-agent.ts'
-import { addNote, openFilmEditor, PATIENCE } from './film-editor.ts'
-import { pageAfterCoreStart, setLogin } from './login.ts'
+import { addNote, FILM_EDITOR, openFilmEditor, PATIENCE } from './film-editor.ts'
+import { setLogin } from './login.ts'
 import { bindOwnDevice, OWN_DEVICE } from './previews.ts'
 
 const LIMIT_MS = 400_000
@@ -35,11 +35,30 @@ startSampleAgent({
   folder: path.dirname(project),
   patienceMs: 4000,
 })
-await pageAfterCoreStart(client) // no reload follows any more
+await client.settled()
 await setLogin(client, loginOf(SAMPLE_USER))
 await bindOwnDevice(workspace, client)
-await (await client.page()).run(`document.querySelector('iframe').src = '${OWN_DEVICE.url}/chat'`)
-const page = await client.page(RegExp(OWN_DEVICE.id))
+
+/** Each test begins with the film and the chat as new, whatever the one before has left. */
+let page: Page
+beforeEach(async () => {
+  await client.evaluate(
+    ({ findFrame }, editor) => findFrame(editor)?.executeJavaScript('localStorage.clear()'),
+    FILM_EDITOR,
+  )
+  page = await client.showInFrame(`${OWN_DEVICE.url}/chat`)
+  await editorClosed()
+  messagesOf('sample-task').length = 0
+  fs.rmSync(project, { recursive: true })
+  placeSampleFilm(workspace.stateFolder)
+}, LIMIT_MS)
+
+const editorClosed = () =>
+  expect
+    .poll(() => client.evaluate(({ findFrame }, editor) => !findFrame(editor), FILM_EDITOR), {
+      timeout: LIMIT_MS,
+    })
+    .toBe(true)
 
 async function openFilm() {
   await page.click('.files menu button')
@@ -165,8 +184,7 @@ test(
       }
     })
     await editor.press('生成新版')
-    const isClosed = () => client.evaluate(({ findFrame }) => !findFrame(/mode=tab/))
-    await expect.poll(isClosed, { timeout: LIMIT_MS }).toBe(true)
+    await editorClosed()
 
     editor = await openFilm()
     await editor.waitFor(

@@ -7,7 +7,6 @@ import { hurry, openWorkspace, quit, shareClient } from './client.ts'
 import { withSampleCore } from './core.ts'
 import { showOwnDevice } from './documents.ts'
 import { openFilmEditor, PATIENCE } from './film-editor.ts'
-import { pageAfterCoreStart } from './login.ts'
 import { OWN_DEVICE } from './previews.ts'
 
 const RENDER_LIMIT_MS = 400_000
@@ -22,7 +21,6 @@ const { workspace, client } = await shareClient({
     films.push(placeSampleFilm(workspace.stateFolder))
   },
 })
-await pageAfterCoreStart(client) // no reload follows any more
 const page = await showOwnDevice(workspace, client)
 
 test(
@@ -81,7 +79,6 @@ test(
     const core = withSampleCore(workspace)
     placeSampleFilm(workspace.stateFolder)
     const first = await workspace.start({ signedIn: true, hurry: PATIENCE })
-    await pageAfterCoreStart(first)
     await (await showOwnDevice(workspace, first)).run(`sample.film.open('modal')`)
     let editor = await openFilmEditor(first)
     await editor.press('编辑文字')

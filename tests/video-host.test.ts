@@ -7,7 +7,6 @@ import { placeSampleFilm } from '../sandbox/sample-files.ts'
 import { hurry, shareClient } from './client.ts'
 import { withSampleCore } from './core.ts'
 import { showOwnDevice } from './documents.ts'
-import { pageAfterCoreStart } from './login.ts'
 
 const EDITOR = /video-workspace\/dist\/index\.html\?mode=/
 const SESSION = { sessionId: 'sample-task' }
@@ -23,7 +22,6 @@ const { workspace, client } = await shareClient({
     films.push(placeSampleFilm(workspace.stateFolder))
   },
 })
-await pageAfterCoreStart(client) // no reload follows any more
 const page = await showOwnDevice(workspace, client)
 
 const startFilm = (place: string, ...options: unknown[]) =>

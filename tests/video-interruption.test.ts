@@ -5,7 +5,6 @@ import { type Client, openWorkspace } from './client.ts'
 import { withSampleCore } from './core.ts'
 import { connectAgent } from './editor-agent.ts'
 import { addNote, openFilmEditor, PATIENCE } from './film-editor.ts'
-import { pageAfterCoreStart } from './login.ts'
 import { bindOwnDevice, OWN_DEVICE } from './previews.ts'
 
 test('the user is told, and gets his notes back where nobody can finish them', async () => {
@@ -15,7 +14,7 @@ test('the user is told, and gets his notes back where nobody can finish them', a
   const start = () => workspace.start({ signedIn: true, hurry: PATIENCE })
 
   async function openFilm(client: Client) {
-    await pageAfterCoreStart(client)
+    await client.settled()
     await bindOwnDevice(workspace, client)
     // At its second start the client opens its own device's page, without another around it.
     await (await client.page()).run((chat: string) => {

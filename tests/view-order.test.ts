@@ -5,7 +5,6 @@ import { installSampleDriver } from '../sandbox/driver/install.ts'
 import { shareClient } from './client.ts'
 import { withSampleCore } from './core.ts'
 import { openText, showOwnDevice } from './documents.ts'
-import { pageAfterCoreStart } from './login.ts'
 import { writeArtifact } from './previews.ts'
 
 const { workspace, client } = await shareClient({
@@ -27,7 +26,6 @@ const views = () =>
 const order = async () => (await views()).map(({ page }) => page)
 
 test("a document opens below the live preview, and both lie below the page's dialog", async () => {
-  await pageAfterCoreStart(client) // no reload follows any more
   const page = await showOwnDevice(workspace, client)
   const open = (name: string) => openText(client, writeArtifact(workspace, name, 'text'))
   const { ask } = findBroker(workspace.stateFolder)

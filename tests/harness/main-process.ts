@@ -1,5 +1,9 @@
 /** What a test's function finds in the running client, besides Electron's module and devshell's tools. */
-import type { BrowserWindow, WebFrameMain } from 'electron'
+import type {
+  BrowserWindow,
+  WebContentsDidStartNavigationEventParams as NavigationStart,
+  WebFrameMain,
+} from 'electron'
 import type { DrivenElectron } from '../../devshell/control.ts'
 
 export type MainProcess = DrivenElectron & ReturnType<typeof clientTools>
@@ -16,12 +20,40 @@ export function clientTools(electron: DrivenElectron, devshellFolder: string) {
     return electron.BrowserWindow.getAllWindows().find(isMain)
   }
 
+  /** Throws while there is none. */
+  function mainWindow(): BrowserWindow {
+    const window = findMainWindow()
+    if (!window) throw new Error('There is no main window')
+    return window
+  }
+
   return {
-    /** Throws while there is none. */
-    mainWindow(): BrowserWindow {
-      const window = findMainWindow()
-      if (!window) throw new Error('There is no main window')
-      return window
+    mainWindow,
+
+    /**
+     * Loads a page in the main window, and does so again when the client puts another one in its place meanwhile, as it
+     * does for a document. A page that leads on to the next by itself has been shown.
+     */
+    async showInMainWindow(url: string): Promise<void> {
+      const aborted = -3
+      const { once } = process.getBuiltinModule('node:events')
+      const page = mainWindow().webContents
+      let isLedByPage = false
+      const watch = ({ isMainFrame, isSameDocument, initiator }: NavigationStart) => {
+        if (isMainFrame && !isSameDocument) isLedByPage = !!initiator
+      }
+      page.on('did-start-navigation', watch)
+      try {
+        for (;;) {
+          const error = await page.loadURL(url).catch(error => error)
+          if (!error) return
+          if (error.errno !== aborted) throw error
+          if (page.isLoading()) await once(page as never, 'did-stop-loading')
+          if (isLedByPage) return
+        }
+      } finally {
+        page.off('did-start-navigation', watch)
+      }
     },
 
     /** The first frame of any window or view whose address matches; without a pattern, the main window's top frame. */

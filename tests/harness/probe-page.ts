@@ -59,7 +59,7 @@ export async function openProbePage(
       { src: address, ...(sandbox && { sandbox }) },
     )
   } else {
-    await client.evaluate(({ mainWindow }, address) => mainWindow().loadURL(address), address)
+    await client.show(address)
   }
   return client.page(new RegExp(id))
 }

@@ -30,21 +30,53 @@ export function equipClient(driven: DrivenClient, home: string, isPackaged: bool
     return found
   }
 
+  /** Waits until the client has written the text, that many times. */
+  async function written(text: string, times = 1) {
+    if (times === 1 && !isPackaged) return driven.written(text)
+    await until(`"${text}" in the log`, () => output().split(text).length > times, driven.ended)
+  }
+
+  /** Waits for the end of the start: when the core comes up after the page, the client may reload that seconds later. */
+  async function settled() {
+    await written('stage=core-lifecycle')
+    if (output().includes('standalone race detected')) await written('no reload follows')
+  }
+
   return {
     ...driven,
     evaluate,
     output,
     /** What any process of this installation has put into the log files since this start. */
     log,
-
-    /** Waits until the client has written the text, that many times. */
-    async written(text: string, times = 1) {
-      if (times === 1 && !isPackaged) return driven.written(text)
-      await until(`"${text}" in the log`, () => output().split(text).length > times, driven.ended)
-    },
+    written,
 
     /** The main window's page, or the frame of any window whose address matches, once it has loaded. */
     page,
+    settled,
+
+    /** Shows an address in the main window. */
+    async show(url: string): Promise<Page> {
+      await settled()
+      await evaluate(({ showInMainWindow }, url) => showInMainWindow(url), url)
+      return createPage(evaluate, driven.ended)
+    },
+
+    /** Shows an address in the launcher page's frame. */
+    async showInFrame(url: string): Promise<Page> {
+      await settled()
+      await (await page()).run(
+        url =>
+          new Promise(resolve => {
+            Object.assign(document.querySelector('iframe')!, {
+              src: url,
+              onload: () => resolve(true),
+            })
+          }),
+        url,
+      )
+      return page(RegExp(new URL(url).host))
+    },
+
     /** The sample workspace's device page, which a signed-in user gets. */
     devicePage: () => page(DEVICE_PAGE),
   }

@@ -74,6 +74,7 @@ test('a core that comes after a minute leaves the user alone', async () => {
   expect(notify).not.toHaveBeenCalled()
   expect(log.mock.calls.flat()).toEqual([
     'core ready too late after window load; skip standalone reload',
+    'core-ready settled; no reload follows',
     'core-ready settled callback failed: queue closed',
   ])
 })

@@ -95,6 +95,7 @@ export function createCoreReadyReloader({
 
   function settle() {
     phase = 'settled'
+    log('core-ready settled; no reload follows')
     try {
       onSettled()
     } catch (error) {
