@@ -6,19 +6,19 @@ import type { StrictHost } from './src/auth/strict-import/host'
 import type { ResolvePath } from './src/foundation/application'
 import { OPTIONS } from './src/launch/options'
 
-const commands = (): typeof import('./root/commands') => require('./root/commands')
+const commandLine = (): typeof import('./root/command-line') => require('./root/command-line')
 
 export function runRole(resolvePath: ResolvePath) {
   // Sizes the pool for blocking file and network work, so it must come before any such work.
   process.env.UV_THREADPOOL_SIZE ||= '8'
 
   if (hasOption(OPTIONS.importLoginStrict))
-    void commands()
+    void commandLine()
       .importLogin()
       .then(process.exit, () => process.exit(4))
   else if (process.argv.includes(OPTIONS.importLoginStrictHost))
-    startClient(resolvePath, commands().takeStrictSession())
-  else if (hasOption(OPTIONS.orvodeskProxy)) process.exit(commands().answerProxy())
+    startClient(resolvePath, commandLine().takeStrictSession())
+  else if (hasOption(OPTIONS.orvodeskProxy)) process.exit(commandLine().answerProxy())
   else if (process.argv.includes(OPTIONS.initDeviceIdentity)) process.exit(initDeviceIdentity())
   else startClient(resolvePath)
 }
@@ -32,7 +32,7 @@ function initDeviceIdentity(): number {
   const entryAt = Date.now()
   let code = 21
   try {
-    code = commands().initDeviceIdentity()
+    code = commandLine().initDeviceIdentity()
   } catch {
     // Exit code 21 tells the installer.
   }

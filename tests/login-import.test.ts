@@ -129,7 +129,7 @@ describe('a running client on Windows', async () => {
     const { stdout } = await runStrictImport({ ...workspace, env }, '')
     const loaded = stdout.split('\n').filter(file => file.startsWith(BUILD_FOLDER))
     expect(loaded.filter(file => file.startsWith(`${BUILD_FOLDER}/root/`))).toEqual([
-      `${BUILD_FOLDER}/root/commands.js`,
+      `${BUILD_FOLDER}/root/command-line.js`,
     ])
     expect(loaded.filter(file => /\/src\/(window|bridge|core|startup)\//.test(file))).toEqual([])
   })

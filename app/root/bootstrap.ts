@@ -1,14 +1,13 @@
 /** Builds everything that must exist before the application is ready, in this order. */
 import fs from 'node:fs'
 import path from 'node:path'
-import { app, dialog, ipcMain, Menu, net, screen } from 'electron'
+import { app, dialog, Menu, net, screen } from 'electron'
 import { createDeviceIdentityObserver } from '../src/foundation/identity/identity-observer'
 import { resolveInstallChannelDetailsAsync } from '../src/foundation/install-channel/install-channel'
 import type { Sls } from '../src/foundation/telemetry/sls'
 import { createStatisticClient } from '../src/foundation/telemetry/statistics'
 import { createUserConfigManager } from '../src/foundation/user-config'
 import { registerOrvodeskProtocolClient } from '../src/launch/protocol-client'
-import { createMessageHandlers } from '../src/lib/message-handlers'
 import { describeIdentityFailure, IDENTITY_FAILURE_TITLE } from '../src/startup/identity-failure'
 import { createStartupEventLoopMonitor, reportLoopLag } from '../src/startup/loop-monitor'
 import { createGpuCrashPolicy, writeGpuDisabled } from '../src/startup/recovery/gpu-policy'
@@ -28,7 +27,6 @@ export async function bootstrap(loaded: LoadTimeServices) {
     loopMonitor.stop()
     timers.clear()
   })
-  const handlers = createMessageHandlers(ipcMain)
 
   const endIdentitySpan = timeline.markSpan('身份与升级链初始化')
   const { startOnBoot, userConfig } = createSettings(settingsFolder)
@@ -58,7 +56,6 @@ export async function bootstrap(loaded: LoadTimeServices) {
     ...loaded,
     bootstrapStartedAt: startedAt,
     endReadyWait,
-    handlers,
     identity,
     installChannel,
     loopMonitor,

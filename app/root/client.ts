@@ -3,7 +3,7 @@
  * then the desktop. Only this folder knows every subsystem; each gets from here what it needs.
  */
 import path from 'node:path'
-import { app, net, protocol } from 'electron'
+import { app, ipcMain, net, protocol } from 'electron'
 import type { StrictHost } from '../src/auth/strict-import/host'
 import { createLocalFileGrantStore } from '../src/bridge/files/grant-store'
 import { APPLICATION_ID, type ResolvePath } from '../src/foundation/application'
@@ -27,7 +27,9 @@ import {
   wantsMainWindow,
 } from '../src/launch/launch'
 import { errorMessage } from '../src/lib/coded-error'
+import { createMessageHandlers } from '../src/lib/message-handlers'
 import { readGpuDisabled } from '../src/startup/recovery/gpu-policy'
+import { createMainWindowSlot } from '../src/window/main-window-slot'
 import { createVisibilityWish } from '../src/window/visibility-wish'
 import { wireDocumentOpen } from './documents/document-open'
 import { endAfterReport, installExceptionPolicy } from './exceptions'
@@ -87,11 +89,15 @@ export function startClient(resolvePath: ResolvePath, strictHost?: StrictHost) {
   const settingsFolder = path.join(resolveOrvodeskStateDir(), 'desktop')
   const identity = createIdentity()
   const grants = createGrants(settingsFolder)
-  const externalOpen = wireExternalOpen({ releases })
+  const handlers = createMessageHandlers(ipcMain)
+  const mainWindow = createMainWindowSlot()
+  const externalOpen = wireExternalOpen({ mainWindow, releases })
   const visibility = createVisibilityWish(!strictHost && wantsMainWindow(launch))
+  // These two need each other: launches bring documents, and those that no viewer takes are delivered as attachments.
   const documentOpen = wireDocumentOpen({
     onAttachmentsOpened: (...files) => launches.deliveries.onAttachmentsOpened(...files),
     externalOpen,
+    mainWindow,
     releases,
   })
   const launches: Launches = wireLaunches({
@@ -99,6 +105,8 @@ export function startClient(resolvePath: ResolvePath, strictHost?: StrictHost) {
     externalOpen,
     getDeviceSn: identity.ensureDeviceId,
     grants,
+    handlers,
+    mainWindow,
     quit,
     releases,
     sls,
@@ -110,10 +118,12 @@ export function startClient(resolvePath: ResolvePath, strictHost?: StrictHost) {
         externalOpen,
         gpuStateFile,
         grants,
+        handlers,
         identity,
         isAttended: !strictHost,
         launches,
         logFiles,
+        mainWindow,
         quit,
         releases,
         resolvePath,

@@ -21,12 +21,14 @@ import { wireLoginCookies } from './agent/login-cookies'
 import { wireLoginImport } from './agent/login-import'
 import { wirePageSockets } from './agent/page-sockets'
 import type { Client } from './bootstrap'
-import { wireCloudEdits } from './documents/cloud-edits'
+import { type CloudEdits, wireCloudEdits } from './documents/cloud-edits'
+import { answerDocumentRequests } from './documents/document-requests'
 import { wireDocuments } from './documents/documents'
 import { wireEditorService } from './documents/editor-service'
-import { wireLocalPreview } from './documents/local-preview'
+import { type LocalPreviews, wireLocalPreview } from './documents/local-preview'
 import { wireFileDrop } from './floating/file-drop'
 import { wireFloatingBall } from './floating/floating-ball'
+import { wireImageHandoff } from './floating/image-handoff'
 import { wireSmallWindow } from './launch/small-window'
 import { wireSystemEntries } from './launch/system-entries'
 import { listWhatEndsWithLogin } from './login'
@@ -51,23 +53,30 @@ import {
 import { wireRuntimes } from './updates/runtimes'
 
 type AppUpdate = ReturnType<typeof wireAppUpdate>
+type Connections = ReturnType<typeof wireConnections>
+type Files = ReturnType<typeof wireFiles>
 type Shell = ReturnType<typeof wireShell>
 type Agent = ReturnType<typeof wireAgent>
 type Powers = ReturnType<typeof wirePowers>
-type Pages = ReturnType<typeof answerPages> & ReturnType<typeof routeRequests>
+type Interception = ReturnType<typeof routeRequests>
+type FirstMessages = ReturnType<typeof answerPages>['firstMessages']
 
 export async function openDesktop(client: Client) {
   const appUpdate = await settleIn(client)
   if (!appUpdate) return
 
-  const shell = wireShell(client)
-  const agent = wireAgent(client, shell)
-  const powers = wirePowers(client, shell, agent)
+  // All is wired in one step, so that no page or event finds half of it. The core and its sockets need each other: its
+  // start opens them, and they first ask it whether the program on its port is the real one.
+  const connections = wireConnections(client, () => agent.core.isVerified())
+  const files = wireFiles(client, connections)
+  const shell = wireShell(client, connections, files)
+  const agent: Agent = wireAgent(client, connections, shell)
+  const powers = wirePowers(client, connections, files, shell, agent)
   const { firstMessages } = answerPages(client, shell, agent, powers, appUpdate)
-  const { interception, previews } = routeRequests(client, shell, powers)
-  endWithLogin(client, shell, agent, powers, { firstMessages, interception, previews })
-  await show(client, shell, agent)
-  if (!client.quit.isQuitting()) await startBesidePage(client, shell, agent, powers)
+  const interception = routeRequests(client, connections, files)
+  endWithLogin(client, connections, files, shell, powers, { firstMessages, interception })
+  await show(client, connections, shell, agent)
+  if (!client.quit.isQuitting()) await startBesidePage(client, connections, shell, agent, powers)
 }
 
 /** Returns nothing when an update that was left waiting takes over instead. */
@@ -91,48 +100,73 @@ async function settleIn(client: Client): Promise<AppUpdate | undefined> {
   return appUpdate
 }
 
-/** The windows, the tray, and the login that everything else follows. */
-function wireShell(client: Client) {
+/** The ways to the account service, the core and the web, with the login that everything else follows. */
+function wireConnections(client: Client, isCoreVerified: () => boolean) {
   const firstPage = wireFirstPage(client)
-  const coreSockets = wireCoreSockets()
-  const requestOpenInspector = wireInspector(client, { coreSockets, firstPage })
-  const windows = wireWindows(client, { requestOpenInspector })
-  const computerUse = wireComputerUse(client, { windows })
-  const notices = wireNotices(client, { computerUse, windows })
+  const coreSockets = wireCoreSockets({ isCoreVerified })
   const loginCookies = wireLoginCookies(client, { coreSockets })
-  return { computerUse, coreSockets, firstPage, loginCookies, notices, windows }
+  const embeddedBrowser = wireEmbeddedBrowser(client, { loginCookies })
+  const requestHooks = createRequestHooks(session.defaultSession.webRequest)
+  return { coreSockets, embeddedBrowser, firstPage, loginCookies, requestHooks }
 }
 
-/** The local core, with its runtimes and its browser. */
-function wireAgent(client: Client, { computerUse, coreSockets, loginCookies, windows }: Shell) {
+/** What pages open of the user's files. These three need each other, so the documents reach the other two later. */
+function wireFiles(
+  client: Client,
+  { coreSockets, embeddedBrowser, firstPage, requestHooks }: Connections,
+) {
+  const documents = wireDocuments(client, {
+    coreSockets,
+    embeddedBrowser,
+    getCloudEdits: () => cloudEdits,
+    getPreviews: () => previews,
+  })
+  const cloudEdits: CloudEdits = wireCloudEdits(client, { documents })
+  const previews: LocalPreviews = wireLocalPreview(client, { documents, firstPage, requestHooks })
+  answerDocumentRequests(client, { documents })
+  wireEditorService(client, { documents })
+  return { documents, previews }
+}
+
+/** The windows and the tray. */
+function wireShell(
+  client: Client,
+  { coreSockets, firstPage }: Connections,
+  { documents, previews }: Files,
+) {
+  const requestOpenInspector = wireInspector(client, { coreSockets, firstPage })
+  const windows = wireWindows(client, { documents, previews, requestOpenInspector })
+  const computerUse = wireComputerUse(client, { windows })
+  const notices = wireNotices(client, { computerUse, windows })
+  return { computerUse, notices, windows }
+}
+
+/** The local core, with its runtimes. */
+function wireAgent(
+  client: Client,
+  { embeddedBrowser, loginCookies }: Connections,
+  { computerUse, windows }: Shell,
+) {
   const resourceUpdates = wireResourceUpdates(client)
-  const embeddedBrowser = wireEmbeddedBrowser(client, { loginCookies, windows })
   const runtimes = wireRuntimes(client, { embeddedBrowser, resourceUpdates, windows })
   const core = wireCore(client, { computerUse, loginCookies, resourceUpdates, runtimes, windows })
-  coreSockets.connect({ core })
   const runtimeRepair = wireRuntimeRepair(client, { core, resourceUpdates, runtimes })
   runtimes.answerCard(runtimeRepair.repair)
   const componentCheck = wireComponentCheck(client, { core, resourceUpdates })
-  return { componentCheck, core, embeddedBrowser, runtimeRepair, runtimes }
+  return { componentCheck, core, runtimeRepair, runtimes }
 }
 
 /** What the workspace gets from the desktop. */
 function wirePowers(
   client: Client,
-  { coreSockets, loginCookies, notices, windows }: Shell,
-  { core, embeddedBrowser }: Agent,
+  { coreSockets, loginCookies }: Connections,
+  { documents }: Files,
+  { notices, windows }: Shell,
+  { core }: Agent,
 ) {
-  const { documentOpen, externalOpen, launches } = client
   const loginImport = wireLoginImport(client, { loginCookies, windows })
   const floatingBall = wireFloatingBall(client, { notices, windows })
-  const documents = wireDocuments(client, { coreSockets, embeddedBrowser, windows })
-  wireEditorService(client, { documents })
-  documentOpen.connect(client, { documents, windows })
-  const cloudEdits = wireCloudEdits(client, { documents, windows })
   const binding = wireBinding(client, { core, documents, floatingBall, loginCookies, windows })
-  launches.deliveries.connect(client, { windows })
-  launches.imageEdit.connect(client, { windows })
-  windows.onOpened(externalOpen.attachWindow)
   const fileDrop = wireFileDrop(client, { floatingBall, windows })
   const botHelper = wireBotHelper(client)
   const commands = [
@@ -143,7 +177,7 @@ function wirePowers(
     binding.commands,
     floatingBall.commands,
   ]
-  return { binding, botHelper, cloudEdits, commands, documents, fileDrop, floatingBall }
+  return { binding, botHelper, commands, fileDrop, floatingBall }
 }
 
 function answerPages(
@@ -171,25 +205,22 @@ function answerPages(
 /** From here on every request of the workspace passes through the client. */
 function routeRequests(
   client: Client,
-  { coreSockets, firstPage, windows }: Shell,
-  { cloudEdits, documents }: Powers,
+  { coreSockets, requestHooks }: Connections,
+  { previews }: Files,
 ) {
-  const requestHooks = createRequestHooks(session.defaultSession.webRequest)
-  const previews = wireLocalPreview(client, { documents, firstPage, requestHooks, windows })
-  documents.connect({ cloudEdits, previews })
-  windows.connect({ documents, previews })
   const interception = wireInterception(client, { coreSockets, previews, requestHooks })
   wirePageSockets(client, { coreSockets, requestHooks })
-  return { interception, previews }
+  return interception
 }
 
 /** Names everybody who keeps something for an account. */
 function endWithLogin(
   client: Client,
-  { computerUse, coreSockets, loginCookies, notices, windows }: Shell,
-  { embeddedBrowser }: Agent,
-  { binding, botHelper, documents, floatingBall }: Powers,
-  { firstMessages, interception, previews }: Pages,
+  { coreSockets, embeddedBrowser, loginCookies }: Connections,
+  { documents, previews }: Files,
+  { computerUse, notices, windows }: Shell,
+  { binding, botHelper, floatingBall }: Powers,
+  { firstMessages, interception }: { firstMessages: FirstMessages; interception: Interception },
 ) {
   const list = listWhatEndsWithLogin(client, {
     binding,
@@ -209,8 +240,12 @@ function endWithLogin(
 }
 
 /** Opens the main window, or leaves that to the first preparation of the runtimes. */
-async function show(client: Client, { firstPage, notices, windows }: Shell, { runtimes }: Agent) {
-  const { launches } = client
+async function show(
+  client: Client,
+  { firstPage }: Connections,
+  { notices, windows }: Shell,
+  { runtimes }: Agent,
+) {
   const isFirstPreparation = runtimes.check()
   const firstUrl = await firstPage.choose()
   // A document of the start may need another first page.
@@ -220,8 +255,8 @@ async function show(client: Client, { firstPage, notices, windows }: Shell, { ru
   windows.setFirstPage(firstUrl)
   if (!isFirstPreparation) windows.open()
   const showMainWindow = () => windows.bringForward('[main] show-main-window')
-  launches.focusWith(showMainWindow)
-  launches.externalLogin.showOwedPrompt()
+  client.mainWindow.bringForwardWith(showMainWindow)
+  client.launches.externalLogin.showOwedPrompt()
   app.on('activate', () => {
     logWindow('[main] app activate', windows.current())
     showMainWindow()
@@ -232,11 +267,12 @@ async function show(client: Client, { firstPage, notices, windows }: Shell, { ru
 /** Starts the rest while the first page waits for the network. */
 async function startBesidePage(
   client: Client,
+  { embeddedBrowser }: Connections,
   { windows }: Shell,
-  { core, embeddedBrowser, runtimeRepair }: Agent,
+  { core, runtimeRepair }: Agent,
   { fileDrop, floatingBall }: Powers,
 ) {
-  const { launches, quit } = client
+  const { quit } = client
   const ballStart = floatingBall.start() // before any page can send the account's context
   await nextTurn() // the page's own request goes first
   if (quit.isQuitting()) return
@@ -248,7 +284,7 @@ async function startBesidePage(
   void goOnWithout('file drop', fileDrop?.start())
   if (!(await ballStart) || quit.isQuitting()) return
   wireSmallWindow(client, { floatingBall, windows })
-  launches.imageHandoff.connect({ floatingBall, windows })
+  wireImageHandoff(client, { floatingBall, windows })
 }
 
 /** The window opens whatever becomes of it. */

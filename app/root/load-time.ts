@@ -5,8 +5,10 @@ import type { createDeviceIdentity } from '../src/foundation/identity/device-ide
 import type { LogFiles } from '../src/foundation/log-files'
 import type { Sls } from '../src/foundation/telemetry/sls'
 import type { DevDockIcon } from '../src/launch/developer-options'
+import type { MessageHandlers } from '../src/lib/message-handlers'
 import type { Quit } from '../src/quit/quit'
 import type { Releases } from '../src/quit/releases'
+import type { MainWindowSlot } from '../src/window/main-window-slot'
 import type { VisibilityWish } from '../src/window/visibility-wish'
 import type { DocumentOpen } from './documents/document-open'
 import type { wireExternalOpen } from './launch/external-open'
@@ -20,11 +22,13 @@ export interface LoadTimeServices {
   /** Remembers for the next start that the graphics processor fails. */
   gpuStateFile: string
   grants: LocalFileGrantStore
+  handlers: MessageHandlers
   identity: ReturnType<typeof createDeviceIdentity> & Pick<Credential, 'sealCredential'>
   /** False when another program imports a login through this process: no box may wait for a user then. */
   isAttended: boolean
   launches: Launches
   logFiles: LogFiles
+  mainWindow: MainWindowSlot
   quit: Quit
   releases: Releases
   resolvePath: ResolvePath

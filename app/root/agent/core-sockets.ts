@@ -5,20 +5,13 @@
 import type { OpenCoreSocket } from '../../src/core/socket/local-core-socket'
 import { codedError } from '../../src/lib/coded-error'
 import { lazy } from '../../src/lib/lazy'
-import type { Core } from './core'
 
 type StoreModule = typeof import('../../src/core/ws-inspector/store')
 type SocketModule = typeof import('../../src/core/socket/local-core-socket')
 
-interface Neighbours {
-  core: Pick<Core, 'isVerified'>
-}
-
 export type CoreSockets = ReturnType<typeof wireCoreSockets>
 
-export function wireCoreSockets() {
-  let core: Neighbours['core'] | undefined
-  const isCoreVerified = () => core?.isVerified() ?? false
+export function wireCoreSockets({ isCoreVerified }: { isCoreVerified: () => boolean }) {
   const storeModule = (): StoreModule => require('../../src/core/ws-inspector/store')
   const traffic = lazy(() => storeModule().createStore())
 
@@ -36,9 +29,5 @@ export function wireCoreSockets() {
     isCoreVerified,
     open,
     traffic,
-    /** Until then every socket is refused. */
-    connect(neighbours: Neighbours) {
-      core = neighbours.core
-    },
   }
 }

@@ -8,7 +8,6 @@ import { errorMessage } from '../../src/lib/coded-error'
 import { lazy } from '../../src/lib/lazy'
 import type { Fields } from '../../src/lib/values'
 import type { Needs } from '../bootstrap'
-import type { Windows } from '../shell/windows'
 import type { LoginCookies } from './login-cookies'
 
 type ManagerModule = typeof import('../../src/embedded-browser/tabs/manager')
@@ -18,7 +17,6 @@ type EndpointModule = typeof import('../../src/embedded-browser/endpoint/server'
 
 interface Neighbours {
   loginCookies: Pick<LoginCookies, 'onBridgeStart'>
-  windows: Pick<Windows, 'main'>
 }
 
 export type EmbeddedBrowser = ReturnType<typeof wireEmbeddedBrowser>
@@ -27,9 +25,10 @@ const log = (line: string) => console.log(`[embedded-browser] ${line}`)
 const tabSession = () => session.fromPartition(EMBEDDED_BROWSER_PARTITION)
 
 export function wireEmbeddedBrowser(
-  { handlers, releases, resolvePath }: Needs<'handlers' | 'releases' | 'resolvePath'>,
-  { loginCookies, windows }: Neighbours,
+  client: Needs<'handlers' | 'mainWindow' | 'releases' | 'resolvePath'>,
+  { loginCookies }: Neighbours,
 ) {
+  const { handlers, mainWindow, releases, resolvePath } = client
   const overlayFactory = lazy(() => {
     const module: typeof import('../documents/document-overlays') = require('../documents/document-overlays')
     return module.makeModalOverlayFactory({ handlers, resolvePath })
@@ -68,7 +67,7 @@ export function wireEmbeddedBrowser(
     manager.ifMade()?.dispose()
   })
 
-  const checks = createCallerChecks({ windows: BrowserWindow, getMainWindow: windows.main })
+  const checks = createCallerChecks({ windows: BrowserWindow, getMainWindow: mainWindow.current })
   answerBrowserRequests(handlers, checks, manager)
   loginCookies.onBridgeStart(() => mirror().start())
 
@@ -77,7 +76,7 @@ export function wireEmbeddedBrowser(
     startRecorder: () => recorder().start(),
     setNotification: (owner: FrameOwner, input: Fields) => manager().setNotification(owner, input),
 
-    /** No agent has a session before a page has loaded, so the first window goes first. */
+    /** Can wait until the first window opens: agents have no session before a page has loaded. */
     startEndpoint() {
       const module: EndpointModule = require('../../src/embedded-browser/endpoint/server')
       const endpoint = module.createEmbeddedBrowserCdpServer({ manager: manager(), log })

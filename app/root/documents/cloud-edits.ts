@@ -9,19 +9,19 @@ import { lazy } from '../../src/lib/lazy'
 import type { Sender } from '../../src/lib/message-handlers'
 import { MY_DEVICES_URL } from '../../src/startup/first-page/account-api'
 import type { Needs } from '../bootstrap'
-import type { Windows } from '../shell/windows'
 
 type AccountModule = typeof import('../../src/documents/cloud-artifact-edit/account')
 type ServiceModule = typeof import('../../src/documents/cloud-artifact-edit/service')
 
 interface Neighbours {
   documents: { manager: () => OfficePreviewManager }
-  windows: Pick<Windows, 'main'>
 }
 
+export type CloudEdits = ReturnType<typeof wireCloudEdits>
+
 export function wireCloudEdits(
-  { handlers, releases }: Needs<'handlers' | 'releases'>,
-  { documents, windows }: Neighbours,
+  { handlers, mainWindow, releases }: Needs<'handlers' | 'mainWindow' | 'releases'>,
+  { documents }: Neighbours,
 ) {
   const service = lazy(() => {
     const module: ServiceModule = require('../../src/documents/cloud-artifact-edit/service')
@@ -30,7 +30,7 @@ export function wireCloudEdits(
     releases.add('cloud edits', copies.releaseAll)
     return copies
   })
-  const callers = createCallerChecks({ windows: BrowserWindow, getMainWindow: windows.main })
+  const callers = createCallerChecks({ windows: BrowserWindow, getMainWindow: mainWindow.current })
   const authenticate = (sender: Sender) =>
     callers.authenticateCloudArtifactEvent(sender, getCloudAccountHash)
   answerCloudEditMessages({

@@ -13,7 +13,6 @@ import type { Sender } from '../../src/lib/message-handlers'
 import type { GetAuthorizationScope } from '../../src/video-workspace/agent/edit-service'
 import type { CoreSockets } from '../agent/core-sockets'
 import type { Needs } from '../bootstrap'
-import type { Windows } from '../shell/windows'
 import { type VideoAgents, wireVideoAgents } from './video-agents'
 
 type AnalyticsModule = typeof import('../../src/documents/document-open/analytics')
@@ -27,19 +26,15 @@ type TextModule = typeof import('../../src/documents/office-preview/text-editor/
 type VideoModule = typeof import('./video-editors')
 
 type ClientNeeds = Needs<
-  'documentOpen' | 'grants' | 'handlers' | 'quit' | 'releases' | 'resolvePath'
+  'documentOpen' | 'grants' | 'handlers' | 'mainWindow' | 'quit' | 'releases' | 'resolvePath'
 >
 
 interface Neighbours {
   coreSockets: Pick<CoreSockets, 'open'>
   embeddedBrowser: { setNotification: ViewMessageOptions['setBrowserNotification'] }
-  windows: Pick<Windows, 'main'>
-}
-
-/** Where pages get the files that they open as documents. */
-interface FileSources {
-  cloudEdits: Omit<DocumentSources, 'hasResource'>
-  previews: {
+  /** Pages get the files that they open as documents from these two, which are made later. */
+  getCloudEdits: () => Omit<DocumentSources, 'hasResource'>
+  getPreviews: () => {
     cancelOpen: PageOpenerOptions['cancelLocalOpen']
     findFile: PageOpenerOptions['findLocalFile']
     getVideoAuthorizationScope: GetAuthorizationScope
@@ -52,15 +47,13 @@ const log = (line: string) => console.log(`[office-preview] ${line}`)
 
 export function wireDocuments(
   client: ClientNeeds,
-  { coreSockets, embeddedBrowser, windows }: Neighbours,
+  { coreSockets, embeddedBrowser, getCloudEdits, getPreviews }: Neighbours,
 ) {
-  const { documentOpen, handlers, quit } = client
-  let sources: DocumentSources | undefined
-  let previews: FileSources['previews'] | undefined
+  const { documentOpen, handlers, mainWindow, quit } = client
 
   const videoAgents = wireVideoAgents(client, {
     coreSockets,
-    getAuthorizationScope: async origin => previews?.getVideoAuthorizationScope(origin),
+    getAuthorizationScope: origin => getPreviews().getVideoAuthorizationScope(origin),
     readPreview: film => manager().readVideoPreview(film),
   })
   const manager = lazy(() => loadManager(client, videoAgents))
@@ -71,14 +64,14 @@ export function wireDocuments(
     return module.createPageOpener({
       manager: manager(),
       requests: requests.createOfficeOpenRequests(manager()),
-      cancelLocalOpen: (...open) => previews?.cancelOpen(...open),
-      findLocalFile: (...file) => previews?.findFile(...file),
-      findCloudCopy: async (...copy) => sources?.findCloudCopy(...copy) ?? null,
+      cancelLocalOpen: (...open) => getPreviews().cancelOpen(...open),
+      findLocalFile: (...file) => getPreviews().findFile(...file),
+      findCloudCopy: (...copy) => getCloudEdits().findCloudCopy(...copy),
       createOutbox: analytics.createDocumentAnalytics,
       noteAccount: () => drafts.noteAccount(),
     })
   })
-  const checks = createCallerChecks({ windows: BrowserWindow, getMainWindow: windows.main })
+  const checks = createCallerChecks({ windows: BrowserWindow, getMainWindow: mainWindow.current })
   answerViewMessages({
     handlers,
     checks,
@@ -89,7 +82,7 @@ export function wireDocuments(
 
   const drafts = createDraftGuards({
     manager: manager.ifMade,
-    sources: () => sources,
+    sources: () => ({ ...getCloudEdits(), hasResource: documentOpen.hasResource }),
     onAccountLeft: videoAgents.revokeAll,
   })
   quit.guardDrafts(drafts)
@@ -101,11 +94,6 @@ export function wireDocuments(
     /** A view that is being saved in the background closes when that is done. */
     closeViews(resourceId: string, owner: Sender) {
       manager.ifMade()?.closeResource(resourceId, owner, true)
-    },
-    /** Until then no page finds a file to open. */
-    connect(files: FileSources) {
-      sources = { ...files.cloudEdits, hasResource: documentOpen.hasResource }
-      previews = files.previews
     },
   }
 }

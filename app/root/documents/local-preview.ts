@@ -12,7 +12,6 @@ import { FRAME_GATE_URLS } from '../../src/local-preview/preview-urls'
 import type { AccountApi } from '../../src/startup/first-page/account-api'
 import { answerRepairMessages } from '../../src/video-workspace/agent/repair-messages'
 import type { Needs } from '../bootstrap'
-import type { Windows } from '../shell/windows'
 import { readAccountKey } from './account-key'
 import { getCloudAccountHash } from './cloud-edits'
 import type { Documents } from './documents'
@@ -29,13 +28,15 @@ interface Neighbours {
   documents: Pick<Documents, 'closeViews' | 'drafts' | 'videoAgents'>
   firstPage: { api: Pick<AccountApi, 'fetchMyDevicesDirect'> }
   requestHooks: RequestHooks
-  windows: Pick<Windows, 'main'>
 }
 
+export type LocalPreviews = ReturnType<typeof wireLocalPreview>
+
 export function wireLocalPreview(
-  { grants, handlers, identity, releases }: Needs<'grants' | 'handlers' | 'identity' | 'releases'>,
-  { documents, firstPage, requestHooks, windows }: Neighbours,
+  client: Needs<'grants' | 'handlers' | 'identity' | 'mainWindow' | 'releases'>,
+  { documents, firstPage, requestHooks }: Neighbours,
 ) {
+  const { grants, handlers, identity, mainWindow, releases } = client
   const { closeViews, drafts, videoAgents } = documents
   const { repairs } = videoAgents
   const log = (line: string) => console.log(`[local-preview] ${line}`)
@@ -56,7 +57,7 @@ export function wireLocalPreview(
     return previews
   })
 
-  const callers = createCallerChecks({ windows: BrowserWindow, getMainWindow: windows.main })
+  const callers = createCallerChecks({ windows: BrowserWindow, getMainWindow: mainWindow.current })
   const authenticate = (sender: Sender) =>
     callers.authenticateLocalPreviewEvent(sender, authorizer())
   const opens = lazy(() => {

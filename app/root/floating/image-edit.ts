@@ -8,7 +8,7 @@ import { publicErrorCode } from '../../src/lib/coded-error'
 import { lazy } from '../../src/lib/lazy'
 import type { MessageHandlers } from '../../src/lib/message-handlers'
 import type { Releases } from '../../src/quit/releases'
-import type { MainWindowKeeper } from '../../src/window/main-window-keeper'
+import type { MainWindowSlot } from '../../src/window/main-window-slot'
 import type { wireExternalOpen } from '../launch/external-open'
 
 type EntryModule = typeof import('../../src/intake/image-edit/entry')
@@ -17,21 +17,19 @@ type ServiceModule = typeof import('../../src/intake/image-edit/service')
 const TOO_MANY_IMAGES = 'Too many pending images. Please try again.'
 const LOGIN_FAILED = '登录同步失败，将继续打开图片编辑器。请稍后重试登录。'
 
-interface Neighbours {
-  windows: Pick<MainWindowKeeper, 'main' | 'onOpened'>
-}
-
 export interface ImageEditOptions {
   externalOpen: ReturnType<typeof wireExternalOpen>
+  handlers: MessageHandlers
   loginImport: {
     accept: ImageEditEntryOptions['acceptLogin']
     waitForIdle: ImageEditEntryOptions['waitForLogin']
   }
+  mainWindow: MainWindowSlot
   releases: Releases
 }
 
-export function wireImageEdit({ externalOpen, loginImport, releases }: ImageEditOptions) {
-  let windows: Neighbours['windows'] | undefined
+export function wireImageEdit(options: ImageEditOptions) {
+  const { externalOpen, handlers, loginImport, mainWindow, releases } = options
 
   const service = lazy(() => {
     const { createImageEditService }: ServiceModule = require('../../src/intake/image-edit/service')
@@ -39,8 +37,7 @@ export function wireImageEdit({ externalOpen, loginImport, releases }: ImageEdit
       downloader: externalOpen,
       onDownloadError: externalOpen.showExternalDownloadError,
     })
-    const window = windows?.main()
-    if (window) made.attachWindow(window)
+    mainWindow.follow(made.attachWindow)
     releases.add('image edit', made.dispose)
     return made
   })
@@ -62,6 +59,15 @@ export function wireImageEdit({ externalOpen, loginImport, releases }: ImageEdit
     })
   })
 
+  releases.add(
+    'image edit',
+    registerImageEditBridge({
+      handlers,
+      getWindow: mainWindow.current,
+      getService: service.ifMade,
+    }),
+  )
+
   return {
     hasImages: () => service.ifMade()?.hasImages() ?? false,
     forgetUntil: (time: number) => service.ifMade()?.forgetUntil(time) ?? false,
@@ -69,16 +75,6 @@ export function wireImageEdit({ externalOpen, loginImport, releases }: ImageEdit
     handleImageEditLaunchIntent(intent: ImageEditIntent, login?: ExternalLoginIntent) {
       if (!entry()(intent, login))
         void app.whenReady().then(() => dialog.showErrorBox('OrvoDesk', TOO_MANY_IMAGES))
-    },
-
-    /** Before the first main window opens. */
-    connect({ handlers }: { handlers: MessageHandlers }, neighbours: Neighbours) {
-      windows = neighbours.windows
-      windows.onOpened(window => service.ifMade()?.attachWindow(window))
-      releases.add(
-        'image edit',
-        registerImageEditBridge({ handlers, getWindow: windows.main, getService: service.ifMade }),
-      )
     },
   }
 }

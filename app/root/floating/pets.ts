@@ -26,7 +26,9 @@ type CatalogModule = typeof import('../../src/desktop-pets/channel-default/catal
 type DecoderModule = typeof import('../../src/desktop-pets/decoder/image-decoder')
 type StoreModule = typeof import('../../src/desktop-pets/library/asset-store')
 
-type ClientNeeds = Needs<'handlers' | 'installChannel' | 'releases' | 'settingsFolder'>
+type ClientNeeds = Needs<
+  'handlers' | 'installChannel' | 'mainWindow' | 'releases' | 'settingsFolder'
+>
 
 interface Neighbours {
   floatingBall: FloatingBall
@@ -37,7 +39,7 @@ const log = (message: string) => console.log(`[desktop-pets] ${message}`)
 
 export function wirePets(client: ClientNeeds, { floatingBall, windows }: Neighbours) {
   if (!isFloatingBallSupportedPlatform(process.platform)) return
-  const { handlers, releases } = client
+  const { handlers, mainWindow, releases } = client
   const installChannel = client.installChannel.channel
   const petRoot = path.join(client.settingsFolder, 'desktop-pets')
 
@@ -71,10 +73,7 @@ export function wirePets(client: ClientNeeds, { floatingBall, windows }: Neighbo
       (sender.contents === windows.main()?.webContents && isAllowedUrl(sender.url)) ||
       controller.isPetSender(sender),
   })
-  const watchWindow = (window: BrowserWindow | null) =>
-    window && watchPetPublishers(window.webContents, bridge)
-  watchWindow(windows.main())
-  windows.onOpened(watchWindow)
+  mainWindow.follow(window => watchPetPublishers(window.webContents, bridge))
 
   const statusServer = createPetStatusServer({
     directory: petRoot,

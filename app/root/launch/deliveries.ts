@@ -7,31 +7,39 @@ import type { SystemShareIntent } from '../../src/launch/system-share/system-sha
 import { lazy } from '../../src/lib/lazy'
 import type { MessageHandlers } from '../../src/lib/message-handlers'
 import type { Releases } from '../../src/quit/releases'
-import type { MainWindowKeeper } from '../../src/window/main-window-keeper'
+import type { MainWindowSlot } from '../../src/window/main-window-slot'
+import type { VisibilityWish } from '../../src/window/visibility-wish'
 import { cloudConfig } from '../cloud-config'
 
 type PromptModule = typeof import('../../src/launch/system-share/prompt-delivery')
 type SpillModule = typeof import('../../src/launch/system-share/text-spill')
 
 export interface DeliveriesOptions {
+  handlers: MessageHandlers
+  mainWindow: MainWindowSlot
   releases: Releases
-  showMainWindow: () => void
-}
-
-interface Neighbours {
-  windows: Pick<MainWindowKeeper, 'onOpened'>
+  visibility: VisibilityWish
 }
 
 export type Deliveries = ReturnType<typeof wireDeliveries>
 
-export function wireDeliveries({ releases, showMainWindow }: DeliveriesOptions) {
+export function wireDeliveries({ handlers, mainWindow, releases, visibility }: DeliveriesOptions) {
   const activate = () => app.focus({ steal: true })
   const deliveries = createDeliveries({
     activate,
-    showMainWindow,
+    showMainWindow() {
+      visibility.request()
+      mainWindow.bringForward()
+    },
     showMessageBox: (parent, box) =>
       void (parent ? dialog.showMessageBox(parent, box) : dialog.showMessageBox(box)),
   })
+
+  releases.add('share open', deliveries.listenForShareOpen(handlers))
+  releases.add('share open', deliveries.shareOpen.dispose)
+  releases.add('file attach', deliveries.listenForFileAttach(handlers))
+  releases.add('file attach', deliveries.fileAttach.dispose)
+  mainWindow.onOpened(deliveries.attachMainWindow)
 
   const systemShares = lazy(() => {
     const {
@@ -53,15 +61,6 @@ export function wireDeliveries({ releases, showMainWindow }: DeliveriesOptions) 
 
     acceptSystemShareIntent: (intent: SystemShareIntent, source: string) =>
       systemShares().accept(intent, source),
-
-    /** Before the first main window opens. */
-    connect({ handlers }: { handlers: MessageHandlers }, { windows }: Neighbours) {
-      releases.add('share open', deliveries.listenForShareOpen(handlers))
-      releases.add('share open', deliveries.shareOpen.dispose)
-      releases.add('file attach', deliveries.listenForFileAttach(handlers))
-      releases.add('file attach', deliveries.fileAttach.dispose)
-      windows.onOpened(deliveries.attachMainWindow)
-    },
   }
 }
 

@@ -5,11 +5,18 @@ import { createExternalDownloadErrorPrompt } from '../../src/launch/external-ope
 import type { DownloadOptions } from '../../src/launch/external-open/downloader'
 import { lazy } from '../../src/lib/lazy'
 import type { Releases } from '../../src/quit/releases'
+import type { MainWindowSlot } from '../../src/window/main-window-slot'
 
 type DownloaderModule = typeof import('../../src/launch/external-open/downloader')
 
-export function wireExternalOpen({ releases }: { releases: Releases }) {
+interface ExternalOpenOptions {
+  mainWindow: MainWindowSlot
+  releases: Releases
+}
+
+export function wireExternalOpen({ mainWindow, releases }: ExternalOpenOptions) {
   const prompt = createExternalDownloadErrorPrompt({ dialog })
+  mainWindow.onOpened(prompt.attachWindow)
   releases.add('external open', prompt.dispose)
   const downloader = lazy(() => {
     const {
@@ -26,6 +33,5 @@ export function wireExternalOpen({ releases }: { releases: Releases }) {
     download: (url: string, options: DownloadOptions) => downloader().download(url, options),
     showExternalDownloadError: prompt.show,
     showMessage: prompt.showMessage,
-    attachWindow: prompt.attachWindow,
   }
 }

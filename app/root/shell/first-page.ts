@@ -32,7 +32,7 @@ export function wireFirstPage({
       // In a later turn, so that the window doesn't wait for the records.
       setImmediate(() => {
         report()
-        // The identity's say whose device it is.
+        // The report on the device's identity names the device's user.
         if (uid) identity.identityObserver.flush(uid)
         else api.fetchUid(UID_LIMIT_MS).then(identity.identityObserver.flush)
       })

@@ -5,7 +5,7 @@ import { clearOfflineCache, getOfflineCacheDir } from '../../src/interception/ca
 import { applyDevCertBypass, extraCertificateHosts } from '../../src/interception/dev-certificates'
 import type { Forwarder } from '../../src/interception/forwarder'
 import { parseProxyConfig } from '../../src/interception/local-proxy'
-import { registerOfflineCache } from '../../src/interception/registration'
+import { interceptRequests } from '../../src/interception/registration'
 import type { RequestHooks } from '../../src/interception/request-hooks'
 import type { CoreSockets } from '../agent/core-sockets'
 import type { Needs } from '../bootstrap'
@@ -31,7 +31,7 @@ export function wireInterception(
 ) {
   const cacheDir = getOfflineCacheDir(app.getPath('userData'))
   const endSpan = timeline.markSpan('离线缓存注册')
-  registerOfflineCache(session.defaultSession, {
+  interceptRequests(session.defaultSession, {
     net,
     fromPartition: name => session.fromPartition(name),
     requestHooks,

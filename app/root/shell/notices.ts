@@ -1,19 +1,22 @@
 /** The notifications about tasks, and the tray icon with its menu. */
 import path from 'node:path'
 import electron, { net } from 'electron'
-import { broadcastOpenUrlCallback } from '../../src/bridge/open-url-callback'
 import { APPLICATION_ID } from '../../src/foundation/application'
-import { createProductAnalytics } from '../../src/foundation/telemetry/product-analytics'
 import { errorMessage } from '../../src/lib/coded-error'
-import { describeWindowState } from '../../src/lib/window-description'
 import { createNotificationPresenter } from '../../src/notify/notification-presenter'
 import { notifyCommands } from '../../src/notify/notify-commands'
 import { createNotifySettings } from '../../src/notify/notify-settings'
 import { createTaskDoneNotifier } from '../../src/notify/task-done-notifier'
-import { buildHistoryDeeplink, openTaskInWindow, openTrayLink } from '../../src/notify/task-links'
+import {
+  buildHistoryDeeplink,
+  openNoticeLink,
+  openTaskInWindow,
+  openTrayLink,
+} from '../../src/notify/task-links'
 import { createToastWindow } from '../../src/notify/toast/toast-window'
 import { createRecentTasksStore } from '../../src/notify/tray/recent-tasks'
 import { type AppTray, createAppTray } from '../../src/notify/tray/tray'
+import { createTrayAnalytics } from '../../src/notify/tray/tray-analytics'
 import { createTrayAttention } from '../../src/notify/tray/tray-attention'
 import type { Needs } from '../bootstrap'
 import type { Windows } from './windows'
@@ -55,23 +58,14 @@ export function wireNotices(client: ClientNeeds, { computerUse, windows }: Neigh
     trayAttention: createTrayAttention({ electron, getTray: () => appTray?.tray }),
     toastWindow,
     buildDeeplink: buildHistoryDeeplink,
-    onDeeplink({ win, deeplink }) {
-      windows.requestVisibility()
-      const window = win ?? windows.current() ?? windows.open()
-      windows.focusExistingWindow(window)
-      if (deeplink) broadcastOpenUrlCallback(window, deeplink)
-    },
+    onDeeplink: ({ win, deeplink }) => openNoticeLink(windows, win, deeplink),
   })
 
-  const report = createProductAnalytics({
+  const reportClick = createTrayAnalytics({
     fetch: net.fetch,
     getDeviceId: identity.getDeviceId,
-    getUserId: () => recentTasks.getAnalyticsContext().userId,
-    allPlatforms: true,
+    recentTasks,
   })
-  const reportPersonal = (event: Record<string, unknown>) => {
-    if (recentTasks.getAnalyticsContext().personal) report(event)
-  }
 
   const endTraySpan = timeline.markSpan('托盘创建')
   try {
@@ -82,10 +76,10 @@ export function wireNotices(client: ClientNeeds, { computerUse, windows }: Neigh
       focusWindow: windows.focusExistingWindow,
       onShow: windows.requestVisibility,
       onQuit() {
-        const event = { action: 'click', page: 'desktop_tray_pop', set: 'quit' }
-        quit.request({ onAccepted: () => reportPersonal(event) })
+        const event = { action: 'click', page: 'desktop_tray_pop', set: 'quit' } as const
+        quit.request({ onAccepted: () => reportClick(event) })
       },
-      reportProductEvent: event => reportPersonal({ ...event }),
+      reportProductEvent: reportClick,
       onComputerUseToggle: () => computerUse?.togglePaused(),
       isComputerUsePaused: computerUse?.isPaused,
       getRecentTasks: recentTasks.getTop,
@@ -103,11 +97,12 @@ export function wireNotices(client: ClientNeeds, { computerUse, windows }: Neigh
   }
   endTraySpan()
 
+  const { clearAttention } = taskDoneNotifier
   windows.onOpened(window => window.on('focus', () => clearAttention(window)))
 
   return {
     commands: notifyCommands({ recentTasks, notifySettings, taskDoneNotifier }),
-    clearAttention,
+    clearAttention: () => clearAttention(windows.current()),
     presenter,
 
     /** The account has gone whose tasks the tray's menu and the notifications name. */
@@ -115,18 +110,5 @@ export function wireNotices(client: ClientNeeds, { computerUse, windows }: Neigh
       recentTasks.clear()
       taskDoneNotifier.takeAwayNotices()
     },
-  }
-
-  /** The user is back, so the blinking, flashing and bouncing stop. */
-  function clearAttention(window = windows.current()) {
-    const log = (outcome: string) => console.log(`[main] clear-task-done-attention ${outcome}`)
-    log(`start ${describeWindowState(window)}`)
-    try {
-      taskDoneNotifier.clearActivationEffects(window)
-      log(`result=ok ${describeWindowState(window)}`)
-    } catch (error) {
-      const message = errorMessage(error)
-      log(message ? `error err=${message}` : 'error')
-    }
   }
 }

@@ -5,7 +5,7 @@ import { createExternalOpener } from '../../src/bridge/open-external'
 import { isAllowedUrl } from '../../src/bridge/trusted-hosts'
 import { deployment } from '../../src/foundation/deployment'
 import { getInFlightUrls } from '../../src/interception/in-flight'
-import { announceCoreReady, createCoreReadyReloader } from '../../src/startup/recovery/core-ready'
+import { createCoreReadyReloader, reachMainPage } from '../../src/startup/recovery/core-ready'
 import { listenForHeartbeat } from '../../src/startup/recovery/heartbeat'
 import { createWhitescreenProbe } from '../../src/startup/recovery/whitescreen-probe'
 import { createWindowFocuser } from '../../src/window/focus-window'
@@ -26,6 +26,7 @@ type ClientNeeds = Needs<
   | 'identity'
   | 'launches'
   | 'loopMonitor'
+  | 'mainWindow'
   | 'quit'
   | 'releases'
   | 'resolvePath'
@@ -37,18 +38,17 @@ type ClientNeeds = Needs<
 >
 
 interface Neighbours {
+  documents: { drafts: { mayBeUnsaved(): boolean } }
+  previews: LocalPreviewNavigations
   requestOpenInspector: () => unknown
 }
 
-/** What the pages of a window may hold. */
-interface PageContents {
-  documents: { drafts: { mayBeUnsaved(): boolean } }
-  previews: LocalPreviewNavigations
-}
-
-export function wireWindows(client: ClientNeeds, { requestOpenInspector }: Neighbours) {
-  const { documentOpen, handlers, identity, launches, quit, releases, resolvePath, sls } = client
-  let contents: PageContents | undefined
+export function wireWindows(
+  client: ClientNeeds,
+  { documents, previews, requestOpenInspector }: Neighbours,
+) {
+  const { documentOpen, handlers, identity, launches, mainWindow, quit } = client
+  const { releases, resolvePath, sls } = client
   const windowStates = createWindowStateKeeper()
   const movement = createWindowCommands({ screen: electron.screen })
   const focusExistingWindow = createWindowFocuser({ ...windowStates, bringWindowsWindowForward })
@@ -65,34 +65,25 @@ export function wireWindows(client: ClientNeeds, { requestOpenInspector }: Neigh
     resolvePath,
     globalOverlayWindowOpenResponse: overlays.windowOpenResponse,
     stopWindowDrag: movement.stopWindowDrag,
-    localPreviewService: {
-      handleFrameNavigation: navigation =>
-        contents?.previews.handleFrameNavigation(navigation) ?? 'pass',
-    },
+    localPreviewService: previews,
     requestOpenInspector,
   })
 
-  /** A reload would lose what the user is editing. */
-  const mayHoldDrafts = () =>
-    documentOpen.hasDocuments() ||
-    launches.imageEdit.hasImages() ||
-    contents?.documents.drafts.mayBeUnsaved()
   const whitescreenProbe = createWhitescreenProbe({
     getInFlightUrls,
     sls,
     log: line => console.log(`[main] ${line}`),
   })
   const coreReadyReloader = createCoreReadyReloader({
-    notify: () => {
-      const window = keeper.main()
-      return window !== null && announceCoreReady(window.webContents)
-    },
-    reload() {
-      const window = keeper.main()
-      if (!window || mayHoldDrafts()) return
-      whitescreenProbe.recordColdStartReload()
-      window.webContents.reload()
-    },
+    ...reachMainPage({
+      getWindow: mainWindow.current,
+      mayLoseWork: [
+        documentOpen.hasDocuments,
+        launches.imageEdit.hasImages,
+        documents.drafts.mayBeUnsaved,
+      ],
+      onReload: whitescreenProbe.recordColdStartReload,
+    }),
     onSettled: launches.deliveries.settleProvisionalAcknowledgements, // no reload can follow
     ...slowPagesOfLocalProxy(),
     log: line => console.log(`[main] ${line}`),
@@ -101,6 +92,7 @@ export function wireWindows(client: ClientNeeds, { requestOpenInspector }: Neigh
 
   const keeper = createMainWindowKeeper({
     sls,
+    mainWindow,
     visibility: client.visibility,
     takePendingUrl: documentOpen.takePendingUrl,
     statistic: client.statistic,
@@ -119,7 +111,7 @@ export function wireWindows(client: ClientNeeds, { requestOpenInspector }: Neigh
   attachDisplayWatcher({
     screen: electron.screen,
     getWindows: () =>
-      // The size of a window that only draws a picture is the picture's.
+      // A window that renders off screen keeps the size of the picture that it draws.
       electron.BrowserWindow.getAllWindows().filter(
         ({ webContents }) => !webContents.isOffscreen(),
       ),
@@ -138,10 +130,6 @@ export function wireWindows(client: ClientNeeds, { requestOpenInspector }: Neigh
       createWindow,
       buildLauncherUrl,
     }),
-    /** Until then a page holds neither documents nor previews. */
-    connect(pageContents: PageContents) {
-      contents = pageContents
-    },
   }
 }
 

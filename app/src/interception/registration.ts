@@ -16,7 +16,7 @@ import { createRequestClient, type RequestClient } from './forwarders/request-cl
 import { parseProxyConfig } from './local-proxy'
 import { createPreflight } from './preflight'
 import { createRequestHooks, type RequestHooks, WEB_URLS } from './request-hooks'
-import { createOfflineCacheHandler, type RouterOptions } from './router'
+import { createRequestRouter, type RouterOptions } from './router'
 import { createSchemeHandler } from './scheme-handler'
 import { createServerAddresses } from './server-addresses'
 
@@ -38,7 +38,7 @@ interface RegistrationOptions
   openCoreSocket: OpenCoreSocket
 }
 
-export function registerOfflineCache(session: Session, options: RegistrationOptions): void {
+export function interceptRequests(session: Session, options: RegistrationOptions): void {
   const { cacheDir, requestHooks, isPackaged, sls, openCoreSocket } = options
   const cacheEnabled = options.cacheEnabled !== false && hasCacheDir(cacheDir)
   const addresses = createServerAddresses(sls)
@@ -54,7 +54,7 @@ export function registerOfflineCache(session: Session, options: RegistrationOpti
 
   const anonymous = createRequestClient(options.net, { session, credentials: 'omit' })
   const isDebugging = staticLocalProxy.enabled
-  const router = createOfflineCacheHandler({
+  const router = createRequestRouter({
     ...buildForwarders({ session, anonymous, partition, partitionHooks, isDebugging }, options),
     cacheDir,
     cacheEnabled,

@@ -5,7 +5,7 @@ import path from 'node:path'
 import { onTestFinished, vi } from 'vitest'
 import { deployment } from '../foundation/deployment'
 import { type Forwarder, type RequestHeaders, readWhole } from './forwarder'
-import { createOfflineCacheHandler, type RouterOptions } from './router'
+import { createRequestRouter, type RouterOptions } from './router'
 
 export const WORK = `https://${deployment().workHost}`
 export const vmPage = (letter: string) => `https://${letter.repeat(33)}.${deployment().workHost}`
@@ -21,7 +21,7 @@ export function setUpRouter(options: Partial<RouterOptions> = {}) {
     statisticClient: { setBaseData: vi.fn() },
     notifyUserInfoSet: vi.fn(),
   }
-  const router = createOfflineCacheHandler({ cacheDir, fetchImpl: network, ...reports, ...options })
+  const router = createRequestRouter({ cacheDir, fetchImpl: network, ...reports, ...options })
   onTestFinished(async () => {
     await router.drain()
     fs.rmSync(cacheDir, { recursive: true, force: true })

@@ -67,7 +67,7 @@ export interface RouterOptions extends OfflineCacheOptions {
 /** False or nothing when the rule does not hold. */
 type Rule = (request: InterceptedRequest) => Promise<InterceptedResponse> | false | undefined
 
-export function createOfflineCacheHandler(options: RouterOptions) {
+export function createRequestRouter(options: RouterOptions) {
   const { log, slsLogger, staticLocalProxy, localPreviewHandler } = options
   // These two stay out of the register of requests in flight: their addresses carry signatures or login parameters.
   const { webOfficeForwarder, vkpassPspJumpForwarder } = options

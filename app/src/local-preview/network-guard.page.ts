@@ -1,4 +1,4 @@
-/** Takes peer-to-peer connections away from a previewed page: they would bypass the client's say over its requests. */
+/** Takes peer-to-peer connections away from a previewed page: they would bypass the client's check of its requests. */
 
 export const BLOCKED_NETWORK_GLOBALS: readonly string[] = [
   'RTCPeerConnection',

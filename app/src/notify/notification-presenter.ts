@@ -3,7 +3,7 @@
  * bouncing Dock icon and its badge on macOS. A way that is missing or fails returns false, and the caller goes on.
  */
 import type { App, BrowserWindow, Notification } from 'electron'
-import { attempt, errorSuffix } from './failures'
+import { attempt, errorSuffix } from './attempt'
 
 /** Electron takes a notification off the screen when its object is forgotten, and its click is lost. */
 const KEPT_NOTIFICATIONS = 50

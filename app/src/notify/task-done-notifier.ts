@@ -5,7 +5,7 @@
 import type { BrowserWindow } from 'electron'
 import type { Sls } from '../foundation/telemetry/sls'
 import { describeWindowState } from '../lib/window-description'
-import { attempt, errorSuffix } from './failures'
+import { attempt, errorSuffix } from './attempt'
 import { buildCid, buildContent, type TaskNotice, truncateCJK } from './notice-text'
 import type { NotificationPresenter } from './notification-presenter'
 import type { NotifySettings } from './notify-settings'
@@ -91,6 +91,7 @@ export function createTaskDoneNotifier({
     },
 
     clearActivationEffects,
+    clearAttention,
     getBadgeCount: () => badgeCount,
 
     /** The account has gone whose tasks they name. */
@@ -218,6 +219,18 @@ export function createTaskDoneNotifier({
     log(`[notify] click handling cid=${cid} ${describeWindowState(win)}`)
     attempt(() => onDeeplink({ win, deeplink, payload, cid }))
     clearActivationEffects(win)
+  }
+
+  /** For the moment when the client comes to the front, which no failure here may disturb. */
+  function clearAttention(window: BrowserWindow | null) {
+    const note = (outcome: string) => log(`[main] clear-task-done-attention ${outcome}`)
+    note(`start ${describeWindowState(window)}`)
+    try {
+      clearActivationEffects(window)
+      note(`result=ok ${describeWindowState(window)}`)
+    } catch (error) {
+      note(`error${errorSuffix(error)}`)
+    }
   }
 
   /** The user is back: nothing blinks, flashes or bounces any longer. */

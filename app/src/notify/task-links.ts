@@ -17,6 +17,21 @@ export function openTrayLink(bringForward: BringForward, event: string, link: st
   broadcastOpenUrlCallback(window, link)
 }
 
+interface Windows {
+  current(): BrowserWindow | null
+  focusExistingWindow(window: BrowserWindow | null): void
+  open(): BrowserWindow | null
+  requestVisibility(): void
+}
+
+/** For a click on a notification. Without a link it only brings the client forward. */
+export function openNoticeLink(windows: Windows, win: BrowserWindow | null, link: string) {
+  windows.requestVisibility()
+  const window = win ?? windows.current() ?? windows.open()
+  windows.focusExistingWindow(window)
+  if (link) broadcastOpenUrlCallback(window, link)
+}
+
 interface TaskPlace {
   sessionId?: string
   agentId?: string

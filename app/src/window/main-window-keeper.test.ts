@@ -1,6 +1,7 @@
 import { EventEmitter } from 'node:events'
 import { expect, onTestFinished, test } from 'vitest'
 import { createMainWindowKeeper, type MainWindowKeeperOptions } from './main-window-keeper'
+import { createMainWindowSlot } from './main-window-slot'
 import { createVisibilityWish } from './visibility-wish'
 
 /** Notes what is done to it, in order. */
@@ -30,6 +31,7 @@ function openBehindCard() {
       done.push(`created, shown ${show}`)
       return main
     },
+    mainWindow: createMainWindowSlot(),
     visibility: createVisibilityWish(true),
     isQuitting: () => false,
     restoreDeferredMaximize: () => done.push('maximize'),

@@ -18,6 +18,7 @@ import {
 } from '../startup/recovery/whitescreen-probe'
 import type { StartupTimeline } from '../startup/timeline'
 import type { createMainWindowFactory } from './main-window'
+import type { MainWindowSlot } from './main-window-slot'
 import { watchNavigations } from './navigation-watcher'
 import type { VisibilityRequest, VisibilityWish } from './visibility-wish'
 import type { WindowStateKeeper } from './window-state'
@@ -31,6 +32,7 @@ export interface MainWindowKeeperOptions {
   /** The page that a waiting document needs; it goes before every other, once. */
   takePendingUrl?: () => string | undefined
   focusExistingWindow: (window: BrowserWindow | null) => void
+  mainWindow: MainWindowSlot
   visibility: VisibilityWish
   /** From then on no window opens, and one that is closed goes. */
   isQuitting: () => boolean
@@ -46,8 +48,8 @@ export interface MainWindowKeeperOptions {
 }
 
 export function createMainWindowKeeper(options: MainWindowKeeperOptions) {
-  const { timeline, loopMonitor, whitescreenProbe, scheduleStartupTask, visibility } = options
-  let mainWindow: BrowserWindow | null = null
+  const { timeline, loopMonitor, whitescreenProbe, scheduleStartupTask } = options
+  const { mainWindow, visibility } = options
   /** The card that is shown while the first preparation runs; it gives way to the main window. */
   let startupWindow: BrowserWindow | null = null
   let isFirstPreparation = false
@@ -57,13 +59,13 @@ export function createMainWindowKeeper(options: MainWindowKeeperOptions) {
   /** Undefined until the start has chosen; without an address the launcher opens. */
   let firstPage: { url?: string } | undefined
   let isEndScheduled = false
-  const openListeners: ((window: BrowserWindow) => void)[] = []
-  const current = () => living(mainWindow) ?? living(startupWindow)
+  const current = () => mainWindow.current() ?? living(startupWindow)
 
   return {
     open,
     current,
-    main: () => living(mainWindow),
+    main: mainWindow.current,
+    onOpened: mainWindow.onOpened,
 
     /** No main window opens before this. */
     setFirstPage(url: string | undefined) {
@@ -77,11 +79,6 @@ export function createMainWindowKeeper(options: MainWindowKeeperOptions) {
 
     /** The page that the fast path chose, if it chose one. */
     firstPageUrl: () => firstPage?.url,
-
-    /** Calls back with every main window that opens from now on, before its page has arrived. */
-    onOpened(listener: (window: BrowserWindow) => void) {
-      openListeners.push(listener)
-    },
 
     /** Puts the current window, else a new one, in front of everything; the event begins its log line. */
     bringForward(event: string): BrowserWindow | null {
@@ -111,13 +108,15 @@ export function createMainWindowKeeper(options: MainWindowKeeperOptions) {
 
   /** The living main window, else a new one; null before its page is chosen, while it is being made, and in a quit. */
   function open(): BrowserWindow | null {
-    if (living(mainWindow)) return mainWindow
+    const existing = mainWindow.current()
+    if (existing) return existing
     if (!firstPage || isOpening || options.isQuitting()) return null
     isOpening = true
     try {
       const chosenUrl = options.takePendingUrl?.() ?? firstPage.url
-      mainWindow = openWindow(chosenUrl ?? options.buildLauncherUrl())
-      return mainWindow
+      const window = openWindow(chosenUrl ?? options.buildLauncherUrl())
+      mainWindow.fill(window)
+      return window
     } finally {
       isOpening = false
     }
@@ -159,7 +158,6 @@ export function createMainWindowKeeper(options: MainWindowKeeperOptions) {
     })
     watchStart(window, () => firstPaintAt ?? openedAt)
     if (waitsBehindCard) revealWhenReady(window)
-    for (const listener of openListeners) listener(window)
     return window
   }
 

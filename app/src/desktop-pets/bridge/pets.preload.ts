@@ -9,7 +9,7 @@ import type { DesktopPetState, PetState } from '../records'
 
 /** The last state that has come with the pet's pictures. */
 let pictured: PetState | undefined
-/** One push after the other: the first one of a pet waits for its pictures. */
+/** States reach the page in order: while the first state of a new pet fetches its pictures, later states wait. */
 let pushes = Promise.resolve()
 
 export function offerDesktopPets() {

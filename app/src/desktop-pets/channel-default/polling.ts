@@ -14,7 +14,7 @@ export interface AnonymousPetPollingOptions {
   isAnonymous(): boolean
   profile(): { petSelectionSource: string | null; selectedPetId: string | null }
   contextEpoch(): number
-  /** Makes it the channel's offer to the anonymous profile, and returns the new policy revision. */
+  /** Stores the pet as the channel's default for users without an account. Returns the new policy revision. */
   adopt(descriptor: LoadedDefaultPet['descriptor']): number
   apply(bytes: Buffer, request: Fields): Promise<{ succ: boolean }>
   log(line: string): void

@@ -10,7 +10,7 @@ import { type MessageHandlers, senderIf } from '../../lib/message-handlers'
 import type { PushChannel, Unchecked } from '../../lib/messages'
 import { keepPageAtHome } from '../../lib/static-page'
 import { watchNavigations } from '../../window/navigation-watcher'
-import { attempt } from '../failures'
+import { attempt } from '../attempt'
 import {
   TOAST_ACTION,
   TOAST_CONTENT,

@@ -1,6 +1,6 @@
 /** Blinks the tray icon until the user comes back. */
 import type { NativeImage, Tray } from 'electron'
-import { attempt } from '../failures'
+import { attempt } from '../attempt'
 import { createTrayIcon } from './tray-icon'
 
 const BLINK_MS = 500

@@ -1,6 +1,6 @@
 /** The client's icon in the tray, with a small menu: shows the window, starts or opens a task, and quits. */
 import type { BrowserWindow, Menu, MenuItemConstructorOptions } from 'electron'
-import { attempt } from '../failures'
+import { attempt } from '../attempt'
 import { truncateCJK } from '../notice-text'
 import { hideWindowToTray } from './close-to-tray'
 import { RECENT_TASK_LIMIT, type RecentTask } from './recent-tasks'
@@ -12,7 +12,7 @@ export const RECENT_TITLE_MAX = 20
 export interface TrayProductEvent {
   action: 'click'
   page: 'desktop_tray_pop'
-  set: 'show_window' | 'new_chat' | 'task_card'
+  set: 'show_window' | 'new_chat' | 'task_card' | 'quit'
   conversation_id?: string
 }
 

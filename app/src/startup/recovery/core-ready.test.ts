@@ -1,5 +1,6 @@
+import type { BrowserWindow } from 'electron'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { type CoreReadyReloaderOptions, createCoreReadyReloader } from './core-ready'
+import { type CoreReadyReloaderOptions, createCoreReadyReloader, reachMainPage } from './core-ready'
 
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
@@ -107,4 +108,15 @@ test.each([0, 1000])('an answer after the end starts nothing (retry %i)', async 
   await pass(60_000)
   expect(notify).toHaveBeenCalledOnce()
   expect(reload).not.toHaveBeenCalled()
+})
+
+test.each([false, true])('the page is reloaded unless the user may lose work: %s', mayLoseWork => {
+  const reload = vi.fn()
+  const page = reachMainPage({
+    getWindow: () => ({ webContents: { reload } }) as unknown as BrowserWindow,
+    mayLoseWork: [() => false, () => mayLoseWork],
+    onReload() {},
+  })
+  page.reload()
+  expect(reload).toHaveBeenCalledTimes(mayLoseWork ? 0 : 1)
 })

@@ -2,7 +2,7 @@
  * While it loads, the workspace page asks the cloud once whether this computer's core is online. A
  * core that comes up later is announced to the page, and a page that does not react is reloaded.
  */
-import type { WebContents } from 'electron'
+import type { BrowserWindow, WebContents } from 'electron'
 import { errorMessage } from '../../lib/coded-error'
 import { allFrames, runInFrame } from '../../lib/frames'
 import { DOM_PROBE_TIMEOUT_MS } from './content-probe'
@@ -108,9 +108,32 @@ const ANNOUNCE = `!window.dispatchEvent(
   new CustomEvent('orvodesk-core-ready', { cancelable: true, detail: { source: 'desktop' } }),
 )`
 
+interface MainPageOptions {
+  getWindow: () => BrowserWindow | null
+  /** Each says whether the page may hold something of the user's that a reload would lose. */
+  mayLoseWork: (() => boolean)[]
+  onReload: () => void
+}
+
+/** How the client tells and reloads the page of its main window. */
+export function reachMainPage({ getWindow, mayLoseWork, onReload }: MainPageOptions) {
+  return {
+    notify() {
+      const window = getWindow()
+      return window !== null && announceCoreReady(window.webContents)
+    },
+    reload() {
+      const window = getWindow()
+      if (!window || mayLoseWork.some(may => may())) return
+      onReload()
+      window.webContents.reload()
+    },
+  }
+}
+
 /**
- * What `notify` does in the client. A frame cancels the event to say that it takes care itself; one that does not
- * answer in time is taken for one that does not listen.
+ * Tells every frame of the page. A frame cancels the event to say that it takes care itself; one that does not answer
+ * in time is taken for one that does not listen.
  */
 export async function announceCoreReady(page: WebContents): Promise<boolean> {
   const answers = await Promise.all(

@@ -4,13 +4,13 @@ import type { DocumentSources, OfficePreviewManager } from '../contracts'
 interface DraftGuardOptions {
   /** Undefined until a page has used a document. */
   manager: () => OfficePreviewManager | undefined
-  sources: () => DocumentSources | undefined
+  sources: () => DocumentSources
   /** Called when nobody, or somebody else, is signed in. */
   onAccountLeft: () => void
 }
 
 export function createDraftGuards({ manager, sources, onAccountLeft }: DraftGuardOptions) {
-  const cloudResourceIds = () => sources()?.cloudResourceIds() ?? []
+  const cloudResourceIds = () => sources().cloudResourceIds()
   /** The account to which the open documents belong, and what agents may do with films. */
   let account: Promise<string> | undefined
 
@@ -26,7 +26,7 @@ export function createDraftGuards({ manager, sources, onAccountLeft }: DraftGuar
   /** The empty text without a login. */
   function noteAccount() {
     account = sources()
-      ?.getAccountHash()
+      .getAccountHash()
       .catch(() => '')
     return account
   }
@@ -59,7 +59,7 @@ export function createDraftGuards({ manager, sources, onAccountLeft }: DraftGuar
       const before = account
       const now = await noteAccount()
       if (now && now === (await before)) return
-      manager()?.dispose({ preserveResource: id => !!sources()?.hasResource(id) })
+      manager()?.dispose({ preserveResource: id => sources().hasResource(id) })
       onAccountLeft()
     },
   }
