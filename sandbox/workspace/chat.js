@@ -31,13 +31,13 @@ const RETRY_MS = 1000
 
 /** What a new user can do here, each with one click. */
 const SUGGESTIONS = [
-  { title: '修改影片', detail: '点一下画面里的文字，就能改', file: FILM },
+  { title: '修改影片', detail: '双击画面里的文字，就能改', file: FILM },
   { title: '打开文档', detail: 'Word、Excel、PowerPoint 和 Markdown', file: REPORT },
   {
     title: '请 Agent 来改',
     detail: '它会改影片里的一行字，你看着它改',
     file: FILM,
-    message: '把“清晨的海边”改成“黄昏的海边”',
+    message: '把“泡一壶热茶”改成“煮一杯咖啡”',
   },
 ]
 
@@ -143,7 +143,11 @@ class App extends HTMLElement {
 
   showFiles({ files }) {
     const button = file =>
-      make('button', { textContent: file.name, onclick: () => this.preview(file) })
+      make('button', {
+        textContent: file.name,
+        ariaPressed: 'false',
+        onclick: () => this.preview(file),
+      })
     this.menu.replaceChildren(...files.map(button))
     this.inTurn(() => this.clearPreview())
   }
@@ -157,6 +161,7 @@ class App extends HTMLElement {
   }
 
   async clearPreview() {
+    this.markOpen()
     this.files.querySelector('task-files-preview-view')?.remove()
     await this.document.switchTask()
   }
@@ -173,7 +178,12 @@ class App extends HTMLElement {
       await this.clearPreview()
       if (file.name === FILM) this.previewFilm(file)
       else await this.document.open(file.path)
+      this.markOpen(file)
     })
+  }
+
+  markOpen(file) {
+    for (const button of this.menu.children) button.ariaPressed = button.textContent === file?.name
   }
 
   /** The client lays its own editor over the preview of a film. */
@@ -300,7 +310,16 @@ function switchTheme() {
 
 const isDark = matchMedia('(prefers-color-scheme: dark)').matches
 showTheme(localStorage.getItem('theme') ?? (isDark ? 'dark' : 'light'))
-if (sample.isInClient) void sample.command('SetFloatingBallContext', sample.ballContext)
+if (sample.isInClient) {
+  const tasks = TASKS.map(({ sid, title }) => ({ title, sessionId: sid, sessionKey: SESSION }))
+  void sample.command('SetFloatingBallContext', sample.ballContext)
+  void sample.command('UpdateRecentTasks', { tasks, loggedIn: true })
+}
+/** From the tray's menu and from notifications. */
+window.openUrlCallback = link =>
+  document
+    .querySelector('dizevozo-app')
+    .continue({ sessionId: new URL(link).searchParams.get('sessionId') })
 // A reload would lose what the user is typing, and the page needs nothing of the core.
 addEventListener('orvodesk-core-ready', event => event.preventDefault())
 
