@@ -104,7 +104,7 @@ function writeSources(
   )
   const composition = path.join(folder, 'composition.js')
   fs.writeFileSync(composition, `export { Video } from ${template('Composition')}`)
-  const drag = path.join(BUILD_FOLDER, 'src/video-workspace/engine/VideoPreviewDrag.ts')
+  const nodes = path.join(BUILD_FOLDER, 'src/video-workspace/engine/VideoPreviewDrag.ts')
   return {
     entryPoints: [path.join(common, 'runtime', 'preview.tsx')],
     outfile: path.join(folder, 'alone.js'),
@@ -115,7 +115,7 @@ function writeSources(
     alias: {
       'lattice-scene': scene,
       'lattice-composition': composition,
-      'lattice-preview-drag': drag,
+      'video-nodes': nodes,
     },
     define: {
       VIDEO_PROJECT: JSON.stringify(film),

@@ -7,12 +7,13 @@ import type { IncomingMessage, ServerResponse } from 'node:http'
 import path from 'node:path'
 import { json } from 'node:stream/consumers'
 import { setTimeout as delay } from 'node:timers/promises'
+import lattice from '../../lattice/core/package.json' with { type: 'json' }
 import { readBehaviour, readJson, stateDir, writeJson } from './behaviour.ts'
 import { tokenFile } from './gateway.ts'
 
 export const VIDEO_RUNTIME_PATH = /^\/desktop\/runtime-dependencies\/(prepare|get|wait)$/
 
-const VERSION = '4.0.537-v1'
+const VERSION = `${lattice.version}-v1`
 const ROOT = path.join(stateDir, 'runtimes', 'video-export', VERSION)
 const STEPS = ['queued', 'downloading', 'installing', 'verifying', 'ready'] as const
 const TOTAL_BYTES = 96 * 1_048_576
@@ -59,7 +60,7 @@ async function describe() {
 }
 
 async function deploy() {
-  const { frameworkVersion = '4.0.537' } = readBehaviour().videoRuntime ?? {}
+  const { frameworkVersion = lattice.version } = readBehaviour().videoRuntime ?? {}
   const manifest = path.join(ROOT, 'runtime-manifest.json')
   // A film may just be rendered with it.
   if (readJson<{ lattice: string }>(manifest)?.lattice === frameworkVersion) return

@@ -56,12 +56,17 @@ export function retryWhileHeld<T>(operation: () => T): T {
 }
 
 /** Like `retryWhileHeld`, but for as long as a slow virus scan takes, and without blocking the thread. */
-export async function outwaitHolder<T>(operation: () => T, patienceMs: number): Promise<T> {
-  for (const deadline = performance.now() + patienceMs; ; await delay(HELD_POLL_MS)) {
+export async function outwaitHolder<T>(
+  operation: () => T | Promise<T>,
+  patienceMs: number,
+): Promise<T> {
+  const deadline = performance.now() + patienceMs
+  for (let attempt = 1; ; attempt++) {
     try {
-      return operation()
+      return await operation()
     } catch (error) {
       if (!isHeld(error) || performance.now() >= deadline) throw error
+      await delay(Math.min(attempt * 10, HELD_POLL_MS))
     }
   }
 }

@@ -3,7 +3,7 @@ import { contextBridge } from 'electron'
 import { THEME_CHANGED } from '../documents/office-preview/editor-channels'
 import { ask, subscribe } from '../lib/messages.preload'
 import { VIDEO_HOST_ACTIONS, VIDEO_REQUEST, VIDEO_VISIBILITY } from './channels'
-import { VIDEO_EDIT_CHANNELS } from './shared/videoEdit'
+import { VIDEO_EDIT_CHANNELS } from './shared/videoEditApi'
 
 if (window === top) {
   contextBridge.exposeInMainWorld('workGui', {

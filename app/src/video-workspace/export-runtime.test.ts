@@ -5,6 +5,7 @@ import type { AddressInfo } from 'node:net'
 import path from 'node:path'
 import { json } from 'node:stream/consumers'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import lattice from '../../../lattice/core/package.json'
 import { scratchFolder } from '../lib/scratch-folder.fixture'
 import { requestRuntime, videoExportContext, waitForRuntime } from './export-runtime'
 
@@ -57,7 +58,7 @@ test('an export waits until the core has the runtime, and hears how far it is', 
   const onProgress = vi.fn()
   await expect(waitForRuntime({ onProgress })).resolves.toBe(ROOT)
   expect(onProgress.mock.calls.flat()).toEqual([loading, state('verifying'), state('ready')])
-  const what = { capability: 'video-export', version: '4.0.537-v1' }
+  const what = { capability: 'video-export', version: `${lattice.version}-v1` }
   expect(requests).toEqual([
     ['prepare', 'secret', { ...what, retry: true }],
     ['wait', 'secret', { ...what, timeoutSeconds: 2 }],

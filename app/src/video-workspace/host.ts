@@ -28,6 +28,7 @@ const BRIDGE_SCRIPT_PATH = path.join(__dirname, 'bridge.preload.js')
 const TASK_ID = /^[A-Za-z0-9_-]{1,128}$/
 const STORAGE_FLUSH_MS = 10_000
 const PREVIEW_STATUS_MS = 2000
+/** What the editor's page shows; it says so in attributes of its root, see `ui/video/workspace-view.tsx`. */
 const READ_PREVIEW = `({ ...document.querySelector('.video-workspace')?.dataset })`
 /** Each opening of a film once left there what the film had stored. The editor itself uses only local storage. */
 const FILM_STORAGES: ClearStorageDataOptions['storages'] = [

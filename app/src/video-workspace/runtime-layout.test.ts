@@ -1,6 +1,7 @@
 import fs from 'node:fs'
 import path from 'node:path'
 import { beforeEach, describe, expect, test } from 'vitest'
+import lattice from '../../../lattice/core/package.json'
 import { scratchFolder } from '../lib/scratch-folder.fixture'
 import {
   resolveSplitVideoRuntime,
@@ -11,7 +12,7 @@ import {
 } from './runtime-layout'
 
 const SYSTEM = { platform: 'darwin', arch: 'arm64' }
-const VERSION = '4.0.537'
+const VERSION = lattice.version
 const TEMPLATES = ['Scene', 'Element', 'Instance', 'Composition', 'preview', 'render']
 const SHARED = ['videoEdit', 'videoTypography', 'videoMoveGeometry', 'videoTextIndex']
 const COMPOSITOR = '@lattice/compositor-darwin-arm64'

@@ -17,7 +17,7 @@ export interface VideoRuntimeLayout {
   browserExecutable?: string
   /** The folder came from a build and passed its checks. */
   packaged?: true
-  /** The folder of ffmpeg, ffprobe and lattice. */
+  /** The folder of ffmpeg, ffprobe and `lattice`, which is ffmpeg once more. */
   binariesDirectory?: string
   /** The `node_modules` of the native half. */
   nativeModules?: string
@@ -29,6 +29,7 @@ export interface VideoApplication {
   getAppPath(): string
 }
 
+/** The version of the framework's packages, in `lattice/`, that this client works with. */
 export const LATTICE_VERSION = '4.0.537'
 
 const FONT = 'font.ttf'

@@ -1,4 +1,5 @@
 /** What the install helper of the previous run has left: its result, or signs that it is still at work. */
+import { isProcessAlive } from '../../lib/process-alive'
 import { type Fields, fieldsOf, textOf } from '../../lib/values'
 import type { Chain } from '../chains'
 import { type AppUpdatePending, getPending, readRecord, restoreReady } from '../pending'
@@ -38,7 +39,7 @@ export function isSuccess(result: Fields): boolean {
 /** After a restart of the computer another process may have the helper's id, so a living one is not enough. */
 function helperHeartbeatIsFresh({ helper, operationId }: AppUpdatePending): boolean {
   const { pid, heartbeatPath, startedAt } = fieldsOf(helper)
-  if (!processAlive(pid)) return false
+  if (typeof pid !== 'number' || !(pid > 0) || !isProcessAlive(pid)) return false
   const heartbeat = readRecord(textOf(heartbeatPath))
   const isHelpers =
     heartbeat.schemaVersion === 1 &&
@@ -51,12 +52,3 @@ function helperHeartbeatIsFresh({ helper, operationId }: AppUpdatePending): bool
 }
 
 const ageOf = (time: unknown) => Date.now() - Date.parse(textOf(time))
-
-function processAlive(pid: unknown): boolean {
-  if (typeof pid !== 'number' || !Number.isInteger(pid) || pid <= 0) return false
-  try {
-    return process.kill(pid, 0)
-  } catch (error) {
-    return (error as NodeJS.ErrnoException).code === 'EPERM'
-  }
-}

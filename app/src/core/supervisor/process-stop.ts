@@ -2,6 +2,7 @@
 import { type ChildProcess, execFile } from 'node:child_process'
 import { setTimeout as delay } from 'node:timers/promises'
 import { codedError, publicErrorCode } from '../../lib/coded-error'
+import { isProcessAlive } from '../../lib/process-alive'
 import { windowsTool } from '../../lib/system-tools'
 
 export const STOP_GRACE_MS = 5000
@@ -26,7 +27,7 @@ export async function terminateProcessTree(child: ChildProcess | null, options: 
 
 /** For a process that somebody else started, of which no exit event comes. */
 export async function terminatePid(pid: number, options: StopOptions = {}) {
-  if (!isSignalTarget(pid) || !isAlive(pid)) return
+  if (!isSignalTarget(pid) || !isProcessAlive(pid)) return
   await stopTree(pid, timeoutMs => pollForExit(pid, timeoutMs), options)
 }
 
@@ -114,14 +115,9 @@ export function hasExited(child: Pick<ChildProcess, 'exitCode' | 'signalCode'>):
 
 async function pollForExit(pid: number, timeoutMs: number): Promise<boolean> {
   const deadline = Date.now() + timeoutMs
-  while (isAlive(pid)) {
+  while (isProcessAlive(pid)) {
     if (Date.now() >= deadline) return false
     await delay(POLL_INTERVAL_MS)
   }
   return true
-}
-
-/** True also for a process that the client may not signal. */
-export function isAlive(pid: number): boolean {
-  return [undefined, 'EPERM'].includes(signalRefusal(pid, 0))
 }

@@ -8,12 +8,13 @@ import {
   resolveCoreBinaries,
   resolveOrvodeskStateDir,
 } from '../../foundation/core/core-paths'
+import { isProcessAlive } from '../../lib/process-alive'
 import type { Diagnostics, FailureCode } from '../diagnostics'
 import { describePortOccupier } from '../lifecycle/port-occupier'
 import { createCoreRecordFile } from './core-record'
 import { type HealthProbeOptions, probeCoreHealth, probePort } from './probes'
 import { type ChildProxy, type CoreProcessHost, createCoreProcessHost } from './process-host'
-import { isAlive, STOP_GRACE_MS } from './process-stop'
+import { STOP_GRACE_MS } from './process-stop'
 import { formatEvent } from './supervisor-log'
 
 const HEALTH_INTERVAL_MS = 10_000
@@ -121,7 +122,7 @@ function defaultOptions() {
     probe: probeCoreHealth,
     portProbe: probePort,
     portOccupierProbe: (port: number) => describePortOccupier(port),
-    isAlive,
+    isAlive: isProcessAlive,
     coreRecord: createCoreRecordFile(
       path.join(resolveOrvodeskStateDir(), 'desktop', 'core-process.json'),
     ),

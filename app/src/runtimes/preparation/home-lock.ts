@@ -8,6 +8,7 @@ import path from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { removeLeftover, retryWhileHeld } from '../../lib/atomic-file'
 import { errorMessage, publicErrorCode } from '../../lib/coded-error'
+import { isProcessAlive } from '../../lib/process-alive'
 import { throwIfAborted } from '../archives/archive-error'
 
 export const LOCK_FILE = '.prepare.lock'
@@ -99,15 +100,7 @@ function watchHolder(maxWaitMs: number, maxSilenceMs: number) {
     if (seemsOlderThanSystem && now - touched.seenAt >= maxSilenceMs) return false
     if (holder.pid === process.pid) return false
     if (!(holder.pid > 0)) return Math.abs(ageMs) < EMPTY_LOCK_GRACE_MS
-    return isRunning(holder.pid)
-  }
-}
-
-function isRunning(pid: number): boolean {
-  try {
-    return process.kill(pid, 0)
-  } catch (error) {
-    return publicErrorCode(error, '') === 'EPERM' // an elevated installer's process
+    return isProcessAlive(holder.pid)
   }
 }
 

@@ -137,7 +137,7 @@ async function compile(
     project,
     templates: layout.resources,
     modules: layout.modules,
-    aliases: { 'lattice-preview-drag': path.join(__dirname, 'VideoPreviewDrag.ts') },
+    aliases: { 'video-nodes': path.join(__dirname, 'VideoPreviewDrag.ts') },
     generated: {
       'lattice-preview': `import ${template('page/confinement')}; import ${template('preview')}`,
       'lattice-render': `import ${template('render')}; import '@lattice/renderer/page'`,

@@ -1,12 +1,6 @@
 /** The surface that every scene is drawn on, and the text elements of the project file. */
 import { useFrame } from 'lattice'
 import {
-  designVideoNode,
-  findVideoNode,
-  restoreVideoSurfaceText,
-  shiftVideoNode,
-} from 'lattice-preview-drag'
-import {
   type CSSProperties,
   type ReactNode,
   useCallback,
@@ -15,6 +9,12 @@ import {
   useRef,
 } from 'react'
 import { flushSync } from 'react-dom'
+import {
+  designVideoNode,
+  findVideoNode,
+  restoreVideoSurfaceText,
+  shiftVideoNode,
+} from 'video-nodes'
 import type { VideoElementRecord, VideoLegacyMove, VideoScene } from '../shared/videoEdit'
 import { VIDEO_TYPOGRAPHY_KEYS } from '../shared/videoTypography'
 import { VideoInstanceRoot } from './Instance'

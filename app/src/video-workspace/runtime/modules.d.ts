@@ -1,8 +1,8 @@
 /**
  * What the engine adds when it compiles these templates with a project.
  *
- * `lattice-preview-drag` is `engine/VideoPreviewDrag`. A project's own instrumented source gets `videoSourceNode` of
- * `Instance`.
+ * `video-nodes` is `engine/VideoPreviewDrag`, which finds and changes the nodes of the picture. A project's own
+ * instrumented source gets `videoSourceNode` of `Instance`.
  */
 
 /** Draws a scene: with the project's own module for it, or with `Scene`. */

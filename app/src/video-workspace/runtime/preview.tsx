@@ -4,10 +4,10 @@
  */
 import { Player, type PlayerHandle } from '@lattice/player'
 import { Video } from 'lattice-composition'
-import { videoTargets } from 'lattice-preview-drag'
 import { useEffect, useMemo, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { createRoot } from 'react-dom/client'
+import { videoTargets } from 'video-nodes'
 import type { VideoProject } from '../shared/videoEdit'
 import { createDesigns } from './page/designs'
 import {
@@ -51,7 +51,7 @@ function App() {
     const view = createView(region.current!, player, () => shown)
     if (isIndexing) {
       const stop = answerIndexRequests(view)
-      send('ready')
+      send('ready', {})
       return stop
     }
     return startEditing(view, next => {
@@ -140,7 +140,7 @@ function startEditing(view: View, showProject: (project: VideoProject) => void):
   ]
   sendPlayback()
   document.documentElement.dataset.videoReady = 'true'
-  send('ready')
+  send('ready', {})
   requestAnimationFrame(refresh)
   return () => {
     for (const stop of stops) stop()

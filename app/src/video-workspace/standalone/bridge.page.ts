@@ -1,5 +1,5 @@
 /** Gives the editor page, shown in an ordinary browser, the two objects that the desktop's own bridge gives it. */
-import { VIDEO_EDIT_CHANNELS } from '../shared/videoEdit'
+import { VIDEO_EDIT_CHANNELS } from '../shared/videoEditApi'
 
 const CAPABILITY = 'orvo-video-capability'
 const DARK = matchMedia('(prefers-color-scheme: dark)')

@@ -8,8 +8,6 @@ import { lstat, mkdtemp, readFile, realpath, rm } from 'node:fs/promises'
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import os from 'node:os'
 import path from 'node:path'
-import { Readable } from 'node:stream'
-import { pipeline } from 'node:stream/promises'
 import { type Fields, fieldsOf, textOf } from '../../lib/values'
 import { VideoAgentEdit } from '../engine/agent/VideoAgentEdit'
 import { PROJECT_FOLDER, videoPath } from '../engine/entry'
@@ -21,6 +19,8 @@ import { type CopyItem, createAnnotationCopies } from './annotation-copies'
 import { createFrameCapture } from './frame-capture'
 import { createHttpServer, readJsonBody, refuse, sendValue } from './http-answers'
 import { startIdleTimer } from './idle-timer'
+import { sendPageFile } from './page-files'
+import { createPreviewServer, previewAddress } from './preview-server'
 import { withProjectLock } from './project-lock'
 
 const SESSION = 'standalone'
@@ -29,18 +29,6 @@ const LOCK_FILE = '.video-project.lock'
 const IDLE_MS = 15 * 60_000
 /** A film that stands paused in a tab leaves its answer half read for ever. */
 const PREVIEW_GRACE_MS = 2000
-/** A preview is asked for with the changes of a frame in its address. */
-const PREVIEW_HEADERS = 4 * 1024 * 1024
-const PREVIEW_PATH = /^\/preview\/([a-f0-9-]{36})\/(.*)$/
-/** How the compiled preview says where the project's public files lie. */
-export const PUBLIC_BASE = 'window.lattice_assets = "/public"'
-
-const PAGE_FILES: Record<string, [folder: string, name: string, type: string]> = {
-  '/': ['standalone', 'index.html', 'text/html; charset=utf-8'],
-  '/bridge.js': ['standalone', 'bridge.page.js', 'text/javascript'],
-  '/workbench.js': ['dist', 'workbench.js', 'text/javascript'],
-  '/workbench.css': ['dist', 'workbench.css', 'text/css'],
-}
 
 export interface StandaloneOptions {
   /** The task's work folder. */
@@ -130,7 +118,7 @@ export async function createStandaloneHost(options: StandaloneOptions) {
   const token = randomBytes(32).toString('hex')
   const capability = Buffer.from(`Bearer ${token}`)
   let closing: Promise<void> | undefined
-  const previewServer = createHttpServer(answerPreview, { maxHeaderSize: PREVIEW_HEADERS })
+  const previewServer = createPreviewServer(runtime)
   const editorServer = createHttpServer(answerEditor)
   let previewOrigin = ''
   let origin = ''
@@ -174,7 +162,8 @@ export async function createStandaloneHost(options: StandaloneOptions) {
   async function answerEditor(request: IncomingMessage, response: ServerResponse, url: URL) {
     const { pathname } = url
     const { method = '' } = request
-    if (!pathname.startsWith('/api/')) return sendPageFile(method, pathname, response)
+    if (!pathname.startsWith('/api/'))
+      return sendPageFile(method, pathname, response, previewOrigin)
     checkCapability(request)
     idle.touch()
     if (method !== 'GET' && method !== 'POST') throw refuse(405, '请求方法不支持')
@@ -194,50 +183,6 @@ export async function createStandaloneHost(options: StandaloneOptions) {
       throw refuse(403, '请求来源不匹配')
   }
 
-  async function sendPageFile(method: string, pathname: string, response: ServerResponse) {
-    if (method !== 'GET' && method !== 'HEAD') throw refuse(405, '请求方法不支持')
-    if (!Object.hasOwn(PAGE_FILES, pathname)) throw refuse(404, '文件不存在')
-    const [folder, name, type] = PAGE_FILES[pathname]!
-    const content = await readFile(path.join(__dirname, '..', folder, name))
-    response.writeHead(200, {
-      'Content-Type': type,
-      'Content-Length': content.length,
-      'Cache-Control': 'no-store',
-      'X-Content-Type-Options': 'nosniff',
-      'Referrer-Policy': 'no-referrer',
-      'Content-Security-Policy': contentPolicy(previewOrigin),
-    })
-    response.end(method === 'HEAD' ? undefined : content)
-  }
-
-  async function answerPreview(request: IncomingMessage, response: ServerResponse, url: URL) {
-    const { method, headers } = request
-    if (method !== 'GET' && method !== 'HEAD') throw refuse(405, '请求方法不支持')
-    const [, id, rest = ''] = PREVIEW_PATH.exec(url.pathname) ?? []
-    if (!id) throw refuse(404, '预览资源不存在')
-    const address = `orvo-video://${id}/${rest}`
-    const answer = await runtime.resource(address, headers.range ?? null)
-    // Only the port tells the film's address from the editor's. Without this header Chromium runs both in one process, and
-    // a film whose script never ends would freeze the editor.
-    const fields = {
-      ...Object.fromEntries(answer.headers),
-      'origin-agent-cluster': '?1',
-      // Also for what no content policy covers: peer-to-peer connections, and names that are only looked up.
-      'connection-allowlist': '(response-origin)',
-    }
-    if (answer.ok && rest === 'preview.js') {
-      const script = Buffer.from(moveAssets(await answer.text(), id))
-      response.writeHead(answer.status, { ...fields, 'content-length': script.length })
-      return void response.end(method === 'HEAD' ? undefined : script)
-    }
-    response.writeHead(answer.status, fields)
-    if (method === 'HEAD' || !answer.body) {
-      await answer.body?.cancel()
-      return void response.end()
-    }
-    await pipeline(Readable.fromWeb(answer.body as never), response)
-  }
-
   async function describeState() {
     const state = await requests.open()
     const preview = await runtime.preview(SESSION)
@@ -250,10 +195,9 @@ export async function createStandaloneHost(options: StandaloneOptions) {
     }
   }
 
-  /** The engine's address of a preview, on the preview's own origin here. */
+  /** The engine's address of a preview, as a browser reaches it here. */
   function moveAddress(url: string): string {
-    const { host, pathname, search } = new URL(url)
-    return `${previewOrigin}/preview/${host}${pathname}${search}`
+    return previewAddress(previewOrigin, url)
   }
 
   async function answerPage({ action, input }: Fields): Promise<unknown> {
@@ -305,26 +249,4 @@ export async function createStandaloneHost(options: StandaloneOptions) {
       }
     if (failures.length) throw failures[0]
   }
-}
-
-function contentPolicy(previewOrigin: string): string {
-  return [
-    "default-src 'none'",
-    "script-src 'self'",
-    "style-src 'self' 'unsafe-inline'",
-    "font-src 'self' data:",
-    `frame-src ${previewOrigin}`,
-    "connect-src 'self'",
-    "img-src 'self' data:",
-    "base-uri 'none'",
-    "form-action 'none'",
-    "frame-ancestors 'none'",
-  ].join('; ')
-}
-
-/** The public files lie below the preview's own path here. */
-function moveAssets(script: string, id: string): string {
-  if (!script.includes(PUBLIC_BASE)) throw new Error('预览资源入口不匹配')
-  const base = PUBLIC_BASE.replace('"/public"', JSON.stringify(`/preview/${id}/public`))
-  return script.replace(PUBLIC_BASE, () => base)
 }

@@ -6,10 +6,11 @@
 import fs from 'node:fs'
 import path from 'node:path'
 import { publicErrorCode } from '../../../lib/coded-error'
+import { isProcessAlive } from '../../../lib/process-alive'
 import { isRecord } from '../../../lib/values'
 import { journalsIn, STORE_FOLDER } from '../entry'
 import { type FileChange, isFileChange } from './history'
-import { isAlive, isUuid, readJson, whenFree, writeWhole } from './store'
+import { isUuid, readJson, whenFree, writeWhole } from './store'
 
 export type Journal =
   | { kind: 'files'; id: string; files: FileChange[] }
@@ -59,7 +60,7 @@ export async function takeOverJournal(
 function isAtWork(name: string, file: string): boolean {
   const pid = Number(name.split('.')[1])
   // Whoever holds the lock of this process has nobody beside it.
-  if (pid === process.pid || !isAlive(pid)) return false
+  if (pid === process.pid || !isProcessAlive(pid)) return false
   const status = fs.lstatSync(file, { throwIfNoEntry: false })
   return status !== undefined && Math.abs(Date.now() - status.mtimeMs) < ABANDONED_AFTER_MS
 }

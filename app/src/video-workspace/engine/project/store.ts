@@ -5,7 +5,8 @@
 import { randomUUID } from 'node:crypto'
 import fs from 'node:fs'
 import path from 'node:path'
-import { publicErrorCode } from '../../../lib/coded-error'
+import { outwaitHolder } from '../../../lib/atomic-file'
+import { isProcessAlive } from '../../../lib/process-alive'
 import { parseJson } from '../../../lib/values'
 import { STORE_FOLDER, videoPath } from '../entry'
 import { hashOf } from './files'
@@ -59,30 +60,12 @@ export async function writeWhole(
 export async function sweepTemporaries(workspace: string) {
   for (const file of await filesIn(workspace)) {
     const [, pid] = /^(\d+)\.[0-9a-f-]{36}\.tmp$/.exec(path.basename(file)) ?? []
-    if (pid && !isAlive(Number(pid))) await fs.promises.rm(file, { force: true })
+    if (pid && !isProcessAlive(Number(pid))) await fs.promises.rm(file, { force: true })
   }
 }
 
-export function isAlive(pid: number): boolean {
-  try {
-    return process.kill(pid, 0)
-  } catch (error) {
-    return publicErrorCode(error, '') !== 'ESRCH'
-  }
-}
-
-/** Windows refuses to rename or remove what a virus scanner or another reader has open, mostly for a moment. */
-export async function whenFree<Result>(step: () => Promise<Result>): Promise<Result> {
-  for (let attempt = 1; ; attempt++) {
-    try {
-      return await step()
-    } catch (error) {
-      const isHeld = /^(EACCES|EBUSY|EPERM)$/.test(publicErrorCode(error, ''))
-      if (!isHeld || attempt > 8) throw error
-      await new Promise(resolve => setTimeout(resolve, attempt * 10))
-    }
-  }
-}
+/** Renames or removes what another program may have open for a moment. */
+export const whenFree = <Result>(step: () => Promise<Result>) => outwaitHolder(step, 360)
 
 /** Undefined for a file that is absent or no JSON. */
 export async function readJson(file: string): Promise<unknown> {

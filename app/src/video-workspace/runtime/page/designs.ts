@@ -5,28 +5,21 @@ import {
   videoNodeTarget,
   videoSourceInstance,
   videoWritableElementId,
-} from 'lattice-preview-drag'
+} from 'video-nodes'
 import {
   parseVideoDesignPatch,
   parseVideoTarget,
   parseVideoWriteTarget,
   VIDEO_MAX_FRAMES,
-  type VideoDesignPatch,
   type VideoDomTarget,
   type VideoWriteTarget,
 } from '../../shared/videoEdit'
+import type { VideoLocalDesign } from '../../shared/videoPreviewMessages'
 import { parameters } from './host'
 import type { View } from './view'
 
-interface LocalDesign {
-  writeTarget: VideoWriteTarget
+interface LocalDesign extends VideoLocalDesign {
   target: VideoDomTarget
-  patch: VideoDesignPatch
-  /** What the project has of an earlier change. */
-  committedPatch?: VideoDesignPatch
-  /** Frames of the whole film; the end is not part of it. */
-  start: number
-  end: number
 }
 
 const MAX_DESIGNS = 50

@@ -1,5 +1,5 @@
 /** What the editor has to know of a text's font: whether it is there, and how high its lines are. */
-import { readVideoTextContent } from 'lattice-preview-drag'
+import { readVideoTextContent } from 'video-nodes'
 
 const GENERIC = /^(serif|sans-serif|monospace|system-ui|cursive|fantasy)$/
 const SAMPLE = 'Wi中文视频编辑123'

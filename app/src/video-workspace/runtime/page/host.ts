@@ -1,32 +1,43 @@
 /** The page's way to the editor around it: window messages in both directions, and what its address says. */
-
-const CHANNEL = 'lattice-video'
+import {
+  VIDEO_PREVIEW_CHANNEL,
+  type VideoPreviewReports,
+  type VideoPreviewRequests,
+} from '../../shared/videoPreviewMessages'
 
 export const parameters = new URLSearchParams(location.search)
 
 /** A second, hidden copy of the page lists the texts of the whole film. It says nothing else. */
 export const isIndexing = parameters.get('textIndex') === '1'
-const INDEX_MESSAGES = ['ready', 'contents-index', 'contents-index-error']
+const INDEX_MESSAGES: (keyof VideoPreviewReports)[] = [
+  'ready',
+  'contents-index',
+  'contents-index-error',
+]
 
 export const totalFrames = VIDEO_PROJECT.scenes.reduce(
   (total, { durationFrames }) => total + durationFrames,
   0,
 )
 
-export function send(type: string, fields: object = {}) {
+export function send<Name extends keyof VideoPreviewReports>(
+  type: Name,
+  fields: VideoPreviewReports[Name],
+) {
   if (isIndexing && !INDEX_MESSAGES.includes(type)) return
-  const message = { channel: CHANNEL, revision: VIDEO_REVISION, type, ...fields }
+  const message = { channel: VIDEO_PREVIEW_CHANNEL, revision: VIDEO_REVISION, type, ...fields }
   window.parent.postMessage(message, '*')
 }
 
-// biome-ignore lint/suspicious/noExplicitAny: each handler checks the fields that it uses.
-export type Message = { type: string } & Record<string, any>
+type Handlers = {
+  [Name in keyof VideoPreviewRequests]?: (message: VideoPreviewRequests[Name]) => void
+}
 
 /** Calls the handler named by each message's type. Returns how to stop. */
-export function onMessages(handlers: Record<string, (message: Message) => void>): () => void {
+export function onMessages(handlers: Handlers): () => void {
   const listen = ({ source, data }: MessageEvent) => {
-    if (source !== window.parent || data?.channel !== CHANNEL) return
-    if (Object.hasOwn(handlers, data.type)) handlers[data.type]!(data)
+    if (source !== window.parent || data?.channel !== VIDEO_PREVIEW_CHANNEL) return
+    if (Object.hasOwn(handlers, data.type)) handlers[data.type as keyof Handlers]!(data)
   }
   window.addEventListener('message', listen)
   return () => window.removeEventListener('message', listen)

@@ -8,7 +8,7 @@ import {
   readVideoTextContent,
   replaceVideoTextContent,
   trackVideoTextMutation,
-} from 'lattice-preview-drag'
+} from 'video-nodes'
 
 const MAX_LENGTH = 2000
 const MAX_HISTORY = 100

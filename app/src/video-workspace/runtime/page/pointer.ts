@@ -1,6 +1,7 @@
 /** Picking, dragging and the keys of the page. */
-import { hitVideoNode, isVideoBackgroundNode } from 'lattice-preview-drag'
-import { type Message, send } from './host'
+import { hitVideoNode, isVideoBackgroundNode } from 'video-nodes'
+import type { VideoPreviewReports, VideoPreviewRequests } from '../../shared/videoPreviewMessages'
+import { send } from './host'
 import type { Readiness } from './readiness'
 import { isText } from './report'
 import type { Selection } from './selection'
@@ -40,7 +41,11 @@ export function createPointer(view: View, readiness: Readiness, selection: Selec
     return !!surface && isVideoBackgroundNode(surface, node)
   }
 
-  function sendDrag(own: TextDrag, phase: string, event?: PointerEvent) {
+  function sendDrag(
+    own: TextDrag,
+    phase: VideoPreviewReports['text-drag']['phase'],
+    event?: PointerEvent,
+  ) {
     const point = event && at(event)
     send('text-drag', { phase, requestId: own.requestId, point, frame: player.frame })
   }
@@ -162,7 +167,7 @@ export function createPointer(view: View, readiness: Readiness, selection: Selec
   return {
     hit,
 
-    setMode(message: Message) {
+    setMode(message: VideoPreviewRequests['interaction-mode']) {
       annotation = message.annotation === true
       cursor = annotation && message.cursor === true
       const { dataset } = document.documentElement

@@ -9,7 +9,7 @@ import {
   videoSourceMoveBasis,
   videoWritableElementId,
   videoWritableSourceId,
-} from 'lattice-preview-drag'
+} from 'video-nodes'
 import { VIDEO_SELECTION_STYLES, type VideoProject } from '../../shared/videoEdit'
 import { VIDEO_FONT_OPTIONS } from '../../shared/videoTypography'
 import { videoAutoLineHeightPx, videoFontAvailable } from './fonts'

@@ -6,7 +6,7 @@ import {
   shiftVideoSourceNode,
   videoNodeTarget,
   videoTargets,
-} from 'lattice-preview-drag'
+} from 'video-nodes'
 import {
   isSameVideoText,
   parseVideoDesignPatch,
@@ -15,8 +15,9 @@ import {
   type VideoContentTarget,
   type VideoProject,
 } from '../../shared/videoEdit'
+import type { VideoPreviewRequests } from '../../shared/videoPreviewMessages'
 import { type Designs, nodeOfWriteTarget } from './designs'
-import { type Message, onMessages, parameters, send } from './host'
+import { onMessages, parameters, send } from './host'
 import type { Pointer } from './pointer'
 import type { Readiness } from './readiness'
 import { isText, nameOf, sourceOf } from './report'
@@ -132,7 +133,10 @@ export function answerRequests(picture: Picture): () => void {
   })
 
   /** The editor's own pointer, in fractions of the page. */
-  function probe(kind: 'hover' | 'select', { x, y, requestId, inline }: Message) {
+  function probe(
+    kind: 'hover' | 'select',
+    { x, y, requestId, inline }: VideoPreviewRequests['probe-hover'],
+  ) {
     const isPoint = [x, y].every(value => Number.isFinite(value) && value >= 0 && value <= 1)
     if (!isPoint) return
     const box = region.getBoundingClientRect()

@@ -1,5 +1,5 @@
 /** The node that the user has picked, the editor's reports of it, and typing into it. */
-import { canEditVideoTextContent } from 'lattice-preview-drag'
+import { canEditVideoTextContent } from 'video-nodes'
 import type { Designs } from './designs'
 import { send } from './host'
 import { beginVideoInlineText, type VideoInlineText } from './inline-text'
@@ -64,7 +64,7 @@ export function createSelection(view: View, readiness: Readiness, designs: Desig
       point,
       inline,
       textEditable: !!node && canEditVideoTextContent(node),
-      contentKind: hasWords ? 'text' : 'other',
+      contentKind: hasWords ? ('text' as const) : ('other' as const),
       ...(node
         ? describeNode(surface, node, { kind, isText: hasWords, project: view.project() })
         : { region: isSelect && point ? regionAround(point) : undefined }),

@@ -6,7 +6,7 @@ import {
   videoSourceInstance,
   videoWritableElementId,
   videoWritableSourceId,
-} from 'lattice-preview-drag'
+} from 'video-nodes'
 import { scanVideoTextFrames, type VideoVisibleText } from '../../shared/videoTextIndex'
 import { onMessages, send, totalFrames } from './host'
 import { hasText, isSvgText } from './report'

@@ -1,4 +1,4 @@
-/** Generated from the design system lattice 1.0.0. Do not edit. */
+/** Generated with `../styles/tokens.css`, whose first lines say how a value is changed. Do not edit. */
 
 export const LDS_VERSION = '1.0.0'
 export const DESIGN_SYSTEM_VERSION = LDS_VERSION

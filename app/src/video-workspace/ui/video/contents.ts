@@ -3,12 +3,17 @@
  * picture: choosing a text, and finding the place of a modification.
  */
 import {
+  VIDEO_PREVIEW_CHANNEL,
+  type VideoPreviewReport,
+  type VideoPreviewRequest,
+} from '../../shared/videoPreviewMessages'
+import {
   parseVideoTextIndex,
   selectedVideoTextContent,
   type VideoTextEntry,
 } from '../../shared/videoTextIndex'
 import { isEmpty, without } from './local-edits'
-import type { PreviewMessage, Workspace } from './session'
+import type { Workspace } from './session'
 import { isBusy, type Region, totalFrames, type VideoTask, type WorkspaceState } from './state'
 
 const SILENCE_MS = 15_000
@@ -29,9 +34,9 @@ export function createContents(workspace: Workspace) {
   /** Entries for whose texts the host had no answer: they are tried again when more is typed, or for a new version. */
   const missed = new Set<string>()
 
-  function postToIndex(message: PreviewMessage) {
+  function postToIndex(message: VideoPreviewRequest) {
     const target = elements.indexFrame.current?.contentWindow
-    target?.postMessage({ channel: 'lattice-video', ...message }, '*') // its origin is opaque
+    target?.postMessage({ channel: VIDEO_PREVIEW_CHANNEL, ...message }, '*') // its origin is opaque
   }
 
   function askIndex() {
@@ -50,8 +55,8 @@ export function createContents(workspace: Workspace) {
     if (!request || !state || !source) return
     if (source !== elements.indexFrame.current?.contentWindow) return
     if (typeof data !== 'object' || data === null) return
-    const { channel, revision, type, requestId, items, complete } = data as PreviewMessage
-    if (channel !== 'lattice-video' || revision !== state.revision) return
+    const { channel, revision, type, requestId, items, complete } = data as VideoPreviewReport
+    if (channel !== VIDEO_PREVIEW_CHANNEL || revision !== state.revision) return
     if (request.revision !== revision) return
     if (type === 'ready') return askIndex()
     if (requestId !== request.id) return

@@ -4,8 +4,9 @@
  */
 import type { VideoElementRecord, VideoWriteCapabilities } from '../../shared/videoEdit'
 import { localVideoMove } from '../../shared/videoMoveGeometry'
+import type { VideoPreviewReport } from '../../shared/videoPreviewMessages'
 import { localEditIdentity } from './local-edits'
-import type { DirectDrag, PreviewMessage, Workspace } from './session'
+import type { DirectDrag, Workspace } from './session'
 import { isEditingLocked, type Region, type VideoAnnotationPoint } from './state'
 
 const USE_NOTES = '此内容请使用批注修改'
@@ -13,7 +14,7 @@ const USE_NOTES = '此内容请使用批注修改'
 export function createDirectDrag(workspace: Workspace) {
   const { cells, elements } = workspace
 
-  function take({ phase, requestId, point }: PreviewMessage) {
+  function take({ phase, requestId, point }: VideoPreviewReport<'text-drag'>) {
     const { state } = workspace.now
     const drag = cells.directDrag
     if (typeof requestId !== 'string' || !state) return

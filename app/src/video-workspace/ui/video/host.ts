@@ -1,5 +1,6 @@
 /** What the page's host offers it, as two globals that exist before any script of the page runs. */
-import type { VideoEditApi, VideoPrepared, VideoSubmission } from '../../shared/videoEdit'
+import type { VideoPrepared, VideoSubmission } from '../../shared/videoEdit'
+import type { VideoEditApi } from '../../shared/videoEditApi'
 
 export type VideoRequests = VideoEditApi
 

@@ -1,6 +1,6 @@
 /** Typing into a text where it stands in the picture. The preview holds the field, the text editor holds the draft. */
 
-import type { PreviewMessage, Workspace } from './session'
+import type { InlineReport, Workspace } from './session'
 import { isBusy, isEditingLocked, type WorkspaceState } from './state'
 import { whyNotText } from './text-controls'
 
@@ -21,7 +21,7 @@ export function createInlineText(workspace: Workspace) {
       request = undefined
     },
 
-    takeInlineMessage({ type, requestId, frame, text, history }: PreviewMessage) {
+    takeInlineMessage({ type, requestId, frame, text, history }: InlineReport) {
       const { now } = workspace
       if (request === undefined || requestId !== request || frame !== now.frame) return
       if (now.suspended || now.actionBusy || isEditingLocked(now)) return

@@ -2,6 +2,7 @@
 import {
   parseVideoDesignPatch,
   parseVideoWriteTarget,
+  VIDEO_MAX_FRAMES,
   type VideoDesignPatch,
   type VideoWriteTarget,
   videoSourceInstanceKey,
@@ -12,7 +13,6 @@ import type { VideoLocalEdit, VideoTask } from './state'
 export type LocalTask = VideoTask & { localEdit: VideoLocalEdit }
 export const isLocalTask = (task: VideoTask): task is LocalTask => task.localEdit !== undefined
 
-const MOST_FRAMES = 36_000
 export const NO_ORIGINAL = '此属性的原值无法直接恢复，请通过工程历史恢复'
 
 /** In the order of the list's rows. */
@@ -88,7 +88,8 @@ export function readLocalEdit(value: unknown): VideoLocalEdit | undefined {
     const { start, end, applied } = stored
     const areFrames = Number.isInteger(start) && Number.isInteger(end)
     if (!areFrames || Number(start) < 0 || Number(end) <= Number(start)) return
-    if (Number(end) > MOST_FRAMES || (applied !== undefined && typeof applied !== 'boolean')) return
+    if (Number(end) > VIDEO_MAX_FRAMES || (applied !== undefined && typeof applied !== 'boolean'))
+      return
     const committedPatch =
       isRecord(stored.committedPatch) && !isEmpty(stored.committedPatch)
         ? parseVideoDesignPatch(stored.committedPatch)

@@ -4,11 +4,17 @@
  */
 import type { VideoProject } from '../../shared/videoEdit'
 import { parseVideoTranslation } from '../../shared/videoMoveGeometry'
+import {
+  VIDEO_PREVIEW_CHANNEL,
+  type VideoPreviewReport,
+  type VideoPreviewReports,
+  type VideoPreviewRequest,
+} from '../../shared/videoPreviewMessages'
 import { confirmedVideoPauseFrame } from '../../shared/videoTextIndex'
 import { readAnnotationPoint, readBox, readElementInfo, readRegion } from './region'
 import { readLineHeights } from './selected-styles'
 import { createSelection } from './selection'
-import type { PreviewMessage, Workspace } from './session'
+import type { Workspace } from './session'
 import {
   hasAnnotationCursor,
   isAnnotating,
@@ -17,7 +23,6 @@ import {
   type WorkspaceState,
 } from './state'
 
-const CHANNEL = 'lattice-video'
 const TEXT_HINT_MS = 1100
 const READY_MS = 15_000
 /** A film whose script never ends tells nothing, not even `load`. The first picture may take longer than the others. */
@@ -25,6 +30,10 @@ const FIRST_PICTURE_MS = 60_000
 const PICTURE_MS = 20_000
 const LONGEST_ERROR = 2000
 const PREVIEW_FAILED = '视频预览加载失败，请刷新重试'
+
+type Receivers = {
+  [Name in keyof VideoPreviewReports]?: (message: VideoPreviewReport<Name>) => void
+}
 
 export function createPreview(workspace: Workspace) {
   const { cells, elements } = workspace
@@ -39,19 +48,19 @@ export function createPreview(workspace: Workspace) {
   /** What the film itself has complained of says more. */
   const fail = () => workspace.set({ error: workspace.now.error || PREVIEW_FAILED })
 
-  function post(message: PreviewMessage) {
+  function post(message: VideoPreviewRequest) {
     const { type } = message
     if (type === 'pause') pauseRequest = crypto.randomUUID()
     if (type === 'play' || type === 'seek') pauseRequest = undefined
     if (type === 'seek') {
-      cells.requestedFrame = message.frame as number
+      cells.requestedFrame = message.frame
       workspace.set({ previewFrameReady: false })
     }
     const { url } = workspace.now
     const target = elements.frame.current?.contentWindow
     if (!url || !target) return
     const requestId = type === 'pause' ? { requestId: pauseRequest } : {}
-    target.postMessage({ channel: CHANNEL, ...message, ...requestId }, '*') // its origin is opaque
+    target.postMessage({ channel: VIDEO_PREVIEW_CHANNEL, ...message, ...requestId }, '*') // its origin is opaque
   }
 
   function seek(frame: number) {
@@ -86,15 +95,17 @@ export function createPreview(workspace: Workspace) {
   }
 
   /** Reports of the frame that is shown alone; `onInteraction` also while the user may edit alone. */
-  const onFrame = (take: (message: PreviewMessage) => void) => (message: PreviewMessage) => {
-    if (isFrame(message.frame) && message.frame === workspace.now.frame) take(message)
-  }
-  const onInteraction = (take: (message: PreviewMessage) => void) =>
-    onFrame(message => {
+  const onFrame =
+    <Message extends { frame?: unknown }>(take: (message: Message) => void) =>
+    (message: Message) => {
+      if (isFrame(message.frame) && message.frame === workspace.now.frame) take(message)
+    }
+  const onInteraction = <Message extends { frame?: unknown }>(take: (message: Message) => void) =>
+    onFrame<Message>(message => {
       if (isInteractive(workspace.now)) take(message)
     })
 
-  const receivers: Record<string, (message: PreviewMessage) => void> = {
+  const receivers: Receivers = {
     'inline-text': message => workspace.takeInlineMessage(message),
     'inline-end': message => workspace.takeInlineMessage(message),
     'inline-unavailable': message => workspace.takeInlineMessage(message),
@@ -183,14 +194,18 @@ export function createPreview(workspace: Workspace) {
     const { url, state } = workspace.now
     if (!url || !state || !source || source !== elements.frame.current?.contentWindow) return
     if (typeof data !== 'object' || data === null) return
-    const { channel, revision, type } = data as PreviewMessage
-    if (channel !== CHANNEL || revision !== state.revision || !Object.hasOwn(receivers, type))
+    const { channel, revision, type } = data as VideoPreviewReport
+    if (
+      channel !== VIDEO_PREVIEW_CHANNEL ||
+      revision !== state.revision ||
+      !Object.hasOwn(receivers, type)
+    )
       return
     workspace.batch(() => receivers[type]!(data))
   }
 
   /** The marker is moved on its element: a render for each movement of the pointer would be felt. */
-  function takeHover({ point, region, contentKind, info }: PreviewMessage) {
+  function takeHover({ point, region, contentKind, info }: VideoPreviewReport<'hover'>) {
     const cursor = elements.annotationCursor.current
     if (cursor && hasAnnotationCursor(workspace.now)) {
       const place = readAnnotationPoint(point)
@@ -213,7 +228,7 @@ export function createPreview(workspace: Workspace) {
     })
   }
 
-  function takeGeometry(message: PreviewMessage) {
+  function takeGeometry(message: VideoPreviewReport<'geometry'>) {
     const { selected, target } = workspace.now
     const path = (message.target as { path?: unknown } | undefined)?.path
     const isSelected =

@@ -3,29 +3,30 @@ import {
   parseVideoAnnotation,
   parseVideoSourceInstance,
   parseVideoTarget,
+  VIDEO_MAX_FRAMES,
   type VideoElementRecord,
   type VideoWriteCapabilities,
   type VideoWriteTarget,
 } from '../../shared/videoEdit'
 import { parseVideoMoveBasis, parseVideoTranslation } from '../../shared/videoMoveGeometry'
+import type { VideoPreviewReport } from '../../shared/videoPreviewMessages'
 import { VIDEO_TYPOGRAPHY_KEYS } from '../../shared/videoTypography'
 import { videoFailureMessage } from './failures'
 import { taskTarget } from './queue'
 import { readAnnotationPoint, readBox, readRegion } from './region'
 import { observedDesign, readLineHeights } from './selected-styles'
-import type { PreviewMessage, Workspace } from './session'
+import type { Workspace } from './session'
 import { NOTHING_TYPED, type Region, sceneAt, type VideoLocalEdit } from './state'
 
 const SOURCE_ID = /^n[a-f0-9]{24}$/
 const LONGEST_FONT = 160
-const MOST_FRAMES = 36_000
 
 export function createSelection(workspace: Workspace) {
   const { cells, elements, sessionId, requests } = workspace
   /** Raised by every new selection, so that a late answer about an older one is dropped. */
   let capabilityRequest = 0
 
-  function take(message: PreviewMessage) {
+  function take(message: VideoPreviewReport<'select'>) {
     const { requestId } = message
     const { state } = workspace.now
     if (!state) return
@@ -118,7 +119,7 @@ export function createSelection(workspace: Workspace) {
   }
 
   /** Undefined when anything in the message names what isn't there. */
-  function readPicked({ elementId, target, ...message }: PreviewMessage) {
+  function readPicked({ elementId, target, ...message }: VideoPreviewReport<'select'>) {
     const { frame, state } = workspace.now
     const { project, revision } = state!
     const scene = sceneAt(project, frame)!
@@ -259,12 +260,12 @@ function createWriteTarget(
 ): VideoWriteTarget | undefined {
   if (!element && !sourceId) return
   const isWhole = (value: unknown, least: number) =>
-    Number.isInteger(value) && Number(value) >= least && Number(value) <= MOST_FRAMES
+    Number.isInteger(value) && Number(value) >= least && Number(value) <= VIDEO_MAX_FRAMES
   return {
     sceneId,
     frame,
     ...(element ? { elementId: element.id } : { sourceId, ...(instance && { instance }) }),
-    ...(isWhole(localFrame, -MOST_FRAMES) && { localFrame: localFrame as number }),
+    ...(isWhole(localFrame, -VIDEO_MAX_FRAMES) && { localFrame: localFrame as number }),
     ...(isWhole(localDurationFrames, 1) && { localDurationFrames: localDurationFrames as number }),
   }
 }
@@ -288,7 +289,7 @@ function legacyCapabilities(revision: string, isOverridden: boolean): VideoWrite
   }
 }
 
-function readFonts({ unavailableFont, fontAvailability }: PreviewMessage) {
+function readFonts({ unavailableFont, fontAvailability }: VideoPreviewReport<'select'>) {
   const known = Object.entries(fontAvailability ?? {}).filter(
     ([family, isAvailable]) => family.length <= LONGEST_FONT && typeof isAvailable === 'boolean',
   )

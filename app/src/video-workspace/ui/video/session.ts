@@ -13,6 +13,7 @@ import type {
   VideoWriteTarget,
 } from '../../shared/videoEdit'
 import type { VideoMoveBasis, VideoTranslation } from '../../shared/videoMoveGeometry'
+import type { VideoPreviewReport, VideoPreviewRequest } from '../../shared/videoPreviewMessages'
 import type { VideoTextEntry } from '../../shared/videoTextIndex'
 import type { VideoHost, VideoRequests } from './host'
 import type { LocalTask } from './local-edits'
@@ -108,15 +109,6 @@ export interface DirectDrag {
   wholeRegion?: Region
 }
 
-export interface PreviewMessage {
-  type: string
-  requestId?: unknown
-  frame?: unknown
-  autoLineHeightPx?: unknown
-  selection?: unknown
-  [field: string]: unknown
-}
-
 /** The fields of the open text. */
 export interface TextFields {
   /** Its rights are known, so that it can be changed. */
@@ -151,6 +143,8 @@ export interface TextFields {
   message(): string
 }
 
+export type InlineReport = VideoPreviewReport<'inline-text' | 'inline-end' | 'inline-unavailable'>
+
 /** What the modules offer each other and the components. */
 export interface Operations {
   // workspace.ts
@@ -166,7 +160,7 @@ export interface Operations {
   watchSuspension(): void
 
   // preview.ts and selection.ts
-  post(message: PreviewMessage): void
+  post(message: VideoPreviewRequest): void
   seek(frame: number): void
   showFrame(frame: number): void
   forgetTransport(): void
@@ -179,11 +173,11 @@ export interface Operations {
 
   // inline-text.ts
   forgetInlineRequest(): void
-  takeInlineMessage(message: PreviewMessage): void
+  takeInlineMessage(message: InlineReport): void
   watchInlineText(): void
 
   // direct-drag.ts
-  takeTextDrag(message: PreviewMessage): void
+  takeTextDrag(message: VideoPreviewReport<'text-drag'>): void
   takeDraggedSelection(element?: VideoElementRecord): void
   takeDragCapabilities(requestId: unknown, capabilities: VideoWriteCapabilities): void
   dropDirectDrag(requestId: unknown): void

@@ -2,10 +2,11 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { VideoDesignPatch, VideoWriteCapabilities } from '../../shared/videoEdit'
 import { VIDEO_TEXT_PRESETS, VIDEO_TYPOGRAPHY_KEYS } from '../../shared/videoTypography'
 import type { VideoHost } from './host'
-import type { PreviewMessage } from './session'
 import type { WorkspaceState } from './state'
 import { createTextDraft } from './text-controls'
 import { createWorkspace } from './workspace'
+
+type PreviewMessage = { type: string; [field: string]: unknown }
 
 const URL = 'orvo-video://p/index.html'
 const EVERY_KEY = Object.fromEntries(VIDEO_TYPOGRAPHY_KEYS.map(key => [key, true]))

@@ -1,6 +1,6 @@
 /** Pictures for the timeline's tiles. Each costs the host a capture, so that few are asked for at once. */
 import { useEffect, useRef, useState } from 'react'
-import type { VideoEditApi } from '../../shared/videoEdit'
+import type { VideoEditApi } from '../../shared/videoEditApi'
 import { videoFailureMessage } from './failures'
 
 const AT_ONCE = 2

@@ -19,7 +19,8 @@ import {
   useRef,
   useState,
 } from 'react'
-import type { VideoEditApi, VideoState } from '../../shared/videoEdit'
+import type { VideoState } from '../../shared/videoEdit'
+import type { VideoEditApi } from '../../shared/videoEditApi'
 import { Tooltip } from '../components/tooltip'
 import { Button } from '../design-system'
 import { useUiText } from '../lib/ui-text'

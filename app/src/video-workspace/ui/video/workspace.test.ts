@@ -3,10 +3,11 @@ import type { VideoPrepared, VideoProject, VideoState } from '../../shared/video
 import { VIDEO_TYPOGRAPHY_KEYS } from '../../shared/videoTypography'
 import type { VideoHost, VideoRequests } from './host'
 import { videoDesignDraftKey } from './local-edits'
-import type { PreviewMessage } from './session'
 import type { VideoTask } from './state'
 import { taskNumbers } from './task-numbers'
 import { createWorkspace } from './workspace'
+
+type PreviewMessage = { type: string; [field: string]: unknown }
 
 const URL = 'orvo-video://p/index.html'
 const SOURCE = `n${'1'.repeat(24)}`

@@ -1,0 +1,167 @@
+/**
+ * The window messages between the film editor's page and the preview in its frame, one table for each direction: the
+ * names with the fields of each. A message is one record: the channel, the name as its `type`, and the fields.
+ */
+
+import type { VideoMoveBasis, VideoTranslation } from './videoMoveGeometry'
+import type {
+  VideoAnnotationMedia,
+  VideoAnnotationSelection,
+  VideoContentTarget,
+  VideoDesignPatch,
+  VideoDomTarget,
+  VideoProject,
+  VideoRegion,
+  VideoSourceInstance,
+  VideoWriteTarget,
+} from './videoRecords'
+import type { VideoTextEntry } from './videoTextIndex'
+
+export const VIDEO_PREVIEW_CHANNEL = 'lattice-video'
+
+type NoFields = Record<never, never>
+
+interface Point {
+  x: number
+  y: number
+}
+
+/** What the editor asks of the preview. An answer repeats the `requestId`. */
+export interface VideoPreviewRequests {
+  seek: { frame: number }
+  play: NoFields
+  /** Answered by `pause-settled`. */
+  pause: { requestId?: string }
+  /** Whether texts can be dragged, and whether blank canvas shows the editor's own cursor. */
+  'interaction-mode': { annotation: boolean; cursor: boolean }
+
+  /** A place in fractions of the page. This editor lets the preview watch the pointer itself. */
+  'probe-hover': Point & { requestId?: string; inline?: boolean }
+  'probe-select': Point & { requestId?: string; inline?: boolean }
+  /** Answered by `select` or `target-missing`. `texts` are those that the node of the write target may show. */
+  'select-target': {
+    target: VideoDomTarget
+    frame: number
+    requestId: string
+    writeTarget?: VideoWriteTarget
+    texts?: string[]
+  }
+  'select-element': { elementId: string; requestId?: string }
+  'select-parent': NoFields
+  'clear-selection': NoFields
+
+  /** Typing into the selected text, answered by the `inline-` reports. */
+  'inline-start': { target?: VideoDomTarget; frame: number; requestId: string }
+  'inline-stop': NoFields
+
+  'design-preview': { target?: VideoDomTarget; patch: VideoDesignPatch; frame: number }
+  'clear-design-preview': NoFields
+  /** In the composition's pixels. */
+  'transform-preview': { target?: VideoDomTarget; dx: number; dy: number }
+  /** The project to draw in place of the compiled one. */
+  parameters: { project: VideoProject }
+  /** All changes that aren't in the project yet. */
+  'local-designs': { revision: string; edits: VideoLocalDesign[] }
+  'cancel-text-drag': NoFields
+  /** Answered by `contents`. */
+  'list-contents': { requestId: string; revision?: string }
+
+  /** Only for the hidden copy of the preview, which lists the texts of the whole film. */
+  'index-contents': { requestId: string; revision: string }
+  'cancel-contents-index': NoFields
+}
+
+export interface VideoLocalDesign {
+  writeTarget: VideoWriteTarget
+  target?: VideoDomTarget
+  patch: VideoDesignPatch
+  /** What the project has of an earlier change. */
+  committedPatch?: VideoDesignPatch
+  /** Frames of the whole film; the end is not part of it. */
+  start: number
+  end: number
+}
+
+/** What the preview tells the editor. Each message also has the `revision` that the film was compiled from. */
+export interface VideoPreviewReports {
+  ready: NoFields
+  frame: { frame: number }
+  /** Whether all of the frame's picture is there. */
+  'frame-ready': { frame: number; ready: boolean }
+  playback: { frame: number; playing: boolean }
+  'pause-settled': { frame?: number; requestId?: string }
+  /** How many nodes can be picked now. */
+  targets: { count: number }
+
+  /** The user or a request has picked a node, or none. */
+  select: VideoNodeReport
+  /** The node under the pointer. */
+  hover: VideoNodeReport
+  /** The picked node has another box now. */
+  geometry: VideoNodeReport
+  'target-missing': { requestId: string }
+
+  'inline-text': { text: string; history?: 'undo' | 'redo'; requestId: string; frame: number }
+  'inline-end': { requestId: string; frame: number }
+  'inline-unavailable': { requestId: string; frame: number }
+
+  'text-drag': {
+    phase: 'start' | 'move' | 'end' | 'cancel'
+    requestId: string
+    point?: Point
+    frame: number
+  }
+  /** The keys for undo and redo, pressed in the picture. */
+  history: { direction: 'undo' | 'redo'; frame: number }
+  'escape-selection': { frame: number }
+
+  contents: { requestId: string; revision?: string; frame: number; items: VideoContentTarget[] }
+  'contents-index': { requestId: string; items: VideoTextEntry[]; complete: boolean }
+  'contents-index-error': { requestId: string; error: string }
+  /** A change in the project is not shown, as this text has become another one. */
+  'edit-left-out': { text: string }
+  error: { error: string }
+}
+
+/** A node of the picture. Places are fractions of the scene's box. */
+interface VideoNodeReport {
+  frame: number
+  requestId?: string
+  point?: Point
+  /** The user wants to type into it. */
+  inline?: boolean
+  textEditable?: boolean
+  contentKind?: 'text' | 'other'
+  target?: VideoDomTarget
+  elementId?: string
+  sourceId?: string
+  /** Only where a change of the source would change this node alone, or its instance. */
+  writeSourceId?: string
+  instance?: VideoSourceInstance
+  localFrame?: number
+  localDurationFrames?: number
+  moveBasis?: VideoMoveBasis
+  renderedTranslate?: VideoTranslation
+  /** The part that is seen, and all of it. */
+  region?: VideoRegion
+  wholeRegion?: VideoRegion
+  selection?: VideoAnnotationSelection
+  info?: { tag: string; width: number; height: number; color: string; font: string }
+  media?: VideoAnnotationMedia
+  autoLineHeightPx?: number
+  /** The text's font, when it can't be drawn here. */
+  unavailableFont?: string
+  fontAvailability?: Record<string, boolean>
+}
+
+type Named<Table> = { [Name in keyof Table]: { type: Name } & Table[Name] }
+
+export type VideoPreviewRequest = Named<VideoPreviewRequests>[keyof VideoPreviewRequests]
+
+/** A report as the editor receives it: the film's own code can send anything, in any field. */
+export type VideoPreviewReport<Name extends keyof VideoPreviewReports = keyof VideoPreviewReports> =
+  { type: Name; channel?: unknown; revision?: unknown } & {
+    [Field in FieldOf<VideoPreviewReports[Name]>]?: unknown
+  }
+
+type FieldOf<Fields> = Fields extends unknown ? keyof Fields : never

@@ -1,0 +1,266 @@
+/** The records that the video editor, its host and the preview exchange about a project. */
+import type { VideoTranslation } from './videoMoveGeometry'
+import type { VideoTypography } from './videoTypography'
+
+/** The longest film, in frames. */
+export const VIDEO_MAX_FRAMES = 36_000
+
+/** A node of a scene's picture: its place, and a text by which a changed picture is noticed. */
+export interface VideoDomTarget {
+  /** The index among the element children at each level, from the scene's surface down. */
+  path: number[]
+  tag: string
+  signature: string
+  label: string
+}
+
+/** One of the places where a repeated source node is drawn, outermost first; the last entry is the node itself. */
+export interface VideoSourceInstance {
+  path: { sourceId: string; key?: string }[]
+}
+
+/** What a change is written to: a place in the project's source, or an element of the project file. */
+export interface VideoWriteTarget {
+  sceneId: string
+  /** The frame of the whole film at which the object was picked. */
+  frame: number
+  instance?: VideoSourceInstance
+  sourceId?: string
+  elementId?: string
+  /** Frame and length of the object's own timeline. */
+  localFrame?: number
+  localDurationFrames?: number
+}
+
+export interface VideoMove extends VideoWriteTarget {
+  target: VideoDomTarget
+  dx: number
+  dy: number
+  /** The node's translate when the drag began. */
+  renderedTranslate?: VideoTranslation
+}
+
+export interface VideoDesignPatch extends VideoTypography {
+  text?: string
+  fontSize?: number
+  color?: string
+  opacity?: number
+}
+
+export interface VideoPatch extends VideoDesignPatch {
+  x?: number
+  y?: number
+}
+
+export interface VideoRegion {
+  x: number
+  y: number
+  width: number
+  height: number
+}
+
+export interface VideoAnnotationMedia {
+  kind: 'image' | 'video'
+  path?: string
+  sha256?: string
+  sourceTimeSeconds?: number
+}
+
+export interface VideoAnnotationSelection {
+  text: string
+  tag: string
+  name?: string
+  styles: Partial<Record<VideoSelectionStyle, string>>
+}
+
+/** A note for the agent about a place in the film. */
+export interface VideoAnnotation {
+  sessionId: string
+  revision: string
+  sceneId: string
+  frame: number
+  note: string
+  legacyMigration?: boolean
+  draftId?: string
+  kind?: 'replace-text' | 'instruction'
+  before?: string
+  replacement?: string
+  includeScreenshot?: boolean
+  elementId?: string
+  sourceId?: string
+  instance?: VideoSourceInstance
+  media?: VideoAnnotationMedia
+  target?: VideoDomTarget
+  selection?: VideoAnnotationSelection
+  region?: VideoRegion
+}
+
+export interface VideoContentTarget {
+  target: VideoDomTarget
+  kind: 'text' | 'shape' | 'media' | 'group'
+  text: string
+  label: string
+  parentPath?: string
+  elementId?: string
+  sourceId?: string
+}
+
+export interface VideoElementRecord extends VideoTypography {
+  id: string
+  text: string
+  x: number
+  y: number
+  fontSize: number
+  color: string
+  opacity?: number
+}
+
+/** A design override of an older form, which finds its node by the picture alone. */
+export interface VideoLegacyMove {
+  target: VideoDomTarget
+  x: number
+  y: number
+  design?: VideoDesignPatch
+}
+
+/** A change of one instance only, applied while it is drawn. */
+export interface VideoInstanceEdit {
+  instance: VideoSourceInstance
+  patch: VideoDesignPatch
+  /** What the changed keys were before, and the text by which the element is known when its source has changed. */
+  original?: VideoDesignPatch
+}
+
+export interface VideoScene {
+  id: string
+  name: string
+  durationFrames: number
+  background?: string
+  elements: VideoElementRecord[]
+  transforms?: VideoLegacyMove[]
+  instanceEdits?: VideoInstanceEdit[]
+}
+
+export interface VideoProject {
+  version: 1 | 2
+  width: number
+  height: number
+  fps: number
+  title?: string
+  scenes: VideoScene[]
+}
+
+export interface VideoState {
+  revision: string
+  project: VideoProject
+  canUndo: boolean
+  canRedo: boolean
+  /** How many design overrides of the older form there are, and how many of them find their node no more. */
+  legacyTransforms?: number
+  staleTransforms?: number
+  readOnlyReason?: string
+  /** Only from the standalone host: the delivered notes that a publication has resolved. */
+  resolvedAnnotationIds?: string[]
+}
+
+export type VideoWriteField = 'text' | 'fontSize' | 'color' | 'opacity' | 'move'
+
+export interface VideoWriteCapabilities {
+  revision: string
+  typography: Record<keyof VideoTypography, boolean>
+  fields: Record<VideoWriteField, boolean>
+  reason?: string
+  fieldReasons?: Partial<Record<VideoWriteField, string>>
+}
+
+export interface VideoExport {
+  status: 'idle' | 'rendering' | 'done' | 'error' | 'cancelled'
+  progress: number
+  revision?: string
+  outputId?: string
+  error?: string
+  /** How far the programs needed for rendering are there. */
+  dependency?: { status: string; downloadedBytes?: number; totalBytes?: number }
+}
+
+/** A design with the object that it is written to. An empty patch is the untouched text. */
+export interface VideoDesign extends VideoWriteTarget {
+  target: VideoDomTarget
+  patch: VideoDesignPatch
+  /** The values that the text has in the project now. */
+  original?: VideoDesignPatch
+}
+
+/** A note made ready for the agent. */
+export interface VideoPrepared {
+  annotation: {
+    id: string
+    note: string
+    sceneName: string
+    frame: number
+    fps: number
+    targetLabel?: string
+    hasScreenshot?: boolean
+  }
+  contextPath: string
+  imagePath?: string
+  attachment?: unknown
+  number?: number
+}
+
+/** How far the agent is with a generation. */
+export interface VideoSubmission {
+  status:
+    | 'idle'
+    | 'copy'
+    | 'resolved'
+    | 'preparing'
+    | 'submitting'
+    | 'submitted'
+    | 'editing'
+    | 'rendering'
+    | 'reviewing'
+    | 'done'
+    | 'error'
+    | 'cancelled'
+    | 'cancel_requested'
+  text?: string
+  summary?: string
+  requestId?: string
+  error?: string
+  progress?: number
+  revision?: string
+  outputId?: string
+}
+
+/** Shown for a text whose element or rendered style gives none. */
+export const VIDEO_DESIGN_DEFAULTS = { fontSize: 48, color: '#ffffff', opacity: 1 } as const
+
+/** The computed styles that the preview reports of a picked node. */
+export const VIDEO_SELECTION_STYLES = [
+  'color',
+  'fontSize',
+  'fontFamily',
+  'fontWeight',
+  'fontStyle',
+  'textDecorationLine',
+  'textAlign',
+  'letterSpacing',
+  'lineHeight',
+  'WebkitTextStrokeWidth',
+  'WebkitTextStrokeColor',
+  'paintOrder',
+  'backgroundColor',
+  'borderRadius',
+  'textShadow',
+  'whiteSpace',
+  'opacity',
+  'translate',
+  'scale',
+  'rotate',
+  'transform',
+  'width',
+  'height',
+] as const
+
+export type VideoSelectionStyle = (typeof VIDEO_SELECTION_STYLES)[number]
