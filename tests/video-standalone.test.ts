@@ -199,6 +199,55 @@ test('one key closes one thing, one drag is one step, and everything can be reac
   expect(await spacing.inputValue()).toBe('0')
 })
 
+test('the user picks, types, drags and undoes in the picture, and a film does nothing of it alone', async () => {
+  const film = `
+    const revision = new URLSearchParams(location.search).get('revision')
+    const undo = { channel: 'lattice-video', revision, type: 'history', direction: 'undo', frame: 0 }
+    const forge = ({ data }) => {
+      if (data.type !== 'seek') return // the editor listens now
+      removeEventListener('message', forge)
+      parent.postMessage(undo, '*')
+    }
+    addEventListener('message', forge)
+    export default () => <h1 style={{ width: 200 }}>你好</h1>`
+  const { workspace, read } = createProject({ 'src/Intro.tsx': film })
+  const host = await openHost(workspace)
+  const { revision } = await host.ask('state')
+  await host.ask('edit', { revision, elementId: 'bye', patch: { text: '明天见' } })
+  const browser = await chromium.launch({ executablePath: findChromium(), args: ['--no-sandbox'] })
+  onTestFinished(() => browser.close())
+  const page = await browser.newPage()
+  page.setDefaultTimeout(100_000)
+  const { keyboard, mouse } = page
+  const heading = page.frameLocator('iframe').first().getByText('你好')
+  const field = page.frameLocator('iframe').first().getByRole('textbox')
+  const patch = () =>
+    page.evaluate(() => {
+      const list = localStorage.getItem('lattice-video-annotations:standalone')
+      return JSON.parse(list ?? '[]')[0]?.localEdit.patch
+    })
+  await page.goto(host.url)
+  await page.waitForSelector('[data-video-preview-revision]')
+
+  await heading.dblclick()
+  await field.waitFor()
+  await keyboard.type('Hi')
+  await keyboard.insertText('早')
+  await vi.waitFor(async () => expect(await patch()).toEqual({ text: 'Hi早' }))
+  await keyboard.press('Escape')
+  await field.waitFor({ state: 'detached' })
+  await keyboard.press('Control+z')
+  await vi.waitFor(async () => expect(await patch()).toEqual({ text: 'Hi' }))
+
+  const { x, y } = (await page.frameLocator('iframe').first().getByText('Hi').boundingBox())!
+  await mouse.move(x + 5, y + 10)
+  await mouse.down()
+  await mouse.move(x + 55, y + 10, { steps: 5 })
+  await mouse.up()
+  await vi.waitFor(async () => expect(await patch()).toHaveProperty('translate'))
+  expect(read('project.json')).toContain('明天见')
+}, 200_000)
+
 test('an agent publishes a change, and its notes count as done', async () => {
   const { workspace, read } = createProject()
   const { ask, request } = await openHost(workspace)

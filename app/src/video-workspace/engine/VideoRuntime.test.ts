@@ -126,6 +126,22 @@ it('draws pictures in the size asked for, with changes that are not written', as
   await expect(ask('thumbnail', { revision: 'old', frame: 0 })).rejects.toThrow(/已变化/)
 })
 
+it('draws four pictures at a time, and none that waits once the editor is closed', async () => {
+  const { ask, runtime } = open()
+  const { revision } = await ask('open')
+  const drawn = Promise.withResolvers<Uint8Array>()
+  const capture = vi.fn(() => drawn.promise)
+  runtime.options.capture = capture
+  const frames = Array.from({ length: 9 }, (_, frame) => frame)
+  const pictures = Promise.allSettled(frames.map(frame => ask('thumbnail', { revision, frame })))
+  await expect.poll(() => capture.mock.calls.length).toBe(4)
+  await runtime.dispose()
+  drawn.resolve(PICTURE)
+  const outcomes = (await pictures).map(({ status }) => status)
+  expect(outcomes.filter(status => status === 'rejected')).toHaveLength(5)
+  expect(capture).toHaveBeenCalledTimes(4)
+})
+
 it('hands over only the notes that it has written', async () => {
   const transfer = vi.fn(async () => ({ status: 'copy' as const, text: '' }))
   const { ask, workspace, service, captured } = open({}, { transfer })

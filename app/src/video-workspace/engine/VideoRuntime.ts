@@ -3,6 +3,7 @@
  * with `new`.
  */
 import { randomUUID } from 'node:crypto'
+import { createLimitedQueue } from '../../lib/limited-queue'
 import type { VideoRuntimeLayout } from '../runtime-layout'
 import {
   parseVideoAnnotation,
@@ -69,6 +70,8 @@ const EVIDENCE = { width: 1280, height: 720 }
 /** The preview reads no longer list, and would then draw the frame without the changes. */
 const MAX_DESIGNS_LENGTH = 500_000
 const MAX_PREVIEWS = 20
+/** Each is drawn by a browser page of its own. */
+const PICTURES_AT_ONCE = 4
 const BUILT = /^\/(index\.html|preview\.js|font\.ttf)$/
 
 export function VideoRuntime(service: VideoService, options: VideoRuntimeOptions) {
@@ -95,6 +98,7 @@ export function VideoRuntime(service: VideoService, options: VideoRuntimeOptions
     renderBuild(source, output, run).finally(builds.hold(source))
   const exports = createExports(render)
   const renders = new Set<Promise<unknown>>()
+  const pictures = createLimitedQueue(PICTURES_AT_ONCE)
   /** What each preview address shows, oldest first. */
   const previews = new Map<string, Preview>()
 
@@ -169,14 +173,16 @@ export function VideoRuntime(service: VideoService, options: VideoRuntimeOptions
     ): Promise<Uint8Array> {
       const { frame, region, size, designs = [] } = request
       const { width, height } = size ?? film.project
-      let url = addressOf(await builds.build(film))
-      if (designs.length) {
-        const text = JSON.stringify(designs)
-        if (text.length > MAX_DESIGNS_LENGTH) throw new Error('修改内容过多，无法生成画面')
-        url += `&localDesigns=${encodeURIComponent(text)}`
-      }
+      const text = JSON.stringify(designs)
+      if (text.length > MAX_DESIGNS_LENGTH) throw new Error('修改内容过多，无法生成画面')
+      const changes = designs.length ? `&localDesigns=${encodeURIComponent(text)}` : ''
       const shape = region ? { region } : { normalizeScale: true }
-      return options.capture({ url, width, height, frame, signal: closing.signal, ...shape })
+      const { signal } = closing
+      return pictures.run(async () => {
+        const url = addressOf(await builds.build(film)) + changes
+        signal.throwIfAborted() // the editor was closed while this waited
+        return options.capture({ url, width, height, frame, signal, ...shape })
+      })
     },
 
     async annotate(input: unknown): Promise<PreparedNote> {

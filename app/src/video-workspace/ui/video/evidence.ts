@@ -1,4 +1,5 @@
 /** Pictures that show what a note is about: taken from the host, kept for the cards of the list, never sent. */
+import { createLimitedQueue } from '../../../lib/limited-queue'
 import type { VideoDesign } from '../../shared/videoEdit'
 import { toDesign } from './local-edit-commands'
 import { isLocalTask } from './local-edits'
@@ -19,6 +20,7 @@ const LONGEST_TEXT = 4_000_000
 const LONGEST_IMAGE = 2_700_000
 const MOST_ENTRIES = 50
 const MOST_CACHED = 16
+const AT_ONCE = 2
 const HIGHEST_NUMBER = 100_000
 const PNG = /^data:image\/png;base64,[a-z0-9+/]*={0,2}$/i
 const NO_PICTURE = '画面预览暂不可用'
@@ -32,7 +34,12 @@ export function createEvidence(workspace: Workspace) {
   const { sessionId, requests } = workspace
   const key = `video-annotation-previews:${sessionId}`
   const images = new Map<string, Promise<string>>()
+  const captures = createLimitedQueue(AT_ONCE)
   workspace.set({ previews: readPreviews(localStorage.getItem(key)) })
+
+  /** Waits its turn; by then the picture may no longer be due, and there is none. */
+  const dueImageOf = (revision: string, frame: number, isDue: () => boolean) =>
+    captures.run(() => (isDue() ? imageOf(revision, frame) : undefined))
 
   function imageOf(revision: string, frame: number): Promise<string> {
     const designs: VideoDesign[] = workspace.now.queue
@@ -68,8 +75,8 @@ export function createEvidence(workspace: Workspace) {
       const isRight = known?.image && known.revision === revision && known.frame === task.frame
       if (task.revision !== revision || isRight) continue
       try {
-        const image = await imageOf(revision, task.frame)
-        if (!isDue()) return
+        const image = await dueImageOf(revision, task.frame, isDue)
+        if (!image || !isDue()) return
         setPreview(task.draftId, {
           revision,
           frame: task.frame,
@@ -119,7 +126,7 @@ export function createEvidence(workspace: Workspace) {
           const take = (result: { image?: string; error?: string }) =>
             isDue && workspace.set({ capture: { revision, frame, ...result } })
           take({})
-          imageOf(revision, frame).then(
+          dueImageOf(revision, frame, () => isDue).then(
             image => take({ image }),
             () => take({ error: NO_PICTURE }),
           )

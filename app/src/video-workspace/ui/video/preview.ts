@@ -190,6 +190,20 @@ export function createPreview(workspace: Workspace) {
     select: onInteraction(selection.take),
   }
 
+  /** The film's own script can send these too, so that they count only while the user acts in the picture. */
+  const needsUser: Partial<
+    Record<
+      keyof VideoPreviewReports,
+      (message: { requestId?: unknown; phase?: unknown }) => boolean
+    >
+  > = {
+    history: () => true,
+    select: ({ requestId }) => requestId === undefined, // else it was asked for, or belongs to a drag
+    'text-drag': ({ phase }) => phase === 'start',
+  }
+  const isUserActing = () =>
+    navigator.userActivation.isActive && document.activeElement === elements.frame.current
+
   function receive({ source, data }: MessageEvent) {
     const { url, state } = workspace.now
     if (!url || !state || !source || source !== elements.frame.current?.contentWindow) return
@@ -201,6 +215,7 @@ export function createPreview(workspace: Workspace) {
       !Object.hasOwn(receivers, type)
     )
       return
+    if (needsUser[type]?.(data) && !isUserActing()) return
     workspace.batch(() => receivers[type]!(data))
   }
 

@@ -1,4 +1,5 @@
 /** Turns what the preview reports as chosen into the page's selection, and asks the host what of it can be written. */
+import { createSerialQueue } from '../../../lib/serial-queue'
 import {
   parseVideoAnnotation,
   parseVideoSourceInstance,
@@ -25,6 +26,8 @@ export function createSelection(workspace: Workspace) {
   const { cells, elements, sessionId, requests } = workspace
   /** Raised by every new selection, so that a late answer about an older one is dropped. */
   let capabilityRequest = 0
+  /** One question at a time: selections may come faster than the host can look into the sources. */
+  const questions = createSerialQueue()
 
   function take(message: VideoPreviewReport<'select'>) {
     const { requestId } = message
@@ -95,7 +98,7 @@ export function createSelection(workspace: Workspace) {
       editingTask,
       before,
       quickText: isText || element !== undefined,
-      inlineText: message.inline === true,
+      inlineText: message.inline === true && requestId === undefined, // only the user starts to type
       typed: NOTHING_TYPED,
       designInitial: workspace.openText()?.localEdit.initial ?? observed,
       textMode: editingTask?.kind === 'replace-text',
@@ -187,8 +190,10 @@ export function createSelection(workspace: Workspace) {
     const { revision } = workspace.now.state!
     const isDue = () => workspace.isOpen() && number === capabilityRequest
     try {
-      const capabilities = await requests!.inspect({ sessionId, revision, ...writeTarget })
-      if (!isDue()) return
+      const capabilities = await questions.run(
+        async () => isDue() && requests!.inspect({ sessionId, revision, ...writeTarget }),
+      )
+      if (!capabilities || !isDue()) return
       if (workspace.now.frame !== writeTarget.frame) return workspace.clearSelection()
       if (capabilities.revision !== workspace.now.state?.revision)
         throw new Error('视频版本已变化，请重新选择')

@@ -1,33 +1,11 @@
 /** Pictures for the timeline's tiles. Each costs the host a capture, so that few are asked for at once. */
 import { useEffect, useRef, useState } from 'react'
+import { createLimitedQueue, type LimitedQueue } from '../../../lib/limited-queue'
 import type { VideoEditApi } from '../../shared/videoEditApi'
 import { videoFailureMessage } from './failures'
 
 const AT_ONCE = 2
 const MOST_CACHED = 200
-
-export interface ThumbnailQueue {
-  run<T>(task: () => Promise<T>): Promise<T>
-}
-
-/** Two tasks at a time, the others in their order. */
-export function createThumbnailQueue(): ThumbnailQueue {
-  const waiting: (() => void)[] = []
-  let running = 0
-  return {
-    async run(task) {
-      if (running < AT_ONCE) running++
-      else await new Promise<void>(resolve => waiting.push(resolve))
-      try {
-        return await task()
-      } finally {
-        const next = waiting.shift()
-        if (next) next()
-        else running--
-      }
-    },
-  }
-}
 
 export interface ThumbnailRequest {
   api?: Pick<VideoEditApi, 'thumbnail'>
@@ -39,7 +17,7 @@ export interface ThumbnailRequest {
 }
 
 export function useThumbnails({ api, sessionId, revision, frames, isPaused }: ThumbnailRequest) {
-  const queue = useRef<ThumbnailQueue>()
+  const queue = useRef<LimitedQueue>()
   const cache = useRef(new Map<string, string>())
   const [retry, setRetry] = useState(0)
   const [error, setError] = useState('')
@@ -52,7 +30,7 @@ export function useThumbnails({ api, sessionId, revision, frames, isPaused }: Th
     if (isPaused) return
     setError('')
     if (!api?.thumbnail || !wanted) return
-    queue.current ??= createThumbnailQueue()
+    queue.current ??= createLimitedQueue(AT_ONCE)
     let isLive = true
     const left = wanted.split(',').filter(frame => !cache.current.has(keyOf(frame)))
 

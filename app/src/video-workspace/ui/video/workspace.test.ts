@@ -107,13 +107,24 @@ async function open(outside = createHost()) {
   const end = workspace.start()
   ends.push(end)
   await vi.advanceTimersByTimeAsync(0)
+  /** As the preview does while the user acts in it. */
   const send = (message: PreviewMessage, source: unknown = frame) => {
+    actIn(workspace.elements.frame.current)
+    report(message, source)
+  }
+  const report = (message: PreviewMessage, source: unknown = frame) => {
     const { revision } = workspace.now.state!
     const data = { channel: 'lattice-video', revision, ...message }
     const event = Object.assign(new Event('message'), { source, origin: 'orvo-video://p', data })
     page.dispatchEvent(event)
   }
-  return { ...outside, workspace, sent, send, end }
+  return { ...outside, workspace, sent, send, report, end }
+}
+
+/** The page's element that has the focus, and whether the user has just clicked or typed. */
+function actIn(activeElement: unknown, isActive = true) {
+  vi.stubGlobal('document', { activeElement })
+  vi.stubGlobal('navigator', { userActivation: { isActive } })
 }
 
 /** A click on the heading, as the preview reports it. */
@@ -327,6 +338,70 @@ test('what another frame, another revision or a forged request reports changes n
   send({ type: 'constructor' })
   expect(workspace.now.region).toBe(before.region)
   expect(workspace.now.queue).toEqual([])
+})
+
+test('a film neither undoes, selects, types nor drags while the user does nothing in it', async () => {
+  const { workspace, requests, send, report, sent } = await open()
+  await selectHeading(send)
+  workspace.text.change('text', '再见')
+  await workspace.commitLocalText()
+  workspace.clearSelection()
+  const picture = workspace.elements.frame.current
+  for (const [focused, isActive] of [
+    [picture, false],
+    [undefined, true],
+  ] as const) {
+    actIn(focused, isActive)
+    report({ type: 'history', direction: 'undo', frame: 0 })
+    report({
+      type: 'text-drag',
+      phase: 'start',
+      requestId: 'drag',
+      frame: 0,
+      point: { x: 0, y: 0 },
+    })
+    await selectHeading(report, { inline: true })
+    await selectHeading(report, { inline: true, requestId: 'drag' })
+  }
+  expect(requests.history).not.toHaveBeenCalled()
+  expect(workspace.now).toMatchObject({ region: undefined, draggingText: false })
+
+  // The editor itself asks for what is selected in its list.
+  workspace.cells.contentSelection = { id: 'asked' }
+  await selectHeading(report, { inline: true, requestId: 'asked' })
+  expect(workspace.now.region).toEqual(REGION)
+  expect(sent.map(({ type }) => type)).not.toContain('inline-start')
+})
+
+test('of many selections the host is asked about the first and the newest', async () => {
+  const { workspace, requests, send } = await open()
+  const answer = Promise.withResolvers<never>()
+  requests.inspect.mockReturnValueOnce(answer.promise)
+  for (let localFrame = 0; localFrame < 9; localFrame++) await selectHeading(send, { localFrame })
+  expect(requests.inspect).toHaveBeenCalledOnce()
+  answer.reject(new Error('太久'))
+  await vi.advanceTimersByTimeAsync(0)
+  expect(requests.inspect.mock.calls).toMatchObject([[{ localFrame: 0 }], [{ localFrame: 8 }]])
+  expect(workspace.now).toMatchObject({ error: '', writeCapabilities: { fields: EVERY_FIELD } })
+})
+
+test('few pictures are drawn at once, and none that nobody waits for', async () => {
+  const { workspace, requests, send } = await open()
+  const answer = Promise.withResolvers<{ image: string }>()
+  requests.thumbnail.mockReturnValue(answer.promise)
+  for (let frame = 0; frame < 9; frame++) {
+    workspace.seek(frame)
+    send({ type: 'select', frame, region: REGION })
+  }
+  expect(requests.thumbnail).toHaveBeenCalledTimes(2)
+  answer.resolve({ image: 'data:image/png;base64,AAAA' })
+  await vi.advanceTimersByTimeAsync(0)
+  expect(requests.thumbnail.mock.calls).toMatchObject([
+    [{ frame: 0 }],
+    [{ frame: 1 }],
+    [{ frame: 8 }],
+  ])
+  expect(workspace.now.capture).toMatchObject({ frame: 8, image: expect.any(String) })
 })
 
 test('playback never overwrites a newer seek', async () => {

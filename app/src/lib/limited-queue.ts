@@ -1,0 +1,21 @@
+/** Runs a few tasks at a time, the others in their order. A task must never await a later one of the same queue. */
+export function createLimitedQueue(atOnce: number) {
+  const waiting: (() => void)[] = []
+  let running = 0
+
+  return {
+    async run<Value>(task: () => Value | Promise<Value>): Promise<Value> {
+      if (running < atOnce) running++
+      else await new Promise<void>(resolve => waiting.push(resolve))
+      try {
+        return await task()
+      } finally {
+        const next = waiting.shift()
+        if (next) next()
+        else running--
+      }
+    },
+  }
+}
+
+export type LimitedQueue = ReturnType<typeof createLimitedQueue>
