@@ -70,29 +70,42 @@ export async function readWhole(body: InterceptedResponse['body'] | undefined): 
   return Buffer.concat(chunks)
 }
 
+/** An answer that is still arriving after this time may be one that never ends, such as a stream of events. */
+export const HOLD_MS = 1000
+
 /**
- * The whole body, or a stream when it is longer than `maxBytes`: a body may be endless. The stream ends the upstream
- * request when its reader stops.
+ * The whole body, or a stream when it is longer than `maxBytes` or takes longer than `maxMs`: a body may be endless. The
+ * stream ends the upstream request when its reader stops.
  */
 export async function readWithin(
   maxBytes: number,
   body: InterceptedResponse['body'],
+  maxMs?: number,
 ): Promise<Buffer | ReadableStream<Uint8Array>> {
   if (!(body instanceof ReadableStream)) return readWhole(body)
   const reader = body.getReader()
   const held: Uint8Array[] = []
+  let next = reader.read()
+  const late = new Promise<void>(resolve => {
+    if (maxMs !== undefined) setTimeout(resolve, maxMs).unref()
+  })
   for (let size = 0; size <= maxBytes; size += held.at(-1)!.length) {
-    const { done, value } = await reader.read()
-    if (done) return Buffer.concat(held)
-    held.push(value)
+    const read = await Promise.race([next, late])
+    if (!read) break
+    if (read.done) return Buffer.concat(held)
+    held.push(read.value)
+    next = reader.read()
+    next.catch(() => {}) // whoever reads on is told
   }
   return new ReadableStream({
     async pull(controller) {
       const first = held.shift()
       if (first) return controller.enqueue(first)
-      const { done, value } = await reader.read()
-      if (done) controller.close()
-      else controller.enqueue(value)
+      const { done, value } = await next
+      if (done) return controller.close()
+      controller.enqueue(value)
+      next = reader.read()
+      next.catch(() => {})
     },
     cancel: reason => reader.cancel(reason),
   })

@@ -8,6 +8,7 @@ import { errorMessage } from '../../lib/coded-error'
 import { WORK_SITE_HEADERS } from '../classification'
 import {
   type Forwarder,
+  HOLD_MS,
   headerOf,
   type InterceptedRequest,
   isBodyless,
@@ -32,7 +33,7 @@ import { filterResponseHeaders } from './response-headers'
 /** What a forwarder never copies from the page's request. */
 export const NOT_COPIED = ['content-length', 'host', 'connection', 'cookie']
 
-/** A longer body goes to the page while it still arrives. */
+/** A longer body, or one that takes long, goes to the page while it still arrives. */
 const MAX_HELD_BYTES = 20 * 1024 * 1024
 
 export interface FaithfulOptions {
@@ -57,8 +58,8 @@ export function createFaithfulForwarder(
   return async request => {
     const answer = await ask(request)
     const { status, statusText, headers, redirectedTo } = answer
-    const body = await readWithin(MAX_HELD_BYTES, answer.body)
-    const size = body instanceof ReadableStream ? `>${MAX_HELD_BYTES}` : body.length
+    const body = await readWithin(MAX_HELD_BYTES, answer.body, HOLD_MS)
+    const size = body instanceof ReadableStream ? '(streamed)' : body.length
     // Against the address that answered: the target of a redirect must not set cookies for the workspace.
     const results = await storeCookies(
       session,

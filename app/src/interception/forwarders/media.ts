@@ -2,6 +2,7 @@
 import type { Sls } from '../../foundation/telemetry/sls'
 import {
   type Forwarder,
+  HOLD_MS,
   headerOf,
   type InterceptedRequest,
   isBodyless,
@@ -49,12 +50,12 @@ export function createStreamingMediaForwarder(
       `media fwd response ${url} → ${status} enc=${encoding || '(none)'} cl=${shown('content-length')} cr=${shown('content-range')} ar=${shown('accept-ranges')} ct=${shown('content-type')}`,
     )
 
-    const bytes = await readWithin(MEDIA_SEGMENT_SIZE, stream).catch(error => {
+    const bytes = await readWithin(MEDIA_SEGMENT_SIZE, stream, HOLD_MS).catch(error => {
       const what = encoding ? '(compressed) res' : 'segment'
       log(`media fwd ${what} error ${url}: ${describeError(error)}`)
       throw error
     })
-    const size = bytes instanceof ReadableStream ? `>${MEDIA_SEGMENT_SIZE}` : bytes.length
+    const size = bytes instanceof ReadableStream ? 'streamed' : bytes.length
     const body = isBodyless(status) ? null : bytes
     if (encoding) {
       log(`media fwd buffered+decompressed ${url}: ${size} bytes`)

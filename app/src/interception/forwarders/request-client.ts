@@ -4,6 +4,7 @@
  */
 import type { Readable, Writable } from 'node:stream'
 import type { ClientRequest, ClientRequestConstructorOptions, IncomingMessage, Net } from 'electron'
+import { isLoopbackHost } from '../../lib/addresses'
 import { codedError, errorMessage } from '../../lib/coded-error'
 import {
   type InterceptedRequest,
@@ -129,7 +130,7 @@ export async function sendFollowing(
   for (let redirects = 0; redirects <= MAX_REDIRECTS; redirects++) {
     const headers = { ...request.headers, ...(await headersFor?.(request.url)) }
     const answer = await send({ ...request, headers })
-    if (!answer.next || first.isUntrusted)
+    if (!answer.next || first.isUntrusted || leadsHere(request.url, answer.next.url))
       return redirects ? { ...answer, redirectedTo: answer.url } : answer
     const keepsBody = answer.next.method === request.method
     const keepsOrigin = new URL(answer.next.url).origin === new URL(request.url).origin
@@ -143,6 +144,11 @@ export async function sendFollowing(
     }
   }
   throw new Error('net::ERR_TOO_MANY_REDIRECTS')
+}
+
+/** From another computer to a program on this one. Only Chromium can say whether the page may go there. */
+function leadsHere(from: string, to: string): boolean {
+  return isLoopbackHost(new URL(to).hostname) && !isLoopbackHost(new URL(from).hostname)
 }
 
 /** An error's code, which may be empty, and its message. */
