@@ -18,6 +18,7 @@ import {
 } from './bundle-worker-protocol'
 import { EXPORT_POLICY } from './content-policy'
 import { instrument, SOURCE_MODULE } from './source/instrument'
+import { addNestings, lostEdits, type Nestings } from './source/lost-edits'
 
 /** What is used of lattice, which comes with the runtime and not with the client's own packages. */
 interface Bundler {
@@ -34,8 +35,11 @@ const HEADS = {
   render: `<meta http-equiv="Content-Security-Policy" content="${EXPORT_POLICY}">`,
 }
 
-/** CSS animations follow no frame clock. Without `crossorigin` the errors of a preview's script would have no text. */
-const pageOf = (entry: keyof typeof HEADS) => `<!doctype html>
+/**
+ * CSS animations follow no frame clock. Without `crossorigin` the errors of a preview's script would have no text.
+ * `lost` are the texts whose changes in the project lead nowhere: the preview tells of them.
+ */
+const pageOf = (entry: keyof typeof HEADS, lost: string[]) => `<!doctype html>
 <html lang="zh-CN">
 <meta charset="utf-8">
 ${HEADS[entry]}
@@ -44,7 +48,7 @@ ${HEADS[entry]}
 html, body { height: 100%; margin: 0; overflow: hidden }
 *, ::before, ::after { animation: none !important; transition: none !important }
 </style>
-<div id="root"></div>
+<div id="root" data-lost-edits="${encodeURIComponent(JSON.stringify(lost))}"></div>
 <script crossorigin src="${entry}.js"></script>
 `
 
@@ -130,6 +134,7 @@ async function compile(
   entry: 'preview' | 'render',
 ) {
   const template = (name: string) => JSON.stringify(path.join(layout.resources!, name))
+  const nestings: Nestings = new Map()
   await fs.promises.mkdir(output, { recursive: true })
   await bundle({
     entry: `lattice-${entry}`,
@@ -147,14 +152,15 @@ async function compile(
     },
     transform(text: string, file: string) {
       try {
-        return instrument(text, file)
+        return instrument(text, file, places => addNestings(nestings, places))
       } catch (error) {
         throw new Error(`${file}: ${errorMessage(error)}`)
       }
     },
     define: { VIDEO_PROJECT: film, VIDEO_REVISION: revision },
   })
-  await fs.promises.writeFile(path.join(output, 'index.html'), pageOf(entry))
+  const page = pageOf(entry, lostEdits(film.scenes, nestings))
+  await fs.promises.writeFile(path.join(output, 'index.html'), page)
 }
 
 /** Picks each scene's own module by its id; the others are drawn from their elements. */

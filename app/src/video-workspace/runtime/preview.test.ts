@@ -1,5 +1,7 @@
 /** The compiled page of a film in a frame, picked, typed into and dragged as a user does it. */
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { instrument } from '../engine/source/instrument'
+import { addNestings, lostEdits, type Nestings } from '../engine/source/lost-edits'
 import type { VideoDesignPatch, VideoProject } from '../shared/videoEdit'
 import { parseVideoTextIndex } from '../shared/videoTextIndex'
 import { openStudio, PICTURE, REVISION, type Report, type Studio } from './preview.fixture'
@@ -52,13 +54,19 @@ const STEPS = Buffer.from(
   21f904000a000000 2c000000000100010000 02024c0100 3b`.replace(/\s/g, ''),
   'hex',
 )
+/** The source has no such element. */
+const REMOVED = {
+  instance: { path: [{ sourceId: `n${'0'.repeat(24)}` }] },
+  patch: { text: '改过' },
+  original: { text: '删去' },
+}
 const film: VideoProject = {
   version: 2,
   width: 480,
   height: 270,
   fps: 30,
   scenes: [
-    { id: 'intro', name: '开场', durationFrames: 30, elements: [] },
+    { id: 'intro', name: '开场', durationFrames: 30, elements: [], instanceEdits: [REMOVED] },
     {
       id: 'end',
       name: '结尾',
@@ -282,16 +290,41 @@ test('a change of one list item is drawn there alone', async () => {
   const named = { ...request, writeTarget: { ...writeTarget, instance } }
   await studio.tell('select-target', { ...named, requestId: 'b' })
   expect((await studio.next('select', { requestId: 'b' })).target.label).toBe('乙')
-  await studio.tell('select-target', { ...named, requestId: 'c', texts: ['甲', '改'] })
+  await studio.tell('select-target', { ...named, requestId: 'c', texts: ['不在', '改'] })
   await studio.next('target-missing', { requestId: 'c' })
   await studio.tell('select-target', { ...named, requestId: 'd', texts: ['甲', '乙'] })
   await studio.next('select', { requestId: 'd' })
+  // Another element has got the name: the text is known by its words, if nothing else has them.
+  await studio.tell('select-target', { ...named, requestId: 'e', texts: ['丙', '改'] })
+  const found = await studio.next('select', { requestId: 'e' })
+  expect(found).toMatchObject({ target: { label: '丙' }, isOnlyText: true })
 
   const strange = instanceEdits.map(edit => ({ ...edit, original: { text: '别的' } }))
   await studio.tell('parameters', { project: withScene({ instanceEdits: strange }) })
   await studio.tell('seek', { frame: 11 })
   await studio.next('edit-left-out', { text: '别的' })
   expect(await textsOf('li')).toEqual(['甲', '乙', '丙'])
+})
+
+test('a change whose text the source has elsewhere now, or no more, is told', async () => {
+  await studio.open()
+  await studio.next('edit-left-out', { text: '删去' })
+  await studio.seek(10)
+  const instances = await studio.inPage(() =>
+    [...document.querySelectorAll('[data-video-instance]')].map(node => ({
+      instance: JSON.parse(node.getAttribute('data-video-instance')!),
+      patch: { text: node.id },
+    })),
+  )
+  const lostIn = (code: string) => {
+    const nestings: Nestings = new Map()
+    instrument(code, 'src/Intro.tsx', places => addNestings(nestings, places))
+    return lostEdits(withScene({ instanceEdits: instances }).scenes, nestings)
+  }
+  expect(instances.length).toBeGreaterThan(10)
+  expect(lostIn(SCENE)).toEqual([])
+  const above = '<div><p>新</p></div><p id="caption"'
+  expect(lostIn(SCENE.replace('<p id="caption"', above))).toEqual(['caption'])
 })
 
 test('a text in the middle of a line can be moved', async () => {
@@ -403,5 +436,5 @@ test('all texts of the film are listed in a frame that nobody sees', async () =>
   expect(found('一闪')).toMatchObject([{ frame: 7, sceneId: 'intro' }])
   expect(found('再见\n朋友')).toMatchObject([{ elementId: 'title', sceneId: 'end' }])
   expect(found('乙')).toMatchObject([{ instance: { path: expect.any(Array) } }])
-  expect(entries.filter(({ text }) => /^第\d+帧$/.test(text))).toHaveLength(30)
+  expect(entries.filter(({ text }) => /^第\d+帧$/.test(text))).toHaveLength(1)
 })

@@ -37,6 +37,10 @@ const CURSORS = `
 const captureFrame = Math.trunc(Number(parameters.get('captureFrame')) || 0)
 const initialFrame = Math.min(Math.max(captureFrame, 0), totalFrames - 1)
 
+const root = document.getElementById('root')!
+/** The texts whose changes lead nowhere in the source, as the compiler has found. */
+const lostEdits: string[] = JSON.parse(decodeURIComponent(root.dataset.lostEdits!))
+
 let player: PlayerHandle | undefined
 
 function App() {
@@ -94,10 +98,9 @@ function startEditing(view: View, showProject: (project: VideoProject) => void):
   const pointer = createPointer(view, readiness, selection)
 
   const leftOut = new Set<string>()
-  /** Changes in the project whose text is another one now; each is told once. */
-  function reportLeftOut(surface: Element) {
-    for (const node of surface.querySelectorAll('[data-video-left-out]')) {
-      const text = node.getAttribute('data-video-left-out')!
+  /** Changes in the project whose text is gone, or another one now; each is told once. */
+  function reportLeftOut(texts: string[]) {
+    for (const text of texts) {
       if (!leftOut.has(text)) send('edit-left-out', { text })
       leftOut.add(text)
     }
@@ -106,7 +109,8 @@ function startEditing(view: View, showProject: (project: VideoProject) => void):
   function refresh() {
     selection.replay()
     const surface = view.currentSurface()
-    if (surface) reportLeftOut(surface)
+    const strange = surface?.querySelectorAll('[data-video-left-out]') ?? []
+    reportLeftOut([...strange].map(node => node.getAttribute('data-video-left-out')!))
     send('targets', { count: surface ? videoTargets(surface).length : 0 })
   }
   function sendPlayback() {
@@ -141,6 +145,7 @@ function startEditing(view: View, showProject: (project: VideoProject) => void):
   sendPlayback()
   document.documentElement.dataset.videoReady = 'true'
   send('ready', {})
+  reportLeftOut(lostEdits)
   requestAnimationFrame(refresh)
   return () => {
     for (const stop of stops) stop()
@@ -151,4 +156,4 @@ function startEditing(view: View, showProject: (project: VideoProject) => void):
 window.lattice_assets = '/public'
 reportErrors()
 startTransport(() => player)
-createRoot(document.getElementById('root')!).render(<App />)
+createRoot(root).render(<App />)

@@ -118,7 +118,7 @@ export interface VideoPreviewReports {
   contents: { requestId: string; revision?: string; frame: number; items: VideoContentTarget[] }
   'contents-index': { requestId: string; items: VideoTextEntry[]; complete: boolean }
   'contents-index-error': { requestId: string; error: string }
-  /** A change in the project is not shown, as this text has become another one. */
+  /** A change in the project is not shown, as this text is gone or has become another one. */
   'edit-left-out': { text: string }
   error: { error: string }
 }
@@ -132,6 +132,8 @@ interface VideoNodeReport {
   inline?: boolean
   textEditable?: boolean
   contentKind?: 'text' | 'other'
+  /** No other text of the picture has its words. */
+  isOnlyText?: boolean
   target?: VideoDomTarget
   elementId?: string
   sourceId?: string

@@ -78,6 +78,7 @@ it('lists a running number once, and what merely contains a number as often as i
       sceneId: 'one',
       items: [
         text(`${(frame / 3).toFixed(1)}%`, { elementId: 'counter', visibility: 1 }) as never,
+        text(`已售 ${frame} 杯`, { elementId: 'sold', visibility: 1 }) as never,
         text(`第${Math.floor(frame / 4500) + 1}章`, { elementId: 'part', visibility: 1 }) as never,
         ...(frame === 35_999 ? [text('完', { elementId: 'end', visibility: 1 }) as never] : []),
       ],
@@ -87,9 +88,9 @@ it('lists a running number once, and what merely contains a number as often as i
     },
   })
   const parts = Array.from({ length: 8 }, (_, index) => `第${index + 1}章`)
-  const [counter, ...others] = items.map(({ text }) => text).sort()
+  const [counter, ...others] = items.map(({ text }) => text.replace(/^已售.*/, '已售')).sort()
   expect(counter).toMatch(/^[\d.]+%$/)
-  expect(others).toEqual(['完', ...parts].sort())
+  expect(others).toEqual(['完', '已售', ...parts].sort())
 })
 
 it('stops silently when it is cancelled, and rejects with the failure of a frame', async () => {

@@ -23,8 +23,7 @@ const MAX_ENTRIES = 10_000
 /** No object may use up the index: this many different texts of it are enough. */
 const MAX_TEXTS_OF_ONE = 2000
 
-/** Without any letter. More than a few of one object that stand for less than this are a counter. */
-const NUMBER = /^[^\p{L}\p{Nd}]*\p{Nd}\P{L}*$/u
+/** More than a few texts of one object that differ in their numbers and stand for less than this are a counter. */
 const READABLE_FRAMES = 10
 const MOST_NUMBERS = 5
 
@@ -151,9 +150,10 @@ export async function scanVideoTextFrames({
 /** Of the many numbers that an object shows too shortly to be read, the last one stands for all. */
 function withoutCounting(found: FoundText[]): FoundText[] {
   const running = found.filter(
-    ({ frames, entry }) => frames < READABLE_FRAMES && NUMBER.test(entry.text),
+    ({ frames, entry }) => frames < READABLE_FRAMES && /\p{Nd}/u.test(entry.text),
   )
-  const counters = [...Map.groupBy(running, ({ object }) => object).values()]
+  const wordsOf = ({ object, entry }: FoundText) => `${object} ${entry.text.replace(/\P{L}/gu, '')}`
+  const counters = [...Map.groupBy(running, wordsOf).values()]
   const passed = counters.filter(numbers => numbers.length > MOST_NUMBERS)
   const dropped = new Set(passed.flatMap(numbers => numbers.slice(0, -1)))
   return found.filter(text => !dropped.has(text))

@@ -334,6 +334,12 @@ describe('one line of a list without keys is refused', () => {
     expect(fields.color).toBe(isAllowed)
     if (isAllowed) return
     expect(fieldReasons?.color).toContain('列表')
+    // Where all items stand side by side, the picture can't even tell their instances.
+    const { instance: _, ...unnamed } = target
+    const isDrawnByComponent = code.includes('<Row')
+    expect(capabilitiesOf(draft, unnamed).fieldReasons?.color).toContain(
+      isDrawnByComponent ? '重复' : '列表',
+    )
 
     // What was written before can be taken back.
     const edit = {

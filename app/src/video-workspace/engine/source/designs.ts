@@ -106,14 +106,15 @@ function assessTarget(draft: Draft, target: VideoWriteTarget): (key: DesignKey) 
   const isShared = files.filter(file => file === module).length > 1
   const { assess } = assessPlace(code, found, isShared ? undefined : module)
   const changed = target.instance ? instanceEditOf(scene, target.instance).patch : {}
-  const isAlone = lazy(() => isNamedAlone(code, target.instance!))
+  const own = { path: [{ sourceId: found.place.id }] }
+  const isAlone = lazy(() => isNamedAlone(code, target.instance ?? own))
   return key => {
     const assessment = assess(key)
     if ('to' in assessment && assessment.to === 'source') return assessment
     if (key in changed) return { to: 'instance' } // it can at least be taken back
     if ('reason' in assessment) return assessment
-    if (!target.instance) return { reason: REPEATED }
-    return isAlone() ? assessment : { reason: UNNAMED }
+    if (!isAlone()) return { reason: UNNAMED }
+    return target.instance ? assessment : { reason: REPEATED }
   }
 }
 

@@ -1,21 +1,26 @@
 /** Makes the elements of a project's code carry the names of their places. The project's files stay as they are. */
 import { isCode } from '../project/files'
 import { refuseSearches } from './imports'
-import { mayHaveElements, parseSource, placesIn } from './places'
+import { mayHaveElements, parseSource, placesIn, type SourcePlace } from './places'
 
 /** What the instrumented code imports: `sourceNode(id, element, isNative)` returns what is drawn in its place. */
 export const SOURCE_MODULE = 'lattice-source'
 
 /**
  * The file is named inside the project, with "/". Text is only inserted and no line is added, so that the compiler's
- * messages name the project's own lines.
+ * messages name the project's own lines. `onPlaces` gets the elements that were found.
  */
-export function instrument(text: string, file: string): string {
+export function instrument(
+  text: string,
+  file: string,
+  onPlaces?: (places: SourcePlace[]) => void,
+): string {
   if (!isCode(file)) return text
   refuseSearches(text, file)
   if (!mayHaveElements(text)) return text
   const places = placesIn(parseSource(text, file), text, file)
   if (!places.length) return text
+  onPlaces?.(places)
 
   const inserts = places.flatMap(({ id, isNative, node, parents }) => {
     // An element inside an element, or as an attribute's value, is no expression until it stands in braces.

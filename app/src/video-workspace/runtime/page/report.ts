@@ -7,10 +7,11 @@ import {
   videoRenderedTranslation,
   videoSourceInstance,
   videoSourceMoveBasis,
+  videoTargets,
   videoWritableElementId,
   videoWritableSourceId,
 } from 'video-nodes'
-import { VIDEO_SELECTION_STYLES, type VideoProject } from '../../shared/videoEdit'
+import { isSameVideoText, VIDEO_SELECTION_STYLES, type VideoProject } from '../../shared/videoEdit'
 import { VIDEO_FONT_OPTIONS } from '../../shared/videoTypography'
 import { videoAutoLineHeightPx, videoFontAvailable } from './fonts'
 import { boxOf, visibleRegion } from './view'
@@ -39,6 +40,15 @@ export const nameOf = (node: Element) =>
 export const sourceOf = (node: Element) =>
   node.closest('[data-video-source]')?.getAttribute('data-video-source') || undefined
 
+/** The one text of the picture that shows any of these words; nothing when there are several. */
+export function onlyTextOf(surface: Element, words: unknown[]): Element | undefined {
+  const found = videoTargets(surface).filter(node => {
+    const shown = hasText(node) || isSvgText(node) ? readVideoTextContent(node) : ''
+    return shown && words.some(text => isSameVideoText(String(text), shown))
+  })
+  return found.length === 1 ? found[0] : undefined
+}
+
 export function describeNode(
   surface: Element,
   node: Element,
@@ -62,6 +72,8 @@ export function describeNode(
     localFrame: numberOf(node, 'data-video-local-frame'),
     sourceId: sourceOf(node),
     ...(kind === 'select' && isText && fontsFor(style.fontFamily)),
+    isOnlyText:
+      kind === 'select' && isText && onlyTextOf(surface, [readVideoTextContent(node)]) === node,
     autoLineHeightPx: isText && kind !== 'hover' ? videoAutoLineHeightPx(node, style) : undefined,
     selection: {
       text: (readVideoTextContent(node) || (node.getAttribute('alt') ?? '')).slice(0, 2000),

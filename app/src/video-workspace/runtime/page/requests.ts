@@ -20,7 +20,7 @@ import { type Designs, nodeOfWriteTarget } from './designs'
 import { onMessages, parameters, send } from './host'
 import type { Pointer } from './pointer'
 import type { Readiness } from './readiness'
-import { isText, nameOf, sourceOf } from './report'
+import { isText, nameOf, onlyTextOf, sourceOf } from './report'
 import type { Selection } from './selection'
 import type { View } from './view'
 
@@ -50,7 +50,9 @@ export function answerRequests(picture: Picture): () => void {
       const surface = view.currentSurface()
       const node =
         surface &&
-        (attempt(() => findVideoNode(surface, target)) ?? written(surface, writeTarget, texts))
+        (attempt(() => findVideoNode(surface, target)) ??
+          written(surface, writeTarget, texts) ??
+          (Array.isArray(texts) ? onlyTextOf(surface, texts) : undefined))
       if (node) selection.report('select', node, { requestId })
       else send('target-missing', { requestId })
     },

@@ -15,6 +15,7 @@ import {
 import { isEmpty, without } from './local-edits'
 import type { Workspace } from './session'
 import { isBusy, type Region, totalFrames, type VideoTask, type WorkspaceState } from './state'
+import { whyNotText } from './text-controls'
 
 const SILENCE_MS = 15_000
 const WATCH_MS = 1000
@@ -149,12 +150,14 @@ export function createContents(workspace: Workspace) {
   /** What was typed goes to its text once that is selected; then the next one's turn comes. */
   function takeTypedTexts() {
     const { now } = workspace
-    const { typedContents, activeContentId, region } = now
+    const { typedContents, activeContentId, region, writeCapabilities } = now
     if ((isEmpty(typedContents) && !nextChoice) || isBusy(now) || now.suspended) return
     const isListOpen = now.textSettings && now.contentsOpen
     const id = selectedContentId() ?? ''
-    if (id in typedContents && workspace.text.isReady()) {
-      if (now.writeCapabilities!.fields.text) workspace.text.change('text', typedContents[id]!)
+    if (id in typedContents && writeCapabilities) {
+      const { fields, fieldReasons, reason } = writeCapabilities
+      if (fields.text && workspace.text.isReady()) workspace.text.change('text', typedContents[id]!)
+      else workspace.set({ notice: whyNotText(fieldReasons, reason) })
       forgetTyped(id)
       // The list was left while the text was still waiting.
       if (activeContentId === id && !now.textSettings) workspace.clearSelection()

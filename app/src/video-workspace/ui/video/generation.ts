@@ -38,6 +38,8 @@ export function createGeneration(workspace: Workspace) {
   let knownRequest: string | undefined
   let toldRequest: string | undefined
   const shownOutputs = new Set<string>()
+  /** A film that was finished before this editor was opened. */
+  let earlierOutput: string | undefined
   /** The last answers of the polls, as text, and what they said when a command failed before the host had begun. */
   const answers = { job: '', submission: '' }
   const overruled: { job?: string; submission?: string } = {}
@@ -226,6 +228,7 @@ export function createGeneration(workspace: Workspace) {
     submit,
 
     takeJob(job: VideoExport) {
+      if (!answers.job) earlierOutput = job.outputId
       if (isOverruled('job', job)) return
       workspace.set({ job: knownOr(workspace.now.job, job) })
       if (job.status === 'rendering')
@@ -278,6 +281,8 @@ export function createGeneration(workspace: Workspace) {
           pruneCommitted(() => true)
           if (!job.outputId || shownOutputs.has(job.outputId)) return
           shownOutputs.add(job.outputId)
+          // What has been changed since is more to the point, and the film can't be saved before that is generated.
+          if (job.outputId === earlierOutput && workspace.now.queue.length) return
           workspace.set({
             operationOpen: true,
             ...(submission?.outputId !== job.outputId && { operationKind: 'export' }),

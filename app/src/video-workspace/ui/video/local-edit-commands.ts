@@ -2,11 +2,12 @@
  * The changes of texts: each changed text has one record, a task of the list. The text editor changes it with each valid
  * entry, the preview shows all records, and one batch writes them to the project.
  */
-import type {
-  VideoDesign,
-  VideoDesignPatch,
-  VideoState,
-  VideoWriteTarget,
+import {
+  isSameVideoText,
+  type VideoDesign,
+  type VideoDesignPatch,
+  type VideoState,
+  type VideoWriteTarget,
 } from '../../shared/videoEdit'
 import { videoFailureMessage } from './failures'
 import {
@@ -16,8 +17,11 @@ import {
   isUncommitted,
   type LocalTask,
   localEditCommitPatch,
+  localEditIdentity,
   localEditTask,
+  nameOf,
   unwritten,
+  wordsOf,
 } from './local-edits'
 import { MOST_TASKS, QUEUE_FULL } from './queue'
 import { cutToCanvas } from './region'
@@ -136,8 +140,8 @@ export function createLocalEditCommands(workspace: Workspace) {
       .filter(isLocalTask)
       .filter(task => (!only || task.draftId === only.draftId) && isUncommitted(task.localEdit))
     if (!pending.length) return state
-    if (pending.some(task => task.revision !== revision))
-      throw new Error('文字修改无法应用，请重新打开对应文字后重试')
+    const older = pending.find(task => task.revision !== revision)
+    if (older) throw new Error(`文字修改无法应用，请重新打开对应文字${nameOf(older)}后重试`)
     const steps = only ? workspace.stepsToWrite(only) : []
     const recordSteps = steps.length > 1
     const designs = recordSteps
@@ -216,23 +220,48 @@ export function createLocalEditCommands(workspace: Workspace) {
      */
     rebindLocalEdit(task: VideoTask, selected: SelectedText): VideoTask | undefined {
       const { queue, state } = workspace.now
-      const { writeTarget, target, region, initial } = selected
+      const { writeTarget, target, region } = selected
       const edit = task.localEdit!
-      const known = findRecord(state!.revision, writeTarget)
-      const localEdit = known
-        ? { ...known.localEdit, patch: { ...edit.patch, ...known.localEdit.patch } }
-        : { ...unwritten(edit), writeTarget, initial }
+      const known = findRecord(state!.revision, writeTarget)?.localEdit
+      const { initial } = known ?? selected
+      const original = initial as Record<string, unknown>
+      const changes = Object.entries({ ...edit.patch, ...known?.patch })
+      const patch: VideoDesignPatch = Object.fromEntries(
+        changes.filter(([key, value]) => value !== original[key]),
+      )
+      const localEdit = { ...(known ?? { ...unwritten(edit), writeTarget, initial }), patch }
       const bound = { ...task, revision: state!.revision, target, region, localEdit }
-      const isLeft = !isEmpty(localEdit.patch)
-      const next = queue.flatMap(other =>
-        other.draftId === task.draftId && isLeft ? bound : other,
-      )
-      const dropped = [known?.draftId, isLeft ? undefined : task.draftId]
-      workspace.storeQueue(
-        next.filter(({ draftId }) => !dropped.includes(draftId)),
-        NOT_STORED,
-      )
+      const isLeft = !isEmpty(patch) || known?.applied === true
+      const others = queue.filter(({ localEdit }) => !known || localEdit !== known)
+      const next = others.flatMap(other => {
+        if (other.draftId !== task.draftId) return other
+        return isLeft ? bound : []
+      })
+      workspace.storeQueue(next, NOT_STORED)
       return isLeft ? bound : undefined
+    },
+
+    /**
+     * The selected text takes over what was changed of it in an older revision. Elements are counted, so it must show the
+     * words of that record, and have its name or be the only one with them.
+     */
+    adoptOlderEdit(selected: SelectedText, isOnlyText: boolean) {
+      const { queue, state } = workspace.now
+      const { writeTarget, initial } = selected
+      const older = queue
+        .filter(isLocalTask)
+        .filter(
+          ({ revision, sceneId, localEdit }) =>
+            revision !== state!.revision &&
+            sceneId === writeTarget.sceneId &&
+            isUncommitted(localEdit) &&
+            wordsOf(localEdit).some(text => isSameVideoText(text, initial.text!)),
+        )
+      const identity = localEditIdentity(writeTarget)
+      const own =
+        older.find(({ localEdit }) => localEditIdentity(localEdit.writeTarget) === identity) ??
+        (isOnlyText && older.length === 1 ? older[0] : undefined)
+      if (own) workspace.rebindLocalEdit(own, selected)
     },
 
     watchLocalEdits() {

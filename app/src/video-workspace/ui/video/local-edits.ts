@@ -13,6 +13,7 @@ import type { VideoLocalEdit, VideoTask } from './state'
 export type LocalTask = VideoTask & { localEdit: VideoLocalEdit }
 export const isLocalTask = (task: VideoTask): task is LocalTask => task.localEdit !== undefined
 
+const LONGEST_NAME = 20
 export const NO_ORIGINAL = '此属性的原值无法直接恢复，请通过工程历史恢复'
 
 /** In the order of the list's rows. */
@@ -67,6 +68,13 @@ export const isSameText = (
   revision === at &&
   localEdit !== undefined &&
   localEditIdentity(localEdit.writeTarget) === localEditIdentity(target)
+
+/** What the text may show: before the change, as it is in the project, and with the change. */
+export const wordsOf = ({ initial, committedPatch, patch }: VideoLocalEdit) =>
+  [initial, committedPatch, patch].flatMap(values => values?.text ?? [])
+
+export const nameOf = ({ localEdit, target }: LocalTask) =>
+  `“${(localEdit.initial.text || target?.label || '文字').slice(0, LONGEST_NAME)}”`
 
 export const isSamePatch = (a: VideoDesignPatch, b: VideoDesignPatch) =>
   changedKeys(a, b).length === 0

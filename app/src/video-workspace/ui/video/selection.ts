@@ -13,14 +13,17 @@ import { parseVideoMoveBasis, parseVideoTranslation } from '../../shared/videoMo
 import type { VideoPreviewReport } from '../../shared/videoPreviewMessages'
 import { VIDEO_TYPOGRAPHY_KEYS } from '../../shared/videoTypography'
 import { videoFailureMessage } from './failures'
+import { wordsOf } from './local-edits'
 import { taskTarget } from './queue'
 import { readAnnotationPoint, readBox, readRegion } from './region'
 import { observedDesign, readLineHeights } from './selected-styles'
 import type { Workspace } from './session'
-import { NOTHING_TYPED, type Region, sceneAt, type VideoLocalEdit } from './state'
+import { NOTHING_TYPED, type Region, sceneAt } from './state'
+import { whyNotText } from './text-controls'
 
 const SOURCE_ID = /^n[a-f0-9]{24}$/
 const LONGEST_FONT = 160
+const OVERRIDDEN = '工程含旧设计覆盖，请先处理旧修改'
 
 export function createSelection(workspace: Workspace) {
   const { cells, elements, sessionId, requests } = workspace
@@ -61,7 +64,8 @@ export function createSelection(workspace: Workspace) {
       selectionContext: context,
       writeTarget,
       writeCapabilityError: '',
-      writeCapabilities: element && legacyCapabilities(revision, Boolean(state.legacyTransforms)),
+      writeCapabilities:
+        element && capabilitiesOfAll(revision, state.legacyTransforms ? OVERRIDDEN : undefined),
       moveBasis,
       renderedTranslate,
       ...readFonts(message),
@@ -73,10 +77,12 @@ export function createSelection(workspace: Workspace) {
     if (directDrag && requestId === directDrag.requestId) workspace.takeDraggedSelection(element)
     workspace.post({ type: 'parameters', project })
 
+    const text = writeTarget && target && { writeTarget, target, region, initial: observed }
     const editingTask =
-      located?.localEdit && located.revision !== revision && writeTarget && target
-        ? workspace.rebindLocalEdit(located, { writeTarget, target, region, initial: observed })
+      located?.localEdit && located.revision !== revision && text
+        ? workspace.rebindLocalEdit(located, text)
         : located
+    if (text && isText && !located) workspace.adoptOlderEdit(text, message.isOnlyText === true)
     const before = editingTask?.before ?? element?.text ?? context.selection?.text ?? ''
     workspace.set({
       selected: element?.id,
@@ -119,6 +125,7 @@ export function createSelection(workspace: Workspace) {
     workspace.set({ queueOpen: false, playing: false })
 
     if (writeTarget && !element) inspect(number, writeTarget, isText, requestId)
+    else if (isContentAnswer && !writeTarget) refuse(number, context.sourceId)
   }
 
   /** Undefined when anything in the message names what isn't there. */
@@ -207,6 +214,19 @@ export function createSelection(workspace: Workspace) {
     }
   }
 
+  /** A text that was chosen in the list and has no write target, as others can't be told from it: the host knows why. */
+  async function refuse(number: number, sourceId: string | undefined) {
+    const { state, frame } = workspace.now
+    const { revision, project } = state!
+    const target = { sceneId: sceneAt(project, frame)!.id, frame, sourceId }
+    const found = sourceId
+      ? await requests!.inspect({ sessionId, revision, ...target }).catch(() => undefined)
+      : undefined
+    if (!workspace.isOpen() || number !== capabilityRequest) return
+    const refusal = whyNotText(found?.fieldReasons, found?.reason)
+    workspace.set({ writeCapabilities: capabilitiesOfAll(revision, refusal) })
+  }
+
   return {
     take,
 
@@ -233,7 +253,7 @@ export function createSelection(workspace: Workspace) {
       const { task, id: requestId } = locate
       const { target, elementId, localEdit } = task
       const writeTarget = localEdit?.writeTarget
-      const texts = localEdit && textsOfEdit(localEdit)
+      const texts = localEdit && wordsOf(localEdit)
       if (target)
         workspace.post({ type: 'select-target', target, frame, requestId, writeTarget, texts })
       else if (elementId) workspace.post({ type: 'select-element', elementId, requestId })
@@ -250,10 +270,6 @@ export function createSelection(workspace: Workspace) {
     },
   }
 }
-
-/** What the text may show: before the change, as it is in the project, and with the change. */
-const textsOfEdit = ({ initial, committedPatch, patch }: VideoLocalEdit) =>
-  [initial, committedPatch, patch].flatMap(values => values?.text ?? [])
 
 function createWriteTarget(
   sceneId: string,
@@ -275,9 +291,9 @@ function createWriteTarget(
   }
 }
 
-/** All of a project element can be written, unless older overrides lie on it. */
-function legacyCapabilities(revision: string, isOverridden: boolean): VideoWriteCapabilities {
-  const isAllowed = !isOverridden
+/** All properties can be written, or none for this reason. */
+function capabilitiesOfAll(revision: string, refusal?: string): VideoWriteCapabilities {
+  const isAllowed = refusal === undefined
   return {
     revision,
     typography: Object.fromEntries(
@@ -290,7 +306,7 @@ function legacyCapabilities(revision: string, isOverridden: boolean): VideoWrite
       opacity: isAllowed,
       move: isAllowed,
     },
-    ...(isOverridden && { reason: '工程含旧设计覆盖，请先处理旧修改' }),
+    ...(!isAllowed && { reason: refusal }),
   }
 }
 

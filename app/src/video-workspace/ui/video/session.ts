@@ -222,6 +222,7 @@ export interface Operations {
   commitLocalText(only?: LocalTask): Promise<VideoState>
   saveOpenText(): Promise<void>
   rebindLocalEdit(task: VideoTask, selected: SelectedText): VideoTask | undefined
+  adoptOlderEdit(selected: SelectedText, isOnlyText: boolean): void
   postLocalDesigns(): void
   watchLocalEdits(): void
 

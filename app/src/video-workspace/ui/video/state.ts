@@ -248,6 +248,10 @@ export const hasAnnotationCursor = (now: WorkspaceState) =>
 export const isTextOpen = ({ region, drawing, quickText, target, writeTarget }: WorkspaceState) =>
   Boolean(region && !drawing && quickText && target && writeTarget)
 
+/** What is selected can get a note. A text that was chosen in the list stays there, also when it can't be changed. */
+export const isNoteOpen = (now: WorkspaceState) =>
+  Boolean(now.region && !now.drawing && !isTextOpen(now) && now.activeContentId === undefined)
+
 export const canSave = (now: WorkspaceState) =>
   now.job.status === 'done' &&
   Boolean(now.job.outputId) &&

@@ -11,6 +11,7 @@ import {
   isSameText,
   type LocalTask,
   localEditTask,
+  nameOf,
 } from './local-edits'
 import type { Workspace } from './session'
 import { isBusy, isEditingLocked } from './state'
@@ -18,7 +19,6 @@ import { isBusy, isEditingLocked } from './state'
 const MOST_STEPS = 100
 /** As many as the host writes as steps of the project's history. */
 const MOST_SAVED_STEPS = 11
-const LONGEST_NAME = 20
 
 type Direction = 'undo' | 'redo'
 
@@ -182,9 +182,6 @@ export function createTextHistory(workspace: Workspace) {
 }
 
 const VERBS = { undo: '撤销', redo: '重做' }
-
-const nameOf = ({ localEdit, target }: LocalTask) =>
-  `“${(localEdit.initial.text || target?.label || '文字').slice(0, LONGEST_NAME)}”`
 
 const describe = ({ task, before, after }: TextStep) =>
   `${nameOf(task)}的${changedLabels(before, after).join('、')}`

@@ -23,6 +23,7 @@ import {
   canSave,
   isBusy,
   isHistoryReadOnly,
+  isNoteOpen,
   isTextOpen,
   scenesWithStarts,
   totalFrames,
@@ -321,7 +322,7 @@ function Notices({ workspace, now }: ViewProps) {
 }
 
 function FloatingPanels({ workspace, now }: ViewProps) {
-  const { state, region, drawing, queue, previews, editingTask, capture, frame } = now
+  const { state, queue, previews, editingTask, capture, frame } = now
   const { project, revision } = state!
   const aspectRatio = project.width / project.height
   const busy = isBusy(now)
@@ -330,7 +331,7 @@ function FloatingPanels({ workspace, now }: ViewProps) {
   const legacy = state!.legacyTransforms ?? 0
   return (
     <>
-      {region && !drawing && !isTextOpen(now) && (
+      {isNoteOpen(now) && (
         <VideoModificationPanel
           textMode={now.textMode}
           value={now.note}

@@ -3,7 +3,7 @@ import type { VideoPrepared, VideoProject, VideoState } from '../../shared/video
 import { VIDEO_TYPOGRAPHY_KEYS } from '../../shared/videoTypography'
 import type { VideoHost, VideoRequests } from './host'
 import { videoDesignDraftKey } from './local-edits'
-import type { VideoTask } from './state'
+import { isNoteOpen, type VideoTask } from './state'
 import { taskNumbers } from './task-numbers'
 import { createWorkspace } from './workspace'
 
@@ -299,6 +299,75 @@ test('what is typed into the list of texts waits until each is selected, also af
   const texts = workspace.now.queue.map(({ localEdit }) => localEdit?.patch.text)
   expect(texts).toEqual(['一！', '二！', '三！'])
   expect(workspace.now).toMatchObject({ typedContents: {}, region: undefined })
+})
+
+test('a row that can not be changed alone says why, and holds up nothing', async () => {
+  const { workspace, send, sent, requests } = await open()
+  await selectHeading(send)
+  workspace.text.change('text', '再见')
+  const { state } = workspace.now
+  const target = { ...TARGET, path: [2], signature: 'p||蓝', label: '蓝' }
+  const entry = { id: 'text-1', kind: 'text' as const, sceneId: 'one', frame: 0, text: '蓝' }
+  const row = { ...entry, label: '蓝', target }
+  const contentsRevision = state!.revision
+  workspace.set({ contents: [row], contentsRevision, contentsOpen: true, textSettings: true })
+  const reason = '列表中的各项无法区分，不能单独修改，请使用批注'
+  const fields = { ...EVERY_FIELD, text: false }
+  const refusal = { revision: contentsRevision, fields, typography: {}, reason }
+  requests.inspect.mockResolvedValueOnce(refusal as never)
+
+  workspace.chooseTextContent(row)
+  workspace.typeContent(row, '深蓝')
+  send({ type: 'frame-ready', frame: 0, ready: true })
+  const { requestId } = sent.findLast(({ type }) => type === 'select-target')!
+  const selection = { text: '蓝', tag: 'p', styles: {} }
+  await selectHeading(send, { requestId, writeSourceId: undefined, target, selection })
+  expect(workspace.now).toMatchObject({ typedContents: {}, writeCapabilities: { reason } })
+  expect(isNoteOpen(workspace.now)).toBe(false)
+  await workspace.submit()
+  expect(requests.generate).toHaveBeenCalledOnce()
+})
+
+test('a text takes over what was changed of it before somebody else changed the film', async () => {
+  const { workspace, send, publish, requests } = await open()
+  await selectHeading(send)
+  workspace.text.change('text', '再见')
+  workspace.clearSelection()
+  publish()
+  await vi.advanceTimersByTimeAsync(2500)
+  await workspace.submit()
+  expect(workspace.now.error).toContain('“你好”')
+
+  const moved = { sourceId: `n${'2'.repeat(24)}`, writeSourceId: `n${'2'.repeat(24)}` }
+  await selectHeading(send, moved) // there are others with its words
+  expect(workspace.openText()).toBeUndefined()
+  await selectHeading(send, { ...moved, isOnlyText: true })
+  expect(workspace.now.queue).toEqual([workspace.openText()])
+  workspace.text.change('fontSize', 20)
+  await workspace.submit()
+  expect(requests.applyDesigns).toHaveBeenLastCalledWith(
+    expect.objectContaining({
+      designs: [
+        expect.objectContaining({
+          sourceId: moved.sourceId,
+          patch: { text: '再见', fontSize: 20 },
+        }),
+      ],
+    }),
+  )
+})
+
+test('an editor that opens with changes does not show the film from before them', async () => {
+  const outside = createHost()
+  outside.requests.exportStatus.mockResolvedValue(done(outside.state().revision))
+  const first = await open(outside)
+  expect(first.workspace.now.operationOpen).toBe(true)
+  await selectHeading(first.send)
+  first.workspace.text.change('text', '再见')
+  first.end()
+  const { workspace } = await open(outside)
+  await vi.advanceTimersByTimeAsync(2500)
+  expect(workspace.now).toMatchObject({ job: { status: 'done' }, operationOpen: false })
 })
 
 test('a draft that an older editor has left becomes a record', async () => {
