@@ -117,6 +117,39 @@ test.each(['docx', 'md', 'xlsx', 'pptx', 'pdf'] as const)(
   },
 )
 
+test('an editor whose file others have broken lets its tab be closed, and shows the file once it is mended', async () => {
+  const { editor, file, viewId, requestClose } = await open('docx')
+  const state = async () => (await office.call('status', { viewId })).status.state
+  fs.writeFileSync(file, await zipOf({ 'word/document.xml': 'broken' }))
+  await expect.poll(state).toBe('error')
+  const questions = await countQuestions()
+  expect([await requestClose(), await countQuestions()]).toEqual([true, questions])
+  fs.writeFileSync(file, sample('docx'))
+  await expect.poll(state).toBe('ready')
+  expect(await editor.run(`!!document.querySelector('.doc-page')`)).toBe(true)
+})
+
+test("an agent's change waits while a presentation takes up what others write", async () => {
+  const { editor, file, read, viewId: fileId } = await open('pptx')
+  const setTitle = async (text: string) => {
+    const { slides } = await agent.call('slides_read', { fileId, slide: 1 })
+    const { elementId, hash: originalHash } = slides[0].elements[0]
+    const edits = [{ slide: 1, elementId, originalHash, text }]
+    return agent.call('slides_set_text', { fileId, edits, save: true })
+  }
+  await setTitle('THEIRS')
+  await editor.run('void (window.isOutdated = true)')
+  const reload = client.evaluate(({ webContents }) => {
+    const page = webContents.getAllWebContents().find(one => /slides/.test(one.getURL()))!
+    return new Promise<void>(resolve => page.once('did-start-loading', () => resolve()))
+  })
+  fs.writeFileSync(file, sample('pptx'))
+  await reload
+  expect(await setTitle('OURS')).toMatchObject({ saved: true })
+  await editor.waitFor('!window.isOutdated')
+  expect(String((await partsOf(read()))['ppt/slides/slide1.xml'])).toContain('OURS')
+})
+
 test('a read-only file stays as it is, and so does one whose changes are discarded', async () => {
   const { file, change, isUntouched, requestClose, save, status } = await open('md')
   await change()

@@ -1,37 +1,45 @@
 import { EventEmitter } from 'node:events'
 import fs from 'node:fs'
 import path from 'node:path'
-import { type BrowserWindow, dialog, type WebContents } from 'electron'
+import { BrowserWindow, dialog, type WebContents } from 'electron'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import {
+  DOCUMENT_USE,
+  type DocumentUse,
+  OFFICE_PREVIEW_RENDERER_STATUS_CHANNEL,
+} from '../../app/src/documents/office-preview/editor-channels'
 import { scratchFolder } from '../../app/src/lib/scratch-folder.fixture'
 import { fieldsOf } from '../../app/src/lib/values'
-import { passBytes } from './backend'
+import { zipOf } from '../package/archives.fixture'
+import { type OpenBackend, passBytes } from './backend'
 import { openDocument } from './document'
 import { ANSWER_LIMIT_MS, PATIENCE_MS } from './page-calls'
 
 vi.mock('electron', () => ({
   app: { getLocale: () => 'en' },
   dialog: { showMessageBox: vi.fn() },
-  BrowserWindow: { getAllWindows: () => [] },
+  BrowserWindow: { getAllWindows: vi.fn(() => []) },
 }))
 
 const win = { isVisible: () => true, isMinimized: () => false } as BrowserWindow
+const ARCHIVE = await zipOf({ a: 'b' })
 const DISCARD = { response: 1, checkboxChecked: false }
 
 /** Its page answers only when the test lets it. */
-function open() {
-  const filePath = path.join(scratchFolder(), 'a.md')
+function open(name = 'a.md', openBackend: OpenBackend = passBytes) {
+  const filePath = path.join(scratchFolder(), name)
   fs.writeFileSync(filePath, 'old')
   const answer = Promise.withResolvers()
   const page = Object.assign(new EventEmitter(), {
     isDestroyed: () => false,
     isCrashed: () => false,
+    isFocused: vi.fn(() => false),
     getBackgroundThrottling: () => false,
     setBackgroundThrottling() {},
     executeJavaScript: () => answer.promise,
     reload: vi.fn(),
   })
-  const options = { filePath, editable: true, openBackend: passBytes }
+  const options = { filePath, editable: true, openBackend }
   const document = openDocument(page as unknown as WebContents, options)
   return { document, filePath, page, answer: answer.resolve }
 }
@@ -58,6 +66,44 @@ test('a page that refuses to be loaded again keeps its draft, which never goes o
   expect(await document.write(new TextEncoder().encode('mine'), true)).toEqual({
     error: 'conflict',
   })
+})
+
+test('a page is loaded again once the file is whole and the user elsewhere, and hides its model meanwhile', async () => {
+  const agent = {}
+  const { document, filePath, page, answer } = open('a.docx', async source => ({
+    ...(await passBytes(source)),
+    agent,
+  }))
+  answer(true)
+  await document.describe()
+  const window = { isFocused: () => true, contentView: { children: [{ webContents: page }] } }
+  vi.mocked(BrowserWindow.getAllWindows).mockReturnValue([window as unknown as BrowserWindow])
+  const looks = async () => {
+    for (let count = 0; count < 20; count++) {
+      await vi.advanceTimersByTimeAsync(500)
+      await fs.promises.readFile(filePath) // takes real time, as the look does
+    }
+  }
+
+  for (const unfinished of [Buffer.alloc(0), ARCHIVE.subarray(0, -30)]) {
+    fs.writeFileSync(filePath, unfinished)
+    await looks()
+  }
+  page.isFocused.mockReturnValue(true)
+  fs.writeFileSync(filePath, ARCHIVE)
+  await looks()
+  expect(page.reload).not.toHaveBeenCalled()
+  expect(document.agent()).toBe(agent)
+
+  page.isFocused.mockReturnValue(false)
+  await vi.waitFor(() => expect(page.reload).toHaveBeenCalled())
+  const use: DocumentUse = {}
+  page.emit(DOCUMENT_USE, use)
+  expect([document.agent(), use.mayBegin]).toEqual([undefined, expect.any(Promise)])
+  expect(await document.describe()).toHaveProperty('content', ARCHIVE)
+  page.emit('ipc-message', {}, OFFICE_PREVIEW_RENDERER_STATUS_CHANNEL.name)
+  await use.mayBegin
+  expect(document.agent()).toBe(agent)
 })
 
 test('a save fails as soon as the page crashes', async () => {

@@ -15,6 +15,7 @@ import { createSerialQueue } from '../../app/src/lib/serial-queue'
 import { sha256 } from '../../app/src/lib/sha256'
 import { fieldsOf, textOf } from '../../app/src/lib/values'
 import { unreadable } from '../package/failure'
+import { type Bytes, readZip } from '../package/zip'
 import { saveLabels } from '../page/save-labels'
 import type { Backend, OpenBackend } from './backend'
 import {
@@ -28,6 +29,7 @@ import { followFile } from './follow-file'
 import { createPageCalls, PATIENCE_MS } from './page-calls'
 
 const MAX_FILE_BYTES = 512 * 1024 * 1024
+const ARCHIVES = ['docx', 'xlsx', 'pptx']
 
 export interface DocumentOptions {
   filePath: string
@@ -41,6 +43,7 @@ export type OpenDocument = ReturnType<typeof openDocument>
 export function openDocument(page: WebContents, options: DocumentOptions) {
   const { filePath, editable, openBackend, onEscape } = options
   const extension = extensionOf(filePath)
+  const format = formatOf(extension)?.name ?? extension
   const inTurn = createSerialQueue().run
   const calls = createPageCalls(page)
   let isGivenUp = false
@@ -54,11 +57,17 @@ export function openDocument(page: WebContents, options: DocumentOptions) {
   const reading = openDocumentFile(filePath, { maxBytes: MAX_FILE_BYTES, editable })
   let opening = load()
   opening.catch(() => {}) // the page hears of it when it asks
-  const outside = followFile({ opening: reading, calls })
+  const outside = followFile({
+    opening: reading,
+    calls,
+    hasFocus: () => page.isFocused() && windowShowing(page)?.isFocused() === true,
+    isWhole: bytes => isWhole(bytes as Bytes, format),
+  })
 
   return {
     saveChanges,
-    agent: () => backend?.agent,
+    /** Nothing while the page is loaded again: a change of the model that it leaves would be lost. */
+    agent: () => (calls.isReloading() ? undefined : backend?.agent),
     escape: () => void (editable || onEscape?.()),
     callModel: async (message: unknown) => (await opening).backend.answer?.(message),
     serve: calls.serve,
@@ -110,7 +119,6 @@ export function openDocument(page: WebContents, options: DocumentOptions) {
   async function load() {
     const file = await reading.catch(describeUnopened)
     const tellPage = (news: unknown) => void sendToFrame(topFrame(page), MODEL_NEWS, news)
-    const format = formatOf(extension)?.name ?? extension
     backend = await openBackend({ bytes: file.bytes(), extension: format, editable, tellPage })
     return { file, backend }
   }
@@ -180,6 +188,16 @@ export function windowShowing(page: WebContents): BrowserWindow | undefined {
   return BrowserWindow.getAllWindows().find(win =>
     win.contentView.children.some(view => (view as WebContentsView).webContents === page),
   )
+}
+
+/** Whether a program that writes the file has finished. An archive's directory comes last. */
+function isWhole(bytes: Bytes, format: string): boolean {
+  if (!ARCHIVES.includes(format)) return format !== 'pdf' || bytes.length > 0
+  try {
+    return readZip(bytes).length > 0
+  } catch {
+    return false
+  }
 }
 
 function describeUnopened(error: unknown): never {

@@ -8,10 +8,15 @@ const LOOK_MS = 500
 interface FollowOptions {
   opening: ReturnType<typeof openDocumentFile>
   calls: ReturnType<typeof createPageCalls>
+  /** Whether the user may be typing into the page. */
+  hasFocus(): boolean
+  /** False while the other program is still writing. */
+  isWhole(bytes: Uint8Array): boolean
 }
 
-export function followFile({ opening, calls }: FollowOptions) {
+export function followFile({ opening, calls, hasFocus, isWhole }: FollowOptions) {
   let seenStamp: string | undefined
+  let unfinishedStamp: string | undefined
   let accept: (() => void) | undefined
   let isLooking = false
   const timer = setInterval(async () => {
@@ -32,10 +37,17 @@ export function followFile({ opening, calls }: FollowOptions) {
     const stamp = await file.foreignStamp()
     const isWritten = stamp === seenStamp
     seenStamp = stamp
-    if (!stamp || !isWritten || (await calls.ask('isIdle()')) !== true) return
-    accept = (await file.readChange())?.accept
-    // The page refuses when the user has begun to type meanwhile.
-    if (accept) await calls.reload()
+    if (!stamp || !isWritten || stamp === unfinishedStamp || hasFocus()) return
+    if ((await calls.ask('isIdle()')) !== true) return
+    const change = await file.readChange()
+    if (!change || hasFocus()) return
+    if (!isWhole(change.bytes)) {
+      unfinishedStamp = stamp
+      return
+    }
+    accept = change.accept
+    // The page refuses when an agent has changed the document meanwhile.
+    await calls.reload()
     accept = undefined
   }
 }

@@ -1,6 +1,11 @@
 /** Calls the controls of an editor's page. A page that crashes or hangs must not hold a save, or the quit, for ever. */
+import type { EventEmitter } from 'node:events'
 import type { WebContents } from 'electron'
-import { OFFICE_PREVIEW_RENDERER_STATUS_CHANNEL } from '../../app/src/documents/office-preview/editor-channels'
+import {
+  DOCUMENT_USE,
+  type DocumentUse,
+  OFFICE_PREVIEW_RENDERER_STATUS_CHANNEL,
+} from '../../app/src/documents/office-preview/editor-channels'
 import { whilePageLives } from '../../app/src/lib/page-life'
 import { withTimeLimit } from '../../app/src/lib/time-limit'
 
@@ -14,9 +19,13 @@ export function createPageCalls(page: WebContents) {
   let servedRequests = 0
   let reloading: Promise<void> | undefined
   const isGone = () => page.isDestroyed() || page.isCrashed()
+  ;(page as EventEmitter).on(DOCUMENT_USE, (use: DocumentUse) => {
+    use.mayBegin = reloading
+  })
 
   return {
     isGone,
+    isReloading: () => reloading !== undefined,
 
     /** Rejects when the page is gone, the call fails or no answer comes. */
     async ask(call: string, limitMs = ANSWER_LIMIT_MS): Promise<unknown> {

@@ -65,13 +65,16 @@ export function startEditor<Content>(
   )
   const orvoOfficeEditor: PageControls = {
     save: async options => (await opening).save(options),
-    hasUnsavedChanges: async () => (await opening).hasUnsavedChanges(),
-    async isIdle() {
-      const saving = await opening
-      return activity!.isIdle() && !(await saving.hasUnsavedChanges())
-    },
+    hasUnsavedChanges,
+    isIdle: async () => activity?.isIdle() !== false && !(await hasUnsavedChanges()),
   }
   Object.assign(window, { orvoOfficeEditor })
+
+  /** A page that could not open its document has nothing to lose. */
+  async function hasUnsavedChanges() {
+    const saving = await opening.catch(() => undefined)
+    return !!saving && saving.hasUnsavedChanges()
+  }
 
   async function openDocument(): Promise<Saving> {
     host.reportOperation('parse-start')

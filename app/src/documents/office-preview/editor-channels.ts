@@ -22,6 +22,11 @@ export const OFFICE_AUTO_SAVE_STORAGE_KEYS: Partial<Record<string, string>> = {
 export const OFFICE_PREVIEW_RENDERER_STATUS_CHANNEL = notice<RendererStatus>(
   'orvo-office-preview:status',
 )
+/** Emitted on an editor's contents before an agent uses its document. The editor names what the agent must wait for. */
+export const DOCUMENT_USE = 'orvo-document-use'
+export interface DocumentUse {
+  mayBegin?: Promise<void>
+}
 export const THEME_CHANGED = push<Theme>('app:theme-changed')
 export const MENU_COMMAND = push<ZoomCommand>('menu:command')
 

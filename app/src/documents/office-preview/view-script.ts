@@ -1,6 +1,8 @@
 /** Asks an editor's page. A renderer that hangs must not hold a save, and with it the quit, for ever. */
+import type { EventEmitter } from 'node:events'
 import type { WebContents } from 'electron'
 import { withTimeLimit } from '../../lib/time-limit'
+import { DOCUMENT_USE, type DocumentUse } from './editor-channels'
 
 /** Long enough for a renderer that is laying out a large document. */
 const SCRIPT_LIMIT_MS = 30_000
@@ -14,4 +16,11 @@ export async function askEditor(
   return withTimeLimit(page.executeJavaScript(script), limitMs, () => {
     throw new Error('the editor did not answer')
   })
+}
+
+/** An editor loads its page again to show what others have written. A change of the document that it leaves would be lost. */
+export async function waitForReload(page: WebContents) {
+  const use: DocumentUse = {}
+  ;(page as EventEmitter).emit(DOCUMENT_USE, use)
+  await use.mayBegin
 }

@@ -1,5 +1,6 @@
 /** Runs the functions of ../page in an editor's page, where a change shows at once and enters the editor's history. */
 import path from 'node:path'
+import { waitForReload } from '../../documents/office-preview/view-script'
 import { whilePageLives } from '../../lib/page-life'
 import { pageScript } from '../../lib/page-script'
 import { withTimeLimit } from '../../lib/time-limit'
@@ -17,6 +18,7 @@ export async function runInPage<Name extends keyof PageFunctions>(
   name: Name,
   ...[input]: Parameters<PageFunctions[Name]>
 ): Promise<Awaited<ReturnType<PageFunctions[Name]>>> {
+  await waitForReload(page)
   const script = pageScript(BUNDLE, JSON.stringify({ name, input }))
   const answer = page.executeJavaScript(`new Promise(sendAnswer => ${script})`, true)
   return withTimeLimit(whilePageLives(page, answer), PAGE_CALL_LIMIT_MS, () => {

@@ -109,7 +109,7 @@ export function createNativeTools(manager: Editors): EditorTool[] {
 
   async function askEditor(view: View, input: NativeInput): Promise<NativeAnswer | undefined> {
     const { kind } = view
-    if (kind === 'pptx') return readySlides(manager, view)?.nativeCommand(input)
+    if (kind === 'pptx') return (await readySlides(manager, view))?.nativeCommand(input)
     if (kind === 'xlsx') return runInPage(view, 'nativeSheetPage', { ...input, kind })
     if (kind === 'docx' || kind === 'markdown') {
       return runInPage(view, 'nativeDocumentPage', { ...input, kind })

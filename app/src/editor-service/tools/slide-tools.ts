@@ -3,6 +3,7 @@
  * no other edit can come between. Agents count slides from 1, the deck from 0.
  */
 import { randomUUID } from 'node:crypto'
+import { waitForReload } from '../../documents/office-preview/view-script'
 import { type Fields, textOf } from '../../lib/values'
 import type { SetTextOp, SlidesAgent, SlideTextBox, SlideTexts } from '../editor-agents'
 import { type EditorTool, objectSchema } from '../tool'
@@ -69,7 +70,7 @@ export function createSlideTools(manager: Editors, log: EditLog): EditorTool[] {
     const view = requireKind(requireReady(manager, requireFileId(args)), SLIDE_KINDS)
     const slide = intArg(args.slide, 'slide', SLIDE_SCHEMA)
     const id = idArg(args.elementId, 'elementId 必须是非空字符串（选区 anchor 里的 objectId）')
-    const slides = readDeck(requireSlides(manager, view))
+    const slides = readDeck(await requireSlides(manager, view))
       .filter(({ index }) => !slide || index === slide - 1)
       .map(({ index, elements }) => ({
         slide: index + 1,
@@ -88,7 +89,7 @@ export function createSlideTools(manager: Editors, log: EditLog): EditorTool[] {
     const boxes = new Set(edits.map(({ slide, elementId }) => `${slide}:${elementId}`))
     if (boxes.size < edits.length) throw failure('OVERLAPPING_EDITS')
 
-    const agent = requireSlides(manager, view)
+    const agent = await requireSlides(manager, view)
     const checks = checkEdits(readDeck(agent), edits)
     const outcome = agent.applyTxn({ ops: edits.map(setTextOp) })
     if (!outcome.applied) throw failure('WRITE_FAILED', outcome.failures?.[0]?.error)
@@ -116,8 +117,8 @@ export function createSlideTools(manager: Editors, log: EditLog): EditorTool[] {
   ]
 }
 
-export function undoSlidesEdit(manager: Editors, view: View, { top, checks }: SlidesUndo) {
-  const agent = requireSlides(manager, view)
+export async function undoSlidesEdit(manager: Editors, view: View, { top, checks }: SlidesUndo) {
+  const agent = await requireSlides(manager, view)
   if (agent.historyTop() !== top) throw failure('CHANGED_AFTER_EDIT')
   const slides = agent.undo()
   if (!slides) throw failure('UNDO_NOT_AVAILABLE')
@@ -128,13 +129,14 @@ export function undoSlidesEdit(manager: Editors, view: View, { top, checks }: Sl
   }
 }
 
-export function readySlides(manager: Editors, view: View): SlidesAgent | undefined {
+export async function readySlides(manager: Editors, view: View): Promise<SlidesAgent | undefined> {
+  await waitForReload(view.page)
   const agent = manager.editorSlidesAgent(view.viewId) as SlidesAgent | null
   return agent?.ready() ? agent : undefined
 }
 
-function requireSlides(manager: Editors, view: View): SlidesAgent {
-  const agent = readySlides(manager, view)
+async function requireSlides(manager: Editors, view: View): Promise<SlidesAgent> {
+  const agent = await readySlides(manager, view)
   if (!agent) throw failure('EDITOR_NOT_READY')
   return agent
 }

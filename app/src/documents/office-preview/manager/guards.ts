@@ -44,7 +44,7 @@ export async function saveBesideUser(stage: Stage, view: View): Promise<boolean>
 export async function requestCloseView(stage: Stage, view: View): Promise<boolean> {
   if (view.leaving) return view.leaving
   if (view.mode !== 'edit') return true
-  if (!(await waitForEditorReady(view))) return false
+  if (!(await waitForEditorReady(view)) && !hasFailedAgain(view)) return false
   view.mayClose = await attempt(stage, view, 'close guard', async () => {
     if ((await isAutoSaveOn(stage, view)) && (await saveLatest(stage, view))) return true
     await view.pendingSave
@@ -165,6 +165,12 @@ async function flushReadingState({ page }: View) {
 async function waitForEditorReady(view: View): Promise<boolean> {
   await view.saveReadyWait.promise
   return mayHoldDraft(view) && !view.page.isDestroyed()
+}
+
+/** Whether the editor was loaded again and could not show its document. It still tells whether it may close. */
+function hasFailedAgain({ saveReady, state, life, page }: View): boolean {
+  const isAlive = life === 'open' && !page.isDestroyed() && !page.isCrashed()
+  return saveReady && state === 'error' && isAlive
 }
 
 async function isAutoSaveOn(stage: Stage, { page, kind }: View): Promise<boolean> {

@@ -18,7 +18,12 @@ export function watchView(stage: Stage, view: View) {
       view.host.finishPreparing?.()
       emitStatus(stage, view, 'ready')
     },
-    reopened: () => void stage.selection.ready(view.viewId),
+    reopened() {
+      if (!view.saveReady) return // it has failed, and its editor is ending
+      if (view.state === 'ready') return void stage.selection.ready(view.viewId)
+      view.host.setVisible(view.desiredVisible)
+      emitStatus(stage, view, 'ready')
+    },
     awaitsInput(isWaiting) {
       view.awaitingInput = isWaiting
       if (!isWaiting) return
@@ -64,12 +69,13 @@ export function failPreview(stage: Stage, view: View, code: string, cause: unkno
   if (view.life === 'gone' || view.state === 'error') return
   view.videoDiagnostic = view.videoOpening?.diagnose(view.requestId ?? view.viewId, cause)
   view.awaitingInput = false
-  stopActivity(view)
+  view.playback?.finish()
   stage.overlays.hideTooltip(view)
   quietly(() => view.host.setVisible(false))
   emitStatus(stage, view, 'error', code)
   if (view.saveReady) return // the editor stays until its owner closes it, since it may hold a draft
 
+  stopActivity(view)
   view.life = 'failed'
   removeCompanions(stage, view)
   endEditor(view)
