@@ -48,7 +48,12 @@ type Allowed = (options?: { recovering: boolean }) => Promise<boolean>
 
 const makeEngine = () => ({
   service: { snapshot: vi.fn(async () => ({ revision: PUBLISHED })) },
-  agent: { commit: vi.fn(async () => ({ editingId: 'copy', revision: PUBLISHED, frames: [0] })) },
+  agent: {
+    commit: vi.fn(async (_editingId: string, { confirm }: { confirm(): Promise<void> }) => {
+      await confirm()
+      return { editingId: 'copy', revision: PUBLISHED, frames: [0] }
+    }),
+  },
   generation: {
     requests: new Map<string, object>(),
     status: vi.fn(async () => ({ status: 'done' })),
@@ -149,6 +154,7 @@ test('a generation is published only by its own last step', async () => {
   const refusal = /video_workspace_generation_complete/
   generation.status.mockResolvedValueOnce({ status: 'rendering' })
   await expect(service.invoke('commit', COMMIT)).rejects.toThrow(refusal)
+  agent.commit.mockClear()
   generation.requests.set('request', { editingId: 'copy' })
   await expect(service.invoke('commit', COMMIT)).rejects.toThrow(refusal)
   expect(agent.commit).not.toHaveBeenCalled()

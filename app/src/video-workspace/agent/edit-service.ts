@@ -15,6 +15,7 @@ import type { CreateEngine, TaskEngine } from './task-engine'
 export const TASK_ID = /^[A-Za-z0-9_-]{1,128}$/
 const REVISION = /^[a-f0-9]{64}$/
 const GENERATING = new Set(['submitting', 'submitted', 'editing', 'rendering', 'reviewing'])
+const GENERATION_RUNS = '本轮生成请使用 video_workspace_generation_complete 发布已检查的同一视频'
 const NO_EDITOR: VideoPreviewStatus = { editorOpen: false, previewReady: false }
 
 /** Names the account and what it has authorized; undefined or empty for a page that may touch no project. */
@@ -122,9 +123,13 @@ export function createVideoAgentEditService({
     const isCandidate = [...generation.requests.values()].some(
       request => request.editingId === editingId,
     )
-    if (isCandidate || GENERATING.has((await generation.status())?.status ?? ''))
-      throw new Error('本轮生成请使用 video_workspace_generation_complete 发布已检查的同一视频')
-    const result = await agent.commit(editingId, { signal })
+    if (isCandidate) throw new Error(GENERATION_RUNS)
+    // The user may hand over notes while the copy is checked, and they belong to the project as he sees it.
+    const confirm = async () => {
+      const status = await generation.status()
+      if (GENERATING.has(status?.status ?? '')) throw new Error(GENERATION_RUNS)
+    }
+    const result = await agent.commit(editingId, { signal, confirm })
     const { revision } = result
     const unseen = { revision, ...NO_EDITOR, statusAvailable: false }
     const seen = await acknowledge(engine, binding, revision).catch(() => unseen)

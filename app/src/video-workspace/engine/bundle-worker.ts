@@ -144,7 +144,9 @@ async function compile(
     modules: layout.modules,
     aliases: { 'video-nodes': path.join(__dirname, 'VideoPreviewDrag.ts') },
     generated: {
-      'lattice-preview': `import ${template('page/confinement')}; import ${template('preview')}`,
+      'lattice-preview': ['page/confinement', 'page/errors', 'preview']
+        .map(name => `import ${template(name)}`)
+        .join(';'),
       'lattice-render': `import ${template('render')}; import '@lattice/renderer/page'`,
       'lattice-composition': `export { Video } from ${template('Composition')}`,
       'lattice-scene': sceneModule(template('Scene'), project, scenes),

@@ -104,8 +104,8 @@ export async function openStudio(
     /** Until then no file with "slow" in its name is served. */
     serveSlowFiles: held.resolve,
 
-    /** Puts the page into a frame and waits until its first picture is complete. */
-    async open(query = '', style = '') {
+    /** Puts the page into a frame and waits until its first picture is complete, or for another first report. */
+    async open(query = '', style = '', first = 'ready') {
       isIndexing = query.includes('textIndex')
       const address = `http://localhost:${port}/index.html?revision=${REVISION}&${query}`
       await evaluate(`{
@@ -114,10 +114,11 @@ export async function openStudio(
         document.body.innerHTML = '<iframe style="display: block; border: 0; width: ${width}px; height: ${height}px; ${style}"></iframe>'
         document.querySelector('iframe').src = ${JSON.stringify(address)}
       }`)
-      await studio.next('ready')
+      const report = await studio.next(first)
       const { frameTree } = await send('Page.getFrameTree')
       const frameId = frameTree.childFrames[0].frame.id
       world = (await send('Page.createIsolatedWorld', { frameId })).executionContextId
+      return report
     },
 
     /** Says something to the preview as the editor does, and waits until it has been heard. */

@@ -42,6 +42,7 @@ export default function Intro() {
 `
 const SLOW = `
 import { asset, Picture } from 'lattice'
+if (location.search.includes('broken')) throw new Error('no such picture')
 export default () => <>
   <Picture src={asset('slow.png')} width="50" height="50" />
   <img id="steps" src={asset('steps.gif')} width="50" height="50" />
@@ -110,6 +111,12 @@ const textsOf = (selector: string) =>
     // biome-ignore lint/performance/useDomNodeTextContent: line breaks count
     return nodes.map(node => node.innerText)
   }, selector)
+
+test('a film that fails while it loads says why', async () => {
+  const { error } = await studio.open('broken', '', 'error')
+  expect(error).toContain('no such picture')
+  expect(await studio.inPage(() => document.documentElement.dataset.videoError)).toBe(error)
+})
 
 test('a text is typed in place with an input method, and nothing of it stays in the picture', async () => {
   await studio.open()

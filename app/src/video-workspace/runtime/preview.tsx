@@ -10,14 +10,7 @@ import { createRoot } from 'react-dom/client'
 import { videoTargets } from 'video-nodes'
 import type { VideoProject } from '../shared/videoEdit'
 import { createDesigns } from './page/designs'
-import {
-  afterTwoFrames,
-  isIndexing,
-  parameters,
-  reportErrors,
-  send,
-  totalFrames,
-} from './page/host'
+import { afterTwoFrames, isIndexing, parameters, send, totalFrames } from './page/host'
 import { createPointer } from './page/pointer'
 import { createReadiness } from './page/readiness'
 import { answerRequests } from './page/requests'
@@ -154,6 +147,5 @@ function startEditing(view: View, showProject: (project: VideoProject) => void):
 
 // The standalone host looks for this very assignment and writes another folder into it.
 window.lattice_assets = '/public'
-reportErrors()
 startTransport(() => player)
 createRoot(root).render(<App />)

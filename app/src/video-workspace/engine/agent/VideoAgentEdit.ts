@@ -3,9 +3,10 @@ import { codedError } from '../../../lib/coded-error'
 import { createSharedWork } from '../../../lib/shared-work'
 import { isSha256 } from '../project/store'
 import type { VideoRuntime } from '../VideoRuntime'
-import { STALE, type VideoService } from '../VideoService'
+import type { VideoService } from '../VideoService'
 import {
   type AgentCall,
+  BASE_CHANGED,
   createCandidates,
   NO_COPY,
   parseFrames,
@@ -25,6 +26,11 @@ interface Published {
   frames: number[]
 }
 
+interface CommitCall extends AgentCall {
+  /** Rejects when nothing may be published now. Asked before the work begins, and as the last thing before the publication. */
+  confirm?(): Promise<void>
+}
+
 export type VideoAgentEdit = ReturnType<typeof VideoAgentEdit>
 
 export function VideoAgentEdit(
@@ -42,18 +48,24 @@ export function VideoAgentEdit(
 
     async prepare(revision: unknown, frames: unknown, { signal }: AgentCall = {}) {
       const checked = parseFrames(frames)
-      if (!isSha256(revision)) throw new Error(STALE)
+      if (!isSha256(revision)) throw new Error(BASE_CHANGED)
       const { editingId, projectPath } = await candidates.copyRevision(revision, signal)
       assertOpen()
       edits.set(editingId, { revision, frames: checked, publish: createSharedWork() })
       return { projectPath, editingId, revision, frames: checked }
     },
 
-    async commit(editingId: string, { signal }: AgentCall = {}): Promise<Published> {
+    async commit(editingId: string, call: CommitCall = {}): Promise<Published> {
       assertOpen()
       const edit = edits.get(editingId)
       if (!edit) throw new Error(NO_COPY)
-      return edit.publish(() => publish(editingId, edit, signal), signal)
+      let isRepeated = true
+      const published = await edit.publish(() => {
+        isRepeated = false
+        return publish(editingId, edit, call)
+      }, call.signal)
+      if (isRepeated) await candidates.demandNothingNew(editingId, published.revision)
+      return published
     },
 
     dispose() {
@@ -62,14 +74,23 @@ export function VideoAgentEdit(
     },
   }
 
-  async function publish(editingId: string, { revision, frames }: Edit, signal?: AbortSignal) {
+  async function publish(
+    editingId: string,
+    { revision, frames }: Edit,
+    { signal, confirm }: CommitCall,
+  ) {
     await candidates.authorize(signal)
+    await confirm?.()
     const base = await service.snapshot(options.sessionId)
-    if (base.revision !== revision) throw codedError('BASE_CHANGED', STALE)
+    if (base.revision !== revision) throw codedError('BASE_CHANGED', BASE_CHANGED)
     const copy = await candidates.check(editingId, frames, { signal, base })
     try {
       assertOpen()
-      const isBase = candidates.isRevision(revision)
+      const isRevision = candidates.isRevision(revision)
+      const isBase = async () => {
+        await confirm?.()
+        return isRevision()
+      }
       const published = await candidates.publish(editingId, copy, isBase, signal)
       return { editingId, revision: published, frames }
     } catch (error) {

@@ -7,8 +7,9 @@ import { createSharedWork } from '../../../lib/shared-work'
 import { fieldsOf } from '../../../lib/values'
 import type { VideoSubmission } from '../../shared/videoEdit'
 import { isSha256, isUuid } from '../project/store'
+import { findOutput } from '../render/outputs'
 import type { VideoRuntime } from '../VideoRuntime'
-import type { VideoService } from '../VideoService'
+import { STALE, type VideoService } from '../VideoService'
 import type { AgentCall, Candidates, VideoAgentOptions } from './candidates'
 import { type CopyReview, createCopyReview } from './review'
 import type { VideoAgentEdit } from './VideoAgentEdit'
@@ -43,6 +44,8 @@ export type VideoGeneration = ReturnType<typeof VideoGeneration>
 const ACTIVE = new Set(['submitting', 'submitted', 'editing', 'rendering', 'reviewing'])
 const UNKNOWN =
   '本批生成要求不存在或已结束，也可能因客户端重新启动而中断。请停止处理，由用户在编辑器中重新提交修改要求'
+const MAYBE_PUBLISHED =
+  '客户端重新启动后不再保留本批生成要求，当前视频可能已经是本批的新版本。请先查看当前视频；如果修改尚未生效，再由用户在编辑器中重新提交修改要求'
 const BUSY = '已有一批修改正在生成，请等待完成'
 const LEFT = 'Agent 已停止处理，可以继续编辑，或重新提交修改要求'
 const SILENT = 'Agent 长时间没有进展，可以继续编辑，或重新提交修改要求'
@@ -52,10 +55,10 @@ const MAX_KNOWN = 20
 const MAX_INSTRUCTION = 20_000
 
 export function VideoGeneration(
-  _service: VideoService,
+  service: VideoService,
   runtime: VideoRuntime,
   { candidates }: Pick<VideoAgentEdit, 'candidates'>,
-  { workspace, isAgentBusy }: VideoGenerationOptions,
+  { sessionId, workspace, isAgentBusy }: VideoGenerationOptions,
 ) {
   /** Those that the agent may still finish. */
   const requests = new Map<string, GenerationRequest>()
@@ -98,6 +101,12 @@ export function VideoGeneration(
       known.delete(requestId)
       known.set(requestId, request)
       if (known.size > MAX_KNOWN) known.delete(known.keys().next().value!)
+      // From here on no edit is published. One that was on its way is waited for: the notes were made for what it replaces.
+      const isRevision = service.exclusive(sessionId, candidates.isRevision(revision))
+      if (!(await isRevision.catch(() => false))) {
+        await end(request, { status: 'error', error: STALE })
+        throw new Error(STALE)
+      }
       return { ...describe(request), instruction: request.instruction }
     },
 
@@ -123,6 +132,7 @@ export function VideoGeneration(
 
     /** The copy for the agent to change; always the same one. */
     async prepare(requestId: string, { signal }: AgentCall = {}) {
+      await demandKnown(requestId)
       const request = find(requestId)
       const { revision } = request
       const makeCopy = () => candidates.copyRevision(revision, signal)
@@ -136,6 +146,7 @@ export function VideoGeneration(
       request.review ??= createCopyReview({
         ...{ workspace, runtime, candidates, editingId },
         isBase: candidates.isRevision(revision),
+        readBase: () => service.snapshot(sessionId),
         signal: request.work.signal,
         onProgress: progress => change(request, { status: 'rendering', progress }),
       })
@@ -143,6 +154,7 @@ export function VideoGeneration(
     },
 
     async render(requestId: string, editingId: unknown) {
+      await demandKnown(requestId)
       const request = find(requestId, editingId)
       const { signal } = request.work
       try {
@@ -165,6 +177,7 @@ export function VideoGeneration(
       review: unknown,
       { signal }: AgentCall = {},
     ) {
+      await demandKnown(requestId)
       const finished = known.get(requestId)
       const isDone = finished?.state.status === 'done' && finished.editingId === editingId
       const request = isDone ? finished : find(requestId, editingId)
@@ -184,6 +197,13 @@ export function VideoGeneration(
     },
   }
 
+  /** A restart forgets the requests, also one that was published just before: its agent must not have it made again. */
+  async function demandKnown(requestId: string) {
+    if (known.has(requestId)) return
+    const { revision } = await service.snapshot(sessionId)
+    throw new Error((await findOutput(workspace, revision)) ? MAYBE_PUBLISHED : UNKNOWN)
+  }
+
   function find(requestId: string, editingId?: unknown): GenerationRequest {
     const request = requests.get(requestId)
     if (!request || (editingId !== undefined && editingId !== request.editingId))
@@ -194,7 +214,7 @@ export function VideoGeneration(
   /** A project that was changed meanwhile never takes this request's result, and its editor must not stay locked. */
   async function failed(request: GenerationRequest, error: unknown): Promise<unknown> {
     const isLost = publicErrorCode(error, '') === 'BASE_CHANGED' && requests.has(request.requestId)
-    if (isLost) await end(request, { status: 'error', error: errorMessage(error) })
+    if (isLost) await end(request, { status: 'error', error: STALE }) // the error's own text is for the agent
     return error
   }
 

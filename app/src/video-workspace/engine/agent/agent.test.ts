@@ -2,6 +2,7 @@ import fs from 'node:fs'
 import path from 'node:path'
 import { expect, it, onTestFinished } from 'vitest'
 import { scratchFolder } from '../../../lib/scratch-folder.fixture'
+import { createVideoAgentEditService } from '../../agent/edit-service'
 import type { BundleWorker } from '../bundle-worker-protocol'
 import { hashOf } from '../project/files'
 import { createProject, serve } from '../project.fixture'
@@ -29,7 +30,7 @@ function open(files = {}) {
     drawn: [] as number[],
     onRender: async () => {},
     onCheck: () => {},
-    onDraw: () => {},
+    onDraw: (): unknown => undefined,
     isAgentBusy: undefined as boolean | undefined,
   }
   const worker: BundleWorker = {
@@ -54,7 +55,7 @@ function open(files = {}) {
     prepareExport: async () => ({ modules: folder }),
     async capture({ frame }) {
       state.drawn.push(frame)
-      state.onDraw()
+      await state.onDraw()
       return Buffer.from('picture')
     },
   })
@@ -70,10 +71,12 @@ function open(files = {}) {
       }),
   }
   const agent = VideoAgentEdit(service, runtime, options)
-  const generation = VideoGeneration(service, runtime, agent, {
-    ...options,
-    isAgentBusy: async () => state.isAgentBusy,
-  })
+  const startGeneration = () =>
+    VideoGeneration(service, runtime, agent, {
+      ...options,
+      isAgentBusy: async () => state.isAgentBusy,
+    })
+  const generation = startGeneration()
   const repair = VideoRepair(service, runtime, options)
   onTestFinished(async () => {
     await repair.dispose()
@@ -81,7 +84,7 @@ function open(files = {}) {
     await generation.dispose()
     await runtime.dispose()
   })
-  return { ...project, service, runtime, agent, generation, repair, state }
+  return { ...project, service, runtime, agent, generation, startGeneration, repair, state }
 }
 
 it('publishes a checked copy and keeps the old project and its finished films', async () => {
@@ -419,4 +422,108 @@ it('publishes nothing of a repair that is cancelled on the way', async () => {
   const store = path.join(workspace, '.video-workspace')
   for (const area of ['publishing', 'outputs'])
     expect(fs.readdirSync(path.join(store, area))).toEqual([])
+})
+
+it('never reports a change as published that came after the publication', async () => {
+  const { workspace, project, read, service, agent, repair } = open()
+  const title = (text: string) => `export default () => <h1>${text}</h1>`
+  const { revision } = await service.open('task')
+  const edit = await agent.prepare(revision, [0])
+  const copy = path.join(workspace, edit.projectPath, 'src')
+  const commit = () => agent.commit(edit.editingId)
+  fs.writeFileSync(path.join(copy, 'Intro.tsx'), title('one'))
+  const first = await commit()
+  expect(await commit()).toEqual(first)
+  fs.mkdirSync(copy, { recursive: true })
+  fs.writeFileSync(path.join(copy, 'Intro.tsx'), title('two'))
+  await expect(commit()).rejects.toThrow(/重新准备/)
+  expect(read('src/Intro.tsx')).toBe(title('one'))
+
+  const { editingId, projectPath } = await repair.prepare((await repair.diagnose()).baseFingerprint)
+  const source = path.join(workspace, projectPath, 'src', 'Intro.tsx')
+  fs.writeFileSync(source, title('three'))
+  const { sha256, frames } = await repair.validate(editingId)
+  const publish = () => repair.commit(editingId, { sha256, frames, summary: 'fine' })
+  const repaired = await publish()
+  expect(await publish()).toEqual(repaired)
+  fs.cpSync(project, path.join(workspace, projectPath), { recursive: true })
+  fs.writeFileSync(source, title('four'))
+  await expect(publish()).rejects.toThrow(/重新准备/)
+  await expect(repair.validate(editingId)).rejects.toThrow(/重新准备/)
+  expect(read('src/Intro.tsx')).toBe(title('three'))
+})
+
+it('publishes no edit under notes that the user hands over meanwhile', async () => {
+  const { workspace, project, read, state, ...engine } = open()
+  const edits = createVideoAgentEditService({
+    createEngine: () => ({ ...engine, dispose: async () => {} }) as never,
+    getAuthorizationScope: async () => 'account',
+  })
+  const filePath = path.join(project, '流光视频编辑器.workbench')
+  await edits.bind({ sessionId: 'task', filePath, origin: 'https://device.example' })
+  // biome-ignore lint/suspicious/noExplicitAny: each action has an answer of its own
+  const call = (action: string, input: object): Promise<any> =>
+    edits.invoke(action, { sessionId: 'task', ...input })
+  const { revision } = await engine.service.open('task')
+  const { editingId, projectPath } = await call('prepare', { revision, frames: [0] })
+  const title = 'export default () => <h1>edited</h1>'
+  fs.writeFileSync(path.join(workspace, projectPath, 'src', 'Intro.tsx'), title)
+  const commit = () => call('commit', { editingId })
+
+  const requestId = crypto.randomUUID()
+  state.onDraw = () => call('generation-begin', { requestId, revision })
+  await expect(commit()).rejects.toThrow(/generation_complete/)
+  expect(await call('generation-prepare', { requestId })).toMatchObject({ revision })
+  await call('generation-cancel', { requestId })
+  state.onDraw = () => {}
+
+  const first = await commit()
+  expect(read('src/Intro.tsx')).toBe(title)
+  // Notes on the old film stay in the editor, and those on the new one don't take back what was published.
+  const begin = (revision: string) =>
+    call('generation-begin', { requestId: crypto.randomUUID(), revision })
+  await expect(begin(revision)).rejects.toThrow('视频工程已变化，请刷新后重试')
+  await begin(first.publishedRevision)
+  expect(await commit()).toEqual(first)
+})
+
+it('tells the agent what is wrong and what to do', async () => {
+  const { workspace, project, service, agent, generation, startGeneration, write } = open()
+  const { revision } = await service.open('task')
+  const requestId = crypto.randomUUID()
+  await generation.begin({ requestId, revision })
+  const { editingId, projectPath } = await generation.prepare(requestId)
+  const complete = (sha256: string, frame: number) =>
+    generation.complete(requestId, editingId, { sha256, summary: 'fine', frames: [frame] })
+  const render = () => generation.render(requestId, editingId)
+  const copy = (name: string, text: string) =>
+    fs.writeFileSync(path.join(workspace, projectPath, name), text)
+  const film = fs.readFileSync(path.join(project, 'project.json'), 'utf8')
+
+  await expect(complete(revision, 0)).rejects.toThrow('请先合成')
+  copy('src/Intro.tsx', `export default () => <Clip src={asset('gone.mp4')} />`)
+  await expect(render()).rejects.toThrow('视频使用的文件不存在：public/gone.mp4')
+  copy('src/Intro.tsx', 'export default () => <h1>new</h1>')
+  copy('project.json', '{')
+  await expect(render()).rejects.toThrow('project.json is no valid JSON')
+  copy('project.json', JSON.stringify({ ...JSON.parse(film), scenes: [] }))
+  await expect(render()).rejects.toThrow('at least one scene')
+  copy('project.json', film)
+  const { sha256, path: output } = await render()
+  fs.rmSync(output)
+  await expect(complete(sha256, 0)).rejects.toThrow('请重新合成并检查')
+  await render()
+  await expect(complete(sha256, 12)).rejects.toThrow('检查帧 12 不存在，视频共 12 帧')
+
+  await expect(startGeneration().complete(requestId, editingId, {})).rejects.toThrow('已结束')
+  const { revision: published } = await complete(sha256, 11)
+  await expect(startGeneration().complete(requestId, editingId, {})).rejects.toThrow(
+    '先查看当前视频',
+  )
+
+  const edit = await agent.prepare(published, [0])
+  write('public/a.txt', 'changed')
+  await expect(agent.commit(edit.editingId)).rejects.toThrow('重新准备修改副本')
+  fs.rmSync(project, { recursive: true })
+  await expect(agent.commit(edit.editingId)).rejects.toThrow('视频工程文件夹不存在')
 })

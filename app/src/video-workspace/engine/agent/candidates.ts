@@ -15,7 +15,7 @@ import { publishCopy } from '../project/publication'
 import { type FilmFolder, readFilmFolder } from '../project/snapshot'
 import { storeFolder } from '../project/store'
 import type { VideoRuntime } from '../VideoRuntime'
-import { STALE, type VideoService } from '../VideoService'
+import type { VideoService } from '../VideoService'
 import { missingAssets } from './missing-assets'
 
 export interface VideoAgentOptions {
@@ -42,6 +42,10 @@ const DENIED = '视频编辑授权已失效，原工程和修改副本已保留'
 const CANCELLED = '本轮视频修改已取消，副本已保留'
 export const CHANGED = '修改副本在检查后已变化，请重新检查'
 export const NO_COPY = '修改副本不存在或已失效，请重新准备。返回的 projectPath 相对于任务的工作目录'
+export const BASE_CHANGED =
+  '视频工程已变化，请读取当前修订（工程损坏时请重新诊断），并重新准备修改副本'
+const PUBLISHED_BEFORE =
+  '此副本已经发布，之后写入其中的修改没有发布。请读取当前修订，重新准备修改副本后再修改并提交'
 const MAX_FRAMES = 100
 
 export type Candidates = ReturnType<typeof createCandidates>
@@ -61,10 +65,10 @@ export function createCandidates(
     async copyRevision(revision: string, signal?: AbortSignal) {
       await authorize(signal)
       const film = await service.snapshot(sessionId)
-      if (film.revision !== revision) throw codedError('BASE_CHANGED', STALE)
+      if (film.revision !== revision) throw codedError('BASE_CHANGED', BASE_CHANGED)
       const copy = await makeCopy(film.hashes.keys())
       const isWhole = (await readRevision(copy.folder)).revision === revision
-      if (!isWhole) throw codedError('BASE_CHANGED', STALE)
+      if (!isWhole) throw codedError('BASE_CHANGED', BASE_CHANGED)
       return copy
     },
 
@@ -72,10 +76,10 @@ export function createCandidates(
     async copyDamaged(fingerprint: string, signal?: AbortSignal) {
       await authorize(signal)
       const before = await surveyFolder(project)
-      if (before.fingerprint !== fingerprint) throw codedError('BASE_CHANGED', STALE)
+      if (before.fingerprint !== fingerprint) throw codedError('BASE_CHANGED', BASE_CHANGED)
       const copy = await makeCopy(before.files)
       const after = await surveyFolder(project)
-      if (after.fingerprint !== fingerprint) throw codedError('BASE_CHANGED', STALE)
+      if (after.fingerprint !== fingerprint) throw codedError('BASE_CHANGED', BASE_CHANGED)
       return copy
     },
 
@@ -135,14 +139,24 @@ export function createCandidates(
         await authorize(signal)
         const mayRecover = () => isAllowed({ recovering: true })
         const isPublished = await publishCopy(workspace, id, isBase, mayRecover)
-        if (!isPublished) throw codedError('BASE_CHANGED', STALE)
+        if (!isPublished) throw codedError('BASE_CHANGED', BASE_CHANGED)
       })
       // The agent's copy has served its purpose, unless the agent was still writing. If it stays, the publication is a
       // success all the same.
       await isCurrent()
-        .then(async is => is && fs.promises.rm(await pathOf(editingId), { recursive: true }))
+        .then(async is => is && removeCopy(editingId))
         .catch(() => {})
       return film.revision
+    },
+
+    /** For a repeated publication: its first result says nothing of what the agent has written since. */
+    async demandNothingNew(editingId: string, published: string) {
+      if (!fs.existsSync(await pathOf(editingId))) return
+      const isSame = await readCopy(editingId).then(
+        ({ revision }) => revision === published,
+        () => false,
+      )
+      if (!isSame) throw codedError('CANDIDATE_PUBLISHED', PUBLISHED_BEFORE)
     },
 
     isRevision: (revision: string) => async () =>
@@ -174,6 +188,13 @@ export function createCandidates(
     return readRevision(folder)
   }
 
+  /** Whole or not at all: what is left of a copy would look like a change of the agent. */
+  async function removeCopy(editingId: string) {
+    const removed = path.join(await storeFolder(workspace, 'publishing'), randomUUID())
+    await fs.promises.rename(await pathOf(editingId), removed)
+    await fs.promises.rm(removed, { recursive: true })
+  }
+
   async function makeCopy(names: Iterable<string>) {
     const editingId = randomUUID()
     const folder = path.join(await storeFolder(workspace, 'edits'), editingId)
@@ -197,7 +218,7 @@ export function parseFrames(value: unknown): number[] {
   return value
 }
 
-function assertFramesExist(frames: number[], total: number) {
+export function assertFramesExist(frames: number[], total: number) {
   const missing = frames.filter(frame => frame >= total)
   if (missing.length)
     throw codedError('INVALID_ARGUMENT', `检查帧 ${missing.join('、')} 不存在，视频共 ${total} 帧`)

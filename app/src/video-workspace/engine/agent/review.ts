@@ -7,10 +7,17 @@ import fs from 'node:fs'
 import { codedError } from '../../../lib/coded-error'
 import { createSharedWork } from '../../../lib/shared-work'
 import { hashFile } from '../project/files'
+import { framesOf } from '../project/film'
 import type { FilmFolder } from '../project/snapshot'
 import { newOutput, type Output, recordOutput, removeOutput } from '../render/outputs'
 import type { VideoRuntime } from '../VideoRuntime'
-import { type Candidates, CHANGED, type CheckedCopy, parseReview } from './candidates'
+import {
+  assertFramesExist,
+  type Candidates,
+  CHANGED,
+  type CheckedCopy,
+  parseReview,
+} from './candidates'
 
 export interface ReviewOptions {
   workspace: string
@@ -19,6 +26,8 @@ export interface ReviewOptions {
   editingId: string
   /** Whether the project is still what the copy was made from. */
   isBase(): Promise<boolean>
+  /** What was wrong in this film already is accepted in the copy. Absent for a project that doesn't open. */
+  readBase?(): Promise<FilmFolder>
   /** Ends all of it. */
   signal: AbortSignal
   /** Drawn before the film is rendered. */
@@ -56,7 +65,7 @@ export type CopyReview = ReturnType<typeof createCopyReview>
 const NOT_SEEN = '检查的视频与修改副本不一致，请重新合成并检查'
 
 export function createCopyReview(options: ReviewOptions) {
-  const { workspace, runtime, candidates, editingId, isBase, signal: ended } = options
+  const { workspace, runtime, candidates, editingId, isBase, readBase, signal: ended } = options
   const { firstFrames = [], shownRevision, framesToSee = () => [], onProgress } = options
   const share = createSharedWork<Published>()
   let attempt: Attempt | undefined
@@ -69,6 +78,7 @@ export function createCopyReview(options: ReviewOptions) {
 
     /** The film of the copy as it is now. */
     async film(): Promise<CheckedFilm> {
+      if (published) await candidates.demandNothingNew(editingId, published.revision)
       const revision = await candidates.revisionOf(editingId)
       const before = attempt
       const isCurrent =
@@ -82,16 +92,23 @@ export function createCopyReview(options: ReviewOptions) {
     /** Rejects unless the agent has seen the very film that was made last. */
     async publish(review: unknown, signal?: AbortSignal) {
       const film = attempt?.film
-      if (!film) throw codedError('NOT_VALIDATED', '修改副本尚未通过验证，请先验证')
+      if (!film) throw codedError('NOT_VALIDATED', '修改副本还没有可供检查的视频，请先合成或验证')
       const seen = parseReview(review)
+      assertFramesExist(seen.frames, framesOf(film.copy.film.project.scenes))
       if (film.output && seen.sha256 !== film.output.sha256)
         throw codedError('REVIEW_MISMATCH', NOT_SEEN)
       if (!film.frames.every(frame => seen.frames.includes(frame)))
         throw codedError('REVIEW_MISMATCH', '尚未检查全部必查帧')
       const both = signal ? AbortSignal.any([signal, ended]) : ended
-      const result = share(() => publishFilm(film, both), signal)
+      let isRepeated = true
+      const result = share(() => {
+        isRepeated = false
+        return publishFilm(film, both)
+      }, signal)
       publication = result.catch(() => {})
-      return result
+      const { revision, outputId } = await result
+      if (isRepeated) await candidates.demandNothingNew(editingId, revision)
+      return { revision, outputId }
     },
 
     /** For the end: removes what was not published. */
@@ -126,7 +143,8 @@ export function createCopyReview(options: ReviewOptions) {
     onProgress?.(0)
     let copy: CheckedCopy | undefined
     try {
-      copy = await candidates.check(editingId, firstFrames, { signal })
+      const base = await readBase?.()
+      copy = await candidates.check(editingId, firstFrames, { signal, base })
       const { film } = copy
       const output = film.revision === shownRevision ? undefined : await render(film, signal)
       return { copy, frames: framesToSee(film), output }
@@ -146,8 +164,7 @@ export function createCopyReview(options: ReviewOptions) {
   }
 
   async function publishFilm({ copy, output }: CheckedFilm, signal: AbortSignal) {
-    if (output && (await hashFile(output.file)) !== output.sha256)
-      throw codedError('REVIEW_MISMATCH', NOT_SEEN)
+    if (!(await isUntouched(output))) throw codedError('REVIEW_MISMATCH', NOT_SEEN)
     // No project has this revision until it is published, so nobody is offered the film before.
     if (output) await recordOutput(workspace, output)
     const revision = await candidates.publish(editingId, copy, isBase, signal)
@@ -173,6 +190,9 @@ export function createCopyReview(options: ReviewOptions) {
 
 /** The agent can reach the film, and a publication that failed has removed the copy. */
 async function isIntact({ copy, output }: CheckedFilm): Promise<boolean> {
-  if (!fs.existsSync(copy.film.folder)) return false
+  return fs.existsSync(copy.film.folder) && isUntouched(output)
+}
+
+async function isUntouched(output: Output | undefined): Promise<boolean> {
   return !output || (await hashFile(output.file).catch(() => '')) === output.sha256
 }

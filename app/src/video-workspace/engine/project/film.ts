@@ -26,10 +26,11 @@ const MAX_FPS = 240
 export function parseFilm(filmText: string, markerText: string, files: FileHashes): Film {
   const film = parseProjectFile(filmText)
   const marker = parseProjectFile(markerText)
-  if (!isRecord(film)) throw invalid('PROJECT_FILE_INVALID', FILM_FILE)
+  if (!isRecord(film)) throw invalid('PROJECT_FILE_INVALID', `${FILM_FILE} is no valid JSON object`)
   if (!isRecord(marker) || marker.format !== 'lattice')
-    throw invalid('PROJECT_FILE_INVALID', MARKER_FILE)
-  if (film.version !== 1 && film.version !== 2) throw invalid('PROJECT_FILE_INVALID', 'version')
+    throw invalid('PROJECT_FILE_INVALID', `${MARKER_FILE} is no JSON object with format "lattice"`)
+  if (film.version !== 1 && film.version !== 2)
+    throw invalid('PROJECT_FILE_INVALID', `${FILM_FILE}: version must be 1 or 2`)
   const project = { ...film, scenes: scenesOf(film.scenes) } as unknown as VideoProject
   checkSize(project)
   const modules = isRecord(marker.scenes) ? marker.scenes : {}
@@ -40,7 +41,8 @@ export function parseFilm(filmText: string, markerText: string, files: FileHashe
 export const parseProjectFile = (text: string) => parseJson(text.replace(/^\uFEFF/, ''))
 
 function scenesOf(value: unknown): Fields[] {
-  if (!Array.isArray(value) || !value.length) throw invalid('PROJECT_SCENES_INVALID', 'scenes')
+  if (!Array.isArray(value) || !value.length)
+    throw invalid('PROJECT_SCENES_INVALID', `${FILM_FILE}: scenes must list at least one scene`)
   checkIds(value, 'scenes')
   return value.map((scene: Fields) => {
     const { id, name, durationFrames, background, elements = [] } = scene

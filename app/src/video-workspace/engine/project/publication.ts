@@ -10,7 +10,7 @@ const MAX_PREVIOUS = 10
 
 /**
  * For the holder of the project's lock; the copy lies in `publishing/<id>`. Returns false, with nothing changed, when
- * `isCurrent` says that the project isn't what the copy was made from.
+ * `isCurrent` says that the project isn't what the copy was made from; when that rejects, so does this.
  */
 export async function publishCopy(
   workspace: string,
@@ -23,11 +23,14 @@ export async function publishCopy(
   const candidate = path.join(await storeFolder(workspace, 'publishing'), id)
   const journal = { kind: 'publication', id } as const
   if (!(await beginJournal(workspace, journal))) return false
-  if (!(await isCurrent())) {
+  let isBase = false
+  try {
+    isBase = await isCurrent()
+  } finally {
     // With the project still in its place, this only removes the journal and the copy.
-    await settle(workspace, journal)
-    return false
+    if (!isBase) await settle(workspace, journal)
   }
+  if (!isBase) return false
   try {
     if (fs.existsSync(project))
       await whenFree(() => fs.promises.rename(project, path.join(previous, id)))

@@ -43,16 +43,6 @@ export function onMessages(handlers: Handlers): () => void {
   return () => window.removeEventListener('message', listen)
 }
 
-/** Whoever takes a picture of the page reads the first error from it. */
-export function reportErrors() {
-  const report = (error: string) => {
-    document.documentElement.dataset.videoError ??= error
-    send('error', { error })
-  }
-  window.addEventListener('error', ({ message }) => report(message))
-  window.addEventListener('unhandledrejection', ({ reason }) => report(String(reason)))
-}
-
 /** Calls back in the second animation frame from now, when layout has settled. Returns how to call it off. */
 export function afterTwoFrames(callback: () => void): () => void {
   let request = requestAnimationFrame(() => {
