@@ -4,6 +4,7 @@ import path from 'node:path'
 import { Worker } from 'node:worker_threads'
 import { codedError } from '../../lib/coded-error'
 import { lazy } from '../../lib/lazy'
+import { createLimitedQueue, type LimitedQueue } from '../../lib/limited-queue'
 
 /** More readers than this only fight over the disk. */
 const MAX_HASH_CONCURRENCY = 4
@@ -19,7 +20,7 @@ export type HashAnswer =
 
 interface HashOptions {
   signal?: AbortSignal
-  limiter?: HashLimiter
+  limiter?: LimitedQueue
 }
 
 const sharedLimiter = lazy(() => createHashLimiter(defaultHashConcurrency()))
@@ -37,31 +38,7 @@ export function hashFileInWorker(
   return limiter.run(() => runWorker({ file: path.resolve(file), algorithm }, signal))
 }
 
-export type HashLimiter = ReturnType<typeof createHashLimiter>
-
-export function createHashLimiter(limit: number) {
-  const waiting: (() => void)[] = []
-  let active = 0
-
-  return {
-    get active() {
-      return active
-    },
-
-    async run<Result>(task: () => Promise<Result>): Promise<Result> {
-      if (active < Math.max(1, limit)) active++
-      else await new Promise<void>(resolve => waiting.push(resolve))
-      try {
-        return await task()
-      } finally {
-        // The slot is handed over, not freed: a new task could otherwise get in between.
-        const next = waiting.shift()
-        if (next) next()
-        else active--
-      }
-    },
-  }
-}
+export const createHashLimiter = (limit: number) => createLimitedQueue(Math.max(1, limit))
 
 /** Leaves one processor to the user interface. */
 export function defaultHashConcurrency(cpuCount = os.availableParallelism()): number {

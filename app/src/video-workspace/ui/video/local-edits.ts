@@ -17,7 +17,7 @@ const LONGEST_NAME = 20
 export const NO_ORIGINAL = '此属性的原值无法直接恢复，请通过工程历史恢复'
 
 /** In the order of the list's rows. */
-const LABELS: Record<string, string> = {
+export const FIELD_LABELS: Record<string, string> = {
   text: '文字',
   fontFamily: '字体',
   fontSize: '字号',
@@ -39,7 +39,7 @@ const LABELS: Record<string, string> = {
   rotate: '旋转',
   width: '宽度',
 }
-const ORDER = Object.keys(LABELS)
+const ORDER = Object.keys(FIELD_LABELS)
 
 type Values = Record<string, unknown>
 
@@ -85,7 +85,7 @@ const changedKeys = (before: VideoDesignPatch, after: VideoDesignPatch) =>
   )
 
 export const changedLabels = (before: VideoDesignPatch, after: VideoDesignPatch) =>
-  changedKeys(before, after).map(key => LABELS[key] ?? key)
+  changedKeys(before, after).map(key => FIELD_LABELS[key] ?? key)
 
 /** Undefined for anything that later steps couldn't work with. */
 export function readLocalEdit(value: unknown): VideoLocalEdit | undefined {
@@ -209,7 +209,7 @@ export function localEditRows(before: VideoDesignPatch, after: VideoDesignPatch)
     .sort(([a], [b]) => ORDER.indexOf(a) - ORDER.indexOf(b))
     .map(([key, value]) => ({
       key,
-      label: LABELS[key] ?? key,
+      label: FIELD_LABELS[key] ?? key,
       before: (before as Values)[key],
       after: value,
     }))

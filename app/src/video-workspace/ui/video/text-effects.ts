@@ -1,5 +1,6 @@
 /** Outline, background and shadow of the open text, each of which can be turned off and comes back as it was. */
 import type { VideoTextPreset } from '../../shared/videoTypography'
+import { FIELD_LABELS } from './local-edits'
 import type { TextFields } from './session'
 import type { DesignKey, DesignValues } from './state'
 import { equivalent, presetDefaults } from './text-draft'
@@ -17,17 +18,6 @@ const OFF: Record<EffectGroup, DesignValues> = {
   描边: { WebkitTextStrokeWidth: 0 },
   背景: { backgroundColor: '#00000000' },
   投影: { textShadow: 'none' },
-}
-
-const PRESET_LABELS: DesignValues = {
-  color: '颜色',
-  opacity: '不透明度',
-  WebkitTextStrokeWidth: '描边粗细',
-  WebkitTextStrokeColor: '描边颜色',
-  paintOrder: '绘制顺序',
-  backgroundColor: '背景颜色',
-  borderRadius: '圆角半径',
-  textShadow: '投影',
 }
 
 export const round2 = (value: number) => Math.round(value * 100) / 100
@@ -111,7 +101,7 @@ export function createTextEffects({
     const keys = Object.keys(values) as DesignKey[]
     const now = (key: DesignKey) => typed(key) ?? chosen(key) ?? presetDefaults[key] ?? '#ffffff'
     const changed = keys.filter(key => !equivalent(now(key), values[key]))
-    const blocked = changed.filter(key => !can(key)).map(key => String(PRESET_LABELS[key]))
+    const blocked = changed.filter(key => !can(key)).map(key => FIELD_LABELS[key]!)
     const writable = Object.fromEntries(
       keys.filter(can).map(key => [key, values[key]]),
     ) as DesignValues
