@@ -4,17 +4,13 @@
  */
 import fs from 'node:fs/promises'
 import path from 'node:path'
+import { createLimitedQueue, type LimitedQueue } from './limited-queue'
 
 const MAX_AT_ONCE = 2
 const MOUNTED_DISK = /^\/Volumes\/[^/]+/
 
-interface Drive {
-  running: number
-  waiting: (() => void)[]
-}
-
 /** Shared by the whole process, as its file threads are. */
-const drives = new Map<string, Drive>()
+const drives = new Map<string, LimitedQueue>()
 
 export const foreignFiles = {
   realpath: (file: string) => lookUp(file, () => fs.realpath(file)),
@@ -25,16 +21,12 @@ export const foreignFiles = {
 
 async function lookUp<Result>(file: string, ask: () => Promise<Result>): Promise<Result> {
   const name = driveOf(file)
-  const drive = drives.get(name) ?? { running: 0, waiting: [] }
-  drives.set(name, drive)
-  if (drive.running < MAX_AT_ONCE) drive.running++
-  else await new Promise<void>(resolve => drive.waiting.push(resolve))
+  const queue = drives.get(name) ?? createLimitedQueue(MAX_AT_ONCE)
+  drives.set(name, queue)
   try {
-    return await ask()
+    return await queue.run(ask)
   } finally {
-    const next = drive.waiting.shift()
-    if (next) next()
-    else if (--drive.running === 0) drives.delete(name)
+    if (!drives.get(name)?.active) drives.delete(name)
   }
 }
 
