@@ -39,6 +39,7 @@ async function bundle(module: string) {
   const page = `
     import { StyledEngineProvider, ThemeProvider } from '@mui/material/styles'
     import { createElement } from 'react'
+    import { flushSync } from 'react-dom'
     import { createRoot } from 'react-dom/client'
     import { createLdsMuiTheme } from '../design-system/theme'
     import * as scenes from '${module}'
@@ -46,10 +47,11 @@ async function bundle(module: string) {
     import '../styles/reference.css'
     import '../styles/index.css'
     const root = createRoot(document.getElementById('root'))
-    globalThis.show = name => root.render(
+    // At once: a Tab pressed in a page that is still empty takes the focus out of it.
+    globalThis.show = name => flushSync(() => root.render(
       createElement(StyledEngineProvider, { injectFirst: true },
         createElement(ThemeProvider, { theme: createLdsMuiTheme('light') },
-          createElement(scenes[name]))))`
+          createElement(scenes[name])))))`
   const { outputFiles } = await build({
     stdin: { contents: page, resolveDir: __dirname, loader: 'tsx' },
     outdir: __dirname,
