@@ -1,4 +1,4 @@
-/** The commands that a page can ask about beforehand. It detects all others by their answer. */
+/** The few commands that a page can ask about beforehand. It detects all others by their answer, so a new one needs no entry here. */
 
 const SUPPORTED_APP_COMMANDS: ReadonlySet<unknown> = new Set([
   'CollectFeedbackLogs',

@@ -1,4 +1,7 @@
-/** Gets a window out of a page that could not be shown, and answers what the two failure pages ask for. */
+/**
+ * Gets a window out of a page that could not be shown, and answers what the two failure pages ask for. When a page counts
+ * as failed is decided in `window/policies/offline-error-page.ts` (network errors) and `startup/recovery/` (blank pages).
+ */
 import type { BrowserWindow, Session } from 'electron'
 import { type AppCommands, readObject } from '../bridge/app-commands'
 import type { Outcome } from '../bridge/channels'
