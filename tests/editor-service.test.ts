@@ -176,13 +176,15 @@ describe('plain text', () => {
     expect((await replace([1, 1, 'too long'])).error.code).toBe('WRITE_FAILED')
     expect(await shown()).toBe('abc')
 
+    // An editor without changes would show the new text.
+    await typeText(client, '0')
     fs.writeFileSync(file, 'changed outside')
     expect(await replace([1, 1, 'x'])).toMatchObject({
       saved: false,
       saveError: expect.any(String),
     })
     expect((await call('save_file')).error.code).toBe('SAVE_FAILED')
-    expect([await shown(), onDisk()]).toEqual(['axbc', 'changed outside'])
+    expect([await shown(), onDisk()]).toEqual(['0xabc', 'changed outside'])
   })
 
   test('a preview can only be read, and a closed document not at all', async () => {

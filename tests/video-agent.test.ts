@@ -192,7 +192,8 @@ test(
     )
     expect(messagesOf('sample-task')).toHaveLength(before)
     await editor.press('生成新版')
-    await editor.waitFor(`/修改要求已提交/.test(document.querySelector('dialog').textContent)`)
+    // The dialog may never say that they were sent: a quick agent is at work before the chat has reported it.
+    await editor.waitFor(`document.querySelector('[data-video-pending-count]').textContent === '0'`)
     const sent = messagesOf('sample-task').slice(before)
     expect(sent.filter(({ role }) => role === 'user')).toHaveLength(1)
   },
