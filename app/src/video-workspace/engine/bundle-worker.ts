@@ -19,6 +19,7 @@ import {
 import { EXPORT_POLICY } from './content-policy'
 import { instrument, SOURCE_MODULE } from './source/instrument'
 import { addNestings, lostEdits, type Nestings } from './source/lost-edits'
+import { tryReadSource } from './source/sources'
 
 /** What is used of lattice, which comes with the runtime and not with the client's own packages. */
 interface Bundler {
@@ -135,6 +136,7 @@ async function compile(
 ) {
   const template = (name: string) => JSON.stringify(path.join(layout.resources!, name))
   const nestings: Nestings = new Map()
+  const texts = new Map<string, string>()
   await fs.promises.mkdir(output, { recursive: true })
   await bundle({
     entry: `lattice-${entry}`,
@@ -153,6 +155,7 @@ async function compile(
       [SOURCE_MODULE]: `export { videoSourceNode as sourceNode } from ${template('Instance')}`,
     },
     transform(text: string, file: string) {
+      texts.set(file, text)
       try {
         return instrument(text, file, places => addNestings(nestings, places))
       } catch (error) {
@@ -161,7 +164,16 @@ async function compile(
     },
     define: { VIDEO_PROJECT: film, VIDEO_REVISION: revision },
   })
-  const page = pageOf(entry, lostEdits(film.scenes, nestings))
+  const lost = lostEdits(film.scenes, nestings, () => ({
+    sources: new Map(
+      [...texts].flatMap(([file, text]) => {
+        const source = tryReadSource(text, file)
+        return source ? [[file, source]] : []
+      }),
+    ),
+    sceneModules: new Set(Object.values(scenes)),
+  }))
+  const page = pageOf(entry, lost)
   await fs.promises.writeFile(path.join(output, 'index.html'), page)
 }
 

@@ -7,16 +7,13 @@ import { hashOf } from './project/files'
 import { findPlace } from './source/assess'
 import { applyDesigns, capabilitiesOf } from './source/designs'
 import { type Draft, draftOf, textsOf } from './source/draft'
-import { readSource, type SourceFile } from './source/sources'
+import { type SourceFile, tryReadSource } from './source/sources'
 import type {
   SourceAnswer,
   SourceProject,
   SourceRequest,
   SourceRequests,
 } from './source-worker-protocol'
-
-/** Longer scripts are data, not components. */
-const MAX_SOURCE_CHARACTERS = 500_000
 
 /** Of the last request: all files by path and hash, and by path those without a fault. */
 let known = new Map<string, SourceFile | undefined>()
@@ -76,16 +73,9 @@ function readSources({ folder, files }: SourceProject): typeof sources {
   return sources
 }
 
-/** A file with a fault in it has no elements to change, but it doesn't stand in the way of the others. */
 function parse(folder: string, name: string, hash: string): SourceFile | undefined {
   const content = fs.readFileSync(path.join(folder, name))
   if (hashOf(content) !== hash) throw videoOpenError('PROJECT_CHANGING')
   const text = content.toString()
-  const isText = content.equals(Buffer.from(text))
-  if (!isText || text.length > MAX_SOURCE_CHARACTERS) return
-  try {
-    return readSource(text, name)
-  } catch {
-    return
-  }
+  return content.equals(Buffer.from(text)) ? tryReadSource(text, name) : undefined
 }

@@ -2,6 +2,7 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { instrument } from '../engine/source/instrument'
 import { addNestings, lostEdits, type Nestings } from '../engine/source/lost-edits'
+import { readSource } from '../engine/source/sources'
 import type { VideoDesignPatch, VideoProject } from '../shared/videoEdit'
 import { parseVideoTextIndex } from '../shared/videoTextIndex'
 import { openStudio, PICTURE, REVISION, type Report, type Studio } from './preview.fixture'
@@ -151,6 +152,19 @@ test('a text is typed in place with an input method, and nothing of it stays in 
     ['早', undefined],
   ])
   expect(await studio.picture()).toBe(before)
+
+  // Chromium puts a break of its own where a line has been emptied.
+  await start('emptied')
+  await studio.key('Backspace')
+  await studio.send('Input.insertText', { text: '早' })
+  await studio.key('Enter')
+  await studio.send('Input.insertText', { text: '安' })
+  await studio.key('Backspace')
+  await studio.key('Escape')
+  const emptied = await studio.upTo('inline-end', { requestId: 'emptied' })
+  expect(emptied.flatMap(({ type, text }) => (type === 'inline-text' ? [text] : []))).toEqual([
+    ...['', '早', '早\n', '早\n安', '早\n', '早\n'],
+  ])
 
   // Another frame ends it too; React must find its own nodes there.
   await start('second')
@@ -320,18 +334,21 @@ test('a change whose text the source has elsewhere now, or no more, is told', as
   const instances = await studio.inPage(() =>
     [...document.querySelectorAll('[data-video-instance]')].map(node => ({
       instance: JSON.parse(node.getAttribute('data-video-instance')!),
-      patch: { text: node.id },
+      patch: { text: node.id || node.textContent! },
     })),
   )
   const lostIn = (code: string) => {
     const nestings: Nestings = new Map()
     instrument(code, 'src/Intro.tsx', places => addNestings(nestings, places))
-    return lostEdits(withScene({ instanceEdits: instances }).scenes, nestings)
+    const sources = new Map([['src/Intro.tsx', readSource(code, 'src/Intro.tsx')]])
+    const readCode = () => ({ sources, sceneModules: new Set(sources.keys()) })
+    return lostEdits(withScene({ instanceEdits: instances }).scenes, nestings, readCode)
   }
   expect(instances.length).toBeGreaterThan(10)
   expect(lostIn(SCENE)).toEqual([])
   const above = '<div><p>新</p></div><p id="caption"'
   expect(lostIn(SCENE.replace('<p id="caption"', above))).toEqual(['caption'])
+  expect(lostIn(SCENE.replace("'乙'", "'新'"))).toEqual(['乙'])
 })
 
 test('a text in the middle of a line can be moved', async () => {

@@ -1,13 +1,17 @@
-/** Tells whether the items of lists can be told apart: only their keys do that. */
+/** Whether the items of lists can be told apart, and by which keys: only those do that. */
 import type { CallExpression, Node } from '@babel/types'
 import type { VideoSourceInstance } from '../../shared/videoEdit'
 import { findPlace } from './assess'
 import { walk } from './places'
-import { isFunction, isWrapped, type SourceFile } from './sources'
-import type { Code } from './trace'
+import { findBinding, isFunction, isWrapped, type Located, type SourceFile } from './sources'
+import { type Code, createTracer } from './trace'
 
 const LOOP = /^(For(In|Of)?|While|DoWhile)Statement$/
 const LIST_METHOD = /^(map|flatMap|forEach|reduce|from)$/
+const CALCULATED = /^((Template|Boolean|Null)Literal|(Unary|Binary)Expression)$/
+const GROWING_METHODS = ['push', 'unshift', 'splice']
+/** Some values lead on for ever. */
+const MOST_EXPRESSIONS = 5000
 
 /** False when a list on the way to the instance draws items without keys: all of them have this name. */
 export function isNamedAlone(code: Code, { path }: VideoSourceInstance): boolean {
@@ -57,4 +61,40 @@ function isItemOf({ callee, arguments: given }: CallExpression, node: Node): boo
     callee.property.type === 'Identifier' &&
     LIST_METHOD.test(callee.property.name)
   return isList && given.some(argument => argument === node)
+}
+
+/** The keys that the element is drawn with, if the source spells out all of them. */
+export function keysOf(code: Code, sourceId: string): Set<string> | undefined {
+  const found = findPlace(code, sourceId)
+  if (!found) return
+  const { node, parents } = found.place
+  const keys = new Set<string>()
+  const names = node.openingElement.attributes.map(part => 'name' in part && part.name.name)
+  if (names.includes(false)) return // an object's properties, which may have a key among them
+  if (!names.includes('key')) return keys
+
+  let isSpeltOut = true
+  let visited = 0
+  const { property } = createTracer(code, (at, path) => {
+    if (++visited > MOST_EXPRESSIONS) throw new Error('This key comes from too many places')
+    const { node } = at
+    const isKey = node.type === 'StringLiteral' || node.type === 'NumericLiteral'
+    if (isKey && !path.length) keys.add(String(node.value))
+    else if (isKey || CALCULATED.test(node.type) || isCountedOrGrown(at)) isSpeltOut = false
+  })
+  try {
+    const origin = property({ node, parents, source: found.source }, ['key'])
+    return origin === 'fixed' && isSpeltOut && keys.size ? keys : undefined
+  } catch {
+    return
+  }
+}
+
+/** An item's number, or a list that gets more items while the film runs. */
+function isCountedOrGrown(at: Located): boolean {
+  if (at.node.type !== 'Identifier') return false
+  const { name } = at.node
+  const binding = findBinding(name, at)
+  if (binding?.kind === 'parameter' && binding.index > 0) return true
+  return GROWING_METHODS.some(method => at.source.text.includes(`${name}.${method}(`))
 }

@@ -1,9 +1,13 @@
 /**
  * Finds the changes of single instances that no longer lead to anything in the source. Elements are counted: one more
- * above a changed text leaves the change with a name under which nothing, or something else, is drawn.
+ * above a changed text leaves the change with a name under which nothing, or something else, is drawn. So does another
+ * key of a list's item.
  */
+import { lazy } from '../../../lib/lazy'
 import type { VideoScene, VideoSourceInstance } from '../../shared/videoEdit'
+import { keysOf } from './lists'
 import type { SourcePlace } from './places'
+import type { Code } from './trace'
 
 interface Nesting {
   isNative: boolean
@@ -21,11 +25,22 @@ export function addNestings(nestings: Nestings, places: SourcePlace[]) {
 }
 
 /** Returns for each lost change the text that it was made for, as far as that is known. */
-export const lostEdits = (scenes: VideoScene[], nestings: Nestings): string[] =>
-  scenes
+export function lostEdits(
+  scenes: VideoScene[],
+  nestings: Nestings,
+  /** Called only for the items of lists: it takes its time. */
+  readCode: () => Code,
+): string[] {
+  const code = lazy(readCode)
+  const isKeyGone = ({ path }: VideoSourceInstance) =>
+    path.some(
+      ({ sourceId, key }) => key !== undefined && keysOf(code(), sourceId)?.has(key) === false,
+    )
+  return scenes
     .flatMap(({ instanceEdits = [] }) => instanceEdits)
-    .filter(({ instance }) => !canBeDrawn(instance, nestings))
+    .filter(({ instance }) => !canBeDrawn(instance, nestings) || isKeyGone(instance))
     .map(({ patch, original }) => original?.text ?? patch.text ?? '画面内容')
+}
 
 /** Whether the source's elements can lie in each other as the instance's path says. */
 function canBeDrawn({ path }: VideoSourceInstance, nestings: Nestings): boolean {

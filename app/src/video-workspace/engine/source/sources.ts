@@ -45,6 +45,7 @@ export type Binding =
   | { kind: 'function'; value: Located }
   | { kind: 'import'; from: string; name: string }
 
+const MAX_CHARACTERS = 500_000
 const ENDINGS = ['.tsx', '.ts', '.jsx', '.js']
 const EXTENSIONS = ['', ...ENDINGS, ...ENDINGS.map(ending => `/index${ending}`)]
 
@@ -64,6 +65,16 @@ export function readSource(text: string, file: string): SourceFile {
     if (!isWrapped({ node, parents, source })) values.add(node.name)
   })
   return source
+}
+
+/** Undefined for a file with a fault in it, and for a long script: that is data, not components. */
+export function tryReadSource(text: string, file: string): SourceFile | undefined {
+  if (text.length > MAX_CHARACTERS) return
+  try {
+    return readSource(text, file)
+  } catch {
+    return
+  }
 }
 
 /** Its content is the default export, and each member of it can be imported by its name. */

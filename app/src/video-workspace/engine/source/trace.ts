@@ -41,7 +41,11 @@ const MAX_DEPTH = 200
 const worst = (origins: Origin[]): Origin =>
   WORST[Math.max(0, ...origins.map(origin => WORST.indexOf(origin)))]!
 
-export function createTracer({ sources, sceneModules }: Code) {
+/** `onVisit` gets each expression that a traced value comes from, once. */
+export function createTracer(
+  { sources, sceneModules }: Code,
+  onVisit?: (at: Located, path: string[]) => void,
+) {
   /** By node and path, so that nothing is looked at twice. */
   const known = new Map<Node, Map<string, Origin>>()
   const knownUses = usesIn.get(sources) ?? new Map<Node, Uses>()
@@ -54,6 +58,7 @@ export function createTracer({ sources, sceneModules }: Code) {
     const key = path.join('\0')
     const before = origins.get(key)
     if (before) return before
+    onVisit?.(at, path)
     origins.set(key, 'computed') // what depends on itself, such as a component that draws itself
     const origin = depth > MAX_DEPTH ? 'computed' : look(at, path, depth)
     origins.set(key, origin)

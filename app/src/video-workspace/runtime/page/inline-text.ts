@@ -80,6 +80,7 @@ export function beginVideoInlineText(
   }
 
   function normalise() {
+    markPlaceholder(node)
     publish(editedText(node), selectionIn(node).end)
   }
 
@@ -150,9 +151,14 @@ function write(node: HTMLElement, text: string) {
   replaceVideoTextContent(node, text)
   if (text && !text.endsWith('\n')) return
   // Without it the caret has no last line to stand on.
-  const placeholder = document.createElement('br')
-  placeholder.setAttribute('data-video-inline-placeholder', '')
-  node.append(placeholder)
+  node.append(document.createElement('br'))
+  markPlaceholder(node)
+}
+
+/** Chromium too adds a break when the last line is emptied. The break at the very end is never part of the text. */
+function markPlaceholder(node: Node) {
+  const last = [...node.childNodes].findLast(child => !(child instanceof Text && !child.data))
+  if (last instanceof HTMLBRElement) last.setAttribute('data-video-inline-placeholder', '')
 }
 
 /** Where the selection starts and ends, counted in the text. */

@@ -29,6 +29,8 @@ const READY_MS = 15_000
 const FIRST_PICTURE_MS = 60_000
 const PICTURE_MS = 20_000
 const LONGEST_ERROR = 2000
+/** Of the texts whose changes are left out; of the others only the number is told. */
+const MOST_NAMED = 3
 const PREVIEW_FAILED = '视频预览加载失败，请刷新重试'
 
 type Receivers = {
@@ -44,6 +46,8 @@ export function createPreview(workspace: Workspace) {
   /** The address that has answered; it may do so before all its files are loaded. */
   let readyUrl: string | undefined
   let pictureLimit = FIRST_PICTURE_MS
+  /** Several are told at once: as long as their notice stands, it names them all. */
+  let leftOut: { names: string[]; notice?: string } = { names: [] }
 
   /** What the film itself has complained of says more. */
   const fail = () => workspace.set({ error: workspace.now.error || PREVIEW_FAILED })
@@ -129,8 +133,13 @@ export function createPreview(workspace: Workspace) {
     },
 
     'edit-left-out'({ text }) {
-      const name = String(text).slice(0, 20)
-      workspace.set({ notice: `源内容已变化，未显示对“${name}”的修改，请重新选择后修改` })
+      const before = workspace.now.notice === leftOut.notice ? leftOut.names : []
+      const names = [...before, `“${String(text).slice(0, 20)}”`]
+      const others = names.length > MOST_NAMED ? `等 ${names.length} 处` : ''
+      const about = names.slice(0, MOST_NAMED).join('、') + others
+      const notice = `源内容已变化，未显示对${about}的修改，请重新选择后修改`
+      leftOut = { names, notice }
+      workspace.set({ notice })
     },
 
     error({ error }) {

@@ -12,7 +12,6 @@ import {
   VideoModificationPanel,
   VideoTaskPanel,
   VideoTextCapabilityStatus,
-  VideoWorkbenchToolbar,
 } from './panels'
 import { VideoRefreshNotice } from './refresh-notice'
 import type { Workspace } from './session'
@@ -32,6 +31,7 @@ import {
 import { useStore } from './store'
 import { VideoTextEditor } from './text-editor'
 import { VideoTimeline } from './timeline'
+import { VideoWorkbenchToolbar } from './workbench-toolbar'
 import { createWorkspace } from './workspace'
 
 export interface VideoWorkspaceProps {

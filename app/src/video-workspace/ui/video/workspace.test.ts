@@ -442,6 +442,18 @@ test('a film neither undoes, selects, types nor drags while the user does nothin
   expect(sent.map(({ type }) => type)).not.toContain('inline-start')
 })
 
+test('all changes that the film has no place for any more are told', async () => {
+  const { workspace, report } = await open()
+  const leaveOut = (...texts: string[]) => {
+    for (const text of texts) report({ type: 'edit-left-out', text })
+    return workspace.now.notice
+  }
+  expect(leaveOut('甲', '乙')).toContain('“甲”、“乙”的修改')
+  expect(leaveOut('丙', '丁')).toContain('“甲”、“乙”、“丙”等 4 处的修改')
+  workspace.set({ notice: '' })
+  expect(leaveOut('戊')).toContain('对“戊”的修改')
+})
+
 test('of many selections the host is asked about the first and the newest', async () => {
   const { workspace, requests, send } = await open()
   const answer = Promise.withResolvers<never>()

@@ -1,0 +1,46 @@
+import { expect, it } from 'vitest'
+import type { VideoScene } from '../../shared/videoEdit'
+import { addNestings, lostEdits, type Nestings } from './lost-edits'
+import { readSource } from './sources'
+
+const LIST = `export const List = ({ items }) => items.map(({ id }) => <li key={id}>{id}</li>)`
+const drawnBy = (list: string, head = '') => `${head}\nexport default () => <ul>${list}</ul>`
+
+/** Changes were made of the items with the keys "a" and "b". */
+it.each<[string, string, string[], Record<string, string>?]>([
+  ['spelt out', drawnBy(`{['a', 'c'].map(name => <li key={name}>{name}</li>)}`), ['b']],
+  ['numbers', drawnBy('{[{ id: 1 }].map(item => <li key={item.id} />)}'), ['a', 'b']],
+  [
+    'from another file, through a component',
+    drawnBy('<List items={[...items, { id: "c" }]} />', "import { List, items } from './List'"),
+    ['a'],
+    { 'src/List.tsx': `${LIST}\nexport const items = [{ id: 'b' }]` },
+  ],
+  ['gone', drawnBy('<li>a</li>'), ['a', 'b']],
+  ['put together', drawnBy("{['c'].map(name => <li key={name + 1} />)}"), []],
+  ['counted', drawnBy("{['c'].map((name, index) => <li key={index} />)}"), []],
+  [
+    'added later',
+    drawnBy('{all.map(i => <li key={i} />)}', "const all = ['c']; all.push(f())"),
+    [],
+  ],
+  ['endless', drawnBy('<li key={all} />', 'const all = [all.b.c, all.d.e]'), []],
+  ['unknown', drawnBy('{all.map(i => <li key={i.id} />)}', "import all from './a.json'"), []],
+  ['among other properties', drawnBy("{[{ key: 'c' }].map(item => <li {...item} />)}"), []],
+])('a change of a list item is lost with its key: %s', (_case, code, lost, others = {}) => {
+  const files = Object.entries({ 'src/Intro.tsx': code, ...others })
+  const sources = new Map(files.map(([file, text]) => [file, readSource(text, file)]))
+  const places = [...sources.values()].flatMap(source => source.places)
+  const nestings: Nestings = new Map()
+  addNestings(nestings, places)
+
+  const idOf = (tag: string) => places.find(place => place.tag === tag)?.id
+  const around = ['ul', 'List'].flatMap(tag => idOf(tag) ?? []).map(sourceId => ({ sourceId }))
+  const instanceEdits = ['a', 'b'].map(key => ({
+    instance: { path: [...around, { sourceId: idOf('li')!, key }] },
+    patch: { text: key },
+  }))
+  const scene: VideoScene = { id: '', name: '', durationFrames: 1, elements: [], instanceEdits }
+  const sceneModules = new Set(['src/Intro.tsx'])
+  expect(lostEdits([scene], nestings, () => ({ sources, sceneModules }))).toEqual(lost)
+})
