@@ -10,12 +10,15 @@ import { setTimeout } from 'node:timers/promises'
 
 const RESTART_MS = 8000
 const LOOK_EVERY_MS = 200
+/** One Ctrl+C comes from the terminal, and again through npm. */
+const SAME_SIGNAL_MS = 1000
 
 /** Resolves with the first client's exit code once the last one has ended. A first signal quits it, a second kills it. */
 export async function followClient(first: ChildProcess, logFolder: string): Promise<number> {
   const known = new Set([...lockHolders(logFolder), first.pid])
   let current = first.pid
   let signals = 0
+  let lastSignalAt = 0
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, endCurrent)
 
   const [code] = await once(first, 'exit')
@@ -27,6 +30,8 @@ export async function followClient(first: ChildProcess, logFolder: string): Prom
   return code ?? 1
 
   function endCurrent() {
+    if (Date.now() - lastSignalAt < SAME_SIGNAL_MS) return
+    lastSignalAt = Date.now()
     // On Windows every signal kills, and the first client has Ctrl+C from the console.
     const hasIt = ++signals === 1 && process.platform === 'win32' && current === first.pid
     if (current && !hasIt) send(current, signals === 1 ? 'SIGTERM' : 'SIGKILL')

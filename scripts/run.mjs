@@ -8,6 +8,7 @@ import path from 'node:path'
 import { fileURLToPath } from 'node:url'
 
 const root = path.dirname(path.dirname(fileURLToPath(import.meta.url)))
+const SIGNALS = ['SIGINT', 'SIGTERM', 'SIGHUP']
 const [script, ...args] = process.argv.slice(2)
 
 if (!isInstalled()) {
@@ -53,8 +54,8 @@ function npmProgram() {
 }
 
 /**
- * Ctrl+C reaches the program as well, which ends in its own order; other signals are handed on. One to npm ends only
- * the shell between npm and this script.
+ * Whatever ends npm, the shell that it starts, or this script also ends the program, in its own order. Only a SIGINT to
+ * npm alone has no effect where that shell waits for its program, as on Debian. Ctrl+C goes to all of them.
  */
 async function run(program, programArguments, env = {}) {
   const child = spawn(program, programArguments, {
@@ -62,20 +63,31 @@ async function run(program, programArguments, env = {}) {
     stdio: 'inherit',
     env: { ...process.env, ...env },
   })
-  const handOn = signal => void child.kill(signal)
-  process.on('SIGINT', () => {})
-  process.on('SIGTERM', handOn)
-  const parent = process.ppid
+  const handOn = signal => {
+    if (signal !== 'SIGINT') clearInterval(watch) // npm ends as well
+    // On Windows every signal kills, and the console tells the program of Ctrl+C itself.
+    if (process.platform !== 'win32' || signal === 'SIGTERM') child.kill(signal)
+  }
+  const callers = readCallers()
   const watch = setInterval(() => {
-    if (!process.env.npm_lifecycle_event || process.ppid === parent) return
-    clearInterval(watch)
-    handOn('SIGTERM')
+    if (process.env.npm_lifecycle_event && readCallers() !== callers) handOn('SIGTERM')
   }, 500)
+  for (const signal of SIGNALS) process.on(signal, handOn)
   const status = await new Promise(resolve => {
     child.once('error', error => resolve(console.error(String(error))))
     child.once('exit', resolve)
   })
-  process.off('SIGTERM', handOn)
+  for (const signal of SIGNALS) process.off(signal, handOn)
   clearInterval(watch)
   if (status !== 0) process.exit(status ?? 1)
+}
+
+/** The parent's id. When that is a shell which waits for this script, as on Debian, npm's id too: it outlives npm. */
+function readCallers() {
+  try {
+    const stat = readFileSync(`/proc/${process.ppid}/stat`, 'utf8')
+    return [process.ppid, /^\d+ \((?:da)?sh\) \S (\d+)/.exec(stat)?.[1]].join()
+  } catch {
+    return String(process.ppid) // on macOS the shell makes way for this script
+  }
 }

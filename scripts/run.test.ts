@@ -43,17 +43,27 @@ test.each<[string, object | undefined, boolean]>([
   expect(stdout.includes('npm ci')).toBe(isInstalling)
 })
 
-test.skipIf(process.platform === 'win32')('a killed npm takes the script with it', async () => {
-  const root = createCheckout(PACKAGES)
-  const runs = `setInterval(() => {}, 1000); console.log('runs')`
-  fs.writeFileSync(path.join(root, 'scripts/start.ts'), runs)
-  fs.mkdirSync(path.join(root, 'node_modules/node/bin'), { recursive: true })
-  fs.symlinkSync(process.execPath, path.join(root, 'node_modules/node/bin/node'))
-  // npm hands a signal only to the shell that it starts.
-  const command = `"${process.execPath}" scripts/run.mjs start; true`
-  const env = { ...process.env, npm_lifecycle_event: 'start' }
-  const shell = spawn('sh', ['-c', command], { cwd: root, env })
-  await once(shell.stdout, 'data')
-  shell.kill()
-  await once(shell.stdout, 'end') // both scripts had it open
-})
+const script = `"${process.execPath}" scripts/run.mjs start`
+const ends: [receiver: string, signal: NodeJS.Signals, command: string][] = [
+  ['the script', 'SIGINT', `exec ${script}`],
+  ['the script', 'SIGHUP', `exec ${script}`],
+  ['the shell that npm starts', 'SIGTERM', `${script}; true`], // npm hands a signal only to it
+]
+// On macOS that shell makes way for the script.
+if (process.platform === 'linux') ends.push(['npm', 'SIGKILL', `(${script}; true); true`])
+
+test.skipIf(process.platform === 'win32').each(ends)(
+  'nothing is left when %s gets a %s',
+  async (_receiver, signal, command) => {
+    const root = createCheckout(PACKAGES)
+    const runs = `setInterval(() => {}, 1000); console.log('runs')`
+    fs.writeFileSync(path.join(root, 'scripts/start.ts'), runs)
+    fs.mkdirSync(path.join(root, 'node_modules/node/bin'), { recursive: true })
+    fs.symlinkSync(process.execPath, path.join(root, 'node_modules/node/bin/node'))
+    const env = { ...process.env, npm_lifecycle_event: 'start' }
+    const shell = spawn('sh', ['-c', command], { cwd: root, env })
+    await once(shell.stdout, 'data')
+    shell.kill(signal)
+    await once(shell.stdout, 'end') // both scripts had it open
+  },
+)

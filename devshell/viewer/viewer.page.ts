@@ -39,6 +39,7 @@ const CLIENT_HAS_IT = 'application/x-devshell'
 const canvases = new Map<number, HTMLCanvasElement>()
 const buttons = new Map<number, HTMLButtonElement>()
 const dialogs = new Map<number, HTMLDialogElement>()
+let drawn: Promise<unknown> = Promise.resolve()
 
 socket.binaryType = 'arraybuffer'
 socket.onopen = tellSize
@@ -47,7 +48,7 @@ socket.onclose = () => {
   returnToClient()
 }
 socket.onmessage = ({ data }) => {
-  if (data instanceof ArrayBuffer) return void draw(data).finally(() => tell('drawn'))
+  if (data instanceof ArrayBuffer) return show(data)
   const [kind, ...args] = JSON.parse(data)
   if (kind === 'arrange') arrange(...(args as Parameters<typeof arrange>))
   if (kind === 'ask') void answer(...(args as Parameters<typeof answer>))
@@ -74,10 +75,18 @@ function tellSize() {
   tell('resize', innerWidth, innerHeight)
 }
 
-/** The page's id comes before its picture. */
-async function draw(frame: ArrayBuffer) {
-  const picture = await createImageBitmap(new Blob([new Uint8Array(frame, 4)]))
-  const canvas = canvases.get(new DataView(frame).getUint32(0))
+/** The page's id comes before its picture. Pictures are decoded side by side but drawn in turn, or an old one could stay. */
+function show(frame: ArrayBuffer) {
+  const id = new DataView(frame).getUint32(0)
+  const decoding = createImageBitmap(new Blob([new Uint8Array(frame, 4)]))
+  drawn = Promise.all([decoding, drawn])
+    .then(([picture]) => draw(id, picture))
+    .catch(() => {}) // the next picture replaces a damaged one
+    .then(() => tell('drawn'))
+}
+
+function draw(id: number, picture: ImageBitmap) {
+  const canvas = canvases.get(id)
   if (!canvas) return // it was hidden meanwhile
   Object.assign(canvas, { width: picture.width, height: picture.height })
   canvas.getContext('bitmaprenderer')!.transferFromImageBitmap(picture)

@@ -1,6 +1,9 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
 import fs from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
+import { buildSync } from 'esbuild'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { FILE_SIZE_LIMIT, type LogFiles } from './log-files'
 import { buildDatedLogFileName, configureLogging, removeOldLogs } from './logging'
@@ -73,6 +76,32 @@ test('a development run prints every line as well', async () => {
   expect(printed).toEqual([expect.stringContaining('detail'), expect.stringContaining('careful')])
   await files.flush()
   expect(read(buildDatedLogFileName())).toContain('careful')
+})
+
+test.runIf(process.platform === 'linux')('a development run survives its terminal', async () => {
+  const contents = `
+    import { configureLogging } from './logging'
+    configureLogging({ app: { isPackaged: false }, logRoot: ${JSON.stringify(logRoot)} })
+    process.on('uncaughtException', ({ message }) => {
+      console.error(message)
+      process.exit()
+    })
+    process.on('SIGHUP', () => {
+      console.log('closed')
+      setTimeout(() => console.log('still here'), 50)
+      setTimeout(process.exit, 100, 0)
+    })
+    setInterval(() => {}, 1000)
+    console.log('started')`
+  const program = path.join(logRoot, 'program.cjs')
+  const stdin = { contents, resolveDir: __dirname }
+  buildSync({ stdin, outfile: program, bundle: true, platform: 'node' })
+  const terminal = spawn('script', ['-qfc', `"${process.execPath}" "${program}"`, '/dev/null'])
+  await once(terminal.stdout, 'data')
+  terminal.kill('SIGKILL')
+  const log = () =>
+    fs.globSync('*/*/*/*.log', { cwd: logRoot }).length ? read(buildDatedLogFileName()) : ''
+  await expect.poll(log, { timeout: 10_000 }).toMatch(/closed\n.*still here\n$/)
 })
 
 test('a message lands in the file of its own local day', async () => {

@@ -27,6 +27,8 @@ export function configureLogging({
   logRoot = defaultLogRoot(),
 }: LoggingOptions) {
   const root = path.resolve(logRoot)
+  // When the terminal has been closed, each line would be an uncaught exception, whose report is the next such line.
+  if (!app.isPackaged) for (const out of [process.stdout, process.stderr]) out.on('error', () => {})
   const files = createLogFiles()
   process.once('exit', files.end)
   let today = ''
