@@ -41,7 +41,7 @@ async function measureBinding({ report }: Bench) {
   try {
     withSampleCore(workspace)
     const client = await workspace.start()
-    await client.written('stage=core-lifecycle')
+    await client.written('stage=core-lifecycle duration_ms')
     const page = await client.page()
     await client.evaluate(async ({ session }, login) => {
       const scope = { url: 'https://orvodesk.test', domain: '.orvodesk.test', secure: true }

@@ -168,7 +168,7 @@ describe.each(['win32', 'darwin'] as const)('as %s', async platform => {
   )
 
   test("a quit in the middle of the sample page's task leaves no driver and no descriptor", async () => {
-    await client.written('stage=core-lifecycle')
+    await client.written('stage=core-lifecycle duration_ms')
     await (await client.devicePage()).click('#computer-use-run')
     await expect.poll(() => readOtherWindows(machine).map(({ text }) => text)).toContain('Hello')
     expect(await quit(client)).toBe(0)

@@ -120,7 +120,7 @@ test('killed again and again while it deploys, the next start has whole trees an
   }
 
   const client = await workspace.start()
-  await client.written('stage=core-lifecycle')
+  await client.written('stage=core-lifecycle duration_ms')
   expect(await health()).toBeDefined()
   const differs = (tree: string) =>
     Object.keys(files).some(

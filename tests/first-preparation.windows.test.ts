@@ -26,7 +26,7 @@ test.skipIf(!hasWindowsCompiler)('a first start ends with a core (needs mingw-w6
   fs.writeFileSync(path.join(platformDir, 'daemon.js'), daemon)
 
   const client = await workspace.start()
-  await client.written('stage=core-lifecycle')
+  await client.written('stage=core-lifecycle duration_ms')
   expect(client.output()).toContain(`node.7z directly to ${windows.path(managed)}\\node`)
   expect(await health()).toBeDefined()
   await client.written('into shared venv')

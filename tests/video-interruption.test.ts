@@ -29,7 +29,13 @@ test('the user is told, and gets his notes back where nobody can finish them', a
         (text: string) => !!document.querySelector('.video-banner')?.textContent?.includes(text),
         text,
       )
-    return { ...editor, isTold }
+    const hasNotes = (count: number) =>
+      editor.waitFor(
+        count =>
+          document.querySelector('[data-video-pending-count]')?.textContent === String(count),
+        count,
+      )
+    return { ...editor, isTold, hasNotes }
   }
 
   const client = await start()
@@ -58,11 +64,13 @@ test('the user is told, and gets his notes back where nobody can finish them', a
   core.behave({})
   await editor.isTold('Agent 已停止处理')
   await editor.isLocked(false)
+  await editor.hasNotes(1)
 
   core.behave(busy)
   const generation = { ...request, requestId }
   const { editingId } = await call('video_workspace_generation_prepare', generation)
   await editor.isLocked(true)
+  await editor.hasNotes(0)
   await client.evaluate(({ webContents }) => {
     for (const { session } of webContents.getAllWebContents()) session.flushStorageData()
   })
@@ -73,7 +81,7 @@ test('the user is told, and gets his notes back where nobody can finish them', a
 
   const next = await openFilm(await start())
   await next.isTold('上次生成已中断。修改意见已放回列表')
-  expect(await next.text('[data-video-pending-count]')).toBe('1')
+  await next.hasNotes(1)
   const late = await call('video_workspace_generation_render', { ...generation, editingId })
   expect(late.error.message).toContain('由用户在编辑器中重新提交')
 }, 600_000)

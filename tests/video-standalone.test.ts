@@ -128,8 +128,9 @@ test('a browser opens the editor, changes a text and saves the film', async () =
   await page.getByText('编辑文字').click()
   await page.getByLabel('修改文字：你好').fill('早上好')
   await page.getByRole('button', { name: '生成新版' }).click()
-  await page.getByRole('button', { name: '保存视频' }).click()
-  await page.getByText('视频已保存').waitFor()
+  // A notice goes after three seconds.
+  const notice = page.getByText('视频已保存').waitFor()
+  await Promise.all([notice, page.getByRole('button', { name: '保存视频' }).click()])
 
   expect(read('src/Intro.tsx')).toContain('早上好')
   const [film] = fs.readdirSync(path.join(project, 'exports'))
@@ -169,8 +170,8 @@ test('one key closes one thing, one drag is one step, and everything can be reac
   expect([y < 100, height]).toEqual([true, 140])
 
   await page.setViewportSize({ width: 1280, height: 800 })
-  await picture.getByText('%').dblclick()
-  await page.locator('.video-notices').getByText('此属性由动画或程序计算').waitFor()
+  const notice = page.locator('.video-notices').getByText('此属性由动画或程序计算').waitFor()
+  await Promise.all([notice, picture.getByText('%').dblclick()])
   await picture.getByText('你好').click()
   await panel.getByRole('tab', { name: '样式' }).click()
   await font.click()

@@ -38,7 +38,7 @@ export function equipClient(driven: DrivenClient, home: string, isPackaged: bool
 
   /** Waits for the end of the start: when the core comes up after the page, the client may reload that seconds later. */
   async function settled() {
-    await written('stage=core-lifecycle')
+    await written('stage=core-lifecycle duration_ms')
     if (output().includes('standalone race detected')) await written('no reload follows')
   }
 

@@ -51,6 +51,8 @@ const LEFT = 'Agent 已停止处理，可以继续编辑，或重新提交修改
 const SILENT = 'Agent 长时间没有进展，可以继续编辑，或重新提交修改要求'
 /** The editor is locked while a request is active, and an agent that was stopped never says so. */
 const SILENT_AFTER_MS = 1_800_000
+/** As often as an open editor asks for the status. */
+const LOOK_EVERY_MS = 2500
 const MAX_KNOWN = 20
 const MAX_INSTRUCTION = 20_000
 
@@ -105,8 +107,11 @@ export function VideoGeneration(
       const isRevision = service.exclusive(sessionId, candidates.isRevision(revision))
       if (!(await isRevision.catch(() => false))) {
         await end(request, { status: 'error', error: STALE })
+        // It never began. The one before it may have been published just now, and its editor must hear that.
+        known.delete(requestId)
         throw new Error(STALE)
       }
+      watchForAgent(request)
       return { ...describe(request), instruction: request.instruction }
     },
 
@@ -228,6 +233,16 @@ export function VideoGeneration(
     request.isLeft = isBusy === false && request.isBegun && isWaiting
   }
 
+  /** The editor may be closed while the agent is at work, and then nobody asks. */
+  function watchForAgent(request: GenerationRequest) {
+    const timer = setInterval(async () => {
+      if (request.state.status !== 'submitting') await lookForAgent(request)
+      if (request.isBegun || isSilent(request)) clearInterval(timer)
+    }, LOOK_EVERY_MS)
+    timer.unref()
+    request.work.signal.addEventListener('abort', () => clearInterval(timer))
+  }
+
   function change(request: GenerationRequest, state: VideoSubmission) {
     request.isLeft = false
     request.state = state
@@ -243,14 +258,16 @@ export function VideoGeneration(
 }
 
 /** A request that no agent seems to work on doesn't lock the editor, but the agent can still finish it. */
-function describe({ requestId, state, changedAt, isLeft }: GenerationRequest): VideoSubmission {
+function describe(request: GenerationRequest): VideoSubmission {
+  const { requestId, state, isLeft } = request
   if (ACTIVE.has(state.status)) {
     if (isLeft) return { requestId, status: 'error', error: LEFT }
-    if (Date.now() - changedAt > SILENT_AFTER_MS)
-      return { requestId, status: 'error', error: SILENT }
+    if (isSilent(request)) return { requestId, status: 'error', error: SILENT }
   }
   return { requestId, ...state }
 }
+
+const isSilent = ({ changedAt }: GenerationRequest) => Date.now() - changedAt > SILENT_AFTER_MS
 
 /** Tells the agent which changes the user has made himself. */
 function instructionOf(preserve: unknown): string | undefined {

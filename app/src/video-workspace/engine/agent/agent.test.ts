@@ -1,6 +1,6 @@
 import fs from 'node:fs'
 import path from 'node:path'
-import { expect, it, onTestFinished } from 'vitest'
+import { expect, it, onTestFinished, vi } from 'vitest'
 import { scratchFolder } from '../../../lib/scratch-folder.fixture'
 import { createVideoAgentEditService } from '../../agent/edit-service'
 import type { BundleWorker } from '../bundle-worker-protocol'
@@ -315,6 +315,49 @@ it('unlocks the editor when the agent gives up, and lets it finish all the same'
   expect(await statusWhile(false)).toBe('done')
 })
 
+it('notices an agent that was at work and gave up while no editor was open', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const { service, generation, state } = open()
+  const { revision } = await service.open('task')
+  const requestId = crypto.randomUUID()
+  await generation.begin({ requestId, revision })
+  await generation.accepted(requestId)
+  state.isAgentBusy = true
+  await vi.advanceTimersByTimeAsync(2500)
+  state.isAgentBusy = false
+  expect(await generation.status()).toMatchObject({ status: 'error' })
+})
+
+it('tells the editor of a publication that its next notes came too late for', async () => {
+  const { workspace, project, service, generation, state } = open()
+  const { revision } = await service.open('task')
+  const requestId = crypto.randomUUID()
+  await generation.begin({ requestId, revision })
+  const { editingId, projectPath } = await generation.prepare(requestId)
+  fs.writeFileSync(path.join(workspace, projectPath, 'public', 'a.txt'), 'changed')
+  const { sha256 } = await generation.render(requestId, editingId)
+  // The agent seemed to have given up, so that its user may send other notes.
+  for (const isBusy of [true, false]) {
+    state.isAgentBusy = isBusy
+    await generation.status()
+  }
+  const publication = Promise.withResolvers<void>()
+  const { rename } = fs.promises
+  const spy = vi.spyOn(fs.promises, 'rename').mockImplementation((from, to) => {
+    if (from === project) publication.resolve()
+    return rename(from, to)
+  })
+  onTestFinished(() => spy.mockRestore())
+  const review = { sha256, summary: 'fine', frames: [0] }
+  const completion = generation.complete(requestId, editingId, review)
+  await publication.promise
+  const next = generation.begin({ requestId: crypto.randomUUID(), revision })
+  await expect(next).rejects.toThrow('视频工程已变化')
+  await completion
+  expect(await generation.status()).toMatchObject({ requestId, status: 'done' })
+})
+
 it('unlocks the editor when the project has changed under a generation', async () => {
   const { workspace, service, generation, write } = open()
   const { revision } = await service.open('task')
@@ -451,6 +494,22 @@ it('never reports a change as published that came after the publication', async 
   await expect(publish()).rejects.toThrow(/重新准备/)
   await expect(repair.validate(editingId)).rejects.toThrow(/重新准备/)
   expect(read('src/Intro.tsx')).toBe(title('three'))
+})
+
+it('keeps what the agent writes into its copy while that is being removed', async () => {
+  const { workspace, service, agent } = open()
+  const { revision } = await service.open('task')
+  const { editingId, projectPath } = await agent.prepare(revision, [0])
+  const copy = path.join(workspace, projectPath)
+  const { rename } = fs.promises
+  const spy = vi.spyOn(fs.promises, 'rename').mockImplementation(async (from, to) => {
+    if (from === copy) fs.writeFileSync(path.join(copy, 'public', 'late.txt'), 'late')
+    return rename(from, to)
+  })
+  onTestFinished(() => spy.mockRestore())
+  expect(await agent.commit(editingId)).toMatchObject({ editingId })
+  expect(fs.readFileSync(path.join(copy, 'public', 'late.txt'), 'utf8')).toBe('late')
+  await expect(agent.commit(editingId)).rejects.toThrow(/重新准备/)
 })
 
 it('publishes no edit under notes that the user hands over meanwhile', async () => {

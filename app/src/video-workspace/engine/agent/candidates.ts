@@ -144,7 +144,7 @@ export function createCandidates(
       // The agent's copy has served its purpose, unless the agent was still writing. If it stays, the publication is a
       // success all the same.
       await isCurrent()
-        .then(async is => is && removeCopy(editingId))
+        .then(async is => is && removeCopy(editingId, film.revision))
         .catch(() => {})
       return film.revision
     },
@@ -188,11 +188,20 @@ export function createCandidates(
     return readRevision(folder)
   }
 
-  /** Whole or not at all: what is left of a copy would look like a change of the agent. */
-  async function removeCopy(editingId: string) {
+  /**
+   * Whole or not at all: what is left of a copy would look like a change of the agent. Moved away first, where the agent
+   * writes nothing more, and put back when it has written until then.
+   */
+  async function removeCopy(editingId: string, published: string) {
+    const folder = await pathOf(editingId)
     const removed = path.join(await storeFolder(workspace, 'publishing'), randomUUID())
-    await fs.promises.rename(await pathOf(editingId), removed)
-    await fs.promises.rm(removed, { recursive: true })
+    await fs.promises.rename(folder, removed)
+    const isSame = await readRevision(removed, folder).then(
+      ({ revision }) => revision === published,
+      () => false,
+    )
+    if (isSame) await fs.promises.rm(removed, { recursive: true })
+    else await fs.promises.rename(removed, folder)
   }
 
   async function makeCopy(names: Iterable<string>) {

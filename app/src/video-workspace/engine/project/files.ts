@@ -62,14 +62,17 @@ export function isContent(name: string, isTopLevel: boolean): boolean {
 
 export async function readRevision(
   folder: string,
+  /** Where it lay when it was last read, if it has been moved since. */
+  before = folder,
 ): Promise<Pick<KnownProject, 'hashes' | 'revision'>> {
-  const known = knownProjects.get(folder)
+  const known = knownProjects.get(before)
   const paths = known ? [...known.folders.keys(), ...known.files.keys()] : ['']
   const read = createReader(folder, known)
   // Mostly nothing has changed, so the status of all that was there is asked for at once.
   await Promise.all(paths.map(read.status))
   await read.folder('')
   const project = await read.finish()
+  knownProjects.delete(before)
   knownProjects.delete(folder)
   knownProjects.set(folder, project)
   if (knownProjects.size > MAX_KNOWN_PROJECTS)

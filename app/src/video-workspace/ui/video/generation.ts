@@ -28,7 +28,7 @@ const TEXT_WAITING = '“内容”中有文字还没有写入修改，请选中�
 const DELIVERED = ['submitted', 'editing', 'rendering', 'reviewing']
 const AT_WORK = new Set(['submitting', ...DELIVERED])
 const INTERRUPTED = '客户端重新启动或登录账号变化，上次生成已中断。'
-const NOTES_ARE_BACK = '修改意见已放回列表，可重新生成'
+const NOTES_ARE_BACK = '修改意见已放回列表'
 const FILM_HAS_CHANGED = '视频已有变化，请核对画面后再提交修改'
 
 export function createGeneration(workspace: Workspace) {
@@ -115,7 +115,7 @@ export function createGeneration(workspace: Workspace) {
       ...result,
       number: numbers.get(tasks[index]!.draftId)!,
     }))
-    unconfirmed.remember(batch)
+    unconfirmed.remember({ ...batch, earlier: findSent(knownRequest) })
     const answer = await host.transfer({
       sessionId,
       batchId: batch.id,
@@ -155,6 +155,12 @@ export function createGeneration(workspace: Workspace) {
     })
   }
 
+  /** The batch of a request. The host follows the one before the last until it has accepted another. */
+  function findSent(requestId: string | undefined) {
+    const sent = unconfirmed.read()
+    return [sent, sent?.earlier].find(batch => batch && batch.id === requestId)
+  }
+
   function sentAs(key: string): string | undefined {
     const sent = unconfirmed.read()
     return sent?.key === key && sent.id === knownRequest ? sent.id : undefined
@@ -162,8 +168,8 @@ export function createGeneration(workspace: Workspace) {
 
   /** What has become of notes that this editor, or an earlier one of this project, has handed over. */
   function followUnconfirmed({ requestId, status, error }: VideoSubmission) {
-    const sent = unconfirmed.read()
-    if (!sent || sent.id !== requestId) return
+    const sent = findSent(requestId)
+    if (!sent) return
     if (!sent.isDelivered && (status === 'done' || DELIVERED.includes(status))) {
       const notes: VideoAnnotation[] = JSON.parse(sent.key)
       const identify = ({ frame: _, ...note }: VideoAnnotation) => JSON.stringify(note) // it moves with its scene
@@ -174,32 +180,38 @@ export function createGeneration(workspace: Workspace) {
       unconfirmed.remember({ ...sent, isDelivered: true })
     }
     if (status === 'done') unconfirmed.forget()
-    else if (status === 'error' && workspace.now.previewFrameReady && toldRequest !== requestId) {
+    else if (status === 'error' && workspace.now.previewFrameReady) {
+      const areBack = sent.isDelivered && workspace.now.taskEditable && takeBack(sent)
+      if (areBack) workspace.set({ error: `${error}。${NOTES_ARE_BACK}` })
+      else if (toldRequest !== requestId) workspace.set({ error })
       toldRequest = requestId
-      workspace.set({ error })
     }
   }
 
-  /**
-   * The host knows no request: the client was started anew, or another account has logged in. The notes come back, unless
-   * the project has changed since they were sent. Then the agent may have dealt with them.
-   */
+  /** Back into the list, unless the project has changed since they were sent: the agent may have dealt with them. */
+  function takeBack({ key, id }: UnconfirmedBatch): boolean {
+    const { state, queue } = workspace.now
+    const notes: VideoAnnotation[] = JSON.parse(key)
+    if (notes[0]?.revision !== state!.revision) return false
+    const tasks = notes.map(note => ({ ...note, draftId: note.draftId ?? crypto.randomUUID() }))
+    const isOther = ({ draftId }: VideoTask) => !tasks.some(task => task.draftId === draftId)
+    workspace.storeQueue([...tasks, ...queue.filter(isOther)])
+    // Sent again they are a new request, which ends this one. Until then the agent can still finish it.
+    unconfirmed.remember({ key, id: crypto.randomUUID(), earlier: { key, id } })
+    return true
+  }
+
+  /** The host knows no request: the client was started anew, or another account has logged in. */
   function followLost() {
-    const { submission, state, previewFrameReady, taskEditable, queue } = workspace.now
+    const { submission, previewFrameReady, taskEditable } = workspace.now
     const sent = unconfirmed.read()
     const isFollowed = AT_WORK.has(submission?.status ?? '')
     // While the agent is still at work, the film is locked anyway.
     if (!(isFollowed || sent?.isDelivered) || !previewFrameReady || !taskEditable) return
-    const notes: VideoAnnotation[] = sent?.isDelivered ? JSON.parse(sent.key) : []
-    const isUnchanged = notes.length > 0 && notes[0]!.revision === state!.revision
-    if (isUnchanged) {
-      const tasks = notes.map(note => ({ ...note, draftId: note.draftId ?? crypto.randomUUID() }))
-      const isOther = ({ draftId }: VideoTask) => !tasks.some(task => task.draftId === draftId)
-      workspace.storeQueue([...tasks, ...queue.filter(isOther)])
-      unconfirmed.remember({ ...sent!, isDelivered: false })
-    } else unconfirmed.forget()
-    if (!isFollowed && !isUnchanged) return
-    const error = INTERRUPTED + (isUnchanged ? NOTES_ARE_BACK : FILM_HAS_CHANGED)
+    const areBack = sent?.isDelivered === true && takeBack(sent)
+    if (!areBack) unconfirmed.forget()
+    if (!isFollowed && !areBack) return
+    const error = INTERRUPTED + (areBack ? `${NOTES_ARE_BACK}，可重新生成` : FILM_HAS_CHANGED)
     workspace.set({ submission: { status: 'error', error }, error })
   }
 

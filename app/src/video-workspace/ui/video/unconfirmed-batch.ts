@@ -9,6 +9,8 @@ export interface UnconfirmedBatch {
   id: string
   /** The agent has them, and the list doesn't any more. */
   isDelivered?: boolean
+  /** The one before it, which the agent may be at again when the host refuses this one. */
+  earlier?: Omit<UnconfirmedBatch, 'earlier'>
 }
 
 export function createUnconfirmedBatch(sessionId: string) {
@@ -16,17 +18,18 @@ export function createUnconfirmedBatch(sessionId: string) {
   return {
     read(): UnconfirmedBatch | undefined {
       try {
-        const { key, id, isDelivered } = JSON.parse(localStorage.getItem(storageKey) ?? '{}')
-        if (typeof key !== 'string' || typeof id !== 'string') return
-        return { key, id, isDelivered: isDelivered === true }
+        const stored = JSON.parse(localStorage.getItem(storageKey) ?? '{}')
+        const batch = parseBatch(stored)
+        return batch && { ...batch, earlier: parseBatch(stored.earlier) }
       } catch {
         return
       }
     },
 
-    remember({ key, id, isDelivered = false }: UnconfirmedBatch) {
+    remember({ key, id, isDelivered = false, earlier }: UnconfirmedBatch) {
       try {
-        localStorage.setItem(storageKey, JSON.stringify({ key, id, isDelivered }))
+        const batch = { key, id, isDelivered, earlier: parseBatch(earlier) }
+        localStorage.setItem(storageKey, JSON.stringify(batch))
       } catch {
         // Then a repeated message may come twice.
       }
@@ -40,4 +43,10 @@ export function createUnconfirmedBatch(sessionId: string) {
       }
     },
   }
+}
+
+/** Only what is stored: a prepared batch holds more, and one that was read names another before it. */
+function parseBatch({ key, id, isDelivered }: Partial<UnconfirmedBatch> = {}) {
+  if (typeof key !== 'string' || typeof id !== 'string') return
+  return { key, id, isDelivered: isDelivered === true }
 }

@@ -687,6 +687,44 @@ test.for([
   },
 )
 
+test('notes of an agent that gives up come back, and leave again when it goes on', async () => {
+  const editor = await open()
+  const { host, workspace, send, publish } = editor
+  const sent: string[] = []
+  host.transfer.mockImplementation((async ({ batchId }: { batchId: string }) => {
+    sent.push(batchId)
+    return { status: 'submitted' }
+  }) as never)
+  const follow = async (requestId: string, status: string) => {
+    const answer = { requestId, status, ...(status === 'error' && { error: '已停止' }) }
+    host.generationStatus.mockResolvedValue(answer as never)
+    await vi.advanceTimersByTimeAsync(5000)
+    return workspace.now.queue.map(({ note }) => note)
+  }
+  send({ type: 'frame-ready', frame: 0, ready: true })
+  addNote(editor, '改成白色')
+  await workspace.submit()
+  expect(await follow(sent[0]!, 'editing')).toEqual([])
+  expect(await follow(sent[0]!, 'error')).toEqual(['改成白色'])
+  expect(workspace.now.error).toContain('已放回列表')
+  expect(await follow(sent[0]!, 'editing')).toEqual([])
+  expect(await follow(sent[0]!, 'error')).toEqual(['改成白色'])
+
+  // The agent is at work again at the moment when the user sends them together with another.
+  addNote(editor, '再大一点')
+  host.transfer.mockRejectedValueOnce(new Error('已有一批修改正在生成'))
+  await workspace.submit()
+  expect(await follow(sent[0]!, 'editing')).toEqual(['再大一点'])
+  expect(await follow(sent[0]!, 'error')).toEqual(['改成白色', '再大一点'])
+
+  await workspace.submit()
+  expect(sent[1]).not.toBe(sent[0]) // the chat takes no message twice
+  publish()
+  await follow(sent[1]!, 'editing')
+  send({ type: 'frame-ready', frame: 0, ready: true })
+  expect(await follow(sent[1]!, 'error')).toEqual([])
+})
+
 test('two views of one project share their notes', async () => {
   const panel = await open()
   const modal = await open(panel)
