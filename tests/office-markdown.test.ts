@@ -184,13 +184,34 @@ test('an agent reads, replaces, undoes, saves and runs commands', async () => {
   expect(await doc.saved()).toBe(edited)
 })
 
-test('the cursor stays when the page takes up what others have written', async () => {
+test('the page takes up what others have written also around a user who pauses, and keeps his caret', async () => {
   const doc = await open('one two\n')
+  await doc.click('.doc-editor p')
   await doc.caretAfter('one')
-  fs.writeFileSync(doc.file, 'one two three\n')
-  await doc.editor.waitFor(`${EDITOR}?.getText() === 'one two three'`)
+  fs.writeFileSync(doc.file, 'zero\n\none two\n')
+  await doc.editor.waitFor(`${EDITOR}?.getText().startsWith('zero')`)
   await doc.type('!')
-  expect(await doc.saved()).toBe('one! two three\n')
+  expect(await doc.saved()).toBe('zero\n\none! two\n')
+})
+
+test('while the page takes up what others have written, no click is lost, and typing not without a word', async () => {
+  const doc = await open('one\n\ntwo\n')
+  await doc.caretAfter('one')
+  const reload = client.evaluate(async ({ findFrame, user, webContents }, address) => {
+    const page = webContents.getAllWebContents().find(one => address.test(one.getURL()))!
+    page.debugger.attach()
+    await page.debugger.sendCommand('Emulation.setCPUThrottlingRate', { rate: 10 })
+    const place = await user.find(findFrame(address)!, '.doc-editor p:last-child')
+    await new Promise<void>(resolve => page.once('did-navigate', () => resolve()))
+    void user.click(place)
+    page.sendInputEvent({ type: 'keyDown', keyCode: 'x' })
+  }, /modules\/markdown/)
+  fs.writeFileSync(doc.file, 'ONE\n\ntwo\n')
+  await reload
+  const notice = await doc.editor.waitFor(`document.querySelector('.notice')?.textContent`)
+  expect(notice).toMatch(/typed/)
+  await doc.type('!')
+  expect(await doc.saved()).toBe('ONE\n\ntwo!\n')
 })
 
 test("the user can type on after an agent's command that throws", async () => {

@@ -33,6 +33,10 @@ async function open(file: string, mode: 'edit' | 'preview' = 'edit') {
   const doc = await office.open(file, { mode })
   const { viewId: fileId, editor } = doc
   const readRegion = (range: string) => agent.call('sheet_read', { fileId, range })
+  // A notice may be gone before a slow machine looks for it.
+  await editor.run(`new MutationObserver(() => {
+    window.noticed = document.querySelector('.notice')?.textContent ?? window.noticed
+  }).observe(document.body, { childList: true })`)
   const selection = () => editor.run<string | undefined>('orvoOfficeReadSelection()?.a1')
 
   async function select(a1: string) {
@@ -72,8 +76,9 @@ async function open(file: string, mode: 'edit' | 'preview' = 'edit') {
 
     /** Waits for one, and takes it away. */
     async notice() {
-      const text = await editor.waitFor<string>(`document.querySelector('.notice')?.textContent`)
+      const text = await editor.waitFor<string>('window.noticed')
       await editor.run(`document.querySelector('.notice')?.remove()`)
+      await editor.run('void (window.noticed = undefined)')
       return text
     },
 

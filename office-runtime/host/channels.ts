@@ -52,5 +52,7 @@ export interface PageControls {
   /** Waits for a running save first. */
   hasUnsavedChanges(): Promise<boolean>
   /** Whether nothing of the user's would be lost if the page were loaded again. */
-  isIdle(): Promise<boolean>
+  isIdle(isUserHere: boolean): Promise<boolean>
+  /** For what the user has typed while the page was loaded again. */
+  tellOfMissedInput(): void
 }

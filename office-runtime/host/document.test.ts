@@ -36,7 +36,7 @@ function open(name = 'a.md', openBackend: OpenBackend = passBytes) {
     isFocused: vi.fn(() => false),
     getBackgroundThrottling: () => false,
     setBackgroundThrottling() {},
-    executeJavaScript: () => answer.promise,
+    executeJavaScript: vi.fn((_script: string): Promise<unknown> => answer.promise),
     reload: vi.fn(),
   })
   const options = { filePath, editable: true, openBackend }
@@ -68,13 +68,13 @@ test('a page that refuses to be loaded again keeps its draft, which never goes o
   })
 })
 
-test('a page is loaded again once the file is whole and the user elsewhere, and hides its model meanwhile', async () => {
+test('a page is loaded again once the file is whole and the page agrees, and hides its model meanwhile', async () => {
   const agent = {}
-  const { document, filePath, page, answer } = open('a.docx', async source => ({
+  const { document, filePath, page } = open('a.docx', async source => ({
     ...(await passBytes(source)),
     agent,
   }))
-  answer(true)
+  page.executeJavaScript.mockImplementation(async script => script.endsWith('isIdle(false)'))
   await document.describe()
   const window = { isFocused: () => true, contentView: { children: [{ webContents: page }] } }
   vi.mocked(BrowserWindow.getAllWindows).mockReturnValue([window as unknown as BrowserWindow])

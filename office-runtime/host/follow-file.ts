@@ -37,10 +37,11 @@ export function followFile({ opening, calls, hasFocus, isWhole }: FollowOptions)
     const stamp = await file.foreignStamp()
     const isWritten = stamp === seenStamp
     seenStamp = stamp
-    if (!stamp || !isWritten || stamp === unfinishedStamp || hasFocus()) return
-    if ((await calls.ask('isIdle()')) !== true) return
+    if (!stamp || !isWritten || stamp === unfinishedStamp) return
+    const isUserHere = hasFocus()
+    if ((await calls.ask(`isIdle(${isUserHere})`)) !== true) return
     const change = await file.readChange()
-    if (!change || hasFocus()) return
+    if (!change || (hasFocus() && !isUserHere)) return
     if (!isWhole(change.bytes)) {
       unfinishedStamp = stamp
       return

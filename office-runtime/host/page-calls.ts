@@ -8,6 +8,7 @@ import {
 } from '../../app/src/documents/office-preview/editor-channels'
 import { whilePageLives } from '../../app/src/lib/page-life'
 import { withTimeLimit } from '../../app/src/lib/time-limit'
+import { followMissedInput } from './missed-input'
 
 /** Long enough for a renderer that is laying out a large document. */
 export const ANSWER_LIMIT_MS = 30_000
@@ -64,17 +65,22 @@ export function createPageCalls(page: WebContents) {
   }
 
   async function loadAgain() {
-    const { promise, resolve } = Promise.withResolvers<void>()
+    const { promise, resolve } = Promise.withResolvers<'loaded' | 'refused'>()
     const hear = (_event: unknown, channel: string) => {
-      if (channel === OFFICE_PREVIEW_RENDERER_STATUS_CHANNEL.name) resolve()
+      if (channel === OFFICE_PREVIEW_RENDERER_STATUS_CHANNEL.name) resolve('loaded')
     }
-    const onRefusal = () => resolve()
+    const onRefusal = () => resolve('refused')
+    const missed = followMissedInput(page)
     page.on('ipc-message', hear).on('will-prevent-unload', onRefusal)
     page.setBackgroundThrottling(false) // a hidden view would never draw its document
     page.reload()
     try {
-      await withTimeLimit(whilePageLives(page, promise), ANSWER_LIMIT_MS, () => {})
+      const outcome = await withTimeLimit(whilePageLives(page, promise), ANSWER_LIMIT_MS, () => {})
+      if (outcome === 'refused') return // the old document has it all
+      missed.repeatClick()
+      if (missed.hasTyped()) await run('orvoOfficeEditor.tellOfMissedInput()', PATIENCE_MS)
     } finally {
+      missed.stop()
       page.off('ipc-message', hear).off('will-prevent-unload', onRefusal)
       if (!isGone()) page.setBackgroundThrottling(true)
     }

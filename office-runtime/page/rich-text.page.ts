@@ -93,13 +93,16 @@ export function createRichText(
 
   let saved: ModelNode = editor.state.doc
   const base: ShellEditor = {
-    place() {
-      const { anchor, head } = editor.state.selection
-      return { anchor, head, hasFocus: editor.view.hasFocus() }
+    isExact: true,
+    place(): CaretPlace {
+      const { $anchor, anchor, head } = editor.state.selection
+      const text = $anchor.parent.isTextblock ? $anchor.parent.textContent : undefined
+      return { anchor, head, hasFocus: editor.view.hasFocus(), text, start: $anchor.start() }
     },
-    goTo({ anchor, head, hasFocus }: { anchor: number; head: number; hasFocus: boolean }) {
+    goTo({ anchor, head, hasFocus, text, start }: CaretPlace) {
       const { doc, tr } = editor.state
-      const at = (position: number) => doc.resolve(Math.min(position, doc.content.size))
+      const shift = findParagraph(doc, text, start) - start
+      const at = (position: number) => doc.resolve(Math.min(position + shift, doc.content.size))
       editor.view.dispatch(tr.setSelection(TextSelection.between(at(anchor), at(head))))
       if (hasFocus) editor.view.focus()
     },
@@ -122,6 +125,25 @@ export function createRichText(
     },
   }
   return { editor, base }
+}
+
+interface CaretPlace {
+  anchor: number
+  head: number
+  hasFocus: boolean
+  /** Of the paragraph with the caret. */
+  text?: string
+  start: number
+}
+
+/** Where the paragraph of this text begins now. Others may have written above it. */
+function findParagraph(doc: ModelNode, text: string | undefined, start: number): number {
+  const found: number[] = []
+  doc.descendants((node, position) => {
+    if (node.isTextblock && node.textContent === text) found.push(position + 1)
+  })
+  const distance = (position: number) => Math.abs(position - start)
+  return found.sort((one, other) => distance(one) - distance(other))[0] ?? start
 }
 
 /** Chromium shows the caret, and types, in a paragraph that came in above it, until the selection is set again. */

@@ -9,12 +9,16 @@ import { html } from './dom.page'
 import { ICONS } from './icons.page'
 import { saveLabels } from './save-labels'
 import { createSaving, type Saveable, type Saving } from './saving.page'
-import { editable, host, locale } from './setting.page'
+import { editable, host, locale, translate } from './setting.page'
 import { button, type Control } from './toolbar.page'
 import './shell.css'
 
 const NOTICE_MS = 4000
 const LABELS = saveLabels(locale)
+const MISSED_INPUT = translate({
+  en: 'The document was being updated. What you typed meanwhile is not in it.',
+  zh: '文档刚刚在更新，期间输入的内容未写入，请重新输入。',
+})
 
 export interface Shell<Content> extends OpenedDocument<Content> {
   /** Fills the page below the toolbars. */
@@ -54,7 +58,7 @@ export function startEditor<Content>(
   addEventListener('beforeunload', event => {
     if (activity?.isIdle() === false) return event.preventDefault()
     activity?.leave()
-    document.body.inert = true // what is typed from now on would be lost
+    document.body.inert = true // what is typed from now on would be lost, and the host tells the user
   })
 
   let activity: ReturnType<typeof watchActivity> | undefined
@@ -66,7 +70,12 @@ export function startEditor<Content>(
   const orvoOfficeEditor: PageControls = {
     save: async options => (await opening).save(options),
     hasUnsavedChanges,
-    isIdle: async () => activity?.isIdle() !== false && !(await hasUnsavedChanges()),
+    async isIdle(isUserHere) {
+      if (activity?.isIdle() === false) return false
+      if (isUserHere && activity?.isPausing() === false) return false
+      return !(await hasUnsavedChanges())
+    },
+    tellOfMissedInput: () => void (editable && notify(MISSED_INPUT)),
   }
   Object.assign(window, { orvoOfficeEditor })
 

@@ -1,8 +1,8 @@
 /** The commands with which a page lets the user choose a folder, and has the system open a folder or a file. */
 import type { Stats } from 'node:fs'
-import fs from 'node:fs/promises'
 import path from 'node:path'
 import type { BrowserWindow, Dialog, OpenDialogOptions, Shell } from 'electron'
+import { foreignFiles } from '../../lib/foreign-files'
 import { textOf } from '../../lib/values'
 import {
   type AppCommand,
@@ -62,7 +62,7 @@ export function fileCommands({ dialog, shell, grants }: FileCommandsOptions): Ap
     return async ({ text }) => {
       const target = textOf(readObject(text)?.path)
       if (!path.isAbsolute(target)) return INVALID_ARGUMENT
-      if (!(await fs.stat(target).then(isKind, () => false))) return failure(unavailable)
+      if (!(await foreignFiles.stat(target).then(isKind, () => false))) return failure(unavailable)
       try {
         return (await shell.openPath(target)) ? failure(failed) : { succ: true }
       } catch {

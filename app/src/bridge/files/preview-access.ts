@@ -2,11 +2,11 @@
  * Asks the user whether the preview may read a document's folder. The folder always comes from the document's own
  * path, never from the page, and nothing on disk is looked at before the user has agreed.
  */
-import fs from 'node:fs/promises'
 import path from 'node:path'
 import type { BrowserWindow, Dialog, MessageBoxOptions } from 'electron'
 import { extensionsWhere } from '../../documents/formats'
 import { publicErrorCode } from '../../lib/coded-error'
+import { foreignFiles } from '../../lib/foreign-files'
 import { failure, INVALID_ARGUMENT } from '../app-commands'
 import { CANCELLED } from './file-commands'
 import { isFilesystemRoot } from './granted-path'
@@ -105,7 +105,7 @@ function consentQuestion(candidates: Candidates): MessageBoxOptions {
 
 /** A name that exists in any form, also as a link to nowhere, is not missing. */
 export function isMissing(file: string): Promise<boolean> {
-  return fs.lstat(file).then(
+  return foreignFiles.lstat(file).then(
     () => false,
     error => ['ENOENT', 'ENOTDIR'].includes(publicErrorCode(error, '')),
   )
@@ -113,8 +113,9 @@ export function isMissing(file: string): Promise<boolean> {
 
 /** Undefined when links lead the file out of its folder, or the folder to a root. */
 async function realFolderOf(file: string): Promise<string | undefined> {
-  const [folder, target] = await Promise.all([fs.realpath(path.dirname(file)), fs.realpath(file)])
-  const [folderStats, targetStats] = await Promise.all([fs.stat(folder), fs.stat(target)])
+  const { realpath, stat } = foreignFiles
+  const [folder, target] = await Promise.all([realpath(path.dirname(file)), realpath(file)])
+  const [folderStats, targetStats] = await Promise.all([stat(folder), stat(target)])
   if (isFilesystemRoot(folder) || !folderStats.isDirectory() || !targetStats.isFile()) return
   const relative = path.relative(folder, target)
   const isInside = relative && !path.isAbsolute(relative) && relative.split(path.sep)[0] !== '..'

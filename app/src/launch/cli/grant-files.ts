@@ -3,6 +3,7 @@ import fs from 'node:fs'
 import net from 'node:net'
 import { promisify } from 'node:util'
 import { codedError, publicErrorCode } from '../../lib/coded-error'
+import { foreignFiles } from '../../lib/foreign-files'
 import { type GrantFilesIntent, isGrantablePath, isGrantRequestId } from './grant-files-intent'
 
 const REPLY_LIMIT_MS = 2000
@@ -86,7 +87,7 @@ export async function sendGrantFilesReply(
 async function whyNotGrantable(file: string): Promise<string | undefined> {
   if (!isGrantablePath(file, process.platform)) return 'INVALID_FILE_PATH'
   try {
-    if (!(await fs.promises.lstat(file)).isFile()) return 'NOT_REGULAR_FILE'
+    if (!(await foreignFiles.lstat(file)).isFile()) return 'NOT_REGULAR_FILE'
     // The native `realpath` also rewrites mapped drives and short names, which would then look like links.
     if (!isSamePath(await promisify(fs.realpath)(file), file)) return 'SYMLINK_NOT_ALLOWED'
     await fs.promises.access(file, fs.constants.R_OK)

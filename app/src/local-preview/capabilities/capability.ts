@@ -1,8 +1,9 @@
 /** A capability is one page's right to show one local file, under an address that nobody can guess. */
 import type { Stats } from 'node:fs'
-import fs, { type FileHandle } from 'node:fs/promises'
+import type { FileHandle } from 'node:fs/promises'
 import path from 'node:path'
 import type { AttestedOwner } from '../../bridge/frame-owner'
+import { foreignFiles } from '../../lib/foreign-files'
 import { sha256 } from '../../lib/sha256'
 import type { LocalPreviewChange } from '../page/channels'
 import { isPathInside, refusePath } from '../paths/path-forms'
@@ -54,7 +55,7 @@ export async function chooseScope(file: LocalPreviewPathResolution): Promise<Pre
   const folder = isProjectWide
     ? path.join(root, file.policyRootRelativePath)
     : path.dirname(file.candidatePath)
-  const realFolder = isProjectWide ? file.policyRootRealPath : await fs.realpath(folder)
+  const realFolder = isProjectWide ? file.policyRootRealPath : await foreignFiles.realpath(folder)
   const isInRoot = !path.relative(root, realFolder) || isPathInside(root, realFolder)
   if (!isInRoot || !isPathInside(realFolder, file.realPath)) refusePath('LOCAL_PATH_ESCAPE')
   return {

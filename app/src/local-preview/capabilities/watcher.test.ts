@@ -1,5 +1,5 @@
 import fs from 'node:fs'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { scratchHome } from '../preview.fixture'
 import { createLocalPreviewWatcher } from './watcher'
 
@@ -43,4 +43,13 @@ test("an asset's change counts only for a file with a watch root", async () => {
     })
     .toContain('changed')
   expect(alone.events).toEqual([])
+})
+
+test('files on a server that hangs hold only few file threads', async () => {
+  const { write } = scratchHome()
+  const files = Array.from({ length: 9 }, (_, at) => write(`${at}.txt`))
+  const stat = vi.spyOn(fs.promises, 'stat').mockReturnValue(new Promise(() => {}))
+  onTestFinished(() => stat.mockRestore())
+  for (const file of files) watch(file)
+  await expect.poll(() => stat.mock.calls.length).toBe(2)
 })

@@ -1,6 +1,7 @@
 /** Follows a previewed file and reports, once it has settled, that it changed, was deleted or is there again. */
 import fs, { type Stats } from 'node:fs'
 import path from 'node:path'
+import { foreignFiles } from '../../lib/foreign-files'
 
 export interface FileReport {
   eventType: 'changed' | 'deleted' | 'recreated'
@@ -33,18 +34,21 @@ export function createLocalPreviewWatcher(
   /** Stays until a report is made, so that a later notification for the file alone does not drop an asset's change. */
   let isForced = false
   let timer: NodeJS.Timeout | undefined
+  let polled = reported
+  let isPolling = false
 
   watchFolders()
-  // Network drives and linked files give no notifications.
-  fs.watchFile(file, { interval: pollIntervalMs, persistent: false }, onPoll)
+  // Network drives and linked files give no notifications. Node.js's own `watchFile` would hold a file thread for each
+  // file on a server that hangs.
+  const polling = setInterval(poll, pollIntervalMs).unref()
 
   return {
     close() {
       isClosed = true
       generation++
       clearTimeout(timer)
+      clearInterval(polling)
       for (const watcher of folderWatchers.splice(0)) watcher.close()
-      fs.unwatchFile(file, onPoll) // only this listener: another preview may show the same file
     },
   }
 
@@ -69,8 +73,18 @@ export function createLocalPreviewWatcher(
     }
   }
 
-  function onPoll(current: Stats, previous: Stats) {
-    if (statSignature(current) !== statSignature(previous)) schedule(false)
+  async function poll() {
+    if (isPolling) return
+    isPolling = true
+    const signature = statSignature(await lookUp())
+    isPolling = false
+    if (signature !== polled) schedule(false)
+    polled = signature
+  }
+
+  /** What can't be read counts as missing. */
+  function lookUp(): Promise<Stats | undefined> {
+    return foreignFiles.stat(file).catch(() => undefined)
   }
 
   function schedule(force: boolean) {
@@ -83,7 +97,7 @@ export function createLocalPreviewWatcher(
 
   async function inspect(previous?: string) {
     const started = generation
-    const found = await fs.promises.stat(file).catch(() => undefined) // unreadable counts as missing
+    const found = await lookUp()
     if (generation !== started) return
     const stat = found?.isFile() ? found : undefined
     const signature = statSignature(stat)

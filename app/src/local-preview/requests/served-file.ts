@@ -4,6 +4,7 @@ import fs, { type FileHandle } from 'node:fs/promises'
 import path from 'node:path'
 import type { UnderlyingSource } from 'node:stream/web'
 import { codedError } from '../../lib/coded-error'
+import { foreignFiles } from '../../lib/foreign-files'
 import { type LocalPreviewCapability, stableFileStatSignature } from '../capabilities/capability'
 import { isPathInside } from '../paths/path-forms'
 import { decodeRequestSegments } from '../preview-urls'
@@ -28,9 +29,9 @@ export async function resolveRequestTarget(
   const candidate = path.join(capability.scopeCandidatePath, route)
   if (!isPathInside(capability.scopeCandidatePath, candidate)) return
   try {
-    const realPath = await fs.realpath(candidate)
+    const realPath = await foreignFiles.realpath(candidate)
     if (!isPathInside(capability.scopeRealPath, realPath)) return
-    const stat = await fs.stat(realPath)
+    const stat = await foreignFiles.stat(realPath)
     return stat.isFile() ? { route, realPath, stat } : undefined
   } catch {
     return // missing or unreadable
