@@ -9,14 +9,19 @@ const cores = os.availableParallelism()
 // The temporary folder lies behind a link on macOS and may have a shortened name on Windows.
 process.env.TMPDIR = process.env.TEMP = fs.realpathSync.native(os.tmpdir())
 
-/** A client with its Chromium keeps about two cores busy. */
+// The tests start the same scripts hundreds of times, and each then loads in half the time.
+process.env.NODE_COMPILE_CACHE ??= path.join(import.meta.dirname, 'node_modules', '.cache', 'tests')
+
+/** A client with its Chromium keeps little more than one core busy. */
+const chromiumWorkers = cores * 0.75
+
 const GROUPS = {
   unit: { workers: cores, has: () => true },
   page: {
-    workers: cores / 2,
+    workers: chromiumWorkers,
     has: (file: string) => file.startsWith('devshell/') || usesChromium(file),
   },
-  client: { workers: cores / 2, has: (file: string) => file.startsWith('tests/') },
+  client: { workers: chromiumWorkers, has: (file: string) => file.startsWith('tests/') },
   windows: { workers: cores / 4, has: (file: string) => file.endsWith('.windows.test.ts') },
 }
 

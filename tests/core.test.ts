@@ -18,7 +18,7 @@ test('macOS: the core starts, gets the login, is replaced when killed, and outla
   const workspace = await openWorkspace({ platform: 'darwin' })
   const core = withSampleCore(workspace)
   onTestFinished(core.stopService)
-  const hurry = { 'browser-profile:DELAY_MS': 100 }
+  const hurry = { 'browser-profile:DELAY_MS': 100, RESTART_BASE_DELAY_MS: 50 }
   const client = await workspace.start({ signedIn: true, hurry })
   const page = await client.devicePage()
   await page.waitFor(() => document.querySelector('#core-status')?.textContent === '运行中')
@@ -123,6 +123,7 @@ test('a core that hangs or dies is replaced, and after too many crashes a page c
   const hurry = {
     'supervision:HEALTH_INTERVAL_MS': 100,
     RUNTIME_HEALTH_TIMEOUT_MS: 1000,
+    RESTART_BASE_DELAY_MS: 50,
     STOP_GRACE_MS: 100,
   }
   const client = await workspace.start({ signedIn: true, hurry })

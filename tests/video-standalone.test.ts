@@ -27,6 +27,10 @@ import {
   makeFilmFiles,
 } from './film-limits.ts'
 
+/** Itself, and not a version manager's `python3`, which takes a second to find it. */
+const PYTHON = execFileSync('python3', ['-c', 'import sys; print(sys.executable)'])
+  .toString()
+  .trim()
 const LOCK_HELPER = path.join(import.meta.dirname, '../sandbox/video/skill/project_lock.py')
 const CLOSED_NETWORK = `
   const { Socket } = require('node:net')
@@ -70,8 +74,8 @@ async function openHost(workspace: string, options: object = {}) {
   })
   onTestFinished(() => void host.kill('SIGKILL'))
   const ended = once(host, 'exit')
-  const python = 'python3'
-  const input = { action: 'open', nativeRoot, workspace, python, lockHelper: LOCK_HELPER }
+  const lock = { python: PYTHON, lockHelper: LOCK_HELPER }
+  const input = { action: 'open', nativeRoot, workspace, ...lock }
   host.stdin.end(JSON.stringify({ ...input, ...options }))
   const [line] = await once(host.stdout, 'data')
   const { url } = JSON.parse(line)
@@ -392,7 +396,7 @@ test('a change waits for the lock that a script of the skill holds, and what onl
   const { revision } = await ask('state')
   const order: string[] = []
   let edited: Promise<unknown> | undefined
-  await withProjectLock('python3', LOCK_HELPER, lockOf(workspace), async () => {
+  await withProjectLock(PYTHON, LOCK_HELPER, lockOf(workspace), async () => {
     const change = { revision, elementId: 'bye', patch: { text: '明天见' } }
     edited = ask('edit', change).then(() => order.push('edited'))
     for (let i = 0; i < 20; i++) {
@@ -438,14 +442,14 @@ test.each<{ name: string; options?: object; end(host: Host): unknown; isKilled?:
   expect(code).toBe(isKilled ? null : 0)
   await vi.waitFor(() => expect(host.processes()).toEqual([]))
   if (!isKilled) expect(fs.readdirSync(host.temporary)).toEqual([])
-  await withProjectLock('python3', LOCK_HELPER, lockOf(workspace), async () => {})
+  await withProjectLock(PYTHON, LOCK_HELPER, lockOf(workspace), async () => {})
 })
 
 test('killed while it waits for the lock, a host leaves no process behind', async () => {
   const { workspace } = createProject()
   const host = await openHost(workspace)
   const { revision } = await host.ask('state')
-  await withProjectLock('python3', LOCK_HELPER, lockOf(workspace), async () => {
+  await withProjectLock(PYTHON, LOCK_HELPER, lockOf(workspace), async () => {
     const change = { revision, elementId: 'bye', patch: { text: '明天见' } }
     host.ask('edit', change).catch(() => {})
     await vi.waitFor(() => expect(host.processes().join()).toContain(LOCK_HELPER))

@@ -3,6 +3,7 @@ import { randomBytes } from 'node:crypto'
 import { once } from 'node:events'
 import fs from 'node:fs'
 import http from 'node:http'
+import { flushCompileCache } from 'node:module'
 import os from 'node:os'
 import path from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
@@ -48,6 +49,7 @@ export async function runDaemon({ host, port, parentPid, runMode }: DaemonOption
   await once(server.listen(port, host), 'listening')
   writePrepareToken(prepareToken)
   serveGateway(server)
+  flushCompileCache() // most cores are killed, and would leave nothing for the next one
   console.log(`listening on ${host}:${port} as ${runMode}`)
 }
 

@@ -21,6 +21,8 @@ const HEALTH_INTERVAL_MS = 10_000
 /** A core with several long tasks answers late, and must not be ended for it. */
 const RUNTIME_HEALTH_TIMEOUT_MS = 5000
 const STARTUP_LIMIT_MS = 90_000
+/** Before the first restart; it doubles with each that follows. */
+const RESTART_BASE_DELAY_MS = 1000
 
 const LIMITS = {
   healthIntervalMs: HEALTH_INTERVAL_MS,
@@ -36,7 +38,7 @@ const LIMITS = {
   runtimeHealthTimeoutMs: RUNTIME_HEALTH_TIMEOUT_MS,
   restartWindowMs: 60_000,
   maxRestarts: 3,
-  restartBaseDelayMs: 1000,
+  restartBaseDelayMs: RESTART_BASE_DELAY_MS,
   stopGraceMs: STOP_GRACE_MS,
   healthFailureThreshold: 3,
 }
