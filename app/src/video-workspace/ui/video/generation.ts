@@ -29,7 +29,8 @@ const DELIVERED = ['submitted', 'editing', 'rendering', 'reviewing']
 const AT_WORK = new Set(['submitting', ...DELIVERED])
 const INTERRUPTED = '客户端重新启动或登录账号变化，上次生成已中断。'
 const NOTES_ARE_BACK = '修改意见已放回列表'
-const FILM_HAS_CHANGED = '视频已有变化，请核对画面后再提交修改'
+const TO_BE_CHECKED = '，请核对画面后再提交修改'
+const FILM_HAS_CHANGED = `视频已有变化${TO_BE_CHECKED}`
 
 export function createGeneration(workspace: Workspace) {
   const { cells, sessionId, host, requests } = workspace
@@ -170,32 +171,45 @@ export function createGeneration(workspace: Workspace) {
   function followUnconfirmed({ requestId, status, error }: VideoSubmission) {
     const sent = findSent(requestId)
     if (!sent) return
-    if (!sent.isDelivered && (status === 'done' || DELIVERED.includes(status))) {
-      const notes: VideoAnnotation[] = JSON.parse(sent.key)
-      const identify = ({ frame: _, ...note }: VideoAnnotation) => JSON.stringify(note) // it moves with its scene
-      const delivered = new Set(notes.map(identify))
-      const isLeft = (task: VideoTask) =>
-        isLocalTask(task) || !delivered.has(identify(noteAt(task, notes[0]!.revision)))
-      workspace.storeQueue(workspace.now.queue.filter(isLeft))
-      unconfirmed.remember({ ...sent, isDelivered: true })
-    }
+    if (!sent.isDelivered && (status === 'done' || DELIVERED.includes(status))) takeOut(sent)
     if (status === 'done') unconfirmed.forget()
     else if (status === 'error' && workspace.now.previewFrameReady) {
       const areBack = sent.isDelivered && workspace.now.taskEditable && takeBack(sent)
-      if (areBack) workspace.set({ error: `${error}。${NOTES_ARE_BACK}` })
-      else if (toldRequest !== requestId) workspace.set({ error })
+      if (areBack) {
+        const advice = isAboutShownFilm(sent) ? '' : TO_BE_CHECKED
+        workspace.set({ error: `${error}。${NOTES_ARE_BACK}${advice}` })
+      } else if (toldRequest !== requestId) workspace.set({ error })
       toldRequest = requestId
     }
   }
 
-  /** Back into the list, unless the project has changed since they were sent: the agent may have dealt with them. */
+  /** The agent has them, but for those that the user has changed or removed since they were sent. */
+  function takeOut(sent: UnconfirmedBatch) {
+    const { queue } = workspace.now
+    const notes: VideoAnnotation[] = JSON.parse(sent.key)
+    const identify = ({ frame: _, ...note }: VideoAnnotation) => JSON.stringify(note) // it moves with its scene
+    const identifyTask = (task: VideoTask) =>
+      isLocalTask(task) ? '' : identify(noteAt(task, notes[0]!.revision))
+    const listed = new Set(queue.map(identifyTask))
+    const taken = notes.filter(note => listed.has(identify(note)))
+    const delivered = new Set(taken.map(identify))
+    unconfirmed.remember({ ...sent, key: JSON.stringify(taken), isDelivered: true }) // first, as in `handOver`
+    workspace.storeQueue(queue.filter(task => !delivered.has(identifyTask(task))))
+  }
+
+  const isAboutShownFilm = ({ key }: UnconfirmedBatch) =>
+    JSON.parse(key)[0]?.revision === workspace.now.state!.revision
+
+  /** Back into the list, where one that was changed meanwhile stays as it is. False when there is none. */
   function takeBack({ key, id }: UnconfirmedBatch): boolean {
-    const { state, queue } = workspace.now
+    const { queue } = workspace.now
     const notes: VideoAnnotation[] = JSON.parse(key)
-    if (notes[0]?.revision !== state!.revision) return false
-    const tasks = notes.map(note => ({ ...note, draftId: note.draftId ?? crypto.randomUUID() }))
-    const isOther = ({ draftId }: VideoTask) => !tasks.some(task => task.draftId === draftId)
-    workspace.storeQueue([...tasks, ...queue.filter(isOther)])
+    if (!notes.length) return false
+    const listed = new Set(queue.map(({ draftId }) => draftId))
+    const tasks = notes
+      .map(note => ({ ...note, draftId: note.draftId ?? crypto.randomUUID() }))
+      .filter(({ draftId }) => !listed.has(draftId))
+    workspace.storeQueue([...tasks, ...queue])
     // Sent again they are a new request, which ends this one. Until then the agent can still finish it.
     unconfirmed.remember({ key, id: crypto.randomUUID(), earlier: { key, id } })
     return true
@@ -208,7 +222,8 @@ export function createGeneration(workspace: Workspace) {
     const isFollowed = AT_WORK.has(submission?.status ?? '')
     // While the agent is still at work, the film is locked anyway.
     if (!(isFollowed || sent?.isDelivered) || !previewFrameReady || !taskEditable) return
-    const areBack = sent?.isDelivered === true && takeBack(sent)
+    // In a film that has changed since, the agent may have dealt with them.
+    const areBack = sent?.isDelivered === true && isAboutShownFilm(sent) && takeBack(sent)
     if (!areBack) unconfirmed.forget()
     if (!isFollowed && !areBack) return
     const error = INTERRUPTED + (areBack ? `${NOTES_ARE_BACK}，可重新生成` : FILM_HAS_CHANGED)

@@ -719,10 +719,16 @@ test('notes of an agent that gives up come back, and leave again when it goes on
 
   await workspace.submit()
   expect(sent[1]).not.toBe(sent[0]) // the chat takes no message twice
-  publish()
+  publish() // somebody changes the film, and the agent's version of it is refused
   await follow(sent[1]!, 'editing')
   send({ type: 'frame-ready', frame: 0, ready: true })
-  expect(await follow(sent[1]!, 'error')).toEqual([])
+  expect(await follow(sent[1]!, 'error')).toEqual(['改成白色', '再大一点'])
+  expect(workspace.now.error).toContain('请核对画面')
+
+  // What the user makes of them meanwhile is not undone when the agent goes on and gives up again.
+  workspace.storeQueue([{ ...workspace.now.queue[0]!, note: '改成黑色' }])
+  expect(await follow(sent[1]!, 'editing')).toEqual(['改成黑色'])
+  expect(await follow(sent[1]!, 'error')).toEqual(['改成黑色'])
 })
 
 test('two views of one project share their notes', async () => {
