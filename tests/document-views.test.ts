@@ -209,13 +209,13 @@ describe('on macOS', async () => {
   test('what an agent writes shows at once in an editor without changes, and the cursor stays', async () => {
     const { editor, file, showsStatus } = await open('one two')
     await editor.run(`document.querySelector('#editor').setSelectionRange(3, 3)`)
-    fs.writeFileSync(file, 'one two three')
-    await editor.waitFor(`orvoTextEditorState().text === 'one two three'`)
+    fs.writeFileSync(file, 'zero\none two\nthree')
+    await editor.waitFor(`orvoTextEditorState().text.startsWith('zero')`)
     await typeText(client, '!')
     await showsStatus('unsaved')
     await press(client, 's', ['control'])
     await showsStatus('saved')
-    expect(read(file)).toBe('one! two three')
+    expect(read(file)).toBe('zero\none! two\nthree')
   })
 
   test('an editor that closes without changes leaves what an agent writes meanwhile', async () => {

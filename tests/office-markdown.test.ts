@@ -185,13 +185,17 @@ test('an agent reads, replaces, undoes, saves and runs commands', async () => {
 })
 
 test('the page takes up what others have written also around a user who pauses, and keeps his caret', async () => {
-  const doc = await open('one two\n')
-  await doc.click('.doc-editor p')
-  await doc.caretAfter('one')
-  fs.writeFileSync(doc.file, 'zero\n\none two\n')
+  const table = '| a | b |\n| - | - |\n| 0 | 0 |\n| 0 | 0 |\n'
+  const doc = await open(table)
+  await doc.click('tr:last-child td:last-child')
+  await doc.press('End')
+  // Another program that writes slowly.
+  fs.writeFileSync(doc.file, '')
+  await doc.editor.waitFor(`${EDITOR}?.getText() === ''`)
+  fs.writeFileSync(doc.file, `zero\n\n${table}`)
   await doc.editor.waitFor(`${EDITOR}?.getText().startsWith('zero')`)
   await doc.type('!')
-  expect(await doc.saved()).toBe('zero\n\none! two\n')
+  expect(await doc.saved()).toBe(`zero\n\n${table.replace(/0 \|\n$/, '0! |\n')}`)
 })
 
 test('while the page takes up what others have written, no click is lost, and typing not without a word', async () => {

@@ -46,6 +46,12 @@ export interface HostBridge {
   answerCloseCheck(isDirty: () => boolean): void
 }
 
+/** How many of these events the page has had since its document shows. */
+export interface ReceivedInput {
+  keydown: number
+  pointerdown: number
+}
+
 /** The page's global `orvoOfficeEditor`, which the host calls. */
 export interface PageControls {
   save(options: SaveOptions): Promise<boolean>
@@ -53,6 +59,7 @@ export interface PageControls {
   hasUnsavedChanges(): Promise<boolean>
   /** Whether nothing of the user's would be lost if the page were loaded again. */
   isIdle(isUserHere: boolean): Promise<boolean>
+  receivedInput(): ReceivedInput
   /** For what the user has typed while the page was loaded again. */
   tellOfMissedInput(): void
 }

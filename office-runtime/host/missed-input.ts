@@ -1,13 +1,14 @@
-/** Follows what the user does while an editor's page is loaded again: neither the old document nor the new one gets it. */
+/** Follows what the user does while an editor's page is loaded again. The new document gets only the last of it. */
 import type { Input, MouseInputEvent, WebContents } from 'electron'
+import type { ReceivedInput } from './channels'
 
 const KEYS_WITHOUT_TEXT = /^(Shift|Control|Alt|Meta|Escape|Home|End|Arrow\w+|Page\w+)$/
 
 export function followMissedInput(page: WebContents) {
-  let hasTyped = false
+  const keys: string[] = []
   let click: MouseInputEvent | undefined
   const onKey = (_event: unknown, { type, key }: Input) => {
-    hasTyped ||= type === 'keyDown' && !KEYS_WITHOUT_TEXT.test(key)
+    if (type === 'keyDown') keys.push(key)
   }
   const onMouse = (_event: unknown, mouse: MouseInputEvent) => {
     if (mouse.type === 'mouseDown' && mouse.button === 'left') click = mouse
@@ -15,12 +16,14 @@ export function followMissedInput(page: WebContents) {
   page.on('before-input-event', onKey).on('before-mouse-event', onMouse)
 
   return {
-    hasTyped: () => hasTyped,
+    isAny: () => keys.length > 0 || click !== undefined,
+    isTextLost: ({ keydown }: ReceivedInput) =>
+      keys.slice(0, Math.max(0, keys.length - keydown)).some(key => !KEYS_WITHOUT_TEXT.test(key)),
     stop: () => void page.off('before-input-event', onKey).off('before-mouse-event', onMouse),
 
     /** Without it, the user would go on typing at the old caret and not where he has clicked. */
-    repeatClick() {
-      if (!click) return
+    repeatLostClick({ pointerdown }: ReceivedInput) {
+      if (!click || pointerdown) return
       for (const type of ['mouseDown', 'mouseUp'] as const) page.sendInputEvent({ ...click, type })
     },
   }

@@ -8,6 +8,7 @@ import {
 } from '../../app/src/documents/office-preview/editor-channels'
 import { whilePageLives } from '../../app/src/lib/page-life'
 import { withTimeLimit } from '../../app/src/lib/time-limit'
+import type { ReceivedInput } from './channels'
 import { followMissedInput } from './missed-input'
 
 /** Long enough for a renderer that is laying out a large document. */
@@ -77,8 +78,11 @@ export function createPageCalls(page: WebContents) {
     try {
       const outcome = await withTimeLimit(whilePageLives(page, promise), ANSWER_LIMIT_MS, () => {})
       if (outcome === 'refused') return // the old document has it all
-      missed.repeatClick()
-      if (missed.hasTyped()) await run('orvoOfficeEditor.tellOfMissedInput()', PATIENCE_MS)
+      if (!missed.isAny()) return
+      const received = await run('orvoOfficeEditor.receivedInput()', PATIENCE_MS)
+      missed.repeatLostClick(received as ReceivedInput)
+      if (missed.isTextLost(received as ReceivedInput))
+        await run('orvoOfficeEditor.tellOfMissedInput()', PATIENCE_MS)
     } finally {
       missed.stop()
       page.off('ipc-message', hear).off('will-prevent-unload', onRefusal)

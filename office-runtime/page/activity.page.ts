@@ -7,6 +7,7 @@ const PAUSE_MS = 3000
 const INPUTS = ['keydown', 'pointerdown', 'pointermove', 'wheel']
 /** The page's own fields, such as those of the search and the selection toolbar. */
 const FIELDS = 'textarea, input:not([type=checkbox])'
+const MENUS = 'select:focus, :popover-open'
 
 export interface Place {
   /** Whether the user can be brought back so exactly that he may be in the document meanwhile. */
@@ -22,16 +23,21 @@ export function watchActivity(editor: Place, saving: Saving, main: HTMLElement) 
   addEventListener('compositionstart', () => (isComposing = true), true)
   addEventListener('compositionend', () => (isComposing = false), true)
   let lastInputAt = 0
-  for (const type of INPUTS) {
-    addEventListener(type, () => (lastInputAt = performance.now()), {
-      capture: true,
-      passive: true,
-    })
+  const received = { keydown: 0, pointerdown: 0 }
+  const onInput = ({ type }: Event) => {
+    lastInputAt = performance.now()
+    if (type === 'keydown' || type === 'pointerdown') received[type]++
   }
+  for (const type of INPUTS) addEventListener(type, onInput, { capture: true, passive: true })
   const scroller = main.firstElementChild
-  comeBack()
+  const here = () => JSON.stringify({ own: editor.place?.(), scrollTop: scroller?.scrollTop })
+  const cameFrom = sessionStorage.getItem(KEY)
+  if (cameFrom) comeBack(cameFrom)
+  const arrivedAt = cameFrom && here()
 
   return {
+    received,
+
     isIdle() {
       const focused = document.activeElement as HTMLInputElement | null
       const isWriting = !!focused?.matches(FIELDS) && focused.value !== ''
@@ -39,23 +45,23 @@ export function watchActivity(editor: Place, saving: Saving, main: HTMLElement) 
       return !isBusy && !saving.state.isSaving && !saving.isUnsaved()
     },
 
-    /** Whether a user who is in the document would hardly notice it. A field or selection is about to be used. */
+    /** Whether a user who is in the document would hardly notice it. A field, menu or selection is about to be used. */
     isPausing() {
-      const isUsing = document.activeElement?.matches(FIELDS) || !getSelection()?.isCollapsed
+      const isInField = document.activeElement?.matches(FIELDS) || document.querySelector(MENUS)
+      const isUsing = isInField || !getSelection()?.isCollapsed
       return !!editor.isExact && !isUsing && performance.now() - lastInputAt > PAUSE_MS
     },
 
     leave() {
-      const place = { own: editor.place?.(), scrollTop: scroller?.scrollTop }
-      sessionStorage.setItem(KEY, JSON.stringify(place))
+      const place = here()
+      // An unfinished file may have lacked the place that he came from. Unless he has moved on, he returns there.
+      sessionStorage.setItem(KEY, cameFrom && place === arrivedAt ? cameFrom : place)
     },
   }
 
-  function comeBack() {
-    const stored = sessionStorage.getItem(KEY)
+  function comeBack(place: string) {
     sessionStorage.removeItem(KEY)
-    if (!stored) return
-    const { own, scrollTop } = JSON.parse(stored)
+    const { own, scrollTop } = JSON.parse(place)
     if (own) editor.goTo?.(own as never)
     if (scroller) scroller.scrollTop = scrollTop
   }

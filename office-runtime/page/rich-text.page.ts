@@ -5,6 +5,7 @@ import type { Node as ModelNode } from '@tiptap/pm/model'
 import { type EditorState, Plugin, TextSelection, type Transaction } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
 import type {} from '@tiptap/starter-kit' // declares the commands undo and redo
+import { type CaretPlace, describeCaret, findCaret } from '../../app/src/lib/caret-place'
 import { unreadable } from '../package/failure'
 import { ICONS } from './icons.page'
 import { editable, translate } from './setting.page'
@@ -94,16 +95,26 @@ export function createRichText(
   let saved: ModelNode = editor.state.doc
   const base: ShellEditor = {
     isExact: true,
-    place(): CaretPlace {
-      const { $anchor, anchor, head } = editor.state.selection
-      const text = $anchor.parent.isTextblock ? $anchor.parent.textContent : undefined
-      return { anchor, head, hasFocus: editor.view.hasFocus(), text, start: $anchor.start() }
+    place(): SelectionPlace {
+      const { anchor, head } = editor.state.selection
+      const { starts, texts } = paragraphsOf(editor.state.doc)
+      const describe = (position: number) => {
+        const line = Math.max(
+          0,
+          starts.findLastIndex(start => start <= position),
+        )
+        return describeCaret(texts, { line, column: Math.max(0, position - (starts[line] ?? 0)) })
+      }
+      return { anchor: describe(anchor), head: describe(head), hasFocus: editor.view.hasFocus() }
     },
-    goTo({ anchor, head, hasFocus, text, start }: CaretPlace) {
+    goTo({ anchor, head, hasFocus }: SelectionPlace) {
       const { doc, tr } = editor.state
-      const shift = findParagraph(doc, text, start) - start
-      const at = (position: number) => doc.resolve(Math.min(position + shift, doc.content.size))
-      editor.view.dispatch(tr.setSelection(TextSelection.between(at(anchor), at(head))))
+      const { starts, texts } = paragraphsOf(doc)
+      const find = (place: CaretPlace) => {
+        const { line, column } = findCaret(texts, place)
+        return doc.resolve((starts[line] ?? 0) + column)
+      }
+      editor.view.dispatch(tr.setSelection(TextSelection.between(find(anchor), find(head))))
       if (hasFocus) editor.view.focus()
     },
     // Unchanged blocks are the same objects in both documents, so this compares only what was edited.
@@ -127,23 +138,22 @@ export function createRichText(
   return { editor, base }
 }
 
-interface CaretPlace {
-  anchor: number
-  head: number
+interface SelectionPlace {
+  anchor: CaretPlace
+  head: CaretPlace
   hasFocus: boolean
-  /** Of the paragraph with the caret. */
-  text?: string
-  start: number
 }
 
-/** Where the paragraph of this text begins now. Others may have written above it. */
-function findParagraph(doc: ModelNode, text: string | undefined, start: number): number {
-  const found: number[] = []
+/** Where each paragraph begins, and its text, in which a picture counts as the one position that it takes. */
+function paragraphsOf(doc: ModelNode) {
+  const starts: number[] = []
+  const texts: string[] = []
   doc.descendants((node, position) => {
-    if (node.isTextblock && node.textContent === text) found.push(position + 1)
+    if (!node.isTextblock) return
+    starts.push(position + 1)
+    texts.push(node.textBetween(0, node.content.size, '', '\uFFFC'))
   })
-  const distance = (position: number) => Math.abs(position - start)
-  return found.sort((one, other) => distance(one) - distance(other))[0] ?? start
+  return { starts, texts }
 }
 
 /** Chromium shows the caret, and types, in a paragraph that came in above it, until the selection is set again. */

@@ -75,6 +75,7 @@ export function startEditor<Content>(
       if (isUserHere && activity?.isPausing() === false) return false
       return !(await hasUnsavedChanges())
     },
+    receivedInput: () => activity?.received ?? { keydown: 0, pointerdown: 0 },
     tellOfMissedInput: () => void (editable && notify(MISSED_INPUT)),
   }
   Object.assign(window, { orvoOfficeEditor })

@@ -1,4 +1,5 @@
 /** The plain-text editor's page: one text area, whose native history is the editor's undo and redo. */
+import { type CaretPlace, describeCaret, findCaret } from '../../../lib/caret-place'
 import type { LoadAnswer, LoadError, SaveError, TextEditorBridge } from './channels'
 import type { TextLabels } from './labels'
 
@@ -31,6 +32,8 @@ const state = {
 }
 let labels: TextLabels
 let autoSaveTimer: number | undefined
+/** Where the last refresh has put both ends of the selection, and the places that it looked for. */
+const refreshed = { carets: [] as number[], places: [] as CaretPlace[] }
 
 const isDirty = () => editor.value !== state.baseline
 const isBlocked = () => !state.editable || state.composing
@@ -146,12 +149,29 @@ function travel(direction: 'undo' | 'redo') {
 /** Shows what others have written to the file, unless there are changes here. Returns whether it does. */
 function refresh(text: string): boolean {
   if (state.composing || state.saving || isDirty()) return false
-  const { selectionStart, selectionEnd, selectionDirection, scrollTop } = editor
+  const { selectionStart, selectionEnd, selectionDirection, scrollTop, value } = editor
+  const carets = [selectionStart, selectionEnd]
+  // An unfinished file may lack the user's place, to which he then returns later.
+  if (`${carets}` !== `${refreshed.carets}`)
+    refreshed.places = carets.map(caret => describeAt(value, caret))
+  const lines = text.split('\n')
+  refreshed.carets = refreshed.places.map(place => {
+    const { line, column } = findCaret(lines, place)
+    return lines.slice(0, line).reduce((sum, { length }) => sum + length + 1, column)
+  })
   editor.value = text
-  editor.setSelectionRange(selectionStart, selectionEnd, selectionDirection)
+  editor.setSelectionRange(refreshed.carets[0]!, refreshed.carets[1]!, selectionDirection)
   editor.scrollTop = scrollTop
   change({ baseline: text, error: '' })
   return true
+}
+
+function describeAt(text: string, caret: number): CaretPlace {
+  const above = text.slice(0, caret).split('\n')
+  return describeCaret(text.split('\n'), {
+    line: above.length - 1,
+    column: above.at(-1)!.length,
+  })
 }
 
 /** The baseline moves only with the host's notice, which also comes for saves that the client starts. */
