@@ -38,6 +38,7 @@ export default async function ({ compare, report, load, folder }: Bench) {
   await compare('compile a preview, against esbuild alone on the same sources', {
     ours: () => worker.compilePreview({ ...film, output: path.join(folder, 'preview') }),
     bare: () => build(sources),
+    rounds: 25, // both get faster with use, as while somebody edits a film
     limit: { ratio: 2 },
   })
 
