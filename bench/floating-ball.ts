@@ -16,7 +16,10 @@ async function measureIdle({ report }: Bench, platform: 'darwin' | 'win32') {
   const workspace = await createWorkspace({ platform })
   try {
     // Otherwise the start's event-loop monitor samples for three minutes.
-    const client = await workspace.start({ signedIn: true, hurry: { SETTLED_MS: 1000 } })
+    const client = await workspace.start({
+      signedIn: true,
+      hurry: { 'main-window-keeper:SETTLED_MS': 1000 },
+    })
     const page = await client.devicePage()
     await page.click('#ball-context')
     await sleep(SETTLE_MS)
