@@ -1,4 +1,4 @@
-/** The tests in four groups, which run one after the other, each with as many workers as it can use well. */
+/** The tests in four groups: first those of single modules, then all that start whole programs. */
 import fs from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
@@ -12,17 +12,14 @@ process.env.TMPDIR = process.env.TEMP = fs.realpathSync.native(os.tmpdir())
 // The tests start the same scripts hundreds of times, and each then loads in half the time.
 process.env.NODE_COMPILE_CACHE ??= path.join(import.meta.dirname, 'node_modules', '.cache', 'tests')
 
-/** A client with its Chromium keeps little more than one core busy. */
-const chromiumWorkers = cores * 0.75
+/** A client with its Chromium keeps about two cores busy: with more of them at once, all take longer. */
+const half = { workers: cores / 2, order: 1 }
 
 const GROUPS = {
-  unit: { workers: cores, has: () => true },
-  page: {
-    workers: chromiumWorkers,
-    has: (file: string) => file.startsWith('devshell/') || usesChromium(file),
-  },
-  client: { workers: chromiumWorkers, has: (file: string) => file.startsWith('tests/') },
-  windows: { workers: cores / 4, has: (file: string) => file.endsWith('.windows.test.ts') },
+  unit: { workers: cores, order: 0, has: () => true },
+  page: { ...half, has: (file: string) => file.startsWith('devshell/') || usesChromium(file) },
+  client: { ...half, has: (file: string) => file.startsWith('tests/') },
+  windows: { ...half, has: (file: string) => file.endsWith('.windows.test.ts') },
 }
 
 const RUN_THE_BUILD = ['client', 'windows']
@@ -44,12 +41,12 @@ const byGroup = Map.groupBy(
 
 export default defineConfig({
   test: {
-    projects: Object.entries(GROUPS).map(([name, { workers }], groupOrder) => ({
+    projects: Object.entries(GROUPS).map(([name, { workers, order }]) => ({
       test: {
         name,
         include: byGroup.get(name) ?? [],
         maxWorkers: Math.ceil(Math.min(workers, 8)),
-        sequence: { groupOrder },
+        sequence: { groupOrder: order },
         globalSetup: RUN_THE_BUILD.includes(name) ? './tests/harness/built-client.ts' : [],
         setupFiles: ['./tests/harness/patience.ts'],
         // Real programs are started, also on slow machines.
