@@ -1,4 +1,4 @@
-/** The tests in four groups: first those of single modules, then all that start whole programs. */
+/** The tests in four groups, which run one after the other, each with as many workers as it can use well. */
 import fs from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
@@ -13,13 +13,14 @@ process.env.TMPDIR = process.env.TEMP = fs.realpathSync.native(os.tmpdir())
 process.env.NODE_COMPILE_CACHE ??= path.join(import.meta.dirname, 'node_modules', '.cache', 'tests')
 
 /** A client with its Chromium keeps about two cores busy: with more of them at once, all take longer. */
-const half = { workers: cores / 2, order: 1 }
-
 const GROUPS = {
-  unit: { workers: cores, order: 0, has: () => true },
-  page: { ...half, has: (file: string) => file.startsWith('devshell/') || usesChromium(file) },
-  client: { ...half, has: (file: string) => file.startsWith('tests/') },
-  windows: { ...half, has: (file: string) => file.endsWith('.windows.test.ts') },
+  unit: { workers: cores, has: () => true },
+  page: {
+    workers: cores / 2,
+    has: (file: string) => file.startsWith('devshell/') || usesChromium(file),
+  },
+  client: { workers: cores / 2, has: (file: string) => file.startsWith('tests/') },
+  windows: { workers: cores / 4, has: (file: string) => file.endsWith('.windows.test.ts') },
 }
 
 const RUN_THE_BUILD = ['client', 'windows']
@@ -41,12 +42,12 @@ const byGroup = Map.groupBy(
 
 export default defineConfig({
   test: {
-    projects: Object.entries(GROUPS).map(([name, { workers, order }]) => ({
+    projects: Object.entries(GROUPS).map(([name, { workers }], groupOrder) => ({
       test: {
         name,
         include: byGroup.get(name) ?? [],
         maxWorkers: Math.ceil(Math.min(workers, 8)),
-        sequence: { groupOrder: order },
+        sequence: { groupOrder },
         globalSetup: RUN_THE_BUILD.includes(name) ? './tests/harness/built-client.ts' : [],
         setupFiles: ['./tests/harness/patience.ts'],
         // Real programs are started, also on slow machines.
