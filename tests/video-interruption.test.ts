@@ -1,4 +1,6 @@
 /** Notes on a film whose agent, or whose client, ends before the new version is there. */
+import fs from 'node:fs'
+import path from 'node:path'
 import { expect, test } from 'vitest'
 import { placeSampleFilm } from '../sandbox/sample-files.ts'
 import { type Client, openWorkspace } from './client.ts'
@@ -38,6 +40,16 @@ test('the user is told, and gets his notes back where nobody can finish them', a
     return { ...editor, isTold, hasNotes }
   }
 
+  async function isDeliveryStored(client: Client) {
+    await client.evaluate(({ webContents }) => {
+      for (const { session } of webContents.getAllWebContents()) session.flushStorageData()
+    })
+    return fs
+      .globSync('**/local-storage.json', { cwd: workspace.home })
+      .map(file => fs.readFileSync(path.join(workspace.home, file), 'utf8'))
+      .some(stored => stored.includes(String.raw`\"isDelivered\":true`))
+  }
+
   const client = await start()
   const editor = await openFilm(client)
   await addNote(editor, '再亮一点')
@@ -71,13 +83,11 @@ test('the user is told, and gets his notes back where nobody can finish them', a
   const { editingId } = await call('video_workspace_generation_prepare', generation)
   await editor.isLocked(true)
   await editor.hasNotes(0)
-  await client.evaluate(({ webContents }) => {
-    for (const { session } of webContents.getAllWebContents()) session.flushStorageData()
-  })
-  core.behave({})
-  await mayEdit(true) // the storage is written meanwhile
+  // Still at work: an agent that stops now gives the notes back before the client ends.
+  await expect.poll(() => isDeliveryStored(client)).toBe(true)
   client.process.kill('SIGKILL')
   await client.ended
+  core.behave({})
 
   const next = await openFilm(await start())
   await next.isTold('上次生成已中断。修改意见已放回列表')
