@@ -63,13 +63,11 @@ test('the user is told, and gets his notes back where nobody can finish them', a
   const { requestId } = await editor.run<{ requestId: string }>(
     `orvoVideoHost.generationStatus(${JSON.stringify(request)})`,
   )
-  const mayEdit = (isWanted: boolean) =>
-    editor.waitFor(
-      `orvoVideoHost.editability(${JSON.stringify(request)}).then(({ allowed }) => allowed === ${isWanted})`,
-    )
   const busy = { tasks: { 'sample-task': { isBusy: true } } }
   core.behave(busy)
-  await mayEdit(false)
+  await editor.waitFor(
+    `orvoVideoHost.editability(${JSON.stringify(request)}).then(({ allowed }) => !allowed)`,
+  )
   await expect
     .poll(() => call('video_workspace_generation_status', { ...request, requestId }))
     .toMatchObject({ status: 'submitted' })
