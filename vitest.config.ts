@@ -20,7 +20,7 @@ const GROUPS = {
     has: (file: string) => file.startsWith('devshell/') || usesChromium(file),
   },
   client: { workers: cores / 2, has: (file: string) => file.startsWith('tests/') },
-  windows: { workers: cores / 4, has: (file: string) => file.endsWith('.windows.test.ts') },
+  windows: { workers: cores / 2, has: (file: string) => file.endsWith('.windows.test.ts') },
 }
 
 const RUN_THE_BUILD = ['client', 'windows']
