@@ -1,4 +1,7 @@
 /** For tests of the editor of films: what a user does in its page. */
+import fs from 'node:fs'
+import path from 'node:path'
+import { placeSampleFilm } from '../sandbox/sample-files.ts'
 import type { Client } from './harness/running-client.ts'
 
 export const FILM_EDITOR = /video-workspace\/dist\/index\.html\?mode=/
@@ -7,6 +10,15 @@ export const FILM_EDITOR = /video-workspace\/dist\/index\.html\?mode=/
 export const PATIENCE = {
   PREVIEW_READY_TIMEOUT_MS: 600_000,
   'frame-capture:CAPTURE_LIMIT_MS': 120_000,
+}
+
+/** The sample film with scenes of one second, so that an export of it costs little. Returns its entry. */
+export function placeShortFilm(stateFolder: string): string {
+  const entry = placeSampleFilm(stateFolder)
+  const file = path.join(path.dirname(entry), 'project.json')
+  const project = fs.readFileSync(file, 'utf8')
+  fs.writeFileSync(file, project.replaceAll('"durationFrames": 90', '"durationFrames": 30'))
+  return entry
 }
 
 /** Waits until the film shows. */

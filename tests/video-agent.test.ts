@@ -2,14 +2,13 @@
 import fs from 'node:fs'
 import path from 'node:path'
 import { beforeEach, expect, test } from 'vitest'
-import { placeSampleFilm } from '../sandbox/sample-files.ts'
 import { loginOf, SAMPLE_USER } from '../sandbox/samples.ts'
 import chat from '../sandbox/services/chat.ts'
 import { startSampleAgent } from '../sandbox/video/agent.ts'
 import { type Page, shareClient } from './client.ts'
 import { withSampleCore } from './core.ts'
 import { connectAgent } from './editor-agent.ts'
-import { addNote, FILM_EDITOR, openFilmEditor, PATIENCE } from './film-editor.ts'
+import { addNote, FILM_EDITOR, openFilmEditor, PATIENCE, placeShortFilm } from './film-editor.ts'
 import { setLogin } from './login.ts'
 import { bindOwnDevice, OWN_DEVICE } from './previews.ts'
 
@@ -24,7 +23,7 @@ const { workspace, client } = await shareClient({
   hurry: PATIENCE,
   prepare(workspace) {
     withSampleCore(workspace)
-    film = placeSampleFilm(workspace.stateFolder)
+    film = placeShortFilm(workspace.stateFolder)
   },
 })
 const project = path.dirname(film)
@@ -50,7 +49,7 @@ beforeEach(async () => {
   await editorClosed()
   messagesOf('sample-task').length = 0
   fs.rmSync(project, { recursive: true })
-  placeSampleFilm(workspace.stateFolder)
+  placeShortFilm(workspace.stateFolder)
 }, LIMIT_MS)
 
 const editorClosed = () =>

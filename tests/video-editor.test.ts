@@ -2,11 +2,10 @@
 import fs from 'node:fs'
 import path from 'node:path'
 import { expect, test } from 'vitest'
-import { placeSampleFilm } from '../sandbox/sample-files.ts'
 import { hurry, openWorkspace, quit, shareClient } from './client.ts'
 import { withSampleCore } from './core.ts'
 import { showOwnDevice } from './documents.ts'
-import { openFilmEditor, PATIENCE } from './film-editor.ts'
+import { openFilmEditor, PATIENCE, placeShortFilm } from './film-editor.ts'
 import { OWN_DEVICE } from './previews.ts'
 
 const RENDER_LIMIT_MS = 400_000
@@ -18,7 +17,7 @@ const { workspace, client } = await shareClient({
   hurry: PATIENCE,
   prepare(workspace) {
     withSampleCore(workspace)
-    films.push(placeSampleFilm(workspace.stateFolder))
+    films.push(placeShortFilm(workspace.stateFolder))
   },
 })
 const page = await showOwnDevice(workspace, client)
@@ -77,7 +76,7 @@ test(
   async () => {
     const workspace = await openWorkspace({ platform: 'darwin' })
     const core = withSampleCore(workspace)
-    placeSampleFilm(workspace.stateFolder)
+    placeShortFilm(workspace.stateFolder)
     const first = await workspace.start({ signedIn: true, hurry: PATIENCE })
     await (await showOwnDevice(workspace, first)).run(`sample.film.open('modal')`)
     let editor = await openFilmEditor(first)

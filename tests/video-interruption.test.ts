@@ -2,17 +2,16 @@
 import fs from 'node:fs'
 import path from 'node:path'
 import { expect, test } from 'vitest'
-import { placeSampleFilm } from '../sandbox/sample-files.ts'
 import { type Client, openWorkspace } from './client.ts'
 import { withSampleCore } from './core.ts'
 import { connectAgent } from './editor-agent.ts'
-import { addNote, openFilmEditor, PATIENCE } from './film-editor.ts'
+import { addNote, openFilmEditor, PATIENCE, placeShortFilm } from './film-editor.ts'
 import { bindOwnDevice, OWN_DEVICE } from './previews.ts'
 
 test('the user is told, and gets his notes back where nobody can finish them', async () => {
   const workspace = await openWorkspace({ platform: 'darwin' })
   const core = withSampleCore(workspace)
-  placeSampleFilm(workspace.stateFolder)
+  placeShortFilm(workspace.stateFolder)
   const start = () => workspace.start({ signedIn: true, hurry: PATIENCE })
 
   async function openFilm(client: Client) {
