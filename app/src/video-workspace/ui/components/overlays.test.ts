@@ -376,8 +376,12 @@ test('closed overlays listen to nothing and observe nothing', async () => {
     await opener.click()
     expect((await overlays(page)).length).toBe(1)
     expect(await held()).not.toEqual([])
-    await page.keyboard.press('Escape')
-    await expect.poll(() => overlays(page)).toEqual([])
+    // The drawer's primitive hears no key in the first milliseconds.
+    const closeAll = async () => {
+      await page.keyboard.press('Escape')
+      return overlays(page)
+    }
+    await expect.poll(closeAll).toEqual([])
     await expect.poll(held).toEqual([])
   }
 })
