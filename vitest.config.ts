@@ -12,15 +12,16 @@ process.env.TMPDIR = process.env.TEMP = fs.realpathSync.native(os.tmpdir())
 // The tests start the same scripts hundreds of times, and each then loads in half the time.
 process.env.NODE_COMPILE_CACHE ??= path.join(import.meta.dirname, 'node_modules', '.cache', 'tests')
 
-/** A client with its Chromium keeps about two cores busy: with more of them at once, all take longer. */
+/** A client with its Chromium keeps more than one core busy: with many of them at once, all take longer. */
+const clients = Math.ceil(cores * 0.6)
 const GROUPS = {
   unit: { workers: cores, has: () => true },
   page: {
-    workers: cores / 2,
+    workers: clients,
     has: (file: string) => file.startsWith('devshell/') || usesChromium(file),
   },
-  client: { workers: cores / 2, has: (file: string) => file.startsWith('tests/') },
-  windows: { workers: cores / 2, has: (file: string) => file.endsWith('.windows.test.ts') },
+  client: { workers: clients, has: (file: string) => file.startsWith('tests/') },
+  windows: { workers: clients, has: (file: string) => file.endsWith('.windows.test.ts') },
 }
 
 const RUN_THE_BUILD = ['client', 'windows']
