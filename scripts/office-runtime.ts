@@ -122,11 +122,7 @@ export async function buildOfficeRuntime(output: string, sourcemap = false) {
     // An installation has the sidecar of its own system directly in `native`.
     ...['darwin', 'win32'].map(system => {
       const name = `xlsx-sidecar${system === 'win32' ? '.exe' : ''}`
-      return bundle(
-        'sheets/sidecar.worker.ts',
-        `native/${system}-${process.arch}/${name}`,
-        FOR_NODE,
-      )
+      return bundle('sheets/sidecar.ts', `native/${system}-${process.arch}/${name}`, FOR_NODE)
     }),
     ...Object.keys(MODULES).map(buildModule),
   ])

@@ -148,11 +148,20 @@ describe('on Windows', async () => {
     await open(10)
     const draft = await type('a')
     cloud.put(10, 'renamed.md', 'two')
+    const syncAndKeepAt = async (kept: string) => {
+      await client.evaluate(({ user }, kept) => {
+        user.dialogs.length = 0
+        user.answerDialog({ button: 'Save a copy' })
+        user.answerDialog({ paths: [kept] })
+      }, kept)
+      expect(await press('sync')).toBe('ARTIFACT_VERSION_CONFLICT')
+      return client.evaluate(({ user }) => user.dialogs.map(({ message }) => message))
+    }
     const kept = path.join(workspace.home, 'kept.md')
-    await client.evaluate(({ user }) => user.answerDialog({ button: 'Save a copy' }))
-    await client.evaluate(({ user }, kept) => user.answerDialog({ paths: [kept] }), kept)
-    expect([await press('sync'), fs.readFileSync(kept, 'utf8')]).toEqual([
-      'ARTIFACT_VERSION_CONFLICT',
+    const told = await syncAndKeepAt(path.join(workspace.home, 'missing', 'kept.md'))
+    expect(told).toEqual([expect.anything(), undefined, 'Save failed. Your changes are kept.'])
+    expect([await syncAndKeepAt(kept), fs.readFileSync(kept, 'utf8')]).toMatchObject([
+      { length: 2 },
       draft,
     ])
   })

@@ -62,7 +62,7 @@ describe('plain text', () => {
   const opened: string[] = []
   let devicePage: ReturnType<typeof showOwnDevice> | undefined
 
-  async function open(content: string, options = {}) {
+  async function open(content: string | Uint8Array, options = {}) {
     devicePage ??= showOwnDevice(workspace, client)
     await devicePage
     const file = writeArtifact(workspace, `${opened.length}.txt`, content)
@@ -116,6 +116,18 @@ describe('plain text', () => {
     ])
     expect(await call('save_file')).toEqual({ fileId, saved: true })
     expect(onDisk()).toBe('你好 aaa\r\n再见 aa')
+  })
+
+  test('a file that could not be read says why, and is not empty', async () => {
+    const { call } = await open(Buffer.from([0xc4, 0xe3, 0xba, 0xc3]))
+    const edits = [{ anchor: { start: 0, end: 0 }, originalHash: '0'.repeat(64), text: 'a' }]
+    const answers = [
+      call('text_read'),
+      call('text_find', { query: 'a' }),
+      call('text_replace', { edits }),
+    ]
+    for (const { error } of await Promise.all(answers))
+      expect(error).toEqual({ code: 'INVALID_ARGUMENT', message: expect.stringContaining('UTF-8') })
   })
 
   test('a batch across many lines is written at once, character for character', async () => {

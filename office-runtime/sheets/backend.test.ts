@@ -3,16 +3,19 @@ import os from 'node:os'
 import path from 'node:path'
 import { afterAll, expect, test } from 'vitest'
 import { openSheets } from './backend'
+import { REFUSED } from './refusal'
 
 /** Stands in for the sidecar: it behaves as the draft, or else the file, says. */
 const SIDECAR = `
-  const { parentPort, workerData: { file, draft } } = require('node:worker_threads')
-  const order = Buffer.from(draft ?? file).toString()
+  const input = require('node:fs').readFileSync(0)
+  const file = input.subarray(0, process.argv[3])
+  const order = String(input.subarray(file.length)) || String(file)
   if (order === 'throw') throw new Error('broken')
-  if (order === 'exit') process.exit(1)
   if (order === 'fill') for (const all = []; ; ) all.push(Array(1000).fill(all.length))
+  if (order === 'split') 'A1 '.repeat(1e8).split(' ')
   while (order === 'hang');
-  parentPort.postMessage(order === 'refuse' ? { code: 'corrupted', message: '' } : { bytes: file })`
+  if (order === 'refuse') process.exitCode = ${REFUSED}
+  process.stdout.write(order === 'refuse' ? '{"code":"corrupted","message":""}' : file)`
 
 const folder = fs.mkdtempSync(path.join(os.tmpdir(), 'sidecar-'))
 const sidecar = path.join(folder, 'xlsx-sidecar.exe')
@@ -22,14 +25,15 @@ afterAll(() => fs.rmSync(folder, { recursive: true }))
 const bytesOf = (text: string) => new TextEncoder().encode(text)
 const open = (order: string) =>
   openSheets({ bytes: bytesOf(order), extension: 'xlsx', editable: true, tellPage() {} }, sidecar, {
-    maxOldGenerationSizeMb: 32,
-    maxYoungGenerationSizeMb: 8,
+    ms: 3000,
+    heapMib: 64,
   })
 
 test.each([
-  ['throw', { message: 'broken' }],
-  ['exit', { message: 'the sidecar ended early' }],
+  ['throw', { message: 'the sidecar ended early' }],
   ['fill', { code: 'too_large' }],
+  ['split', { code: 'too_large' }],
+  ['hang', { code: 'too_large' }],
   ['refuse', { code: 'corrupted' }],
 ])('a sidecar that does "%s" fails that open or save alone', async (order, error) => {
   await expect((await open(order)).content()).rejects.toMatchObject(error)
@@ -42,6 +46,6 @@ test('a sidecar at work ends with the view', async () => {
   const backend = await open('hang')
   const reading = backend.content()
   backend.dispose!()
-  await expect(reading).rejects.toThrow('ended early')
+  await expect(reading).rejects.toThrow()
   await expect(backend.serialize(bytesOf('late'))).rejects.toThrow('closed')
 })

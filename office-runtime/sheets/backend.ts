@@ -1,72 +1,95 @@
 /**
- * The main-process half of the sheets editor. Each open and each save is done by a worker thread of its own, from the
- * file as it was opened, so one that crashes or runs out of memory takes nothing with it.
+ * The main-process half of the sheets editor. Each open and each save is done by a process of its own, the sidecar, from
+ * the file as it was opened. A workbook may be made to take all the time and memory there is, and when a single built-in
+ * call fills V8's memory, V8 ends the whole process.
  */
-import fs from 'node:fs'
-import { Worker } from 'node:worker_threads'
+import { type ChildProcess, spawn } from 'node:child_process'
 import { codedError } from '../../app/src/lib/coded-error'
-import { fieldsOf } from '../../app/src/lib/values'
 import type { Backend, DocumentSource } from '../host/backend'
 import { unreadable } from '../package/failure'
 import type { Bytes } from '../package/zip'
-import type { Job, Outcome } from './job'
+import { REFUSED, type Refusal } from './refusal'
 
-const LIMITS = { maxOldGenerationSizeMb: 2048, maxYoungGenerationSizeMb: 96 }
+const LIMITS = { ms: 120_000, heapMib: 2048 }
 
 export async function openSheets(
   { bytes: file, extension }: DocumentSource,
   sidecarPath: string,
-  resourceLimits = LIMITS,
+  limits = LIMITS,
 ): Promise<Backend> {
-  // Node.js refuses to load a script whose name ends in ".exe".
-  const script = await fs.promises.readFile(sidecarPath, 'utf8')
-  const workers = new Set<Worker>()
+  const running = new Set<ChildProcess>()
   let isDisposed = false
 
   // The workbook is read while the page loads.
-  let firstReading: Promise<Bytes> | undefined = run({ file, extension })
+  let firstReading: Promise<Bytes> | undefined = run()
   firstReading.catch(() => {}) // the page hears of it when it asks
 
   return {
     content() {
-      const reading = firstReading ?? run({ file, extension })
+      const reading = firstReading ?? run()
       firstReading = undefined
       return reading
     },
 
     async serialize(draft) {
       if (!(draft instanceof Uint8Array)) throw new TypeError('the draft is not in bytes')
-      return { bytes: await run({ file, extension, draft }) }
+      return { bytes: await run(draft) }
     },
 
     dispose() {
       isDisposed = true
-      for (const worker of workers) void worker.terminate()
+      for (const sidecar of running) sidecar.kill('SIGKILL')
     },
   }
 
-  async function run(job: Job): Promise<Bytes> {
+  async function run(draft?: Uint8Array): Promise<Bytes> {
     if (isDisposed) throw new Error('the workbook is closed')
-    const worker = new Worker(script, { eval: true, workerData: job, resourceLimits })
-    workers.add(worker)
+    const args = [
+      `--max-old-space-size=${limits.heapMib}`,
+      sidecarPath,
+      extension,
+      `${file.length}`,
+    ]
+    const sidecar = spawn(process.execPath, args, {
+      env: { ...process.env, ELECTRON_RUN_AS_NODE: '1' }, // Electron's own program then runs the script as Node.js does
+      stdio: ['pipe', 'pipe', 'ignore'],
+      timeout: limits.ms,
+      killSignal: 'SIGKILL',
+    })
+    running.add(sidecar)
+    sidecar.stdin.on('error', () => {}) // it may end before it has read everything, and its end is told below
+    sidecar.stdin.write(file)
+    sidecar.stdin.end(draft)
     try {
-      const outcome = await outcomeOf(worker)
-      if ('bytes' in outcome) return outcome.bytes
-      throw codedError(outcome.code, outcome.message)
+      return await resultOf(sidecar)
     } finally {
-      workers.delete(worker)
-      void worker.terminate()
+      running.delete(sidecar)
     }
   }
 }
 
-function outcomeOf(worker: Worker): Promise<Outcome> {
+function resultOf(sidecar: ChildProcess): Promise<Bytes> {
+  const pieces: Uint8Array[] = []
+  sidecar.stdout!.on('data', piece => pieces.push(piece))
   return new Promise((resolve, reject) => {
-    worker.on('message', resolve)
-    worker.on('exit', () => reject(new Error('the sidecar ended early')))
-    worker.on('error', error => {
-      const isFull = fieldsOf(error).code === 'ERR_WORKER_OUT_OF_MEMORY'
-      reject(isFull ? unreadable('too_large', 'the sidecar ran out of memory') : error)
+    sidecar.on('error', reject).on('close', status => {
+      if (status === 0) return resolve(joined(pieces))
+      if (status === 1) return reject(new Error('the sidecar ended early'))
+      if (status !== REFUSED)
+        return reject(unreadable('too_large', 'the sidecar reached its limits'))
+      const { code, message }: Refusal = JSON.parse(Buffer.concat(pieces).toString())
+      reject(codedError(code, message))
     })
   })
+}
+
+/** Not with `Buffer.concat`, whose result may lie in memory that is shared with other buffers and goes to the page whole. */
+function joined(pieces: Uint8Array[]): Bytes {
+  const bytes = new Uint8Array(pieces.reduce((length, piece) => length + piece.length, 0))
+  let end = 0
+  for (const piece of pieces) {
+    bytes.set(piece, end)
+    end += piece.length
+  }
+  return bytes
 }

@@ -10,13 +10,11 @@ import { writeWorkbook } from './write/workbook'
 /** A small file can repeat one long shared string in a million cells. */
 const MAX_CONTENT_BYTES = 256 * 1024 * 1024
 
-export interface Job {
+interface Job {
   file: Bytes
   extension: string
   draft?: Uint8Array
 }
-
-export type Outcome = { bytes: Bytes } | { code: string; message: string }
 
 export async function doJob({ file, extension, draft }: Job): Promise<Bytes> {
   const isCsv = extension === 'csv' || extension === 'tsv'

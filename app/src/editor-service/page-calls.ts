@@ -45,8 +45,8 @@ export type TextResult<Input extends TextInput = TextInput> = Input extends { an
       undo: { undone: true }
     }[Input['op']]
 
-/** `index` names the edit at fault, from 0. */
-export type TextRefusal = Refusal & { index?: number }
+/** `index` names the edit at fault, from 0. The agent reads `detail` after the code's message. */
+export type TextRefusal = Refusal & { index?: number; detail?: string }
 
 export type SheetCall = { op: 'read'; input: SheetRead } | { op: 'write'; input: SheetWrite }
 

@@ -6,7 +6,7 @@ import { type EditorState, Plugin } from '@tiptap/pm/state'
 import { isInTable } from '@tiptap/pm/tables'
 
 const LEFT_OUT = /^(mergeCells|splitCell|mergeOrSplit|toggleHeader.*|setCellAttribute)$/
-/** An agent may ask for a table of any size, and a huge one would hang the page with its draft. */
+/** An agent may ask for a table of any size, and so may a pasted page: a huge one would hang the editor with its draft. */
 const MAX_NEW_CELLS = 10_000
 const ALIGNMENTS = ['left', 'center', 'right']
 
@@ -105,8 +105,19 @@ function flattenPastedCells(html: string): string {
   for (const block of body.querySelectorAll(`:is(td, th) :is(${inner})`)) {
     block.replaceWith(...block.childNodes, block.nextSibling ? ' ' : '')
   }
+  limitMergedCells(body)
   for (const table of body.querySelectorAll('table')) splitMergedCells([...table.rows])
   return body.innerHTML
+}
+
+/** Where all parts of the merged cells would be too many, the later ones become single cells. */
+function limitMergedCells(body: HTMLElement) {
+  let left = MAX_NEW_CELLS
+  for (const cell of body.querySelectorAll<HTMLTableCellElement>('[colspan], [rowspan]')) {
+    const added = cell.colSpan * cell.rowSpan - 1
+    if (added <= left) left -= Math.max(added, 0)
+    else Object.assign(cell, { colSpan: 1, rowSpan: 1 })
+  }
 }
 
 function splitMergedCells(rows: HTMLTableRowElement[]) {

@@ -245,6 +245,27 @@ test('syncs, checks and replacements wait for a slow sync; status, open and the 
   expect(`${cloud.files.get(1)!.content}`).toBe('two')
 })
 
+test.each<[string, (given: Case) => unknown]>([
+  [
+    'SAVE_FAILED',
+    ({ editors }) => Object.assign(editors, { saveOffice: vi.fn(async () => false) }),
+  ],
+  [
+    'GATEWAY_TIMEOUT',
+    ({ cloud }) => {
+      cloud.interfere.uploadBegin = cloud.interfere.operation = refuse('GATEWAY_TIMEOUT')
+    },
+  ],
+])('after %s, neither the user nor the gateway is asked a second time', async (code, fail) => {
+  const given = setUp()
+  await given.open()
+  given.copy.write('mine')
+  fail(given)
+  const saveOffice = vi.spyOn(given.editors, 'saveOffice')
+  await expect(given.call('sync')).rejects.toThrow(code)
+  expect([saveOffice.mock.calls.length, given.cloud.calls.includes('inspect')]).toEqual([1, false])
+})
+
 test('a second click on "overwrite" finds no new conflict', async () => {
   const { call, cloud, editors, open } = setUp()
   await open()

@@ -5,7 +5,7 @@
 import { randomUUID } from 'node:crypto'
 import fs from 'node:fs/promises'
 import path from 'node:path'
-import { codedError } from '../../lib/coded-error'
+import { codedError, errorMessage } from '../../lib/coded-error'
 import { readFrameSnapshot } from '../../lib/frames'
 import { createSerialQueue, type SerialQueue } from '../../lib/serial-queue'
 import { sha256 } from '../../lib/sha256'
@@ -17,6 +17,8 @@ import { openCopy } from './open-copy'
 import { syncCopy } from './sync'
 
 const COPY_OPEN_LIMIT_MS = 120_000
+/** The editor has asked the user what to do, or the gateway doesn't answer: neither is to happen again at once. */
+const ENOUGH_FOR_NOW = ['SAVE_FAILED', 'GATEWAY_TIMEOUT']
 
 /** The editors in which the owner has a copy open. */
 export interface CopyEditors {
@@ -119,6 +121,7 @@ export function createCloudArtifactEditService({ root }: { root: string }) {
         })
       })
       return syncing.catch(async error => {
+        if (ENOUGH_FOR_NOW.includes(errorMessage(error))) throw error
         await editors.saveOffice(asked.resourceId)
         if (await isStranded(asked, owner)) await editors.offerCopy(asked.filePath).catch(() => {}) // the page hears why the sync failed
         throw error

@@ -9,13 +9,21 @@ import {
   type TextSurface,
 } from './text-operations.page'
 
-const page = window as { orvoTextEditorState?(): { composing: boolean } }
+interface PageState {
+  composing: boolean
+  /** Why the file could not be read: its text area is empty. */
+  unreadable: string | null
+}
+
+const page = window as { orvoTextEditorState?(): PageState }
 const WRITE_FAILED = { error: 'WRITE_FAILED' }
 const MAX_TYPED_LINES = 20
 
 export function textAreaPage(input: TextPageInput) {
   const area = document.getElementById('editor')
   if (!(area instanceof HTMLTextAreaElement)) return { error: 'EDITOR_NOT_READY' }
+  const detail = page.orvoTextEditorState?.().unreadable
+  if (detail) return { error: 'INVALID_ARGUMENT', detail }
   return operate(surfaceOf(area), input)
 }
 

@@ -1,5 +1,5 @@
 /** How the document tools refuse. Each message tells the agent what to do next. */
-import { isRecord } from '../../lib/values'
+import { isRecord, textOf } from '../../lib/values'
 import type { Refusal } from '../editor-agents'
 import { EditorToolError } from '../tool'
 
@@ -46,7 +46,9 @@ function pageFailure(answer: unknown): EditorToolError | undefined {
   if (!isRecord(answer)) return failure('EDITOR_NOT_READY')
   if (!answer.error) return
   const code = String(answer.error)
-  const detail = Number.isInteger(answer.index) ? editPosition(Number(answer.index)) : undefined
+  const detail = Number.isInteger(answer.index)
+    ? editPosition(Number(answer.index))
+    : textOf(answer.detail)
   return failure(
     Object.hasOwn(PAGE_ERRORS, code) ? (code as PageErrorCode) : 'WRITE_FAILED',
     detail,

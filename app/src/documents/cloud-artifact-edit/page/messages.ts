@@ -6,7 +6,7 @@ import type { Lazy } from '../../../lib/lazy'
 import { type MessageHandlers, type Sender, senderIf } from '../../../lib/message-handlers'
 import { type Fields, fieldsOf, textOf } from '../../../lib/values'
 import type { OfficePreviewManager } from '../../office-preview/contracts'
-import { type ExportOffer, offerExport } from '../../office-preview/draft-question'
+import { type ExportOffer, offerExport, tellSaveFailure } from '../../office-preview/draft-question'
 import type { CopyOwner } from '../copy'
 import type { CloudArtifactEditService, CopyEditors } from '../service'
 import {
@@ -38,7 +38,9 @@ interface CloudMessagesOptions {
   service: Lazy<CloudArtifactEditService>
   office: () => OfficePreviewManager
   /** What the offer of a copy needs besides the file and the window. */
-  offer: () => Pick<ExportOffer, 'dialog' | 'labels'>
+  offer: () => Pick<ExportOffer, 'dialog'> & {
+    labels: ExportOffer['labels'] & { unavailable: string }
+  }
 }
 
 export function answerCloudEditMessages(options: CloudMessagesOptions) {
@@ -81,9 +83,16 @@ export function answerCloudEditMessages(options: CloudMessagesOptions) {
       hasUnsavedChanges: resourceId => office().resourceHasUnsavedChanges(resourceId, owner),
       saveOffice: resourceId => office().saveResource(resourceId, owner),
       closeResource: resourceId => office().closeResource(resourceId, owner),
-      offerCopy(filePath) {
+      async offerCopy(filePath) {
+        const { win } = owner
+        const { dialog, labels } = offer()
         const exportCopy = (chosenPath: string) => fs.promises.copyFile(filePath, chosenPath)
-        return offerExport({ ...offer(), win: owner.win, filePath, exportCopy })
+        try {
+          await offerExport({ dialog, labels, win, filePath, exportCopy })
+        } catch (error) {
+          if (fieldsOf(error).isDeclined) return
+          await tellSaveFailure(dialog, win, labels.unavailable, filePath)
+        }
       },
     }
   }

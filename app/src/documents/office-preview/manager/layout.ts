@@ -8,8 +8,9 @@ import type { Stage, View } from './stage'
 
 const BACKGROUNDS = { light: '#ffffff', dark: '#1e1e1e' }
 
+/** An editor in error keeps its place too: it shows again once its file has been mended. */
 export function layoutView(stage: Stage, view: View, layout: UncheckedLayout): boolean {
-  if (view.state === 'error') return false
+  if (view.life === 'failed') return false
   const wasVisible = view.desiredVisible
   view.lastBounds = sanitizeBounds(view.win, layout.bounds)
   view.desiredVisible = layout.visible !== false
@@ -26,7 +27,7 @@ export function layoutView(stage: Stage, view: View, layout: UncheckedLayout): b
   showAsDesired(view)
   const hasAppeared = !wasVisible && view.desiredVisible && view.state === 'ready'
   if (hasAppeared) stage.overlays.emitModalAvailability(view)
-  return true
+  return view.state !== 'error'
 }
 
 /** Until the document shows, the owner draws its own loading or error state there. */
@@ -71,7 +72,7 @@ function syncFullscreenZoom(view: View, fullscreen: unknown) {
   if (fullscreen === view.fullscreen) return
   view.fullscreen = fullscreen
   // An editor that is still loading has never entered full screen, so it needs no command to leave it.
-  const exit = view.state === 'ready' ? 'zoom-exit-fullscreen' : undefined
+  const exit = view.state === 'loading' ? undefined : 'zoom-exit-fullscreen'
   view.pendingFullscreenZoomCommand = fullscreen ? 'zoom-enter-fullscreen' : exit
   applyFullscreenZoom(view)
 }

@@ -106,6 +106,18 @@ describe('readiness', () => {
     expect([await saved, view.host.dispose.mock.calls.length]).toEqual([false, 1])
   })
 
+  test('an editor that was hidden while its file was broken stays hidden when that is mended', () => {
+    const { open, manager, owner } = createViews()
+    const { host, viewId, report } = open('a.xlsx')
+    report('error')
+    const bounds = { x: 8, y: 8, width: 80, height: 80 }
+    expect(manager.layout(viewId, owner, { bounds, visible: false })).toBe(false)
+    report('ready')
+    expect(host.setVisible).toHaveBeenLastCalledWith(false)
+    expect(manager.layout(viewId, owner, { bounds })).toBe(true)
+    expect(host.setVisible).toHaveBeenLastCalledWith(true)
+  })
+
   test('only the newest failures are remembered', () => {
     const { start, manager, owner } = createViews()
     const views = Array.from({ length: 129 }, () => start('a.txt'))

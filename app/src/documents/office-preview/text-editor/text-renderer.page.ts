@@ -75,11 +75,13 @@ function start(answer: LoadAnswer) {
   orvoTextEditor.subscribeSaved(({ saving, text, error }) =>
     change({ saving, baseline: text ?? state.baseline, error: error ?? '' }),
   )
+  const unreadable = answer.error && labels[answer.error]
   Object.assign(window, {
     orvoTextEditorState: () => ({
       text: editor.value,
       composing: state.composing,
       isDirty: isDirty(),
+      unreadable,
     }),
     orvoTextEditorDirty: () => (state.composing ? null : isDirty()),
     orvoTextEditorRefresh: refresh,

@@ -1,0 +1,28 @@
+/**
+ * The sidecar's entry script: one job, one answer. It gets the file, and for a save the page's draft behind it, through
+ * its standard input, with the file's extension and length as arguments. The answer is its standard output.
+ */
+import { buffer } from 'node:stream/consumers'
+import { errorMessage } from '../../app/src/lib/coded-error'
+import { fieldsOf, textOf } from '../../app/src/lib/values'
+import type { Bytes } from '../package/zip'
+import { doJob } from './job'
+import { REFUSED, type Refusal } from './refusal'
+
+const [extension = '', fileLength] = process.argv.slice(2)
+
+void buffer(process.stdin)
+  .then(input => {
+    const file = input.subarray(0, Number(fileLength)) as Bytes
+    const draft = input.subarray(file.length)
+    return doJob({ file, extension, draft: draft.length ? draft : undefined })
+  })
+  .then(
+    bytes => process.stdout.write(bytes),
+    error => {
+      const code = textOf(fieldsOf(error).code) || 'other'
+      const refusal: Refusal = { code, message: errorMessage(error) }
+      process.exitCode = REFUSED
+      process.stdout.write(JSON.stringify(refusal))
+    },
+  )
