@@ -5,6 +5,7 @@
 import { createHash } from 'node:crypto'
 import fs from 'node:fs'
 import path from 'node:path'
+import deployment from '../app/deployment.json' with { type: 'json' }
 import { QUICK_CHAT } from './quick-chat-page.ts'
 import type { Behaviour } from './routes.ts'
 import { SAMPLE_USERS, type SampleDevice } from './samples.ts'
@@ -126,7 +127,7 @@ function buildPage(content: string, ownScripts: string[]) {
   const scripts = [read('sample.js'), read('title-bar.js'), ...ownScripts]
   const hashes = scripts.map(script => `'sha256-${hash(script)}'`)
   return `<!doctype html>
-<html lang="zh-CN">
+<html lang="zh-CN" data-entry="https://${deployment.bootstrapEntryHost}/">
 <meta charset="utf-8">
 <meta http-equiv="content-security-policy" content="script-src 'self' ${hashes.join(' ')}">
 <meta name="google" content="notranslate">

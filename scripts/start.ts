@@ -9,6 +9,7 @@ import fs from 'node:fs'
 import { createRequire } from 'node:module'
 import os from 'node:os'
 import path from 'node:path'
+import { readListeners } from '../devshell/platform/listeners.ts'
 import { installSampleCore } from '../sandbox/core/install.ts'
 import { installSampleDriver } from '../sandbox/driver/install.ts'
 import { buildLanLibrary, canBuildLanLibrary } from '../sandbox/lan-library.ts'
@@ -33,7 +34,14 @@ const VIEWER_PORT = 19896
 
 const hasElectron = process.platform === 'win32' || process.platform === 'darwin'
 const platform = hasElectron ? process.platform : process.env.DEVSHELL_PLATFORM || 'darwin'
-if (!hasElectron) ensureChromium()
+const { deviceNamespace, credentialKey } = readInstance()
+/** The same at each start, so that an open page and a tunnel to it find the next client. */
+const viewerToken = createHash('sha256').update(`viewer ${credentialKey}`).digest('hex')
+const viewer = `http://127.0.0.1:${VIEWER_PORT}/?token=${viewerToken.slice(0, 32)}`
+if (!hasElectron) {
+  await refuseTakenPort()
+  ensureChromium()
+}
 await buildApplication({ sourceMaps: true })
 if (process.platform === 'win32') buildNativePrograms(path.join(BUILD_FOLDER, 'resources'))
 const core = installSampleCore(path.join(BUILD_FOLDER, 'resources'), { platform })
@@ -49,10 +57,6 @@ process.env.OVCORE_CONFIG_DIR = path.join(FOLDER, 'state')
 const film = placeSampleFilm(path.join(FOLDER, 'state'))
 placeSampleDocuments(path.join(FOLDER, 'state'))
 
-const { deviceNamespace, credentialKey } = readInstance()
-/** The same at each start, so that an open page and a tunnel to it find the next client. */
-const viewerToken = createHash('sha256').update(`viewer ${credentialKey}`).digest('hex')
-const viewer = `http://127.0.0.1:${VIEWER_PORT}/?token=${viewerToken.slice(0, 32)}`
 const service = await startSandboxService({
   binding: { credentialKey, stateFile: path.join(FOLDER, 'bindings.json') },
   chatFile: path.join(FOLDER, 'chats.json'),
@@ -99,6 +103,25 @@ function open(args: string[]): ChildProcess {
     path.join(BUILD_FOLDER, 'index.js'),
   ]
   return spawn(process.execPath, [...script, ...args], { ...options, env: { ...env, ...devshell } })
+}
+
+/** A client that runs already comes forward instead, and has the port itself. */
+async function refuseTakenPort() {
+  const holder = readListeners().find(({ port }) => port === VIEWER_PORT)
+  if (!holder) return
+  const page = await fetch(viewer).then(
+    answer => answer.text(),
+    () => '',
+  )
+  if (page.includes('viewer.page.ts')) return
+  const program = fs
+    .readFileSync(`/proc/${holder.pid}/cmdline`, 'utf8')
+    .replaceAll('\0', ' ')
+    .trim()
+  console.error(
+    `The client shows itself at port ${VIEWER_PORT}, which another program holds: ${program} (process ${holder.pid}).`,
+  )
+  process.exit(1)
 }
 
 function ownHome(): NodeJS.ProcessEnv {

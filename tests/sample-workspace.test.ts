@@ -53,3 +53,23 @@ test(
   },
   LIMIT_MS,
 )
+
+test('the agent also replaces texts in an open workbook or presentation', async () => {
+  for (const [file, from] of [
+    ['收入明细.xlsx', '苹果'],
+    ['产品介绍.pptx', '远山科技'],
+  ]) {
+    await press(file!)
+    await page.waitFor(`document.querySelector('[aria-pressed=true]')?.textContent === '${file}'`)
+    await page.waitFor(`/已打开/.test(document.querySelector('.files [role=status]').textContent)`)
+    await page.run((message: string) => {
+      const composer = document.querySelector<HTMLTextAreaElement>('#chat-compose-textarea')!
+      composer.value = message
+      composer.dispatchEvent(new Event('input'))
+    }, `把“${from}”改成“新文字”`)
+    await press('发送')
+    await page.waitFor(
+      `/改了 \\d+ 处文字/.test([...document.querySelector('.messages').children].at(-1).textContent)`,
+    )
+  }
+})

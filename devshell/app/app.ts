@@ -13,6 +13,9 @@ import { commandLine } from './command-line.ts'
 import { createInstanceLock } from './instance-lock.ts'
 import { createLife } from './life.ts'
 
+/** What pages read as `navigator.platform`. */
+export const NAVIGATOR_PLATFORM = { darwin: 'MacIntel', win32: 'Win32' }[process.platform as string]
+
 const SYSTEMS_IN_USER_AGENT: Record<string, string> = {
   darwin: 'Macintosh; Intel Mac OS X 10_15_7',
   win32: 'Windows NT 10.0; Win64; x64',

@@ -4,7 +4,7 @@ import { EventEmitter } from 'node:events'
 import path from 'node:path'
 import { pathToFileURL } from 'node:url'
 import type { WebContents, WebPreferences } from 'electron'
-import { app } from '../app/app.ts'
+import { app, NAVIGATOR_PLATFORM } from '../app/app.ts'
 import { nativeImage } from '../desktop/native-image.ts'
 import { receivePageMessages } from '../messages/page-messages.ts'
 import { installPageScripts } from '../messages/page-scripts.ts'
@@ -62,7 +62,7 @@ export function createContents(given: WebPreferences = {}, popup?: Popup): WebCo
     getUserAgent: () => userAgent,
     setUserAgent(text) {
       userAgent = text
-      page.order('Emulation.setUserAgentOverride', { userAgent })
+      sayWhoBrowses(page.order, text)
     },
     downloadURL(url) {
       if (!url.startsWith('blob:')) throw gap('downloadURL of anything but a blob')
@@ -155,7 +155,7 @@ export function createContents(given: WebPreferences = {}, popup?: Popup): WebCo
     order('Page.setLifecycleEventsEnabled', { enabled: true })
     // The client must see every request, and those of a service worker would bypass the page's connection.
     order('Network.setBypassServiceWorker', { bypass: true })
-    order('Emulation.setUserAgentOverride', { userAgent: session.getUserAgent() })
+    sayWhoBrowses(order, session.getUserAgent())
     installPageScripts(order, preferences)
     isPrepared = true
   }
@@ -196,4 +196,8 @@ export function createContents(given: WebPreferences = {}, popup?: Popup): WebCo
 function refuseUnavailable({ contextIsolation, nodeIntegration }: WebPreferences) {
   if (contextIsolation === false) throw gap('contextIsolation: false')
   if (nodeIntegration) throw gap('nodeIntegration: true')
+}
+
+function sayWhoBrowses(order: Page['order'], userAgent: string) {
+  order('Emulation.setUserAgentOverride', { userAgent, platform: NAVIGATOR_PLATFORM })
 }

@@ -12,6 +12,9 @@ import type { Page } from './page.ts'
 
 type AnyMouseEvent = MouseInputEvent | MouseWheelInputEvent
 
+/** With what the system's menu does for the key where the page leaves it alone. */
+export type KeyEvent = KeyboardInputEvent & { commands?: string[] }
+
 interface InputOptions {
   page: Page
   events: EventEmitter
@@ -66,7 +69,7 @@ export function createInput({ page, events, getZoomFactor }: InputOptions) {
 
   return {
     /** For a mouse event this resolves when the page has handled it. */
-    send: (event: KeyboardInputEvent | AnyMouseEvent) =>
+    send: (event: KeyEvent | AnyMouseEvent) =>
       'keyCode' in event ? sendKey(event) : sendMouse(event),
 
     async dropFiles(point: Point, files: string[]) {
@@ -79,8 +82,8 @@ export function createInput({ page, events, getZoomFactor }: InputOptions) {
     },
   }
 
-  function sendKey(event: KeyboardInputEvent) {
-    const { type, keyCode } = event
+  function sendKey(event: KeyEvent) {
+    const { type, keyCode, commands } = event
     const modifiers = maskOf(event)
     const has = (name: string) => (modifiers & MODIFIERS[name]!) !== 0
     if (type === 'char')
@@ -107,6 +110,7 @@ export function createInput({ page, events, getZoomFactor }: InputOptions) {
       code,
       windowsVirtualKeyCode: number,
       modifiers,
+      commands,
     })
   }
 

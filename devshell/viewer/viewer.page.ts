@@ -24,6 +24,8 @@ export interface Button {
 
 export interface Desktop {
   title: string
+  /** Whether the client runs on a played Mac. */
+  isMac: boolean
   /** From the lowest to the topmost. */
   layers: Layer[]
   buttons: Button[]
@@ -39,6 +41,8 @@ const CLIENT_HAS_IT = 'application/x-devshell'
 const canvases = new Map<number, HTMLCanvasElement>()
 const buttons = new Map<number, HTMLButtonElement>()
 const dialogs = new Map<number, HTMLDialogElement>()
+/** The played Mac's key for what Control does on the keyboard of this browser's system. */
+let controlKey = 'control'
 let drawn: Promise<unknown> = Promise.resolve()
 
 socket.binaryType = 'arraybuffer'
@@ -92,7 +96,8 @@ function draw(id: number, picture: ImageBitmap) {
   canvas.getContext('bitmaprenderer')!.transferFromImageBitmap(picture)
 }
 
-function arrange({ title, layers, buttons: shownButtons }: Desktop) {
+function arrange({ title, isMac, layers, buttons: shownButtons }: Desktop) {
+  controlKey = isMac && !navigator.platform.startsWith('Mac') ? 'meta' : 'control'
   document.title = title
   removeOthers(canvases, layers)
   for (const [index, { id, place, clip, opacity }] of layers.entries()) {
@@ -134,6 +139,7 @@ async function answer(id: number, question: Question) {
   dialogs.delete(id)
   dialog.remove()
   field.focus()
+  field.select() // the closed dialog has given back the focus, but not the caret, without which no letter arrives
 }
 
 function followUser() {
@@ -141,7 +147,7 @@ function followUser() {
   const modifiersOf = (event: MouseEvent | KeyboardEvent) =>
     ['Shift', 'Control', 'Alt', 'Meta']
       .filter(name => event.getModifierState(name))
-      .map(name => name.toLowerCase())
+      .map(name => (name === 'Control' ? controlKey : name.toLowerCase()))
 
   window.onresize = tellSize
   // A dialog lies beside the desktop, so the client hears nothing of what happens in it.

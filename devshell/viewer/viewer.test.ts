@@ -108,3 +108,52 @@ test('a person answers dialogs, chooses from menus and finds minimized windows a
   await inPage(`press('Notes')`)
   await client.written('window restored')
 })
+
+test('after a cancelled dialog, letters arrive, and so do the keys of the Edit menu', async () => {
+  const client = startScript(
+    `process.send = undefined
+    app.whenReady().then(async () => {
+      const window = new electron.BrowserWindow()
+      await window.loadURL('data:text/html,<input autofocus oninput="document.title = value">')
+      window.on('page-title-updated', (_, title) => log('typed ' + title))
+      window.webContents.focus()
+      await electron.dialog.showOpenDialog({})
+      log('cancelled')
+    })`,
+    { env },
+  )
+  const browser = startScript('')
+  const press = (keyCode: string, ...modifiers: 'meta'[]) =>
+    browser.evaluate(
+      ({ webContents }, event) => {
+        const page = webContents.fromId(1)!
+        page.sendInputEvent({ type: 'keyDown', ...event })
+        if (!event.modifiers.length) page.sendInputEvent({ type: 'char', ...event })
+        page.sendInputEvent({ type: 'keyUp', ...event })
+      },
+      { keyCode, modifiers },
+    )
+  await browser.evaluate(
+    async ({ BrowserWindow, user }, address) => {
+      const window = new BrowserWindow()
+      await window.loadURL(address)
+      const { mainFrame } = window.webContents
+      await mainFrame.executeJavaScript(
+        `new Promise(resolve => setInterval(() => document.querySelector('select option') && resolve(0), 10))`,
+      )
+      await user.click(await user.find(mainFrame, 'dialog input[type=text]'))
+      await user.click(await user.find(mainFrame, 'dialog footer button:nth-of-type(2)'))
+    },
+    await addressOf(client),
+  )
+  await client.written('cancelled')
+  await press('a')
+  await client.written('typed a\n')
+  await press('z', 'meta')
+  await client.written('typed \n')
+  for (const key of ['b', 'c']) await press(key)
+  await client.written('typed bc\n')
+  await press('a', 'meta')
+  await press('d')
+  await client.written('typed d\n')
+})

@@ -10,7 +10,7 @@ import type { WebSocket } from 'ws'
 import { app } from '../app/app.ts'
 import { getPath } from '../app/app-paths.ts'
 import { beforeClose, freeProfile } from '../chromium/browser.ts'
-import { startChromium } from '../chromium/chromium.ts'
+import { type Chromium, startChromium } from '../chromium/chromium.ts'
 import { type Answer, person } from '../desktop/person.ts'
 import { screen } from '../desktop/screen.ts'
 import { controlOf, webContents } from '../page/web-contents.ts'
@@ -28,11 +28,20 @@ const LOOK_EVERY_MS = 40
 const viewers = new Map<WebSocket, (() => void)[]>()
 const questions = new Map<number, { question: Question; answer(given: Answer): void }>()
 const streams = new Map<WebContents, () => void>()
+/** Where this computer has a display: opens a window that shows the page, unless there is one. */
+let showWindow: (() => void) | undefined
 const sized = Promise.withResolvers<void>()
 /** The desktop as the viewers know it. */
 let shown = ''
 let buttons: DesktopButton[] = []
 let lastQuestion = 0
+
+/** What the Edit menu of a Mac does for keys that no page handles. Copies go through the browser's own clipboard. */
+const MENU_COMMANDS: Record<string, string> = {
+  'meta z': 'undo',
+  'shift,meta z': 'redo',
+  'meta a': 'selectAll',
+}
 
 /** `DEVSHELL_VIEWER` is the page's address, with its token; port 0 takes a free one. */
 export async function serveClient(): Promise<string> {
@@ -50,17 +59,31 @@ export async function serveClient(): Promise<string> {
   return address
 }
 
-/** Resolves when the client's display has the size of the window. Closing that window quits the client. */
+/** Resolves when the client's display has the size of the window. */
 export async function openViewer(): Promise<void> {
   const address = await serveClient()
+  let window: Promise<Chromium> | undefined
+  beforeClose.push(async () => (await window)?.close())
+  showWindow = () => {
+    window ??= openWindow(address, () => {
+      window = undefined
+      app.quit()
+    })
+  }
+  showWindow()
+  app.on('second-instance', showWindow)
+  await sized.promise
+}
+
+/** Closing it quits the client, unless that has a question first, for which the window comes back. */
+async function openWindow(address: string, onClose: () => void): Promise<Chromium> {
   const profileFolder = path.join(getPath('sessionData'), 'Viewer')
   await freeProfile(profileFolder)
   // "--test-type" hides Chromium's warning about the other switches.
   const switches = [`--app=${address}`, '--test-type', '--window-position=0,0', '--start-maximized']
   const chromium = startChromium({ profileFolder, headless: false, switches })
-  beforeClose.push(() => chromium.close())
-  chromium.process.once('exit', () => app.quit())
-  await sized.promise
+  chromium.process.once('exit', onClose)
+  return chromium
 }
 
 function greet(socket: WebSocket) {
@@ -95,7 +118,8 @@ async function draw({ id }: WebContents, picture: Buffer) {
 
 function ask(question: Question): Promise<Answer> {
   const id = ++lastQuestion
-  if (viewers.size === 0) console.log('[dialog] waits for somebody who opens the page')
+  if (showWindow) showWindow()
+  else if (viewers.size === 0) console.log('[dialog] waits for somebody who opens the page')
   broadcast('ask', id, question)
   return new Promise(answer => questions.set(id, { question, answer }))
 }
@@ -118,7 +142,8 @@ function followWindows() {
     return { id: contents.id, place, clip: window.getBounds(), opacity: window.getOpacity() }
   })
   buttons = readButtons()
-  const desktop: Desktop = { title: app.getName(), layers, buttons }
+  const isMac = process.platform === 'darwin'
+  const desktop: Desktop = { title: app.getName(), isMac, layers, buttons }
   if (JSON.stringify(desktop) === shown) return
   shown = JSON.stringify(desktop)
   broadcast('arrange', desktop)
@@ -153,6 +178,11 @@ function followUser(socket: WebSocket) {
     drop: user.dropFiles,
     key(event: KeyboardInputEvent) {
       const contents = webContents.getFocusedWebContents()
+      const isKeyDown = event.type === 'keyDown'
+      const command =
+        isKeyDown && MENU_COMMANDS[`${event.modifiers} ${event.keyCode.toLowerCase()}`]
+      if (contents && command)
+        return controlOf(contents).input.send({ ...event, commands: [command] })
       contents?.sendInputEvent(event)
       if (event.type === 'keyDown' && event.keyCode === 'Enter')
         contents?.sendInputEvent({ ...event, type: 'char', keyCode: '\r' })

@@ -120,12 +120,15 @@ export function createShape({ options, events, onChange }: ShapeOptions) {
   } satisfies Partial<BrowserWindow>
 }
 
-/** In the middle of the primary display, unless the client has chosen a place. */
+/**
+ * In the middle of the primary display, unless the client has chosen a place. The title bar of a window that is too large
+ * stays in sight.
+ */
 function initialBounds({ x, y, width = 800, height = 600 }: Partial<Rectangle>): Rectangle {
   const { workArea } = screen.getPrimaryDisplay()
   return {
-    x: x ?? Math.round(workArea.x + (workArea.width - width) / 2),
-    y: y ?? Math.round(workArea.y + (workArea.height - height) / 2),
+    x: x ?? workArea.x + Math.max(0, Math.round((workArea.width - width) / 2)),
+    y: y ?? workArea.y + Math.max(0, Math.round((workArea.height - height) / 2)),
     width,
     height,
   }

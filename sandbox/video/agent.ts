@@ -9,6 +9,7 @@ import { Client } from '@modelcontextprotocol/sdk/client/index.js'
 import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js'
 import { DEFAULT_REQUEST_TIMEOUT_MSEC } from '@modelcontextprotocol/sdk/shared/protocol.js'
 import { ErrorCode, type McpError } from '@modelcontextprotocol/sdk/types.js'
+import { type Change, replaceInDocuments } from '../documents/replace-texts.ts'
 import type { startSandboxService } from '../service.ts'
 import chat, { type ChatMessage } from '../services/chat.ts'
 import { ENTRY_NAME, SAMPLE_PROJECT } from './project.ts'
@@ -28,9 +29,7 @@ const FILM = `[${ENTRY_NAME}](${ENTRY_NAME})`
 const HELP = '这里是示例 Agent，只会替换文字。打开影片或文档，写“把“旧文字”改成“新文字””试试。'
 /** How long the film may take to open, which a suggestion does together with its message. */
 const OPENING_LIMIT_MS = 60_000
-const TEXT_KINDS = ['docx', 'markdown', 'text']
 const NOT_OPEN = 'VIDEO_EDIT_SESSION_UNAVAILABLE'
-type Change = readonly [from: string, to: string]
 
 export function startSampleAgent({ service, port, folder, patienceMs }: SampleAgentOptions) {
   const { onMessage, readFile, say } = service.stateOf(chat)
@@ -50,31 +49,10 @@ export function startSampleAgent({ service, port, folder, patienceMs }: SampleAg
     if (broken) return repair({ sessionId, projectRef: broken.projectRef! })
     const changes = readChanges(message.text)
     if (!changes.length) return HELP
-    const count = (await changeDocuments(changes)) ?? (await changeFilm(sessionId, changes))
+    const count =
+      (await replaceInDocuments(await connect(port), changes)) ??
+      (await changeFilm(sessionId, changes))
     return count ? `改了 ${count} 处文字。` : '没有找到这些文字。'
-  }
-
-  /** Undefined when no text is open. The user watches the changes in the editor, and can undo them there. */
-  async function changeDocuments(changes: Change[]): Promise<number | undefined> {
-    const call = await connect(port)
-    const { files } = await call('get_pool_status', {})
-    const texts = files.filter(({ kind }: { kind: string }) => TEXT_KINDS.includes(kind))
-    if (!texts.length) return
-    let count = 0
-    for (const { fileId } of texts) {
-      for (const [query, text] of changes) {
-        const { matches } = await call('text_find', { fileId, query })
-        if (!matches.length) continue
-        const edits = matches.map(({ anchor, hash }: { anchor: object; hash: string }) => ({
-          anchor,
-          originalHash: hash,
-          text,
-        }))
-        await call('text_replace', { fileId, edits })
-        count += matches.length
-      }
-    }
-    return count
   }
 
   async function changeFilm(sessionId: string, changes: Change[]): Promise<number> {

@@ -125,6 +125,7 @@ class App extends HTMLElement {
       ...TASKS.map(link),
       make('button', { textContent: '切换深浅', onclick: switchTheme }),
       make('a', { href: '/board', textContent: '功能面板' }),
+      make('button', { textContent: '退出登录', onclick: signOut }),
     )
     this.count = undefined
     this.showFiles(task)
@@ -301,6 +302,11 @@ class App extends HTMLElement {
 function showTheme(theme) {
   const { dataset, style } = document.documentElement
   dataset.theme = style.colorScheme = theme
+}
+
+async function signOut() {
+  await sample.command('ClearOrvoDeskAuthCookies')
+  location.href = document.documentElement.dataset.entry
 }
 
 function switchTheme() {

@@ -14,7 +14,7 @@ import { cloudConfig } from '../cloud-config'
 
 type MessageWindowModule =
   typeof import('../../src/intake/file-drop/drag-watch/windows-message-window')
-type ReceiverModule = typeof import('../../src/intake/file-drop/drop-card/receiver-window')
+type ReceiverModule = typeof import('../../src/intake/file-drop/drop-card/card-controller')
 type RouteModule = typeof import('../../src/intake/file-drop/route')
 type TelemetryModule = typeof import('../../src/intake/file-drop/drop-card/telemetry')
 
@@ -83,7 +83,7 @@ function loadReceiver(
   getCloudConfig: ReturnType<typeof createNativeConfig>['current'],
   debugAlwaysVisible: boolean,
 ) {
-  const module: ReceiverModule = require('../../src/intake/file-drop/drop-card/receiver-window')
+  const module: ReceiverModule = require('../../src/intake/file-drop/drop-card/card-controller')
   const telemetry: TelemetryModule = require('../../src/intake/file-drop/drop-card/telemetry')
   const { routeFileDrop }: RouteModule = require('../../src/intake/file-drop/route')
   return module.createFileDropReceiverController({

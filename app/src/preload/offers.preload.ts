@@ -39,7 +39,7 @@ import {
   receiveOpenedSessions,
 } from '../floating-ball/messages/workspace-offers.preload'
 import { parseCoreAddr } from '../foundation/core/core-address'
-import { receiveDroppedFiles } from '../intake/file-drop/receiver.preload'
+import { receiveDroppedFiles } from '../intake/file-drop/file-drop-receiver.preload'
 import { offerImageEdit } from '../intake/image-edit/image-edit.preload'
 import { receiveLaunchContent } from '../launch/delivery/receivers.preload'
 import { ask } from '../lib/messages.preload'

@@ -1,5 +1,9 @@
 /** What a page draws above its native views: dialogs, notifications, a tooltip, and the toolbar for a selection. */
 
+/** The share link's code. */
+const QR =
+  'data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAIQAAACEAQMAAABrihHkAAAABlBMVEUAAAD///+l2Z/dAAAAAnRSTlP//8i138cAAAAJcEhZcwAACxIAAAsSAdLdfvwAAAD+SURBVEiJxZZrDsIwDINzA9//lr5BiZ1KTPyrC6Igln6TujycjFqfq/5MqgoL1V/YTAnWAuBHyMxJQRZ1o3BH7NwXCOUeL0lvinDe3rGfE6V7r0ctzokW+0Z7+NDGOSmlq0OlV058laJIBxsTSFHeYTzMSDNdKXP7nBGMqDpresoF4WRchRwlRAQqHUE76JMz0jLoTx+pzDMnlFUSFfbJGVHDudeImpGSEdgxlht4Ys8IJj4o97wgU7neqGcQE6sAUpPPjkm5dSdfhRUTj2sVQFInclLOGR0p1h1Z/vEsuSEWZgu9XyM50eSfF+OeJBlx5penbT1qcUyyfxe/Ii9AUc7x//mrTAAAAABJRU5ErkJggg=='
+
 if (window.orvoDesktopOfficePreview && window.orvoDesktopLocalPreview)
   sample.section('overlays', '文档浮层与划词', buildOverlays)
 
@@ -73,6 +77,7 @@ function samplePayloads() {
       type: 'share-link',
       accessEnabled: true,
       shareUrl: 'https://www.orvodesk.test/share/sample',
+      qrDataUrl: QR,
       labels: {
         titleShare: '分享',
         titleQr: '二维码',

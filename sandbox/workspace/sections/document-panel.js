@@ -30,6 +30,7 @@ sample.documentPanel = (views, showState) => {
         throw new Error(answer.error.code)
       }
       panel.viewId = answer.viewId
+      document.body.classList.add('beside-panel')
     },
 
     /** The editor saves, or asks the user. */
@@ -55,6 +56,7 @@ sample.documentPanel = (views, showState) => {
 
     forget() {
       panel.viewId = undefined
+      document.body.classList.remove('beside-panel')
       showState('')
     },
   }

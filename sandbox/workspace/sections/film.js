@@ -22,6 +22,7 @@ function buildFilm({ element, row, button }) {
   sample.film = { open, close }
   element.querySelector('footer').before(field)
   addEventListener('resize', () => Object.values(views).forEach(layOut))
+  addEventListener('keydown', ({ key }) => key === 'Escape' && close('modal'))
   for (const [place, { label }] of Object.entries(PLACES)) {
     const showState = row(place, label)
     office.subscribe(({ viewId, state, error }) => {
@@ -43,12 +44,16 @@ function buildFilm({ element, row, button }) {
     if (!file.succ) throw new Error(file.error.diagnostic?.message ?? file.error.code)
     const { resourceId } = file
     const { surface, inset } = PLACES[place]
-    const slot = Object.assign(document.createElement('div'), {
-      textContent: '正在打开……',
-      style: `position: fixed; inset: ${inset}; background: Canvas; border: 1px solid #8884`,
+    const frame = Object.assign(document.createElement('div'), {
+      className: 'film-frame',
+      style: `inset: ${inset}`,
     })
-    document.body.append(slot)
-    views[place] = { resourceId, slot }
+    const onclick = () => close(place)
+    const button = Object.assign(document.createElement('button'), { textContent: '关闭', onclick })
+    const slot = Object.assign(document.createElement('div'), { textContent: '正在打开……' })
+    frame.append(button, slot)
+    document.body.append(frame)
+    views[place] = { resourceId, frame, slot }
     const look = { mode: 'edit', surface, theme: theme(), ...options }
     const answer = await office.open({ requestId, resourceId, kind: 'text', ...look })
     if (!answer.succ) {
@@ -64,7 +69,7 @@ function buildFilm({ element, row, button }) {
     const view = views[place]
     if (!view) return
     delete views[place]
-    view.slot.remove()
+    view.frame.remove()
     if (view.viewId) await office.close(view.viewId)
     await orvoDesktopLocalPreview.release(view.resourceId)
   }

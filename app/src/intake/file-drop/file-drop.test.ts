@@ -3,7 +3,7 @@ import { afterEach, expect, test, vi } from 'vitest'
 import type { DeliveredFile, PageFileDelivery } from '../../bridge/page/file-delivery'
 import { createPagePort } from '../../launch/delivery/page-port.fixture'
 import { validateFileDropPaths } from './dropped-paths'
-import { installDesktopFileDropPageBridge } from './receiver'
+import { installDesktopFileDropPageBridge } from './file-drop-receiver'
 import { routeFileDrop } from './route'
 
 const MISSING = path.join(__dirname, 'missing')

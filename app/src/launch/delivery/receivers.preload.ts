@@ -4,9 +4,9 @@ import type { FileIntake } from '../../bridge/page/file-delivery'
 import { isExactElecPreviewHost } from '../../bridge/workspace-pages'
 import { lazy } from '../../lib/lazy'
 import { subscribe, tell } from '../../lib/messages.preload'
-import { installDesktopFileAttachPageBridge } from '../file-attach/receiver'
-import { installDesktopShareOpenPageBridge } from '../share-open/receiver'
+import { installDesktopFileAttachPageBridge } from '../file-attach/file-attach-receiver'
 import { createMainWorldShareDelivery } from '../share-open/share-delivery.page'
+import { installDesktopShareOpenPageBridge } from '../share-open/share-open-receiver'
 import type { PagePort } from './channels'
 
 export function receiveLaunchContent(intake: FileIntake) {

@@ -1,7 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { createPagePort } from '../delivery/page-port.fixture'
-import { installDesktopShareOpenPageBridge } from './receiver'
 import { parseShareOpenLaunchIntent } from './share-link'
+import { installDesktopShareOpenPageBridge } from './share-open-receiver'
 
 const shareId = `t${'a1'.repeat(10)}`
 const ORIGIN = `https://${shareId}.work.orvodesk.test`

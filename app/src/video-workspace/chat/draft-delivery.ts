@@ -2,9 +2,9 @@
  * Puts notes and their files into the chat that owns the film, as one message. The page's half runs beside the chat's
  * own code, see deliver-draft.page.ts.
  */
-import { readFile, stat } from 'node:fs/promises'
 import path from 'node:path'
 import type { WebContents } from 'electron'
+import { readChatFile } from '../../bridge/files/chat-files'
 import { type FrameSnapshot, readFrameSnapshot } from '../../lib/frames'
 import { pageScript } from '../../lib/page-script'
 import { fieldsOf, isRecord, textOf } from '../../lib/values'
@@ -13,7 +13,6 @@ import type { VideoPrepared, VideoSubmission } from '../shared/videoEdit'
 import { formatMessage } from './annotation-message'
 
 const SCRIPT = path.join(__dirname, 'deliver-draft.page.js')
-const MAX_FILE_BYTES = 20 * 1024 * 1024
 const MAX_TASK_BYTES = 1_048_576
 const MAX_MESSAGE_BYTES = 8192
 const MOST_FILES = 20
@@ -97,13 +96,11 @@ export async function appendVideoDraftToOwner(draft: OwnerDraft): Promise<VideoS
 }
 
 async function readAttachment(file: string): Promise<DraftFile> {
-  const status = await stat(file)
-  if (!status.isFile() || status.size > MAX_FILE_BYTES) throw new Error('视频批注附件无效或过大')
-  return {
-    name: path.basename(file),
-    type: file.endsWith('.png') ? 'image/png' : 'application/json',
-    base64: await readFile(file, 'base64'),
-  }
+  const { name, bytes } = await readChatFile(file, 'filmNote').catch(() => {
+    throw new Error('视频批注附件无效或过大')
+  })
+  const type = file.endsWith('.png') ? 'image/png' : 'application/json'
+  return { name, type, base64: Buffer.from(bytes).toString('base64') }
 }
 
 /** The task that the agent finds among the message's files. */

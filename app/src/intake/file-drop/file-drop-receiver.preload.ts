@@ -3,7 +3,9 @@ import type { FileIntake } from '../../bridge/page/file-delivery'
 import { isExactElecPreviewHost } from '../../bridge/workspace-pages'
 import type { PagePort } from '../../launch/delivery/channels'
 import { subscribe, tell } from '../../lib/messages.preload'
-import { installDesktopFileDropPageBridge } from './receiver'
+import { installDesktopFileDropPageBridge } from './file-drop-receiver'
+
+type ChatFiles = typeof import('../../bridge/files/chat-files')
 
 export function receiveDroppedFiles(intake: FileIntake) {
   if (process.platform !== 'win32' || !isExactElecPreviewHost(location.href)) return
@@ -11,9 +13,8 @@ export function receiveDroppedFiles(intake: FileIntake) {
   installDesktopFileDropPageBridge({ port, hostname: location.hostname, readFile, ...intake })
 }
 
+/** Loaded with the first drop, as every page starts this script. */
 async function readFile(filePath: string) {
-  const fs: typeof import('node:fs/promises') = require('node:fs/promises')
-  const path: typeof import('node:path') = require('node:path')
-  // Copied, because a small Buffer is a view on a pool that holds other data too.
-  return { bytes: new Uint8Array(await fs.readFile(filePath)), name: path.basename(filePath) }
+  const { readChatFile }: ChatFiles = require('../../bridge/files/chat-files')
+  return readChatFile(filePath, 'dropped')
 }

@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import type { MessageHandlers } from '../../../lib/message-handlers'
+import { createFileDropReceiverController, type ReceiverOptions } from './card-controller'
 import { EXPAND, SUBMIT } from './channels'
-import { createFileDropReceiverController, type ReceiverOptions } from './receiver-window'
 
 const card = vi.hoisted(() => ({
   isReady: () => true,

@@ -9,7 +9,7 @@ import {
   type FileAttachMessage,
   type PagePort,
 } from '../delivery/channels'
-import { NOT_A_FILE, readFileRecord } from './file-record'
+import { readFileRecord } from './file-record'
 import { DIRECT_FILE_ATTACH_ACTION_KEY, normalizePayload } from './payload'
 
 const RETRY_INTERVAL_MS = 250
@@ -61,7 +61,8 @@ export function installDesktopFileAttachPageBridge({
     try {
       files = await readFiles(entry)
     } catch (error) {
-      const isFinal = ++entry.failedReads >= MAX_READS || publicErrorCode(error, '') === NOT_A_FILE
+      const isFinal =
+        ++entry.failedReads >= MAX_READS || publicErrorCode(error, '') === 'NOT_A_FILE'
       if (isFinal) return void finish('file-open-failed', FILE_UNAVAILABLE)
       report('file-open-retry', entry.deliveryId, FILE_UNAVAILABLE)
       return REREAD_INTERVAL_MS

@@ -4,7 +4,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import type { PageFileDelivery } from '../../bridge/page/file-delivery'
 import { scratchFolder } from '../../lib/scratch-folder.fixture'
 import { createPagePort } from '../delivery/page-port.fixture'
-import { installDesktopFileAttachPageBridge } from './receiver'
+import { installDesktopFileAttachPageBridge } from './file-attach-receiver'
 
 const DIRECT = { actionKey: 'direct_zento_work_query', query: 'q', autoSend: false }
 const RETRY = 'file-open-retry a FILE_UNAVAILABLE'
