@@ -19,6 +19,8 @@ export interface Backend {
   answer?(message: unknown): unknown
   /** For the client's agent tools. */
   agent?: unknown
+  /** Another one after every edit, for a model that agents edit without its page. */
+  version?(): unknown
   dispose?(): void
 }
 

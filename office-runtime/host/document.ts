@@ -62,6 +62,7 @@ export function openDocument(page: WebContents, options: DocumentOptions) {
     calls,
     hasFocus: () => page.isFocused() && windowShowing(page)?.isFocused() === true,
     isWhole: bytes => isWhole(bytes as Bytes, format),
+    version: () => backend?.version?.(),
   })
 
   return {

@@ -12,9 +12,11 @@ interface FollowOptions {
   hasFocus(): boolean
   /** False while the other program is still writing. */
   isWhole(bytes: Uint8Array): boolean
+  /** Of the document's model, if it lives in the main process. */
+  version(): unknown
 }
 
-export function followFile({ opening, calls, hasFocus, isWhole }: FollowOptions) {
+export function followFile({ opening, calls, hasFocus, isWhole, version }: FollowOptions) {
   let seenStamp: string | undefined
   let unfinishedStamp: string | undefined
   let accept: (() => void) | undefined
@@ -39,6 +41,7 @@ export function followFile({ opening, calls, hasFocus, isWhole }: FollowOptions)
     seenStamp = stamp
     if (!stamp || !isWritten || stamp === unfinishedStamp) return
     const isUserHere = hasFocus()
+    const idleVersion = version()
     if ((await calls.ask(`isIdle(${isUserHere})`)) !== true) return
     const change = await file.readChange()
     if (!change || (hasFocus() && !isUserHere)) return
@@ -46,8 +49,10 @@ export function followFile({ opening, calls, hasFocus, isWhole }: FollowOptions)
       unfinishedStamp = stamp
       return
     }
+    // A page refuses to go when an agent has changed its document meanwhile, but Chromium heeds that only once the user
+    // has touched the page.
+    if (version() !== idleVersion) return
     accept = change.accept
-    // The page refuses when an agent has changed the document meanwhile.
     await calls.reload()
     accept = undefined
   }

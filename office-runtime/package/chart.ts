@@ -3,6 +3,9 @@ import { applyTint, type ColorContext, colorOf, schemeColor, themeFont } from '.
 import { child, childrenNamed, descendants, type XmlNode } from './xml'
 
 const MAX_POINTS = 32_000
+/** Of all series together. A file can state a count without holding any point. */
+const MAX_ALL_POINTS = 500_000
+const MAX_SERIES = 1000
 const NO_COLOR = '#00000000'
 const EMU_PER_PIXEL = 9525
 const ACCENTS = 6
@@ -74,27 +77,30 @@ export interface ChartAxis {
   format: string
 }
 
-/** Nothing for a chart without values, or of another kind, such as bubble, stock and surface charts. */
+/** Nothing for a chart without values, with too many, or of another kind, such as bubble, stock and surface charts. */
 export function readChart(root: XmlNode, context: ColorContext): ChartData | undefined {
   const chart = child(root, 'c:chart')
   const area = child(chart, 'c:plotArea')
   const plots = area?.children.filter(one => one.name.endsWith('Chart')) ?? []
   if (!plots.every(plot => KINDS.has(plot.name))) return undefined
-  const axisOf = (plot: XmlNode | undefined, index: number) => {
-    const id = childrenNamed(plot, 'c:axId')[index]?.attributes.val
-    return area?.children.find(one => one.name.endsWith('Ax') && value(one, 'c:axId') === id)
-  }
-  const secondPlot = plots.find(plot => axisOf(plot, 1) !== axisOf(plots[0], 1))
-  const series = plots.flatMap(plot =>
-    childrenNamed(plot, 'c:ser').map(one => ({
-      ...readSeries(one, plot, context),
-      isOnSecondAxis: axisOf(plot, 1) !== axisOf(plots[0], 1),
-    })),
+  const axes = new Map(
+    area?.children
+      .filter(one => one.name.endsWith('Ax'))
+      .map(axis => [value(axis, 'c:axId'), axis]),
   )
-  if (!series.some(one => one.values.length)) return undefined
+  const axisOf = (plot: XmlNode | undefined, index: number) =>
+    axes.get(childrenNamed(plot, 'c:axId')[index]?.attributes.val)
+  const secondPlot = plots.find(plot => axisOf(plot, 1) !== axisOf(plots[0], 1))
+  const sources = plots.flatMap(plot => childrenNamed(plot, 'c:ser').map(node => ({ node, plot })))
+  const count = sources.reduce((sum, { node }) => sum + countPoints(valuesOf(node)), 0)
+  if (!count || count > MAX_ALL_POINTS || sources.length > MAX_SERIES) return undefined
+  const series = sources.map(({ node, plot }) => ({
+    ...readSeries(node, plot, context),
+    isOnSecondAxis: axisOf(plot, 1) !== axisOf(plots[0], 1),
+  }))
 
   const legend = child(chart, 'c:legend')
-  const length = Math.max(...series.map(one => one.values.length))
+  const length = series.reduce((most, one) => Math.max(most, one.values.length), 0)
   const categories = readCategories(descendants(area, 'c:cat')[0])
   const hasTitle = child(chart, 'c:title') && series.length === 1
   return {
@@ -117,9 +123,11 @@ export function readChart(root: XmlNode, context: ColorContext): ChartData | und
 function readSeries(node: XmlNode, plot: XmlNode, context: ColorContext) {
   const kind = KINDS.get(plot.name)!
   const index = numberOf(value(node, 'c:idx')) ?? 0
-  const source = child(node, 'c:val') ?? child(node, 'c:yVal')
+  const source = valuesOf(node)
   const values = cachedPoints(source).map(text => numberOf(text) ?? null)
-  const xValues = cachedPoints(child(node, 'c:xVal')).map(text => numberOf(text) ?? null)
+  const xValues = cachedPoints(child(node, 'c:xVal'), values.length).map(
+    text => numberOf(text) ?? null,
+  )
   const isFilled = kind === 'area' || value(plot, 'c:radarStyle') === 'filled'
   const isLine = ['line', 'scatter', 'radar'].includes(kind) && !isFilled
   const line = child(node, 'c:spPr', 'a:ln')
@@ -157,6 +165,8 @@ function readSeries(node: XmlNode, plot: XmlNode, context: ColorContext) {
   }
 }
 
+const valuesOf = (series: XmlNode) => child(series, 'c:val') ?? child(series, 'c:yVal')
+
 export const isRound = (kind: ChartKind) => kind === 'pie' || kind === 'doughnut'
 
 function readAxis(node: XmlNode | undefined): ChartAxis {
@@ -175,18 +185,23 @@ function readAxis(node: XmlNode | undefined): ChartAxis {
 /** All texts take the look of the first one outside a title that has a look of its own. */
 function readText(root: XmlNode, context: ColorContext): ChartData['text'] {
   const { theme } = context
-  const looksIn = (node: XmlNode) =>
-    descendants(node, 'c:txPr').flatMap(one => descendants(one, 'a:defRPr'))
-  const looks = looksIn(root)
-  // The labels of values are white on dark bars.
-  const onValues = descendants(root, 'c:dLbls').flatMap(looksIn)
-  const colored = looks.filter(look => !onValues.includes(look))
-  const color = colored.map(look => fillOf(look, context)).find(Boolean)
-  const size = looks.map(look => numberOf(look.attributes.sz)).filter(one => one !== undefined)
+  let color: string | undefined
+  let size = Infinity
+  const search = (node: XmlNode, isLook: boolean, isOnValues: boolean) => {
+    for (const one of node.children) {
+      if (isLook && one.name === 'a:defRPr') {
+        // The labels of values are white on dark bars.
+        if (!isOnValues) color ??= fillOf(one, context)
+        size = Math.min(size, numberOf(one.attributes.sz) ?? Infinity)
+      }
+      search(one, isLook || one.name === 'c:txPr', isOnValues || one.name === 'c:dLbls')
+    }
+  }
+  search(root, false, false)
   const fonts = ['+mn-lt', '+mn-ea'].flatMap(name => themeFont(theme, name) ?? [])
   return {
     color: color ?? schemeColor('tx1', context) ?? '#000000',
-    size: (size.length ? Math.min(...size) : 1000) / 75,
+    size: (size < Infinity ? size : 1000) / 75,
     fonts,
   }
 }
@@ -202,11 +217,15 @@ function readCategories(source: XmlNode | undefined): (string | undefined)[] {
 }
 
 /** Empty cells leave gaps. Of categories with several levels, the innermost is taken. */
-function cachedPoints(source: XmlNode | undefined): (string | undefined)[] {
+function cachedPoints(source: XmlNode | undefined, count = countPoints(source)) {
   const points = descendants(descendants(source, 'c:lvl')[0] ?? source, 'c:pt')
   const texts = new Map(points.map(one => [Number(one.attributes.idx), child(one, 'c:v')?.text]))
-  const count = numberOf(descendants(source, 'c:ptCount')[0]?.attributes.val) ?? points.length
-  return Array.from({ length: Math.min(count, MAX_POINTS) }, (_, index) => texts.get(index))
+  return Array.from({ length: count }, (_, index) => texts.get(index))
+}
+
+function countPoints(source: XmlNode | undefined): number {
+  const stated = numberOf(descendants(source, 'c:ptCount')[0]?.attributes.val)
+  return Math.min(Math.max(stated ?? descendants(source, 'c:pt').length, 0), MAX_POINTS)
 }
 
 /** A text is either typed in or cached from cells. */
@@ -215,7 +234,9 @@ function textOf(node: XmlNode | undefined): string {
     descendants(parent, name)
       .map(one => one.text)
       .join(gap)
-  const lines = descendants(node, 'a:p').map(paragraph => join(paragraph, 'a:t', ''))
+  const lines = childrenNamed(child(node, 'c:rich'), 'a:p').map(paragraph =>
+    join(paragraph, 'a:t', ''),
+  )
   return lines.join('\n').trim() || join(node, 'c:v', ' ')
 }
 

@@ -2,6 +2,7 @@
 import type { XmlNode } from './xml'
 
 const FULL_CIRCLE = 360 * 60_000
+const MAX_NUMBER_LENGTH = 40
 /** The preset colours that documents really use. */
 const PRESETS = new Map(
   `black:000000 white:FFFFFF gray:808080 grey:808080 dkGray:A9A9A9 ltGray:D3D3D3 silver:C0C0C0
@@ -62,8 +63,9 @@ export function changeColor(color: string, changes: (readonly [string, string | 
 }
 
 /** Strict files write "60%" where the others write 60000. */
-const share = (value = '') => (parseFloat(value) || 0) / (value.endsWith('%') ? 100 : 100_000)
-const angle = (value = '') => (Number(value) || 0) / FULL_CIRCLE
+const share = (value = '') => numberIn(value) / (value.endsWith('%') ? 100 : 100_000)
+const angle = (value = '') => numberIn(value) / FULL_CIRCLE
+const numberIn = (value: string) => parseFloat(value.slice(0, MAX_NUMBER_LENGTH)) || 0
 const clamp = (value: number) => Math.min(Math.max(value, 0), 1)
 
 function toHex(channels: number[]): string {

@@ -1,12 +1,16 @@
 /** A docx, xlsx or pptx file as its parts and their relationships. Part names have no leading slash. */
 import { unreadable } from './failure'
 import { isStrict } from './namespaces'
-import { checkPrefixes } from './prefixes'
+import { prefixSteps } from './prefixes'
+import { finish, type Steps } from './steps'
 import { childrenNamed, parseXml, type XmlNode } from './xml'
 import { element, replacing, rewrite, splice } from './xml-edit'
+import { parseSteps } from './xml-parser'
 import { type Bytes, pack, readZip, unpack, writeZip, type ZipEntry } from './zip'
 
 const CONTENT_TYPES = '[Content_Types].xml'
+const MAX_RELATIONSHIPS = 20_000
+const BYTES_IN_STEP = 1_000_000
 const DECLARATION = '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\r\n'
 const NO_RELATIONSHIPS =
   '<Relationships xmlns="http://schemas.openxmlformats.org/package/2006/relationships"/>'
@@ -34,22 +38,31 @@ interface NewPart {
   type: string
 }
 
+interface PackageOptions {
+  /** Does long work, and may take several turns of the main thread for it. */
+  work?: <Result>(steps: Steps<Result>) => Result | Promise<Result>
+  /** A part with more can only be copied. */
+  maxTextBytes?: number
+  maxElements?: number
+}
+
 export type OfficePackage = ReturnType<typeof openPackage>
 export type PackageEdit = ReturnType<typeof editPackage>
 
-export function openPackage(file: Bytes) {
+export function openPackage(file: Bytes, options: PackageOptions = {}) {
+  const { work = finish, maxTextBytes = Infinity, maxElements } = options
   const entries = new Map<string, ZipEntry>()
   for (const entry of readZip(file)) {
     if (entries.has(keyOf(entry.name))) throw unreadable('corrupted', `${entry.name} occurs twice`)
     entries.set(keyOf(entry.name), entry)
   }
   const has = (name: string) => entries.has(keyOf(name))
-  const text = async (name: string) => decode(await bytes(name))
-  const xml = async (name: string) => parseXml(await text(name))
+  const xml = async (name: string) => work(parseSteps(await text(name), undefined, maxElements))
 
   return {
     has,
-    bytes,
+    sizeOf: (name: string) => find(name).size,
+    bytes: async (name: string) => unpack(find(name)),
     text,
     xml,
     relationships,
@@ -69,20 +82,29 @@ export function openPackage(file: Bytes) {
     },
 
     /** Begins a changed copy. This package stays the original. */
-    edit: () => editPackage(entries, text),
+    edit: () => editPackage(entries, text, work),
   }
 
-  async function bytes(name: string): Promise<Bytes> {
+  function find(name: string): ZipEntry {
     const entry = entries.get(keyOf(name))
     if (!entry) throw unreadable('corrupted', `${name} is missing`)
-    return unpack(entry)
+    return entry
+  }
+
+  async function text(name: string): Promise<string> {
+    const entry = find(name)
+    if (entry.size > maxTextBytes) throw unreadable('too_large', `${name} is too long`)
+    return work(decodeSteps(await unpack(entry)))
   }
 
   /** The relationships of a part, or with an empty name those of the package itself. */
   async function relationships(from: string): Promise<Relationship[]> {
     const list = relationshipsOf(from)
     if (!has(list)) return []
-    return childrenNamed(await xml(list), 'Relationship').map(one => readRelationship(one, from))
+    const links = childrenNamed(await xml(list), 'Relationship')
+    if (links.length > MAX_RELATIONSHIPS)
+      throw unreadable('too_large', `${from} has too many links`)
+    return links.map(one => readRelationship(one, from))
   }
 
   /** The first part of this type that is really there. */
@@ -93,19 +115,30 @@ export function openPackage(file: Bytes) {
 }
 
 /** Its operations are awaited one after the other. */
-function editPackage(entries: Map<string, ZipEntry>, original: (name: string) => Promise<string>) {
+function editPackage(
+  entries: Map<string, ZipEntry>,
+  original: (name: string) => Promise<string>,
+  work: NonNullable<PackageOptions['work']>,
+) {
   const changes = new Map<string, { name: string; text: string | null }>()
   /** The targets of the relationships that were dropped. */
   const unlinked: string[] = []
 
   return {
-    replace,
+    change,
+
+    /** Does it at once. A part too large to parse as a whole brings a check of its own. */
+    replace(name: string, text: string, check: (text: string) => unknown = parseXml) {
+      check(text)
+      finish(prefixSteps(text))
+      changes.set(keyOf(name), { name, text })
+    },
 
     /** Returns the id of the new relationship. */
     async add({ name, contentType, xml, from, type }: NewPart): Promise<string> {
-      replace(name, DECLARATION + xml)
+      await change(name, DECLARATION + xml)
       const override = element('Override', { PartName: `/${name}`, ContentType: contentType })
-      append(CONTENT_TYPES, await current(CONTENT_TYPES), override)
+      await append(CONTENT_TYPES, await current(CONTENT_TYPES), override)
 
       const root = await current(relationshipsOf(from))
       const taken = new Set(root.children.map(one => one.attributes.Id))
@@ -117,7 +150,7 @@ function editPackage(entries: Map<string, ZipEntry>, original: (name: string) =>
         ? name.slice(folderOf(from).length)
         : `/${name}`
       const Id = `rId${number}`
-      append(relationshipsOf(from), root, element('Relationship', { Id, Type, Target }))
+      await append(relationshipsOf(from), root, element('Relationship', { Id, Type, Target }))
       return Id
     },
 
@@ -130,9 +163,10 @@ function editPackage(entries: Map<string, ZipEntry>, original: (name: string) =>
     },
 
     /** Drops relationships of the part `from`. Parts that only they led to are left out of the file. */
-    async unlink(from: string, ids: string[]) {
-      unlinked.push(...(await targetsOf(from, ids)))
-      await drop(relationshipsOf(from), one => ids.includes(one.attributes.Id ?? ''))
+    async unlink(from: string, ids: Iterable<string | undefined>) {
+      const gone = new Set(ids)
+      unlinked.push(...(await targetsOf(from, gone)))
+      await drop(relationshipsOf(from), one => gone.has(one.attributes.Id))
     },
 
     async toBytes(): Promise<Bytes> {
@@ -147,11 +181,12 @@ function editPackage(entries: Map<string, ZipEntry>, original: (name: string) =>
     },
   }
 
-  /** Throws unless the text parses. A part too large to parse at once brings a check of its own. */
-  function replace(name: string, text: string, check: (text: string) => unknown = parseXml) {
-    check(text)
-    checkPrefixes(text)
+  /** Gives a part a new text, which has to be sound, and returns its root. */
+  async function change(name: string, text: string): Promise<XmlNode> {
+    const root = await work(parseSteps(text))
+    await work(prefixSteps(text))
     changes.set(keyOf(name), { name, text })
+    return root
   }
 
   async function removeUnreachable() {
@@ -172,29 +207,29 @@ function editPackage(entries: Map<string, ZipEntry>, original: (name: string) =>
     return reached
   }
 
-  async function targetsOf(from: string, ids?: string[]): Promise<string[]> {
+  async function targetsOf(from: string, ids?: Set<string | undefined>): Promise<string[]> {
     return (await current(relationshipsOf(from))).children
       .map(one => readRelationship(one, from))
-      .filter(one => !one.isExternal && (!ids || ids.includes(one.id)))
+      .filter(one => !one.isExternal && (!ids || ids.has(one.id)))
       .map(one => one.target)
   }
 
   /** Only a list of relationships can be missing. */
   async function current(name: string): Promise<XmlNode> {
     const changed = changes.get(keyOf(name))?.text
-    if (changed) return parseXml(changed)
     const isNew = name !== CONTENT_TYPES && !entries.has(keyOf(name))
-    return parseXml(isNew ? DECLARATION + NO_RELATIONSHIPS : await original(name))
+    const text = changed ?? (isNew ? DECLARATION + NO_RELATIONSHIPS : await original(name))
+    return work(parseSteps(text))
   }
 
   function append(name: string, root: XmlNode, xml: string) {
-    replace(name, splice(root, [replacing(root, rewrite(root, { children: { new: xml } }))]))
+    return change(name, splice(root, [replacing(root, rewrite(root, { children: { new: xml } }))]))
   }
 
   async function drop(name: string, goes: (node: XmlNode) => boolean) {
     const root = await current(name)
     const removals = root.children.filter(goes).map(one => replacing(one, ''))
-    if (removals.length) replace(name, splice(root, removals))
+    if (removals.length) await change(name, splice(root, removals))
   }
 }
 
@@ -230,10 +265,16 @@ function keyOf(name: string): string {
   }
 }
 
-function decode(bytes: Bytes): string {
+function* decodeSteps(bytes: Bytes): Steps<string> {
   const encoding = { 255: 'utf-16le', 254: 'utf-16be' }[bytes[0] ?? 0] ?? 'utf-8'
+  const decoder = new TextDecoder(encoding, { fatal: true })
+  let text = ''
   try {
-    return new TextDecoder(encoding, { fatal: true }).decode(bytes)
+    for (let from = 0; from < bytes.length; from += BYTES_IN_STEP) {
+      text += decoder.decode(bytes.subarray(from, from + BYTES_IN_STEP), { stream: true })
+      yield
+    }
+    return text + decoder.decode()
   } catch {
     throw unreadable('encoding_error', `a part is not ${encoding}`)
   }

@@ -1,33 +1,56 @@
-/** The XML parser knows nothing of namespaces, but Office calls a file with an undeclared prefix damaged. */
+/** The XML parser lets undeclared prefixes pass, but Office calls a file with one damaged. */
+import type { Steps } from './steps'
 
 const MARKUP =
   /<!--.*?-->|<!\[CDATA\[.*?\]\]>|<\?.*?\?>|(<\/)|<([^\s/>]+)((?:\s+[^\s=/>]+\s*=\s*(?:"[^"]*"|'[^']*'))*)\s*(\/?)>/gs
 const ATTRIBUTE = /\s(?:([^\s=:]+):)?([^\s=]+)\s*=\s*(?:"[^"]*"|'[^']*')/g
-const BUILT_IN = ['xml', 'xmlns']
+const TAGS_IN_STEP = 500
+const LETTERS_IN_STEP = 1_000_000
+const MANY_PREFIXES = 50
 
 /** Throws for a prefix that no element around it declares. The text is well-formed. */
-export function checkPrefixes(text: string) {
-  const scopes = [BUILT_IN]
+export function* prefixSteps(text: string): Steps<void> {
+  /** By prefix, how many of the open elements declare it. */
+  const declared = new Map([
+    ['xml', 1],
+    ['xmlns', 1],
+  ])
+  const open: string[][] = []
+  const close = (prefixes: string[] = []) => {
+    for (const prefix of prefixes) declared.set(prefix, declared.get(prefix)! - 1)
+  }
+  let tags = 0
   for (const [, isEnd, name, attributes = '', isEmpty] of text.matchAll(MARKUP)) {
-    if (isEnd) scopes.pop()
+    if (++tags % TAGS_IN_STEP === 0) yield
+    if (isEnd) close(open.pop())
     if (!name) continue
-    let scope = scopes.at(-1)!
+    const own: string[] = []
     const used = name.includes(':') ? [name.slice(0, name.indexOf(':'))] : []
     if (attributes.includes(':')) {
       for (const [, prefix, local] of attributes.matchAll(ATTRIBUTE)) {
-        if (prefix === 'xmlns') scope = [...scope, local!]
+        if (prefix === 'xmlns') own.push(local!)
         else if (prefix) used.push(prefix)
       }
     }
-    const unbound = used.find(prefix => !scope.includes(prefix))
+    for (const prefix of own) declared.set(prefix, (declared.get(prefix) ?? 0) + 1)
+    const unbound = used.find(prefix => !declared.get(prefix))
     if (unbound) throw new Error(`the prefix "${unbound}" is not declared`)
     // Most parts declare everything at their root, and need no walk.
-    if (scopes.length === 1 && !mayUseOther(text, scope)) return
-    if (!isEmpty) scopes.push(scope)
+    if (!open.length && !(yield* mayUseOther(text, [...declared.keys()]))) return
+    if (isEmpty) close(own)
+    else open.push(own)
   }
 }
 
-function mayUseOther(text: string, prefixes: string[]): boolean {
+function* mayUseOther(text: string, prefixes: string[]): Steps<boolean> {
+  if (prefixes.length > MANY_PREFIXES) return true
   const known = prefixes.map(prefix => prefix.replaceAll('.', '\\.')).join('|')
-  return RegExp(`[<\\s](?!(?:${known}):)[^\\s<>="':/]+:[^\\s<>]`).test(text)
+  const other = RegExp(`[<\\s](?!(?:${known}):)[^\\s<>="':/]+:[^\\s<>]`)
+  for (let from = 0, to = 0; from < text.length; from = to) {
+    const next = text.indexOf('<', from + LETTERS_IN_STEP)
+    to = next < 0 ? text.length : next
+    if (other.test(text.slice(from, to))) return true
+    yield
+  }
+  return false
 }

@@ -3,7 +3,7 @@ import { changeColor, toColor } from './color'
 import type { OfficePackage } from './package'
 import { child, childrenNamed, type XmlNode } from './xml'
 
-const OFFICE_COLORS = {
+export const OFFICE_COLORS = {
   dk1: '#000000',
   lt1: '#FFFFFF',
   dk2: '#44546A',
@@ -38,6 +38,9 @@ const STYLE_LISTS: Record<string, string> = {
   'a:effectRef': 'a:effectStyleLst',
 }
 const FIRST_BACKGROUND_STYLE = 1001
+/** Thousands of runs may inherit one colour and one font, and each goes through all that these hold. */
+const MAX_COLOR_PARTS = 50
+const MAX_FONT_NAME = 100
 
 /** The attributes of a `p:clrMap`. */
 type ColorMap = Record<string, string | undefined>
@@ -86,13 +89,13 @@ export function readTheme(root?: XmlNode): Theme {
 
 /** Of a colour element, or of an element that holds one: `a:solidFill`, `a:gs`, `a:fillRef`, `a:buClr`. */
 export function colorOf(node: XmlNode | undefined, context: ColorContext): string | undefined {
-  for (const one of node ? [node, ...node.children] : []) {
+  for (const one of node ? [node, ...node.children.slice(0, MAX_COLOR_PARTS)] : []) {
     const { val = '' } = one.attributes
     const base = one.name === 'a:schemeClr' ? schemeColor(val, context) : toColor(one)
     if (!base) continue
-    const changes = one.children.map(
-      ({ name, attributes }) => [name.slice('a:'.length), attributes.val] as const,
-    )
+    const changes = one.children
+      .slice(0, MAX_COLOR_PARTS)
+      .map(({ name, attributes }) => [name.slice('a:'.length), attributes.val] as const)
     return changeColor(base, changes)
   }
   return undefined
@@ -118,10 +121,15 @@ export function applyTint(color: string, tint: number): string {
 }
 
 /** Resolves a reference such as "+mn-ea", or Word's "minorEastAsia". Any other typeface comes back as it is. */
-export function themeFont({ fonts }: Theme, typeface: string | undefined): string | undefined {
+export function themeFont(theme: Theme, typeface: string | undefined): string | undefined {
+  const name = fontBehind(theme, typeface)
+  return name && name.length <= MAX_FONT_NAME ? name : undefined
+}
+
+function fontBehind({ fonts }: Theme, typeface: string | undefined): string | undefined {
   const reference = /^(?:\+(mj|mn)-(lt|ea|cs)|(major|minor)(Ascii|HAnsi|EastAsia|Bidi))$/
   const [kind, script] = typeface?.match(reference)?.slice(1).filter(Boolean) ?? []
-  if (!kind) return typeface || undefined
+  if (!kind) return typeface
   const font = kind === 'mj' || kind === 'major' ? fonts.major : fonts.minor
   if (script === 'ea' || script === 'EastAsia') return font.eastAsian
   return script === 'cs' || script === 'Bidi' ? font.complex : font.latin

@@ -1,6 +1,6 @@
 /** Changes XML as text, so that whatever is not named stays byte for byte. New XML uses the usual prefixes. */
 import { isStrict, NAMESPACES, usualPrefix } from './namespaces'
-import { usualName, type XmlNode } from './xml'
+import { usualName, type XmlNode } from './xml-parser'
 
 const START_TAG = /<([^\s/>]+)((?:\s+[^\s=/>]+\s*=\s*(?:"[^"]*"|'[^']*'))*)\s*(\/?)>/y
 const ATTRIBUTE = /\s+([^\s=]+)\s*=\s*(?:"[^"]*"|'[^']*')/g
@@ -31,6 +31,7 @@ interface ElementChange {
 export function splice(root: XmlNode, changes: Splice[]): string {
   const spliced = applySplices(root.source, 0, root.source.length, changes)
   const declarations = missingDeclarations(root, changes)
+  if (!declarations) return spliced
   const afterName = root.start + 1 + startTagOf(root).name.length
   return spliced.slice(0, afterName) + declarations + spliced.slice(afterName)
 }

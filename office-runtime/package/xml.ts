@@ -2,96 +2,56 @@
  * XML whose elements know their place in the text. Names carry the usual prefix of their namespace ("w:p"), whatever
  * prefix the file gave it.
  */
-import { parseXml as parse, XmlElement, XmlText } from '@rgrove/parse-xml'
-import { errorMessage } from '../../app/src/lib/coded-error'
-import { unreadable } from './failure'
-import { usualPrefix } from './namespaces'
+import { finish } from './steps'
+import { parseSteps, type Scope, type XmlNode } from './xml-parser'
 
-export interface XmlNode {
-  name: string
-  attributes: Record<string, string | undefined>
-  children: XmlNode[]
-  /** Its own text, without that of its children. */
-  text: string
-  /** The whole text that was parsed, and the element's place in it. */
-  source: string
-  start: number
-  end: number
-  scope: Scope
-}
+export type { XmlNode } from './xml-parser'
 
-/** The declared namespaces: the file's prefix to the usual one, where they differ. */
-type Scope = ReadonlyMap<string, string>
+/** More children than these are sorted by name once, since thousands of shapes may look for a style among them. */
+const FEW = 20
+const sorted = new WeakMap<XmlNode[], Map<string, XmlNode[]>>()
 
 /** Returns the root. A piece that was cut out of a part is given the `scope` of the element around it. */
-export function parseXml(source: string, scope: Scope = new Map()): XmlNode {
-  try {
-    return toNode(parse(source, { includeOffsets: true }).root!, source, scope)
-  } catch (error) {
-    // The lines after the first quote the document.
-    throw unreadable('corrupted', errorMessage(error).split('\n')[0]!)
-  }
-}
+export const parseXml = (source: string, scope?: Scope): XmlNode =>
+  finish(parseSteps(source, scope))
 
 /** The first element along a path of names. */
 export function child(node: XmlNode | undefined, ...path: string[]): XmlNode | undefined {
-  return path.reduce((parent, name) => parent?.children.find(one => one.name === name), node)
+  return path.reduce((parent, name) => firstNamed(parent, [name]), node)
+}
+
+/** The first child with one of the names. */
+export function firstNamed(node: XmlNode | undefined, names: string[]): XmlNode | undefined {
+  if (!node) return undefined
+  if (node.children.length <= FEW) return node.children.find(one => names.includes(one.name))
+  const found = names.flatMap(name => childrenNamed(node, name)[0] ?? [])
+  return found.reduce<XmlNode | undefined>(
+    (first, one) => (first && first.start < one.start ? first : one),
+    undefined,
+  )
 }
 
 export function childrenNamed(node: XmlNode | undefined, name: string): XmlNode[] {
-  return node?.children.filter(one => one.name === name) ?? []
+  if (!node) return []
+  const { children } = node
+  if (children.length <= FEW) return children.filter(one => one.name === name)
+  const byName = sorted.get(children) ?? Map.groupBy(children, one => one.name)
+  sorted.set(children, byName)
+  return byName.get(name) ?? []
 }
 
 /** In document order. */
 export function descendants(node: XmlNode | undefined, name: string): XmlNode[] {
-  return (node?.children ?? []).flatMap(one =>
-    one.name === name ? [one, ...descendants(one, name)] : descendants(one, name),
-  )
+  const found: XmlNode[] = []
+  for (const one of node?.children ?? [])
+    visit(one, inner => void (inner.name === name && found.push(inner)))
+  return found
+}
+
+/** The element itself, and then all that it holds, in document order. */
+export function visit(node: XmlNode, see: (node: XmlNode) => void) {
+  see(node)
+  for (const one of node.children) visit(one, see)
 }
 
 export const outerXml = (node: XmlNode) => node.source.slice(node.start, node.end)
-
-export function usualName(name: string, scope: Scope, isAttribute = false): string {
-  const colon = name.indexOf(':')
-  if (scope.size === 0 || (isAttribute && colon < 0)) return name
-  const prefix = scope.get(name.slice(0, Math.max(colon, 0)))
-  if (prefix === undefined) return name
-  return prefix ? `${prefix}:${name.slice(colon + 1)}` : name.slice(colon + 1)
-}
-
-function toNode(element: XmlElement, source: string, outer: Scope): XmlNode {
-  const scope = scopeOf(element, outer)
-  const children: XmlNode[] = []
-  let text = ''
-  for (const part of element.children) {
-    if (part instanceof XmlElement) children.push(toNode(part, source, scope))
-    else if (part instanceof XmlText) text += part.text
-  }
-  return {
-    name: usualName(element.name, scope),
-    attributes: scope.size ? renameAttributes(element, scope) : element.attributes,
-    children,
-    text,
-    source,
-    start: element.start,
-    end: Math.min(element.end, source.length), // the parser says Infinity at the end of a text with emoji
-    scope,
-  }
-}
-
-function scopeOf({ attributes }: XmlElement, outer: Scope): Scope {
-  let scope = outer
-  for (const name in attributes) {
-    if (name !== 'xmlns' && !name.startsWith('xmlns:')) continue
-    const prefix = name.slice('xmlns:'.length)
-    const usual = usualPrefix(attributes[name]!, prefix)
-    if (usual !== (scope.get(prefix) ?? prefix)) scope = new Map(scope).set(prefix, usual)
-  }
-  return scope
-}
-
-function renameAttributes({ attributes }: XmlElement, scope: Scope) {
-  const renamed: XmlNode['attributes'] = Object.create(null)
-  for (const name in attributes) renamed[usualName(name, scope, true)] = attributes[name]
-  return renamed
-}

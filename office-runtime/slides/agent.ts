@@ -23,12 +23,15 @@ interface AgentOptions {
 }
 
 export function createAgent({ deck, size, tellPage, isOpen }: AgentOptions): SlidesAgent<Change> {
+  /** Versions begin anew when the file is opened again. */
+  const openedAt = Date.now()
+  const version = () => `${openedAt}/${deck.state().version}`
   const views = () => deck.slides().map(slide => slide.view)
 
   return {
     ready: isOpen,
     pushDeck: tellPage,
-    historyTop: () => deck.state().version,
+    historyTop: version,
     undo: () => deck.travel(-1),
     nativeCommand: input => (input.op === 'inspect' ? inspect(input) : execute(input)),
 
@@ -49,7 +52,7 @@ export function createAgent({ deck, size, tellPage, isOpen }: AgentOptions): Sli
 
   function snapshot(): string {
     const { slide, shapes } = deck.selection
-    return JSON.stringify({ version: deck.state().version, slide, shapes })
+    return JSON.stringify({ version: version(), slide, shapes })
   }
 
   function inspect({ command: name, includeDocument }: NativeInspect): NativeAnswer {

@@ -95,6 +95,14 @@ test('the top of the history names a step, not a depth', async () => {
   expect(agent.historyTop()).not.toBe(top)
 })
 
+test('what an agent knows of a deck says nothing about the same file opened again', async () => {
+  const [before, after] = [await openDeck(), await openDeck()]
+  const { snapshot } = before.agent.nativeCommand({ op: 'inspect' }) as NativeInspection
+  expect(execute(after, 'deleteShape', { target }, snapshot)).toEqual({ error: 'STALE_DOCUMENT' })
+  for (const deck of [before, after]) deck.edit(typing('字'))
+  expect(after.agent.historyTop()).not.toBe(before.agent.historyTop())
+})
+
 test("undoing an agent's edit that changed nothing spares the user's", async () => {
   const deck = await openDeck()
   deck.edit(typing('字'))

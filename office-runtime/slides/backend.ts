@@ -5,11 +5,18 @@ import type { Backend, DocumentSource } from '../host/backend'
 import { openPackage } from '../package/package'
 import { createAgent } from './agent'
 import { createLiveDeck } from './live-deck'
-import type { Change, Deck, ModelCalls, Refusal } from './model'
+import type { Change, DeckOpening, ModelCalls, Refusal } from './model'
 import { readPresentation } from './read/presentation'
 import { lookUp } from './read/values'
+import { createWork } from './turns'
 import { writeFile } from './write/file'
 
+/** The largest honest presentations take a few seconds. */
+const MAX_OPENING_MS = 30_000
+/** Of a part that is read. Pictures are only passed on. */
+const MAX_PART = { maxTextBytes: 10_000_000, maxElements: 500_000 }
+/** It reaches the page in one message. */
+const MAX_PICTURE_BYTES = 32 * 1024 * 1024
 const REFUSALS: Record<string, Refusal> = {
   stale: 'stale',
   readOnly: 'readOnly',
@@ -25,9 +32,11 @@ type Answers = {
 }
 
 export async function openSlides({ bytes, editable, tellPage }: DocumentSource) {
-  const file = openPackage(bytes)
-  const presentation = await readPresentation(file)
-  const { width, height, lock, backdrops, pictures } = presentation
+  let work = createWork(MAX_OPENING_MS)
+  const file = openPackage(bytes, { ...MAX_PART, work: steps => work(steps) })
+  const presentation = await readPresentation(file, work)
+  work = createWork()
+  const { width, height, lock, parts, pictures } = presentation
   const deck = createLiveDeck(presentation, editable)
   let isOpen = true
 
@@ -35,6 +44,7 @@ export async function openSlides({ bytes, editable, tellPage }: DocumentSource) 
     edit,
     undo: () => deck.travel(-1) ?? deck.since(Infinity),
     redo: () => deck.travel(1) ?? deck.since(Infinity),
+    part: ({ part }) => parts[Number(part)]!,
     catchUp: ({ revision }) => deck.since(revision),
     picture: ({ picture }) => readPicture(textOf(picture)),
     select({ slide, shapes, isComposing }) {
@@ -49,11 +59,9 @@ export async function openSlides({ bytes, editable, tellPage }: DocumentSource) 
 
   return {
     agent: createAgent({ deck, size: { width, height }, tellPage, isOpen: () => isOpen }),
+    version: () => deck.state().version,
 
-    content(): Deck {
-      const slides = deck.slides().map(slide => slide.view)
-      return { width, height, lock, slides, backdrops, state: deck.state() }
-    },
+    content: (): DeckOpening => ({ width, height, lock, parts: parts.length }),
 
     answer(message: unknown): unknown {
       const fields = fieldsOf(message)
@@ -81,7 +89,7 @@ export async function openSlides({ bytes, editable, tellPage }: DocumentSource) 
   }
 
   async function readPicture(name: string) {
-    if (!pictures.has(name)) return null
+    if (!pictures.has(name) || file.sizeOf(name) > MAX_PICTURE_BYTES) return null
     try {
       // A stored picture is a view of the whole file, and the whole file would travel with it.
       return { name, bytes: new Uint8Array(await file.bytes(name)) }

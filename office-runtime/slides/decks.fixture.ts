@@ -2,8 +2,9 @@
 import fs from 'node:fs'
 import { changedParts, partsOf, zipOf } from '../package/archives.fixture.ts'
 import { openSlides } from './backend.ts'
-import type { Change, Figure, Operation } from './model.ts'
+import type { Change, DeckPart, Figure, Operation, Slide } from './model.ts'
 import { withMembers } from './read/slide.ts'
+import { renumber } from './slide-numbers.ts'
 
 export const SAMPLE = new Uint8Array(fs.readFileSync('office-runtime/slides/samples/sample.pptx'))
 
@@ -18,12 +19,28 @@ export async function openDeck(variation: Variation = {}, editable = true) {
   const news: unknown[] = []
   const tellPage = (change: unknown) => void news.push(change)
   const backend = await openSlides({ bytes, extension: 'pptx', editable, tellPage })
-  const state = () => backend.content().state
   const call = (message: object) => backend.answer(message) as Change
+  const state = () => call({ type: 'catchUp', revision: Infinity }).state
+
+  const count = backend.content().parts
+  const sent = Array.from(
+    { length: count },
+    (_, part) => backend.answer({ type: 'part', part }) as DeckPart,
+  )
+  const opened = sent.flatMap(part => part.slides)
+  /** As the page has them. */
+  const slides = (): Slide[] => {
+    const { slides: changed, order } = call({ type: 'catchUp', revision: 0 })
+    const known = new Map([...opened, ...changed].map(slide => [slide.id, slide]))
+    const ids = order ?? opened.map(slide => slide.id)
+    return ids.map((id, at) => renumber(known.get(id)!, opened[0]!.number + at))
+  }
 
   return {
     ...backend,
     bytes,
+    slides,
+    backdrops: sent.flatMap(part => part.backdrops),
     news,
     state,
     call,
@@ -31,7 +48,7 @@ export async function openDeck(variation: Variation = {}, editable = true) {
       call({ type: 'edit', revision: state().revision, ops: [op], burst }),
 
     shape: <Kind = Figure>(slide: number, id: string) =>
-      withMembers(backend.content().slides[slide]!.shapes).find(one => one.id === id) as Kind,
+      withMembers(slides()[slide]!.shapes).find(one => one.id === id) as Kind,
 
     async save(version = state().version) {
       const saved = (await backend.serialize({ version })).bytes

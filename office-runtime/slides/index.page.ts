@@ -4,8 +4,8 @@ import { ICONS } from '../page/icons.page'
 import { lockNotice, SIGNED } from '../page/lock-notice.page'
 import { startEditor } from '../page/shell.page'
 import { button, type Control, separator } from '../page/toolbar.page'
-import type { Deck } from './model'
-import { copyDeck } from './page/deck.page'
+import type { DeckOpening } from './model'
+import { loadDeck } from './page/deck.page'
 import { picturesLoaded } from './page/draw/fills.page'
 import { followKeys } from './page/keys.page'
 import { LABELS } from './page/labels.page'
@@ -17,13 +17,13 @@ import './page/slides.css'
 
 const PLAY_ICON = 'M2 2.5h12v9H2zM5.5 14h5M6.8 5.2v3.6L9.9 7z'
 
-startEditor<Deck>('pptx', async shell => {
-  const deck = copyDeck(shell.content)
+startEditor<DeckOpening>('pptx', async shell => {
+  const deck = await loadDeck(shell.content)
   const stage = createStage(deck, shell)
   const list = createSlideList({ deck, stage, moveSlide: (id, to) => moveSlide(id, () => to) })
   const show = createSlideShow(deck, stage.goTo)
   const { lock } = shell.content
-  const count = shell.content.slides.length
+  const count = deck.slides().length
   const position = () => deck.positionOf(stage.slideId())
   const isTyping = () => !!stage.typing()?.hasUnsent()
 

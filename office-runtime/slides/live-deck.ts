@@ -85,8 +85,9 @@ export function createLiveDeck({ slides: opened, lock }: Presentation, editable:
   function announce(before: SlideState[], reveal?: string): Change {
     revision++
     if (reveal) surprise = revision
-    for (const [at, { view }] of slides().entries()) {
-      if (view !== before[at]!.view) changedIn.set(view.id, revision)
+    const old = new Map(before.map(slide => [slide.view.id, slide]))
+    for (const [at, { view, pieces }] of slides().entries()) {
+      if (pieces !== old.get(view.id)!.pieces) changedIn.set(view.id, revision)
       if (view.id !== before[at]!.view.id) reorderedIn = revision
     }
     return { ...since(revision - 1), ...(reveal && { reveal }) }

@@ -6,7 +6,17 @@ import type { ChartData } from '../package/chart'
 
 // The deck
 
-/** The page's `content`. */
+/** The page's `content`. The slides follow in parts, since a whole deck at once would hold up the client. */
+export interface DeckOpening {
+  width: number
+  height: number
+  lock: Deck['lock']
+  parts: number
+}
+
+export type DeckPart = Pick<Deck, 'slides' | 'backdrops'>
+
+/** As it was opened. */
 export interface Deck {
   width: number
   height: number
@@ -15,7 +25,6 @@ export interface Deck {
   slides: Slide[]
   /** The shapes of a master and a layout, bottom first, shared by the slides that use them. */
   backdrops: Shape[][]
-  state: ModelState
 }
 
 export interface Slide {
@@ -245,7 +254,7 @@ export interface Change {
   state: ModelState
   /** Only the slides that changed. */
   slides: Slide[]
-  /** The ids of all slides, when their order changed. */
+  /** The ids of all slides, when their order changed. Their numbers follow it. */
   order?: string[]
   /** The id of the slide to show after an undo, a redo or an agent's edit. */
   reveal?: string
@@ -268,7 +277,9 @@ export interface ModelCalls {
   redo: { message: object; answer: Change }
   /** Whatever changed after that revision, in case news are still on their way. For use before a save. */
   catchUp: { message: { revision: number }; answer: Change }
-  /** Null when it is missing or damaged. */
+  /** From 0. */
+  part: { message: { part: number }; answer: DeckPart }
+  /** Null when it is missing, damaged or too large. */
   picture: { message: { picture: string }; answer: { bytes: Uint8Array; name: string } | null }
   /** Where the user is, for agents. While `isComposing`, their native commands are refused. */
   select: { message: { slide: number; shapes: string[]; isComposing: boolean }; answer: null }

@@ -50,6 +50,26 @@ test('sizing keeps a rotation, scales what a group holds, and works for charts',
   expect(deck.shape(4, '3').frame).toMatchObject({ x: 48, y: 10, height: 200 })
 })
 
+test('a shape with thousands of parts is only moved and deleted, which needs no reading', async () => {
+  const member = shapeXml(1, '')
+  const group = `<p:grpSp><p:nvGrpSpPr><p:cNvPr id="90" name=""/></p:nvGrpSpPr><p:grpSpPr><a:xfrm><a:off x="0" y="0"/>
+    <a:ext cx="9" cy="9"/><a:chExt cx="9" cy="9"/></a:xfrm></p:grpSpPr>${member.repeat(2000)}</p:grpSp>`
+  const deck = await openDeck(adding(group))
+  expect(deck.shape(0, '90').can).toEqual({
+    editText: false,
+    resize: false,
+    move: true,
+    delete: true,
+  })
+  const op = { op: 'setFrame' as const, target: { slide: 0, el: '90' }, x: 10 }
+  expect(deck.edit(op).refused).toBeUndefined()
+  const { bytes } = await deck.save()
+  expect(deck.shape<Group>(0, '90')).toMatchObject({ frame: { x: 10 }, shapes: { length: 2000 } })
+  expect(String((await partsOf(bytes))['ppt/slides/slide1.xml'])).toContain(
+    '<a:off x="127000" y="0"/>',
+  )
+})
+
 test('a deleted shape leaves no animation and no connection behind', async () => {
   const deck = await openDeck()
   deck.edit(deleting(2, '4'))
@@ -168,7 +188,7 @@ test('a paragraph can go although another animation waits for its own', async ()
 
 test('a shape in several versions can only be deleted, and goes whole', async () => {
   const deck = await openDeck(adding(inVersions(shapeXml(9, ''))))
-  const { id, can } = deck.content().slides[0]!.shapes.at(-1)!
+  const { id, can } = deck.slides()[0]!.shapes.at(-1)!
   expect(can).toEqual({ editText: false, move: false, resize: false, delete: true })
   deck.edit(deleting(0, id))
   const plain = await (await openDeck()).save()
@@ -177,7 +197,7 @@ test('a shape in several versions can only be deleted, and goes whole', async ()
 
 test('shapes with the same id in the file, and those in a group, are edited each by itself', async () => {
   const deck = await openDeck(adding(shapeXml(2, '')))
-  const twin = deck.content().slides[0]!.shapes.at(-1)!.id
+  const twin = deck.slides()[0]!.shapes.at(-1)!.id
   deck.edit(settingText(0, twin, '第二个'))
   deck.edit(settingText(2, '12', '组内'))
   const textsOn = (slide: number) => deck.agent.read()![slide]!.elements.map(one => one.text)

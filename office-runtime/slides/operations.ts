@@ -4,8 +4,9 @@ import { type Fields, fieldsOf } from '../../app/src/lib/values'
 import { child, descendants } from '../package/xml'
 import type { Operation, Shape } from './model'
 import { identityOf } from './read/context'
-import { changePieces, renumber, type SlideState, withMembers } from './read/slide'
+import { changePieces, type SlideState, withMembers } from './read/slide'
 import { lookUp } from './read/values'
+import { renumber } from './slide-numbers'
 import { followParagraphs } from './write/animations'
 import { writeFrame } from './write/frame'
 import { replacedIn } from './write/pieces'
@@ -122,7 +123,9 @@ function setFrame(slide: SlideState, op: Fields): SlideState {
   const isResized = frame.width !== shape.frame.width || frame.height !== shape.frame.height
   if (isResized && !shape.can.resize) throw forbidden(shape, 'resize')
   if (sides.every(name => frame[name] === shape.frame[name])) return slide
-  return changePieces(slide, new Map([[piece, writeFrame(piece.node!, frame)]]))
+  // What a shape holds is measured from its corner, so a large one can be moved as quickly as any other.
+  const moved = isResized ? undefined : { ...shape, frame }
+  return changePieces(slide, new Map([[piece, writeFrame(piece.node!, frame)]]), moved)
 }
 
 function deleteShape(slide: SlideState, op: Fields): SlideState {
@@ -137,7 +140,7 @@ function moveSlide(slides: Slides, op: Fields): Slides {
   return slides
     .toSpliced(from, 1)
     .toSpliced(to, 0, moved)
-    .map((slide, at) => renumber(slide, slides[at]!.view.number))
+    .map((slide, at) => ({ ...slide, view: renumber(slide.view, slides[at]!.view.number) }))
 }
 
 function findShape(slide: SlideState, op: Fields, right: keyof Shape['can']) {

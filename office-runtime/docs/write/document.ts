@@ -1,10 +1,10 @@
 /** Makes the new file: the original with its body's changes, and what those need in the other parts. */
-import { parseXml as parse } from '@rgrove/parse-xml'
 import type { Node } from '@tiptap/pm/model'
 import { NAMESPACES } from '../../package/namespaces'
 import type { PackageEdit } from '../../package/package'
 import { child, childrenNamed, outerXml, parseXml, type XmlNode } from '../../package/xml'
 import { element, replacing, rewrite, splice } from '../../package/xml-edit'
+import { prefixIn } from '../../package/xml-parser'
 import type { Bytes } from '../../package/zip'
 import { defineList, isNewList } from '../format/numbering'
 import { order } from '../format/properties'
@@ -27,8 +27,7 @@ export async function writeWordFile(file: WordFile, revision: Revision): Promise
   for (const kind of ['footnote', 'endnote']) await removeNotes(file, edit, kind, deleted)
 
   const xml = withBody(file, writeBody(file, revision, listNumbers))
-  // The parser alone checks it: nobody needs the elements' places.
-  edit.replace(file.part, xml, parse)
+  edit.replace(file.part, xml)
   const unused = unusedLinks([...deleted, ...file.body.wrappers.map(({ node }) => node)], xml)
   if (unused.length) await edit.unlink(file.part, unused)
   return edit.toBytes()
@@ -129,7 +128,8 @@ async function changePart(
 
 /** New XML, and content that has left the element which declared its namespace, find theirs on the root. */
 function withBody({ root, body, isStrict }: WordFile, blocks: string): string {
-  if (root.scope.has('w')) throw new Error('the prefix "w" has another meaning in this file')
+  if (prefixIn(root.scope, 'w') !== undefined)
+    throw new Error('the prefix "w" has another meaning in this file')
   const needed = Object.entries({ 'xmlns:w': NAMESPACES.w![Number(isStrict)], ...body.namespaces })
   const attributes = Object.fromEntries(needed.filter(([name]) => !root.attributes[name]))
   const old = child(root, 'w:body')!

@@ -3,7 +3,8 @@ import type { SaveOptions } from '../../../app/src/documents/office-preview/cont
 import { createSerialQueue } from '../../../app/src/lib/serial-queue'
 import type { Draft } from '../../page/saving.page'
 import { editable } from '../../page/setting.page'
-import type { Change, Deck, Operation, Refusal, Slide } from '../model'
+import type { Change, Deck, DeckOpening, ModelState, Operation, Refusal, Slide } from '../model'
+import { renumber } from '../slide-numbers'
 import { callModel, onNews } from './model-calls.page'
 
 /** Agents that write without pause can make an edit stale several times in a row. */
@@ -20,12 +21,25 @@ interface EditOptions {
 
 export type DeckCopy = ReturnType<typeof copyDeck>
 
-export function copyDeck(opened: Deck) {
+export async function loadDeck({ parts, ...opening }: DeckOpening) {
+  const deck: Deck = { ...opening, slides: [], backdrops: [] }
+  for (let part = 0; part < parts; part++) {
+    const { slides, backdrops } = await callModel({ type: 'part', part })
+    deck.slides.push(...slides)
+    deck.backdrops.push(...backdrops)
+  }
+  const copy = copyDeck(deck)
+  await copy.settle() // an agent may have been quicker
+  return copy
+}
+
+function copyDeck(opened: Deck) {
   const queue = createSerialQueue()
   const listeners: ((change: Change, cause: Cause) => void)[] = []
-  let { state } = opened
+  let state: ModelState = { revision: 0, version: 0, canUndo: false, canRedo: false }
   const known = new Map(opened.slides.map(slide => [slide.id, { slide, revision: state.revision }]))
   let order = { ids: [...known.keys()], revision: state.revision }
+  const firstNumber = opened.slides[0]?.number ?? 1
   let savedVersion = state.version
   let unanswered = 0
   onNews(change => adopt(change, 'agent'))
@@ -107,6 +121,10 @@ export function copyDeck(opened: Deck) {
     for (const slide of change.slides)
       if (revision >= (known.get(slide.id)?.revision ?? 0)) known.set(slide.id, { slide, revision })
     if (change.order && revision >= order.revision) order = { ids: change.order, revision }
+    for (const [at, id] of order.ids.entries()) {
+      const one = known.get(id)!
+      one.slide = renumber(one.slide, firstNumber + at)
+    }
     if (revision >= state.revision) state = change.state
     for (const listener of listeners) listener(change, cause)
   }

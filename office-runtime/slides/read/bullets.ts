@@ -19,6 +19,7 @@ const WINGDINGS: Record<string, string> = {
 const ROMAN = Object.entries({ C: 100, XC: 90, L: 50, XL: 40, X: 10, IX: 9, V: 5, IV: 4, I: 1 })
 const CHINESE_DIGITS = ['', ...'一二三四五六七八九']
 const MAX_START = 32_767
+const MAX_WORD_LENGTH = 40
 
 const NUMERALS: [RegExp, (count: number) => string][] = [
   [/^alphaLc/, count => letters(count).toLowerCase()],
@@ -42,15 +43,16 @@ export function createBullets() {
   return (node: XmlNode | undefined, level: number, font: string, isEmpty: boolean) => {
     const { type = 'arabicPeriod', startAt = '1', char = USUAL_SIGN } = node?.attributes ?? {}
     const isNumbered = node?.name === 'a:buAutoNum'
-    const scheme = type + startAt
     const first = Math.min(Math.max(Math.round(numberOf(startAt)), 1), MAX_START)
+    const kind = type.slice(0, MAX_WORD_LENGTH)
+    const scheme = kind + first
     const count = counts[level]?.scheme === scheme ? counts[level].count + 1 : first
     if (!isEmpty) {
       counts.length = level
       counts[level] = isNumbered ? { scheme, count } : undefined
     }
     if (!node || node.name === 'a:buNone') return undefined
-    return isNumbered ? writeNumber(type, count) : toSign(char, font)
+    return isNumbered ? writeNumber(kind, count) : toSign(char.slice(0, MAX_WORD_LENGTH), font)
   }
 }
 

@@ -1,5 +1,6 @@
 /** What the shapes of one part are read with, and how a placeholder finds those it inherits from. */
 import type { ChartData } from '../../package/chart'
+import type { Steps } from '../../package/steps'
 import type { ColorContext } from '../../package/theme'
 import { child, type XmlNode } from '../../package/xml'
 import type { Fill } from '../model'
@@ -18,13 +19,29 @@ export interface Part {
 
 export interface ReadContext extends ColorContext {
   part: Part
-  layout?: XmlNode
-  master?: XmlNode
+  layout?: Placeholders
+  master?: Placeholders
+  /** The master's `p:txStyles`. */
+  textStyles?: XmlNode
   defaultTextStyle?: XmlNode
-  tableStyles?: XmlNode
+  /** By id. */
+  tableStyles?: Map<string | undefined, XmlNode>
   background?: Fill
   slideNumber?: number
   isLocked?: boolean
+}
+
+/** What a shape is read with. */
+export interface ContentContext extends ReadContext {
+  /** Leaves a part of the work for another turn of the main thread. A shape is whole once all of it is done, in order. */
+  later(job: () => void): void
+}
+
+/** The first placeholder of a layout or a master for each index, type and family. */
+export interface Placeholders {
+  byIndex: Map<string, XmlNode>
+  byType: Map<string, XmlNode>
+  byFamily: Map<string, XmlNode>
 }
 
 export const shapeNodesOf = (root: XmlNode | undefined) =>
@@ -43,27 +60,34 @@ export function lineageOf(shape: XmlNode, { layout, master }: ReadContext): XmlN
   const own = placeholderOf(shape)
   if (!own) return [shape]
   const family = familyOf(own.type)
-  const kin = placeholdersOf(layout, family)
   const onLayout =
-    kin.find(one => placeholderOf(one)?.index === own.index) ??
-    kin.find(one => placeholderOf(one)?.type === own.type) ??
-    kin[0]
-  return [shape, onLayout, placeholdersOf(master, family)[0]].filter(one => !!one)
+    layout?.byIndex.get(`${family} ${own.index}`) ??
+    layout?.byType.get(own.type) ??
+    layout?.byFamily.get(family)
+  return [shape, onLayout, master?.byFamily.get(family)].filter(one => !!one)
+}
+
+export function* findPlaceholders(root: XmlNode): Steps<Placeholders> {
+  const found: Placeholders = { byIndex: new Map(), byType: new Map(), byFamily: new Map() }
+  // The first one of each counts, so it is set last.
+  for (const shape of shapeNodesOf(root).toReversed()) {
+    yield
+    const placeholder = placeholderOf(shape)
+    if (!placeholder) continue
+    const family = familyOf(placeholder.type)
+    found.byIndex.set(`${family} ${placeholder.index}`, shape)
+    found.byType.set(placeholder.type, shape)
+    found.byFamily.set(family, shape)
+  }
+  return found
 }
 
 /** The master's text style for this kind of placeholder. */
-export function masterStyleOf(shape: XmlNode, { master }: ReadContext): XmlNode | undefined {
+export function masterStyleOf(shape: XmlNode, { textStyles }: ReadContext): XmlNode | undefined {
   const own = placeholderOf(shape)
   if (!own) return undefined
   const style = FOOTERS.includes(own.type) ? 'other' : familyOf(own.type)
-  return child(master, 'p:txStyles', `p:${style}Style`)
-}
-
-function placeholdersOf(root: XmlNode | undefined, family: string): XmlNode[] {
-  return shapeNodesOf(root).filter(one => {
-    const placeholder = placeholderOf(one)
-    return placeholder && familyOf(placeholder.type) === family
-  })
+  return child(textStyles, `p:${style}Style`)
 }
 
 /** A master has one title, one body, which stands for every kind of content, and the footers. */

@@ -6,6 +6,10 @@ import { presetOutline } from '../outlines/presets'
 import { EMU_PER_POINT, isOff, lookUp, numberOf, UNITS_PER_DEGREE } from './values'
 
 const FULL_CIRCLE = 360 * UNITS_PER_DEGREE
+/** Of an outline, with its formulas. A larger one is drawn as its box. */
+const MAX_POINTS = 50_000
+const MAX_HANDLES = 20
+const MAX_FORMULA_LENGTH = 200
 const COMMANDS: Record<string, string> = {
   'a:moveTo': 'M',
   'a:lnTo': 'L',
@@ -65,21 +69,28 @@ export function readGeometry(
 }
 
 function readPreset(node: XmlNode | undefined, width: number, height: number) {
-  const handles = childrenNamed(child(node, 'a:avLst'), 'a:gd').map(({ attributes }) => [
-    attributes.name,
-    numberOf(attributes.fmla?.replace('val', '')),
-  ])
+  const handles = childrenNamed(child(node, 'a:avLst'), 'a:gd')
+    .slice(0, MAX_HANDLES)
+    .map(({ attributes: { name, fmla } }) => [
+      name,
+      numberOf(fmla?.slice(0, MAX_FORMULA_LENGTH).replace('val', '')),
+    ])
   return presetOutline(node?.attributes.prst ?? 'rect', width, height, Object.fromEntries(handles))
 }
 
-function readCustom(node: XmlNode, width: number, height: number): Outline {
+function readCustom(node: XmlNode, width: number, height: number): Outline | undefined {
+  const paths = childrenNamed(child(node, 'a:pathLst'), 'a:path')
+  const commands = paths.flatMap(path => path.children)
+  const parts = [child(node, 'a:avLst'), child(node, 'a:gdLst'), ...paths, ...commands]
+  if (parts.reduce((sum, one) => sum + (one?.children.length ?? 0), 0) > MAX_POINTS)
+    return undefined
   const evaluate = readGuides(node, width * EMU_PER_POINT, height * EMU_PER_POINT)
   const scale = (size: number, own: string | undefined) =>
     numberOf(own) > 0 ? size / numberOf(own) : 1 / EMU_PER_POINT
   const sides = child(node, 'a:rect')?.attributes ?? {}
   const side = (name: string) => evaluate(sides[name] ?? name) / EMU_PER_POINT
   return {
-    paths: childrenNamed(child(node, 'a:pathLst'), 'a:path').map(path => {
+    paths: paths.map(path => {
       const { w, h, fill, stroke } = path.attributes
       return {
         d: readPath(path, evaluate, scale(width, w), scale(height, h)),
@@ -131,7 +142,10 @@ function readGuides(node: XmlNode, w: number, h: number): Evaluate {
   }
   for (const list of ['a:avLst', 'a:gdLst']) {
     for (const { attributes } of childrenNamed(child(node, list), 'a:gd')) {
-      const [formula, x, y, z] = (attributes.fmla ?? '').trim().split(/\s+/)
+      const [formula, x, y, z] = (attributes.fmla ?? '')
+        .slice(0, MAX_FORMULA_LENGTH)
+        .trim()
+        .split(/\s+/)
       const value = lookUp(FORMULAS, formula)?.(evaluate(x), evaluate(y), evaluate(z)) ?? 0
       known.set(attributes.name ?? '', Number.isFinite(value) ? value : 0)
     }

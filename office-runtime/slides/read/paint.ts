@@ -18,6 +18,9 @@ export const FILLS = ['noFill', 'solidFill', 'gradFill', 'blipFill', 'pattFill',
   name => `a:${name}`,
 )
 const USUAL_LINE_WIDTH = 0.75
+/** Whole slides may inherit one gradient or line. */
+const MAX_STOPS = 100
+const MAX_DASHES = 20
 const CAPS: Record<string, Line['cap']> = { rnd: 'round', sq: 'square' }
 const LINE_ENDS: LineEnd[] = ['triangle', 'arrow', 'stealth', 'diamond', 'oval']
 const DASHES: Record<string, number[]> = {
@@ -102,10 +105,9 @@ export function readLine(own: Lineage, reference: XmlNode | undefined, context: 
 }
 
 function readDash(node: XmlNode | undefined): number[] {
-  const own = childrenNamed(node, 'a:ds').flatMap(({ attributes: { d, sp } }) => [
-    share(d),
-    share(sp),
-  ])
+  const own = childrenNamed(node, 'a:ds')
+    .slice(0, MAX_DASHES)
+    .flatMap(({ attributes: { d, sp } }) => [share(d), share(sp)])
   return own.length ? own : (lookUp(DASHES, node?.attributes.val) ?? [])
 }
 
@@ -135,6 +137,7 @@ function withColorOf(reference: XmlNode | undefined, context: ReadContext): Read
 
 function readGradient(node: XmlNode, context: ReadContext) {
   const stops = childrenNamed(child(node, 'a:gsLst'), 'a:gs')
+    .slice(0, MAX_STOPS)
     .map(stop => ({
       at: Math.min(Math.max(share(stop.attributes.pos), 0), 1),
       color: colorOf(stop, context) ?? 'transparent',

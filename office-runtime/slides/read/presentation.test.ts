@@ -30,7 +30,9 @@ test('placeholders take their place and style from the layout and the master', a
 })
 
 test('slides share the shapes of their layout and master, unless those are hidden', async () => {
-  const { slides, backdrops } = (await openDeck()).content()
+  const deck = await openDeck()
+  const { backdrops } = deck
+  const slides = deck.slides()
   const names = slides.map(slide => backdrops[slide.backdrop]!.map(shape => shape.name).join())
   expect(names.slice(0, 2)).toEqual(['远山,近山,太阳', '色条,页脚'])
   expect(backdrops).toHaveLength(2)
@@ -157,7 +159,8 @@ test('a cut file and a ZIP bomb fail the open', async () => {
 
 test('slides that are too long together fail the open', async () => {
   const parts: Record<string, string | Buffer> = await partsOf(SAMPLE)
-  for (const number of [1, 2, 3]) parts[`ppt/slides/slide${number}.xml`] += ' '.repeat(17e6)
+  const large = Object.keys(parts).filter(name => /^ppt\/slide[^_]*xml$/.test(name))
+  for (const name of large) parts[name] += ' '.repeat(9e6)
   const bytes = await zipOf(parts, { compress: false })
   const opening = openSlides({ bytes, extension: 'pptx', editable: true, tellPage() {} })
   await expect(opening).rejects.toMatchObject({ code: 'too_large' })

@@ -1,46 +1,65 @@
-/** Opens a pptx file part by part, and lets the main thread do other work between them. */
-import { setImmediate as pause } from 'node:timers/promises'
+/** Opens a pptx file part by part. */
 import { readChart } from '../../package/chart'
 import { unreadable } from '../../package/failure'
 import type { OfficePackage, Relationship } from '../../package/package'
-import { loadTheme, readTheme } from '../../package/theme'
-import { child, childrenNamed, descendants, parseXml, type XmlNode } from '../../package/xml'
-import type { Deck, Shape } from '../model'
-import { type Part, placeholderOf, type ReadContext, shapeNodesOf } from './context'
+import type { Steps } from '../../package/steps'
+import { loadTheme, OFFICE_COLORS, readTheme } from '../../package/theme'
+import { child, childrenNamed, descendants, visit, type XmlNode } from '../../package/xml'
+import type { Deck, DeckPart, Shape } from '../model'
+import { createWork, type Work } from '../turns'
+import {
+  findPlaceholders,
+  type Part,
+  placeholderOf,
+  type ReadContext,
+  shapeNodesOf,
+} from './context'
 import { readBackground } from './paint'
-import { readShape } from './shapes'
+import { readShapeSteps } from './shapes'
 import { readPieces, type SlideState, shapesOf } from './slide'
+import { findTableStyles } from './table-styles'
 import { isOff, numberOf, points } from './values'
 
-/** A part is parsed in one go, in the main process. */
-const MAX_PART_LENGTH = 20_000_000
-/** Parsed XML takes about 20 bytes for each character, and the client ends when its main process runs out of memory. */
-const MAX_TOTAL_LENGTH = 50_000_000
+/** The client ends when its main process runs out of memory. An element takes 150 bytes and more. */
+const MAX_TOTAL = { letters: 50_000_000, elements: 2_000_000 }
+/** As `sizeOf` counts. A slide is sent as a whole after each edit of it. */
+const PART_SIZE = 50_000
+const MAX_SLIDE_SIZE = 500_000
+const MAX_DECK_SIZE = 5_000_000
+const VALUES_IN_STEP = 1000
+/** A chart is read at once. A longer one shows as a labelled frame. */
+const MAX_CHART_LENGTH = 4_000_000
 const USUAL_SIZE = { width: 720, height: 540 }
 
 export type Presentation = Awaited<ReturnType<typeof readPresentation>>
-type LoadedPart = Part & { relationships: Relationship[] }
+type LoadedPart = Part & { links: Map<string, Relationship> }
 
-export async function readPresentation(file: OfficePackage) {
+export async function readPresentation(file: OfficePackage, work = createWork()) {
   const loadPart = once(readPart)
   const loadThemeOf = once(master => loadTheme(file, master))
+  const loadPlaceholders = once(async name => work(findPlaceholders((await loadPart(name)).root)))
   const pictures = new Set<string>()
-  const backdrops: Shape[][] = []
-  const backdropKeys: string[] = []
-  let totalLength = 0
+  const { parts, add } = createParts(work)
+  const backdropPlaces = new Map<string, number>()
+  const total = { letters: 0, elements: 0 }
 
   const main = await loadPart(await file.mainPart())
   if (main.root.name !== 'p:presentation')
     throw unreadable('type_mismatch', 'it is no presentation')
   const lock = await findLock(main.root)
-  const tableStyles = (await loadRelated(main, 'tableStyles'))?.root
+  const tableStyles = findTableStyles((await loadRelated(main, 'tableStyles'))?.root)
   const defaultTextStyle = child(main.root, 'p:defaultTextStyle')
-  const sections = sectionListsOf(main.root).map(list =>
-    list.children.map(one => one.attributes.id),
+  const sections = new Map(
+    sectionListsOf(main.root).flatMap((list, section) =>
+      list.children.map(one => [one.attributes.id, section]),
+    ),
   )
   const slides: SlideState[] = []
+  const slideParts = new Set<Part>()
   for (const entry of childrenNamed(child(main.root, 'p:sldIdLst'), 'p:sldId')) {
-    slides.push(await readSlide(entry, slides.length))
+    const slide = await readSlide(entry, slides.length)
+    slides.push(slide)
+    await add('slides', slide.view)
   }
   const size = child(main.root, 'p:sldSz')?.attributes
   return {
@@ -49,7 +68,7 @@ export async function readPresentation(file: OfficePackage) {
     height: Math.max(points(size?.cy), 0) || USUAL_SIZE.height,
     lock,
     slides,
-    backdrops,
+    parts,
     /** The names of the parts that the page may ask for. */
     pictures,
   }
@@ -60,18 +79,20 @@ export async function readPresentation(file: OfficePackage) {
   }
 
   async function readSlide(entry: XmlNode, position: number): Promise<SlideState> {
-    const link = main.relationships.find(one => one.id === entry.attributes['r:id'])
+    const link = main.links.get(entry.attributes['r:id'] ?? '')
     const part = link && (await loadPart(link.target))
-    if (part?.root.name !== 'p:sld' || slides.some(one => one.context.part === part))
+    if (part?.root.name !== 'p:sld' || slideParts.has(part))
       throw unreadable('corrupted', `slide ${position + 1} has no part of its own`)
+    slideParts.add(part)
     const layout = await loadRelated(part, 'slideLayout')
     const master = layout && (await loadRelated(layout, 'slideMaster'))
     const parts = [part, layout, master].filter(one => !!one)
     const common = {
       theme: master ? await loadThemeOf(master.name) : readTheme(),
       colorMap: parts.map(one => colorMapOf(one.root)).find(one => !!one),
-      layout: layout?.root,
-      master: master?.root,
+      layout: layout && (await loadPlaceholders(layout.name)),
+      master: master && (await loadPlaceholders(master.name)),
+      textStyles: child(master?.root, 'p:txStyles'),
       defaultTextStyle,
       tableStyles,
       isLocked: !!lock,
@@ -82,84 +103,143 @@ export async function readPresentation(file: OfficePackage) {
     const number = numberOf(main.root.attributes.firstSlideNum, 1) + position
     const context: ReadContext = { ...common, part, background, slideNumber: number }
     for (const one of parts) await loadCharts(one, context)
-    await pause()
-    const pieces = readPieces(context)
+    const pieces = await work(readPieces(context))
     return {
       context,
       entry,
-      section: sections.findIndex(ids => ids.includes(entry.attributes.id)),
+      section: sections.get(entry.attributes.id) ?? -1,
       pieces,
       view: {
         id: `slide-${position}`,
         number,
         isHidden: isOff(part.root.attributes.show),
         background,
-        backdrop: backdropOf(parts, context),
+        backdrop: await findBackdrop(parts, context),
         shapes: shapesOf(pieces),
       },
     }
   }
 
   /** Each of a slide and its layout can hide the shapes of all that lies behind it. */
-  function backdropOf(parts: Part[], context: ReadContext): number {
+  async function findBackdrop(parts: Part[], context: ReadContext): Promise<number> {
     const last = parts.findIndex(one => isOff(one.root.attributes.showMasterSp))
     const shown = parts.slice(1, last < 0 ? undefined : last + 1).reverse()
     const key = JSON.stringify([shown.map(one => one.name), context.colorMap, context.background])
-    if (!backdropKeys.includes(key)) {
-      backdropKeys.push(key)
-      backdrops.push(shown.flatMap(part => readDecoration({ ...context, part })))
-    }
-    return backdropKeys.indexOf(key)
+    const known = backdropPlaces.get(key)
+    if (known !== undefined) return known
+    const place = backdropPlaces.size
+    backdropPlaces.set(key, place)
+    const layers: Shape[][] = []
+    for (const part of shown) layers.push(await work(readDecoration({ ...context, part })))
+    await add('backdrops', layers.flat())
+    return place
   }
 
   async function readPart(name: string): Promise<LoadedPart> {
     const [root, all] = await Promise.all([readXml(name), file.relationships(name)])
-    const relationships = all.filter(one => !one.isExternal && file.has(one.target))
-    const images = relationships.filter(one => one.type === 'image')
+    const present = all.filter(one => !one.isExternal && file.has(one.target))
+    const images = present.filter(one => one.type === 'image')
     for (const { target } of images) pictures.add(target)
-    const own = new Map(images.map(one => [one.id, one.target]))
-    return { name, root, relationships, pictures: own, charts: new Map() }
+    return {
+      name,
+      root,
+      links: new Map(present.map(one => [one.id, one])),
+      pictures: new Map(images.map(one => [one.id, one.target])),
+      charts: new Map(),
+    }
   }
 
   async function readXml(name: string): Promise<XmlNode> {
-    const text = await file.text(name)
-    if (text.length > Math.min(MAX_PART_LENGTH, MAX_TOTAL_LENGTH - totalLength))
-      throw unreadable('too_large', `${name} is too long`)
-    totalLength += text.length
-    await pause()
-    return parseXml(text)
+    const root = await file.xml(name)
+    total.letters += root.source.length
+    visit(root, () => void total.elements++)
+    if (total.letters > MAX_TOTAL.letters || total.elements > MAX_TOTAL.elements)
+      throw unreadable('too_large', 'the slides are too long')
+    return root
   }
 
   async function loadRelated(from: LoadedPart, type: string) {
-    const found = from.relationships.find(one => one.type === type)
+    const found = [...from.links.values()].find(one => one.type === type)
     return found && loadPart(found.target)
   }
 
-  async function loadCharts({ relationships, charts }: LoadedPart, context: ReadContext) {
-    for (const { id, type, target } of relationships) {
+  async function loadCharts({ links, charts }: LoadedPart, context: ReadContext) {
+    for (const { id, type, target } of links.values()) {
       if (type !== 'chart' || charts.has(id)) continue
       const chart = await readXml(target)
-        .then(root => readChart(root, context))
+        .then(root =>
+          root.source.length > MAX_CHART_LENGTH ? undefined : readChart(root, context),
+        )
         .catch(() => undefined) // it shows as a labelled frame, and its part is kept
       if (chart) charts.set(id, chart)
     }
   }
 }
 
+/** Cuts the deck into parts that are quickly sent, and refuses it when it grows too large. */
+function createParts(work: Work) {
+  const parts: DeckPart[] = []
+  let [partSize, deckSize] = [Infinity, 0]
+
+  return {
+    parts,
+    async add<Name extends keyof DeckPart>(name: Name, one: DeckPart[Name][number]) {
+      const size = await work(sizeOf(one))
+      deckSize += size
+      if (size > MAX_SLIDE_SIZE || deckSize > MAX_DECK_SIZE)
+        throw unreadable('too_large', 'there is too much on the slides')
+      partSize += size
+      if (partSize > PART_SIZE) {
+        parts.push({ slides: [], backdrops: [] })
+        partSize = size
+      }
+      const list: DeckPart[Name][number][] = parts.at(-1)![name]
+      list.push(one)
+    },
+  }
+}
+
+/** Counts the values in it, and its letters by the ten, which take as long to send. */
+function* sizeOf(whole: unknown): Steps<number> {
+  const values = [whole]
+  let size = 0
+  for (let count = 1; values.length; count++) {
+    if (count % VALUES_IN_STEP === 0) yield
+    const value = values.pop()
+    size += typeof value === 'string' ? 1 + value.length / 10 : 1
+    if (typeof value === 'object' && value) for (const one of Object.values(value)) values.push(one)
+  }
+  return size
+}
+
 /** The `p14:sldIdLst` of each section. */
 export const sectionListsOf = (presentation: XmlNode) =>
   descendants(child(presentation, 'p:extLst'), 'p14:sldIdLst')
 
-function colorMapOf(root: XmlNode) {
-  return (child(root, 'p:clrMapOvr', 'a:overrideClrMapping') ?? child(root, 'p:clrMap'))?.attributes
+/** Each slide's map is compared with those before it, so only the names of colours are kept. */
+function colorMapOf(root: XmlNode): ReadContext['colorMap'] {
+  const map = child(root, 'p:clrMapOvr', 'a:overrideClrMapping') ?? child(root, 'p:clrMap')
+  return (
+    map &&
+    Object.fromEntries(
+      Object.entries(map.attributes).filter(
+        ([, name]) => name && Object.hasOwn(OFFICE_COLORS, name),
+      ),
+    )
+  )
 }
 
 /** The placeholders of a layout or a master only lend their place and style to those of the slide. */
-function readDecoration(context: ReadContext): Shape[] {
+function* readDecoration(context: ReadContext): Steps<Shape[]> {
   const idOf = (label: XmlNode) => `${context.part.name}@${label.start}`
-  return shapeNodesOf(context.part.root)
-    .filter(node => !placeholderOf(node))
-    .flatMap(node => readShape(node, { ...context, idOf, freedom: 'none' }) ?? [])
+  const shapes: Shape[] = []
+  for (const node of shapeNodesOf(context.part.root)) {
+    yield
+    if (placeholderOf(node)) continue
+    const shape = yield* readShapeSteps(node, { ...context, idOf, freedom: 'none' })
+    if (shape) shapes.push(shape)
+  }
+  return shapes
 }
 
 function once<Value>(load: (name: string) => Promise<Value>) {

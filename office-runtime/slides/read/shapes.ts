@@ -1,8 +1,9 @@
 /** Turns an element of a slide's shape tree into what the page draws. */
+import type { Steps } from '../../package/steps'
 import { colorOf } from '../../package/theme'
 import { child, descendants, type XmlNode } from '../../package/xml'
 import type { Figure, Fill, Frame, KeptFrame, Shape, TextBody } from '../model'
-import { identityOf, lineageOf, masterStyleOf, placeholderOf, type ReadContext } from './context'
+import { type ContentContext, identityOf, lineageOf, masterStyleOf, placeholderOf } from './context'
 import { readGeometry, type TextBox } from './geometry'
 import { FILLS, readFill, readLine, readPicture, readShadow, readStyleFill } from './paint'
 import { readTable } from './table'
@@ -29,9 +30,17 @@ const KEPT_GRAPHICS: Record<string, KeptFrame['what']> = {
   chartex: 'chart',
 }
 const UNDRAWABLE_PICTURE = /\.(emf|wmf|emz|wmz|tiff?|pict?|wdp)$/i
+/** A version holds a single shape. */
+const MAX_ALTERNATIVES = 100
+/**
+ * A new text or size has the whole shape read again, at once, and a new place has it parsed. A job is a paragraph, a cell
+ * or a member of a group.
+ */
+const MAX_JOBS = 1500
+const MAX_LENGTH = { edited: 500_000, moved: 1_000_000 }
 const SLIDE_SPACE = { left: 0, top: 0, scaleX: 1, scaleY: 1 }
 
-interface ShapeContext extends ReadContext {
+interface ShapeContext extends ContentContext {
   /** Of a `p:cNvPr`. */
   idOf(identity: XmlNode): string
   /** How much may be edited at this depth. */
@@ -40,7 +49,30 @@ interface ShapeContext extends ReadContext {
 }
 
 /** Nothing for a hidden shape, and for an element that is no shape. */
-export function readShape(node: XmlNode, context: ShapeContext): Shape | undefined {
+export function* readShapeSteps(
+  node: XmlNode,
+  context: Omit<ShapeContext, 'later'>,
+): Steps<Shape | undefined> {
+  const jobs: (() => void)[] = []
+  const shape = readShape(node, { ...context, later: job => void jobs.push(job) })
+  // The loop also visits what it adds to the list.
+  for (const job of jobs) {
+    yield
+    job()
+  }
+  const length = node.end - node.start
+  if (!shape || (jobs.length <= MAX_JOBS && length <= MAX_LENGTH.edited)) return shape
+  return withoutSlowEdits(shape, length <= MAX_LENGTH.moved)
+}
+
+function withoutSlowEdits(shape: Shape, isMovable: boolean): Shape {
+  const move = shape.can.move && isMovable
+  const can = { ...shape.can, editText: false, resize: false, move }
+  if (shape.kind !== 'group') return { ...shape, can }
+  return { ...shape, can, shapes: shape.shapes.map(one => withoutSlowEdits(one, isMovable)) }
+}
+
+function readShape(node: XmlNode, context: ShapeContext): Shape | undefined {
   if (node.name === 'mc:AlternateContent') return readAlternatives(node, context)
   const identity = identityOf(node)
   const label = child(identity, 'p:cNvPr')
@@ -85,11 +117,13 @@ export function transformOf(shape: XmlNode): XmlNode | undefined {
 
 /** Shows the version for older programs. It can only be deleted, as an edit would have to reach every version. */
 function readAlternatives(node: XmlNode, context: ShapeContext): Shape | undefined {
-  const branch = child(node, 'mc:Fallback')?.children ?? []
-  const shape = [...branch, ...(node.children[0]?.children ?? [])]
-    .map(one => readShape(one, { ...context, freedom: 'none' }))
-    .find(one => !!one)
-  return shape && { ...shape, can: { ...shape.can, delete: context.freedom === 'all' } }
+  for (const branch of [child(node, 'mc:Fallback'), node.children[0]]) {
+    for (const one of branch?.children.slice(0, MAX_ALTERNATIVES) ?? []) {
+      const shape = readShape(one, { ...context, freedom: 'none' })
+      if (shape) return { ...shape, can: { ...shape.can, delete: context.freedom === 'all' } }
+    }
+  }
+  return undefined
 }
 
 function readContent(lineage: XmlNode[], frame: Frame, context: ShapeContext) {
@@ -175,7 +209,13 @@ function readGroup(node: XmlNode, frame: Frame, context: ShapeContext) {
     freedom: context.freedom === 'none' ? 'none' : 'text',
     group: { space, fill: fillOf([child(node, 'p:grpSpPr')], undefined, context) },
   }
-  const shapes: Shape[] = node.children.flatMap(one => readShape(one, inner) ?? [])
+  const shapes: Shape[] = []
+  for (const one of node.children) {
+    context.later(() => {
+      const shape = readShape(one, inner)
+      if (shape) shapes.push(shape)
+    })
+  }
   return { kind: 'group' as const, shapes }
 }
 

@@ -2,13 +2,18 @@
  * A slide as the model holds it. It never changes: an edit makes a new one, which shares all untouched pieces with the
  * old one, so a keystroke parses and reads one shape and not the slide.
  */
+import { unreadable } from '../../package/failure'
+import { finish, type Steps } from '../../package/steps'
 import { descendants, outerXml, parseXml, type XmlNode } from '../../package/xml'
 import type { Shape, Slide } from '../model'
+import { showNumber } from '../slide-numbers'
 import { type ReadContext, shapeNodesOf } from './context'
-import { readShape } from './shapes'
+import { readShapeSteps } from './shapes'
 
 /** They may come in several versions. */
 const ANIMATIONS = ['p:timing', 'mc:AlternateContent']
+/** Every edit goes through all of them. */
+const MAX_PIECES = 20_000
 
 /** An element of the slide that edits replace as a whole: a shape that is in no group, or the animations. */
 export interface Piece {
@@ -30,7 +35,7 @@ export interface SlideState {
   view: Slide
 }
 
-export function readPieces(context: ReadContext): Piece[] {
+export function* readPieces(context: ReadContext): Steps<Piece[]> {
   const { root } = context.part
   const counts = new Map<string, number>()
   const uniqueId = ({ attributes: { id = '' } }: XmlNode) => {
@@ -39,30 +44,32 @@ export function readPieces(context: ReadContext): Piece[] {
     return count > 1 || !/^\d+$/.test(id) ? `${id}#${count}` : id
   }
   const animations = root.children.filter(one => ANIMATIONS.includes(one.name))
-  return [...shapeNodesOf(root), ...animations].map(node => {
+  const nodes = [...shapeNodesOf(root), ...animations]
+  if (nodes.length > MAX_PIECES) throw unreadable('too_large', 'a slide has too many shapes')
+  const pieces: Piece[] = []
+  for (const node of nodes) {
+    yield
     const ids = descendants(node, 'p:cNvPr').map(uniqueId)
-    return readPiece({ original: node, node, ids }, context)
-  })
+    pieces.push(yield* readPiece({ original: node, node, ids }, context))
+  }
+  return pieces
 }
 
 /** `changes` gives pieces their new XML; the empty text deletes one. */
-export function changePieces(slide: SlideState, changes: Map<Piece, string>): SlideState {
+export function changePieces(
+  slide: SlideState,
+  changes: Map<Piece, string>,
+  /** The changed shape, when that is known already. */
+  known?: Shape,
+): SlideState {
   const pieces = slide.pieces.map(piece => {
     const xml = changes.get(piece)
     if (xml === undefined || (piece.node && xml === outerXml(piece.node))) return piece
     const node = xml ? parseXml(xml, piece.original.scope) : undefined
-    return readPiece({ ...piece, node }, slide.context)
+    const changed = { ...piece, node }
+    return known ? { ...changed, shape: known } : finish(readPiece(changed, slide.context))
   })
   return pieces.every((piece, at) => piece === slide.pieces[at]) ? slide : showing(slide, pieces)
-}
-
-export function renumber(slide: SlideState, number: number): SlideState {
-  if (number === slide.view.number) return slide
-  const context = { ...slide.context, slideNumber: number }
-  const pieces = slide.pieces.map(piece =>
-    piece.node && outerXml(piece.node).includes('slidenum') ? readPiece(piece, context) : piece,
-  )
-  return showing({ ...slide, context, view: { ...slide.view, number } }, pieces)
 }
 
 export const shapesOf = (pieces: Piece[]) => pieces.flatMap(piece => piece.shape ?? [])
@@ -73,12 +80,14 @@ export function withMembers(shapes: Shape[]): Shape[] {
 }
 
 function showing(slide: SlideState, pieces: Piece[]): SlideState {
-  return { ...slide, pieces, view: { ...slide.view, shapes: shapesOf(pieces) } }
+  const { view } = slide
+  return { ...slide, pieces, view: { ...view, shapes: showNumber(shapesOf(pieces), view.number) } }
 }
 
-function readPiece(piece: Piece, context: ReadContext): Piece {
+function* readPiece(piece: Piece, context: ReadContext): Steps<Piece> {
+  const { node } = piece
   const ids = new Map(descendants(piece.node, 'p:cNvPr').map((one, at) => [one, piece.ids[at]!]))
   const idOf = (label: XmlNode) => ids.get(label)!
   const freedom = context.isLocked ? 'none' : 'all'
-  return { ...piece, shape: piece.node && readShape(piece.node, { ...context, idOf, freedom }) }
+  return { ...piece, shape: node && (yield* readShapeSteps(node, { ...context, idOf, freedom })) }
 }

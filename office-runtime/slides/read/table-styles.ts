@@ -1,6 +1,7 @@
 /** Finds a table's style. Files that a program wrote often name one of PowerPoint's own styles without holding it. */
 import { childrenNamed, parseXml, type XmlNode } from '../../package/xml'
 import { element } from '../../package/xml-edit'
+import type { ReadContext } from './context'
 import { lookUp } from './values'
 
 const PLAIN_GRID = '{5940675A-B579-460E-94D1-54222C63F5DA}'
@@ -16,8 +17,12 @@ const MEDIUM_STYLES: Record<string, string> = {
 }
 const SIDES = ['left', 'right', 'top', 'bottom', 'insideH', 'insideV']
 
-export function tableStyleOf(id: string | undefined, list: XmlNode | undefined) {
-  const held = childrenNamed(list, 'a:tblStyle').find(one => one.attributes.styleId === id)
+/** By id. */
+export const findTableStyles = (list: XmlNode | undefined) =>
+  new Map(childrenNamed(list, 'a:tblStyle').map(one => [one.attributes.styleId, one]))
+
+export function tableStyleOf(id: string | undefined, list: ReadContext['tableStyles']) {
+  const held = list?.get(id)
   const accent = lookUp(MEDIUM_STYLES, id)
   if (held || (!accent && id !== PLAIN_GRID)) return held
   const regions = accent ? mediumStyle(accent) : region('wholeTbl', grid('tx1'))

@@ -2,7 +2,7 @@
 import { colorOf } from '../../package/theme'
 import { child, childrenNamed, type XmlNode } from '../../package/xml'
 import type { Table, TableCell } from '../model'
-import type { ReadContext } from './context'
+import type { ContentContext } from './context'
 import { FILLS, readFill, readLine, readStyleFill } from './paint'
 import { tableStyleOf } from './table-styles'
 import { readText } from './text'
@@ -16,7 +16,10 @@ type Region = { node: XmlNode | undefined; edges: Edges }
 const OWN_BORDERS = { left: 'a:lnL', top: 'a:lnT', right: 'a:lnR', bottom: 'a:lnB' }
 const INNER_BORDERS = { left: 'insideV', top: 'insideH', right: 'insideV', bottom: 'insideH' }
 
-export function readTable(table: XmlNode, context: ReadContext): Pick<Table, 'columns' | 'rows'> {
+export function readTable(
+  table: XmlNode,
+  context: ContentContext,
+): Pick<Table, 'columns' | 'rows'> {
   const properties = child(table, 'a:tblPr')
   const style =
     child(properties, 'a:tableStyle') ??
@@ -25,17 +28,17 @@ export function readTable(table: XmlNode, context: ReadContext): Pick<Table, 'co
   const rows = childrenNamed(table, 'a:tr')
   return {
     columns: grid.map(column => points(column.attributes.w)),
-    rows: rows.map((node, row) => ({
-      height: points(node.attributes.h),
-      cells: childrenNamed(node, 'a:tc')
-        .slice(0, grid.length)
-        .flatMap((cell, column) => placeCell(cell, row, column) ?? []),
-    })),
+    rows: rows.map((node, row) => {
+      const cells: TableCell[] = []
+      for (const [column, cell] of childrenNamed(node, 'a:tc').slice(0, grid.length).entries())
+        context.later(() => cells.push(...placeCell(cell, row, column)))
+      return { height: points(node.attributes.h), cells }
+    }),
   }
 
-  function placeCell(cell: XmlNode, row: number, column: number): TableCell | undefined {
+  function placeCell(cell: XmlNode, row: number, column: number): TableCell[] {
     const { gridSpan, rowSpan: span, hMerge, vMerge } = cell.attributes
-    if (isOn(hMerge) || isOn(vMerge)) return undefined
+    if (isOn(hMerge) || isOn(vMerge)) return []
     const columnSpan = Math.min(Math.max(Math.round(numberOf(gridSpan)), 1), grid.length - column)
     const rowSpan = Math.min(Math.max(Math.round(numberOf(span)), 1), rows.length - row)
     const regions = regionsOf(row, column, {
@@ -44,7 +47,7 @@ export function readTable(table: XmlNode, context: ReadContext): Pick<Table, 'co
       right: column + columnSpan === grid.length,
       bottom: row + rowSpan === rows.length,
     })
-    return { column, columnSpan, rowSpan, ...readCell(cell, regions, context) }
+    return [{ column, columnSpan, rowSpan, ...readCell(cell, regions, context) }]
   }
 
   /** The parts of the table's style that apply to a cell, the strongest first. */
@@ -68,7 +71,7 @@ export function readTable(table: XmlNode, context: ReadContext): Pick<Table, 'co
   }
 }
 
-function readCell(cell: XmlNode, regions: Region[], context: ReadContext) {
+function readCell(cell: XmlNode, regions: Region[], context: ContentContext) {
   const own = child(cell, 'a:tcPr')
   const styles = regions.map(region => region.node)
   const styled = inheritedChild(childOfEach(styles, 'a:tcStyle'), 'a:fill', 'a:fillRef')
@@ -93,7 +96,7 @@ function readCell(cell: XmlNode, regions: Region[], context: ReadContext) {
   }
 }
 
-function readCellText(cell: XmlNode, styles: XmlNode[], context: ReadContext) {
+function readCellText(cell: XmlNode, styles: XmlNode[], context: ContentContext) {
   const { marL, marT, marR, marB, anchor, anchorCtr, vert } =
     child(cell, 'a:tcPr')?.attributes ?? {}
   // A cell says under other names what a shape says in its `a:bodyPr`.

@@ -1,9 +1,10 @@
 /** The text of a shape or a table cell, with the styles that it inherits level by level. */
+import { unreadable } from '../../package/failure'
 import { colorOf, schemeColor, themeFont } from '../../package/theme'
 import { child, childrenNamed, descendants, type XmlNode } from '../../package/xml'
 import type { Paragraph, Run, TextBody } from '../model'
 import { createBullets } from './bullets'
-import type { ReadContext } from './context'
+import type { ContentContext, ReadContext } from './context'
 import { FILLS, plainColorOf } from './paint'
 import {
   childOfEach,
@@ -19,6 +20,9 @@ import {
 
 const USUAL_SIZE = 1800
 const SINGLE_SPACING = 1.2
+const INLINES_IN_TURN = 100
+/** Of one run. Office begins a new one with each line. */
+const MAX_LINES = 1000
 const INLINES = ['a:r', 'a:br', 'a:fld']
 const SERIF = /Times|Georgia|Cambria|Garamond|Serif$|SimSun|Song|Kai|宋|楷/i
 const ANCHORS: Record<string, TextBody['anchor']> = { ctr: 'middle', b: 'bottom' }
@@ -51,7 +55,7 @@ interface TextSources {
 /** Where a run's properties come from. `TextSources.style` ranks between the two. */
 type RunLineage = { own: Lineage; inherited: Lineage }
 
-export function readText(body: XmlNode | undefined, sources: TextSources, context: ReadContext) {
+export function readText(body: XmlNode | undefined, sources: TextSources, context: ContentContext) {
   const value = (name: string) => inheritedAttribute(sources.frames, name)
   return {
     insets: {
@@ -78,7 +82,9 @@ export function inlinesOf(paragraph: XmlNode | undefined, slideNumber: number | 
       const isSlideNumber = node.attributes.type === 'slidenum'
       const written = node.name === 'a:br' ? '\n' : (child(node, 'a:t')?.text ?? '')
       const text = isSlideNumber ? `${slideNumber ?? written}` : written
-      return { node, text: text.replaceAll('\n', '\v'), isSlideNumber }
+      const lines = text.split('\n', MAX_LINES)
+      if (lines.length === MAX_LINES) throw unreadable('too_large', 'a run has too many lines')
+      return { node, text: lines.join('\v'), isSlideNumber }
     })
 }
 
@@ -89,13 +95,16 @@ export function isPlainText(body: XmlNode): boolean {
   return !!paragraphs[0] && paragraphs.every(p => p.children.every(one => known.includes(one.name)))
 }
 
-function readParagraphs(body: XmlNode | undefined, sources: TextSources, context: ReadContext) {
+function readParagraphs(body: XmlNode | undefined, sources: TextSources, context: ContentContext) {
   const fit = inheritedChild(sources.frames, 'a:normAutofit', 'a:noAutofit', 'a:spAutoFit')
   const fontScale = share(fit?.attributes.fontScale, 1)
   const tightening = share(fit?.attributes.lnSpcReduction)
   const nextBullet = createBullets()
   const nodes: Lineage = childrenNamed(body, 'a:p')
-  return (nodes.length ? nodes : [undefined]).map(readParagraph)
+  const paragraphs: Paragraph[] = []
+  for (const node of nodes.length ? nodes : [undefined])
+    context.later(() => paragraphs.push(readParagraph(node)))
+  return paragraphs
 
   function readParagraph(node: XmlNode | undefined): Paragraph {
     const properties = child(node, 'a:pPr')
@@ -134,13 +143,17 @@ function readParagraphs(body: XmlNode | undefined, sources: TextSources, context
       return { ...style, size: style.size * fontScale }
     }
     const inlines = inlinesOf(paragraph, context.slideNumber)
-    const runs = inlines.flatMap(({ node, text, isSlideNumber }) => {
-      const style = { ...styleOf(child(node, 'a:rPr')), ...(isSlideNumber && { isSlideNumber }) }
-      return (text.match(/\v|[^\v]+/g) ?? []).map(piece => ({ text: piece, ...style }))
-    })
-    if (runs.length) return runs
+    const readInlines = (from: number): Run[] =>
+      inlines.slice(from, from + INLINES_IN_TURN).flatMap(({ node, text, isSlideNumber }) => {
+        const style = { ...styleOf(child(node, 'a:rPr')), ...(isSlideNumber && { isSlideNumber }) }
+        return (text.match(/\v|[^\v]+/g) ?? []).map(piece => ({ text: piece, ...style }))
+      })
+    const runs = readInlines(0)
+    for (let from = INLINES_IN_TURN; from < inlines.length; from += INLINES_IN_TURN)
+      context.later(() => runs.push(...readInlines(from)))
     const typing = child(inlines[0]?.node, 'a:rPr') ?? child(paragraph, 'a:endParaRPr')
-    return [{ text: '', ...styleOf(typing) }]
+    if (!runs.length) runs.push({ text: '', ...styleOf(typing) })
+    return runs
   }
 
   function readBullet(lineage: Lineage, level: number, first: Run): Paragraph['bullet'] {

@@ -1,14 +1,16 @@
 /** The units of a presentation's attributes, and the search along what an element inherits from. */
-import { child, type XmlNode } from '../../package/xml'
+import { child, firstNamed, type XmlNode } from '../../package/xml'
 
 export const EMU_PER_POINT = 12_700
 export const UNITS_PER_DEGREE = 60_000
+/** A longer number costs its length each time that a shape inherits it. */
+const MAX_NUMBER_LENGTH = 40
 
 /** An element and those it inherits from, nearest first. */
 export type Lineage = (XmlNode | undefined)[]
 
 export function numberOf(value: string | undefined, usual = 0): number {
-  const number = Number.parseFloat(value ?? '')
+  const number = Number.parseFloat(value?.slice(0, MAX_NUMBER_LENGTH) ?? '')
   return Number.isFinite(number) ? number : usual
 }
 
@@ -36,7 +38,7 @@ export function inheritedAttribute(lineage: Lineage, name: string): string | und
 /** The nearest child with one of the names, which exclude each other. */
 export function inheritedChild(lineage: Lineage, ...names: string[]): XmlNode | undefined {
   for (const node of lineage) {
-    const found = node?.children.find(one => names.includes(one.name))
+    const found = firstNamed(node, names)
     if (found) return found
   }
   return undefined

@@ -1,7 +1,6 @@
 /** Makes the file for a state of the deck: the original, with the changed pieces spliced into their parts. */
-import { setImmediate as pause } from 'node:timers/promises'
 import type { OfficePackage } from '../../package/package'
-import { outerXml, type XmlNode } from '../../package/xml'
+import { outerXml, visit, type XmlNode } from '../../package/xml'
 import { replacing, rewrite, type Splice, splice } from '../../package/xml-edit'
 import type { Bytes } from '../../package/zip'
 import { type Presentation, sectionListsOf } from '../read/presentation'
@@ -22,42 +21,42 @@ export async function writeFile(
   const edited = slides.filter(slide => pieceChanges(slide).length)
   if (!order.length && !edited.length) return undefined
   const copy = file.edit()
-  if (order.length) copy.replace(main.name, splice(main.root, order))
-  for (const [at, slide] of edited.entries()) {
-    if (at) await pause()
+  if (order.length) await copy.change(main.name, splice(main.root, order))
+  for (const slide of edited) {
     const { name, root } = slide.context.part
-    const xml = splice(root, pieceChanges(slide))
-    copy.replace(name, xml)
-    const unused = await unusedLinks(file, slide, xml)
-    if (unused.length) await copy.unlink(name, unused)
+    const written = await copy.change(name, splice(root, pieceChanges(slide)))
+    const unused = await unusedLinks(file, slide, written)
+    if (unused.size) await copy.unlink(name, unused)
   }
   return copy.toBytes()
 }
 
 /** The relationships of deleted pictures, charts and links. What the user has deleted must not travel on in the file. */
-async function unusedLinks(file: OfficePackage, { pieces, context }: SlideState, xml: string) {
-  const ids = pieces
-    .flatMap(({ original, node }) => (node === original ? [] : linksIn(original)))
-    .filter(id => !xml.includes(`"${id}"`) && !xml.includes(`'${id}'`))
-  if (!ids.length) return ids
+async function unusedLinks(file: OfficePackage, { pieces, context }: SlideState, root: XmlNode) {
+  const ids = new Set<string | undefined>()
+  for (const { original, node } of pieces) {
+    if (node === original) continue
+    visit(original, ({ attributes }) => {
+      for (const name in attributes) if (name.startsWith('r:')) ids.add(attributes[name])
+    })
+  }
+  visit(root, ({ attributes }) => {
+    for (const name in attributes) ids.delete(attributes[name])
+  })
+  if (!ids.size) return ids
   // The slide links to a diagram's drawing too, but only the diagram's data names that link.
   const links = await file.relationships(context.part.name)
-  for (const { id, type, target } of links) {
-    if (type !== 'diagramData' || !ids.includes(id) || !file.has(target)) continue
-    const named = DIAGRAM_DRAWING.exec(await file.text(target))?.[1]
-    const drawing = links.find(one => one.id === named && one.type === 'diagramDrawing')
-    if (drawing) ids.push(drawing.id)
-  }
-  const isVmlUsed = IN_VML.test(xml) || !IN_VML.test(context.part.root.source)
-  const vml = links.filter(one => one.type === 'vmlDrawing' && !isVmlUsed)
-  return [...ids, ...vml.map(one => one.id)]
-}
-
-function linksIn({ attributes, children }: XmlNode): string[] {
-  const own = Object.entries(attributes).flatMap(
-    ([name, id]) => (name.startsWith('r:') && id) || [],
+  const drawings = new Set(
+    links.filter(({ type }) => type === 'diagramDrawing').map(({ id }) => id),
   )
-  return [...own, ...children.flatMap(linksIn)]
+  for (const { id, type, target } of links) {
+    if (type !== 'diagramData' || !ids.has(id) || !file.has(target)) continue
+    const named = DIAGRAM_DRAWING.exec(await file.text(target))?.[1]
+    if (named && drawings.has(named)) ids.add(named)
+  }
+  const isVmlUsed = IN_VML.test(root.source) || !IN_VML.test(context.part.root.source)
+  for (const { id, type } of links) if (type === 'vmlDrawing' && !isVmlUsed) ids.add(id)
+  return ids
 }
 
 function pieceChanges({ pieces }: SlideState): Splice[] {
@@ -72,17 +71,18 @@ function orderChanges({ main, slides: originals }: Presentation, slides: SlideSt
   )
   const lists = sectionListsOf(main.root)
   const members = new Map(lists.flatMap(list => list.children.map(one => [one.attributes.id, one])))
-  const contentOf = (some: SlideState[], section: number) =>
-    some
-      .filter(slide => slide.section === section)
-      .flatMap(slide => members.get(slide.entry.attributes.id) ?? [])
-      .map(outerXml)
-      .join('')
+  const contentsOf = (some: SlideState[]) => {
+    const bySection = Map.groupBy(some, slide => slide.section)
+    return (section: number) =>
+      (bySection.get(section) ?? [])
+        .flatMap(slide => members.get(slide.entry.attributes.id) ?? [])
+        .map(outerXml)
+        .join('')
+  }
+  const [contentOf, originalOf] = [contentsOf(slides), contentsOf(originals)]
   const sections = lists.flatMap((list, section) => {
-    const content = contentOf(slides, section)
-    return content === contentOf(originals, section)
-      ? []
-      : changeOf(list, rewrite(list, { content }))
+    const content = contentOf(section)
+    return content === originalOf(section) ? [] : changeOf(list, rewrite(list, { content }))
   })
   return [...entries, ...sections]
 }

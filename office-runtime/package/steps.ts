@@ -1,0 +1,11 @@
+/** Long work on the main thread, written as generators: they yield wherever the client may have a turn. */
+
+export type Steps<Result> = Generator<undefined, Result, undefined>
+
+/** Does it all at once. */
+export function finish<Result>(steps: Steps<Result>): Result {
+  for (;;) {
+    const { done, value } = steps.next()
+    if (done) return value
+  }
+}
