@@ -2,6 +2,7 @@
 import fs from 'node:fs'
 import { describe, expect, test } from 'vitest'
 import { changedParts, withSignature } from '../office-runtime/package/archives.fixture.ts'
+import { CELL_TYPES } from '../office-runtime/sheets/model.ts'
 import { GRID } from '../office-runtime/sheets/read/styles.ts'
 import { readWorkbook } from '../office-runtime/sheets/read/workbook.ts'
 import { MAIN, relationships, workbookOf } from '../office-runtime/sheets/workbooks.fixture.ts'
@@ -160,8 +161,11 @@ describe('a workbook with a chart, a pivot table, a table and an array formula',
       'COMMAND_REJECTED',
       'WRITE_FAILED',
       'WRITE_FAILED',
-      'WRITE_FAILED',
+      'INVALID_ARGUMENT',
     ])
+    const spilling = await doc.write('I3:J3', [[1, '=SEQUENCE(3)']])
+    expect(spilling.error).toMatchObject({ code: 'INVALID_ARGUMENT' })
+    expect(spilling.error.message).toContain('第 2 处')
     expect(await doc.isDirty()).toBe(false)
   })
 
@@ -398,6 +402,7 @@ test('typed and pasted texts stay texts, and formatted cells keep their formats'
   await doc.enter('D1', '0x1F')
   await doc.enter('I1', '7')
   await doc.enter('J1', '1,234')
+  await doc.enter('K1', 'true')
   await doc.select('E1')
   await doc.paste({ 'text/plain': '0.5\t2\r\n' })
   await doc.select('G1')
@@ -420,7 +425,89 @@ test('typed and pasted texts stay texts, and formatted cells keep their formats'
     ['3-4', undefined, '@'],
     [7, undefined, '0.0"%"'],
     [1234, undefined, '0.0"%"'],
+    [1, undefined, undefined],
   ])
+  expect(row.at(-1)!.t).toBe(CELL_TYPES.boolean)
+})
+
+test('Enter ends a formula as it was typed, and Tab takes the function that is offered', async () => {
+  const names = '<definedNames><definedName name="Price">Data!$A$1</definedName></definedNames>'
+  const sheet = '<sheetData><row><c><v>3</v></c><c><v>5</v></c></row></sheetData>'
+  const doc = await open(office.write('functions.xlsx', await workbookOf({ sheet, names })))
+  async function typeUntilOffered(a1: string, text: string) {
+    await doc.startTyping(a1, '=')
+    await doc.type(text)
+    await doc.editor.waitFor(`!!document.querySelector('[data-u-comp=sheets-formula-editor] li')`)
+  }
+  await typeUntilOffered('C1', 'A1*B')
+  await doc.type('1')
+  await doc.press('Enter')
+  await expect.poll(doc.selection).toBe('C2')
+  await typeUntilOffered('C2', 'B1*Price')
+  await doc.press('Enter')
+  await expect.poll(doc.selection).toBe('C3')
+  await typeUntilOffered('C3', 'PI')
+  await doc.press('Tab')
+  await doc.press('Enter')
+  await expect.poll(() => doc.values('C1:C3')).toEqual([15, 15, Math.PI])
+})
+
+test('what the user does to a range leaves out the rows that a filter hides, and an agent reaches them', async () => {
+  const rows = [1, 2, 3, 4, 5, 6].map(
+    row => `<row${row % 2 ? '' : ' hidden="1"'}><c><v>${row}</v></c><c><f>A${row}</f></c></row>`,
+  )
+  const filter =
+    '<autoFilter ref="A1:A5"><filterColumn colId="0"><filters/></filterColumn></autoFilter>'
+  const sheet = `<sheetData>${rows.join('')}</sheetData>${filter}`
+  const doc = await open(office.write('filter.xlsx', await workbookOf({ sheet })))
+  const numbers = () => doc.values('A1:A6')
+  const undo = async () => {
+    await doc.press('z', ['control'])
+    await expect.poll(numbers).toEqual([1, 2, 3, 4, 5, 6])
+  }
+  await doc.select('A1:A6')
+  await doc.press('Delete')
+  await expect.poll(numbers).toEqual([null, 2, null, 4, null, null])
+  await undo()
+  await doc.press('d', ['control'])
+  await expect.poll(numbers).toEqual([1, 2, 1, 4, 1, 1])
+  await undo()
+  await doc.select('A1')
+  await doc.paste({ 'text/html': '<ul><li>7</li><li><p>8</p></li></ul>9' })
+  await expect.poll(numbers).toEqual([7, 2, 8, 4, 9, 6])
+  await undo()
+  await doc.select('A1:A5')
+  await doc.click('[aria-label="More decimals"]')
+  await doc.write('A2', [[20]], true)
+  const { sheets, styles } = await doc.saved()
+  const cells = [0, 1, 2].map(row => sheets[0]!.cellData[row]![0]!)
+  expect(cells.map(({ v, s }) => [v, styles[s ?? '0']!.n?.pattern])).toEqual([
+    [1, '0.0'],
+    [20, undefined],
+    [3, '0.0'],
+  ])
+})
+
+test('a workbook that asks to be calculated shows and saves right totals', async () => {
+  const cells = ['<v>1</v>', '<f>A1*2</f><v>0</v>', '<f>SUM(A1:B1)</f><v>0</v>']
+  const unknown = ['<f>NOSUCH(9)</f><v>5</v>', '<f>D1+1</f><v>0</v>']
+  const row = (all: string[]) => all.map(cell => `<c>${cell}</c>`).join('')
+  const names = '<calcPr fullCalcOnLoad="1"/>'
+  for (const [content, asks] of [
+    [cells, false],
+    [[...cells, ...unknown], true],
+  ] as const) {
+    const sheet = `<sheetData><row>${row([...content])}</row></sheetData>`
+    const doc = await open(office.write('totals.xlsx', await workbookOf({ sheet, names })))
+    expect(await doc.values('A1:D1')).toEqual([1, 2, 3, asks ? 5 : null])
+    expect(await doc.isDirty()).toBe(false)
+    await doc.write('A1', [[2]], true)
+    const saved = await doc.saved()
+    expect(saved.hasStaleResults).toBe(asks)
+    expect(Object.values(saved.sheets[0]!.cellData[0]!).map(cell => cell.v)).toEqual(
+      asks ? [2, 4, 6, 5, 0] : [2, 4, 6],
+    )
+  }
 })
 
 test("a cell's own format is whole, and a new cell has that of its column", async () => {

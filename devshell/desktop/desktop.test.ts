@@ -69,5 +69,13 @@ test('dialogs take the queued answers in order, and are cancelled without one', 
   expect(await dialog.showSaveDialog({})).toEqual({ canceled: false, filePath: '/chosen' })
   expect(await dialog.showOpenDialog({})).toEqual({ canceled: true, filePaths: [] })
   expect(await dialog.showMessageBox(question)).toMatchObject({ response: 1 })
-  expect(shownDialogs.map(({ kind }) => kind)).toEqual(['message', 'save', 'open', 'message'])
+  dialogAnswers.push({ button: 'OK' }) // the only button of a message without any
+  expect(await dialog.showMessageBox({ message: 'Saved.' })).toMatchObject({ response: 0 })
+  expect(shownDialogs.map(({ kind }) => kind)).toEqual([
+    'message',
+    'save',
+    'open',
+    'message',
+    'message',
+  ])
 })

@@ -32,7 +32,8 @@ export const dialog = shellObject<Dialog>('dialog', {
   },
   async showMessageBox(...args: unknown[]) {
     const options = args.at(-1) as MessageBoxOptions
-    const { buttons = [], cancelId, defaultId, message, detail = '' } = options
+    const { cancelId, defaultId, message, detail = '' } = options
+    const buttons = options.buttons?.length ? options.buttons : ['OK']
     const { button, checkboxChecked = options.checkboxChecked } = await show('message', args)
     const response = button === undefined ? (cancelId ?? defaultId ?? 0) : buttons.indexOf(button)
     if (response < 0) throw new Error(`The message box has no button "${button}": ${buttons}`)

@@ -11,6 +11,8 @@ import { trackWorkbook } from './page/changes.page'
 import { pasteAsExcel } from './page/clipboard.page'
 import { trackCsv } from './page/csv.page'
 import { showDrawings } from './page/drawings.page'
+import { leaveOutFilteredRows } from './page/filter.page'
+import { offerFunctions } from './page/function-list.page'
 import { createGrid, type Grid } from './page/grid.page'
 import { guardWorkbook } from './page/guard.page'
 import { fitRows, wrapTypedLines } from './page/heights.page'
@@ -30,8 +32,10 @@ async function openWorkbook(shell: Shell<Uint8Array>): Promise<Editor> {
   const grid = createGrid(area, fromBytes<Workbook>(shell.content), shell.isDark())
   const calculation = followCalculation(grid, () => guard.takeBackSpill())
   const guard = guardWorkbook(grid, calculation, shell.notify)
+  const filter = leaveOutFilteredRows(grid)
   const csv = grid.isCsv ? trackCsv(grid, calculation) : undefined
   const saveable = csv?.saveable ?? trackWorkbook(grid, calculation)
+  offerFunctions(grid)
   if (!csv) {
     typeAsExcel(grid)
     pasteAsExcel(grid)
@@ -51,10 +55,12 @@ async function openWorkbook(shell: Shell<Uint8Array>): Promise<Editor> {
       grid,
       calculation,
       guard,
+      filter,
       setAgentSaving: csv?.setAgentSaving,
     }),
     orvoOfficeReadSelection: () => readSelection(grid),
-    orvoOfficePrepareSelection: () => calculation.isBusy() && calculation.settle().then(() => true),
+    orvoOfficePrepareSelection: () =>
+      calculation.isBusy() && calculation.opened.then(calculation.settle).then(() => true),
   })
   isReady = true
 

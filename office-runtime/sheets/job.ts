@@ -27,6 +27,6 @@ export async function doJob({ file, extension, draft }: Job): Promise<Bytes> {
 
   const changes = fromBytes<Draft>(draft)
   if (isCsv && changes.format === 'csv') return writeCsv(file, extension, changes.rows)
-  if (!isCsv && changes.format === 'xlsx') return writeWorkbook(file, changes.sheets)
+  if (!isCsv && changes.format === 'xlsx') return writeWorkbook(file, changes)
   throw new TypeError('the draft is for another format')
 }

@@ -126,6 +126,8 @@ export interface Workbook {
   isStructureLocked: boolean
   /** Excel repeats its circular formulas, or rounds its numbers as they show. The grid does neither. */
   calculatesOtherwise?: boolean
+  /** The stored results may be wrong, as the file asks whoever opens it to calculate all formulas. */
+  hasStaleResults?: boolean
   /** An engine that has these functions calculates all the file's formulas. Absent when that isn't enough. */
   neededFunctions?: string[]
   activeSheetId: string
@@ -152,8 +154,10 @@ export interface Table {
 /** Always the whole difference from the file as it was OPENED, also after a save. */
 export type Draft = XlsxDraft | CsvDraft
 
-interface XlsxDraft {
+export interface XlsxDraft {
   format: 'xlsx'
+  /** Every result that the file has with these changes is right, so nobody needs to calculate it again. */
+  isCalculated: boolean
   /** The changed sheets and all new ones. New ones go last, in this order. */
   sheets: SheetChange[]
 }

@@ -146,7 +146,10 @@ type SheetErrorCode =
   | 'EDITOR_BUSY'
   | 'WRITE_FAILED'
 
-export type SheetAnswer = SheetRegion | Refusal<SheetErrorCode>
+/** A formula that the workbook can't take: `index` says in which of the cells, row by row from 0. */
+type FormulaRefusal = Refusal<'INVALID_ARGUMENT'> & { index: number }
+
+export type SheetAnswer = SheetRegion | Refusal<SheetErrorCode> | FormulaRefusal
 
 /** "loading" is asked again every 500 ms; "not-ready" fails the save. */
 export type CsvSaveState = 'ready' | 'not-csv' | 'loading' | 'not-ready'

@@ -18,6 +18,7 @@ import { type Content, MAX_COLUMNS, MAX_ROWS, type Range, type Run } from '../mo
 import { refusalOf } from '../rules'
 import type { Calculation } from './calculation.page'
 import { type Argument, COMMANDS, commandOf, runCommand } from './commands.page'
+import type { Filter } from './filter.page'
 import { boundsOf, type Grid, rangeAt } from './grid.page'
 import type { Guard } from './guard.page'
 import { REFUSALS } from './labels.page'
@@ -48,6 +49,7 @@ interface AgentOptions {
   grid: Grid
   calculation: Calculation
   guard: Guard
+  filter: Filter
   /** Only for a csv or tsv file. */
   setAgentSaving?(isOn: boolean): void
 }
@@ -56,6 +58,7 @@ export function createAgent({
   grid,
   calculation,
   guard,
+  filter,
   setAgentSaving,
 }: AgentOptions): SheetsAgent {
   const { workbook } = grid
@@ -80,6 +83,7 @@ export function createAgent({
     await calculation.settle()
     const sheet = sheetOf(grid, sheetId)
     if (!sheet) return { error: 'SHEET_NOT_FOUND' }
+    if (await calculation.isAwaited(sheet, range)) return { error: 'RANGE_NOT_LOADED' }
     const text = textOf(sheet, range)
     return {
       sheetId: sheet.getSheetId(),
@@ -118,12 +122,29 @@ export function createAgent({
       writtenRevision = revision
       return isDone
     })
-    if (refusal) return { error: 'WRITE_FAILED' }
+    if (refusal) {
+      const index = refusedFormula(sheet, range, cells)
+      return index < 0 ? { error: 'WRITE_FAILED' } : { error: 'INVALID_ARGUMENT', index }
+    }
     const place = { sheetId: sheet.getSheetId(), range }
     // An undo must notice what the user has changed here during the calculation, which by itself changes arrays.
     const isChanged =
       revision !== writtenRevision && inputsOf(readCells(grid, sheet, range)) !== inputsOf(written)
     return { ...(await read(place)), ...(isChanged && { text: JSON.stringify(written) }) }
+  }
+
+  /** Which of the cells, row by row, had the formula for which the write was refused; -1 when that wasn't the reason. */
+  function refusedFormula(sheet: Worksheet, range: Range, cells: SheetWrite['cells']): number {
+    const { last, spillAt } = guard.refusals
+    return cells.flat().findIndex((cell, index) => {
+      const formula = 'formula' in cell && cell.formula
+      const width = range.endColumn - range.startColumn + 1
+      const row = range.startRow + Math.floor(index / width)
+      const column = range.startColumn + (index % width)
+      if (last === 'spill') return spillAt?.row === row && spillAt.column === column
+      const isNew = formula && formula !== grid.contentAt(sheet, row, column).formula
+      return last === 'badFormula' && isNew && !calculation.isWellFormed(formula)
+    })
   }
 
   function inspect({ command: name, includeDocument }: NativeInspect): NativeAnswer {
@@ -177,7 +198,7 @@ export function createAgent({
     change: () => boolean | Promise<boolean>,
   ): Promise<{ detail?: string } | undefined> {
     const { count } = guard.refusals
-    const isDone = await change()
+    const isDone = await filter.runForAgent(change)
     await calculation.settle()
     if (guard.refusals.count > count) return { detail: REFUSALS[guard.refusals.last!] }
     return isDone ? undefined : {}

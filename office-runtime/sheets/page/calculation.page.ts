@@ -1,6 +1,7 @@
 /** Follows the formula engine: when it is done, which results are fresh, and where it can't be trusted. */
 import type { Worksheet } from '@univerjs/core'
 import {
+  CalculationMode,
   deserializeRangeWithSheet,
   FormulaDataModel,
   IFunctionService,
@@ -9,7 +10,7 @@ import { isAcceptable } from '../formulas/checks'
 import { doubtfulAmong, type Formula } from '../formulas/doubt'
 import { type Area, createInputFinder } from '../formulas/inputs'
 import type { Cell, Range, Value } from '../model'
-import { typedValue } from './cells'
+import { isSameResult, typedValue } from './cells'
 import { adjustEngine } from './engine.page'
 import {
   type CellMatrix,
@@ -23,14 +24,32 @@ import {
   SET_CELLS,
   setsContent,
 } from './grid.page'
-import { UNIT_ID } from './univer.page'
+import { calculationAtOpening, UNIT_ID } from './univer.page'
 
 const STARTED = 'formula.mutation.set-formula-calculation-start'
 const NOTIFIED = 'formula.mutation.set-formula-calculation-notification'
 /** Nothing was to calculate, or all is calculated. */
 const FINAL_STATES = [2, 3]
+/** How long a reader waits, in ms, for what is calculated when a file opens. */
+const OPENING_TIME = 3000
 /** Errors that Univer's engine also gives for sound formulas which it can't calculate. */
 const ENGINE_ERRORS: unknown[] = ['#NAME?', '#SPILL!']
+
+export interface CellPlace {
+  sheetId: string
+  row: number
+  column: number
+}
+
+/** For each sheet, the keys of some cells. */
+type Places = Map<string, Set<number>>
+
+interface Doubts {
+  /** Formulas whose results must not be saved. */
+  wrong: Places
+  /** Those whose stored results may be wrong. A result that still equals the stored one stays. */
+  unconfirmed: Places
+}
 
 export type Calculation = ReturnType<typeof followCalculation>
 
@@ -40,11 +59,16 @@ export function followCalculation(grid: Grid, onDone: () => void) {
   const outcomes = new Map<string, Map<number, boolean>>()
   const edits = { made: 0, started: 0, done: 0 }
   let isRunning = false
-  /** For each sheet, the cells whose content was set, also by an undo. */
-  const touched = new Map<string, Set<number>>()
+  /** While the results that the file lacks, or asks for, are calculated. */
+  let isOpening = calculationAtOpening(grid.file) !== CalculationMode.NO_CALCULATION
+  const opened = Promise.withResolvers<void>()
+  /** Of a file with stale results, the formulas whose result the engine couldn't find out then. */
+  const failedAtOpening: Places = new Map()
+  /** The cells whose content was set, also by an undo. */
+  const touched: Places = new Map()
   /** Cells that the engine has filled with further results of a formula, which in the file has only one. */
   const overflows = new Map<string, Area>()
-  let doubtful: Map<string, Set<number>> | undefined
+  let doubtful: Doubts | undefined
   let inputsOf: ReturnType<typeof createInputFinder> | undefined
   const executorOf = (name: string) => injector.get(IFunctionService).getExecutor(name)
 
@@ -67,13 +91,32 @@ export function followCalculation(grid: Grid, onDone: () => void) {
     if (!FINAL_STATES.includes(functionsExecutedState)) return
     edits.done = edits.started
     doubtful = undefined
+    isOpening = false
+    opened.resolve()
     queueMicrotask(onDone)
   })
 
+  if (!isOpening) opened.resolve()
+
   return {
-    isBusy: () => edits.done < edits.made,
+    /** Resolves when the file's own formulas have their results. */
+    opened: opened.promise,
+    isBusy: () => isOpening || edits.done < edits.made,
     hasFailed: (sheetId: string, key: number) => isInDoubt(sheetId, key),
-    hasSpill,
+    findSpill,
+
+    /** Whether one of these cells has a formula whose result isn't there yet; after a moment, if need be. */
+    async isAwaited(sheet: Worksheet, range: Range): Promise<boolean> {
+      if (isOpening) await Promise.race([opened.promise, wait(OPENING_TIME)])
+      return isOpening && [...placesIn([range])].some(at => grid.contentAt(sheet, ...at).formula)
+    },
+
+    /** Whether nobody needs to calculate the workbook again. */
+    areResultsRight: () =>
+      !isOpening &&
+      !grid.file.calculatesOtherwise &&
+      !doubts().wrong.size &&
+      !doubts().unconfirmed.size,
 
     async settle() {
       while (edits.done < edits.made) {
@@ -104,14 +147,18 @@ export function followCalculation(grid: Grid, onDone: () => void) {
     resultsOf(sheetId: string): Map<number, Value | null> {
       const sheet = grid.workbook.getSheetBySheetId(sheetId)!
       const results = new Map<number, Value | null>()
-      const keys = [...(outcomes.get(sheetId)?.keys() ?? []), ...(doubts().get(sheetId) ?? [])]
+      const { wrong, unconfirmed } = doubts()
+      const keys = [...(outcomes.get(sheetId)?.keys() ?? []), ...(wrong.get(sheetId) ?? [])]
       for (const key of keys) {
         const [row, column] = placeOf(key)
         const opened = grid.openedSheet(sheetId)?.cellData[row]?.[column]
         if (!opened?.f) continue
         for (const place of [placeOf(key), ...membersOf(opened.ref)]) {
-          const value = isInDoubt(sheetId, key) ? null : grid.contentAt(sheet, ...place).value
-          results.set(keyOf(...place), value ?? null)
+          const { value = null } = grid.contentAt(sheet, ...place)
+          const stored = typedValue(grid.openedSheet(sheetId)?.cellData[place[0]]?.[place[1]])
+          const isConfirmed = !unconfirmed.get(sheetId)?.has(key) || isSameResult(value, stored)
+          const isRight = isConfirmed && !isInDoubt(sheetId, key)
+          results.set(keyOf(...place), isRight ? value : null)
         }
       }
       return results
@@ -119,10 +166,8 @@ export function followCalculation(grid: Grid, onDone: () => void) {
   }
 
   function noteEdit({ subUnitId, cellValue }: Mutation) {
-    const keys = touched.get(subUnitId) ?? new Set()
     const set = [...cellsIn(cellValue)].filter(([, , cell]) => setsContent(cell))
-    for (const [row, column] of set) keys.add(keyOf(row, column))
-    touched.set(subUnitId, keys)
+    for (const [row, column] of set) addTo(touched, subUnitId, keyOf(row, column))
     if (set.length) edits.made++
   }
 
@@ -155,7 +200,10 @@ export function followCalculation(grid: Grid, onDone: () => void) {
       if (hasFailed)
         for (const [down, across] of membersOf(ref))
           setStored(sheet, down, across, openedCells?.[down]?.[across])
-      known.set(keyOf(row, column), !hasFailed)
+      const key = keyOf(row, column)
+      const isOnlyStale = isOpening && !edits.made && grid.file.hasStaleResults && v !== undefined
+      if (hasFailed && isOnlyStale) addTo(failedAtOpening, subUnitId, key)
+      else known.set(key, !hasFailed)
     }
   }
 
@@ -180,19 +228,19 @@ export function followCalculation(grid: Grid, onDone: () => void) {
   }
 
   function isInDoubt(sheetId: string, key: number): boolean {
-    return !!grid.file.calculatesOtherwise || !!doubts().get(sheetId)?.has(key)
+    return !!grid.file.calculatesOtherwise || !!doubts().wrong.get(sheetId)?.has(key)
   }
 
-  /** For each sheet, the formulas whose results must not be saved. */
   function doubts() {
     doubtful ??= findDoubts()
     return doubtful
   }
 
-  function findDoubts() {
+  function findDoubts(): Doubts {
     const formulas: Formula[] = []
     const edited: Area[] = []
     const unsound = [...overflows.values()]
+    const stale: Area[] = []
     let areAllKnown = !unparsed.size && !!grid.file.neededFunctions?.every(executorOf)
     for (const sheet of grid.workbook.getSheets()) {
       const sheetId = sheet.getSheetId()
@@ -206,12 +254,15 @@ export function followCalculation(grid: Grid, onDone: () => void) {
         areAllKnown &&= !formula || !describe(sheetId, row, column, formula).isBeyondEngine
       }
       // The engine doesn't calculate a data table.
-      for (const { range, reason } of opened?.locks ?? [])
-        if (reason === 'dataTable' && edits.made) unsound.push({ sheetId, range })
+      for (const { range, reason } of opened?.locks ?? []) {
+        if (reason !== 'dataTable') continue
+        if (edits.made) unsound.push({ sheetId, range })
+        else if (grid.file.hasStaleResults) stale.push({ sheetId, range })
+      }
     }
-    const found = new Map<string, Set<number>>()
     // Looking at every formula holds up the page, and in most workbooks finds nothing.
-    if (areAllKnown && !unsound.length) return found
+    if (areAllKnown && !unsound.length && !stale.length && !failedAtOpening.size)
+      return { wrong: new Map(), unconfirmed: new Map() }
 
     for (const sheet of grid.workbook.getSheets()) {
       const sheetId = sheet.getSheetId()
@@ -222,11 +273,13 @@ export function followCalculation(grid: Grid, onDone: () => void) {
         if (outcomes.get(sheetId)?.get(keyOf(row, column)) === false) unsound.push(formulas.at(-1)!)
       }
     }
-    for (const { sheetId, range } of doubtfulAmong(formulas, { edited, unsound })) {
-      const keys = found.get(sheetId) ?? new Set()
-      found.set(sheetId, keys.add(keyOf(range.startRow, range.startColumn)))
+    const isUnconfirmed = ({ sheetId, range, isBeyondEngine }: Formula) =>
+      isBeyondEngine || failedAtOpening.get(sheetId)?.has(keyOf(range.startRow, range.startColumn))
+    if (grid.file.hasStaleResults) stale.push(...formulas.filter(isUnconfirmed))
+    return {
+      wrong: placesOf(doubtfulAmong(formulas, { edited, unsound })),
+      unconfirmed: placesOf([...stale, ...doubtfulAmong(formulas, { edited: [], unsound: stale })]),
     }
-    return found
   }
 
   function describe(sheetId: string, row: number, column: number, formula: string): Formula {
@@ -248,8 +301,8 @@ export function followCalculation(grid: Grid, onDone: () => void) {
     )
   }
 
-  /** Whether the result of a new formula fills further cells. The file would hold only the first. */
-  function hasSpill(): boolean {
+  /** A new formula whose result fills further cells. The file would hold only the first. */
+  function findSpill(): CellPlace | undefined {
     const bySheet = injector.get(FormulaDataModel).getArrayFormulaRange()[UNIT_ID] ?? {}
     for (const [sheetId, ranges] of Object.entries(bySheet)) {
       const sheet = grid.workbook.getSheetBySheetId(sheetId)
@@ -257,14 +310,27 @@ export function followCalculation(grid: Grid, onDone: () => void) {
         for (const [column, range] of Object.entries(ranges![+row]!)) {
           const { formula } = grid.contentAt(sheet!, +row, +column)
           const isNew = formula !== grid.openedSheet(sheetId)?.cellData[+row]?.[+column]?.f
-          if (formula && isNew && (range.endRow > +row || range.endColumn > +column)) return true
+          if (formula && isNew && (range.endRow > +row || range.endColumn > +column))
+            return { sheetId, row: +row, column: +column }
         }
       }
     }
-    return false
+    return undefined
   }
 }
 
+function addTo(places: Places, sheetId: string, key: number) {
+  places.set(sheetId, (places.get(sheetId) ?? new Set()).add(key))
+}
+
+function placesOf(areas: Iterable<Area>): Places {
+  const places: Places = new Map()
+  for (const { sheetId, range } of areas)
+    addTo(places, sheetId, keyOf(range.startRow, range.startColumn))
+  return places
+}
+
+const wait = (time: number) => new Promise(resolve => setTimeout(resolve, time))
 const rangeOf = (ref: string): Range => deserializeRangeWithSheet(ref).range
 
 /** Without the first cell, which holds the formula. */

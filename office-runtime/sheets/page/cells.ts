@@ -46,6 +46,12 @@ export function typedValue(cell: ICellData | undefined): Value | undefined {
   return cell.v === '' && !cell.f && !cell.si ? undefined : cell.v
 }
 
+/** Excel calculates with 15 digits, and the engine's last ones may differ from those in the file. */
+export function isSameResult(one?: Value | null, other?: Value | null): boolean {
+  const areNumbers = typeof one === 'number' && typeof other === 'number'
+  return areNumbers ? one.toPrecision(15) === other.toPrecision(15) : one === other
+}
+
 export function isSameContent(one: Content, other: Content): boolean {
   const describe = ({ formula, runs, value }: Content) =>
     JSON.stringify([formula, runs?.map(run => [run.text, lookOf(run.style ?? {})]), value])

@@ -7,7 +7,15 @@ import type { Saveable } from '../../page/saving.page'
 import { type CellChange, type SheetChange, toBytes, type Value } from '../model'
 import { overlap } from '../rules'
 import type { Calculation } from './calculation.page'
-import { constantOf, isSameContent, lookOf, toGridCell, typedValue, writableStyle } from './cells'
+import {
+  constantOf,
+  isSameContent,
+  isSameResult,
+  lookOf,
+  toGridCell,
+  typedValue,
+  writableStyle,
+} from './cells'
 import {
   boundsOf,
   cellsIn,
@@ -70,7 +78,11 @@ export function trackWorkbook(grid: Grid, calculation: Calculation): Saveable {
       compareTouched()
       const taken = new Map(changes)
       return {
-        payload: toBytes({ format: 'xlsx', sheets: sheetChanges() }),
+        payload: toBytes({
+          format: 'xlsx',
+          isCalculated: calculation.areResultsRight(),
+          sheets: sheetChanges(),
+        }),
         onSaved() {
           saved = taken
           unsaved.clear()
@@ -176,7 +188,9 @@ export function trackWorkbook(grid: Grid, calculation: Calculation): Saveable {
     }
     const fresh = [...results]
       .map(([key, value]): [number, number, Value | null] => [...placeOf(key), value])
-      .filter(([row, column, value]) => value !== typedValue(openedCells?.[row]?.[column]))
+      .filter(
+        ([row, column, value]) => !isSameResult(value, typedValue(openedCells?.[row]?.[column])),
+      )
     if (fresh.length) change.results = fresh
   }
 }

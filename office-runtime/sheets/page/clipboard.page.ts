@@ -8,10 +8,18 @@ const TEXT_FORMAT = '@'
 /** Marks the style of a text cell between Univer's own steps. */
 const TEXT_MARK = 'text-cell:1;'
 
+const BLOCKS = `address, article, aside, blockquote, center, dd, div, dl, dt, figcaption, figure, footer, form, h1, h2,
+  h3, h4, h5, h6, header, hr, li, main, nav, ol, p, pre, section, ul`
+const PREFORMATTED = /(?<=<pre\b[^>]*>)[\s\S]*?<\/pre>/gi
+
 /** The parts of Univer's clipboard that are replaced here. */
 interface Clipboard {
   _pastePlainText(text: string, type: string, target: unknown): Promise<boolean>
   _htmlToUSM: {
+    /** The rules of further line breaks, for the HTML of some programs. */
+    _afterProcessRules: unknown[]
+    convert(html: string): unknown
+    process(parent: Node | null, nodes: NodeListOf<Node>, ...rest: unknown[]): void
     _getMsoNumfmtForNode(node: Element): string | undefined
     _getStyle(node: Element, inherited: string): string
     _getCellStyleData(style?: string): IStyleData
@@ -21,6 +29,7 @@ interface Clipboard {
 export function pasteAsExcel({ injector, commands }: Grid) {
   const clipboard = injector.get(ISheetClipboardService) as unknown as Clipboard
   keepTextCells(clipboard._htmlToUSM)
+  keepLines(clipboard._htmlToUSM)
 
   // A plain text has no formats, so the cells keep theirs. All its lines and tabs count, also when only values are pasted.
   const paste = clipboard._pastePlainText.bind(clipboard)
@@ -33,12 +42,16 @@ export function pasteAsExcel({ injector, commands }: Grid) {
       isPlainText = false
     }
   }
-  commands.beforeCommandExecuted(({ id, params }, options) => {
-    if (id !== SET_CELLS || !isPlainText || options?.applyFormulaCalculationResult) return
-    isPlainText = false // the next mutation may be an undo of the paste, which has to restore formats
+  commands.beforeCommandExecuted(({ id, params }) => {
+    if (id !== SET_CELLS || !isPlainText) return
     const mutation = params as Mutation & { isOverrideStyle?: boolean }
+    const cells = Array.from(cellsIn(mutation.cellValue), ([, , cell]) => cell)
+    const plain = cells.filter(cell => cell?.s === null)
+    // Formulas that the paste replaces are cleared before, by a mutation of their own.
+    if (!plain.length && !mutation.isOverrideStyle) return
+    isPlainText = false // the next mutation may be an undo of the paste, which has to restore formats
     mutation.isOverrideStyle = false
-    for (const [, , cell] of cellsIn(mutation.cellValue)) if (cell?.s === null) delete cell.s
+    for (const cell of plain) delete cell!.s
   })
 }
 
@@ -55,5 +68,70 @@ function keepTextCells(reader: Clipboard['_htmlToUSM']) {
       style?.endsWith(TEXT_MARK)
         ? { ...readStyle(style), n: { pattern: TEXT_FORMAT } }
         : readStyle(style),
-  } satisfies typeof reader)
+  } satisfies Partial<typeof reader>)
+}
+
+/** Univer knows no other line break than `<br>`, and would join a list's entries to one word. */
+function keepLines(reader: Clipboard['_htmlToUSM']) {
+  const convert = reader.convert.bind(reader)
+  const process = reader.process.bind(reader)
+  Object.assign(reader, {
+    convert: html =>
+      convert(html.replace(PREFORMATTED, text => text.replace(/\r?\n(?!<\/pre>)/gi, '<br>'))),
+    process(parent, nodes, ...rest) {
+      if (!parent && nodes[0]) {
+        reader._afterProcessRules = []
+        breakLines(nodes[0].parentNode!)
+      }
+      process(parent, nodes, ...rest)
+    },
+  } satisfies Partial<typeof reader>)
+}
+
+/** Each block gets lines of its own. Those in a table's cell stay in the cell. */
+function breakLines(root: ParentNode) {
+  let last: Text | undefined
+  let isBreakDue = false
+  breakWithin(root)
+
+  function breakWithin(parent: ParentNode) {
+    for (const node of [...parent.childNodes]) {
+      if (node instanceof Text) addText(node)
+      else if (node instanceof HTMLTableElement) {
+        endLine()
+        for (const cell of node.querySelectorAll('td, th'))
+          if (cell.querySelector(BLOCKS)) breakLines(cell)
+      } else if (node instanceof HTMLBRElement) {
+        addBreakBefore(node)
+        last = undefined
+      } else if (node instanceof Element) {
+        const isBlock = node.matches(BLOCKS)
+        if (isBlock) endLine()
+        breakWithin(node)
+        if (isBlock) endLine()
+      }
+    }
+  }
+
+  function addText(text: Text) {
+    if (/^ *$/.test(text.data)) {
+      // Univer would drop a space between two words.
+      if (last) last.data += text.data
+      return text.remove()
+    }
+    addBreakBefore(text)
+    if (!last) text.data = text.data.trimStart()
+    last = text
+  }
+
+  function addBreakBefore(node: ChildNode) {
+    if (isBreakDue) node.before(document.createElement('br'))
+    isBreakDue = false
+  }
+
+  function endLine() {
+    if (last) last.data = last.data.trimEnd()
+    isBreakDue ||= !!last
+    last = undefined
+  }
 }

@@ -9,10 +9,11 @@ import {
   IFunctionService,
   ISheetRowFilteredService,
   Lexer,
+  LexerTreeBuilder,
   NumberValueObject,
 } from '@univerjs/preset-sheets-core'
 import { withEngineTitles } from '../formulas/engine-titles'
-import type { Grid } from './grid.page'
+import { cellsIn, type Grid, type Mutation, SET_CELLS } from './grid.page'
 
 /** Several ranges in brackets. Univer doesn't export its class. */
 interface Cube {
@@ -22,11 +23,11 @@ interface Cube {
 /** Returns the formulas that the engine couldn't parse so far. It neither calculates nor reports them. */
 export function adjustEngine(grid: Grid): ReadonlySet<string> {
   countNumbersFormattedAsText()
+  unshareFormulas(grid)
   // SUBTOTAL(9, …) counts the rows that the user hid, but not those that a filter did.
-  grid.injector.get(ISheetRowFilteredService).register((_, sheetId, row) => {
-    const { rowData, filtered = [] } = grid.openedSheet(sheetId) ?? {}
-    return !!rowData?.[row]?.hd && filtered.some(one => one.startRow <= row && row <= one.endRow)
-  })
+  grid.injector
+    .get(ISheetRowFilteredService)
+    .register((_, sheetId, row) => grid.isFiltered(sheetId, row))
   const functions = grid.injector.get(IFunctionService)
   for (const name of ['SUMIF', 'AVERAGEIF']) {
     const executor = functions.getExecutor(name)!
@@ -43,6 +44,27 @@ export function adjustEngine(grid: Grid): ReadonlySet<string> {
   matchInDescendingOrder(functions)
   surviveErrors(functions)
   return listUnparsed(grid)
+}
+
+/**
+ * Univer fills and pastes formulas as copies of the first one, which take its place into account. When that one is
+ * overwritten, the others may come to read other cells. So each gets a text of its own.
+ */
+function unshareFormulas({ commands, injector }: Grid) {
+  const lexer = injector.get(LexerTreeBuilder)
+  commands.beforeCommandExecuted(({ id, params }) => {
+    if (id !== SET_CELLS) return
+    const shared = [...cellsIn((params as Mutation).cellValue)].filter(([, , cell]) => cell?.si)
+    const firsts = new Map(
+      shared.filter(([, , cell]) => cell!.f).map(first => [first[2]!.si!, first] as const),
+    )
+    for (const [row, column, cell] of shared) {
+      const [firstRow = row, firstColumn = column, first] = firsts.get(cell!.si!) ?? []
+      if (!first) continue
+      cell!.f ||= lexer.moveFormulaRefOffset(first.f!, column - firstColumn, row - firstRow)
+      cell!.si = null
+    }
+  })
 }
 
 /** A function that throws would end the calculation for good, and every save waits for that. */

@@ -59,8 +59,8 @@ export function createGrid(container: HTMLElement, file: Workbook, isDark: boole
     contentAt,
     styleAt,
     grow,
-    /** Nothing for a sheet that was added since. */
-    openedSheet: (id: string) => file.sheets.find(sheet => sheet.id === id),
+    openedSheet,
+    isFiltered,
     selectedRanges: () =>
       selections.getCurrentSelections().map(({ range }) => withinSheet(boundsOf(range))),
     spilledCells: (sheet: Worksheet) => spilledIn(sheet.getSheetId()),
@@ -80,6 +80,17 @@ export function createGrid(container: HTMLElement, file: Workbook, isDark: boole
         selections.getCurrentLastSelection()?.primary ?? {}
       return { sheet: workbook.getActiveSheet(), row: actualRow, column: actualColumn }
     },
+  }
+
+  /** Nothing for a sheet that was added since. */
+  function openedSheet(id: string) {
+    return file.sheets.find(sheet => sheet.id === id)
+  }
+
+  /** Whether a filter hides this row. One that the user hid counts as any other. */
+  function isFiltered(sheetId: string, row: number): boolean {
+    const { rowData, filtered = [] } = openedSheet(sheetId) ?? {}
+    return !!rowData?.[row]?.hd && filtered.some(one => one.startRow <= row && row <= one.endRow)
   }
 
   /** Whole columns that were named, as in "A:B", come without rows, and named rows without columns. */

@@ -14,7 +14,7 @@ import { AFTER_CELL_EDIT, SheetInterceptorService } from '@univerjs/preset-sheet
 import { editable } from '../../page/setting.page'
 import { CELL_TYPES, MAX_COLUMNS, MAX_ROWS, MAX_TEXT_LENGTH, type Range } from '../model'
 import { overlap, refusalOf } from '../rules'
-import type { Calculation } from './calculation.page'
+import type { Calculation, CellPlace } from './calculation.page'
 import { reduceRichText, toGridInput, writableStyle } from './cells'
 import { COMMANDS, commandOf } from './commands.page'
 import { cellsIn, type Grid, type Mutation, rangeAt, SET_CELLS, setsContent } from './grid.page'
@@ -46,7 +46,7 @@ export function guardWorkbook(
   const { commands, injector, workbook, file } = grid
   const history = injector.get(IUndoRedoService)
   const addStep = history.pushUndoRedo.bind(history)
-  const refusals: { count: number; last?: Refusal } = { count: 0 }
+  const refusals: { count: number; last?: Refusal; spillAt?: CellPlace } = { count: 0 }
   /** The ids of the steps whose calculation isn't finished. */
   const uncheckedSteps: string[] = []
 
@@ -81,7 +81,9 @@ export function guardWorkbook(
     takeBackSpill() {
       if (calculation.isBusy()) return
       const steps = uncheckedSteps.splice(0).reverse()
-      if (!steps.length || !calculation.hasSpill()) return
+      if (!steps.length) return
+      refusals.spillAt = calculation.findSpill()
+      if (!refusals.spillAt) return
       for (const id of steps) history.rollback(id, UNIT_ID)
       refuse('spill')
     },

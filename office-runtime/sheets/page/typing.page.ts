@@ -16,6 +16,7 @@ import type { Grid } from './grid.page'
 
 /** Not one that is quoted or escaped, and only shown behind the number. */
 const PERCENT = /^(?:"[^"]*"|\\.|[^"\\%])*%/
+const BOOLEAN = /^(true|false)$/i
 const GROUPED = /^\s*[-+]?\d{1,3}(,\d{3})+(\.\d*)?\s*$/
 
 export function typeAsExcel({ injector, workbook, styleAt }: Grid) {
@@ -34,6 +35,9 @@ export function typeAsExcel({ injector, workbook, styleAt }: Grid) {
           ...toGridInput({ value: text }, style, false),
           ...(!text.startsWith('=') && { s: cell.s }),
         }
+      // Univer would keep these as texts, with which no formula can calculate.
+      if (pattern !== '@' && BOOLEAN.test(text))
+        return { ...cell, ...toGridInput({ value: /true/i.test(text) }, style, false) }
       // For a number with separators, such as 1,234, Univer would replace the cell's format.
       const number = pattern && GROUPED.test(text) ? text.replaceAll(',', '') : text
       const isNumber = /^[-+]?[\d.]+$/.test(number.trim())

@@ -112,9 +112,7 @@ function pluginsFor(container: HTMLElement, file: Workbook) {
     contextMenu: false,
     footer: { sheetBar: !isCsv, menus: false, addSheetButtonConfig: { show } },
     formula: {
-      initialFormulaComputing: needsCalculation(file)
-        ? CalculationMode.WHEN_EMPTY
-        : CalculationMode.NO_CALCULATION,
+      initialFormulaComputing: calculationAtOpening(file),
     },
     disableTextFormatAlert: true,
     disableTextFormatMark: true,
@@ -130,11 +128,14 @@ function pluginsFor(container: HTMLElement, file: Workbook) {
 }
 
 /** Even with nothing to calculate, the engine would parse every formula before the grid shows. */
-function needsCalculation({ sheets }: Workbook): boolean {
-  const isStale = ({ f, v }: Cell) => f && (v === undefined || FOLLOWS_CLOCK.test(f))
-  return sheets.some(({ cellData }) =>
-    Object.values(cellData).some(row => Object.values(row).some(isStale)),
+export function calculationAtOpening(file: Workbook): CalculationMode {
+  const isAll = !!file.hasStaleResults && !file.calculatesOtherwise
+  const isDue = ({ f, v }: Cell) => f && (isAll || v === undefined || FOLLOWS_CLOCK.test(f))
+  const hasDue = file.sheets.some(({ cellData }) =>
+    Object.values(cellData).some(row => Object.values(row).some(isDue)),
   )
+  if (!hasDue) return CalculationMode.NO_CALCULATION
+  return isAll ? CalculationMode.FORCED : CalculationMode.WHEN_EMPTY
 }
 
 /** The workbook as Univer takes it. Univer changes this object, so `file` must not be a part of it. */

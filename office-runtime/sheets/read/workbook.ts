@@ -49,6 +49,7 @@ export async function readWorkbook(bytes: Bytes): Promise<Workbook> {
     isSigned,
     isStructureLocked: isStructureLocked || isLocked,
     calculatesOtherwise: isOn(settings.iterate) || isOff(settings.fullPrecision),
+    hasStaleResults: isOn(settings.fullCalcOnLoad),
     neededFunctions: findNeededFunctions({ names, tables, sheets }),
     activeSheetId: shown.id,
     styles: { 0: styles.ofCell(undefined), ...Object.fromEntries(cellStyles.entries()) },

@@ -14,8 +14,15 @@ const SHEET = 'xl/worksheets/sheet1.xml'
 const range = (text: string) => parseRange(text)!
 const at = (text: string) => ({ row: range(text).startRow, column: range(text).startColumn })
 
-async function save(file: Bytes | Promise<Bytes>, change: Omit<SheetChange, 'id'>) {
-  const bytes = await writeWorkbook(await file, [{ id: 'sheet-1', ...change }])
+async function save(
+  file: Bytes | Promise<Bytes>,
+  change: Omit<SheetChange, 'id'>,
+  isCalculated = false,
+) {
+  const bytes = await writeWorkbook(await file, {
+    isCalculated,
+    sheets: [{ id: 'sheet-1', ...change }],
+  })
   const parts = await partsOf(bytes)
   const book = await readWorkbook(bytes)
   return { bytes, sheet: book.sheets[0]!, text: (name = SHEET) => String(parts[name]) }
@@ -48,6 +55,18 @@ test('changing an input and the first shared cell touches nothing else', async (
   expect(sheet.cellData[3]![6]!.v).toBe(100)
   const outside = (xml: string) => xml.replace(/<row r="3".*(?=<row r="9")/, '')
   expect(outside(text())).toBe(outside(String((await partsOf(SAMPLE))[SHEET])))
+})
+
+test('a file asks to be calculated unless all its results are right', async () => {
+  const sheet = '<sheetData><row><c><v>1</v></c><c><f>A1*2</f><v>0</v></c></row></sheetData>'
+  const file = workbookOf({ sheet, names: '<calcPr calcId="7" fullCalcOnLoad="1"/>' })
+  const settingsWith = async (result: number | string, isCalculated: boolean) => {
+    const { text } = await save(file, { results: [[0, 1, result]] }, isCalculated)
+    return text('xl/workbook.xml').match(/<calcPr.*?>/)?.[0]
+  }
+  expect(await settingsWith(2, true)).toBe('<calcPr calcId="7"/>')
+  expect(await settingsWith(2, false)).toContain('fullCalcOnLoad="1"')
+  expect(await settingsWith('#CALC!', true)).toContain('fullCalcOnLoad="1"') // no file can hold it
 })
 
 test.each<[Content, object | undefined]>([
@@ -182,10 +201,11 @@ test('new sheets get parts and ids of their own, and styles where the file has n
     parts: { 'xl/worksheets/sheet2.xml': '<left/>' },
   })
   const cells = [{ ...at('B2'), content: { value: 1 }, style: { bl: 1 } }]
-  const bytes = await writeWorkbook(file, [
+  const added = [
     { id: 'x', newName: '新 & 表', cells },
     { id: 'y', newName: 'Empty' },
-  ])
+  ]
+  const bytes = await writeWorkbook(file, { isCalculated: false, sheets: added })
   const { sheets, styles } = await readWorkbook(bytes)
   expect(sheets.map(sheet => sheet.name)).toEqual(['Data', '新 & 表', 'Empty'])
   expect(styles[sheets[1]!.cellData[1]![1]!.s!]).toMatchObject({ bl: 1 })

@@ -4,13 +4,13 @@ import { child, parseXml } from '../../package/xml'
 import { element, replacing, rewrite, splice } from '../../package/xml-edit'
 import type { Bytes } from '../../package/zip'
 import { createArrayTest } from '../formulas/arrays'
-import type { SheetChange } from '../model'
+import type { SheetChange, Value, XlsxDraft } from '../model'
 import { splitSheet } from '../read/large-part'
 import { readStructure, readTables, type Structure } from '../read/structure'
-import { numberOf } from '../read/values'
+import { isOn, numberOf } from '../read/values'
 import { readNames } from '../read/workbook'
 import { isSheetName } from '../rules'
-import { escapeText } from './cells'
+import { canStoreResult, escapeText } from './cells'
 import { checkChange } from './draft'
 import { changeSheet, type SheetWriting } from './sheet'
 import { createStyleWriter, type StyleWriter } from './styles'
@@ -21,7 +21,10 @@ const WORKBOOK_ORDER =
   `fileVersion fileSharing workbookPr mc:AlternateContent xr:revisionPtr workbookProtection
   bookViews sheets functionGroups externalReferences definedNames calcPr`.split(/\s+/)
 
-export async function writeWorkbook(bytes: Bytes, draft: SheetChange[]): Promise<Bytes> {
+export async function writeWorkbook(
+  bytes: Bytes,
+  { sheets: draft, isCalculated }: Omit<XlsxDraft, 'format'>,
+): Promise<Bytes> {
   const changes = draft.filter(isChange)
   if (!changes.length) return bytes
   changes.forEach(checkChange)
@@ -42,7 +45,7 @@ export async function writeWorkbook(bytes: Bytes, draft: SheetChange[]): Promise
   const sheets = added.length ? await addSheets(added, structure, edit, writing) : undefined
   await writeStyles(structure, edit, writer)
   const calcPr = changes.some(changesValues)
-    ? await askForRecalculation(structure, edit)
+    ? await settleCalculation(structure, edit, isCalculated && changes.every(storesResults))
     : undefined
 
   if (sheets || calcPr) {
@@ -60,6 +63,14 @@ function isChange({ newName, cells, results, rows, columns, merges }: SheetChang
 
 function changesValues({ cells, results }: SheetChange): boolean {
   return !!results?.length || !!cells?.some(cell => cell.content)
+}
+
+function storesResults({ cells = [], results = [] }: SheetChange): boolean {
+  const isStored = ([, , value]: [number, number, Value | null]) => canStoreResult(value)
+  return (
+    results.every(isStored) &&
+    cells.every(({ content }) => !content?.formula || canStoreResult(content.value ?? null))
+  )
 }
 
 /** Returns the workbook's new list of sheets. */
@@ -110,12 +121,21 @@ async function writeStyles(
   await edit.add({ name: beside(part, 'styles.xml'), contentType, xml, from: part, type: 'styles' })
 }
 
-/** Excel calls a file damaged whose calculation chain names a cell without a formula. Returns the new `calcPr`. */
-async function askForRecalculation({ file, part, root }: Structure, edit: PackageEdit) {
+/**
+ * Excel calls a file damaged whose calculation chain names a cell without a formula. Returns the new `calcPr`, which asks
+ * whoever opens the file to calculate unless all its results are right; nothing when it stays as it is.
+ */
+async function settleCalculation(
+  { file, part, root }: Structure,
+  edit: PackageEdit,
+  isCalculated: boolean,
+) {
   const chain = await file.related(part, 'calcChain')
   if (chain) await edit.remove(chain, part)
-  const settings = child(root, 'calcPr') ?? parseXml('<calcPr/>')
-  return rewrite(settings, { attributes: { fullCalcOnLoad: 1 } })
+  const settings = child(root, 'calcPr')
+  if (isCalculated && !isOn(settings?.attributes.fullCalcOnLoad)) return undefined
+  const attributes = { fullCalcOnLoad: isCalculated ? null : 1 }
+  return rewrite(settings ?? parseXml('<calcPr/>'), { attributes })
 }
 
 const beside = (part: string, name: string) => part.slice(0, part.lastIndexOf('/') + 1) + name
