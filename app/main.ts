@@ -2,6 +2,7 @@
  * The main script. One executable serves several roles, chosen from the command line. Short commands for other programs
  * and the installer are answered here, before anything of the desktop is loaded.
  */
+import { endProcess } from './root/end-process'
 import type { StrictHost } from './src/auth/strict-import/host'
 import type { ResolvePath } from './src/foundation/application'
 import { OPTIONS } from './src/launch/options'
@@ -15,11 +16,11 @@ export function runRole(resolvePath: ResolvePath) {
   if (hasOption(OPTIONS.importLoginStrict))
     void commandLine()
       .importLogin()
-      .then(process.exit, () => process.exit(4))
+      .then(endProcess, () => endProcess(4))
   else if (process.argv.includes(OPTIONS.importLoginStrictHost))
     startClient(resolvePath, commandLine().takeStrictSession())
-  else if (hasOption(OPTIONS.orvodeskProxy)) process.exit(commandLine().answerProxy())
-  else if (process.argv.includes(OPTIONS.initDeviceIdentity)) process.exit(initDeviceIdentity())
+  else if (hasOption(OPTIONS.orvodeskProxy)) endProcess(commandLine().answerProxy())
+  else if (process.argv.includes(OPTIONS.initDeviceIdentity)) endProcess(initDeviceIdentity())
   else startClient(resolvePath)
 }
 

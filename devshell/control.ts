@@ -1,6 +1,6 @@
 /** How the running client is reached from outside: by a test through its channel, by a person through the viewer. */
 import { app } from './app/app.ts'
-import { beforeReady } from './app/life.ts'
+import { beforeReady, endProcess } from './app/life.ts'
 import { isHeadless } from './chromium/browser.ts'
 import type { Notification, shell } from './desktop/desktop.ts'
 import type { Tray } from './desktop/menus.ts'
@@ -39,7 +39,7 @@ export function obeyDriver(electron: object): void {
       process.send?.({ id, error: error instanceof Error ? error.stack : String(error) })
     }
   })
-  process.once('disconnect', () => process.exit()) // the driver has ended
+  process.once('disconnect', () => endProcess()) // the driver has ended
 }
 
 /** Lets a person use the client: in a window on the display, and in a browser at the address in `DEVSHELL_VIEWER`. */

@@ -13,6 +13,8 @@ interface Makers {
   createWindow(
     options: BrowserWindowConstructorOptions & { webContents: WebContents },
   ): BrowserWindow
+  /** Finds the window also for the page of one of its views. */
+  windowOf(contents: WebContents): BrowserWindow | null
 }
 
 export const makers = {} as Makers

@@ -28,6 +28,8 @@ if (DEVSHELL_PACKAGED && isOwnProgram) runFromPackage(DEVSHELL_PACKAGED)
 // There is no Electron in worker threads, which may not change the folder, nor where its program plays plain Node.js.
 if (isOwnProgram && !process.chdir.disabled && !process.env.ELECTRON_RUN_AS_NODE) {
   process.type = 'browser'
+  // Until Electron is ready it ends a process without Node.js's event `exit`. From then on life.ts decides.
+  process.exit = code => process.reallyExit(code ?? process.exitCode ?? 0)
   if (DEVSHELL_PACKAGED) {
     process.argv.splice(1, 1) // an installed client's arguments name no script
   } else {

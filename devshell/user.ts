@@ -2,18 +2,26 @@
  * The person in front of the screen, played by a test. Points are screen coordinates, and the mouse reaches only what
  * is visible and on top there, so a hidden or covered view gets nothing.
  */
-import type { BrowserWindow, MouseInputEvent, Point, WebContents, WebFrameMain } from 'electron'
+import type {
+  MouseInputEvent,
+  Point,
+  BrowserWindow as ShellWindow,
+  WebContents,
+  WebFrameMain,
+} from 'electron'
 import { shortcuts } from './desktop/desktop.ts'
 import { dialogAnswers, shownDialogs } from './desktop/dialog.ts'
 import type { Answer } from './desktop/person.ts'
 import { cursor } from './desktop/screen.ts'
 import { controlOf, webContents } from './page/web-contents.ts'
+import { typeIntoForemostWindow } from './platform/other-windows.ts'
 import { createEvent, emit } from './shell-object.ts'
 import { areaOf, visiblePages } from './window/view.ts'
+import { activate, BrowserWindow } from './window/window.ts'
 import { stackedWindows, windows } from './window/window-list.ts'
 
 interface Target {
-  window: BrowserWindow
+  window: ShellWindow
   contents: WebContents
 }
 
@@ -73,6 +81,18 @@ export const user = {
     return controlOf(webContents.fromFrame(frame)!).elements.pickFiles(frame, selector, files)
   },
 
+  /** Types letters, digits and spaces, wherever that goes now: into a page, into another program, or nowhere. */
+  async type(text: string) {
+    for (const character of text) {
+      const contents = webContents.getFocusedWebContents()
+      if (contents) await typeInto(contents, character)
+      else if (!BrowserWindow.getFocusedWindow()) typeIntoForemostWindow(character)
+    }
+  },
+
+  /** Clicks into another program, which has the keyboard from then on. */
+  turnToOtherProgram: () => activate(null),
+
   /** A key combination as the client has registered it with `globalShortcut`. */
   pressShortcut(accelerator: string) {
     shortcuts.get(accelerator)?.()
@@ -100,6 +120,14 @@ export const user = {
   answerDialog(answer: Answer | Promise<Answer>) {
     dialogAnswers.push(answer)
   },
+}
+
+async function typeInto(contents: WebContents, character: string) {
+  const { input } = controlOf(contents)
+  const keyCode = character === ' ' ? 'Space' : character
+  await input.send({ type: 'keyDown', keyCode })
+  await input.send({ type: 'char', keyCode: character })
+  await input.send({ type: 'keyUp', keyCode })
 }
 
 async function sendMouse(type: MouseInputEvent['type'], target?: Target & MouseOptions) {

@@ -42,6 +42,7 @@ test.skipIf(!windows.isWine)(
         abi,
         lifecyclePath: 'page.html',
         resolvePath: file => file,
+        isQuitting: () => false,
         log() {},
       })
       const guard = load<Guard>(

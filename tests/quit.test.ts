@@ -1,7 +1,8 @@
 /** The end of the client at awkward moments: nothing that the user has typed or started is lost, and nothing is left. */
+import { execFileSync } from 'node:child_process'
 import fs from 'node:fs'
 import path from 'node:path'
-import { expect, test } from 'vitest'
+import { describe, expect, test } from 'vitest'
 import { openWorkspace } from './client.ts'
 import { withSampleCore } from './core.ts'
 import { openText, showOwnDevice, typeText } from './documents.ts'
@@ -42,6 +43,55 @@ test('what the user starts while the client quits on Windows reaches the next on
   await client.written('[share-open] completed')
   await client.written('[file-attach] completed')
 })
+
+describe.each(['win32', 'darwin'] as const)(
+  'a write that hangs in the system, on %s,',
+  platform => {
+    /** The ball can't be closed until its settings are written. */
+    async function startHanging() {
+      const workspace = await openWorkspace({ platform, devices })
+      const client = await workspace.start({
+        signedIn: true,
+        hurry: { 'quit:CLEANUP_LIMIT_MS': 500 },
+      })
+      const pipe = path.join(workspace.home, 'pipe')
+      execFileSync('mkfifo', [pipe])
+      await client.evaluate((_electron, pipe) => {
+        const { promises } = process.getBuiltinModule('node:fs')
+        const { open } = promises
+        promises.open = (file, ...rest) =>
+          `${file}`.includes('floating-ball.json') ? open(pipe, 'w') : open(file, ...rest)
+      }, pipe)
+      const page = await client.devicePage()
+      await page.click('#ball-context')
+      await client.written('surface=ball stage=ready-to-show')
+      await page.click('#ball-off')
+      await client.written('persist stage=queue outcome=start')
+      return { workspace, client, pipe }
+    }
+
+    test('keeps neither the quit nor the next start', async () => {
+      const { workspace, client, pipe } = await startHanging()
+      await client.evaluate(({ app }) => app.quit())
+      await client.written('forcing quit')
+      await workspace.start({ signedIn: true })
+      fs.closeSync(fs.openSync(pipe, 'r'))
+      expect(await client.ended).toBe(0)
+    })
+
+    test('does not keep the client from starting anew', async () => {
+      const { client } = await startHanging()
+      await client.evaluate(({ load, mainWindow }) =>
+        load<typeof import('../app/src/offline-page/recovery.ts')>(
+          'src/offline-page/recovery',
+        ).showRecoveryPage(mainWindow(), 'https://a.test/'),
+      )
+      const recovery = await client.page(/recovery\.html/)
+      await recovery.run('void setTimeout(() => recoveryPage.restart())')
+      await client.written('stage=window-ready', 2)
+    })
+  },
+)
 
 test.for([
   ['darwin', '[start-on-boot] bridge=', /\[bridge\]/],

@@ -32,6 +32,7 @@ import { readGpuDisabled } from '../src/startup/recovery/gpu-policy'
 import { createMainWindowSlot } from '../src/window/main-window-slot'
 import { createVisibilityWish } from '../src/window/visibility-wish'
 import { wireDocumentOpen } from './documents/document-open'
+import { endProcess } from './end-process'
 import { endAfterReport, installExceptionPolicy } from './exceptions'
 import { wireExternalOpen } from './launch/external-open'
 import { logDesktopCliInvocation, takeInstanceLock } from './launch/instance'
@@ -77,7 +78,7 @@ export function startClient(resolvePath: ResolvePath, strictHost?: StrictHost) {
   introduceToSystem()
   installExceptionPolicy({
     sls,
-    exit: code => app.exit(code),
+    exit: endProcess,
     writeLog: logFiles.writeNow,
     getRequestsInFlight: describeRequestsInFlight,
   })
@@ -205,6 +206,6 @@ function startDesktop(options: LoadTimeServices) {
     })
     .catch((error: unknown) => {
       console.error(`[main] bootstrap failed: ${(error as Error | null)?.stack ?? error}`)
-      endAfterReport({ sls: options.sls, exit: code => app.exit(code) })
+      endAfterReport({ sls: options.sls, exit: endProcess })
     })
 }

@@ -1,9 +1,14 @@
 /** Connects the quit to Electron, while the main script loads: a start can be quit at any moment. */
-import { app, dialog, globalShortcut } from 'electron'
+import { app, dialog, globalShortcut, session } from 'electron'
 import { createQuit } from '../src/quit/quit'
 
 export function wireQuit() {
-  const quit = createQuit({ app, dialog })
+  const quit = createQuit({
+    app,
+    dialog,
+    flushCookies: async () => app.isReady() && session.defaultSession.cookies.flushStore(),
+    killProcess: () => process.kill(process.pid, 'SIGKILL'),
+  })
   app.on('before-quit', quit.onBeforeQuit)
   app.on('browser-window-created', (_event, window) => {
     if (process.platform === 'win32') window.on('query-session-end', quit.onQuerySessionEnd)

@@ -2,6 +2,7 @@
 import { EventEmitter } from 'node:events'
 import type { App, Dock, LoginItemSettings, Settings } from 'electron'
 import { shellObject } from '../shell-object.ts'
+import { stackedWindows, windows } from '../window/window-list.ts'
 import {
   applicationFolder,
   applicationName,
@@ -69,7 +70,12 @@ export const app = shellObject<App>(
     },
     getBadgeCount: () => badgeCount,
     setAppUserModelId() {},
-    focus() {},
+    /** Windows: the oldest window that is visible. macOS: the client's foremost one. */
+    focus() {
+      const isMac = process.platform === 'darwin'
+      const seen = isMac ? stackedWindows().toReversed() : [...windows.keys()]
+      seen.find(window => window.isVisible() && (!isMac || window.isFocusable()))?.focus()
+    },
     hide() {},
   },
   { events },

@@ -55,6 +55,8 @@ export function createInstanceLock(events: EventEmitter, whenReady: () => Promis
     fs.mkdirSync(inbox, { recursive: true })
     // Whoever comes later waits for the end of this client and takes its place.
     events.once('quit', () => release && removeInbox(inbox))
+    // The process itself may live on, as long as the system holds up one of its reads or writes.
+    process.once('exit', () => release?.())
 
     const receive = () => {
       for (const { argv, workingDirectory, additionalData } of takeLaunches(inbox))

@@ -27,9 +27,9 @@ test('a quit in the main script neither stops the script nor the start-up', asyn
   expect(await client.ended).toBe(0)
   expect(linesOf(client.output())).toEqual([
     'before-quit',
-    'script goes on',
     'will-quit',
     'quit',
+    'script goes on',
     'ready',
   ])
 })

@@ -12,14 +12,17 @@ import { getPath } from './app-paths.ts'
 
 const LONGEST_TIMER = 2 ** 31 - 1
 
+/** Waits until the process in `$0` has gone, and becomes the program in the other arguments. */
+const START_AFTER = 'while kill -0 "$0" 2>/dev/null; do sleep 0.02; done; exec "$@"'
+
 /** Steps that `ready` waits for. A client that quits in its main script skips them. */
 export const beforeReady: (() => Promise<void>)[] = []
 
 export function createLife(events: EventEmitter) {
   const readiness = Promise.withResolvers<void>()
-  const browserEnded = Promise.withResolvers<boolean>()
   let ready = false
   let quitting = false
+  let exiting: { code: number } | undefined
   let leaving = false
   let isReadyAwaited = false
   let hasBrowser = false
@@ -43,32 +46,37 @@ export function createLife(events: EventEmitter) {
 
     quit: () => void quit(),
 
-    /** Before ready this ends the process at once, as in Electron; later it closes Chromium first, but asks no window. */
-    exit(exitCode = 0) {
-      if (!ready) process.exit(exitCode)
-      quitting = true
-      for (const window of windows.keys()) window.destroy()
-      void leave(exitCode)
-    },
+    exit,
 
-    /** The new program starts when this one ends, whatever ends it; asking twice starts two. */
+    /** The new program starts once this process has gone, whatever ends it; asking twice starts two. */
     relaunch({ args = process.argv.slice(1), execPath = process.execPath }: RelaunchOptions = {}) {
-      process.once('exit', () => {
-        // A test driver goes on with the new program as if it were the old one.
-        const channel = (process.channel as { fd?: number } | undefined)?.fd
-        const env = channel && { NODE_CHANNEL_FD: '3', NODE_CHANNEL_SERIALIZATION_MODE: 'advanced' }
-        spawn(execPath, args, {
-          detached: true,
-          stdio: ['inherit', 'inherit', 'inherit', channel],
-          env: { ...process.env, ...env },
-        })
-      })
+      // A test driver goes on with the new program as if it were the old one.
+      const channel = (process.channel as { fd?: number } | undefined)?.fd
+      const env = channel && { NODE_CHANNEL_FD: '3', NODE_CHANNEL_SERIALIZATION_MODE: 'advanced' }
+      spawn('/bin/sh', ['-c', START_AFTER, `${process.pid}`, execPath, ...args], {
+        detached: true,
+        stdio: ['inherit', 'inherit', 'inherit', channel],
+        env: { ...process.env, ...env },
+      }).unref()
     },
 
     windowAllClosed() {
-      if (quitting) return // Electron does not emit the event during a quit
-      if (!events.emit('window-all-closed')) void quit()
+      if (exiting) void leave(exiting.code)
+      else if (quitting) void finishQuit()
+      else if (!events.emit('window-all-closed')) void quit()
     },
+  }
+
+  /**
+   * Before ready this ends the process at once, as in Electron, without Node.js's `exit` event. Later it asks no window, but
+   * waits until there is none.
+   */
+  function exit(code = 0) {
+    if (!ready) process.exit(code)
+    quitting = true
+    exiting = { code }
+    if (windows.size === 0) void leave(code)
+    for (const window of [...windows.keys()]) window.destroy()
   }
 
   /** As in Electron, ready comes after the main script; a client that loads `electron` later finds it ready already. */
@@ -82,6 +90,7 @@ export function createLife(events: EventEmitter) {
     for (const step of leaving ? [] : beforeReady) await step().catch(endWithoutBrowser)
     fs.mkdirSync(getPath('userData'), { recursive: true })
     ready = true
+    process.exit = exit as typeof process.exit
     readiness.resolve()
     if (isReadyAwaited || events.listenerCount('ready')) startBrowser()
     tell(events, 'ready', {})
@@ -101,8 +110,8 @@ export function createLife(events: EventEmitter) {
   async function liveWithBrowser() {
     const chromium = await browser()
     chromium.process.once('exit', () => {
-      browserEnded.resolve(true)
       if (!quitting) endWithoutBrowser(new Error('Chromium has ended unexpectedly'))
+      else if (!leaving) void finishQuit()
     })
   }
 
@@ -110,8 +119,12 @@ export function createLife(events: EventEmitter) {
     if (quitting) return
     quitting = tell(events, 'before-quit')
     if (!quitting) return
-    const areClosed = await Promise.race([closeAllWindows(), browserEnded.promise])
-    quitting = areClosed && tell(events, 'will-quit')
+    if (windows.size === 0) return finishQuit()
+    if (!(await closeAllWindows())) quitting = false // the rest follows when the last window has closed
+  }
+
+  async function finishQuit() {
+    quitting = tell(events, 'will-quit')
     if (quitting) await leave(0)
   }
 
@@ -121,13 +134,13 @@ export function createLife(events: EventEmitter) {
     tell(events, 'quit', exitCode)
     await readiness.promise // a quit asked for by the main script lets the start-up end first
     await closeBrowser()
-    process.exit(exitCode)
+    endProcess(exitCode)
   }
 
   function quitOnSignals() {
     for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const)
       process.once(signal, () => {
-        process.on(signal, () => process.exit(128 + constants.signals[signal]))
+        process.on(signal, () => endProcess(128 + constants.signals[signal]))
         void quit()
       })
   }
@@ -135,5 +148,11 @@ export function createLife(events: EventEmitter) {
 
 function endWithoutBrowser(error: Error) {
   console.error(error.message)
-  process.exit(1)
+  endProcess(1)
+}
+
+/** As Node.js does it: `process.exit` is Electron's here. Ends only once no thread is held up by a read or write. */
+export function endProcess(code = 0) {
+  process.emit('exit', code)
+  ;(process as unknown as { reallyExit(code: number): void }).reallyExit(code)
 }

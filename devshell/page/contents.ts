@@ -6,6 +6,7 @@ import { pathToFileURL } from 'node:url'
 import type { WebContents, WebPreferences } from 'electron'
 import { app, NAVIGATOR_PLATFORM } from '../app/app.ts'
 import { nativeImage } from '../desktop/native-image.ts'
+import { makers } from '../makers.ts'
 import { receivePageMessages } from '../messages/page-messages.ts'
 import { installPageScripts } from '../messages/page-scripts.ts'
 import { partsOf, session as sessions } from '../session/session.ts'
@@ -52,7 +53,7 @@ export function createContents(given: WebPreferences = {}, popup?: Popup): WebCo
     id: ++lastId,
     session,
     navigationHistory: history,
-    debugger: createDebugger(page),
+    debugger: createDebugger(page, comeToFront),
     mainFrame,
     focusedFrame: mainFrame, // the focus is not followed into child frames
     isDestroyed: life.isGone,
@@ -126,7 +127,12 @@ export function createContents(given: WebPreferences = {}, popup?: Popup): WebCo
     copy: () => edit('copy'),
     paste: () => edit('paste'),
     selectAll: () => edit('selectAll'),
-    focus: () => focusContents(contents),
+    /** As in Electron, this also brings the window to the front. */
+    focus() {
+      const window = makers.windowOf(contents)
+      window?.focus()
+      if (window?.isFocused() && window.isVisible()) focusContents(contents)
+    },
     isFocused: () => webContents.getFocusedWebContents() === contents,
 
     // There is no inspector to open.
@@ -166,6 +172,17 @@ export function createContents(given: WebPreferences = {}, popup?: Popup): WebCo
     preferences = { ...next, session }
   }
 
+  /** As Electron does for every document that arrives in the active window, even behind a view that is hidden. */
+  function focusAfterNavigation() {
+    const isWanted = preferences.focusOnNavigation !== false
+    if (isWanted && makers.windowOf(contents)?.isFocused()) contents.focus()
+  }
+
+  /** What a debugger asks for. macOS leaves the keyboard with another program then. */
+  function comeToFront() {
+    if (process.platform !== 'darwin' || webContents.getFocusedWebContents()) contents.focus()
+  }
+
   function edit(command: string) {
     page.order('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: [command] })
   }
@@ -180,7 +197,11 @@ export function createContents(given: WebPreferences = {}, popup?: Popup): WebCo
   contents.on('page-title-updated', (_event, text) => {
     title = text
   })
+  contents.on('did-fail-provisional-load', (_event, _code, _text, _url, isMainFrame) => {
+    if (isMainFrame) focusAfterNavigation()
+  })
   contents.on('did-navigate', (_event, url) => {
+    focusAfterNavigation()
     title = url.replace(/^https?:\/\//, '') // until the page sets a title
     life.repeatRequest()
     const factor = zoom.read(url)

@@ -3,7 +3,7 @@ import type { Debugger } from 'electron'
 import { gap, shellObject, tell } from '../shell-object.ts'
 import type { Page } from './page.ts'
 
-export function createDebugger(page: Page): Debugger {
+export function createDebugger(page: Page, focus: () => void): Debugger {
   let connection: ReturnType<Page['connect']> | undefined
 
   function leave(reason: string) {
@@ -32,6 +32,7 @@ export function createDebugger(page: Page): Debugger {
       if (!connection) throw new Error('No target available')
       if (sessionId) throw gap('debugger.sendCommand with a session')
       const { send } = await connection
+      if (method === 'Page.bringToFront') focus()
       // All pages are tabs of one Chromium window here, which takes pictures of its front tab only.
       if (method === 'Page.captureScreenshot') await send('Page.bringToFront')
       return send(method, params)

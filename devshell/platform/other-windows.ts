@@ -72,6 +72,11 @@ export function typeIntoOtherWindow(id: number, text: string) {
   openMachine().write(STATE_NAME, readOtherWindows().map(typed))
 }
 
+export function typeIntoForemostWindow(text: string) {
+  const foremost = readOtherWindows().at(-1)
+  if (foremost) typeIntoOtherWindow(foremost.id, foremost.text + text)
+}
+
 export const closeOtherWindows = (machine = openMachine()) => machine.write(STATE_NAME, [])
 
 /** What the played macOS lets the client do to other programs. */

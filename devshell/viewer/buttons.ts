@@ -17,8 +17,9 @@ const ids = new WeakMap<object, number>()
 let lastId = 0
 
 export function readButtons(): DesktopButton[] {
+  const isListed = (window: Electron.BrowserWindow) => window.isVisible() || window.isMinimized()
   const listed = [...windows.keys()].filter(
-    window => window.isVisible() && !windows.get(window)!.skipsTaskbar,
+    window => isListed(window) && !windows.get(window)!.skipsTaskbar,
   )
   return [
     ...(app.dock ? [dockButton(app.dock)] : []),

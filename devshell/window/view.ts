@@ -7,7 +7,7 @@ import type {
   WebContentsViewConstructorOptions,
 } from 'electron'
 import { createContents } from '../page/contents.ts'
-import { controlOf } from '../page/web-contents.ts'
+import { controlOf, focusContents, webContents } from '../page/web-contents.ts'
 import { shellObject } from '../shell-object.ts'
 
 /** What devshell knows of a view. */
@@ -55,7 +55,9 @@ export function createView(contents?: WebContents): ShellView {
       arrange(child)
     },
     removeChildView(view) {
-      if (areaOf(view).parent === area) detach(areaOf(view))
+      if (areaOf(view).parent !== area) return
+      detach(areaOf(view))
+      loseKeyboard(areaOf(view))
     },
     getBounds: () => ({ ...area.bounds }),
     setBounds({ x, y, width, height }) {
@@ -65,6 +67,7 @@ export function createView(contents?: WebContents): ShellView {
     getVisible: () => area.isVisible,
     setVisible(isVisible) {
       area.isVisible = isVisible
+      if (!isVisible) loseKeyboard(area)
     },
     setBorderRadius() {}, // pictures show square corners
     setBackgroundColor(color) {
@@ -90,6 +93,16 @@ export function visiblePages(area: ViewArea): { contents: WebContents; place: Re
   const isDrawn = contents && !contents.isDestroyed() && place.width > 0 && place.height > 0
   const above = children.filter(({ isVisible }) => isVisible).flatMap(visiblePages)
   return isDrawn ? [{ contents, place }, ...above] : above
+}
+
+export function holds({ contents, children }: ViewArea, wanted: WebContents): boolean {
+  return contents === wanted || children.some(child => holds(child, wanted))
+}
+
+/** What the user types reaches nobody until the client, or a click, chooses another page. */
+function loseKeyboard(area: ViewArea) {
+  const focused = webContents.getFocusedWebContents()
+  if (focused && holds(area, focused)) focusContents(undefined)
 }
 
 function placeOf({ parent, origin, bounds }: ViewArea): Rectangle {

@@ -10,6 +10,10 @@ interface WindowControl {
   skipsTaskbar: boolean
   /** Where the window takes the mouse; everywhere when empty. Pictures are not cut to it. */
   outline: Electron.Rectangle[]
+  /** macOS doesn't tell such a window when another program takes the keyboard from it. */
+  isPanel: boolean
+  /** The foremost window of another program when this one last became active. */
+  activatedAbove?: number
 }
 
 /** In the order of their ids. */
@@ -17,7 +21,7 @@ export const windows = new Map<BrowserWindow, WindowControl>()
 
 /** The windows that the user sees, from the lowest to the topmost. */
 export function stackedWindows(): BrowserWindow[] {
-  const seen = [...windows.keys()].filter(window => window.isVisible() && !window.isMinimized())
+  const seen = [...windows.keys()].filter(window => window.isVisible())
   const sorted = seen.toSorted(
     (one, other) =>
       Number(one.isAlwaysOnTop()) - Number(other.isAlwaysOnTop()) ||

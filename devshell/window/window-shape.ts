@@ -105,7 +105,7 @@ export function createShape({ options, events, onChange }: ShapeOptions) {
       minimumSize = [width, height]
     },
 
-    isVisible: () => state.isVisible,
+    isVisible: () => state.isVisible && !state.isMinimized,
     showInactive: () => change({ isVisible: true }),
     hide: () => change({ isVisible: false }),
     isMinimized: () => state.isMinimized,

@@ -16,7 +16,7 @@ declare function watch(window: Electron.BrowserWindow): void
 
 test('a window keeps its size, place and state, and tells what changes', async () => {
   const client = startScript(SCRIPT)
-  const seen = await client.evaluate(({ BrowserWindow, screen }) => {
+  const seen = await client.evaluate(async ({ BrowserWindow, screen }) => {
     const window = new BrowserWindow({ show: false, x: 10, y: 20, width: 500, minWidth: 400 })
     const { workArea } = screen.getPrimaryDisplay()
     watch(window)
@@ -31,19 +31,23 @@ test('a window keeps its size, place and state, and tells what changes', async (
       unmaximize: () => window.unmaximize(),
       hide: () => window.hide(),
     }
-    return Object.entries(steps).map(([name, step]) => {
+    const seen: unknown[] = []
+    for (const [name, step] of Object.entries(steps)) {
       told.length = 0
       step()
+      await new Promise(setImmediate) // as in Electron, the focus is told a little later
       const { x, y, width, height } = window.getBounds()
       const isLargest = width === workArea.width && height === workArea.height
-      return [name, [...told], isLargest ? 'largest' : [x, y, width, height], window.isFocused()]
-    })
+      const place = isLargest ? 'largest' : [x, y, width, height]
+      seen.push([name, [...told], place, window.isFocused()])
+    }
+    return seen
   })
   expect(seen).toEqual([
     ['show', ['show', 'focus'], [10, 20, 500, 600], true],
     ['squeeze', ['resize'], [10, 20, 400, 300], true],
     ['maximize', ['maximize', 'move', 'resize'], 'largest', true],
-    ['minimize', ['blur', 'minimize'], 'largest', false],
+    ['minimize', ['minimize', 'blur'], 'largest', false],
     ['restore', ['restore'], 'largest', false],
     ['other display', ['resize'], [0, 0, 1000, 600], false],
     ['unmaximize', ['unmaximize', 'move', 'resize'], [10, 20, 400, 300], false],

@@ -7,12 +7,14 @@ import type {
 } from 'electron'
 import { app, windowAllClosed } from '../app/app.ts'
 import { createContents } from '../page/contents.ts'
-import { controlOf, focusContents } from '../page/web-contents.ts'
+import { controlOf, focusContents, webContents } from '../page/web-contents.ts'
+import { hostPlatform } from '../platform/machine.ts'
 import { nativeHandleOf } from '../platform/native-handle.ts'
+import { readOtherWindows } from '../platform/other-windows.ts'
 import { messageHooksOf } from '../platform/window-messages.ts'
 import { nameGaps, shellObject, tell } from '../shell-object.ts'
-import { areaOf, arrange, createView, type ViewArea } from './view.ts'
-import { windows } from './window-list.ts'
+import { areaOf, arrange, createView, holds } from './view.ts'
+import { stackedWindows, windows } from './window-list.ts'
 import { createShape } from './window-shape.ts'
 import { createTraits } from './window-traits.ts'
 
@@ -51,6 +53,7 @@ export function createWindow(
     ignoresMouse: false,
     skipsTaskbar: options.skipTaskbar ?? false,
     outline: [] as Electron.Rectangle[],
+    isPanel: process.platform === 'darwin' && options.type === 'panel',
   }
   let parent = (options.parent as ShellWindow | undefined) ?? null
   let isClosed = false
@@ -81,12 +84,17 @@ export function createWindow(
       control.raisedAt = windows.get(other)!.raisedAt + 0.5
     },
     focus() {
-      if (!isSeen() || !members.isFocusable()) return
+      if (!shape.isVisible() || !members.isFocusable()) return
       members.moveTop()
-      moveFocus(window)
+      activate(window)
     },
+    /** On Windows the next lower window becomes active: one of another program, unless this one lies above all those. */
     blur() {
-      if (focused === window) moveFocus(null)
+      if (focused !== window) return
+      const isAbovePrograms = process.platform === 'win32' && members.isAlwaysOnTop()
+      const lower = stackedWindows().slice(0, stackedWindows().indexOf(window))
+      const next = isAbovePrograms && lower.findLast(other => other.isAlwaysOnTop())
+      activate(next || null)
     },
     isFocused: () => focused === window,
     setShape(rectangles: Electron.Rectangle[]) {
@@ -123,17 +131,16 @@ export function createWindow(
     life: { isGone: () => isClosed, outliving: ['id', 'isDestroyed', 'destroy'] },
   })
 
-  function isSeen(): boolean {
-    return shape.isVisible() && !shape.isMinimized()
-  }
-
   function followShape() {
     const { x, y, width, height } = shape.getBounds()
     const area = areaOf(contentView)
     area.origin = { x, y }
     area.bounds = { x: 0, y: 0, width, height }
     arrange(area)
-    if (!isSeen()) members.blur()
+    if (focused !== window || shape.isVisible()) return
+    // Windows makes no other window active when one is hidden: what the user types then reaches nobody.
+    if (process.platform === 'win32' && !shape.isMinimized()) focusContents(undefined)
+    else activate(null)
   }
 
   async function requestClose(): Promise<boolean> {
@@ -144,7 +151,7 @@ export function createWindow(
   /** A window closes whenever its page is destroyed. */
   function leave() {
     const children = members.getChildWindows()
-    members.blur()
+    if (focused === window) activate(null)
     isClosed = true
     windows.delete(window)
     for (const child of children) child.destroy()
@@ -166,21 +173,26 @@ export function createWindow(
   return window
 }
 
-function moveFocus(next: ShellWindow | null) {
+/**
+ * Makes a window active, or another program. As in Electron, the keyboard goes to the window's own page, whichever view had
+ * it before, and the events come a little later.
+ */
+export function activate(next: ShellWindow | null) {
   const before = focused
-  if (before === next) return
   focused = next
-  if (before) {
-    tell(before, 'blur')
-    tell(app, 'browser-window-blur', before)
-  }
-  if (next) {
-    tell(next, 'focus')
-    tell(app, 'browser-window-focus', next)
-  }
-  focusContents(next?.webContents)
+  if (next && process.platform !== hostPlatform)
+    windows.get(next)!.activatedAbove = readOtherWindows().at(-1)?.id
+  if (before !== next) {
+    if (before && (next || !windows.get(before)?.isPanel)) tellSoon(before, 'blur')
+    if (next) tellSoon(next, 'focus')
+    focusContents(next?.webContents)
+  } else if (next && !webContents.getFocusedWebContents()) focusContents(next.webContents)
 }
 
-function holds({ contents, children }: ViewArea, wanted: WebContents): boolean {
-  return contents === wanted || children.some(child => holds(child, wanted))
+function tellSoon(window: ShellWindow, name: 'focus' | 'blur') {
+  setImmediate(() => {
+    if (window.isDestroyed()) return
+    tell(window, name)
+    tell(app, `browser-window-${name}`, window)
+  })
 }

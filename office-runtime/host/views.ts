@@ -10,6 +10,7 @@ import { isSameFrame, topFrame } from '../../app/src/lib/frames'
 import { createMessageHandlers, type Sender } from '../../app/src/lib/message-handlers'
 import type { Unchecked } from '../../app/src/lib/messages'
 import { textOf } from '../../app/src/lib/values'
+import { makeView } from '../../app/src/window/view-layers'
 import { CONFIRM, ESCAPE, GET_THEME, MODEL_CALL, OPEN, type Question, SAVE } from './channels'
 import { type DocumentOptions, type OpenDocument, openDocument, windowShowing } from './document'
 
@@ -34,7 +35,7 @@ export const documentOf = (pageId: number) => documents.get(pageId)
 
 export function createDocumentView(options: ViewOptions): WebContentsView {
   const { paths, partition = OFFICE_PARTITION, editable, query } = options
-  const view = new WebContentsView({
+  const view = makeView(WebContentsView, {
     webPreferences: {
       preload: paths.preload,
       partition,

@@ -69,6 +69,7 @@ export function createRichText(
 
   const editor = new Editor({
     editable,
+    autofocus: editable && 'start', // the user types at once in a document that he has opened
     enableContentCheck: true,
     // Nobody listens for deletions, and finding them is slow in large changes.
     enableCoreExtensions: { delete: false, textDirection: false },

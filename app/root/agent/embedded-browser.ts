@@ -7,6 +7,7 @@ import { resolveOrvodeskStateDir } from '../../src/foundation/core/core-paths'
 import { errorMessage } from '../../src/lib/coded-error'
 import { lazy } from '../../src/lib/lazy'
 import type { Fields } from '../../src/lib/values'
+import { makeView } from '../../src/window/view-layers'
 import type { Needs } from '../bootstrap'
 import type { LoginCookies } from './login-cookies'
 
@@ -46,9 +47,10 @@ export function wireEmbeddedBrowser(
   const manager = lazy(() => {
     const module: ManagerModule = require('../../src/embedded-browser/tabs/manager')
     return module.createEmbeddedBrowserManager({
-      createView: options => new WebContentsView(options),
+      createView: options => makeView(WebContentsView, options),
       createNotificationOverlay: (win, onAction) => overlayFactory()(win, onAction),
       syncAuthCookies: () => mirror().sync(),
+      getActiveWindow: () => BrowserWindow.getFocusedWindow(),
       log,
     })
   })

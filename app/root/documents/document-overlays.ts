@@ -6,12 +6,13 @@ import {
 } from '../../src/documents/office-preview/overlays/modal-overlay'
 import { createDefaultTooltipOverlay } from '../../src/documents/office-preview/overlays/tooltip'
 import { createViewOverlays } from '../../src/documents/office-preview/overlays/view-overlays'
+import { makeView } from '../../src/window/view-layers'
 
 export { createSelectionHost as makeSelectionHost } from '../../src/documents/office-preview/selection/selection-host'
 
 type OverlayOptions = Omit<ModalOverlayOptions, 'createView'>
 
-const createView: ModalOverlayOptions['createView'] = options => new WebContentsView(options)
+const createView: ModalOverlayOptions['createView'] = options => makeView(WebContentsView, options)
 
 export function makeViewOverlays({
   log,

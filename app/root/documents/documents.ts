@@ -11,6 +11,7 @@ import {
 import { lazy } from '../../src/lib/lazy'
 import type { Sender } from '../../src/lib/message-handlers'
 import type { GetAuthorizationScope } from '../../src/video-workspace/agent/edit-service'
+import { makeView } from '../../src/window/view-layers'
 import type { CoreSockets } from '../agent/core-sockets'
 import type { Needs } from '../bootstrap'
 import { type VideoAgents, wireVideoAgents } from './video-agents'
@@ -108,7 +109,7 @@ function loadManager(client: ClientNeeds, videoAgents: VideoAgents) {
   const { makeVideoEditors }: VideoModule = require('./video-editors')
 
   const createTextPreviewHost = text.createTextEditors({
-    createView: preferences => new WebContentsView(preferences),
+    createView: options => makeView(WebContentsView, options),
     getLocale: () => app.getLocale(),
     clientFolder: app.getPath('userData'),
     dialog,

@@ -4,6 +4,7 @@ import type { ManagerOptions } from '../../src/documents/office-preview/manager/
 import type { VideoTaskOptions } from '../../src/documents/office-preview/manager/video-views'
 import { createViewSlot } from '../../src/documents/office-preview/view-slot'
 import { lazy } from '../../src/lib/lazy'
+import { makeView } from '../../src/window/view-layers'
 import type { Needs } from '../bootstrap'
 import type { VideoAgents } from './video-agents'
 
@@ -21,7 +22,7 @@ export function makeVideoEditors(
     const scheme: SchemeModule = require('../../src/video-workspace/preview-scheme')
     const host: HostModule = require('../../src/video-workspace/host')
     return host.createVideoEditors({
-      createView: preferences => new WebContentsView(preferences),
+      createView: options => makeView(WebContentsView, options),
       createViewSlot,
       handlers,
       openProject: opener.createProjectOpener({

@@ -15,6 +15,7 @@ import { inspectTrustedWorkSource } from '../../src/intake/image-handoff/work-so
 import { isFileAttachSupportedPlatform } from '../../src/launch/file-attach/file-attach-intent'
 import { lazy } from '../../src/lib/lazy'
 import type { NotificationPresenter } from '../../src/notify/notification-presenter'
+import { createKeyboardReturn } from '../../src/window/system/active-window'
 import type { Needs } from '../bootstrap'
 import type { Windows } from '../shell/windows'
 import { makeNativeSide } from './floating-native'
@@ -50,6 +51,7 @@ export function wireFloatingBall(client: ClientNeeds, { notices, windows }: Neig
   const stateListeners: ((state: FloatingBallViewState) => void)[] = []
   const started = Promise.withResolvers<void>()
   const mainImportFiles = lazy(loadMainImportFiles)
+  const returnKeyboardOf = createKeyboardReturn()
   const mainWindow = createMainWindowLink(() => {
     windows.prepareMainWindow()
     return windows.main()
@@ -62,6 +64,7 @@ export function wireFloatingBall(client: ClientNeeds, { notices, windows }: Neig
     log,
     notices,
     openMain: mainWindow.openMain,
+    returnKeyboardOf,
   })
   const controller = createFloatingBallController({
     platform,
@@ -72,7 +75,7 @@ export function wireFloatingBall(client: ClientNeeds, { notices, windows }: Neig
       const { makeFloatingWindows }: WindowsModule = require('./floating-windows')
       return makeFloatingWindows({ handlers, resolvePath, onEntryWindowCreated }, callbacks)
     },
-    createNativeSide: hooks => makeNativeSide({ resolvePath }, hooks),
+    createNativeSide: hooks => makeNativeSide(client, hooks),
     createShortcut: hooks =>
       createUserShortcut({
         platform,
@@ -152,6 +155,7 @@ export function wireFloatingBall(client: ClientNeeds, { notices, windows }: Neig
   }
 
   function onEntryWindowCreated(window: Electron.BrowserWindow, surface: string) {
+    returnKeyboardOf(window)
     if (isFileAttachSupportedPlatform(platform) && surface === 'floating_work')
       launches.deliveries.fileAttach.attachWindow(window, 'small')
   }

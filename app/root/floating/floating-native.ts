@@ -7,7 +7,7 @@ import type { Needs } from '../bootstrap'
 type ServicesModule = typeof import('../../src/floating-ball/system/platform-services')
 
 export function makeNativeSide(
-  { resolvePath }: Needs<'resolvePath'>,
+  { quit, resolvePath }: Needs<'quit' | 'resolvePath'>,
   hooks: NativeHooks,
 ): NativeSide {
   const { platform } = process
@@ -18,6 +18,13 @@ export function makeNativeSide(
     const create =
       platform === 'darwin' ? services.createMacServices : services.createWindowsServices
     const electron = { BrowserWindow, clipboard, powerMonitor, screen }
-    return create({ ...callbacks, electron, resolvePath, windows: hooks.windows, log: hooks.log })
+    return create({
+      ...callbacks,
+      electron,
+      resolvePath,
+      isQuitting: quit.isQuitting,
+      windows: hooks.windows,
+      log: hooks.log,
+    })
   }
 }

@@ -19,14 +19,15 @@ type ReadersModule = typeof import('../../src/floating-ball/system/mac-readers')
 
 type ClientNeeds = Needs<'handlers' | 'quit' | 'resolvePath' | 'settingsFolder'>
 
-interface Neighbours extends Pick<VoiceServices, 'getEntryUrl' | 'log' | 'openMain'> {
+interface Neighbours
+  extends Pick<VoiceServices, 'getEntryUrl' | 'log' | 'openMain' | 'returnKeyboardOf'> {
   getHost(): VoiceHost
   notices: { presenter: Pick<NotificationPresenter, 'systemNotification'> }
 }
 
 export function wireVoice(
   { handlers, quit, resolvePath, settingsFolder }: ClientNeeds,
-  { getEntryUrl, getHost, log, notices, openMain }: Neighbours,
+  { getEntryUrl, getHost, log, notices, openMain, returnKeyboardOf }: Neighbours,
 ) {
   const { platform } = process
   const voice = lazy(() => {
@@ -38,6 +39,7 @@ export function wireVoice(
       isQuitAllowed: quit.isQuitting,
       log,
       openMain,
+      returnKeyboardOf,
       resolvePath,
       shortcutSettingsPath: path.join(settingsFolder, 'voice-shortcut.json'),
       platform,

@@ -24,7 +24,9 @@ export interface DeliveriesOptions {
 export type Deliveries = ReturnType<typeof wireDeliveries>
 
 export function wireDeliveries({ handlers, mainWindow, releases, visibility }: DeliveriesOptions) {
-  const activate = () => app.focus({ steal: true })
+  // On Windows `app.focus` would choose the oldest window, which may be the ball.
+  const activate = () =>
+    process.platform === 'darwin' ? app.focus({ steal: true }) : mainWindow.bringForward()
   const deliveries = createDeliveries({
     activate,
     showMainWindow() {

@@ -17,6 +17,7 @@ import type { Quit } from '../../src/quit/quit'
 import type { Releases } from '../../src/quit/releases'
 import type { MainWindowSlot } from '../../src/window/main-window-slot'
 import type { VisibilityWish } from '../../src/window/visibility-wish'
+import { endProcess } from '../end-process'
 import { type ImageEditOptions, wireImageEdit } from '../floating/image-edit'
 import { wireDeliveries } from './deliveries'
 import { logDesktopCliInvocation } from './instance'
@@ -41,7 +42,7 @@ export function wireLaunches(options: LaunchesOptions) {
   const { externalOpen, grants, handlers, mainWindow, releases, sls, visibility } = options
   const { promote, trackGrant } = createDesktopStarter({
     startDesktop: options.startDesktop,
-    exit: code => app.exit(code),
+    exit: endProcess,
   })
   const externalLogin = createExternalLogin({
     getDeviceSn: options.getDeviceSn,

@@ -70,6 +70,7 @@ export function startVoice(
     getContext: () => account.context,
     getEntryUrl: () => 'https://work.orvodesk.test/?sid=1',
     openMain: async () => OK,
+    returnKeyboardOf() {},
     isQuitAllowed: () => false,
     log() {},
     ...overrides,

@@ -30,6 +30,7 @@ export function createWindow(voice: Voice, userId: string, warming: boolean) {
     startedAt: Date.now(),
   }
   win.setIgnoreMouseEvents(true)
+  voice.returnKeyboardOf(win)
   voice.records.set(record.contentsId, record)
   if (warming) voice.idle = record
   guard(voice, record)

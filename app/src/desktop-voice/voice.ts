@@ -14,6 +14,8 @@ export interface VoiceServices extends Omit<VoiceHost, 'openVoiceEntry'> {
   /** Without it, the voice window itself becomes the chat. */
   openVoiceEntry?: VoiceHost['openVoiceEntry']
   openMain(target: OpenMainTarget): Promise<Result>
+  /** For a window that appears over other programs, and may be hidden while it has the keyboard. */
+  returnKeyboardOf(window: BrowserWindow): void
   onUnavailable(code: string): void
   isQuitAllowed(): boolean
   log: Log

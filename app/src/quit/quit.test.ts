@@ -8,6 +8,11 @@ class FakeApp extends EventEmitter {
   relaunch(options?: { args: string[] }) {
     done.push(`relaunch ${options?.args ?? ''}`.trim())
   }
+  exit() {
+    done.push('exit')
+    this.ended = true
+    this.emit('quit')
+  }
   quit = () => {
     let held = false
     this.emit('before-quit', { preventDefault: () => (held = true) })
@@ -27,7 +32,12 @@ beforeEach(() => {
 
 function connect(dialog: QuitOptions['dialog'] = answering(0)) {
   app.removeAllListeners()
-  quit = createQuit({ app, dialog })
+  quit = createQuit({
+    app,
+    dialog,
+    flushCookies: async () => done.push('cookies'),
+    killProcess: () => done.push('killed'),
+  })
   app.on('before-quit', quit.onBeforeQuit)
 }
 
@@ -78,14 +88,17 @@ test('a quit is asked for again only once the shell has seen that it was held', 
   expect(isNested).toBe(false)
 })
 
-test('a release that never ends holds the client for ten seconds at most', async () => {
+test.each([
+  [{}, ['exit']],
+  [{ restarts: true }, ['relaunch', 'cookies', 'exit', 'killed']],
+])('a release that never ends is waited for ten seconds, also with %o', async (wishes, steps) => {
   vi.useFakeTimers()
   quit.releases.add('core lifecycle', () => new Promise(() => {}))
-  quit.request()
+  quit.request(wishes)
   await vi.advanceTimersByTimeAsync(9999)
-  expect(app.ended).toBe(false)
+  expect(done).toEqual([])
   await vi.advanceTimersByTimeAsync(2)
-  expect(app.ended).toBe(true)
+  expect(done).toEqual(steps)
   vi.useRealTimers()
 })
 

@@ -2,6 +2,7 @@
  * Tells everybody whether the client is quitting, and takes it there in order: edits of cloud files are saved, the other
  * open documents may refuse to close, then everything is released. Electron's quit is held until that is done.
  */
+import type { EventEmitter } from 'node:events'
 import type { App, Dialog, Event } from 'electron'
 import { errorMessage } from '../lib/coded-error'
 import { quietly } from '../lib/quietly'
@@ -9,6 +10,8 @@ import { withTimeLimit } from '../lib/time-limit'
 import { createReleases, type Releases } from './releases'
 
 export const CLEANUP_LIMIT_MS = 10_000
+/** The disk may be what hangs. */
+const FLUSH_LIMIT_MS = 1000
 
 const UNSAVED_EDITS = {
   type: 'warning',
@@ -21,7 +24,10 @@ const UNSAVED_EDITS = {
 } as const
 
 export interface QuitOptions {
-  app: Pick<App, 'quit' | 'relaunch'>
+  app: Pick<App, 'exit' | 'quit' | 'relaunch'> & Pick<EventEmitter, 'once'>
+  flushCookies: () => Promise<unknown>
+  /** Ends the process even while the system holds up one of its writes. */
+  killProcess: () => unknown
   dialog: Pick<Dialog, 'showMessageBox'>
 }
 
@@ -53,12 +59,14 @@ export interface QuitWishes {
 
 export type Quit = ReturnType<typeof createQuit>
 
-export function createQuit({ app, dialog }: QuitOptions) {
+export function createQuit({ app, dialog, flushCookies, killProcess }: QuitOptions) {
   let phase: 'running' | 'asking' | 'releasing' | 'leaving' = 'running'
   let wishes: QuitWishes = {}
   /** What the user has decided about his work, for the quit that follows. */
   let decisions = { areEditsGivenUp: false, areDocumentsClosed: false }
   let drafts: Drafts | undefined
+  /** A new client, or the installer, waits for the end of this process. */
+  let isFollowed = false
   const releases = createReleases({ hasBegun: isQuitting })
 
   return {
@@ -95,6 +103,7 @@ export function createQuit({ app, dialog }: QuitOptions) {
 
     /** For a launch that comes too late for this process. The next one starts when this one has ended. */
     leaveToNextProcess(args: string[]) {
+      isFollowed = true
       if (!wishes.isForUpdate) app.relaunch({ args })
     },
 
@@ -142,12 +151,24 @@ export function createQuit({ app, dialog }: QuitOptions) {
     }
     phase = 'releasing'
     quietly(() => wishes.onAccepted?.())
-    await withTimeLimit(releases.releaseAll(), CLEANUP_LIMIT_MS, () =>
-      console.error(`[main] quit cleanup timed out after ${CLEANUP_LIMIT_MS}ms; forcing quit`),
-    )
+    const released = releases.releaseAll().then(() => true)
+    const isReleased = await withTimeLimit(released, CLEANUP_LIMIT_MS, () => false)
     phase = 'leaving'
+    isFollowed ||= !!(wishes.restarts || wishes.isForUpdate)
     if (wishes.restarts) app.relaunch() // not earlier: Electron can't take it back
-    afterRefusal(app.quit)
+    if (isReleased) return afterRefusal(app.quit)
+    console.error(`[main] quit cleanup timed out after ${CLEANUP_LIMIT_MS}ms; forcing quit`)
+    await forceQuit()
+  }
+
+  /** Electron takes a `quit` back when a window can't be closed, as the ball's while its file is being written. */
+  async function forceQuit() {
+    // Otherwise the process may stay until a write that the system holds up has succeeded after all.
+    if (isFollowed) {
+      await withTimeLimit(flushCookies(), FLUSH_LIMIT_MS, () => undefined)
+      app.once('quit', killProcess)
+    }
+    app.exit()
   }
 
   /** The user can begin to edit a cloud file while other documents are being asked. */

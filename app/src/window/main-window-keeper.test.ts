@@ -12,6 +12,7 @@ function createFakeWindow(done: string[]) {
     isDestroyed: () => false,
     isVisible: () => false,
     isFullScreen: () => false,
+    blur() {},
     hide: note('hide'),
     setSkipTaskbar: (skip: boolean) => done.push(`skip taskbar ${skip}`),
     show: note('show'),

@@ -3,6 +3,7 @@ import path from 'node:path'
 import type { BrowserWindow, BrowserWindowConstructorOptions } from 'electron'
 import { applicationIcon, type ResolvePath } from '../foundation/application'
 import { attachRendererCrashRecovery } from '../startup/recovery/crash-recovery'
+import { keyboardOf } from './keyboard'
 import { buildLauncherUrl } from './launcher-url'
 import { registerContextMenu } from './policies/context-menu'
 import { type LocalPreviewNavigations, registerNavigationGuard } from './policies/navigation-guard'
@@ -101,6 +102,7 @@ export function createMainWindowFactory(options: MainWindowOptions) {
     )
     if (isMac) prepareCompactMacWindowButtons()
     const window = new electron.BrowserWindow({ ...bounds, ...windowOptions(show) })
+    keyboardOf(window) // which has to know the user's clicks before a page opens something
     if (isMac) attachCompactMacWindowButtons(window)
     options.windowStates.applyInitialMaximize(window, { isMaximized, show })
     options.windowStates.attachBoundsPersistence(window, { filePath: windowStateFile })

@@ -2,7 +2,13 @@
  * The one order of the native views in a window. Electron draws them all above the window's own page; among each other
  * they lie by their layers, and within a layer the view that was added last lies on top.
  */
-import type { BrowserWindow, View } from 'electron'
+import type {
+  BrowserWindow,
+  View,
+  WebContentsView,
+  WebContentsViewConstructorOptions,
+} from 'electron'
+import { keyboardOf } from './keyboard'
 
 const LAYERS = {
   /** Documents, films and browser tabs. */
@@ -24,6 +30,17 @@ const LAYER = Symbol.for('orvodesk.view-layer')
 
 type Layered = View & { [LAYER]?: number }
 
+/** Makes every native view. Electron would give the keyboard to its page at each navigation, whoever causes it. */
+export function makeView(
+  ShellView: typeof WebContentsView,
+  { webPreferences, ...options }: WebContentsViewConstructorOptions,
+): WebContentsView {
+  return new ShellView({
+    ...options,
+    webPreferences: { ...webPreferences, focusOnNavigation: false },
+  })
+}
+
 /** Adds the view, or moves it to the top of its layer. */
 export function addView(window: BrowserWindow, view: View, layer: keyof typeof LAYERS) {
   const layerOf = (one: Layered) => one[LAYER] ?? LAYERS.content
@@ -34,15 +51,19 @@ export function addView(window: BrowserWindow, view: View, layer: keyof typeof L
   )
   // Electron moves a view that is there already to the top.
   for (const each of [view, ...above]) contentView.addChildView(each)
-  if (view.getVisible()) announce(window)
+  keyboardOf(window).followView(view)
+  if (view.getVisible()) announce(window, view)
 }
 
 export function setViewVisible(window: BrowserWindow, view: View, isVisible: boolean) {
   const appears = isVisible && !view.getVisible()
   view.setVisible(isVisible)
-  if (appears) announce(window)
+  if (appears) announce(window, view)
+  if (!isVisible) keyboardOf(window).viewHidden(view)
 }
 
-function announce(window: NodeJS.EventEmitter) {
-  window.emit(VIEW_APPEARED)
+function announce(window: BrowserWindow, view: View) {
+  const events: NodeJS.EventEmitter = window
+  events.emit(VIEW_APPEARED)
+  keyboardOf(window).viewAppeared(view)
 }

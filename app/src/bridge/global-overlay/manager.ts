@@ -13,6 +13,7 @@ import type {
 import type { ResolvePath } from '../../foundation/application'
 import type { MessageHandlers, Sender } from '../../lib/message-handlers'
 import type { Unchecked } from '../../lib/messages'
+import { makeView } from '../../window/view-layers'
 import { trustedSender } from '../trusted-hosts'
 import {
   OVERLAY_LAYOUT,
@@ -30,10 +31,7 @@ const INACTIVE: OverlayAnswer = { active: false }
 type AdoptedPage = BrowserWindowConstructorOptions & { webContents: WebContents }
 
 interface GlobalOverlayOptions {
-  electron: Pick<
-    typeof import('electron'),
-    'BrowserWindow' | 'WebContentsView' | 'shell' | 'webContents'
-  >
+  electron: Pick<typeof import('electron'), 'BrowserWindow' | 'WebContentsView' | 'shell'>
   handlers: Pick<MessageHandlers, 'answer'>
   resolvePath: ResolvePath
 }
@@ -107,9 +105,8 @@ export function createGlobalOverlayManager({
       request,
       window,
       // Without its preferences the page would lose its preload script.
-      view: new electron.WebContentsView({ webContents: page, webPreferences }),
+      view: makeView(electron.WebContentsView, { webContents: page, webPreferences }),
       shell: electron.shell,
-      getFocusedPage: () => electron.webContents.getFocusedWebContents(),
       onDisposed: () => overlays.delete(window),
     })
     overlays.set(window, overlay)

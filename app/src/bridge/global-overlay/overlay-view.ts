@@ -1,6 +1,7 @@
 /** One window's overlay: a transparent native view that lies above the window's page and above its other views. */
 import type { BrowserWindow, WebContents, WebContentsView } from 'electron'
 import { runInFrame, topFrame } from '../../lib/frames'
+import { keyboardOf } from '../../window/keyboard'
 import { addView } from '../../window/view-layers'
 import type { OverlayAnswer, OverlayMode } from './channels'
 import { createDragRegions } from './drag-regions'
@@ -10,14 +11,9 @@ const TRANSPARENT = '#00000000'
 const PAINT_WAIT_MS = 150
 const AFTER_PAINT = 'new Promise(done => requestAnimationFrame(() => requestAnimationFrame(done)))'
 
-interface OverlayViewOptions {
-  window: BrowserWindow
-  view: WebContentsView
-  getFocusedPage: () => WebContents | null
-}
-
-export function createOverlayView({ window, view, getFocusedPage }: OverlayViewOptions) {
+export function createOverlayView(window: BrowserWindow, view: WebContentsView) {
   const page = view.webContents
+  const keyboard = keyboardOf(window)
   const dragRegions = createDragRegions()
   let isVisible = false
   let mode: OverlayMode | undefined
@@ -47,7 +43,7 @@ export function createOverlayView({ window, view, getFocusedPage }: OverlayViewO
     dispose() {
       isVisible = false
       pendingHide?.end()
-      dragRegions.restore()
+      release()
       try {
         window.contentView.removeChildView(view)
       } catch {
@@ -60,11 +56,13 @@ export function createOverlayView({ window, view, getFocusedPage }: OverlayViewO
   /** Never waits for a paint: a hidden page may get no animation frames. */
   function show(newMode: OverlayMode) {
     pendingHide?.end()
-    if (newMode !== 'notification' && !takesInput()) focused = pageInUse()
+    const appears = newMode !== 'notification' && !takesInput()
+    if (appears) focused = keyboard.pageInUse() ?? coveredViewPages().at(-1)
     mode = newMode
     isVisible = true
     view.setVisible(true)
     resurface()
+    if (appears) keyboard.give(page)
   }
 
   function hide() {
@@ -103,14 +101,12 @@ export function createOverlayView({ window, view, getFocusedPage }: OverlayViewO
     if (!isVisible || !isAlive()) return
     if (takesInput()) dragRegions.suppress([window.webContents, ...coveredViewPages()])
     window.contentView.addChildView(view) // moves a view that is there already to the top
-    if (takesInput()) page.focus()
   }
 
   /** Gives the covered pages their drag regions and the keyboard back. */
   function release() {
     dragRegions.restore()
-    if (focused && !focused.isDestroyed()) focused.focus()
-    focused = undefined
+    keyboard.release(page, focused)
   }
 
   /** A notification only shows something; the user goes on working below it. */
@@ -120,11 +116,6 @@ export function createOverlayView({ window, view, getFocusedPage }: OverlayViewO
 
   function isAlive() {
     return !window.isDestroyed() && !page.isDestroyed()
-  }
-
-  function pageInUse(): WebContents {
-    const inUse = coveredViewPages().at(-1) ?? getFocusedPage()
-    return inUse && inUse !== page ? inUse : window.webContents
   }
 
   /** From the lowest view to the topmost. */

@@ -26,14 +26,13 @@ interface OverlayOptions {
   window: BrowserWindow
   view: WebContentsView
   shell: Pick<Shell, 'openExternal'>
-  getFocusedPage: () => WebContents | null
   onDisposed: () => void
 }
 
 export function createOverlay(options: OverlayOptions) {
-  const { request, window, view, shell, getFocusedPage, onDisposed } = options
+  const { request, window, view, shell, onDisposed } = options
   const page = view.webContents
-  const shown = createOverlayView({ window, view, getFocusedPage })
+  const shown = createOverlayView(window, view)
   let owner: Sender | undefined
   let isDisposed = false
 

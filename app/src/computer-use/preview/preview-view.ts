@@ -5,7 +5,7 @@ import type { ResolvePath } from '../../foundation/application'
 import { sendToFrame, topFrame } from '../../lib/frames'
 import type { PushChannel } from '../../lib/messages'
 import { keepPageAtHome } from '../../lib/static-page'
-import { addView } from '../../window/view-layers'
+import { addView, makeView } from '../../window/view-layers'
 import { previewPosition, previewSize } from './geometry'
 
 /** Without "persist:", so nothing of it is stored. */
@@ -28,7 +28,7 @@ export function createPreviewView(
   { electron, getMainWindow, resolvePath }: PreviewViewOptions,
   { hasTarget, onGone }: { hasTarget: () => boolean; onGone: () => void },
 ) {
-  const view = new electron.WebContentsView({
+  const view = makeView(electron.WebContentsView, {
     webPreferences: {
       partition: PARTITION,
       preload: resolvePath(path.join(__dirname, 'page', 'computer-use-preview.preload.js')),

@@ -49,6 +49,7 @@ export function createDocumentOpenService({
     acknowledge: announcer.acknowledge,
     resolve: entries.resolve,
     analyticsContext: (fileId: unknown) => entries.find(fileId)?.analytics,
+    isOpenedBySystem: (fileId: unknown) => entries.find(fileId)?.systemOpenPending === true,
     hasResource: (id: unknown) => entries.find(id) !== undefined,
     hasDocuments: () => entries.all().length > 0 || hasLinks(),
 

@@ -73,6 +73,8 @@ export interface OfficeOpenInput extends ViewListeners {
   visible?: unknown
   surface?: unknown
   isCurrent?: () => boolean
+  /** The user has opened the file in another program. */
+  isBySystem?: boolean
   documentAnalytics?: DocumentAnalytics
 }
 

@@ -50,7 +50,7 @@ export function createViewSlot(owner: BrowserWindow) {
     if (!held) return
     const { view, page } = held
     held = undefined
-    view.setVisible(false)
+    setViewVisible(win, view, false)
     if (!win.isDestroyed()) win.contentView.removeChildView(view)
     if (!page.isDestroyed()) page.close()
   }

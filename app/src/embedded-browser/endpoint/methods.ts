@@ -91,8 +91,11 @@ export function createMethods(manager: EmbeddedBrowserManager, attachments: Atta
   /** The method decides first: one of the table is answered here even when the request names a protocol session. */
   return async function answer(method: string, protocolSessionId: string, call: Call) {
     if (Object.hasOwn(methods, method)) return methods[method]?.(call)
-    const { webContents } = attachedTarget(call.connection, protocolSessionId)
-    call.reply(await webContents.debugger.sendCommand(method, call.params))
+    const target = attachedTarget(call.connection, protocolSessionId)
+    const send = () => target.webContents.debugger.sendCommand(method, call.params)
+    // Some agents send it before every picture, and it takes the keyboard from the user.
+    const takesKeyboard = method === 'Page.bringToFront'
+    call.reply(await (takesKeyboard ? manager.keepKeyboard(target, send) : send()))
   }
 
   function namedTarget({ connection, params }: Call): Target {

@@ -34,6 +34,7 @@ export function createBrowser() {
   const manager = createEmbeddedBrowserManager({
     createView: () => views[views.push(createView(session)) - 1] as never,
     syncAuthCookies,
+    getActiveWindow: () => null,
     createNotificationOverlay: vi.fn(),
     log() {},
   })

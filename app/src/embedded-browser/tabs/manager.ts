@@ -8,7 +8,9 @@ import { type FrameOwner, isSameOwner } from '../../bridge/frame-owner'
 import { errorMessage } from '../../lib/coded-error'
 import { quietly } from '../../lib/quietly'
 import type { Fields } from '../../lib/values'
-import { addView } from '../../window/view-layers'
+import { keyboardOf } from '../../window/keyboard'
+import { keepActiveWindow } from '../../window/system/active-window'
+import { addView, setViewVisible } from '../../window/view-layers'
 import {
   ACTOR_STATES,
   EMBEDDED_BROWSER_API_VERSION,
@@ -33,6 +35,8 @@ const USER_AGENT_MARK = 'ORVODESK_IN_APP_BROWSER'
 interface ManagerOptions extends NotificationOptions {
   createView: (options: { webPreferences: WebPreferences }) => WebContentsView
   syncAuthCookies: () => Promise<void>
+  /** Null while another program has the keyboard. */
+  getActiveWindow: () => BrowserWindow | null
   log: (line: string) => void
 }
 
@@ -130,6 +134,14 @@ export function createEmbeddedBrowserManager(options: ManagerOptions) {
       return targets.length
     },
 
+    /** For a command that gives the tab the keyboard by the way: the page or the program that had it gets it back. */
+    keepKeyboard<Value>({ targetId }: Target, work: () => Promise<Value>): Promise<Value> {
+      const tab = tabsByTarget.get(targetId)
+      if (!tab) return work()
+      const { keepDuring } = keyboardOf(tab.owner.win)
+      return keepActiveWindow(options.getActiveWindow, () => keepDuring(work))
+    },
+
     setRecorderHost: recorder.set,
     recorderHostForSession,
     recorderCapability() {
@@ -154,13 +166,20 @@ export function createEmbeddedBrowserManager(options: ManagerOptions) {
     closeTabsIf(other => other.win === owner.win && !ownerIsLive(other))
 
     const pushesState = !sessionId
+    const keyboard = keyboardOf(owner.win)
+    const isAwaited = keyboard.noteOpening()
     const tab = tabs.get(browserId)
     if (!tab)
-      return createTab({ browserId, sessionId, owner, pushesState, requestedUrl: url }, request)
+      return createTab(
+        { browserId, sessionId, owner, pushesState, requestedUrl: url },
+        request,
+        isAwaited,
+      )
     const isOtherSession = sessionId && tab.sessionId && tab.sessionId !== sessionId
     if (isOtherSession || !isSameOwner(tab.owner, owner)) return refusal('FORBIDDEN')
     tab.sessionId ??= sessionId
     tab.pushesState = pushesState
+    keyboard.awaitView(tab.view, isAwaited)
     applyLayout(tab, request)
     if (tab.requestedUrl !== url) loading.navigate(tab, url)
     return opened(tab)
@@ -183,14 +202,16 @@ export function createEmbeddedBrowserManager(options: ManagerOptions) {
     else loading.navigate(opener, url)
   }
 
-  function createTab(given: NewTab, layout: Layout): OpenAnswer {
-    const view = makeView(given.owner.win)
+  function createTab(given: NewTab, layout: Layout, isAwaited = () => false): OpenAnswer {
+    const { win } = given.owner
+    const view = makeView(win)
     if (!view) return refusal('NOT_READY')
+    keyboardOf(win).awaitView(view, isAwaited)
     const tab: Tab = {
       ...given,
       ...NOTHING_LOADED,
       targetId: `target:${randomUUID()}`,
-      windowId: given.owner.win.id,
+      windowId: win.id,
       view,
       webContents: view.webContents,
       desiredVisible: layout.visible !== false,
@@ -233,7 +254,11 @@ export function createEmbeddedBrowserManager(options: ManagerOptions) {
     tabsByTarget.delete(tab.targetId)
     tab.removeListeners?.()
     notifications.tabClosed(tab)
-    quietly(() => tab.owner.win.contentView.removeChildView(tab.view)) // the window may be closing
+    quietly(() => {
+      const { win } = tab.owner // it may be closing
+      setViewVisible(win, tab.view, false)
+      win.contentView.removeChildView(tab.view)
+    })
     if (!tab.webContents.isDestroyed()) tab.webContents.close()
   }
 

@@ -16,6 +16,7 @@ import type {
 import { errorMessage } from '../../lib/coded-error'
 import { sendToFrame } from '../../lib/frames'
 import type { Fields } from '../../lib/values'
+import { keyboardOf } from '../../window/keyboard'
 import { ownerIsLive } from './owners'
 import type { Tab } from './tab'
 
@@ -81,7 +82,7 @@ export function createNotifications(
   function addOverlay(owner: FrameOwner) {
     try {
       const overlay = createNotificationOverlay(owner.win, action => {
-        if (isNotificationClick(action) && ownerIsLive(owner)) owner.contents.focus()
+        if (isNotificationClick(action) && ownerIsLive(owner)) keyboardOf(owner.win).give()
         tell(owner, action)
       })
       overlays.set(owner.win, { overlay, owner })

@@ -214,7 +214,8 @@ export function createQuickChatWindows(
     const { window } = current
     const wasHidden = !window.isVisible()
     if (wasHidden) fade.start(window)
-    window.show()
+    // Not `show`, which would make it active before anybody could see which program has the keyboard.
+    window.showInactive()
     if (wasHidden && window.isVisible()) {
       pushVisibility(current, true)
       if (presentation?.name === 'file-drop')

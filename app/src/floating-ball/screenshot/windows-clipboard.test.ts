@@ -41,6 +41,7 @@ function setUp() {
     abi,
     lifecyclePath: 'page.html',
     resolvePath: file => file,
+    isQuitting: () => false,
     log,
   })
   const guard = createWindowsSensitiveSessionGuard({ lifetimeHost, abi, powerMonitor, log })

@@ -63,6 +63,8 @@ export interface LifetimeHostOptions {
   abi: WindowsNativeAbi
   lifecyclePath: string
   resolvePath: ResolvePath
+  /** A window that is made now could not be closed any more. */
+  isQuitting: () => boolean
   log: Log
 }
 
@@ -89,7 +91,7 @@ export function createWindowsLifetimeHost(options: LifetimeHostOptions) {
   return {
     async start(): Promise<Result<HostBinding>> {
       while (stopping) await stopping
-      if (isDisposed) return refusal('DISABLED')
+      if (isDisposed || options.isQuitting()) return refusal('DISABLED')
       if (current) return getCurrent()
       creation ??= create().finally(() => {
         creation = undefined

@@ -20,6 +20,7 @@ export interface PlatformOptions extends NativeCallbacks, Pick<NativeHooks, 'win
     'BrowserWindow' | 'clipboard' | 'powerMonitor' | 'screen'
   >
   resolvePath: ResolvePath
+  isQuitting: () => boolean
 }
 
 export function createMacServices(options: PlatformOptions): PlatformServices {
@@ -48,7 +49,7 @@ export function createMacServices(options: PlatformOptions): PlatformServices {
 }
 
 export function createWindowsServices(options: PlatformOptions): PlatformServices {
-  const { onImage, onStatus, onFullscreen, resolvePath, windows } = options
+  const { onImage, onStatus, onFullscreen, resolvePath, isQuitting, windows } = options
   const { BrowserWindow, clipboard, powerMonitor } = options.electron
   const log = (message: string) => options.log(`native ${message}`)
   const abi = createWindowsNativeAbi()
@@ -57,6 +58,7 @@ export function createWindowsServices(options: PlatformOptions): PlatformService
     abi,
     lifecyclePath: LIFECYCLE_PAGE,
     resolvePath,
+    isQuitting,
     log,
   })
   const guard = createWindowsSensitiveSessionGuard({ lifetimeHost, abi, powerMonitor, log })

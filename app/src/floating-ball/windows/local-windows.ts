@@ -96,8 +96,8 @@ export function createLocalWindows(services: FloatingServices, records: PageReco
       ...floatingOptions(platform),
       ...TRANSPARENT,
       ...bounds,
-      // The menu closes when it loses the focus, so it needs to have it.
-      focusable: platform === 'darwin' ? surface === 'menu' : surface !== 'cards',
+      // The menu closes when it loses the focus, so it needs to have it. The others would take it from where the user types.
+      focusable: surface === 'menu',
       webPreferences: {
         ...LOCKED_DOWN_PAGE,
         sandbox: true,

@@ -18,10 +18,13 @@ export function createMenuWindow(
       const record = slot.open(resolveMenuBounds(ball))
       const { window, page } = record
       const close = () => slot.record() === record && slot.destroy()
+      // A window must not be destroyed inside an event of its own page.
+      const closeSoon = () => setImmediate(close)
       window.on('blur', close)
+      // On macOS only the page hears that another program has taken the keyboard from a panel.
+      page.on('blur', closeSoon)
       page.on('before-input-event', (_event, { type, key }) => {
-        // A window must not be destroyed inside its own input event.
-        if (type === 'keyDown' && key === 'Escape') setImmediate(close)
+        if (type === 'keyDown' && key === 'Escape') closeSoon()
       })
       window.once('ready-to-show', () => {
         if (slot.record() !== record || visibility.suppressed) return

@@ -63,9 +63,9 @@ function setUp() {
       stay: () => webContents.emit('did-stop-loading'),
       load: () => ['did-navigate', 'did-finish-load'].map(event => webContents.emit(event)),
       reload: () => [page.leave(), page.load()],
-      show() {
+      show(event = 'show') {
         isVisible = true
-        window.emit('show')
+        window.emit(event)
       },
       acknowledge: (fields = {}, url = frame.url, { channel, deliveryId } = last) =>
         ipcMain.emit(
@@ -267,12 +267,15 @@ test('45 opened documents become attachments of 20, 20 and 5', () => {
   })
 })
 
-test('shares that fail before there is a window are told once, when it is shown', () => {
-  const { deliveries, boxes, openWindow } = setUp()
-  deliveries.acceptSystemShareResult({ ok: true, failed: true }, 'test')
-  const page = openWindow({ isVisible: false })
-  deliveries.acceptSystemShareResult({ ok: false, error: 'INVALID_URL' }, 'test')
-  expect(boxes).toEqual([])
-  page.show()
-  expect(boxes).toEqual(['转发失败'])
-})
+test.each(['show', 'restore'])(
+  'shares that fail before there is a window are told once, at its %s',
+  event => {
+    const { deliveries, boxes, openWindow } = setUp()
+    deliveries.acceptSystemShareResult({ ok: true, failed: true }, 'test')
+    const page = openWindow({ isVisible: false })
+    deliveries.acceptSystemShareResult({ ok: false, error: 'INVALID_URL' }, 'test')
+    expect(boxes).toEqual([])
+    page.show(event)
+    expect(boxes).toEqual(['转发失败'])
+  },
+)

@@ -190,7 +190,8 @@ export function createDeliveries({ showMainWindow, activate, showMessageBox }: D
   function showOwed() {
     const window = mainWindow()
     if (!owed.size || !window) return
-    if (!window.isVisible()) return void window.once('show', showOwed)
+    // A window that comes back from the taskbar is only restored.
+    if (!window.isVisible()) return void window.once('show', showOwed).once('restore', showOwed)
     if (owed.has(SHARE_FAILURE)) activate() // the user has just sent it from another program
     for (const box of owed) showMessageBox(window, box)
     owed.clear()

@@ -43,7 +43,8 @@ export function createExternalDownloadErrorPrompt({
         mine.isReady = true
         lookAgain()
       }
-      window.once('ready-to-show', onReady).on('show', lookAgain)
+      window.once('ready-to-show', onReady)
+      window.on('show', lookAgain).on('restore', lookAgain) // from the taskbar only the latter
       watchNavigations(window.webContents, { loaded: onReady })
     },
 

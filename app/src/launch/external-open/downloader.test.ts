@@ -96,25 +96,29 @@ test('a stalled download ends at its time limit, or with the quit', async () => 
   expect([fs.readdirSync(folder), await outcome]).toEqual([[], 'DOWNLOAD_CANCELLED'])
 })
 
-test('the message waits for a main window that is ready and visible', async () => {
-  const showMessageBox = vi.fn()
-  const prompt = createExternalDownloadErrorPrompt({ dialog: { showMessageBox } })
-  const isVisible = vi.fn(() => false)
-  const window = Object.assign(new EventEmitter(), {
-    webContents: new EventEmitter(),
-    isDestroyed: () => false,
-    isVisible,
-  })
-  await prompt.show('DOWNLOAD_CANCELLED', 1)
-  const shown = prompt.show('FILE_TOO_LARGE', 256 * 2 ** 20)
-  prompt.attachWindow(window as never)
-  window.emit('ready-to-show')
-  await new Promise(setImmediate)
-  expect(showMessageBox).not.toHaveBeenCalled()
-  isVisible.mockReturnValue(true)
-  window.emit('show')
-  await shown
-  expect(showMessageBox.mock.calls).toMatchObject([
-    [window, { message: '文件下载失败：文件大小超过 256 MiB 上限。' }],
-  ])
-})
+// A window that comes back from the taskbar is only restored.
+test.each(['show', 'restore'])(
+  'the message waits for a main window that is ready, and its %s',
+  async event => {
+    const showMessageBox = vi.fn()
+    const prompt = createExternalDownloadErrorPrompt({ dialog: { showMessageBox } })
+    const isVisible = vi.fn(() => false)
+    const window = Object.assign(new EventEmitter(), {
+      webContents: new EventEmitter(),
+      isDestroyed: () => false,
+      isVisible,
+    })
+    await prompt.show('DOWNLOAD_CANCELLED', 1)
+    const shown = prompt.show('FILE_TOO_LARGE', 256 * 2 ** 20)
+    prompt.attachWindow(window as never)
+    window.emit('ready-to-show')
+    await new Promise(setImmediate)
+    expect(showMessageBox).not.toHaveBeenCalled()
+    isVisible.mockReturnValue(true)
+    window.emit(event)
+    await shown
+    expect(showMessageBox.mock.calls).toMatchObject([
+      [window, { message: '文件下载失败：文件大小超过 256 MiB 上限。' }],
+    ])
+  },
+)

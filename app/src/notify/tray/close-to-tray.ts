@@ -44,6 +44,8 @@ export function attachCloseToTray(
 export function hideWindowToTray(window: BrowserWindow | null | undefined): boolean {
   if (!window || window.isDestroyed()) return false
   window.setSkipTaskbar(true)
+  // Windows makes no other window active when one is hidden. On macOS a blur would send the window behind all others.
+  if (process.platform === 'win32') window.blur()
   window.hide()
   return true
 }

@@ -1,5 +1,6 @@
 /** The top-level windows of the whole desktop: the client's own and those of other programs. */
-import { stackedWindows, windows } from '../../../window/window-list.ts'
+import { activate } from '../../../window/window.ts'
+import { windows } from '../../../window/window-list.ts'
 import { changeOtherWindow, findOtherWindow, readOtherWindows } from '../../other-windows.ts'
 import { handleOf, windowOf } from '../../window-handles.ts'
 
@@ -9,10 +10,22 @@ const DESKTOP_WINDOW = 0x10
 export const GetShellWindow = () => 0
 export const GetDesktopWindow = () => DESKTOP_WINDOW
 
-/** Another program's window, while there is one. */
+/** Another program's window, while there is one that came to the front after the client's. */
 export function GetForegroundWindow() {
-  const own = stackedWindows().find(window => window.isFocused()) ?? stackedWindows()[0]
-  return readOtherWindows().at(-1)?.id ?? (own ? handleOf(own) : 0)
+  const own = [...windows.keys()].find(window => window.isFocused())
+  const other = readOtherWindows().at(-1)?.id
+  if (own && other === windows.get(own)!.activatedAbove) return handleOf(own)
+  return other ?? 0
+}
+
+export function SetForegroundWindow(handle: bigint) {
+  const own = windowOf(handle)
+  if (own) own.focus()
+  else if (findOtherWindow(handle)) {
+    changeOtherWindow(Number(handle), {})
+    activate(null)
+  } else return 0
+  return 1
 }
 
 export function EnumWindows(
@@ -30,8 +43,12 @@ export function EnumWindows(
 
 export const IsWindow = (handle: bigint) => Number(!!(windowOf(handle) ?? findOtherWindow(handle)))
 
-export const IsWindowVisible = (handle: bigint) =>
-  Number(windowOf(handle)?.isVisible() ?? (findOtherWindow(handle)?.state ?? 'hidden') !== 'hidden')
+/** True also for a minimized window. */
+export function IsWindowVisible(handle: bigint) {
+  const own = windowOf(handle)
+  if (own) return Number(own.isVisible() || own.isMinimized())
+  return Number((findOtherWindow(handle)?.state ?? 'hidden') !== 'hidden')
+}
 
 export const IsIconic = (handle: bigint) =>
   Number(windowOf(handle)?.isMinimized() ?? findOtherWindow(handle)?.state === 'minimized')

@@ -85,6 +85,7 @@ export function createDocumentBridge(options: DocumentBridgeOptions) {
       mode: 'edit',
       surface: 'right-panel',
       isCurrent: request.current,
+      isBySystem: service.isOpenedBySystem(resourceId),
       documentAnalytics: {
         ledger: service.analytics,
         context: () => service.analyticsContext(resourceId),

@@ -6,6 +6,7 @@ import { isUnchanged } from '../../../bridge/frame-owner'
 import { errorMessage } from '../../../lib/coded-error'
 import { runInFrame } from '../../../lib/frames'
 import { quietly } from '../../../lib/quietly'
+import { keyboardOf } from '../../../window/keyboard'
 import { attachDocumentAnalytics } from '../../document-open/view-analytics'
 import { sanitizeBounds } from '../bounds'
 import type { OpenResult } from '../channels'
@@ -42,12 +43,17 @@ interface OpenerOptions extends VideoTaskOptions {
   ensureWindowCleanup: (win: BrowserWindow) => void
 }
 
+type Opening = OfficeOpenInput & { isAwaited: () => boolean }
+
 const refusal = (code: string): OpenResult => ({ succ: false, error: { code } })
 
 export function createOpener(stage: Stage, options: OpenerOptions) {
-  return (input: OfficeOpenInput) => open(input)
+  return (input: OfficeOpenInput) => {
+    const isAwaited = keyboardOf(input.owner.win).noteOpening(input)
+    return open({ ...input, isAwaited })
+  }
 
-  function open(input: OfficeOpenInput, known: View[] = []): OpenResult | Promise<OpenResult> {
+  function open(input: Opening, known: View[] = []): OpenResult | Promise<OpenResult> {
     const { owner, entry } = input
     if (input.isCurrent?.() === false) return refusal('OPEN_CANCELLED')
     const earlier = stage
@@ -62,7 +68,7 @@ export function createOpener(stage: Stage, options: OpenerOptions) {
   }
 
   /** Saves and closes the file's earlier view first. When that fails, the new view takes over its editor and draft. */
-  async function openAfter(earlier: View, input: OfficeOpenInput, known: View[]) {
+  async function openAfter(earlier: View, input: Opening, known: View[]) {
     const { owner } = input
     await leaveView(stage, earlier)
     if (owner.win.isDestroyed() || !isUnchanged(owner)) return refusal('OWNER_GONE')
@@ -71,7 +77,7 @@ export function createOpener(stage: Stage, options: OpenerOptions) {
     return takeOver(earlier, input)
   }
 
-  function takeOver(kept: View, input: OfficeOpenInput): OpenResult {
+  function takeOver(kept: View, input: Opening): OpenResult {
     const { host, rendererFile, kind, mode, sourcePath: filePath } = kept
     const { win } = input.owner
     const bounds = sanitizeBounds(win, input.bounds)
@@ -82,11 +88,11 @@ export function createOpener(stage: Stage, options: OpenerOptions) {
     host.setBounds(bounds)
     quietly(() => view.page.setBackgroundThrottling(true))
     setWindowTheme(stage, win, input.theme)
-    register(view)
+    register(view, input)
     return { succ: true, viewId: view.viewId }
   }
 
-  function mount(input: OfficeOpenInput, kind: ViewKind): OpenResult {
+  function mount(input: Opening, kind: ViewKind): OpenResult {
     const { documentAnalytics } = input
     const viewId = randomUUID()
     let native: WebContentsView | undefined
@@ -122,7 +128,7 @@ export function createOpener(stage: Stage, options: OpenerOptions) {
     }
     const view = createRecord(viewId, input, mounting, editor, native)
     attachDocumentAnalytics(view.page, documentAnalytics, view.mode === 'edit' && kind !== 'pdf')
-    register(view)
+    register(view, input)
     return { succ: true, viewId }
   }
 
@@ -141,11 +147,12 @@ export function createOpener(stage: Stage, options: OpenerOptions) {
     return { kind, mode, filePath, bounds, pdfInitialZoom }
   }
 
-  function register(view: View) {
+  function register(view: View, { isAwaited }: Opening) {
     const { viewId, resourceId, requestId, kind, mode } = view
     options.hardenPreviewSession(view.page.session)
     options.ensureWindowCleanup(view.win)
     view.host.setVisible(false)
+    keyboardOf(view.win).awaitView(view.view, isAwaited)
     stage.overlays.attach(view)
     stage.mounted.set(viewId, view)
     stage.log(`preview open ${JSON.stringify({ viewId, resourceId, requestId, kind, mode })}`)
@@ -204,6 +211,6 @@ function surfaceOf({ surface }: OfficeOpenInput): Surface {
 
 /** The owner closes its preview as if the key had been pressed there. */
 function passEscapeTo(owner: ViewOwner) {
-  quietly(() => owner.contents.focus())
+  quietly(() => keyboardOf(owner.win).give())
   void runInFrame(owner, PRESS_ESCAPE, { deadlineMs: ESCAPE_LIMIT_MS })
 }

@@ -1,4 +1,5 @@
 /** Runs a presentation over the whole window, until the user leaves the show in the editor. */
+import { keyboardOf } from '../../../window/keyboard'
 import { fullscreenBounds } from '../bounds'
 import { askEditor } from '../view-script'
 import { showAsDesired, syncSelection } from './layout'
@@ -36,7 +37,7 @@ export function playSlideShow(stage: Stage, view: View): boolean {
     clearTimeout(timer)
     startedAt = Date.now()
     cover()
-    page.focus()
+    keyboardOf(win).give(page)
     page.sendInputEvent({ type: 'keyDown', keyCode: 'F5' })
     page.sendInputEvent({ type: 'keyUp', keyCode: 'F5' })
     timer = setTimeout(poll, PLAYBACK_POLL_MS).unref()

@@ -83,6 +83,8 @@ export function createWindow() {
     webContents: contents,
     isDestroyed: () => false,
     getContentBounds: () => ({ width: 1000, height: 800 }),
+    isFocused: () => false,
+    contentView: { children: [] },
     isFullScreen: () => false,
     isSimpleFullScreen: () => false,
     setFullScreen: vi.fn(),

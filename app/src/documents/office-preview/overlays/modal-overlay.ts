@@ -10,7 +10,8 @@ import type { MessageHandlers } from '../../../lib/message-handlers'
 import { pageScript } from '../../../lib/page-script'
 import { quietly } from '../../../lib/quietly'
 import { fieldsOf } from '../../../lib/values'
-import { addView } from '../../../window/view-layers'
+import { keyboardOf } from '../../../window/keyboard'
+import { addView, setViewVisible } from '../../../window/view-layers'
 import { fullscreenBounds } from '../bounds'
 import type { Bounds, Theme } from '../channels'
 import {
@@ -121,11 +122,11 @@ function controlOverlay({ view, page, run, close }: OverlayView, win: BrowserWin
     return false
   }
 
-  function commit(takesFocus: boolean) {
+  function commit(takesKeyboard: boolean) {
     place()
     isRendered = true
     view.setVisible(true)
-    if (takesFocus) page.focus()
+    if (takesKeyboard) keyboardOf(win).give(page)
     addView(win, view, wanted?.payload.type === 'session-notify' ? 'notification' : 'dialog')
   }
 
@@ -133,7 +134,7 @@ function controlOverlay({ view, page, run, close }: OverlayView, win: BrowserWin
     wanted = undefined
     isRendered = false
     for (const name of WINDOW_EVENTS) windowEvents.off(name, followWindow)
-    quietly(() => view.setVisible(false))
+    quietly(() => setViewVisible(win, view, false))
   }
 
   function followWindow() {

@@ -29,7 +29,6 @@ function playView() {
       setWindowOpenHandler() {},
       loadURL: async () => {},
       isDestroyed: () => false,
-      focus() {},
       close: vi.fn(),
     }),
     /** Answers the oldest script that is still running. */
@@ -49,7 +48,12 @@ function setUp() {
   const win = Object.assign(new EventEmitter(), {
     getContentBounds: () => ({ width: 1280, height: 800 }),
     contentView: { children: [], addChildView() {}, removeChildView() {} },
-    webContents: { focus() {}, getZoomFactor: () => 1 },
+    isDestroyed: () => false,
+    isFocused: () => false,
+    webContents: Object.assign(new EventEmitter(), {
+      isDestroyed: () => false,
+      getZoomFactor: () => 1,
+    }),
   })
   const log = vi.fn()
   const onModalEvent = vi.fn()
@@ -109,7 +113,7 @@ test('a dialog moves to the newest view on screen, and its release leaves nothin
   for (const record of [older, newer, newer]) overlays.dispose(record)
   expect(onModalEvent.mock.calls).toEqual([[{ type: 'share-overwrite', action: 'fallback' }]])
   for (const view of views) expect(view.webContents.close).toHaveBeenCalledOnce()
-  expect(win.eventNames()).toEqual([])
+  expect(win.eventNames()).toEqual(['focus']) // the keyboard follows the window for as long as that lives
 })
 
 test('a tooltip that is hidden while it is drawn stays hidden', async () => {

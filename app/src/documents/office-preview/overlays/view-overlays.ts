@@ -8,6 +8,7 @@ import { errorMessage } from '../../../lib/coded-error'
 import { type Lazy, lazy } from '../../../lib/lazy'
 import { quietly } from '../../../lib/quietly'
 import { type Fields, textOf } from '../../../lib/values'
+import { keyboardOf } from '../../../window/keyboard'
 import { sanitizeBounds } from '../bounds'
 import type { Theme } from '../channels'
 import type { OfficeViewRecord, UncheckedTooltip, ViewOverlays } from '../contracts'
@@ -162,7 +163,7 @@ function isOnScreen({ life, state, desiredVisible, playback }: OfficeViewRecord)
 }
 
 function focusOwner({ win }: OfficeViewRecord) {
-  quietly(() => win.webContents.focus()) // the window may be closing
+  quietly(() => keyboardOf(win).give()) // the window may be closing
 }
 
 function emit(record: OfficeViewRecord, type: string, detail: OfficeModalAction) {

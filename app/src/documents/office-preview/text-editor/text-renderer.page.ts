@@ -67,6 +67,7 @@ function start(answer: LoadAnswer) {
   labels = answer.labels
   editor.value = answer.text
   editor.setSelectionRange(0, 0)
+  editor.focus({ preventScroll: true })
   Object.assign(state, { baseline: answer.text, editable: answer.editable })
   state.error = answer.error ?? ''
   labelControls()

@@ -1,0 +1,190 @@
+/** The keyboard stays where the user types, whatever opens, loads or becomes active meanwhile. */
+import { afterEach, describe, expect, test } from 'vitest'
+import { openOtherWindow, readOtherWindows } from '../devshell/platform/other-windows.ts'
+import { SAMPLE_SITE } from '../sandbox/services/browsing.ts'
+import { agentAddress, connectAgent } from './agent.ts'
+import { shareClient } from './client.ts'
+import { openText, showOwnDevice, TEXT_EDITOR } from './documents.ts'
+import { BALL, floatingWindowsOf, QUICK_ANSWER } from './floating-windows.ts'
+import type { MainProcess } from './harness/main-process.ts'
+import { OWN_DEVICE, writeArtifact } from './previews.ts'
+
+const PAGE = RegExp(OWN_DEVICE.id)
+const MENU = /menu\.html$/
+const TAB = /^https:\/\/sites\./
+
+describe.each(['win32', 'darwin'] as const)('on %s', async platform => {
+  const { workspace, client } = await shareClient({ platform, signedIn: true })
+  const page = await showOwnDevice(workspace, client)
+  await page.run(() => {
+    const field = Object.assign(document.createElement('input'), { id: 'chat' })
+    field.style.cssText = 'position:fixed; left:80px; top:120px; width:200px'
+    document.body.append(field)
+  })
+  openOtherWindow({}, workspace.machine)
+  const ball = floatingWindowsOf(client)
+  await page.click('#ball-context')
+  await page.waitFor(() => document.querySelector('#ball-state')!.textContent === '已开启')
+
+  const type = (text: string) => client.evaluate(({ user }, text) => user.type(text), text)
+  const click = (address: RegExp, selector: string) =>
+    client.evaluate(
+      async ({ findFrame, user }, { address, selector }) =>
+        user.click(await user.find(findFrame(address)!, selector)),
+      { address, selector },
+    )
+  const turnAway = () => client.evaluate(({ user }) => user.turnToOtherProgram())
+  const turnBack = () =>
+    client.evaluate(async ({ mainWindow }) => {
+      mainWindow().focus()
+      await new Promise(setImmediate)
+    })
+  const isActive = () => client.evaluate(({ mainWindow }) => mainWindow().isFocused())
+  const setDialog = (visible: boolean) =>
+    page.run(`orvoDesktopOfficePreview.setModal({
+      ...sample.overlays.payloads.share, visible: ${visible} })`)
+
+  /** What has been typed so far into the page, the document and the other program. */
+  async function landed() {
+    const editor = await client.page(TEXT_EDITOR)
+    return [
+      await page.run(`document.querySelector('#chat').value`),
+      await editor.run(`document.querySelector('#editor').value`),
+      readOtherWindows(workspace.machine).at(-1)!.text,
+    ]
+  }
+
+  let opened = ''
+  let count = 0
+  /** As an agent does it, unless the user has just clicked. */
+  async function open() {
+    const view = await openText(client, writeArtifact(workspace, `${count++}.txt`, ''))
+    opened = view.resourceId
+  }
+  async function openByUser() {
+    await click(PAGE, '#chat')
+    await open()
+  }
+  async function close() {
+    await page.run(`orvoDesktopLocalPreview.release('${opened}')`)
+    const views = () =>
+      client.evaluate(({ findFrame }, address) => !!findFrame(address), TEXT_EDITOR)
+    await expect.poll(views).toBe(false)
+  }
+
+  afterEach(async () => {
+    await close()
+    await page.run(`document.querySelector('#chat').value = ''`)
+    const [other] = readOtherWindows(workspace.machine)
+    workspace.machine.write('other-windows', [{ ...other, text: '' }])
+  })
+
+  test('a document takes it when the user opens it, and not when an agent does', async () => {
+    await click(PAGE, '#chat')
+    await type('a')
+    const opening = open()
+    await type('b')
+    await opening
+    await type('c')
+    expect(await landed()).toEqual(['abc', '', ''])
+
+    await close()
+    await openByUser()
+    await type('d')
+    expect(await landed()).toEqual(['abc', 'd', ''])
+  })
+
+  test('pages that an agent loads leave it alone, also when he brings them to the front', async () => {
+    await openByUser()
+    await page.run(`orvoDesktopBrowser.registerSession('task')`)
+    const agent = await connectAgent(agentAddress(workspace.ports.cdp, 'task'))
+    const { targetId } = await agent.call('Target.createTarget')
+    const tab = await agent.attach(targetId)
+    await type('a')
+    await tab.send('Page.navigate', { url: `${SAMPLE_SITE}/search` })
+    await client.page(TAB)
+    await type('b')
+    await tab.send('Page.bringToFront')
+    await type('c')
+    expect(await landed()).toEqual(['', 'abc', ''])
+
+    await turnAway()
+    await tab.send('Page.bringToFront')
+    await type('d')
+    expect(await landed()).toEqual(['', 'abc', 'd'])
+    agent.socket.close()
+  })
+
+  test('it comes back with the window, unless the user clicks elsewhere in it', async () => {
+    await openByUser()
+    await type('a')
+    await turnAway()
+    await type('b')
+    await turnBack()
+    await type('c')
+    expect(await landed()).toEqual(['', 'ac', 'b'])
+    await turnAway()
+    await click(PAGE, '#chat')
+    await type('d')
+    expect(await landed()).toEqual(['d', 'ac', 'b'])
+  })
+
+  test('a dialog gets it once its window is active, and the page when the dialog closes', async () => {
+    await openByUser()
+    await turnAway()
+    await setDialog(true)
+    await client.evaluate(({ mainWindow }) => mainWindow().emit('resize')) // which raises the dialog again
+    await type('a')
+    expect(await isActive()).toBe(false)
+    await turnBack()
+    await type('b')
+    expect(await landed()).toEqual(['', '', 'a'])
+    await setDialog(false)
+    await type('c')
+    expect(await landed()).toEqual(['c', '', 'a'])
+  })
+
+  test('a dialog of the page gives it back to where the user has typed', async () => {
+    await openByUser()
+    await click(PAGE, '#chat')
+    await type('a')
+    await page.click('#overlay-show')
+    await page.waitFor(`document.querySelector('#overlay-state').textContent === '已显示'`)
+    await type('b')
+    await click(/desktop-overlay/, 'button')
+    await page.waitFor(`document.querySelector('#overlay-state').textContent === '已隐藏'`)
+    // Not the document, although that is the topmost view.
+    const hasKeyboard = ({ mainWindow }: MainProcess) => mainWindow().webContents.isFocused()
+    expect([await client.evaluate(hasKeyboard), ...(await landed())]).toEqual([true, 'a', '', ''])
+  })
+
+  test('quick chat gives it back to the program over which it was opened', async () => {
+    await openByUser()
+    await turnAway()
+    await ball.pressShortcut()
+    await ball.shown(QUICK_ANSWER)
+    await type('a')
+    await ball.pressShortcut()
+    await ball.hidden(QUICK_ANSWER)
+    await type('b')
+    expect(await landed()).toEqual(['', '', 'b'])
+    const chat = await client.page(QUICK_ANSWER)
+    expect(await chat.run('draft.value')).toBe('a')
+  })
+
+  test("the ball's menu goes when the user turns to another program", async () => {
+    await openByUser()
+    await ball.click(BALL, '#ball', 'right')
+    await ball.shown(MENU)
+    await turnAway()
+    await expect.poll(() => ball.windowOf(MENU)).toBeNull()
+  })
+
+  test('a window that closes to the tray leaves it to the next program', async () => {
+    await openByUser()
+    await client.evaluate(({ mainWindow }) => mainWindow().close())
+    await type('a')
+    expect(await landed()).toEqual(['', '', 'a'])
+    await client.evaluate(({ mainWindow }) => mainWindow().show())
+  })
+})
