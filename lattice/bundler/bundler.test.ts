@@ -17,6 +17,7 @@ async function bundle(statement: string) {
   write('project/data.json', '{ "title": "早安" }')
   write('project/notes.txt', 'text')
   write('project/part/index.tsx', 'export default () => <p>part</p>')
+  write('project/index.ts', 'export default 1')
   fs.symlinkSync('../secret.ts', path.join(folder, 'project/link.ts'))
   write('project/film.tsx', `// A film.\n${statement.replace('$', folder)}\nconsole.log(it)`)
   const output = path.join(folder, 'film.js')
@@ -48,6 +49,7 @@ async function bundle(statement: string) {
 test.each([
   [`import it from './data.json'`, '早安'],
   [`import it from './part'`, 'from part/index.tsx'],
+  [`import it from '.'`, 'from index.ts'],
   [`import { ramp as it } from 'lattice'`, 'The points of a ramp must grow'],
 ])('a project may %s', async (statement, content) => {
   for (const script of await bundle(statement)) expect(script).toContain(content)

@@ -49,13 +49,24 @@ export function killTreeSync(
   if (status !== 0) endChild(child)
 }
 
+/** For a thread that knows only the id of a child of its process, which has not been seen to end. */
+export function killTreeById(pid: number) {
+  if (process.platform === 'win32')
+    spawnSync(windowsTool('taskkill.exe'), taskkillArguments({ pid }), { ...UNSEEN, timeout: 5000 })
+  try {
+    process.kill(pid, 'SIGKILL')
+  } catch {
+    // It has ended.
+  }
+}
+
 /** The system may have given an ended child's id to another program, which must not be hit. */
 function isRunning(child: ChildProcess | null | undefined): child is ChildProcess {
   return !!child?.pid && !child.killed && child.exitCode == null && child.signalCode == null
 }
 
-function taskkillArguments(child: ChildProcess): string[] {
-  return ['/pid', String(child.pid), '/T', '/F']
+function taskkillArguments({ pid }: Pick<ChildProcess, 'pid'>): string[] {
+  return ['/pid', String(pid), '/T', '/F']
 }
 
 function endChild(child: ChildProcess): void {

@@ -21,7 +21,7 @@ const MACOS_TOOLS = {
 }
 
 export function windowsTool(
-  name: 'netstat.exe' | 'reg.exe' | 'taskkill.exe',
+  name: 'netstat.exe' | 'reg.exe' | 'taskkill.exe' | 'tasklist.exe',
   env: NodeJS.ProcessEnv = process.env,
 ) {
   return path.win32.join(env.SystemRoot || 'C:\\Windows', 'System32', name)

@@ -195,6 +195,81 @@ it('opens whatever somebody has put into its store', async () => {
   await expect(service.edit('task', state.revision, 'bye', { x: 6 })).rejects.toThrow(/范围/)
 })
 
+const KNOWN = '00000000-0000-4000-8000-000000000000'
+it.each([...['', 'blobs', 'edits', 'previous', 'publishing', 'outputs'], `previous/${KNOWN}`])(
+  'touches nothing to which a project links by its store/%s',
+  async place => {
+    const { workspace } = createProject()
+    const store = path.join(workspace, '.video-workspace')
+    const documents = path.join(workspace, 'documents')
+    for (const name of [
+      '.key',
+      'letter.txt',
+      'blobs/letter.txt',
+      `${KNOWN}/.key`,
+      'edits/a/b.txt',
+    ]) {
+      const file = path.join(documents, name)
+      fs.mkdirSync(path.dirname(file), { recursive: true })
+      fs.writeFileSync(file, name)
+    }
+    const before = contentOf(documents)
+    const link = path.join(store, place)
+    fs.mkdirSync(path.dirname(link), { recursive: true })
+    fs.symlinkSync(documents, link)
+    const journal = JSON.stringify({ kind: 'publication', id: KNOWN })
+    fs.writeFileSync(path.join(store, 'journal.999999999.json'), journal)
+    if (!place) before['journal.999999999.json'] = journal
+
+    vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 50 * 86_400_000 })
+    onTestFinished(() => void vi.useRealTimers())
+    const service = serve(workspace)
+    await service.tidy('task')
+    const { revision } = await service.open('task')
+    await service.edit('task', revision, 'bye', { x: 5 }).catch(() => {})
+    await service.tidy('task')
+    expect(contentOf(documents)).toEqual(before)
+  },
+)
+
+it('edits a project whose work folder is reached through a link', async () => {
+  const { workspace } = createProject()
+  const link = path.join(scratchFolder(), 'link')
+  fs.symlinkSync(workspace, link)
+  const service = serve(link)
+  const { revision } = await service.open('task')
+  const edited = await service.edit('task', revision, 'bye', { x: 5 })
+  expect(await service.history('task', edited.revision, 'undo')).toMatchObject({ revision })
+})
+
+it('removes the copies that agents have left, in their time', async () => {
+  const { workspace } = createProject()
+  const store = path.join(workspace, '.video-workspace')
+  const left = [
+    'edits/copy/a.txt',
+    'publishing/copy/a.txt',
+    'outputs/a.mp4',
+    'outputs/b.mp4.partial/a',
+  ]
+  const kept = ['outputs/c.mp4', 'outputs/c.json', 'previous/copy/a.txt', 'notes/a.json']
+  for (const name of [...left, ...kept]) {
+    fs.mkdirSync(path.dirname(path.join(store, name)), { recursive: true })
+    fs.writeFileSync(path.join(store, name), '')
+  }
+  const service = serve(workspace)
+  vi.useFakeTimers({ toFake: ['Date'] })
+  onTestFinished(() => void vi.useRealTimers())
+  for (const [days, files] of [
+    [0, [...left, ...kept]],
+    [2, ['edits/copy/a.txt', ...kept]],
+    [31, kept],
+  ] as const) {
+    vi.setSystemTime(Date.now() + days * 86_400_000)
+    await service.tidy('task')
+    expect(Object.keys(contentOf(store)).sort()).toEqual([...files].sort())
+  }
+})
+
 it('starts a new history when somebody else has changed the project', async () => {
   const { workspace, write } = createProject()
   const service = serve(workspace)
@@ -251,14 +326,17 @@ describe('a project that can not be opened', () => {
   const scenes = (...list: object[]) =>
     JSON.stringify({ version: 2, width: 320, height: 180, fps: 30, scenes: list })
   const scene = { id: 'intro', name: '', durationFrames: 6, elements: [] }
+  const deep = JSON.parse('['.repeat(2000) + ']'.repeat(2000))
   it.each<[string, Record<string, string>]>([
     ['PROJECT_FILE_INVALID', { 'project.json': '{' }],
     ['PROJECT_FILE_INVALID', { 'project.json': OLD.replace('2', '3') }],
+    ['PROJECT_FILE_INVALID', { 'project.json': scenes(scene).replace('180', '{}') }],
     ['PROJECT_FILE_INVALID', { 'orvo-video.json': '{"format":"other"}' }],
     ['PROJECT_SCENES_INVALID', { 'project.json': scenes() }],
     ['PROJECT_SCENES_INVALID', { 'project.json': scenes(scene, scene) }],
     ['PROJECT_SIZE_INVALID', { 'project.json': scenes({ ...scene, durationFrames: 36_001 }) }],
     ['PROJECT_SIZE_INVALID', { 'project.json': scenes(scene).replace('180', '181') }],
+    ['PROJECT_FILE_INVALID', { 'project.json': scenes({ ...scene, deep }) }],
     ['PROJECT_TOO_LARGE', { 'project.json': scenes(scene) + ' '.repeat(2 ** 22) }],
     [
       'PROJECT_MODULE_MISSING',
@@ -269,6 +347,14 @@ describe('a project that can not be opened', () => {
     await expect(serve(workspace).open('task')).rejects.toMatchObject({ code })
   })
 
+  it('PROJECT_TOO_MANY_FILES, also for folders', async () => {
+    const { workspace, project } = createProject()
+    for (let i = 0; i < 5001; i++) fs.mkdirSync(path.join(project, `part${i}`))
+    await expect(serve(workspace).open('task')).rejects.toMatchObject({
+      code: 'PROJECT_TOO_MANY_FILES',
+    })
+  })
+
   it('PROJECT_LINK and PROJECT_MISSING', async () => {
     const { workspace, project } = createProject()
     fs.mkdirSync(path.join(project, 'public'))
@@ -277,6 +363,29 @@ describe('a project that can not be opened', () => {
     fs.rmSync(project, { recursive: true })
     await expect(serve(workspace).open('task')).rejects.toMatchObject({ code: 'PROJECT_MISSING' })
   })
+})
+
+it('opens a project whose optional fields are wrong, as if they were absent', async () => {
+  const elements = [
+    { id: 'bye', text: '再见', x: 20, y: 20, fontSize: 24, color: '#ff0000', fontFamily: {} },
+  ]
+  const wrong = { name: 5, background: {}, transforms: 5, instanceEdits: {} }
+  const scene = { id: 'end', durationFrames: 6, elements, ...wrong }
+  const film = { version: 2, width: 320, height: 180, fps: 30, title: {}, scenes: [scene] }
+  const { workspace } = createProject({ 'project.json': JSON.stringify(film) })
+  const service = serve(workspace)
+  const { revision, project } = await service.open('task')
+  expect(project).not.toHaveProperty('title')
+  expect(Object.keys(project.scenes[0]!).sort()).toEqual([
+    'durationFrames',
+    'elements',
+    'id',
+    'name',
+  ])
+  expect(project.scenes[0]).toMatchObject({ name: 'end' })
+  const target = { ...ELEMENT_TARGET, frame: 0, patch: { text: 'a' } }
+  const edited = await service.applyDesigns('task', revision, [target])
+  expect(edited.project.scenes[0]!.elements[0]!.text).toBe('a')
 })
 
 it('keeps paths inside the folder', async () => {

@@ -21,6 +21,7 @@ import { type Film, parseFilm } from './project/film'
 import { addSteps, type History, type HistoryStep, stepOf } from './project/history'
 import { tidy } from './project/recovery'
 import {
+  type FilmFolder,
   type ProjectSnapshot,
   readContent,
   readLockedSnapshot,
@@ -98,6 +99,9 @@ export function VideoService(options: VideoServiceOptions) {
 
     locateSource: (snapshot: ProjectSnapshot, sourceId: string) =>
       sources.ask(snapshot, 'locate', sourceId),
+
+    /** The files that the film's code asks for by name. */
+    assetsOf: (film: FilmFolder) => sources.ask(film, 'assets'),
 
     /** Changes an element of the project file. */
     async edit(

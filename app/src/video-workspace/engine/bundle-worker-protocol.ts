@@ -6,12 +6,12 @@
  *     await worker.render({ ..., output }, { signal, onProgress })
  *     await worker.dispose()
  */
-import { type ChildProcess, fork } from 'node:child_process'
+import type { ChildProcess } from 'node:child_process'
 import fs from 'node:fs'
 import path from 'node:path'
-import { withTimeLimit } from '../../lib/time-limit'
 import type { VideoRuntimeLayout } from '../runtime-layout'
 import type { VideoProject } from '../shared/videoEdit'
+import { endGuarded, startGuarded } from './guarded-process'
 
 /** What a bundle is made from. */
 export interface FilmSource {
@@ -66,13 +66,14 @@ export interface BundleWorkerOptions {
   layout: VideoRuntimeLayout
   /** The worker's compiled script. */
   script?: string
+  /** How long a film may take to compile. */
+  limitMs?: number
 }
 
 /** To the process. Both carry the layout, so that it needs no start-up message. */
 export type WorkerRequest =
   | { id: number; action: 'preview'; layout: VideoRuntimeLayout; request: PreviewRequest }
   | { id: number; action: 'render'; layout: VideoRuntimeLayout; request: RenderRequest }
-  | { id: number; action: 'cancel' }
 
 /** From the process. */
 export type WorkerAnswer =
@@ -86,10 +87,7 @@ interface Task {
   onProgress?(progress: number): void
 }
 
-/** What a process that was told to end may take to stop its browsers and remove its files. */
-const END_LIMIT_MS = 15_000
 const IDLE_LIMIT_MS = 300_000
-/** A film is foreign code, and may be written to take all time and memory there is. */
 const COMPILE_LIMIT_MS = 120_000
 const MEMORY_LIMIT_MIB = 2048
 
@@ -100,6 +98,7 @@ const MEMORY_LIMIT_MIB = 2048
 export function createBundleWorker({
   layout,
   script = path.join(__dirname, 'bundle-worker.js'),
+  limitMs = COMPILE_LIMIT_MS,
 }: BundleWorkerOptions): BundleWorker {
   let child: ChildProcess | undefined
   let ended: Promise<void> = Promise.resolve()
@@ -109,11 +108,9 @@ export function createBundleWorker({
   const tasks = new Map<number, Task>()
 
   function start(): ChildProcess {
-    const process = fork(script, [], {
-      env: workerEnvironment(layout),
-      execArgv: [`--max-old-space-size=${MEMORY_LIMIT_MIB}`],
-      stdio: ['ignore', 'ignore', 'pipe', 'ipc'],
-    })
+    const limits = { limitMs, limitMib: MEMORY_LIMIT_MIB }
+    const env = workerEnvironment(layout)
+    const process = startGuarded(script, { ...limits, env, stderr: 'pipe' })
     let complaint = ''
     process.stderr!.setEncoding('utf8').on('data', text => {
       complaint = (complaint + text).slice(-2000)
@@ -122,7 +119,9 @@ export function createBundleWorker({
     ended = new Promise(resolve => {
       const end = (reason: unknown) => {
         if (child === process) child = undefined
-        const error = new Error(`The process that compiles films ended (${reason}) ${complaint}`)
+        const error = new Error(
+          `The process that compiles films ended (${reason}). This film may take too much time or memory. ${complaint}`,
+        )
         for (const task of tasks.values()) task.reject(error)
         tasks.clear()
         resolve()
@@ -142,9 +141,8 @@ export function createBundleWorker({
     if (!tasks.size) idle = setTimeout(end, IDLE_LIMIT_MS).unref()
   }
 
-  /** The process takes the end of this connection, also by a crash of the client, as the order to clean up. */
   function end() {
-    if (child?.connected) child.disconnect()
+    if (child) endGuarded(child)
   }
 
   async function ask(
@@ -160,7 +158,8 @@ export function createBundleWorker({
     child ??= start()
     const worker = child
     const id = ++lastId
-    const cancel = () => worker.connected && worker.send({ id, action: 'cancel' })
+    // Nothing else stops a compiler, and a process that renders has no other task.
+    const cancel = () => endGuarded(worker)
     signal?.addEventListener('abort', cancel)
     return new Promise<unknown>((resolve, reject) => {
       tasks.set(id, { resolve, reject, onProgress })
@@ -174,11 +173,7 @@ export function createBundleWorker({
 
   return {
     async compilePreview(request) {
-      const compiling = ask({ action: 'preview', request })
-      await withTimeLimit(compiling, COMPILE_LIMIT_MS, () => {
-        child?.kill('SIGKILL')
-        throw new Error('This film takes too long to compile')
-      })
+      await ask({ action: 'preview', request })
     },
 
     async render(request, options) {
@@ -193,12 +188,8 @@ export function createBundleWorker({
 
     async dispose() {
       isDisposed = true
-      const process = child
-      if (!process) return
       end()
-      const deadline = setTimeout(() => process.kill('SIGKILL'), END_LIMIT_MS)
       await ended
-      clearTimeout(deadline)
     },
   }
 }
@@ -207,11 +198,9 @@ export function createBundleWorker({
 export const partialFolder = (output: string) => `${output}.partial`
 
 function workerEnvironment({ nativeModules }: VideoRuntimeLayout): NodeJS.ProcessEnv {
-  // Electron's own program then runs the script as Node.js does.
-  const environment = { ...process.env, ELECTRON_RUN_AS_NODE: '1' }
-  if (!nativeModules) return environment
+  if (!nativeModules) return process.env
   const scope = path.join(nativeModules, '@rolldown')
   const folder = path.join(scope, fs.readdirSync(scope).find(name => name.startsWith('binding-'))!)
   const { main } = JSON.parse(fs.readFileSync(path.join(folder, 'package.json'), 'utf8'))
-  return { ...environment, NAPI_RS_NATIVE_LIBRARY_PATH: path.join(folder, main) }
+  return { ...process.env, NAPI_RS_NATIVE_LIBRARY_PATH: path.join(folder, main) }
 }

@@ -1,7 +1,9 @@
-import { execFileSync } from 'node:child_process'
+import { execFileSync, spawn } from 'node:child_process'
 import fs from 'node:fs'
 import path from 'node:path'
+import { buildSync } from 'esbuild'
 import { expect, it, onTestFinished, vi } from 'vitest'
+import { isProcessAlive } from '../../lib/process-alive'
 import { scratchFolder } from '../../lib/scratch-folder.fixture'
 import { prepareBundleWorker } from './bundle-worker.fixture'
 import { createBundleWorker } from './bundle-worker-protocol'
@@ -51,4 +53,56 @@ it('compiles on after its compiler has died, and ends when nobody needs it', asy
   vi.advanceTimersByTime(2000)
   await compile('fifth')
   expect(find('-f', script)).not.toContain(process_)
+})
+
+/** Each level is parsed twice. */
+const ENDLESS = `type T = ${'(infer U extends '.repeat(40)}1${' ? 1 : 2)'.repeat(40)}\n`
+/** Without an element only the compiler reads it, in a process or threads of its own. */
+const FILMS = [
+  ['its compiler', `${ENDLESS}export default () => null`],
+  ['its own thread', `${ENDLESS}export default () => <p>1</p>`],
+]
+
+function filmOf(folder: string, text: string) {
+  const project = path.join(folder, 'project')
+  fs.mkdirSync(project, { recursive: true })
+  fs.writeFileSync(path.join(project, 'Intro.tsx'), text)
+  return { project, revision: '', film: FILM, scenes: { intro: 'Intro.tsx' } }
+}
+
+/** The processes that name the script, and their children. */
+const treeOf = (script: string) =>
+  find('-f', script).flatMap(pid => [pid, ...find('-P', String(pid))])
+
+it('ends a film that never compiles, and compiles the next one', async () => {
+  const folder = scratchFolder()
+  const worker = createBundleWorker({ ...prepareBundleWorker(folder), limitMs: 10_000 })
+  onTestFinished(() => worker.dispose())
+  const output = path.join(folder, 'page')
+  const compile = (text: string) => worker.compilePreview({ ...filmOf(folder, text), output })
+  await expect(compile(FILMS[1]![1]!)).rejects.toThrow('time or memory')
+  await compile('export default () => null')
+})
+
+it.each(FILMS)('ends with its client while a film keeps %s busy', async (_, text) => {
+  const folder = scratchFolder()
+  const { script, layout } = prepareBundleWorker(folder)
+  const film = filmOf(folder, text)
+  const output = path.join(folder, 'film.mp4')
+  const contents = `
+    import { createBundleWorker } from './bundle-worker-protocol'
+    const start = () => createBundleWorker(${JSON.stringify({ layout, script })})
+    start().compilePreview(${JSON.stringify({ ...film, output: path.join(folder, 'page') })})
+    start().render(${JSON.stringify({ ...film, output })})`
+  const stdin = { contents, resolveDir: __dirname }
+  const { outputFiles } = buildSync({ stdin, write: false, bundle: true, platform: 'node' })
+  const client = spawn(process.execPath, ['-e', outputFiles[0]!.text], { stdio: 'ignore' })
+  const bundle = path.join(`${output}.partial`, 'bundle')
+  // The client, its two workers and the compiler of the preview.
+  await expect.poll(() => new Set(treeOf(script)).size).toBeGreaterThan(3)
+  await expect.poll(() => fs.existsSync(bundle)).toBe(true)
+  const processes = treeOf(script)
+  client.kill('SIGKILL')
+  await expect.poll(() => processes.filter(isProcessAlive)).toEqual([])
+  expect(fs.existsSync(path.dirname(bundle))).toBe(false)
 })

@@ -17,6 +17,7 @@ import {
   type WorkerRequest,
 } from './bundle-worker-protocol'
 import { EXPORT_POLICY } from './content-policy'
+import { startGuard } from './process-guard'
 import { instrument, SOURCE_MODULE } from './source/instrument'
 import { addNestings, lostEdits, type Nestings } from './source/lost-edits'
 import { tryReadSource } from './source/sources'
@@ -53,37 +54,26 @@ html, body { height: 100%; margin: 0; overflow: hidden }
 <script crossorigin src="${entry}.js"></script>
 `
 
-const cancels = new Map<number, AbortController>()
+const guard = startGuard()
+const ending = new AbortController()
+/** Each has files to remove before the process ends. */
+let renders = 0
 
-process.on('message', (message: WorkerRequest) => {
-  if (message.action === 'cancel') return cancels.get(message.id)?.abort()
-  void run(message)
+process.on('message', run)
+process.on('disconnect', () => {
+  ending.abort()
+  if (!renders) process.exit()
 })
 
-process.on('disconnect', async () => {
-  for (const cancel of cancels.values()) cancel.abort()
-  // The last task to end has also removed its files.
-  if (!cancels.size) process.exit()
-})
-
-async function run(message: Exclude<WorkerRequest, { action: 'cancel' }>) {
-  const { id, layout } = message
-  const cancel = new AbortController()
-  cancels.set(id, cancel)
+async function run({ id, layout, ...task }: WorkerRequest) {
   try {
-    const onProgress = (progress: number) => answer({ id, progress })
-    if (message.action === 'preview') {
-      await compilePreview(layout, message.request)
+    if (task.action === 'preview') {
+      await compilePreview(layout, task.request)
       answer({ id })
-    } else {
-      const { signal } = cancel
-      answer({ id, result: await render(layout, message.request, { signal, onProgress }) })
-    }
+    } else answer({ id, result: await render(layout, task.request, id) })
   } catch (error) {
     answer({ id, error: errorMessage(error) })
   }
-  cancels.delete(id)
-  if (!process.connected && !cancels.size) process.exit()
 }
 
 function answer(message: WorkerAnswer) {
@@ -93,13 +83,14 @@ function answer(message: WorkerAnswer) {
 
 async function compilePreview(layout: VideoRuntimeLayout, request: PreviewRequest) {
   const { bundleForPreview }: Bundler = await load(layout, '@lattice/bundler')
-  await compile(bundleForPreview, layout, request, request.output, 'preview')
+  const compiled = compile(bundleForPreview, layout, request, request.output, 'preview')
+  await compiled.finally(guard.begin({ isForeign: true }))
 }
 
 async function render(
   layout: VideoRuntimeLayout,
   request: RenderRequest,
-  running: { signal: AbortSignal; onProgress(progress: number): void },
+  id: number,
 ): Promise<RenderResult> {
   const { bundleForExport }: Bundler = await load(layout, '@lattice/bundler')
   const renderer: Renderer = await load(layout, '@lattice/renderer')
@@ -108,10 +99,16 @@ async function render(
   const frames = film.scenes.reduce((sum, { durationFrames }) => sum + durationFrames, 0)
   const scratch = partialFolder(output)
   const bundle = path.join(scratch, 'bundle')
+  const { signal } = ending
+  const finish = guard.begin({ leftover: scratch })
+  renders++
   try {
-    await compile(bundleForExport, layout, request, bundle, 'render')
+    const compiled = compile(bundleForExport, layout, request, bundle, 'render')
+    // Nothing stops the compiler but the end of this process, which comes next.
+    await Promise.race([compiled.finally(guard.begin({ isForeign: true })), rejectionBy(signal)])
     await renderer.render({
-      ...running,
+      signal,
+      onProgress: (progress: number) => answer({ id, progress }),
       size: { width, height, fps, frames },
       bundle,
       assets: path.join(project, 'public'),
@@ -124,7 +121,16 @@ async function render(
     return { width, height, fps, frames, sha256: await hashOf(output) }
   } finally {
     await fs.promises.rm(scratch, { recursive: true, force: true, maxRetries: 10 })
+    finish()
+    renders--
+    if (signal.aborted && !renders) process.exit()
   }
+}
+
+function rejectionBy(signal: AbortSignal): Promise<never> {
+  return new Promise((_, reject) => {
+    signal.addEventListener('abort', () => reject(signal.reason))
+  })
 }
 
 async function compile(

@@ -6,6 +6,7 @@ import fs from 'node:fs'
 import path from 'node:path'
 import { publicErrorCode } from '../../lib/coded-error'
 import { isRecord, parseJson } from '../../lib/values'
+import { videoOpenError } from './open-failure'
 
 /** The editor's page; its query says `mode=tab` or `mode=preview`. */
 export const VIDEO_RENDERER = path.join(__dirname, '..', 'dist', 'index.html')
@@ -16,6 +17,8 @@ export const PROJECT_FOLDER = 'video-project'
 export const STORE_FOLDER = '.video-workspace'
 
 const MAX_ENTRY_BYTES = 65_536
+/** Far more than the client leaves in any folder of its store. */
+const MAX_STORED = 10_000
 const OUTSIDE = '路径不在视频工程范围内'
 
 /** True only for the `.workbench` file of a project. */
@@ -70,9 +73,48 @@ async function realPathOf(target: string, folder: string): Promise<string> {
 /** The names of the writes that are under way, or were when their process ended. */
 export function journalsIn(workspace: string): string[] {
   try {
-    const names = fs.readdirSync(path.join(workspace, STORE_FOLDER))
-    return names.filter(name => /^journal\.\d+\.json$/.test(name))
+    return namesInStore(workspace).filter(name => /^journal\.\d+\.json$/.test(name))
   } catch {
-    return [] // nothing was ever written
+    return [] // the client writes nothing to such a store
+  }
+}
+
+/**
+ * What lies in the store, or in one of its folders. A project brings its store along, and may come from a stranger: so
+ * this throws for links, by which the client would remove, move or change what lies elsewhere.
+ */
+export function namesInStore(workspace: string, area = ''): string[] {
+  const place = path.join(STORE_FOLDER, area)
+  const folder = openFolder(path.join(workspace, place))
+  if (!folder) return []
+  const names: string[] = []
+  try {
+    if (!isInPlace(workspace, place)) throw linkAt(place)
+    for (let entry = folder.readSync(); entry; entry = folder.readSync()) {
+      if (!entry.isFile() && !entry.isDirectory()) throw linkAt(path.join(place, entry.name))
+      if (names.push(entry.name) > MAX_STORED)
+        throw videoOpenError('PROJECT_TOO_MANY_FILES', new Error(`Too many files in ${place}`))
+    }
+  } finally {
+    folder.closeSync()
+  }
+  return names
+}
+
+/** False when a link leads there. Only the real path tells of every kind of junction that Windows knows. */
+export function isInPlace(workspace: string, place: string): boolean {
+  const expected = path.join(fs.realpathSync.native(workspace), place)
+  return path.relative(fs.realpathSync.native(expected), expected) === ''
+}
+
+const linkAt = (place: string) => videoOpenError('PROJECT_LINK', new Error(`${OUTSIDE}：${place}`))
+
+/** Undefined when there is none. */
+function openFolder(folder: string): fs.Dir | undefined {
+  try {
+    return fs.opendirSync(folder, { bufferSize: 100 })
+  } catch (error) {
+    if (/^(ENOENT|ENOTDIR)$/.test(publicErrorCode(error, ''))) return
+    throw error
   }
 }

@@ -1,10 +1,9 @@
 /** For tests: a small project in a work folder of its own. */
 import fs from 'node:fs'
 import path from 'node:path'
-import { buildSync } from 'esbuild'
 import { onTestFinished } from 'vitest'
-import { lazy } from '../../lib/lazy'
 import { scratchFolder } from '../../lib/scratch-folder.fixture'
+import { buildWorker } from './bundle-worker.fixture'
 import { readSource } from './source/sources'
 import { createSourceWorker } from './source-worker-protocol'
 import { VideoService } from './VideoService'
@@ -62,15 +61,9 @@ export function serve(workspace: string, canWrite = async () => true, limitMs?: 
 /** Compiled, in a folder of the test's own. */
 export function sourceWorkerScript(): string {
   const script = path.join(scratchFolder(), 'source-worker.cjs')
-  fs.writeFileSync(script, sourceWorker())
+  buildWorker('source-worker.ts', script)
   return script
 }
-
-const sourceWorker = lazy(() => {
-  const entryPoints = [path.join(__dirname, 'source-worker.ts')]
-  return buildSync({ entryPoints, write: false, bundle: true, platform: 'node' }).outputFiles[0]!
-    .text
-})
 
 /** Whoever follows this colour to where it comes from finds no end. */
 export const ENDLESS = {

@@ -1,16 +1,16 @@
 /**
- * The engine's side of the process that reads films' sources, and the messages between the two.
- *
- * The sources are foreign code, and may be written to take all time and memory there is. So the process has a limit of
- * both. What it was doing fails when it breaks one, and the next request starts it anew.
+ * The engine's side of the process that reads films' sources, and the messages between the two. What it was doing fails
+ * when a film breaks its limits, and the next request starts it anew.
  */
-import { type ChildProcess, fork } from 'node:child_process'
+import type { ChildProcess } from 'node:child_process'
+import type { Socket } from 'node:net'
 import path from 'node:path'
 import { codedError } from '../../lib/coded-error'
 import type { VideoWriteCapabilities, VideoWriteTarget } from '../shared/videoEdit'
+import { startGuarded } from './guarded-process'
 import { isSource } from './project/files'
 import type { Film } from './project/film'
-import type { ProjectSnapshot } from './project/snapshot'
+import type { FilmFolder } from './project/snapshot'
 import type { Design, Texts } from './source/draft'
 
 /** What the process needs to know of a project. */
@@ -27,6 +27,8 @@ export interface SourceRequests {
   /** Returns the new texts of each state of the project; the designs are one state, or as `isSteps` one each. */
   design(designs: Design[], isSteps: boolean): Texts[]
   locate(sourceId: string): SourcePosition | undefined
+  /** Paths inside the project. */
+  assets(): string[]
 }
 
 export interface SourcePosition {
@@ -70,12 +72,11 @@ export function createSourceWorker({
   let child: ChildProcess | undefined
   let isDisposed = false
   let lastId = 0
-  let deadline: NodeJS.Timeout | undefined
   const tasks = new Map<number, Task>()
 
   return {
     async ask<Action extends keyof SourceRequests>(
-      { folder, text, modules, hashes }: ProjectSnapshot,
+      { folder, text, modules, hashes }: FilmFolder,
       action: Action,
       ...input: Parameters<SourceRequests[Action]>
     ): Promise<ReturnType<SourceRequests[Action]>> {
@@ -86,7 +87,7 @@ export function createSourceWorker({
       const worker = child
       return new Promise((resolve, reject) => {
         tasks.set(request.id, { resolve, reject })
-        if (tasks.size === 1) watch(worker) // or a film that keeps asking would never be stopped
+        keepAlive(worker)
         worker.send(request, error => error && reject(error))
       })
     },
@@ -98,15 +99,11 @@ export function createSourceWorker({
   }
 
   function start(): ChildProcess {
-    const worker = fork(script, [], {
-      env: { ...process.env, ELECTRON_RUN_AS_NODE: '1' }, // Electron's own program then runs the script as Node.js does
-      execArgv: [`--max-old-space-size=${LIMIT_MIB}`],
-      stdio: ['ignore', 'ignore', 'ignore', 'ipc'],
-    })
+    const worker = startGuarded(script, { limitMs, limitMib: LIMIT_MIB })
     worker.on('message', (answer: SourceAnswer) => {
       const task = tasks.get(answer.id)
       tasks.delete(answer.id)
-      watch(worker)
+      keepAlive(worker)
       if (!('error' in answer)) return task?.resolve(answer.result)
       const { error, code } = answer
       task?.reject(code ? codedError(code, error) : new Error(error))
@@ -118,16 +115,13 @@ export function createSourceWorker({
     worker?.kill('SIGKILL')
     if (worker !== child) return
     child = undefined
-    clearTimeout(deadline)
     for (const task of tasks.values()) task.reject(new Error(TOO_COMPLEX))
     tasks.clear()
   }
 
-  /** The time counts from the last answer. An idle process keeps nobody from ending. */
-  function watch(worker: ChildProcess) {
-    clearTimeout(deadline)
-    const isBusy = tasks.size > 0
-    if (isBusy) deadline = setTimeout(() => end(worker), limitMs)
-    for (const handle of [worker, worker.channel]) isBusy ? handle?.ref() : handle?.unref()
+  /** An idle process keeps nobody from ending. */
+  function keepAlive(worker: ChildProcess) {
+    for (const handle of [worker, worker.channel, worker.stdin as Socket])
+      tasks.size ? handle?.ref() : handle?.unref()
   }
 }

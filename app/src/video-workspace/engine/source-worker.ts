@@ -3,6 +3,7 @@ import fs from 'node:fs'
 import path from 'node:path'
 import { errorMessage, publicErrorCode } from '../../lib/coded-error'
 import { videoOpenError } from './open-failure'
+import { startGuard } from './process-guard'
 import { hashOf } from './project/files'
 import { findPlace } from './source/assess'
 import { applyDesigns, capabilitiesOf } from './source/designs'
@@ -19,7 +20,13 @@ import type {
 let known = new Map<string, SourceFile | undefined>()
 let sources = new Map<string, SourceFile>()
 
-process.on('message', (request: SourceRequest) => answer(request))
+const guard = startGuard()
+
+process.on('message', (request: SourceRequest) => {
+  const finish = guard.begin({ isForeign: true })
+  answer(request)
+  finish()
+})
 process.on('disconnect', () => process.exit())
 
 function answer({ id, project, action, input }: SourceRequest) {
@@ -56,6 +63,7 @@ function requestsOf(project: SourceProject): SourceRequests {
       const { file, tag, node } = found.place
       return { file, line: node.loc?.start.line, tag }
     },
+    assets: () => [...new Set([...readSources(project).values()].flatMap(({ assets }) => assets))],
   }
 }
 

@@ -155,7 +155,11 @@ it('refuses an edit that can not be meant, and says why', async () => {
     `export default () => <>${names.map(name => `<Clip src={asset("${name}")} />`)}</>`
   write(clips('gone.mp4', 'new.mp4', 'a.txt'))
   await expect(commit()).rejects.toThrow('视频使用的文件不存在：public/new.mp4')
-  write(clips('gone.mp4', 'a.txt'))
+  const known = [`'./a.txt'`, `'steps/' + i + '.png'`, `'steps/'`, `\`steps/\${i}\``].map(
+    name => `asset(${name})`,
+  )
+  const own = `const own = asset => asset('other.txt')`
+  write(`${clips('gone.mp4', 'a.txt')} // asset('old.png')\n${own}\nconst i = [${known}]`)
 
   // What is written during the check was not checked.
   state.onDraw = () => write(clips('a.txt'))

@@ -6,7 +6,7 @@ import { randomUUID } from 'node:crypto'
 import fs from 'node:fs'
 import path from 'node:path'
 import { codedError } from '../../../lib/coded-error'
-import { isVideoEntryIn, PROJECT_FOLDER, STORE_FOLDER, videoPath } from '../entry'
+import { isVideoEntryIn, PROJECT_FOLDER, STORE_FOLDER } from '../entry'
 import { videoOpenError } from '../open-failure'
 import { copyFiles, surveyFolder } from '../project/copies'
 import { readRevision } from '../project/files'
@@ -16,7 +16,6 @@ import { type FilmFolder, readFilmFolder } from '../project/snapshot'
 import { storeFolder } from '../project/store'
 import type { VideoRuntime } from '../VideoRuntime'
 import type { VideoService } from '../VideoService'
-import { missingAssets } from './missing-assets'
 
 export interface VideoAgentOptions {
   sessionId: string
@@ -56,7 +55,8 @@ export function createCandidates(
   { sessionId, workspace, entryName, allowed }: VideoAgentOptions,
 ) {
   const project = path.join(workspace, PROJECT_FOLDER)
-  const pathOf = (editingId: string) => videoPath(workspace, `${STORE_FOLDER}/edits/${editingId}`)
+  const pathOf = async (editingId: string) =>
+    path.join(await storeFolder(workspace, 'edits'), editingId)
 
   return {
     authorize,
@@ -182,6 +182,17 @@ export function createCandidates(
     )
   }
 
+  /** A film that asks for a missing file can be seen, but not rendered. */
+  async function assertNothingLost(film: FilmFolder, base: FilmFolder) {
+    const missing = async (of: FilmFolder) =>
+      (await service.assetsOf(of)).filter(name => !of.hashes.has(name))
+    // Sources that take too long to read are no reason to refuse a film that can be seen.
+    const before = await missing(base).catch(() => undefined)
+    const lost =
+      before && (await missing(film).catch(() => [])).filter(one => !before.includes(one))
+    if (lost?.length) throw codedError('ASSET_MISSING', `视频使用的文件不存在：${lost.join('、')}`)
+  }
+
   async function readCopy(editingId: string) {
     const folder = await pathOf(editingId)
     if (!fs.existsSync(folder)) throw codedError('CANDIDATE_MISSING', NO_COPY)
@@ -231,13 +242,6 @@ export function assertFramesExist(frames: number[], total: number) {
   const missing = frames.filter(frame => frame >= total)
   if (missing.length)
     throw codedError('INVALID_ARGUMENT', `检查帧 ${missing.join('、')} 不存在，视频共 ${total} 帧`)
-}
-
-/** A film that asks for a missing file can be seen, but not rendered. */
-async function assertNothingLost(film: FilmFolder, base: FilmFolder) {
-  const before = await missingAssets(base)
-  const lost = [...(await missingAssets(film))].filter(name => !before.has(name))
-  if (lost.length) throw codedError('ASSET_MISSING', `视频使用的文件不存在：${lost.join('、')}`)
 }
 
 export interface Review {

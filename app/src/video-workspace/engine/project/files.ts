@@ -84,6 +84,7 @@ function createReader(root: string, known: KnownProject | undefined) {
   const statuses = new Map<string, Status | undefined>()
   const folders: KnownProject['folders'] = new Map()
   const names: string[] = []
+  const count = { files: 0, folders: 0 }
   let isSame = known !== undefined
 
   return { status, folder, finish }
@@ -105,7 +106,16 @@ function createReader(root: string, known: KnownProject | undefined) {
     if (!now) throw codedError('ENOENT')
     const before = known?.folders.get(name)
     const isUnchanged = before !== undefined && isUntouched(before, now)
-    const content = isUnchanged ? before.content : await listFolder(root, name)
+    const content: string[] = []
+    // Counted on the way: a folder can hold more than fits into the memory.
+    for await (const entry of isUnchanged ? before.content : listFolder(root, name)) {
+      if (++count[entry.endsWith('/') ? 'folders' : 'files'] > MAX_FILES)
+        throw videoOpenError('PROJECT_TOO_MANY_FILES', undefined, {
+          files: count.files + count.folders,
+          limitFiles: MAX_FILES,
+        })
+      content.push(entry)
+    }
     folders.set(name, isUnchanged ? before : knownAs(now, content))
     isSame &&= isUnchanged
     const inner: Promise<void>[] = []
@@ -113,11 +123,6 @@ function createReader(root: string, known: KnownProject | undefined) {
       if (entry.endsWith('/')) inner.push(folder(name + entry))
       else names.push(name + entry)
     }
-    if (names.length > MAX_FILES)
-      throw videoOpenError('PROJECT_TOO_MANY_FILES', undefined, {
-        files: names.length,
-        limitFiles: MAX_FILES,
-      })
     await Promise.all(inner)
   }
 
@@ -176,14 +181,13 @@ export async function hashFile(file: string, size = Infinity): Promise<string> {
   return hash.digest('hex')
 }
 
-async function listFolder(root: string, name: string): Promise<string[]> {
-  const entries = await fs.promises.readdir(path.join(root, name), { withFileTypes: true })
-  return entries.flatMap(entry => {
-    if (!isContent(entry.name, name === '')) return []
-    if (entry.isDirectory()) return [`${entry.name}/`]
-    if (entry.isFile()) return [entry.name]
-    throw videoOpenError('PROJECT_LINK', new Error(`${name}${entry.name} is no regular file`))
-  })
+async function* listFolder(root: string, name: string): AsyncGenerator<string> {
+  for await (const entry of await fs.promises.opendir(path.join(root, name), { bufferSize: 100 })) {
+    if (!isContent(entry.name, name === '')) continue
+    if (entry.isDirectory()) yield `${entry.name}/`
+    else if (entry.isFile()) yield entry.name
+    else throw videoOpenError('PROJECT_LINK', new Error(`${name}${entry.name} is no regular file`))
+  }
 }
 
 function knownAs<Content>(status: Status, content: Content): Known<Content> {

@@ -1,15 +1,17 @@
 /** Checks what a project says about its film: `project.json`, and the scenes' modules in `orvo-video.json`. */
 import path from 'node:path'
-import { type Fields, isRecord, parseJson } from '../../../lib/values'
+import { type Fields, isRecord } from '../../../lib/values'
 import {
   parseVideoDesignPatch,
   parseVideoSourceInstance,
   parseVideoTarget,
+  VIDEO_DESIGN_KEYS,
   VIDEO_MAX_FRAMES,
   type VideoProject,
 } from '../../shared/videoEdit'
 import { videoOpenError } from '../open-failure'
 import { FILM_FILE, type FileHashes, isCode, MARKER_FILE } from './files'
+import { parseForeignJson } from './foreign-json'
 
 export interface Film {
   project: VideoProject
@@ -24,13 +26,18 @@ const MAX_SIDE = 8192
 const MAX_FPS = 240
 
 export function parseFilm(filmText: string, markerText: string, files: FileHashes): Film {
-  const film = parseProjectFile(filmText)
+  const film = readFilmRecord(filmText)
   const marker = parseProjectFile(markerText)
   if (!isRecord(film)) throw invalid('PROJECT_FILE_INVALID', `${FILM_FILE} is no valid JSON object`)
   if (!isRecord(marker) || marker.format !== 'lattice')
     throw invalid('PROJECT_FILE_INVALID', `${MARKER_FILE} is no JSON object with format "lattice"`)
   if (film.version !== 1 && film.version !== 2)
     throw invalid('PROJECT_FILE_INVALID', `${FILM_FILE}: version must be 1 or 2`)
+  for (const key of ['width', 'height', 'fps'])
+    if (typeof film[key] !== 'number')
+      throw invalid('PROJECT_FILE_INVALID', `${FILM_FILE}: ${key} must be a number`)
+  if (!Array.isArray(film.scenes))
+    throw invalid('PROJECT_FILE_INVALID', `${FILM_FILE}: scenes must be a list`)
   const project = { ...film, scenes: scenesOf(film.scenes) } as unknown as VideoProject
   checkSize(project)
   const modules = isRecord(marker.scenes) ? marker.scenes : {}
@@ -38,25 +45,50 @@ export function parseFilm(filmText: string, markerText: string, files: FileHashe
 }
 
 /** Some editors begin a file with a byte order mark. */
-export const parseProjectFile = (text: string) => parseJson(text.replace(/^\uFEFF/, ''))
+const parseProjectFile = (text: string) => parseForeignJson(text.replace(/^\uFEFF/, ''))
 
-function scenesOf(value: unknown): Fields[] {
-  if (!Array.isArray(value) || !value.length)
+/** What `project.json` says. Whatever may be absent counts as absent when it is of a wrong type. */
+export function readFilmRecord(text: string): unknown {
+  const film = parseProjectFile(text)
+  if (!isRecord(film)) return
+  removeWrong(film, { title: isText })
+  for (const scene of recordsIn(film.scenes)) {
+    removeWrong(scene, {
+      name: isText,
+      background: isText,
+      transforms: isListOfRecords,
+      instanceEdits: isListOfRecords,
+    })
+    for (const element of recordsIn(scene.elements)) removeWrong(element, STYLES)
+  }
+  return film
+}
+
+const isText = (value: unknown) => typeof value === 'string'
+const isListOfRecords = (value: unknown) => Array.isArray(value) && value.every(isRecord)
+const isStyle = (value: unknown) => isText(value) || typeof value === 'number'
+const STYLES = Object.fromEntries(VIDEO_DESIGN_KEYS.map(key => [key, isStyle]))
+
+function removeWrong(record: Fields, rules: Record<string, (value: unknown) => boolean>) {
+  for (const key in record)
+    if (Object.hasOwn(rules, key) && !rules[key]!(record[key])) delete record[key]
+}
+
+const recordsIn = (value: unknown): Fields[] => (Array.isArray(value) ? value.filter(isRecord) : [])
+
+function scenesOf(value: unknown[]): Fields[] {
+  if (!value.length)
     throw invalid('PROJECT_SCENES_INVALID', `${FILM_FILE}: scenes must list at least one scene`)
   checkIds(value, 'scenes')
-  return value.map((scene: Fields) => {
-    const { id, name, durationFrames, background, elements = [] } = scene
+  return recordsIn(value).map(scene => {
+    const { id, name, durationFrames, elements = [] } = scene
     const where = `scene ${id}`
     if (!Number.isInteger(durationFrames) || Number(durationFrames) < 1)
       throw invalid('PROJECT_SCENES_INVALID', `${where}: durationFrames`)
-    if (name !== undefined && typeof name !== 'string')
-      throw invalid('PROJECT_SCENES_INVALID', `${where}: name`)
-    if (background !== undefined && typeof background !== 'string')
-      throw invalid('PROJECT_SCENES_INVALID', `${where}: background`)
     checkElements(elements, where)
     try {
-      for (const move of listOf(scene.transforms)) parseVideoTarget(move.target)
-      for (const edit of listOf(scene.instanceEdits)) {
+      for (const move of recordsIn(scene.transforms)) parseVideoTarget(move.target)
+      for (const edit of recordsIn(scene.instanceEdits)) {
         parseVideoSourceInstance(edit.instance)
         parseVideoDesignPatch(edit.patch)
         if (edit.original !== undefined && !isRecord(edit.original)) throw new Error('original')
@@ -85,12 +117,6 @@ function checkIds(items: unknown[], where: string) {
   const isValid = ids.every(id => typeof id === 'string' && ID.test(id))
   if (!isValid || new Set(ids).size < ids.length)
     throw invalid('PROJECT_SCENES_INVALID', `${where}: ids are missing, invalid or repeated`)
-}
-
-function listOf(value: unknown): Fields[] {
-  if (value === undefined) return []
-  if (Array.isArray(value) && value.every(isRecord)) return value
-  throw new Error('not a list of records')
 }
 
 /** H.264 halves the colours' resolution, so that both sides have to be even. */

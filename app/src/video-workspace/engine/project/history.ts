@@ -2,9 +2,10 @@
 import { randomUUID } from 'node:crypto'
 import fs from 'node:fs'
 import path from 'node:path'
-import { isRecord, parseJson } from '../../../lib/values'
+import { isRecord } from '../../../lib/values'
 import { STORE_FOLDER } from '../entry'
-import { filesIn, isSha256, isUuid, writeWhole } from './store'
+import { parseForeignJson } from './foreign-json'
+import { filesIn, isSha256, isUuid, remove, writeWhole } from './store'
 
 /** A file's content before and after, as the names of blobs. */
 export interface FileChange {
@@ -32,7 +33,8 @@ export interface History {
 }
 
 const MAX_STEPS = 100
-const MAX_BYTES = 2 ** 24
+/** It is parsed in the client's main process. */
+const MAX_BYTES = 2 ** 21
 const UNNAMED_FOR_MS = 60_000
 
 export const historyFile = (workspace: string) => path.join(workspace, STORE_FOLDER, 'history.json')
@@ -51,7 +53,7 @@ export async function readHistory(workspace: string): Promise<History | undefine
   const status = fs.lstatSync(file, { throwIfNoEntry: false })
   if (!status) return emptyHistory()
   if (!status.isFile() || status.size > MAX_BYTES) return
-  const value = parseJson(await fs.promises.readFile(file, 'utf8'))
+  const value = parseForeignJson(await fs.promises.readFile(file, 'utf8'))
   return isHistory(value) ? value : undefined
 }
 
@@ -104,11 +106,10 @@ export async function sweepBlobs(workspace: string, { steps }: History) {
   const needed = new Set(
     steps.flatMap(({ files }) => files.flatMap(({ before, after }) => [before, after])),
   )
-  for (const file of await filesIn(workspace, 'blobs')) {
+  for (const file of filesIn(workspace, 'blobs')) {
     if (needed.has(path.basename(file))) continue
     const stats = await fs.promises.lstat(file).catch(() => undefined) // another process tidies too
-    if (stats && Date.now() - stats.mtimeMs > UNNAMED_FOR_MS)
-      await fs.promises.rm(file, { force: true })
+    if (stats && Date.now() - stats.mtimeMs > UNNAMED_FOR_MS) await remove(file)
   }
 }
 

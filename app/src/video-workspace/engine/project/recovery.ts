@@ -1,11 +1,20 @@
 /** Takes a project back to what it was before a write that failed or whose process died, or finishes that write. */
 import fs from 'node:fs'
 import path from 'node:path'
-import { journalsIn, PROJECT_FOLDER, videoPath } from '../entry'
+import { isInPlace, journalsIn, PROJECT_FOLDER, videoPath } from '../entry'
 import { hashFile, isContent } from './files'
 import { emptyHistory, readHistory, sweepBlobs, touchHistory, writeHistory } from './history'
 import { endJournal, type Journal, takeOverJournal } from './journal'
-import { filesIn, readBlob, storeFolder, sweepTemporaries, whenFree, writeWhole } from './store'
+import {
+  filesIn,
+  isOwnStore,
+  readBlob,
+  remove,
+  storeFolder,
+  sweepTemporaries,
+  whenFree,
+  writeWhole,
+} from './store'
 
 const WAIT_MS = 20
 const DAY_MS = 86_400_000
@@ -21,23 +30,29 @@ export async function recover(workspace: string): Promise<void> {
   while (journalsIn(workspace).length) {
     const taken = await takeOverJournal(workspace)
     if (!taken) await new Promise(resolve => setTimeout(resolve, WAIT_MS))
-    else await settle(workspace, taken.journal)
+    // With links in it the store may have come from a stranger, and so may the journal.
+    else await settle(workspace, isOwnProject(workspace) ? taken.journal : undefined)
   }
   await tidy(workspace)
 }
 
+function isOwnProject(workspace: string): boolean {
+  const isThere = fs.existsSync(path.join(workspace, PROJECT_FOLDER))
+  return isOwnStore(workspace) && (!isThere || isInPlace(workspace, PROJECT_FOLDER))
+}
+
 /** Removes what interrupted writes have left in the store. */
 export async function tidy(workspace: string) {
+  if (!isOwnStore(workspace)) return
   await sweepTemporaries(workspace)
   const history = await readHistory(workspace)
   if (history) await sweepBlobs(workspace, history)
   for (const [area, keptForMs] of KEPT) {
-    const files = await filesIn(workspace, area)
+    const files = new Set(filesIn(workspace, area))
     for (const file of files) {
       const stats = await fs.promises.lstat(file).catch(() => undefined) // another process tidies too
-      const isRecorded = files.includes(file.replace(/\.[^/\\]+$/, '.json'))
-      if (stats && !isRecorded && Date.now() - stats.ctimeMs > keptForMs)
-        await fs.promises.rm(file, { recursive: true, force: true })
+      const isRecorded = files.has(`${file.replace(/\.(mp4|json)$/, '')}.json`)
+      if (stats && !isRecorded && Date.now() - stats.ctimeMs > keptForMs) await remove(file)
     }
   }
 }
@@ -50,7 +65,7 @@ export async function settle(workspace: string, journal: Journal | undefined) {
   await settlePublication(workspace, journal.id, candidate)
   await endJournal(workspace)
   // Only now: that the copy has left its place is how the above knows that it was published.
-  await fs.promises.rm(candidate, { recursive: true, force: true })
+  await remove(candidate)
 }
 
 async function settleFiles(workspace: string, { id, files }: Journal & { kind: 'files' }) {

@@ -7,11 +7,14 @@ import fs from 'node:fs'
 import path from 'node:path'
 import { outwaitHolder } from '../../../lib/atomic-file'
 import { isProcessAlive } from '../../../lib/process-alive'
-import { parseJson } from '../../../lib/values'
-import { STORE_FOLDER, videoPath } from '../entry'
-import { hashOf } from './files'
+import { namesInStore, STORE_FOLDER } from '../entry'
+import { hashFile, hashOf } from './files'
+import { parseForeignJson } from './foreign-json'
 
-export type StoreArea = 'blobs' | 'edits' | 'previous' | 'publishing' | 'outputs' | 'notes'
+const AREAS = ['blobs', 'edits', 'previous', 'publishing', 'outputs', 'notes'] as const
+export type StoreArea = (typeof AREAS)[number]
+
+const MAX_RECORD_BYTES = 2 ** 18
 
 export const isUuid = (value: unknown): value is string =>
   typeof value === 'string' &&
@@ -19,18 +22,28 @@ export const isUuid = (value: unknown): value is string =>
 export const isSha256 = (value: unknown): value is string =>
   typeof value === 'string' && /^[a-f0-9]{64}$/.test(value)
 
-/** Makes the folder; rejects when a link leads out of the work folder. */
-export async function storeFolder(workspace: string, area?: StoreArea): Promise<string> {
-  const folder = await videoPath(workspace, area ? `${STORE_FOLDER}/${area}` : STORE_FOLDER)
+/** Whether nothing in it leads the client to another place. */
+export function isOwnStore(workspace: string): boolean {
+  try {
+    for (const area of ['', ...AREAS]) namesInStore(workspace, area)
+    return true
+  } catch {
+    return false
+  }
+}
+
+/** Makes the folder; rejects when the store isn't the client's own. */
+export async function storeFolder(workspace: string, area: StoreArea): Promise<string> {
+  namesInStore(workspace)
+  const folder = path.join(await fs.promises.realpath(workspace), STORE_FOLDER, area)
   await fs.promises.mkdir(folder, { recursive: true })
+  namesInStore(workspace, area)
   return folder
 }
 
 /** What lies in it. Whoever only looks makes no folder. */
-export async function filesIn(workspace: string, area?: StoreArea): Promise<string[]> {
-  if (!fs.existsSync(path.join(workspace, STORE_FOLDER, area ?? ''))) return []
-  const folder = await storeFolder(workspace, area)
-  return (await fs.promises.readdir(folder)).map(name => path.join(folder, name))
+export function filesIn(workspace: string, area: StoreArea | '' = ''): string[] {
+  return namesInStore(workspace, area).map(name => path.join(workspace, STORE_FOLDER, area, name))
 }
 
 /** Appears whole or not at all, also after a power failure. */
@@ -58,24 +71,31 @@ export async function writeWhole(
 
 /** Removes what killed processes were writing. */
 export async function sweepTemporaries(workspace: string) {
-  for (const file of await filesIn(workspace)) {
+  for (const file of filesIn(workspace)) {
     const [, pid] = /^(\d+)\.[0-9a-f-]{36}\.tmp$/.exec(path.basename(file)) ?? []
-    if (pid && !isProcessAlive(Number(pid))) await fs.promises.rm(file, { force: true })
+    if (pid && !isProcessAlive(Number(pid))) await remove(file)
   }
 }
+
+/** Whatever it is. */
+export const remove = (file: string) => fs.promises.rm(file, { recursive: true, force: true })
 
 /** Renames or removes what another program may have open for a moment. */
 export const whenFree = <Result>(step: () => Promise<Result>) => outwaitHolder(step, 360)
 
-/** Undefined for a file that is absent or no JSON. */
+/** Undefined for a file that is absent, no JSON, or longer than any record of the client. */
 export async function readJson(file: string): Promise<unknown> {
-  return parseJson(await fs.promises.readFile(file, 'utf8').catch(() => ''))
+  const size = fs.lstatSync(file, { throwIfNoEntry: false })?.size ?? 0
+  if (size > MAX_RECORD_BYTES) return
+  return parseForeignJson(await fs.promises.readFile(file, 'utf8').catch(() => ''))
 }
 
 export async function saveBlob(workspace: string, hash: string, content: Uint8Array) {
   const file = path.join(workspace, STORE_FOLDER, 'blobs', hash)
   const size = fs.lstatSync(file, { throwIfNoEntry: false })?.size
-  if (size !== content.length) await writeWhole(workspace, file, content)
+  // A project may bring anything under this name, and nothing could be undone then.
+  if (size !== content.length || (await hashFile(file)) !== hash)
+    await writeWhole(workspace, file, content)
 }
 
 export async function readBlob(workspace: string, hash: string): Promise<Buffer> {

@@ -23,6 +23,8 @@ export interface Output {
 
 /** Enough for every version that undo and redo are likely to come back to. */
 const MAX_KEPT = 10
+/** A project may bring any number of records, and they are read every few seconds. */
+const MAX_LISTED = 100
 const GONE = '视频成品已不存在或已被修改，请重新生成'
 
 export async function newOutput(workspace: string) {
@@ -55,7 +57,8 @@ export async function findOutput(workspace: string, revision: string): Promise<O
 
 /** Newest first. */
 async function listOutputs(workspace: string) {
-  const records = (await filesIn(workspace, 'outputs')).filter(file => file.endsWith('.json'))
+  const all = filesIn(workspace, 'outputs').filter(file => file.endsWith('.json'))
+  const records = all.slice(0, MAX_LISTED)
   const outputs = await Promise.all(
     records.map(file => readOutput(path.dirname(file), path.basename(file, '.json'))),
   )

@@ -2,7 +2,7 @@
 import type { Fields } from '../../../lib/values'
 import type { VideoDesignPatch, VideoScene, VideoWriteTarget } from '../../shared/videoEdit'
 import { FILM_FILE } from '../project/files'
-import { type Film, parseProjectFile } from '../project/film'
+import { type Film, readFilmRecord } from '../project/film'
 import type { Sources } from './sources'
 
 export interface Draft {
@@ -26,7 +26,7 @@ export function draftOf(
   { text, modules }: Pick<Film, 'text' | 'modules'>,
   sources: Sources = new Map(),
 ): Draft {
-  return { film: parseProjectFile(text) as Draft['film'], sources, modules }
+  return { film: readFilmRecord(text) as Draft['film'], sources, modules }
 }
 
 export function withScene(draft: Draft, scene: VideoScene): Draft {

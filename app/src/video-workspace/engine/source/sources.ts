@@ -1,6 +1,7 @@
 /** A project's code as trees, and what its names mean. */
 import path from 'node:path'
 import type {
+  CallExpression,
   File,
   Function as FunctionNode,
   Identifier,
@@ -21,6 +22,8 @@ export interface SourceFile {
   values: Set<string>
   /** What the file loads while it runs. */
   loaded: string[]
+  /** The project's files whose addresses it asks for by their whole name. */
+  assets: string[]
 }
 
 /** By the path inside the project. */
@@ -54,13 +57,16 @@ export function readSource(text: string, file: string): SourceFile {
   const assigned = new Set<string>()
   const values = new Set<string>()
   const loaded: string[] = []
-  const source = { file, text, tree, places: placesIn(tree, text, file), assigned, values, loaded }
+  const assets: string[] = []
+  const places = placesIn(tree, text, file)
+  const source = { file, text, tree, places, assigned, values, loaded, assets }
   walk(tree.program, [], (node, parents) => {
     const { type } = node
     if (type === 'AssignmentExpression' && !isLabel(node.left)) assigned.add(rootName(node.left))
     if (type === 'UpdateExpression') assigned.add(rootName(node.argument))
     if (type === 'CallExpression' && isLoading(node.callee))
       loaded.push(...node.arguments.map(plainTextOf))
+    if (type === 'CallExpression') assets.push(...assetsOf({ node, parents, source }))
     if (type !== 'Identifier' || !isValue(node, parents.at(-1)!)) return
     if (!isWrapped({ node, parents, source })) values.add(node.name)
   })
@@ -89,6 +95,23 @@ function scriptOf(data: string): string {
 function plainTextOf(node: Node): string {
   if (node.type === 'TemplateLiteral') return node.quasis[0]!.value.cooked ?? ''
   return node.type === 'StringLiteral' ? node.value : ''
+}
+
+/** A name that is put together while the film plays, also after the call, can't be known here. */
+function assetsOf({ node, parents, source }: Located<CallExpression>): string[] {
+  const {
+    callee,
+    arguments: [name],
+  } = node
+  if (callee.type !== 'Identifier' || !name) return []
+  const text = name.type === 'TemplateLiteral' && name.expressions.length ? '' : plainTextOf(name)
+  const isPart = /^(BinaryExpression|TemplateLiteral)$/.test(parents.at(-1)!.type)
+  if (!text || text.endsWith('/') || isPart) return []
+  const binding = findBinding(callee.name, { node, parents, source })
+  const isAsset = binding
+    ? binding.kind === 'import' && binding.from === 'lattice' && binding.name === 'asset'
+    : callee.name === 'asset'
+  return isAsset ? [path.posix.join('public', text)] : []
 }
 
 const isLoading = (callee: Node) =>
@@ -134,7 +157,7 @@ export function resolveImport(sources: Sources, importer: string, name: string) 
   if (!name.startsWith('.')) return
   const base = path.posix.join(path.posix.dirname(importer), name)
   for (const extension of EXTENSIONS) {
-    const source = sources.get(base + extension)
+    const source = sources.get(path.posix.normalize(base + extension))
     if (source) return source
   }
 }
