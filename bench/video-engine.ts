@@ -1,7 +1,12 @@
-/** Compiling and exporting the sample film: 180 frames of 1280 by 720, a third of them like the frame before. */
+/**
+ * Compiling and exporting films: the sample, 180 frames of 1280 by 720, a third of them like the frame before, and one
+ * with large clips.
+ */
+import { execFileSync } from 'node:child_process'
 import fs from 'node:fs'
 import path from 'node:path'
 import { build } from 'esbuild'
+import type { FilmSource } from '../app/src/video-workspace/engine/bundle-worker-protocol.ts'
 import { openPages } from '../lattice/renderer/capture.ts'
 import { createClipFrames } from '../lattice/renderer/clip-frames.ts'
 import { createCompositor } from '../lattice/renderer/compositor.ts'
@@ -45,15 +50,20 @@ export default async function ({ compare, report, load, folder }: Bench) {
   const bundle = path.join(folder, 'bundle')
   const keepBundle = () =>
     fs.cpSync(path.join(`${output}.partial`, 'bundle'), bundle, { recursive: true })
-  await compare('export a film, against one page with a picture of every frame', {
+  const exportOf = (film: FilmSource) => ({
     ours: () => worker.render({ ...film, output }, { onProgress: keepBundle }),
-    bare: () => draw({ drawsOnCommand: false }),
+    bare: () => draw(film, { drawsOnCommand: false }),
     rounds: 3,
     limit: { ratio: 0.5 },
   })
+  await compare(
+    'export three clips of 1080p and one of 4K, against one page',
+    exportOf(filmOfClips(path.join(folder, 'clips'))),
+  )
+  await compare('export a film, against one page with a picture of every frame', exportOf(film))
   await worker.dispose()
 
-  const runs = await draw({ drawsOnCommand: true })
+  const runs = await draw(film, { drawsOnCommand: true })
   const changed = runs[1]! / RUN
   const unchanged = (runs[STILL_RUN]! - changed) / (RUN - 1)
   const limit = { ratio: 0.1 }
@@ -64,7 +74,7 @@ export default async function ({ compare, report, load, folder }: Bench) {
   })
 
   /** Returns how long each run took. */
-  async function draw({ drawsOnCommand }: { drawsOnCommand: boolean }): Promise<number[]> {
+  async function draw(film: FilmSource, { drawsOnCommand }: { drawsOnCommand: boolean }) {
     const { width, height, fps, scenes } = film.film
     const frames = scenes.reduce((sum, { durationFrames }) => sum + durationFrames, 0)
     const compositor = createCompositor(layout.binariesDirectory!)
@@ -86,6 +96,24 @@ export default async function ({ compare, report, load, folder }: Bench) {
     await compositor.stop()
     return times.slice(1).map((time, i) => time - times[i]!)
   }
+}
+
+/** Two seconds, with all clips in the picture at once. */
+function filmOfClips(project: string): FilmSource {
+  const files = ['1920x1080', '1920x1080', '1920x1080', '3840x2160'].map((size, i) => {
+    const file = path.join(project, 'public', `${i}.mp4`)
+    fs.mkdirSync(path.dirname(file), { recursive: true })
+    const source = `testsrc2=size=${size}:rate=30:duration=2`
+    execFileSync('ffmpeg', ['-v', 'error', '-f', 'lavfi', '-i', source, file])
+    return path.basename(file)
+  })
+  const source = `import { asset, Clip } from 'lattice'
+    export default () => ${JSON.stringify(files)}.map((file, i) =>
+      <Clip key={file} src={asset(file)} style={{ position: 'absolute', left: 320 * i, width: 320 }} />)`
+  fs.writeFileSync(path.join(project, 'Clips.tsx'), source)
+  const scenes = [{ id: 'clips', name: '', durationFrames: 60, elements: [] }]
+  const film = { version: 2 as const, width: 1280, height: 720, fps: 30, scenes }
+  return { project, revision: '', film, scenes: { clips: 'Clips.tsx' } }
 }
 
 /** The modules that the engine makes for a film, as files, for a compiler that resolves by itself. */

@@ -1,6 +1,6 @@
 /** What a film can't do in the client, neither in the editor nor in a picture drawn of it, and what it can. */
 
-import { writeFileSync } from 'node:fs'
+import { readdirSync, readlinkSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { placeSampleFilm } from '../sandbox/sample-files.ts'
@@ -12,6 +12,7 @@ import {
   callTrap,
   FOUND,
   filmThatLooksAround,
+  filmThatReadsNothing,
   listenForCalls,
   makeFilmFiles,
 } from './film-limits.ts'
@@ -49,4 +50,24 @@ test('a film makes no calls, keeps no cookies, and uses its own files as ever', 
 
   await page.run(`(${callTrap})(${trap.port})`)
   expect(trap.heard()).toEqual(['tcp', 'udp'])
+}, 400_000)
+
+test('a film that reads none of its answers leaves the client its file handles', async () => {
+  const project = path.dirname(films[0]!)
+  writeFileSync(path.join(project, 'public', 'large.bin'), Buffer.alloc(2 ** 24))
+  writeFileSync(path.join(project, 'src', 'Morning.tsx'), filmThatReadsNothing(100))
+  await page.run(`sample.film.open('modal')`)
+  const editor = await openFilmEditor(client)
+  await editor.waitFor(`document.body.innerText.includes('holds 100 answers')`)
+  const handles = `/proc/${client.process.pid}/fd`
+  const files = readdirSync(handles).flatMap(handle => {
+    try {
+      return readlinkSync(path.join(handles, handle))
+    } catch {
+      return [] // closed meanwhile
+    }
+  })
+  expect(
+    files.filter(file => file.includes('/builds/') || file.includes('/files/')).length,
+  ).toBeLessThan(20)
 }, 400_000)

@@ -135,6 +135,20 @@ export const filmThatLooksAround = (port: number) => `
   })
   export default () => <h1>你好</h1>`
 
+/** Fetches its file `large.bin` again and again, and tells once it holds so many answers. */
+export const filmThatReadsNothing = (count: number) => `
+  import { asset } from 'lattice'
+  const answers = []
+  void (async () => {
+    while (!document.querySelector('[data-video-frame-ready="true"]'))
+      await new Promise(resolve => setTimeout(resolve, 20))
+    for (let i = 0; i < ${count}; i++)
+      void fetch(asset('large.bin') + '?' + i).then(answer => {
+        if (answers.push(answer) === ${count}) throw new Error('holds ${count} answers')
+      })
+  })()
+  export default () => <h1>你好</h1>`
+
 /** Into the film's folder `public`. */
 export function makeFilmFiles(folder: string) {
   mkdirSync(folder, { recursive: true })

@@ -178,6 +178,7 @@ describe('a frame drawn in a hidden window', () => {
             shared.drawSessions.add(window.webContents.session)
             return window
           },
+          () => 1,
         )
         const { drawFrame } = shared
         const source = {

@@ -6,6 +6,7 @@ import { pathToFileURL } from 'node:url'
 import type { WebContents, WebPreferences } from 'electron'
 import { app, NAVIGATOR_PLATFORM } from '../app/app.ts'
 import { nativeImage } from '../desktop/native-image.ts'
+import { screen } from '../desktop/screen.ts'
 import { makers } from '../makers.ts'
 import { receivePageMessages } from '../messages/page-messages.ts'
 import { installPageScripts } from '../messages/page-scripts.ts'
@@ -119,7 +120,15 @@ export function createContents(given: WebPreferences = {}, popup?: Popup): WebCo
     setWebRTCIPHandlingPolicy(policy) {
       webRtcPolicy = policy
     },
-    capturePage: async area => nativeImage.createFromBuffer(await surface.capture(area)),
+    /** In the display's pixels, however finely the page was drawn. */
+    async capturePage(area) {
+      const { scaleFactor } = screen.getPrimaryDisplay()
+      const { offscreen } = preferences
+      const drawn = offscreen ? (Object(offscreen).deviceScaleFactor ?? 1) : scaleFactor
+      const picture = nativeImage.createFromBuffer(await surface.capture(area, drawn))
+      if (drawn === scaleFactor) return picture
+      return picture.resize({ width: Math.ceil((picture.getSize().width * scaleFactor) / drawn) })
+    },
 
     sendInputEvent: event => void input.send(event),
     insertText: text => page.send('Input.insertText', { text }),

@@ -81,6 +81,12 @@ export function createShape({ options, events, onChange }: ShapeOptions) {
     change({}, next)
   }
 
+  function getContentBounds(): Rectangle {
+    const { width, height, ...position } = getBounds()
+    const more = isRoundedUp(options) ? 1 : 0
+    return { ...position, width: width + more, height: height + more }
+  }
+
   const setSize = (width: number, height: number) => setBounds({ width, height })
   const getSize = () => [getBounds().width, getBounds().height]
 
@@ -90,9 +96,9 @@ export function createShape({ options, events, onChange }: ShapeOptions) {
     getNormalBounds: () => ({ ...normalBounds }),
     getSize,
     setSize,
-    getContentSize: getSize,
+    getContentSize: () => [getContentBounds().width, getContentBounds().height],
     setContentSize: setSize,
-    getContentBounds: getBounds,
+    getContentBounds,
     setContentBounds: setBounds,
     getPosition: () => [getBounds().x, getBounds().y],
     setPosition: (x, y) => setBounds({ x, y }),
@@ -121,15 +127,25 @@ export function createShape({ options, events, onChange }: ShapeOptions) {
 }
 
 /**
- * In the middle of the primary display, unless the client has chosen a place. The title bar of a window that is too large
- * stays in sight.
+ * In the middle of the primary display, unless the client has chosen a place. Windows cuts a window that is too large to
+ * the free area, and elsewhere its title bar stays in sight.
  */
 function initialBounds({ x, y, width = 800, height = 600 }: Partial<Rectangle>): Rectangle {
   const { workArea } = screen.getPrimaryDisplay()
+  if (process.platform === 'win32') {
+    width = Math.min(width, workArea.width)
+    height = Math.min(height, workArea.height)
+  }
   return {
     x: x ?? workArea.x + Math.max(0, Math.round((workArea.width - width) / 2)),
     y: y ?? workArea.y + Math.max(0, Math.round((workArea.height - height) / 2)),
     width,
     height,
   }
+}
+
+/** At 125 and 175 % Windows rounds the inside of a frameless window up to whole pixels. */
+function isRoundedUp({ frame }: BrowserWindowConstructorOptions): boolean {
+  const { scaleFactor } = screen.getPrimaryDisplay()
+  return process.platform === 'win32' && frame === false && !Number.isInteger(scaleFactor * 2)
 }

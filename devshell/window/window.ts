@@ -132,7 +132,7 @@ export function createWindow(
   })
 
   function followShape() {
-    const { x, y, width, height } = shape.getBounds()
+    const { x, y, width, height } = shape.getContentBounds()
     const area = areaOf(contentView)
     area.origin = { x, y }
     area.bounds = { x: 0, y: 0, width, height }

@@ -7,6 +7,7 @@ import os from 'node:os'
 import path from 'node:path'
 import { describe, expect, onTestFinished, test, vi } from 'vitest'
 import { findChromium } from '../../devshell/chromium/chromium.ts'
+import { HEADLESS_SHELL } from '../../devshell/chromium/headless-shell.ts'
 import { bundleFilm, renderFilm } from '../film.fixture.ts'
 
 const ffmpeg = (...args: string[]) =>
@@ -165,6 +166,46 @@ test('a film reaches no other address, not even on this computer', async () => {
     export const Film = () => null`)
   await renderFilm(film, { browsers: 1 })
   expect(asked).not.toHaveBeenCalled()
+})
+
+test.each([HEADLESS_SHELL, findChromium()])(
+  'a film opens no pages, stores nothing and downloads nothing in %s',
+  async browser => {
+    const film = await bundleFilm(`
+      import { hold } from 'lattice'
+      const release = hold('what it stores')
+      const blob = new Blob(['a program'])
+      const link = { href: URL.createObjectURL(blob), download: 'tool.exe' }
+      Object.assign(document.createElement('a'), link).click()
+      const isOpen = !!window.open('about:blank')
+      const opening = indexedDB.open('store')
+      opening.onupgradeneeded = () => opening.result.createObjectStore('store')
+      opening.onsuccess = () => {
+        const change = opening.result.transaction('store', 'readwrite')
+        change.objectStore('store').put(blob, 1)
+        change.oncomplete = () => { throw new Error('stored') }
+        change.onabort = release
+      }
+      opening.onerror = release
+      if (isOpen) throw new Error('opened')
+      export const Film = () => null`)
+    vi.stubEnv('HOME', film.folder)
+    onTestFinished(() => void vi.unstubAllEnvs())
+    await renderFilm(film, { browsers: 1, browser })
+    expect(fs.globSync('**/tool.exe*', { cwd: film.folder })).toEqual([])
+  },
+)
+
+test('a sound is heard that is shorter than a frame', async () => {
+  const film = await bundleFilm(
+    `import { asset, Sound } from 'lattice'
+    export const Film = () => <Sound src={asset('tone.wav')} />`,
+    { size: { width: 320, height: 180, fps: 0.2, frames: 2 } },
+  )
+  ffmpeg('-f', 'lavfi', '-i', 'sine=d=3', path.join(film.project, 'public', 'tone.wav'))
+  const pcm = ffmpeg('-i', await renderFilm(film), '-ac', '1', '-ar', '8000', '-f', 'u8', '-')
+  const heard = [...pcm].map(sample => sample !== 128)
+  expect(heard.lastIndexOf(true) / 8000).toBeCloseTo(3, 0)
 })
 
 test('stopping ends a film whose script never does, and leaves no process or file', async () => {

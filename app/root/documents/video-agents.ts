@@ -1,6 +1,6 @@
 /** What tasks' agents may do with films. The right to it ends with the login, and everything loads with the first film. */
 import path from 'node:path'
-import { app, BrowserWindow } from 'electron'
+import { app, BrowserWindow, screen } from 'electron'
 import { lazy } from '../../src/lib/lazy'
 import type {
   GetAuthorizationScope,
@@ -39,7 +39,10 @@ export function wireVideoAgents(
   const createRuntime = lazy(() => {
     const capture: CaptureModule = require('../../src/video-workspace/frame-capture')
     const module: RuntimeModule = require('../../src/video-workspace/client-runtime')
-    const captureVideoFrame = capture.createFrameCapture(window => new BrowserWindow(window))
+    const captureVideoFrame = capture.createFrameCapture(
+      window => new BrowserWindow(window),
+      () => screen.getPrimaryDisplay().scaleFactor,
+    )
     return module.createRuntimeMaker({ app, captureVideoFrame })
   })
   const engines = lazy(() => {

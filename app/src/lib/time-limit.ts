@@ -10,3 +10,15 @@ export async function withTimeLimit<Result, Late>(
   }).then(onLate)
   return Promise.race([work, late]).finally(() => clearTimeout(timer))
 }
+
+/** Waits for the work until the signal is aborted, and then rejects with its reason. The work goes on by itself. */
+export async function untilAborted<Result>(
+  work: Promise<Result>,
+  signal: AbortSignal,
+): Promise<Result> {
+  const { promise: aborted, reject } = Promise.withResolvers<never>()
+  const abort = () => reject(signal.reason)
+  if (signal.aborted) abort()
+  signal.addEventListener('abort', abort)
+  return Promise.race([work, aborted]).finally(() => signal.removeEventListener('abort', abort))
+}

@@ -56,6 +56,8 @@ interface CaptureSession {
 
 export function createFrameCapture(
   createWindow: (options: BrowserWindowConstructorOptions) => BrowserWindow,
+  /** Of the display whose pixels a picture has. Drawn at another scale it would be blurred. */
+  getScaleFactor: () => number,
 ) {
   /** Each resolves once the session is empty, or with nothing when it can't be emptied. */
   const idle: Promise<CaptureSession | undefined>[] = []
@@ -96,13 +98,14 @@ export function createFrameCapture(
       maxHeight: height,
       webPreferences: {
         partition: held.partition,
-        offscreen: true,
+        offscreen: { deviceScaleFactor: getScaleFactor() },
         backgroundThrottling: false,
         contextIsolation: true,
         nodeIntegration: false,
         sandbox: true,
       },
     })
+    window.setContentSize(width, height) // a new window is cut to the display's free area
     const page = window.webContents
     if (!held.session) {
       held.session = page.session
@@ -152,13 +155,15 @@ async function draw(window: BrowserWindow, input: VideoFrameCaptureInput): Promi
   await closeNetwork(window.webContents)
   const url = new URL(input.url)
   url.searchParams.set('captureFrame', String(frame))
+  url.searchParams.set('captureSize', `${width}x${height}`)
   await window.loadURL(url.href).catch(error => {
     if (error.errno !== LOAD_ABORTED) throw error // the film tried to leave its page, which it never does
   })
   await window.webContents.executeJavaScript(untilDrawn({ width, height }))
 
   const area = region && pixelsOf(region, width, height)
-  const picture = await window.webContents.capturePage(area)
+  const whole = { x: 0, y: 0, width, height }
+  const picture = await window.webContents.capturePage(area ?? whole)
   if (picture.isEmpty()) throw new Error('视频截图失败，请重试')
   // A display with a finer scale gives more pixels than the film has.
   const size = area ?? (normalizeScale ? { width, height } : undefined)
@@ -166,12 +171,12 @@ async function draw(window: BrowserWindow, input: VideoFrameCaptureInput): Promi
 }
 
 /**
- * In the page. The size is checked too, since a system may at first give a large window less. The fonts' own promise
- * would never come where a film has tried to leave its page.
+ * In the page. The size is checked too, since a system may at first give a large window less, and in the end a pixel
+ * more. The fonts' own promise would never come where a film has tried to leave its page.
  */
 function untilDrawn({ width, height }: { width: number; height: number }): string {
   return `(async () => {
-    const isDrawn = () => innerWidth === ${width} && innerHeight === ${height} &&
+    const isDrawn = () => innerWidth >= ${width} && innerHeight >= ${height} &&
       document.querySelector('[data-video-frame-ready="true"]') && document.fonts.status === 'loaded'
     while (!isDrawn()) await new Promise(resolve => setTimeout(resolve, ${READY_POLL_MS}))
     await Promise.all(Array.from(document.images, image => image.decode()))

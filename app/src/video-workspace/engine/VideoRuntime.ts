@@ -4,6 +4,7 @@
  */
 import { randomUUID } from 'node:crypto'
 import { createLimitedQueue } from '../../lib/limited-queue'
+import { untilAborted } from '../../lib/time-limit'
 import type { VideoRuntimeLayout } from '../runtime-layout'
 import {
   parseVideoAnnotation,
@@ -252,9 +253,9 @@ export function VideoRuntime(service: VideoService, options: VideoRuntimeOptions
     async render(film: FilmFolder, output: string, run: RenderRun = {}): Promise<string> {
       const { signal: closed } = closing
       const signal = run.signal ? AbortSignal.any([run.signal, closed]) : closed
-      const task = builds
-        .build(film)
-        .then(({ source }) => render(source, output, { ...run, signal }))
+      const task = untilAborted(builds.build(film), signal).then(({ source }) =>
+        render(source, output, { ...run, signal }),
+      )
       renders.add(task)
       return task.finally(() => renders.delete(task))
     },

@@ -6,6 +6,7 @@ import path from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { pathToFileURL } from 'node:url'
 import { errorMessage } from '../../lib/coded-error'
+import { untilAborted } from '../../lib/time-limit'
 import type { VideoRuntimeLayout } from '../runtime-layout'
 import {
   type FilmSource,
@@ -105,7 +106,7 @@ async function render(
   try {
     const compiled = compile(bundleForExport, layout, request, bundle, 'render')
     // Nothing stops the compiler but the end of this process, which comes next.
-    await Promise.race([compiled.finally(guard.begin({ isForeign: true })), rejectionBy(signal)])
+    await untilAborted(compiled.finally(guard.begin({ isForeign: true })), signal)
     await renderer.render({
       signal,
       onProgress: (progress: number) => answer({ id, progress }),
@@ -125,12 +126,6 @@ async function render(
     renders--
     if (signal.aborted && !renders) process.exit()
   }
-}
-
-function rejectionBy(signal: AbortSignal): Promise<never> {
-  return new Promise((_, reject) => {
-    signal.addEventListener('abort', () => reject(signal.reason))
-  })
 }
 
 async function compile(

@@ -29,6 +29,8 @@ const CURSORS = `
 /** The film starts here; a captured frame is asked for this way. */
 const captureFrame = Math.trunc(Number(parameters.get('captureFrame')) || 0)
 const initialFrame = Math.min(Math.max(captureFrame, 0), totalFrames - 1)
+/** The window of a captured frame may come out larger, and the film would then be fitted to it. */
+const [captureWidth, captureHeight] = parameters.get('captureSize')?.split('x').map(Number) ?? []
 
 const root = document.getElementById('root')!
 /** The texts whose changes lead nowhere in the source, as the compiler has found. */
@@ -64,7 +66,13 @@ function App() {
       aria-label="视频画面"
       // biome-ignore lint/a11y/noNoninteractiveTabindex: it takes the keys that are meant for the picture.
       tabIndex={0}
-      style={{ position: 'fixed', inset: 0, outline: 'none' }}
+      style={{
+        position: 'fixed',
+        inset: 0,
+        width: captureWidth,
+        height: captureHeight,
+        outline: 'none',
+      }}
     >
       <style>{CURSORS}</style>
       <Player

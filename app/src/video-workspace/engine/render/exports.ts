@@ -1,6 +1,7 @@
 /** Renders films in the background, one for each session. */
 import fs from 'node:fs'
 import { errorMessage } from '../../../lib/coded-error'
+import { untilAborted } from '../../../lib/time-limit'
 import { fieldsOf } from '../../../lib/values'
 import type { VideoRuntimeLayout } from '../../runtime-layout'
 import type { VideoExport } from '../../shared/videoEdit'
@@ -43,6 +44,7 @@ export function createRenderer(
     run.onDependency?.(undefined)
     signal.throwIfAborted()
     const worker = createWorker({ layout })
+    signal.addEventListener('abort', worker.dispose, { once: true })
     try {
       const { onProgress } = run
       const { sha256 } = await worker.render({ ...source, output }, { signal, onProgress })
@@ -113,7 +115,7 @@ export function createExports(render: RenderFilm) {
     }
     let unfinished: string | undefined
     try {
-      const source = await getSource()
+      const source = await untilAborted(getSource(), signal)
       const { outputId, file } = await newOutput(workspace)
       unfinished = file
       const sha256 = await render(source, file, {

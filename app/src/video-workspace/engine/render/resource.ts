@@ -1,7 +1,7 @@
 /** Answers a page's request for a file, whole or in part: players read films piece by piece. */
 import fs from 'node:fs'
 import path from 'node:path'
-import { Readable } from 'node:stream'
+import { createLimitedQueue } from '../../../lib/limited-queue'
 
 const TYPES: Record<string, string> = {
   '.html': 'text/html; charset=utf-8',
@@ -32,6 +32,11 @@ const TYPES: Record<string, string> = {
   '.woff2': 'font/woff2',
 }
 
+/** Who reads on gets larger pieces. */
+const PIECE_BYTES = { first: 2 ** 16, most: 2 ** 19 }
+/** However many pages wait for a piece, so many files are open. */
+const reads = createLimitedQueue(16)
+
 export async function answerFile(
   file: string,
   range: string | null,
@@ -57,8 +62,33 @@ export async function answerFile(
   const { start, end } = part ?? { start: 0, end: size - 1 }
   headers['content-length'] = String(end - start + 1)
   if (part) headers['content-range'] = `bytes ${start}-${end}/${size}`
-  const body = size ? Readable.toWeb(fs.createReadStream(file, { start, end })) : null
-  return new Response(body as ReadableStream | null, { status: part ? 206 : 200, headers })
+  const body = size ? streamFile(file, start, end) : null
+  return new Response(body, { status: part ? 206 : 200, headers })
+}
+
+/** The file is open only while a piece is read: players, and films that mean harm, leave many answers unread. */
+function streamFile(file: string, start: number, end: number): ReadableStream<Uint8Array> {
+  let position = start
+  const pull = async (controller: ReadableStreamDefaultController<Uint8Array>) => {
+    const { first, most } = PIECE_BYTES
+    const size = Math.min(Math.max(first, position - start), most, end + 1 - position)
+    const piece = await reads.run(() => readPiece(file, position, size))
+    position += piece.length
+    controller.enqueue(piece)
+    if (position > end) controller.close()
+  }
+  return new ReadableStream({ pull }, { highWaterMark: 0 })
+}
+
+async function readPiece(file: string, position: number, size: number): Promise<Uint8Array> {
+  const handle = await fs.promises.open(file)
+  try {
+    const { buffer, bytesRead } = await handle.read(new Uint8Array(size), 0, size, position)
+    if (!bytesRead) throw new Error(`This file has become shorter: ${file}`)
+    return buffer.subarray(0, bytesRead)
+  } finally {
+    await handle.close()
+  }
 }
 
 export const notFound = () => new Response(null, { status: 404 })
