@@ -8,6 +8,7 @@ import type {
   Point,
 } from 'electron'
 import { gap, tell } from '../shell-object.ts'
+import { createFrameHover } from './frame-hover.ts'
 import type { Page } from './page.ts'
 
 type AnyMouseEvent = MouseInputEvent | MouseWheelInputEvent
@@ -66,6 +67,7 @@ const KEYS: Record<string, Key> = {
 
 export function createInput({ page, events, getZoomFactor }: InputOptions) {
   const inPage = ({ x, y }: Point) => ({ x: x / getZoomFactor(), y: y / getZoomFactor() })
+  const hoverFrame = createFrameHover(page)
 
   return {
     /** For a mouse event this resolves when the page has handled it. */
@@ -114,13 +116,13 @@ export function createInput({ page, events, getZoomFactor }: InputOptions) {
     })
   }
 
-  function sendMouse(event: AnyMouseEvent) {
+  async function sendMouse(event: AnyMouseEvent) {
     const { type, button, clickCount = 1, deltaX = 0, deltaY = 0 } = event as MouseWheelInputEvent
     if (!MOUSE_TYPES[type]) throw gap(`sendInputEvent ${type}`)
     if (!tell(events, 'before-mouse-event', event)) return
     tell(events, 'input-event', event)
     const isClick = /Down|Up/.test(type)
-    return page
+    const sent = page
       .send('Input.dispatchMouseEvent', {
         type: MOUSE_TYPES[type],
         ...inPage(event),
@@ -130,6 +132,8 @@ export function createInput({ page, events, getZoomFactor }: InputOptions) {
         ...(type === 'mouseWheel' && { deltaX: -deltaX, deltaY: -deltaY }),
       })
       .catch(() => {}) // the click may have closed the page
+    if (event.type === 'mouseMove') await hoverFrame(inPage(event))
+    await sent
   }
 }
 

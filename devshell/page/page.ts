@@ -18,7 +18,7 @@ export interface Page {
   close(): void
 }
 
-/** By event name. Besides the DevTools protocol's events there are "attached", "popup" and "gone". */
+/** By event name. Besides the DevTools protocol's events there are "attached", "popup", "foreignFrame" and "gone". */
 type PageHandlers = Record<
   string,
   // biome-ignore lint/suspicious/noExplicitAny: see above
@@ -94,6 +94,7 @@ export function openPage({ contextId, popup, prepare }: PageOptions = {}): Page 
   /** A web frame in a file page has a process and a session of its own; its requests are decided as the page's are. */
   const askedBy = new Map<string, string>() // session, by request
   function adoptFrame(chromium: Chromium, frameSession: string) {
+    tell({ method: 'foreignFrame', params: {} })
     listeners.set(frameSession, event => {
       if (event.method !== 'Fetch.requestPaused') return
       askedBy.set(event.params.requestId, frameSession)

@@ -6,6 +6,7 @@ import path from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { pathToFileURL } from 'node:url'
 import { errorMessage } from '../../lib/coded-error'
+import { lazy } from '../../lib/lazy'
 import { untilAborted } from '../../lib/time-limit'
 import type { VideoRuntimeLayout } from '../runtime-layout'
 import {
@@ -22,6 +23,7 @@ import { startGuard } from './process-guard'
 import { instrument, SOURCE_MODULE } from './source/instrument'
 import { addNestings, lostEdits, type Nestings } from './source/lost-edits'
 import { tryReadSource } from './source/sources'
+import { unsureEdits } from './source/unsure-edits'
 
 /** What is used of lattice, which comes with the runtime and not with the client's own packages. */
 interface Bundler {
@@ -40,9 +42,10 @@ const HEADS = {
 
 /**
  * CSS animations follow no frame clock. Without `crossorigin` the errors of a preview's script would have no text.
- * `lost` are the texts whose changes in the project lead nowhere: the preview tells of them.
+ * `lost` are the texts whose changes in the project lead nowhere: the preview tells of them. `unsure` names instances
+ * whose changes are left out, as they may be another element's.
  */
-const pageOf = (entry: keyof typeof HEADS, lost: string[]) => `<!doctype html>
+const pageOf = (entry: keyof typeof HEADS, lost: string[], unsure: string[]) => `<!doctype html>
 <html lang="zh-CN">
 <meta charset="utf-8">
 ${HEADS[entry]}
@@ -51,9 +54,11 @@ ${HEADS[entry]}
 html, body { height: 100%; margin: 0; overflow: hidden }
 *, ::before, ::after { animation: none !important; transition: none !important }
 </style>
-<div id="root" data-lost-edits="${encodeURIComponent(JSON.stringify(lost))}"></div>
+<div id="root" data-lost-edits="${attribute(lost)}" data-unsure-edits="${attribute(unsure)}"></div>
 <script crossorigin src="${entry}.js"></script>
 `
+
+const attribute = (texts: string[]) => encodeURIComponent(JSON.stringify(texts))
 
 const guard = startGuard()
 const ending = new AbortController()
@@ -165,7 +170,7 @@ async function compile(
     },
     define: { VIDEO_PROJECT: film, VIDEO_REVISION: revision },
   })
-  const lost = lostEdits(film.scenes, nestings, () => ({
+  const readCode = lazy(() => ({
     sources: new Map(
       [...texts].flatMap(([file, text]) => {
         const source = tryReadSource(text, file)
@@ -174,7 +179,8 @@ async function compile(
     ),
     sceneModules: new Set(Object.values(scenes)),
   }))
-  const page = pageOf(entry, lost)
+  const lost = lostEdits(film.scenes, nestings, readCode)
+  const page = pageOf(entry, lost, unsureEdits(film.scenes, readCode))
   await fs.promises.writeFile(path.join(output, 'index.html'), page)
 }
 

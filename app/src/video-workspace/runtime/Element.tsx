@@ -53,6 +53,10 @@ export function VideoElement(props: {
   )
 }
 
+/** As the compiler has found. */
+const { unsureEdits = '%5B%5D' } = document.getElementById('root')!.dataset
+const unsure: string[] = JSON.parse(decodeURIComponent(unsureEdits))
+
 /** Everything that can be selected or changed lies in a surface, and nothing outside of it. */
 export function VideoSceneSurface(props: {
   scene: VideoScene
@@ -84,7 +88,7 @@ export function VideoSceneSurface(props: {
   })
 
   return (
-    <VideoInstanceRoot edits={scene.instanceEdits} beforeDrawing={beforeDrawing}>
+    <VideoInstanceRoot edits={scene.instanceEdits} unsure={unsure} beforeDrawing={beforeDrawing}>
       <div
         ref={ref}
         data-video-scene={scene.id}

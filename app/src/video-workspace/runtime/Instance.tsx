@@ -31,9 +31,11 @@ import {
 } from '../shared/videoEdit'
 import { VIDEO_TYPOGRAPHY_KEYS } from '../shared/videoTypography'
 
+type KnownEdit = VideoInstanceEdit & { isUnsure?: boolean }
+
 interface InstanceScope {
   path: VideoSourceInstance['path']
-  edits: ReadonlyMap<string, VideoInstanceEdit>
+  edits: ReadonlyMap<string, KnownEdit>
   beforeDrawing?(): void
 }
 
@@ -42,17 +44,20 @@ const InstanceContext = createContext<InstanceScope>({ path: [], edits: new Map(
 /** Starts the instance paths of a scene. */
 export function VideoInstanceRoot(props: {
   edits?: VideoInstanceEdit[]
+  /** Names the instances whose changes may be another element's. */
+  unsure?: string[]
   /** Called whenever React draws part of the scene anew, also when only a component's own state has changed. */
   beforeDrawing?(): void
   children?: ReactNode
 }) {
-  const { edits, beforeDrawing, children } = props
+  const { edits, unsure, beforeDrawing, children } = props
   const scope = useMemo(() => {
-    const byInstance = (edits ?? []).map(
-      edit => [videoSourceInstanceKey(edit.instance), edit] as const,
-    )
+    const byInstance = (edits ?? []).map(edit => {
+      const name = videoSourceInstanceKey(edit.instance)
+      return [name, { ...edit, isUnsure: unsure?.includes(name) }] as const
+    })
     return { path: [], edits: new Map(byInstance), beforeDrawing }
-  }, [edits, beforeDrawing])
+  }, [edits, unsure, beforeDrawing])
   return <InstanceContext.Provider value={scope}>{children}</InstanceContext.Provider>
 }
 
@@ -138,7 +143,7 @@ function enter(outer: InstanceScope, sourceId: string, key: string | undefined) 
   }
 }
 
-function MarkedNode(props: { element: AnyElement; identity: Props; edit?: VideoInstanceEdit }) {
+function MarkedNode(props: { element: AnyElement; identity: Props; edit?: KnownEdit }) {
   const { element, identity, edit } = props
   const { frame, frames } = useStillMoment()
   const marked: AnyElement = cloneElement(element, {
@@ -155,11 +160,11 @@ function MarkedNode(props: { element: AnyElement; identity: Props; edit?: VideoI
 }
 
 /** Instances are counted, so after a change of the source another element may have the name of the changed one. */
-function edited(element: AnyElement, { patch, original }: VideoInstanceEdit): Props {
+function edited(element: AnyElement, { patch, original, isUnsure }: KnownEdit): Props {
   const text = original?.text
   if (text === undefined) return patched(element, patch)
   const drawn = plainText(element)
-  const isSame = drawn !== undefined && isSameVideoText(drawn, text)
+  const isSame = !isUnsure && drawn !== undefined && isSameVideoText(drawn, text)
   return isSame ? patched(element, patch) : { 'data-video-left-out': text }
 }
 

@@ -15,6 +15,7 @@ const TYPES: Record<string, string> = {
   html: 'text/html',
   js: 'text/javascript',
   png: 'image/png',
+  svg: 'image/svg+xml',
   ttf: 'font/ttf',
 }
 
@@ -56,6 +57,10 @@ export async function openStudio(
       : path.join(name.startsWith('public/') ? project : output, name)
     if (name.includes('slow')) await held.promise
     response.setHeader('Content-Type', TYPES[path.extname(file ?? '.html').slice(1)] ?? '')
+    // As the engine serves a film: its page has an origin that nothing is the same as.
+    response.setHeader('Access-Control-Allow-Origin', '*')
+    if (name === 'index.html')
+      response.setHeader('Content-Security-Policy', 'sandbox allow-scripts')
     if (!file) response.end('<!doctype html><style>body { margin: 0 }</style>')
     else if (fs.existsSync(file)) response.end(fs.readFileSync(file))
     else response.writeHead(404).end()

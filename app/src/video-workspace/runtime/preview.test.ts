@@ -44,9 +44,11 @@ export default function Intro() {
 const SLOW = `
 import { asset, Picture } from 'lattice'
 if (location.search.includes('broken')) throw new Error('no such picture')
+const icon = asset('icons.svg') + '#square'
 export default () => <>
   <Picture src={asset('slow.png')} width="50" height="50" />
   <img id="steps" src={asset('steps.gif')} width="50" height="50" />
+  <svg width="50" height="50"><use href={icon} /></svg>
 </>
 `
 /** One pixel: blue for a tenth of a second, then red. */
@@ -56,6 +58,8 @@ const STEPS = Buffer.from(
   21f904000a000000 2c000000000100010000 02024c0100 3b`.replace(/\s/g, ''),
   'hex',
 )
+const SPRITE = `<svg xmlns="http://www.w3.org/2000/svg">
+  <symbol id="square"><path d="M0 0h40v40H0z" /></symbol></svg>`
 /** The source has no such element. */
 const REMOVED = {
   instance: { path: [{ sourceId: `n${'0'.repeat(24)}` }] },
@@ -90,6 +94,7 @@ beforeAll(async () => {
       'src/Slow.tsx': SLOW,
       'public/slow.png': PICTURE,
       'public/steps.gif': STEPS,
+      'public/icons.svg': SPRITE,
     },
   )
 })
@@ -176,6 +181,46 @@ test('a text is typed in place with an input method, and nothing of it stays in 
   expect(after.map(({ type }) => type)).not.toContain('inline-text')
   await studio.seek(10)
   expect(await studio.picture()).toBe(before)
+})
+
+test('what is typed before the editor has agreed is told once it has, and only then what follows', async () => {
+  await studio.open()
+  await studio.seek(10)
+  const { x, y } = await studio.middleOf('h1')
+  const doubleClick = async () => {
+    for (const count of [1, 2]) {
+      await studio.mouse('Pressed', x, y, count)
+      await studio.mouse('Released', x, y, count)
+    }
+    return studio.next('select', { inline: true })
+  }
+  const type = (text: string) => studio.send('Input.insertText', { text })
+  const wordsIn = (reports: Report[]) =>
+    reports.flatMap(({ type, text }) => (type === 'inline-text' ? text : []))
+  const { target, inlineId: requestId, selection } = await doubleClick()
+  expect(selection.text).toBe('你好世界')
+  await type('早')
+  await type('安')
+  const patch = { text: '别的', color: '#ff0000' }
+  await studio.tell('design-preview', { target, patch, frame: 10 })
+  expect(await textsOf('h1')).toEqual(['早安'])
+  await studio.click('#turned')
+  expect(wordsIn(await studio.reports())).toEqual([])
+  expect(await textsOf('h1')).toEqual(['早安'])
+  await studio.tell('inline-start', { target, frame: 10, requestId })
+  const told = await studio.upTo('select')
+  expect(wordsIn(told)).toEqual(['早', '早安', '早安'])
+  expect(told.at(-2)).toMatchObject({ type: 'inline-end', requestId })
+  await studio.tell('inline-stop', { requestId })
+  expect(await textsOf('h1')).toEqual(['你好世界'])
+
+  // An edit that the editor refuses leaves nothing, and one that has ended ends no other.
+  const { inlineId } = await doubleClick()
+  await type('晚')
+  await studio.tell('inline-stop', { requestId })
+  expect(await textsOf('h1')).toEqual(['晚'])
+  await studio.tell('inline-stop', { requestId: inlineId })
+  expect(await textsOf('h1')).toEqual(['你好世界'])
 })
 
 test('a text in turned, scaled and skewed parents follows the pointer exactly', async () => {
@@ -433,6 +478,17 @@ test('an animated GIF follows the film, and is known by its file', async () => {
   expect(await colourAt(77)).toEqual([0, 0, 255, 255])
   const { media } = await pick('#steps')
   expect(media).toEqual({ kind: 'image', path: 'public/steps.gif' })
+})
+
+test('a part of an SVG file shows as soon as its frame is ready', async () => {
+  studio.serveSlowFiles()
+  await studio.open()
+  await studio.seek(77)
+  const { width } = await studio.inPage(() => {
+    const { width } = document.querySelector('use')!.getBBox()
+    return { width }
+  })
+  expect(width).toBe(40)
 })
 
 test("the film's own font has Latin letters too", async () => {

@@ -15,6 +15,7 @@ import { createPointer } from './page/pointer'
 import { createReadiness } from './page/readiness'
 import { answerRequests } from './page/requests'
 import { createSelection } from './page/selection'
+import { showSprites } from './page/sprites'
 import { answerIndexRequests } from './page/text-index'
 import { startTransport } from './page/transport'
 import { createView, type View } from './page/view'
@@ -132,6 +133,7 @@ function startEditing(view: View, showProject: (project: VideoProject) => void):
     player.on('pause', sendStop),
     player.on('ended', sendStop),
     readiness.start(),
+    showSprites(view.region),
     pointer.start(),
     answerRequests({
       ...{ view, readiness, designs, selection, pointer },
@@ -153,7 +155,5 @@ function startEditing(view: View, showProject: (project: VideoProject) => void):
   }
 }
 
-// The standalone host looks for this very assignment and writes another folder into it.
-window.lattice_assets = '/public'
 startTransport(() => player)
 createRoot(root).render(<App />)

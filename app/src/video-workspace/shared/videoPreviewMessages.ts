@@ -50,9 +50,10 @@ export interface VideoPreviewRequests {
   'select-parent': NoFields
   'clear-selection': NoFields
 
-  /** Typing into the selected text, answered by the `inline-` reports. */
+  /** Typing into the selected text, answered by the `inline-` reports. A double click has named its edit already. */
   'inline-start': { target?: VideoDomTarget; frame: number; requestId: string }
-  'inline-stop': NoFields
+  /** Ends that edit, or refuses it; without a name, whichever there is. */
+  'inline-stop': { requestId?: string }
 
   'design-preview': { target?: VideoDomTarget; patch: VideoDesignPatch; frame: number }
   'clear-design-preview': NoFields
@@ -130,6 +131,8 @@ interface VideoNodeReport {
   point?: Point
   /** The user wants to type into it. */
   inline?: boolean
+  /** Names the edit that a double click has begun. It is answered by `inline-start` or `inline-stop`. */
+  inlineId?: string
   textEditable?: boolean
   contentKind?: 'text' | 'other'
   /** No other text of the picture has its words. */

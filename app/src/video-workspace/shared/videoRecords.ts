@@ -129,6 +129,8 @@ export interface VideoInstanceEdit {
   patch: VideoDesignPatch
   /** What the changed keys were before, and the text by which the element is known when its source has changed. */
   original?: VideoDesignPatch
+  /** What each element of the path was counted among: when that has changed, the path may lead to another element. */
+  surroundings?: string[]
 }
 
 export interface VideoScene {

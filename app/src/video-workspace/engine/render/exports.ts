@@ -44,7 +44,6 @@ export function createRenderer(
     run.onDependency?.(undefined)
     signal.throwIfAborted()
     const worker = createWorker({ layout })
-    signal.addEventListener('abort', worker.dispose, { once: true })
     try {
       const { onProgress } = run
       const { sha256 } = await worker.render({ ...source, output }, { signal, onProgress })

@@ -211,7 +211,7 @@ it('leaves no older change of the instance in front of what the source says', ()
   const patch = { text: 'old', opacity: 0.5 }
   draft.film.scenes = [{ ...SCENE, instanceEdits: [{ instance: target.instance, patch }] }]
   const { film } = applyDesign(draft, { ...target, patch: { text: 'new' } })
-  expect(film.scenes[0]!.instanceEdits).toEqual([
+  expect(film.scenes[0]!.instanceEdits).toMatchObject([
     { instance: target.instance, patch: { opacity: 0.5 }, original: { text: 'new' } },
   ])
 })

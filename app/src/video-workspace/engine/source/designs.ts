@@ -12,6 +12,7 @@ import { type Design, type Draft, withScene } from './draft'
 import { instanceEditOf, withInstanceEdit } from './instance-edits'
 import { isNamedAlone } from './lists'
 import { patchSource } from './patch'
+import { surroundingsOf } from './unsure-edits'
 
 const GONE = '画面内容已变化，请刷新后重新选择'
 const REPEATED = '此内容在画面中重复出现，请重新选择或使用批注'
@@ -87,6 +88,7 @@ export function applyDesign(draft: Draft, design: Design): Draft {
     patch: forInstance,
     own,
     shown: isKnownByText ? (design.original ?? {}) : styles,
+    surroundings: surroundingsOf(withSource.sources, instance),
   })
   return changed === scene ? withSource : withScene(withSource, changed)
 }

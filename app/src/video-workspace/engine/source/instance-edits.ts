@@ -17,9 +17,10 @@ interface InstanceChange {
   own: VideoDesignPatch
   /** The values in the project until now. */
   shown: VideoDesignPatch
+  surroundings: string[]
 }
 
-type Edit = Required<Omit<VideoInstanceEdit, 'instance'>>
+type Edit = Required<Pick<VideoInstanceEdit, 'patch' | 'original'>>
 
 /** All that was changed of the instance. */
 export function instanceEditOf(
@@ -37,7 +38,7 @@ export function instanceEditOf(
 export function withInstanceEdit(
   scene: VideoScene,
   instance: VideoSourceInstance,
-  { patch, own, shown }: InstanceChange,
+  { patch, own, shown, surroundings }: InstanceChange,
 ): VideoScene {
   const { instanceEdits = [] } = scene
   const others = instanceEdits.filter(edit => !isEditOf(edit, instance))
@@ -55,7 +56,7 @@ export function withInstanceEdit(
 
   const replaced = pick(original, key => key === 'text' || key in changed)
   const edit = { instance, patch: changed, ...(!isEmpty(replaced) && { original: replaced }) }
-  return { ...scene, instanceEdits: [...others, edit] }
+  return { ...scene, instanceEdits: [...others, { ...edit, surroundings }] }
 }
 
 const isEditOf = (edit: VideoInstanceEdit, instance: VideoSourceInstance) =>

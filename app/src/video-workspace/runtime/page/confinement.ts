@@ -1,9 +1,19 @@
 /** Runs before any of the film's own code. */
 
+const takeAway = (owner: object, name: string) =>
+  Object.defineProperty(owner, name, { value: undefined, writable: false, configurable: false })
+
 // No content policy covers peer-to-peer connections.
 for (const name of Object.getOwnPropertyNames(window))
-  if (/^(webkit)?RTC/.test(name))
-    Object.defineProperty(window, name, { value: undefined, writable: false, configurable: false })
+  if (/^(webkit)?RTC/.test(name)) takeAway(window, name)
+// Any click in the picture would allow the film to replace the clipboard, and to open a window above all others.
+takeAway(Document.prototype, 'execCommand')
+takeAway(HTMLVideoElement.prototype, 'requestPictureInPicture')
+takeAway(window, 'documentPictureInPicture')
+
+// Modules of the film may ask for their files while they load. The standalone host looks for this very assignment, and
+// writes another folder into it.
+window.lattice_assets = '/public'
 
 // The page's origin is opaque, so that its own files are foreign to it: asked for in the usual way, pictures and videos
 // could be shown, but not drawn on a canvas, and sounds could not be mixed.

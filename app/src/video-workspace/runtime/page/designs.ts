@@ -11,6 +11,7 @@ import {
   parseVideoTarget,
   parseVideoWriteTarget,
   VIDEO_MAX_FRAMES,
+  type VideoDesignPatch,
   type VideoDomTarget,
   type VideoWriteTarget,
 } from '../../shared/videoEdit'
@@ -59,20 +60,23 @@ export function createDesigns(view: View) {
       return !!next
     },
 
-    /** Shows the designs of the present frame, on the picture as the project draws it. */
-    replayLocalDesigns() {
+    /** Shows the designs of the present frame, on the picture as the project draws it, and over them what was `typed`. */
+    replayLocalDesigns(typed: { node: Element; words?: string }[]) {
       undoAll()
       const surface = view.currentSurface()
       if (!surface) return
+      const show = (node: Element, patch: VideoDesignPatch) => {
+        const undo = attempt(() => designVideoNode(surface, node, patch, true))
+        if (undo) undos.push(undo)
+      }
       const { frame } = view.player
       for (const design of designs) {
         const { writeTarget, patch, start, end } = design
         if (frame < start || frame >= end) continue
         const node = nodeOfWriteTarget(surface, writeTarget)
-        if (!node || showsOtherText(surface, node, design)) continue
-        const undo = attempt(() => designVideoNode(surface, node, patch, true))
-        if (undo) undos.push(undo)
+        if (node && !showsOtherText(surface, node, design)) show(node, patch)
       }
+      for (const { node, words } of typed) if (surface.contains(node)) show(node, { text: words })
     },
   }
 }

@@ -35,7 +35,13 @@ export interface VideoInlineText {
 export function beginVideoInlineText(
   root: Element,
   node: Element,
-  callbacks: { onChange(text: string, history?: HistoryAction): void; onFinish(): void },
+  callbacks: {
+    onChange(text: string, history?: HistoryAction): void
+    /** `isDrawing`: React draws the scene anew just now, so that no node may be touched. */
+    onFinish(isDrawing: boolean): void
+    /** Whether to go on once the window has the focus again. */
+    outlastsWindow?(): boolean
+  },
 ): VideoInlineText | undefined {
   if (!(node instanceof HTMLElement) || !canEditVideoTextContent(node)) return
   const { onChange, onFinish } = callbacks
@@ -50,7 +56,7 @@ export function beginVideoInlineText(
 
   const forget = trackVideoTextMutation(node, () => {
     close()
-    onFinish()
+    onFinish(true)
   })
   write(node, initial)
   for (const [name, value] of Object.entries(EDITING_BOX)) node.setAttribute(name, value)
@@ -60,7 +66,7 @@ export function beginVideoInlineText(
     ['compositionstart', () => (isComposing = true)],
     ['compositionend', onCompositionEnd],
     ['keydown', onKeyDown],
-    ['blur', finish],
+    ['blur', () => (document.activeElement === node && callbacks.outlastsWindow?.()) || finish()],
   ]
   for (const [name, listener] of listeners) node.addEventListener(name, listener as EventListener)
   node.focus({ preventScroll: true })
@@ -128,7 +134,7 @@ export function beginVideoInlineText(
     if (isComposing || isClosed) return
     normalise()
     close()
-    onFinish()
+    onFinish(false)
   }
 
   function close() {

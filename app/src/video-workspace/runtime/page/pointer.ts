@@ -154,14 +154,18 @@ export function createPointer(view: View, readiness: Readiness, selection: Selec
     if (isCommand && (key === 'z' || key === 'y') && !event.defaultPrevented) {
       event.preventDefault()
       const direction = key === 'y' || event.shiftKey ? 'redo' : 'undo'
-      send('history', { direction, frame: player.frame })
+      sendAfterWords('history', { direction, frame: player.frame })
     } else if (key === 'escape') {
       event.preventDefault()
       event.stopPropagation()
       if (drag?.started) return cancelNativeDrag()
       getSelection()?.removeAllRanges()
-      send('escape-selection', { frame: player.frame })
+      sendAfterWords('escape-selection', { frame: player.frame })
     }
+  }
+
+  function sendAfterWords(...report: Parameters<typeof send>) {
+    selection.told().then(() => send(...report))
   }
 
   return {

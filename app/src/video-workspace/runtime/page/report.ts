@@ -71,7 +71,6 @@ export function describeNode(
     localDurationFrames: numberOf(node, 'data-video-local-duration'),
     localFrame: numberOf(node, 'data-video-local-frame'),
     sourceId: sourceOf(node),
-    ...(kind === 'select' && isText && fontsFor(style.fontFamily)),
     isOnlyText:
       kind === 'select' && isText && onlyTextOf(surface, [readVideoTextContent(node)]) === node,
     autoLineHeightPx: isText && kind !== 'hover' ? videoAutoLineHeightPx(node, style) : undefined,
@@ -100,7 +99,9 @@ function numberOf(node: Element, attribute: string): number | undefined {
   return value === null ? undefined : Number(value)
 }
 
-function fontsFor(family: string) {
+/** Which fonts there are, as far as they have been loaded. */
+export function fontsOf(node: Element) {
+  const family = getComputedStyle(node).fontFamily
   return {
     unavailableFont: videoFontAvailable(family) ? undefined : family,
     fontAvailability: Object.fromEntries(

@@ -74,14 +74,15 @@ export function answerRequests(picture: Picture): () => void {
     'clear-selection': () => selection.clear(),
 
     'inline-start'({ target, frame, requestId }) {
-      if (frame !== player.frame || typeof requestId !== 'string') return
+      if (typeof requestId !== 'string' || selection.acceptInline(requestId)) return
+      if (frame !== player.frame) return
       const parsed = attempt(() => parseVideoTarget(target))
       const surface = view.currentSurface()
       if (!parsed || !surface) return
       const node = findVideoNode(surface, parsed)
-      if (node && node === selection.node) selection.startInline(requestId)
+      if (node && node === selection.node) selection.startInline(requestId, node)
     },
-    'inline-stop': () => selection.stopInline(),
+    'inline-stop': ({ requestId }) => selection.stopInline(requestId),
 
     'design-preview'({ target, patch, frame }) {
       if (frame !== player.frame) return
@@ -92,6 +93,8 @@ export function answerRequests(picture: Picture): () => void {
         const design = parseVideoDesignPatch(patch)
         const node = surface && findVideoNode(surface, parsed)
         if (!node) throw new Error('视频目标已变化，请重新选择')
+        // What is being typed into has its words from the user alone.
+        if (node === selection.inlineNode) delete design.text
         designs.preview(() => designVideoNode(surface, node, design))
         selection.reportGeometry(node)
       } catch (error) {

@@ -2,10 +2,10 @@
 import { canEditVideoTextContent } from 'video-nodes'
 import type { Designs } from './designs'
 import { send } from './host'
-import { beginVideoInlineText, type VideoInlineText } from './inline-text'
 import { isMedia, selectedMedia } from './media'
 import type { Readiness } from './readiness'
-import { describeNode, isText, type ReportKind } from './report'
+import { describeNode, fontsOf, isText, type ReportKind } from './report'
+import { createTyping } from './typing'
 import { type Point, regionAround, type View } from './view'
 
 export interface ReportOptions {
@@ -20,17 +20,11 @@ export type Selection = ReturnType<typeof createSelection>
 export function createSelection(view: View, readiness: Readiness, designs: Designs) {
   const { region, player } = view
   let selected: Element | undefined
-  let editor: VideoInlineText | undefined
-
-  function cancelInline() {
-    const own = editor
-    editor = undefined
-    own?.cancel()
-  }
+  const typing = createTyping(view, designs, { onChange: reportGeometry, onFinish: replay })
 
   function choose(node: Element | undefined) {
     region.removeAttribute('data-video-annotation-cursor')
-    cancelInline()
+    typing.cancel()
     designs.clearPreview()
     player.pause()
     selected?.removeAttribute('data-video-text-selected')
@@ -47,18 +41,10 @@ export function createSelection(view: View, readiness: Readiness, designs: Desig
     }
     const isSelect = kind === 'select'
     if (isSelect) choose(node ?? undefined)
-    const { frame } = player
-    const isCurrent = () =>
-      !isSelect ||
-      (selected === (node ?? undefined) && player.frame === frame && (!node || node.isConnected))
-    const hasWords = !!node && isText(node, selected)
-    if (isSelect && hasWords) {
-      // Without it the report says what fonts there are, all the same.
-      await document.fonts.load('16px OrvoVideoSans').catch(() => {})
-      if (!isCurrent()) return
-    }
     const surface = view.currentSurface()
     if (!surface) return
+    const { frame } = player
+    const hasWords = !!node && isText(node, selected)
     const fields = {
       requestId,
       point,
@@ -70,9 +56,18 @@ export function createSelection(view: View, readiness: Readiness, designs: Desig
         : { region: isSelect && point ? regionAround(point) : undefined }),
       frame,
     }
-    if (!isSelect || !node || !isMedia(node)) return send(kind, fields)
-    const media = await selectedMedia(node)
-    if (isCurrent()) send(kind, { ...fields, media })
+    if (!isSelect) return send(kind, fields)
+
+    const told = typing.told()
+    const inlineId = inline && hasWords && !requestId ? typing.start(node) : undefined
+    // Without it the report says what fonts there are, all the same.
+    if (hasWords) await document.fonts.load('16px OrvoVideoSans').catch(() => {})
+    await told
+    const media = node && isMedia(node) ? await selectedMedia(node) : undefined
+    const isMeant = inlineId !== undefined || selected === (node ?? undefined)
+    if (isMeant && player.frame === frame && (!node || node.isConnected))
+      send(kind, { ...fields, ...(hasWords && fontsOf(node)), media, inlineId })
+    else if (inlineId) typing.forget(inlineId)
   }
 
   function reportGeometry(node = selected) {
@@ -107,8 +102,8 @@ export function createSelection(view: View, readiness: Readiness, designs: Desig
 
   /** Shows the local designs anew, unless the user is just typing. */
   function replay() {
-    if (editor) return
-    designs.replayLocalDesigns()
+    if (typing.node) return
+    designs.replayLocalDesigns(typing.untold())
     reportGeometry()
   }
 
@@ -121,43 +116,32 @@ export function createSelection(view: View, readiness: Readiness, designs: Desig
       return selected
     },
     get inlineNode() {
-      return editor?.node
+      return typing.node
     },
+    told: typing.told,
 
     clear() {
-      cancelInline()
+      typing.cancel()
       designs.clearPreview()
       selected?.removeAttribute('data-video-text-selected')
       selected = undefined
       replay()
     },
 
-    startInline(requestId: string) {
-      cancelInline()
-      const surface = view.currentSurface()
+    acceptInline: typing.accept,
+
+    startInline(requestId: string, node: Element) {
       const { frame } = player
-      if (!surface || !selected) return
-      const node = selected
-      editor = beginVideoInlineText(surface, node, {
-        onChange(text, history) {
-          send('inline-text', { text, history, requestId, frame })
-          reportGeometry(node)
-        },
-        onFinish() {
-          editor = undefined
-          send('inline-end', { requestId, frame })
-        },
-      })
-      if (!editor) send('inline-unavailable', { requestId, frame })
+      if (!typing.startFor(requestId, node)) send('inline-unavailable', { requestId, frame })
     },
 
-    stopInline() {
-      cancelInline()
+    stopInline(requestId?: string) {
+      typing.forget(requestId)
       replay()
     },
 
     stop() {
-      cancelInline()
+      typing.forget()
       resizes?.disconnect()
       callOff()
     },

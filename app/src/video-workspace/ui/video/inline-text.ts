@@ -1,37 +1,40 @@
 /** Typing into a text where it stands in the picture. The preview holds the field, the text editor holds the draft. */
 
+import type { VideoWriteTarget } from '../../shared/videoEdit'
 import type { InlineReport, Workspace } from './session'
-import { isBusy, isEditingLocked, type WorkspaceState } from './state'
+import { isBusy, type WorkspaceState } from './state'
 import { whyNotText } from './text-controls'
 
 const LONGEST_TEXT = 2000
 
-const canType = (now: WorkspaceState) =>
-  now.inlineText &&
-  now.quickText &&
-  Boolean(now.writeCapabilities?.fields.text && now.target && now.writeTarget) &&
-  !isBusy(now) &&
-  !now.suspended
+/** Undefined until the host has said what may be changed. */
+function mayType(now: WorkspaceState): boolean | undefined {
+  const { quickText, target, writeTarget, writeCapabilities, writeCapabilityError } = now
+  const isText = quickText && target && writeTarget && !writeCapabilityError
+  if (!isText || isBusy(now) || now.suspended) return false
+  return writeCapabilities?.fields.text
+}
 
 export function createInlineText(workspace: Workspace) {
-  let request: string | undefined
+  /** The newest edit and its text. What was typed last may arrive after the editor has ended it. */
+  let newest: { id: string; writeTarget?: VideoWriteTarget } | undefined
 
   return {
-    forgetInlineRequest() {
-      request = undefined
-    },
-
     takeInlineMessage({ type, requestId, frame, text, history }: InlineReport) {
       const { now } = workspace
-      if (request === undefined || requestId !== request || frame !== now.frame) return
-      if (now.suspended || now.actionBusy || isEditingLocked(now)) return
+      const isOpen = newest?.id === requestId && newest?.writeTarget === now.writeTarget
+      if (!isOpen || frame !== now.frame || !mayType(now)) return
       if (type === 'inline-text') {
         if (typeof text !== 'string' || text.length > LONGEST_TEXT) return
         const direction = history === 'undo' || history === 'redo' ? history : undefined
-        if (direction) workspace.text.step(direction, false)
-        else workspace.text.change('text', text, false)
+        if (direction) {
+          workspace.keepUndone()
+          workspace.text.step(direction, false)
+        }
+        // The list has what the picture shows, also where their steps differ.
+        if (workspace.text.shown('text') !== text) workspace.text.change('text', text, false)
       } else {
-        workspace.set({ inlineText: false })
+        workspace.set({ inlineText: undefined })
         if (type === 'inline-end') workspace.text.preview()
         else workspace.showTextSettings(true)
       }
@@ -39,20 +42,26 @@ export function createInlineText(workspace: Workspace) {
 
     watchInlineText() {
       workspace.effect(
-        now => [canType(now), now.target, now.writeTarget, now.writeCapabilities],
+        now => [now.inlineText, mayType(now)],
         () => {
-          const { target, frame, inlineText, writeCapabilities } = workspace.now
-          if (inlineText && writeCapabilities && !writeCapabilities.fields.text) {
-            const { fieldReasons, reason } = writeCapabilities
-            workspace.set({ inlineText: false, notice: whyNotText(fieldReasons, reason) })
-          }
-          if (!canType(workspace.now)) return
-          request = crypto.randomUUID()
-          workspace.post({ type: 'inline-start', target, frame, requestId: request })
-          return () => {
-            request = undefined
-            workspace.post({ type: 'inline-stop' })
-          }
+          const { now } = workspace
+          const { inlineText: requestId, target, frame, writeCapabilities } = now
+          const isAllowed = mayType(now)
+          if (requestId === undefined || isAllowed === undefined) return
+          if (isAllowed) return workspace.post({ type: 'inline-start', target, frame, requestId })
+          workspace.set({ inlineText: undefined })
+          if (!writeCapabilities || writeCapabilities.fields.text) return
+          const { fieldReasons, reason } = writeCapabilities
+          workspace.set({ notice: whyNotText(fieldReasons, reason) })
+        },
+      )
+      workspace.effect(
+        now => [now.inlineText],
+        () => {
+          const { inlineText: requestId, writeTarget } = workspace.now
+          if (requestId === undefined) return
+          newest = { id: requestId, writeTarget }
+          return () => workspace.post({ type: 'inline-stop', requestId })
         },
       )
     },

@@ -79,7 +79,7 @@ export const nameOf = ({ localEdit, target }: LocalTask) =>
 export const isSamePatch = (a: VideoDesignPatch, b: VideoDesignPatch) =>
   changedKeys(a, b).length === 0
 
-const changedKeys = (before: VideoDesignPatch, after: VideoDesignPatch) =>
+export const changedKeys = (before: VideoDesignPatch, after: VideoDesignPatch) =>
   (Object.keys({ ...before, ...after }) as (keyof VideoDesignPatch)[]).filter(
     key => before[key] !== after[key],
   )

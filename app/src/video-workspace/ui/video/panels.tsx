@@ -269,13 +269,15 @@ function ChangedProperty({ task, row }: { task: VideoTask; row: ReviewRow }) {
   return (
     <>
       {row.key !== 'text' && (
-        <p className="video-task__object">{patch.text ?? initial.text ?? task.target?.label}</p>
+        <p className="video-task__object" dir="auto">
+          {patch.text ?? initial.text ?? task.target?.label}
+        </p>
       )}
       <p className="video-task__change">
         <span>{row.label}</span>
-        <span>{localEditValue(row.key, row.before)}</span>
+        <span dir="auto">{localEditValue(row.key, row.before)}</span>
         <span aria-hidden>→</span>
-        <b>{localEditValue(row.key, row.after)}</b>
+        <b dir="auto">{localEditValue(row.key, row.after)}</b>
       </p>
     </>
   )

@@ -191,7 +191,9 @@ export function createPreview(workspace: Workspace) {
     },
 
     history: onInteraction(({ direction }) => {
-      if (direction === 'undo' || direction === 'redo') workspace.changeHistory(direction)
+      if (direction !== 'undo' && direction !== 'redo') return
+      workspace.keepUndone()
+      workspace.changeHistory(direction)
     }),
     'text-drag': onInteraction(message => workspace.takeTextDrag(message)),
     hover: onInteraction(takeHover),
@@ -210,8 +212,6 @@ export function createPreview(workspace: Workspace) {
     select: ({ requestId }) => requestId === undefined, // else it was asked for, or belongs to a drag
     'text-drag': ({ phase }) => phase === 'start',
   }
-  const isUserActing = () =>
-    navigator.userActivation.isActive && document.activeElement === elements.frame.current
 
   function receive({ source, data }: MessageEvent) {
     const { url, state } = workspace.now
@@ -224,8 +224,12 @@ export function createPreview(workspace: Workspace) {
       !Object.hasOwn(receivers, type)
     )
       return
-    if (needsUser[type]?.(data) && !isUserActing()) return
-    workspace.batch(() => receivers[type]!(data))
+    if (!needsUser[type]?.(data) || workspace.isUserInPicture())
+      workspace.batch(() => receivers[type]!(data))
+    // A double click waits for its answer, also where it leads to nothing.
+    const { inlineId: requestId } = data as VideoPreviewReport<'select'>
+    if (typeof requestId === 'string' && workspace.now.inlineText !== requestId)
+      post({ type: 'inline-stop', requestId })
   }
 
   /** The marker is moved on its element: a render for each movement of the pointer would be felt. */

@@ -104,7 +104,7 @@ export function createSelection(workspace: Workspace) {
       editingTask,
       before,
       quickText: isText || element !== undefined,
-      inlineText: message.inline === true && requestId === undefined, // only the user starts to type
+      inlineText: readInlineId(message),
       typed: NOTHING_TYPED,
       designInitial: workspace.openText()?.localEdit.initial ?? observed,
       textMode: editingTask?.kind === 'replace-text',
@@ -114,7 +114,7 @@ export function createSelection(workspace: Workspace) {
     cells.locateRequest = undefined
 
     if (editingTask?.localEdit)
-      workspace.set({ contentsOpen: false, textSettings: true, inlineText: false })
+      workspace.set({ contentsOpen: false, textSettings: true, inlineText: undefined })
     else if (!cells.directDrag && !isContentAnswer)
       workspace.set({
         contentsOpen: false,
@@ -269,6 +269,12 @@ export function createSelection(workspace: Workspace) {
       workspace.post({ type: 'select-target', target, frame, requestId })
     },
   }
+}
+
+/** Only the user starts to type. */
+function readInlineId({ inline, inlineId, requestId }: VideoPreviewReport<'select'>) {
+  if (inline !== true || requestId !== undefined) return
+  return typeof inlineId === 'string' ? inlineId : crypto.randomUUID()
 }
 
 function createWriteTarget(

@@ -172,7 +172,6 @@ export interface Operations {
   selectDrawnRegion(region: Region): void
 
   // inline-text.ts
-  forgetInlineRequest(): void
   takeInlineMessage(message: InlineReport): void
   watchInlineText(): void
 
@@ -184,6 +183,11 @@ export interface Operations {
   cancelDirectDrag(): void
   finishDirectDrag(): void
   watchDirectDrag(): void
+
+  // picture-guard.ts
+  guardPicture(): void
+  isUserInPicture(): boolean
+  watchPictureFocus(): void
 
   // typed-inputs.ts
   openTypedInput(key: string): string | undefined
@@ -232,6 +236,7 @@ export interface Operations {
     to: string,
     holds: (task: LocalTask) => VideoDesignPatch | undefined,
   ): void
+  keepUndone(): void
   stepOpenText(direction: 'undo' | 'redo'): boolean
   addTextStep(text: LocalTask, before: VideoDesignPatch, after: VideoDesignPatch): void
   joinTextSteps(isJoined: boolean): void

@@ -75,9 +75,7 @@ function PreviewFrame({ workspace, now }: StageProps) {
   const { url, suspended } = now
   const isLocked = isEditingLocked(now)
   // biome-ignore lint/correctness/useExhaustiveDependencies: each address has a frame of its own.
-  useLayoutEffect(() => {
-    if (frame.current) frame.current.inert = isLocked
-  }, [frame, isLocked, url])
+  useLayoutEffect(workspace.guardPicture, [isLocked, url])
   return (
     <>
       {url && (

@@ -134,7 +134,8 @@ export interface WorkspaceState {
 
   // The text editor.
   quickText: boolean
-  inlineText: boolean
+  /** The edit that the user has begun in the picture, by its name there. */
+  inlineText?: string
   textSettings: boolean
   /** A property to open the settings at. */
   fieldRequest?: string
@@ -198,7 +199,6 @@ export const initialState = (): WorkspaceState => ({
   selectionVersion: 0,
   draggingText: false,
   quickText: false,
-  inlineText: false,
   textSettings: false,
   typed: NOTHING_TYPED,
   designInitial: {},

@@ -4,6 +4,7 @@
  */
 import type { VideoDesignPatch } from '../../shared/videoEdit'
 import {
+  changedKeys,
   changedLabels,
   isEmpty,
   isLocalTask,
@@ -14,7 +15,7 @@ import {
   nameOf,
 } from './local-edits'
 import type { Workspace } from './session'
-import { isBusy, isEditingLocked } from './state'
+import { type DesignKey, isBusy, isEditingLocked } from './state'
 
 const MOST_STEPS = 100
 /** As many as the host writes as steps of the project's history. */
@@ -35,19 +36,31 @@ export function createTextHistory(workspace: Workspace) {
   const { sessionId, requests } = workspace
   let done: TextStep[] = []
   let undone: (TextStep | 'project')[] = []
+  /** The picture has asked to undo, as the film's own code can too: no later change ends what can be redone. */
+  let isUndoneKept = false
   /** Changes that follow each other are one step: that one, once there is one. */
   let joined: { step?: TextStep } | undefined
   /** By revision: what the project had of each listed text, by draft id, and which texts its write was about. */
   const versions = new Map<string, { held: Map<string, VideoDesignPatch>; about: string }>()
 
-  /** Steps are told by what they led to: one whose text has changed otherwise since is passed over. */
-  function isDue({ task, before, after, isWritten }: TextStep, direction: Direction): boolean {
+  /**
+   * What is changed of the text after the step. Undefined where the values that the step is about have changed otherwise
+   * since: it is passed over.
+   */
+  function patchAfter({ task, before, after, isWritten }: TextStep, direction: Direction) {
     const isUndo = direction === 'undo'
-    const patch = isUndo ? after : before
+    const [from, to] = isUndo ? [after, before] : [before, after]
     const record = workspace.findText(task)
-    if (record) return isSamePatch(record.localEdit.patch, patch)
+    if (record) {
+      const { patch } = record.localEdit
+      const keys = changedKeys(from, to)
+      const others = Object.entries(patch).filter(([key]) => !keys.includes(key as DesignKey))
+      const own = Object.entries(to).filter(([key]) => keys.includes(key as DesignKey))
+      const isDue = keys.every(key => patch[key] === from[key])
+      return isDue ? (Object.fromEntries([...others, ...own]) as VideoDesignPatch) : undefined
+    }
     const isStale = isUndo && task.revision !== workspace.now.state?.revision
-    return isEmpty(patch) && !isWritten && !isStale
+    return isEmpty(from) && !isWritten && !isStale ? to : undefined
   }
 
   /** Records of which no step is known, as after a restart, are taken back whole. */
@@ -69,9 +82,10 @@ export function createTextHistory(workspace: Workspace) {
       if (step === 'project') return !isOpenText && state!.canRedo
       if (isOpenText && !(writeTarget && isSameText(step.task, state!.revision, writeTarget)))
         return false
-      if (!isDue(step, direction)) return false
+      const patch = patchAfter(step, direction)
+      if (!patch) return false
       try {
-        workspace.putText(step.task, isUndo ? step.before : step.after)
+        workspace.putText(step.task, patch)
         return true
       } catch {
         return false // where its original isn't known, the project's history has it
@@ -82,6 +96,7 @@ export function createTextHistory(workspace: Workspace) {
     undone = undone.filter(other => other !== step)
     if (isUndo) undone.push(step)
     else done.push(step)
+    isUndoneKept &&= undone.length > 0
     return step
   }
 
@@ -141,10 +156,14 @@ export function createTextHistory(workspace: Workspace) {
     /** Whether the open text had such a step. */
     stepOpenText: (direction: Direction) => stepText(direction, true) !== undefined,
 
+    keepUndone() {
+      isUndoneKept = true
+    },
+
     /** The user has changed a text, which ends what could be redone. */
     addTextStep(task: LocalTask, before: VideoDesignPatch, after: VideoDesignPatch) {
       if (isSamePatch(before, after)) return
-      undone = []
+      if (!isUndoneKept) undone = []
       const last = joined?.step
       const isMore = last && last === done.at(-1) && last.task.draftId === task.draftId
       const step = { task, before: isMore ? last.before : before, after }

@@ -492,7 +492,7 @@ function TextIndexFrame({ workspace, now }: ViewProps) {
       className="video-index-frame"
       title={text('全片文字索引')}
       aria-hidden
-      tabIndex={-1}
+      {...{ inert: '' }} // else the film could take the focus there; React 18 doesn't know the attribute
       src={`${url}${url.includes('?') ? '&' : '?'}textIndex=1`}
       sandbox="allow-scripts allow-same-origin"
       style={{ width, height }}

@@ -103,13 +103,14 @@ async function open(outside = createHost()) {
   })
   const sent: PreviewMessage[] = []
   const frame = { postMessage: (message: PreviewMessage) => void sent.push(message) }
-  Object.assign(workspace.elements.frame, { current: { contentWindow: frame } })
+  const element = { contentWindow: frame, matches: () => isPointedAt }
+  Object.assign(workspace.elements.frame, { current: element })
   const end = workspace.start()
   ends.push(end)
   await vi.advanceTimersByTimeAsync(0)
   /** As the preview does while the user acts in it. */
   const send = (message: PreviewMessage, source: unknown = frame) => {
-    actIn(workspace.elements.frame.current)
+    actIn(workspace.elements.frame.current, true)
     report(message, source)
   }
   const report = (message: PreviewMessage, source: unknown = frame) => {
@@ -121,8 +122,11 @@ async function open(outside = createHost()) {
   return { ...outside, workspace, sent, send, report, end }
 }
 
-/** The page's element that has the focus, and whether the user has just clicked or typed. */
-function actIn(activeElement: unknown, isActive = true) {
+let isPointedAt = false
+
+/** The page's element that has the focus, whether the pointer is over the picture, and the user has just done something. */
+function actIn(activeElement: unknown, isOver: boolean, isActive = true) {
+  isPointedAt = isOver
   vi.stubGlobal('document', { activeElement })
   vi.stubGlobal('navigator', { userActivation: { isActive } })
 }
@@ -416,11 +420,12 @@ test('a film neither undoes, selects, types nor drags while the user does nothin
   await workspace.commitLocalText()
   workspace.clearSelection()
   const picture = workspace.elements.frame.current
-  for (const [focused, isActive] of [
-    [picture, false],
-    [undefined, true],
+  for (const [isOver, isActive] of [
+    [true, false],
+    [false, true], // the film has taken the focus by itself
   ] as const) {
-    actIn(focused, isActive)
+    actIn(picture, isOver, isActive)
+    page.dispatchEvent(new Event('blur'))
     report({ type: 'history', direction: 'undo', frame: 0 })
     report({
       type: 'text-drag',
@@ -433,13 +438,43 @@ test('a film neither undoes, selects, types nor drags while the user does nothin
     await selectHeading(report, { inline: true, requestId: 'drag' })
   }
   expect(requests.history).not.toHaveBeenCalled()
+  const patch = () => workspace.now.queue[0]?.localEdit?.patch
+  expect(patch()).toEqual({ text: '再见' })
   expect(workspace.now).toMatchObject({ region: undefined, draggingText: false })
+
+  // The user has clicked into the picture, and moved the pointer away.
+  actIn(picture, true)
+  page.dispatchEvent(new Event('blur'))
+  actIn(picture, false)
+  report({ type: 'history', direction: 'undo', frame: 0 })
+  expect(patch()).toEqual({})
 
   // The editor itself asks for what is selected in its list.
   workspace.cells.contentSelection = { id: 'asked' }
   await selectHeading(report, { inline: true, requestId: 'asked' })
   expect(workspace.now.region).toEqual(REGION)
   expect(sent.map(({ type }) => type)).not.toContain('inline-start')
+})
+
+test('what a film has undone can be redone, whatever it reports afterwards', async () => {
+  const { workspace, send } = await open()
+  await selectHeading(send)
+  workspace.text.change('text', '再见')
+  workspace.clearSelection()
+  send({ type: 'history', direction: 'undo', frame: 0 })
+  expect(workspace.now.queue).toEqual([])
+  await selectHeading(send)
+  workspace.text.change('translate', '30px 0px') // as at the end of a drag
+  workspace.clearSelection()
+  await workspace.changeHistory('redo')
+  expect(workspace.now.queue[0]?.localEdit?.patch).toEqual({ text: '再见', translate: '30px 0px' })
+
+  // What the user undoes in the editor itself ends with the next change.
+  await workspace.changeHistory('undo')
+  await selectHeading(send)
+  workspace.text.change('text', '你好吗')
+  await workspace.changeHistory('redo')
+  expect(workspace.now.queue[0]?.localEdit?.patch.text).toBe('你好吗')
 })
 
 test('all changes that the film has no place for any more are told', async () => {

@@ -10,6 +10,7 @@ import { createGeneration } from './generation'
 import { createInlineText } from './inline-text'
 import { createLocalEditCommands } from './local-edit-commands'
 import { createNotes } from './notes'
+import { createPictureGuard } from './picture-guard'
 import { createPreview } from './preview'
 import { createQueue } from './queue'
 import { createRefresh } from './refresh'
@@ -68,6 +69,7 @@ export function createWorkspace(options: SessionOptions): Workspace {
     ...createTextFields(workspace),
     ...createDirectDrag(workspace),
     ...createInlineText(workspace),
+    ...createPictureGuard(workspace),
     ...createPreview(workspace),
     ...createContents(workspace),
     ...createGeneration(workspace),
@@ -99,6 +101,7 @@ export function createWorkspace(options: SessionOptions): Workspace {
 /** In this order: what a step changes is seen by the later ones of the same round. */
 function addEffects(workspace: Workspace) {
   lockWhileNotEditable(workspace)
+  workspace.watchPictureFocus()
   workspace.watchPreview()
   workspace.watchSuspension()
   workspace.watchDirectDrag()
@@ -119,7 +122,6 @@ function createSelectionReset(workspace: Workspace) {
       const { cells } = workspace
       if (project) workspace.post({ type: 'parameters', project })
       workspace.post({ type: 'clear-selection' })
-      workspace.forgetInlineRequest()
       workspace.forgetTypedInput()
       cells.contentSelection = undefined
       cells.locateRequest = undefined
@@ -145,7 +147,7 @@ function createSelectionReset(workspace: Workspace) {
     showTextSettings(isExpanded: boolean) {
       workspace.set({
         textSettings: isExpanded,
-        ...(isExpanded ? { inlineText: false } : { contentsOpen: false }),
+        ...(isExpanded ? { inlineText: undefined } : { contentsOpen: false }),
       })
     },
   }
@@ -153,7 +155,7 @@ function createSelectionReset(workspace: Workspace) {
 
 /** The selection's share of the state when there is none. */
 const NOTHING_SELECTED: Partial<WorkspaceState> = {
-  inlineText: false,
+  inlineText: undefined,
   typed: NOTHING_TYPED,
   textSettings: false,
   activeContentId: undefined,

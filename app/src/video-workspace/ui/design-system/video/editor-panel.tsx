@@ -71,25 +71,31 @@ export function VideoEditorPanel(props: VideoEditorPanelProps) {
   )
 }
 
-/** Focus moves into the panel, and back to where it was when the panel goes. */
+/** Focus moves into the panel as it appears, and back to where it was when the panel goes. */
 function useFocusInside(
   panelRef: RefObject<HTMLElement>,
   anchorRef: RefObject<HTMLElement> | undefined,
   initialFocusRef: RefObject<HTMLElement> | undefined,
 ) {
+  const before = useRef<Element | null>(null)
   // biome-ignore lint/correctness/useExhaustiveDependencies: a panel at another anchor begins anew
-  useEffect(() => {
-    const before = document.activeElement
+  useLayoutEffect(() => {
     const panel = panelRef.current
+    if (!panel?.contains(document.activeElement)) before.current = document.activeElement
     const first =
       initialFocusRef?.current ??
       panel?.querySelector<HTMLElement>('textarea, input') ??
       panel?.querySelector('button')
     first?.focus({ preventScroll: true })
-    return () => {
-      if (before instanceof HTMLElement && before.isConnected) before.focus({ preventScroll: true })
-    }
   }, [panelRef, anchorRef, initialFocusRef])
+  useEffect(
+    () => () => {
+      const { current } = before
+      if (current instanceof HTMLElement && current.isConnected)
+        current.focus({ preventScroll: true })
+    },
+    [],
+  )
 }
 
 function useOutsidePress(

@@ -71,6 +71,7 @@ export function VideoTextArea({ resizeKey, ...props }: VideoTextAreaProps) {
   return (
     <div ref={wrapper} className="lds-video-textarea">
       <Textarea
+        dir="auto"
         {...props}
         ref={field}
         label={null}

@@ -1,0 +1,57 @@
+import { expect, it } from 'vitest'
+import { readSource } from './sources'
+import { surroundingsOf, unsureEdits } from './unsure-edits'
+
+const CARD = 'const Card = ({ list, sale }) => <div><p>{list}</p><p>{sale}</p></div>'
+const filmWith = (cards: string, card = CARD) => `${card}\nexport default () => <>${cards}</>`
+const TWINS = '<Card list="30 元" sale="30 元" />'
+const ALONE = '<Card list="40 元" sale="30 元" />'
+const ABOVE = CARD.replace('<div>', '<div><p>特价</p>')
+
+/** The second price of the first card was changed. */
+it.each<[string, string, string, boolean]>([
+  ['one more above two equal texts', filmWith(TWINS), filmWith(TWINS, ABOVE), true],
+  ['one more above two that differ', filmWith(ALONE), filmWith(ALONE, ABOVE), false],
+  ['two that are equal only now', filmWith(ALONE), filmWith(TWINS, ABOVE), true],
+  [
+    'equal texts in one order or the other',
+    filmWith(TWINS),
+    filmWith(
+      TWINS,
+      CARD.replace('{list}', '{sale}').replace('<p>{sale}</p></div>', '<p>{list}</p></div>'),
+    ),
+    true,
+  ],
+  [
+    'another element, style or text',
+    filmWith(TWINS),
+    filmWith(TWINS, CARD.replace('<div>', '<div id="a"><b>特价</b>')),
+    false,
+  ],
+  ['one more card with that price', filmWith(ALONE), filmWith(ALONE + ALONE), true],
+  [
+    'one more card with another price',
+    filmWith(ALONE),
+    filmWith(`${ALONE}<Card list="1 元" sale="2 元" />`),
+    false,
+  ],
+])("a change may be another text's: %s", (_case, before, after, isUnsure) => {
+  const codeOf = (text: string) => ({
+    sources: new Map([['src/Intro.tsx', readSource(text, 'src/Intro.tsx')]]),
+    sceneModules: new Set(['src/Intro.tsx']),
+  })
+  const { sources } = codeOf(before)
+  const { places } = sources.get('src/Intro.tsx')!
+  const ids = [
+    places.find(({ tag }) => tag === 'Card')!,
+    places.filter(({ tag }) => tag === 'p')[1]!,
+  ]
+  const instance = { path: ids.map(({ id }) => ({ sourceId: id })) }
+  const edit = { instance, patch: { text: '19 元' }, original: { text: '30 元' } }
+  const surroundings = surroundingsOf(sources, instance)
+  const scene = { id: '', name: '', durationFrames: 1, elements: [] }
+  const unsure = unsureEdits([{ ...scene, instanceEdits: [{ ...edit, surroundings }] }], () =>
+    codeOf(after),
+  )
+  expect(unsure).toHaveLength(isUnsure ? 1 : 0)
+})

@@ -1,0 +1,120 @@
+/**
+ * Typing into a text where it stands. A double click begins it at once, while the editor still asks what may be changed:
+ * what is typed meanwhile is told once the editor has agreed, and what the user does next is told after it.
+ */
+import { readVideoTextContent } from 'video-nodes'
+import type { Designs } from './designs'
+import { send } from './host'
+import { beginVideoInlineText, type VideoInlineText } from './inline-text'
+import type { View } from './view'
+
+interface Edit {
+  id: string
+  node: Element
+  /** As long as the user types. */
+  field?: VideoInlineText
+  /** What was typed last; undefined as long as nothing was. */
+  words?: string
+  isAnswered: boolean
+  answer: PromiseWithResolvers<void>
+}
+
+export type Typing = ReturnType<typeof createTyping>
+
+export function createTyping(
+  view: View,
+  designs: Designs,
+  callbacks: { onChange(node: Element): void; onFinish(): void },
+) {
+  /** Each stays until the editor has left it. */
+  let edits: Edit[] = []
+
+  const findOpen = () => edits.find(({ field }) => field)
+  const isUntold = ({ words, isAnswered }: Edit) => words !== undefined && !isAnswered
+
+  /** False for a node that holds more than text. */
+  function begin(node: Element, id: string, isAnswered = false): boolean {
+    const surface = view.currentSurface()
+    if (!surface) return false
+    // The editor's list may still lack what was typed here a moment ago.
+    const isNewer = (edit: Edit) => edit.node === node && edit.words !== undefined
+    designs.replayLocalDesigns(edits.filter(edit => isNewer(edit) || isUntold(edit)))
+    const { frame } = view.player
+    const initial = readVideoTextContent(node)
+    const edit: Edit = { id, node, isAnswered, answer: Promise.withResolvers() }
+    const { promise, resolve } = edit.answer
+    if (isAnswered) resolve()
+    edit.field = beginVideoInlineText(surface, node, {
+      onChange(text, history) {
+        if (text !== (edit.words ?? initial)) edit.words = text
+        promise.then(() => send('inline-text', { text, history, requestId: id, frame }))
+        callbacks.onChange(node)
+      },
+      onFinish(isDrawing) {
+        edit.field = undefined
+        promise.then(() => send('inline-end', { requestId: id, frame }))
+        if (!isDrawing) callbacks.onFinish()
+      },
+      // A panel that opens for the click before this one may take the focus for a moment.
+      outlastsWindow: () => !edit.isAnswered,
+    })
+    if (edit.field) edits.push(edit)
+    return edit.field !== undefined
+  }
+
+  /** Silently. */
+  function cancel() {
+    const open = findOpen()
+    open?.field?.cancel()
+    if (open) open.field = undefined
+  }
+
+  /** Of one edit, or of all. */
+  function forget(id?: string) {
+    const isMeant = (edit: Edit) => id === undefined || edit.id === id
+    for (const edit of edits.filter(isMeant)) {
+      // The editor may have left the text open, and then takes what it hasn't been told.
+      if (isUntold(edit)) edit.field?.finish()
+      else if (edit.field) cancel()
+      edit.answer.resolve()
+    }
+    edits = edits.filter(edit => !isMeant(edit))
+  }
+
+  return {
+    cancel,
+    forget,
+
+    get node() {
+      return findOpen()?.node
+    },
+
+    /** What was typed and the editor doesn't know yet. */
+    untold: () => edits.filter(isUntold),
+
+    /** Waits until the editor has been told all that was typed so far. */
+    told: () => edits.findLast(isUntold)?.answer.promise ?? Promise.resolve(),
+
+    /** The user wants to type. Returns the name of the edit. */
+    start(node: Element): string | undefined {
+      const id = crypto.randomUUID()
+      return begin(node, id) ? id : undefined
+    },
+
+    /** The editor agrees to what the user has started. False when there is no such edit. */
+    accept(id: string): boolean {
+      const edit = edits.find(edit => edit.id === id && !edit.isAnswered)
+      if (!edit) return false
+      edit.isAnswered = true
+      edit.answer.resolve()
+      if (!document.hasFocus()) edit.field?.finish()
+      return true
+    },
+
+    /** The editor wants an edit of its own. */
+    startFor(id: string, node: Element): boolean {
+      forget()
+      return begin(node, id, true)
+    },
+  }
+}

@@ -1,0 +1,205 @@
+/** A user words texts anew where they stand in the picture of a film. */
+import fs from 'node:fs'
+import path from 'node:path'
+import { expect, test } from 'vitest'
+import { shareClient } from './client.ts'
+import { withSampleCore } from './core.ts'
+import { showOwnDevice } from './documents.ts'
+import { FILM_EDITOR, openFilmEditor, PATIENCE, placeShortFilm } from './film-editor.ts'
+
+const SCENE = `import { Layer } from 'lattice'
+
+export default function Morning() {
+  const line = top => ({ position: 'absolute', left: 100, top, margin: 0 })
+  return (
+    <Layer style={{ background: '#123', color: 'white', fontSize: 84 }}>
+      <h1 style={line(100)}>one</h1>
+      <p style={line(400)}>two</p>
+    </Layer>
+  )
+}
+`
+const ORIGINALS = ['one', 'two']
+const PLACES = [
+  { x: 0.1, y: 0.22 },
+  { x: 0.1, y: 0.64 },
+]
+const BESIDE = { x: 0.8, y: 0.9 }
+
+let source = ''
+const { workspace, client } = await shareClient({
+  platform: 'darwin',
+  signedIn: true,
+  hurry: PATIENCE,
+  prepare(workspace) {
+    withSampleCore(workspace)
+    const entry = placeShortFilm(workspace.stateFolder)
+    source = path.join(path.dirname(entry), 'src', 'Morning.tsx')
+    fs.writeFileSync(source, SCENE)
+  },
+})
+const page = await showOwnDevice(workspace, client)
+await page.run(`sample.film.open('modal')`)
+const editor = await openFilmEditor(client)
+
+const clickAt = (place: { x: number; y: number }, times = 1) =>
+  client.evaluate(
+    async ({ findFrame, user }, { address, place, times }) => {
+      const frame = findFrame(address)!
+      const middle = await user.find(frame, '.video-canvas')
+      const { width, height } = (await frame.executeJavaScript(
+        `document.querySelector('.video-canvas').getBoundingClientRect().toJSON()`,
+      )) as Electron.Size
+      const x = Math.round(middle.x + (place.x - 0.5) * width)
+      const y = Math.round(middle.y + (place.y - 0.5) * height)
+      for (let clickCount = 1; clickCount <= times; clickCount++)
+        await user.click({ x, y }, { clickCount })
+    },
+    { address: FILM_EDITOR, place, times },
+  )
+
+/** Into whatever has the focus, one key after the other. */
+const press = (keys: string[], delay = 0) =>
+  client.evaluate(
+    async ({ webContents }, { keys, delay }) => {
+      const contents = webContents.getFocusedWebContents()!
+      for (const key of keys) {
+        const [keyCode, ...modifiers] = key.split('+').reverse() as [string, ...'control'[]]
+        contents.sendInputEvent({ type: 'keyDown', keyCode, modifiers })
+        if (keyCode.length === 1 && !modifiers.length)
+          contents.sendInputEvent({ type: 'char', keyCode })
+        contents.sendInputEvent({ type: 'keyUp', keyCode, modifiers })
+        await new Promise(resolve => setTimeout(resolve, delay))
+      }
+    },
+    { keys, delay },
+  )
+
+/** What the picture shows, and what the list of modifications has of it. */
+const texts = () =>
+  editor.run(async originals => {
+    const requestId = crypto.randomUUID()
+    const answer = new Promise<{ items: { kind: string; text: string }[] }>(resolve => {
+      setTimeout(resolve, 5000, { items: [] }) // the page may have gone
+      const take = ({ data }: MessageEvent) => {
+        if (data?.requestId !== requestId) return
+        removeEventListener('message', take)
+        resolve(data)
+      }
+      addEventListener('message', take)
+    })
+    const question = { channel: 'lattice-video', type: 'list-contents', requestId }
+    const frame = document.querySelector<HTMLIFrameElement>('.video-canvas__frame')!
+    frame.contentWindow!.postMessage(question, '*')
+    const picture = (await answer).items.flatMap(({ kind, text }) => (kind === 'text' ? text : []))
+    const key = Object.keys(localStorage).find(key => key.startsWith('lattice-video-annotations:'))
+    const records: { localEdit?: { initial: { text: string }; patch: { text: string } } }[] =
+      JSON.parse(localStorage.getItem(key ?? '') ?? '[]')
+    const list = originals.map(original => {
+      const found = records.filter(({ localEdit }) => localEdit?.initial.text === original)
+      return found.map(({ localEdit }) => localEdit!.patch.text).join('|') || original
+    })
+    return { picture, list }
+  }, ORIGINALS)
+
+interface Step {
+  text: number
+  before: string
+  after: string
+}
+
+/**
+ * What a person expects: each letter is a step, the open text's own come first, and what was undone in the picture can be
+ * redone for as long as the text is as it was.
+ */
+function createExpectation() {
+  const now = [...ORIGINALS]
+  const done: Step[] = []
+  const undone: Step[] = []
+  return {
+    now,
+    change(text: number, after: string) {
+      if (after === now[text]) return
+      done.push({ text, before: now[text]!, after })
+      now[text] = after
+    },
+    step(isUndo: boolean, open?: number) {
+      const [from, to] = isUndo ? [done, undone] : [undone, done]
+      const isDue = ({ text, before, after }: Step) => now[text] === (isUndo ? after : before)
+      const isOwn = (step: Step) => step.text === open && isDue(step)
+      const step = from.findLast(isOwn) ?? from.findLast(isDue)
+      if (!step) return
+      from.splice(from.indexOf(step), 1)
+      to.push(step)
+      now[step.text] = isUndo ? step.before : step.after
+    },
+  }
+}
+
+function createRandom(seed: number) {
+  let state = seed
+  return (below: number) => {
+    state = (state * 48271) % 0x7fffffff
+    return state % below
+  }
+}
+
+test('texts that are worded anew, undone and redone are those of the list and of the source', async () => {
+  const random = createRandom(5)
+  const expected = createExpectation()
+  const steps: string[] = []
+  const agree = () =>
+    expect
+      .poll(texts, { message: steps.join(', ') })
+      .toEqual({ picture: expected.now, list: expected.now })
+
+  for (let round = 0; round < 8; round++) {
+    const text = random(2)
+    const word = 'abcdefghij'.slice(0, 1 + random(6)) + round
+    if (random(5) === 0) {
+      steps.push(`${word} in the list`)
+      await editor.press('编辑文字')
+      await editor.enter(`修改文字：${ORIGINALS[text]}`, word)
+      expected.change(text, word)
+      await agree()
+      await editor.press('收起编辑面板')
+      await press(['escape'])
+      continue
+    }
+    const start = random(3) ? '' : expected.now[text]!
+    const delay = [0, 20, 60, 120][random(4)]!
+    steps.push(`${start}${word} every ${delay} ms`)
+    await clickAt(PLACES[text]!, 2)
+    await press([...(start ? ['end'] : []), ...word], delay)
+    for (let at = 1; at <= word.length; at++) expected.change(text, start + word.slice(0, at))
+    if (random(3) === 0) {
+      steps.push('undo while typing')
+      await press(['control+z'])
+      expected.step(true, text)
+    }
+    if (random(2)) await press(['escape', 'escape'])
+    else {
+      await clickAt(BESIDE)
+      await editor.waitFor(`!!document.querySelector('[aria-label="修改标记位置"]')`)
+      await press(['escape'])
+    }
+    for (let count = random(4); count > 0; count--) {
+      const isUndo = random(3) > 0
+      steps.push(isUndo ? 'undo' : 'redo')
+      await press([isUndo ? 'control+z' : 'control+shift+z'])
+      expected.step(isUndo)
+    }
+    await agree()
+  }
+
+  await clickAt(PLACES[0]!, 2)
+  await press([...'written'])
+  expected.change(0, 'written')
+  await editor.press('更多文字设置')
+  await agree()
+  await editor.run(() =>
+    document.querySelector<HTMLElement>('[aria-label="编辑选中文字"]')!.focus(),
+  )
+  await press(['control+enter'])
+  await expect.poll(() => fs.readFileSync(source, 'utf8')).toContain('{"written"}')
+}, 600_000)
