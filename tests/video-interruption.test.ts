@@ -39,15 +39,11 @@ test('the user is told, and gets his notes back where nobody can finish them', a
     return { ...editor, isTold, hasNotes }
   }
 
-  async function isDeliveryStored(client: Client) {
-    await client.evaluate(({ webContents }) => {
-      for (const { session } of webContents.getAllWebContents()) session.flushStorageData()
-    })
-    return fs
+  const isDeliveryStored = () =>
+    fs
       .globSync('**/local-storage.json', { cwd: workspace.home })
       .map(file => fs.readFileSync(path.join(workspace.home, file), 'utf8'))
       .some(stored => stored.includes(String.raw`\"isDelivered\":true`))
-  }
 
   const client = await start()
   const editor = await openFilm(client)
@@ -81,7 +77,7 @@ test('the user is told, and gets his notes back where nobody can finish them', a
   await editor.isLocked(true)
   await editor.hasNotes(0)
   // Still at work: an agent that stops now gives the notes back before the client ends.
-  await expect.poll(() => isDeliveryStored(client)).toBe(true)
+  await expect.poll(isDeliveryStored).toBe(true)
   client.process.kill('SIGKILL')
   await client.ended
   core.behave({})

@@ -286,6 +286,13 @@ test('an agent publishes a change, and its notes count as done', async () => {
     revision: published.publishedRevision,
     resolvedAnnotationIds: [item.annotation.id],
   })
+  expect(published).not.toHaveProperty('warnings')
+
+  const next = { revision: published.publishedRevision, frames: [0] }
+  const blank = await ask('agent/prepare', next)
+  fs.writeFileSync(path.join(blank.projectPath, 'src/Intro.tsx'), 'export default () => null')
+  const { warnings } = await ask('agent/commit', { editingId: blank.editingId })
+  expect(warnings).toEqual([expect.stringMatching(/^场景“开场”.*没有任何内容/)])
 })
 
 test('a picture shows ten long changes that are not written yet', async () => {

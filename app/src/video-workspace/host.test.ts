@@ -87,12 +87,12 @@ test('an agent that asks what the editor shows always gets an answer', async () 
   expect(await host.previewStatus(REVISION)).toEqual({ editorOpen: false, previewReady: false })
 })
 
-test('what the page stores is written every ten seconds, and when the page is gone', async () => {
+test('what the page stores is written every few seconds, and when the page is gone', async () => {
   const { webContents, session } = openEditor()
-  await vi.advanceTimersByTimeAsync(20_000)
+  await vi.advanceTimersByTimeAsync(5000)
   expect(session.flushStorageData).toHaveBeenCalledTimes(2)
   webContents.emit('destroyed')
-  await vi.advanceTimersByTimeAsync(20_000)
+  await vi.advanceTimersByTimeAsync(5000)
   expect(session.flushStorageData).toHaveBeenCalledTimes(3)
 })
 

@@ -26,7 +26,7 @@ import type { OpenProject, VideoTask } from './open-project'
 
 const BRIDGE_SCRIPT_PATH = path.join(__dirname, 'bridge.preload.js')
 const TASK_ID = /^[A-Za-z0-9_-]{1,128}$/
-const STORAGE_FLUSH_MS = 10_000
+const STORAGE_FLUSH_MS = 2500
 const PREVIEW_STATUS_MS = 2000
 /** What the editor's page shows; it says so in attributes of its root, see `ui/video/workspace-view.tsx`. */
 const READ_PREVIEW = `({ ...document.querySelector('.video-workspace')?.dataset })`
@@ -163,6 +163,7 @@ function createEditorOpener(options: VideoEditorOptions) {
         assertAlive()
         if (action === 'initialize') return describeSession()
         if (action === 'enabled') return true
+        if (action === 'transfer') page.session.flushStorageData() // the notes, should the client end on the way
         return requests.request(action, request ?? {})
       },
 

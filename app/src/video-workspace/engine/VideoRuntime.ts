@@ -17,7 +17,7 @@ import { previewPolicy } from './content-policy'
 import { videoPath } from './entry'
 import { framesOf } from './project/film'
 import type { FilmFolder } from './project/snapshot'
-import { type Build, createBuilds } from './render/builds'
+import { type Build, createBuilds, lostEditsOf } from './render/builds'
 import {
   createExports,
   createRenderer,
@@ -139,9 +139,9 @@ export function VideoRuntime(service: VideoService, options: VideoRuntimeOptions
       return { fingerprint }
     },
 
-    /** Rejects when the film doesn't compile. */
-    async compile(film: FilmFolder) {
-      await builds.build(film)
+    /** Rejects when the film doesn't compile. Returns the texts whose changes in the project lead nowhere. */
+    async compile(film: FilmFolder): Promise<string[]> {
+      return lostEditsOf(await builds.build(film))
     },
 
     /** A small picture for the timeline, or a large one as evidence of a note, drawn with changes that aren't written. */

@@ -24,6 +24,7 @@ interface Published {
   /** Of the project from now on. */
   revision: string
   frames: number[]
+  warnings?: string[]
 }
 
 interface CommitCall extends AgentCall {
@@ -92,7 +93,7 @@ export function VideoAgentEdit(
         return isRevision()
       }
       const published = await candidates.publish(editingId, copy, isBase, signal)
-      return { editingId, revision: published, frames }
+      return { editingId, revision: published, frames, warnings: copy.warnings }
     } catch (error) {
       await candidates.discard(copy)
       throw error

@@ -46,6 +46,8 @@ const UNKNOWN =
   '本批生成要求不存在或已结束，也可能因客户端重新启动而中断。请停止处理，由用户在编辑器中重新提交修改要求'
 const MAYBE_PUBLISHED =
   '客户端重新启动后不再保留本批生成要求，当前视频可能已经是本批的新版本。请先查看当前视频；如果修改尚未生效，再由用户在编辑器中重新提交修改要求'
+const OTHER_COPY =
+  'editingId 不是本批生成要求的修改副本，请使用 video_workspace_generation_prepare 返回的 editingId'
 const BUSY = '已有一批修改正在生成，请等待完成'
 const LEFT = 'Agent 已停止处理，可以继续编辑，或重新提交修改要求'
 const SILENT = 'Agent 长时间没有进展，可以继续编辑，或重新提交修改要求'
@@ -163,11 +165,11 @@ export function VideoGeneration(
       const request = find(requestId, editingId)
       const { signal } = request.work
       try {
-        const { output } = await request.review!.film()
+        const { output, copy } = await request.review!.film()
         signal.throwIfAborted()
         change(request, { status: 'reviewing' })
         const { file, sha256, revision } = output!
-        return { path: file, sha256, revision }
+        return { path: file, sha256, revision, warnings: copy.warnings }
       } catch (error) {
         if (signal.aborted) throw new Error(UNKNOWN)
         change(request, { status: 'editing' })
@@ -187,11 +189,11 @@ export function VideoGeneration(
       const isDone = finished?.state.status === 'done' && finished.editingId === editingId
       const request = isDone ? finished : find(requestId, editingId)
       try {
-        const { revision, outputId } = await request.review!.publish(review, signal)
+        const { warnings, ...film } = await request.review!.publish(review, signal)
         // Also when it was cancelled too late.
         if (request.state.status !== 'done')
-          await end(request, { status: 'done', progress: 1, revision, outputId })
-        return describe(request)
+          await end(request, { status: 'done', progress: 1, ...film })
+        return { ...describe(request), warnings }
       } catch (error) {
         throw await failed(request, error)
       }
@@ -211,8 +213,8 @@ export function VideoGeneration(
 
   function find(requestId: string, editingId?: unknown): GenerationRequest {
     const request = requests.get(requestId)
-    if (!request || (editingId !== undefined && editingId !== request.editingId))
-      throw new Error(UNKNOWN)
+    if (!request) throw new Error(UNKNOWN)
+    if (editingId !== undefined && editingId !== request.editingId) throw new Error(OTHER_COPY)
     return request
   }
 

@@ -34,9 +34,11 @@ function open(files = {}) {
     isAgentBusy: undefined as boolean | undefined,
   }
   const worker: BundleWorker = {
-    async compilePreview({ project }) {
+    async compilePreview({ project, output }) {
       const text = fs.readFileSync(path.join(project, 'src', 'Intro.tsx'), 'utf8')
       if (text.includes('BROKEN')) throw new Error('src/Intro.tsx: BROKEN')
+      const lost = encodeURIComponent(JSON.stringify(text.match(/lost \d/g) ?? []))
+      fs.writeFileSync(path.join(output, 'index.html'), `<div data-lost-edits="${lost}">`)
     },
     async render({ revision, output }) {
       await state.onRender()
@@ -114,7 +116,7 @@ it('publishes a checked copy and keeps the old project and its finished films', 
     agent.commit(edit.editingId),
   ])
   expect(first).toBe(again)
-  expect(state.drawn).toEqual([2, 9])
+  expect(state.drawn.sort((a, b) => a - b)).toEqual([2, 2, 9]) // one for the scene that was changed
   expect(await service.open('task')).toMatchObject({ revision: first.revision, canUndo: false })
   expect(read('src/Intro.tsx')).toContain('new')
   expect(read('exports/old.mp4') + read('public/.hidden')).toBe('filmx')
@@ -215,6 +217,33 @@ it('publishes a generation only with the film that was looked at', async () => {
   })
   expect(await generation.status(requestId)).toEqual(done)
   await expect(generation.prepare(requestId)).rejects.toThrow(/已结束/)
+})
+
+it('tells the agent which changes of the user its copy has lost, and publishes it all the same', async () => {
+  const { workspace, service, generation, agent } = open({ 'src/Intro.tsx': '// lost 1' })
+  const rewrite = ({ projectPath }: { projectPath: string }, text: string) =>
+    fs.writeFileSync(path.join(workspace, projectPath, 'src', 'Intro.tsx'), text)
+  const warning = (text: string) => [expect.stringMatching(`^用户对“${text}”的直接修改`)]
+  const { revision } = await service.open('task')
+  const requestId = crypto.randomUUID()
+  await generation.begin({ requestId, revision })
+  const copy = await generation.prepare(requestId)
+  rewrite(copy, '// lost 1, lost 2')
+  await expect(generation.render(requestId, crypto.randomUUID())).rejects.toThrow('editingId')
+  const film = await generation.render(requestId, copy.editingId)
+  expect(film.warnings).toEqual(warning('lost 2'))
+  const review = { sha256: film.sha256, summary: 'fine', frames: [0] }
+  const done = await generation.complete(requestId, copy.editingId, review)
+  expect(done).toMatchObject({ status: 'done', warnings: film.warnings })
+
+  // This film has been compiled before.
+  const commit = async (text: string) => {
+    const edit = await agent.prepare((await service.open('task')).revision, [0])
+    rewrite(edit, text)
+    return (await agent.commit(edit.editingId)).warnings
+  }
+  expect(await commit('// lost 1')).toBeUndefined()
+  expect(await commit('// lost 1, lost 2')).toEqual(warning('lost 2'))
 })
 
 it('loses no film and no publication whose caller has stopped waiting', async () => {

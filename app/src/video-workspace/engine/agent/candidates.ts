@@ -16,6 +16,7 @@ import { type FilmFolder, readFilmFolder } from '../project/snapshot'
 import { storeFolder } from '../project/store'
 import type { VideoRuntime } from '../VideoRuntime'
 import type { VideoService } from '../VideoService'
+import { blankScenes, type DrawScene } from './blank-scenes'
 
 export interface VideoAgentOptions {
   sessionId: string
@@ -35,6 +36,8 @@ export interface AgentCall {
 export interface CheckedCopy {
   id: string
   film: FilmFolder
+  /** What its agent should know, and may have meant. */
+  warnings?: string[]
 }
 
 const DENIED = '视频编辑授权已失效，原工程和修改副本已保留'
@@ -45,6 +48,10 @@ export const BASE_CHANGED =
   '视频工程已变化，请读取当前修订（工程损坏时请重新诊断），并重新准备修改副本'
 const PUBLISHED_BEFORE =
   '此副本已经发布，之后写入其中的修改没有发布。请读取当前修订，重新准备修改副本后再修改并提交'
+const LOST_TEXTS =
+  '在副本中已失效，画面会恢复原文。除非有意删除，请恢复原来的元素层级，或按 project.json 中 instanceEdits 的内容写入源码，再重新提交或合成'
+const BLANK_SCENES = '的中间一帧没有任何内容。除非有意留白，请检查场景的组件或元素'
+const LONGEST_NAME = 40
 const MAX_FRAMES = 100
 
 export type Candidates = ReturnType<typeof createCandidates>
@@ -112,12 +119,16 @@ export function createCandidates(
         }
         // The agent may have shortened the film.
         const shown = new Set(frames.map(frame => Math.min(frame, total - 1)))
-        await runtime.compile(film)
+        const lost = await runtime.compile(film)
+        // Drawn beside the frames that were asked for: the agent waits for both.
+        const draw: DrawScene = request => runtime.drawFrame(film, request)
+        const blank = base ? blankScenes(film, base, draw) : []
         for (const frame of shown) {
           signal?.throwIfAborted()
           await runtime.drawFrame(film, { frame })
         }
-        return { id, film }
+        const warnings = base ? await warningsOf(base, lost, await blank) : []
+        return { id, film, ...(warnings.length && { warnings }) }
       } catch (error) {
         await fs.promises.rm(folder, { recursive: true, force: true })
         throw signal?.aborted ? new Error(CANCELLED) : error
@@ -167,6 +178,25 @@ export function createCandidates(
       const folder = path.join(await storeFolder(workspace, 'publishing'), copy.id)
       await fs.promises.rm(folder, { recursive: true, force: true })
     },
+  }
+
+  /** Of what the agent has changed: a text that is lost in `base` already is nothing new. */
+  async function warningsOf(base: FilmFolder, lost: string[], blank: string[]): Promise<string[]> {
+    const before = lost.length
+      ? await runtime.compile(base).catch(() => [...lost]) // such a film showed no texts
+      : []
+    const isNew = (text: string) => {
+      const known = before.indexOf(text)
+      if (known >= 0) before.splice(known, 1)
+      return known < 0
+    }
+    const list = (names: string[]) =>
+      names.map(name => `“${name.slice(0, LONGEST_NAME)}”`).join('、')
+    const texts = list(lost.filter(isNew))
+    return [
+      ...(texts ? [`用户对${texts}的直接修改${LOST_TEXTS}`] : []),
+      ...(blank.length ? [`场景${list(blank)}${BLANK_SCENES}`] : []),
+    ]
   }
 
   async function authorize(signal?: AbortSignal) {

@@ -50,6 +50,7 @@ interface Published {
   /** Of the project from then on. */
   revision: string
   outputId?: string
+  warnings?: string[]
 }
 
 /** Of the copy at one revision. */
@@ -106,9 +107,9 @@ export function createCopyReview(options: ReviewOptions) {
         return publishFilm(film, both)
       }, signal)
       publication = result.catch(() => {})
-      const { revision, outputId } = await result
-      if (isRepeated) await candidates.demandNothingNew(editingId, revision)
-      return { revision, outputId }
+      const done = await result
+      if (isRepeated) await candidates.demandNothingNew(editingId, done.revision)
+      return done
     },
 
     /** For the end: removes what was not published. */
@@ -168,7 +169,7 @@ export function createCopyReview(options: ReviewOptions) {
     // No project has this revision until it is published, so nobody is offered the film before.
     if (output) await recordOutput(workspace, output)
     const revision = await candidates.publish(editingId, copy, isBase, signal)
-    published = { revision, outputId: output?.outputId }
+    published = { revision, outputId: output?.outputId, warnings: copy.warnings }
     return published
   }
 

@@ -167,6 +167,12 @@ function describe(
   return { fingerprint, revision, page: path.join(folder, 'page'), source }
 }
 
+/** The page tells its own preview of them. */
+export async function lostEditsOf({ page }: Build): Promise<string[]> {
+  const html = await fs.promises.readFile(path.join(page, 'index.html'), 'utf8')
+  return JSON.parse(decodeURIComponent(/data-lost-edits="([^"]*)"/.exec(html)?.[1] ?? '[]'))
+}
+
 async function describeAll(folder: string) {
   const names = (await fs.promises.readdir(folder)).filter(name => isSha256(name.slice(0, 64)))
   return Promise.all(

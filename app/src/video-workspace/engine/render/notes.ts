@@ -12,8 +12,8 @@ export interface PreparedNote extends VideoPrepared {
   text: string
 }
 
-/** Enough of a note to find it in the list. */
-const QUOTED_CHARACTERS = 20
+/** Enough to find a note in the list, or a scene in the film. */
+const SHORT = 20
 
 export async function writeNote(
   workspace: string,
@@ -53,13 +53,15 @@ export async function writeNote(
   }
   await writeWhole(workspace, contextPath, `${JSON.stringify(context, null, 2)}\n`)
 
-  const targetLabel = note.selection?.name || note.target?.label
+  // These names go into the user's message to the agent, and whoever wrote the film has chosen them.
+  const sceneName = shorten(scene.name ?? '')
+  const targetLabel = shorten(note.selection?.name || note.target?.label || '')
   return {
-    text: `${scene.name} · 第 ${note.frame} 帧\n${note.note}`,
+    text: `${sceneName} · 第 ${note.frame} 帧\n${note.note}`,
     annotation: {
       id,
       note: note.note,
-      sceneName: scene.name,
+      sceneName,
       frame: note.frame,
       fps: project.fps,
       ...(targetLabel && { targetLabel }),
@@ -77,7 +79,10 @@ function sceneAt({ project }: ProjectSnapshot, { sceneId, frame, note }: VideoAn
     if (isHere && scene.id === sceneId) return { scene, start }
     start += scene.durationFrames
   }
-  const isLong = note.length > QUOTED_CHARACTERS
-  const quoted = isLong ? `${note.slice(0, QUOTED_CHARACTERS)}…` : note
-  throw new Error(`批注“${quoted}”所在画面已变化，请重新选择`)
+  throw new Error(`批注“${shorten(note)}”所在画面已变化，请重新选择`)
+}
+
+function shorten(text: string): string {
+  const line = text.replace(/\s+/g, ' ').trim()
+  return line.length > SHORT ? `${line.slice(0, SHORT)}…` : line
 }

@@ -19,7 +19,7 @@ export function ContentList({ workspace, now }: { workspace: Workspace; now: Wor
   const isReading = isReadingContents(now)
   const isShown = now.contentsOpen && now.textSettings && !isReading
   useScrollToEntry(listRef, isShown ? selectedId : undefined)
-  if (isReading)
+  if (isReading && !now.contents.length)
     return (
       <div className="video-contents__reading" role="status" aria-busy>
         <LoaderCircle className="video-spinning" aria-hidden />
@@ -28,7 +28,7 @@ export function ContentList({ workspace, now }: { workspace: Workspace; now: Wor
     )
   const failure = now.contentsFailure
   return (
-    <div className="video-contents" ref={listRef}>
+    <div className="video-contents" ref={listRef} aria-busy={isReading}>
       {now.contents.map(entry => {
         const isSelected = entry.id === selectedId && now.target !== undefined && now.quickText
         return (

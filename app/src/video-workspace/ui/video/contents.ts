@@ -12,7 +12,7 @@ import {
   selectedVideoTextContent,
   type VideoTextEntry,
 } from '../../shared/videoTextIndex'
-import { isEmpty, without } from './local-edits'
+import { isEmpty, listNames, quoted, without } from './local-edits'
 import type { Workspace } from './session'
 import { isBusy, type Region, totalFrames, type VideoTask, type WorkspaceState } from './state'
 import { whyNotText } from './text-controls'
@@ -24,14 +24,21 @@ const TAKEN_POLL_MS = 100
 const UNREADABLE = '文字清单暂时无法读取，请重试'
 const INVALID = '视频文字清单无效，请重试'
 
+/** Its rows stay until those of a new version are there: the user may be typing into one. */
+const isInUse = ({ textSettings, typedContents }: WorkspaceState) =>
+  textSettings || !isEmpty(typedContents)
+
+const isNewest = ({ contentsRevision, state }: WorkspaceState) =>
+  contentsRevision === state?.revision
+
 export const isReadingContents = (now: WorkspaceState) =>
-  now.contentsLoading || (!now.contentsFailure && now.contentsRevision !== now.state?.revision)
+  now.contentsLoading || (!now.contentsFailure && !isNewest(now))
 
 export function createContents(workspace: Workspace) {
   const { cells, elements } = workspace
   let request: { id: string; revision: string; updatedAt: number } | undefined
-  /** Chosen while the text of another entry was still to be taken up. */
-  let nextChoice: VideoTextEntry | undefined
+  /** The entry that was chosen while the list was read, or the text of another was still to be taken up. */
+  let nextChoice: string | undefined
   /** Entries for whose texts the host had no answer: they are tried again when more is typed, or for a new version. */
   const missed = new Set<string>()
 
@@ -49,6 +56,7 @@ export function createContents(workspace: Workspace) {
   function endReading(contentsFailure = '') {
     request = undefined
     workspace.set({ contentsLoading: false, contentsFailure })
+    if (contentsFailure && isEmpty(workspace.now.typedContents)) workspace.set({ contents: [] })
   }
 
   function receive({ source, data }: MessageEvent) {
@@ -73,15 +81,31 @@ export function createContents(workspace: Workspace) {
     if (complete !== true) return
     workspace.batch(() => {
       endReading()
-      workspace.set({ contents, contentsRevision: state.revision })
+      const { contents: before } = workspace.now
+      workspace.set({
+        contents: before.length ? withKnownIds(contents, before) : contents,
+        contentsRevision: state.revision,
+      })
+      dropLostTexts()
     })
+  }
+
+  /** What was typed for texts that the new version of the film has no longer. */
+  function dropLostTexts() {
+    const { contents, typedContents } = workspace.now
+    const ids = new Set(contents.map(({ id }) => id))
+    const lost = Object.keys(typedContents).filter(id => !ids.has(id))
+    if (!lost.length) return
+    const names = listNames(lost.map(id => quoted(typedContents[id]!)))
+    for (const id of lost) forgetTyped(id)
+    workspace.set({ notice: `视频已有变化，找不到要修改的文字，输入的${names}没有保存` })
   }
 
   function read() {
     const { state } = workspace.now
     request = { id: crypto.randomUUID(), revision: state!.revision, updatedAt: Date.now() }
     const mine = request
-    workspace.set({ contentsLoading: true, contents: [], contentsFailure: '' })
+    workspace.set({ contentsLoading: true, contentsFailure: '' })
     const watchdog = setInterval(() => {
       if (request === mine && Date.now() - mine.updatedAt > SILENCE_MS) endReading(UNREADABLE)
     }, WATCH_MS)
@@ -98,7 +122,7 @@ export function createContents(workspace: Workspace) {
     const { now } = workspace
     if (now.quickText && selectedContentId() === entry.id && now.target) return
     if (cells.contentSelection?.entryId === entry.id) return
-    if (isTakingText()) nextChoice = entry
+    if (isTakingText() || !isNewest(now)) nextChoice = entry.id
     else select(entry, true)
   }
 
@@ -123,7 +147,7 @@ export function createContents(workspace: Workspace) {
     const { now } = workspace
     const { quickText, target, writeTarget, state, contents, frame, designInitial } = now
     const found =
-      quickText && target && writeTarget && state
+      quickText && target && writeTarget && state && isNewest(now)
         ? selectedVideoTextContent(contents, {
             ...writeTarget,
             frame,
@@ -151,7 +175,8 @@ export function createContents(workspace: Workspace) {
   function takeTypedTexts() {
     const { now } = workspace
     const { typedContents, activeContentId, region, writeCapabilities } = now
-    if ((isEmpty(typedContents) && !nextChoice) || isBusy(now) || now.suspended) return
+    if (isEmpty(typedContents) && !nextChoice) return
+    if (isBusy(now) || now.suspended || !isNewest(now)) return
     const isListOpen = now.textSettings && now.contentsOpen
     const id = selectedContentId() ?? ''
     if (id in typedContents && writeCapabilities) {
@@ -167,7 +192,7 @@ export function createContents(workspace: Workspace) {
     if (isTakingText() || (region && !isListOpen)) return
     const waiting = now.contents.find(entry => entry.id in typedContents && !missed.has(entry.id))
     if (waiting) return select(waiting, isListOpen)
-    const entry = nextChoice
+    const entry = now.contents.find(({ id }) => id === nextChoice)
     nextChoice = undefined
     if (entry && isListOpen) chooseTextContent(entry)
   }
@@ -268,13 +293,16 @@ export function createContents(workspace: Workspace) {
         ({ state }) => [state?.revision],
         () => {
           nextChoice = undefined
+          missed.clear()
           cells.contentSelection = undefined
-          workspace.set({ activeContentId: undefined, typedContents: {} })
+          workspace.set({ activeContentId: undefined })
+          if (!isInUse(workspace.now)) workspace.set({ contents: [] })
         },
       )
       workspace.effect(
         now => [
           now.typedContents,
+          now.contents,
           now.activeContentId,
           now.region,
           now.writeCapabilities,
@@ -284,16 +312,11 @@ export function createContents(workspace: Workspace) {
         takeTypedTexts,
       )
       workspace.effect(
-        now => [
-          now.textSettings && !now.suspended,
-          now.state?.revision,
-          now.url,
-          now.contentsRetry,
-        ],
+        now => [isInUse(now) && !now.suspended, now.state?.revision, now.url, now.contentsRetry],
         () => {
-          const { textSettings, suspended, state, url, contentsRevision } = workspace.now
-          const isWanted = textSettings && !suspended && state && url
-          return isWanted && contentsRevision !== state.revision ? read() : undefined
+          const { now } = workspace
+          const isWanted = isInUse(now) && !now.suspended && now.url
+          return isWanted && !isNewest(now) ? read() : undefined
         },
       )
       workspace.effect(
@@ -305,6 +328,21 @@ export function createContents(workspace: Workspace) {
       )
     },
   }
+}
+
+/**
+ * A text of the new version has the id, and so the row, of the same words in the version before: what is typed there
+ * stays with it. Elements are counted, so that only their words and order tell texts of two versions from each other.
+ */
+function withKnownIds(entries: VideoTextEntry[], before: VideoTextEntry[]): VideoTextEntry[] {
+  const wordsOf = ({ sceneId, text }: VideoTextEntry) => JSON.stringify([sceneId, text])
+  const [known, all] = [before, entries].map(list => Map.groupBy(list, wordsOf))
+  return entries.map(entry => {
+    const old = known!.get(wordsOf(entry))
+    const same = all!.get(wordsOf(entry))!
+    const isKnown = old?.length === same.length
+    return { ...entry, id: isKnown ? old[same.indexOf(entry)]!.id : crypto.randomUUID() }
+  })
 }
 
 const WHOLE: Region = { x: 0, y: 0, width: 1, height: 1 }

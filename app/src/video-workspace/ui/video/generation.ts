@@ -260,6 +260,9 @@ export function createGeneration(workspace: Workspace) {
       workspace.set({ job: knownOr(workspace.now.job, job) })
       if (job.status === 'rendering')
         workspace.set({ operationKind: 'export', operationOpen: true })
+      // The film that the dialog was about is not of this version.
+      if (job.status === 'idle' && workspace.now.operationKind === 'export')
+        workspace.set({ operationOpen: false })
       if (job.status === 'done' && job.revision)
         pruneCommitted(({ revision }) => revision === job.revision)
     },

@@ -16,6 +16,7 @@ import {
   isSameText,
   isUncommitted,
   type LocalTask,
+  listNames,
   localEditCommitPatch,
   localEditIdentity,
   localEditTask,
@@ -140,8 +141,12 @@ export function createLocalEditCommands(workspace: Workspace) {
       .filter(isLocalTask)
       .filter(task => (!only || task.draftId === only.draftId) && isUncommitted(task.localEdit))
     if (!pending.length) return state
-    const older = pending.find(task => task.revision !== revision)
-    if (older) throw new Error(`文字修改无法应用，请重新打开对应文字${nameOf(older)}后重试`)
+    const older = pending.filter(task => task.revision !== revision)
+    if (older.length) {
+      workspace.clearSelection() // an open text keeps the new version from being shown
+      const names = listNames(older.map(nameOf))
+      throw new Error(`文字修改无法应用，请重新打开对应文字${names}后重试`)
+    }
     const steps = only ? workspace.stepsToWrite(only) : []
     const recordSteps = steps.length > 1
     const designs = recordSteps
@@ -190,14 +195,9 @@ export function createLocalEditCommands(workspace: Workspace) {
 
     /** Whether the open text holds what a new revision of the project would drop. */
     hasDirectInput(): boolean {
-      const { now } = workspace
+      if (!isTextOpen(workspace.now)) return false
       const edit = openText()?.localEdit
-      const isOpen = isTextOpen(now)
-      return (
-        (isOpen && edit !== undefined && isUncommitted(edit)) ||
-        (isOpen && !workspace.text.isValid()) ||
-        (!isEditingLocked(now) && !isEmpty(now.typedContents))
-      )
+      return (edit !== undefined && isUncommitted(edit)) || !workspace.text.isValid()
     },
 
     /** Writes the open text to the project now. */

@@ -14,6 +14,7 @@ export type LocalTask = VideoTask & { localEdit: VideoLocalEdit }
 export const isLocalTask = (task: VideoTask): task is LocalTask => task.localEdit !== undefined
 
 const LONGEST_NAME = 20
+const MOST_NAMED = 3
 export const NO_ORIGINAL = '此属性的原值无法直接恢复，请通过工程历史恢复'
 
 /** In the order of the list's rows. */
@@ -74,7 +75,15 @@ export const wordsOf = ({ initial, committedPatch, patch }: VideoLocalEdit) =>
   [initial, committedPatch, patch].flatMap(values => values?.text ?? [])
 
 export const nameOf = ({ localEdit, target }: LocalTask) =>
-  `“${(localEdit.initial.text || target?.label || '文字').slice(0, LONGEST_NAME)}”`
+  quoted(localEdit.initial.text || target?.label || '文字')
+
+export const quoted = (text: string) => `“${text.slice(0, LONGEST_NAME)}”`
+
+/** Of many only the first, and how many there are. */
+export function listNames(names: string[]): string {
+  const count = names.length > MOST_NAMED ? `等 ${names.length} 处` : ''
+  return names.slice(0, MOST_NAMED).join('、') + count
+}
 
 export const isSamePatch = (a: VideoDesignPatch, b: VideoDesignPatch) =>
   changedKeys(a, b).length === 0

@@ -11,6 +11,7 @@ import {
   type VideoPreviewRequest,
 } from '../../shared/videoPreviewMessages'
 import { confirmedVideoPauseFrame } from '../../shared/videoTextIndex'
+import { isLocalTask, isUncommitted, listNames, nameOf, quoted } from './local-edits'
 import { readAnnotationPoint, readBox, readElementInfo, readRegion } from './region'
 import { readLineHeights } from './selected-styles'
 import { createSelection } from './selection'
@@ -29,9 +30,10 @@ const READY_MS = 15_000
 const FIRST_PICTURE_MS = 60_000
 const PICTURE_MS = 20_000
 const LONGEST_ERROR = 2000
-/** Of the texts whose changes are left out; of the others only the number is told. */
-const MOST_NAMED = 3
 const PREVIEW_FAILED = '视频预览加载失败，请刷新重试'
+/** So long may the page do nothing but listen to the film. */
+const LISTENING_MS = 5000
+const FLOODED = '视频画面不停地发送消息，预览已停止。请让 Agent 修改视频，改好后会自动显示'
 
 type Receivers = {
   [Name in keyof VideoPreviewReports]?: (message: VideoPreviewReport<Name>) => void
@@ -46,6 +48,8 @@ export function createPreview(workspace: Workspace) {
   /** The address that has answered; it may do so before all its files are loaded. */
   let readyUrl: string | undefined
   let pictureLimit = FIRST_PICTURE_MS
+  /** Since a timer has fired, for which a page that is flooded with messages has no time. */
+  let listened = { ms: 0, last: 0 }
   /** Several are told at once: as long as their notice stands, it names them all. */
   let leftOut: { names: string[]; notice?: string } = { names: [] }
 
@@ -109,6 +113,15 @@ export function createPreview(workspace: Workspace) {
       if (isInteractive(workspace.now)) take(message)
     })
 
+  /** Of texts whose changes the picture doesn't show, as the film has changed under them. */
+  function tellLeftOut(more: string[]) {
+    const before = workspace.now.notice === leftOut.notice ? leftOut.names : []
+    const names = [...before, ...more]
+    const notice = `源内容已变化，未显示对${listNames(names)}的修改，请重新选择后修改`
+    leftOut = { names, notice }
+    workspace.set({ notice })
+  }
+
   const receivers: Receivers = {
     'inline-text': message => workspace.takeInlineMessage(message),
     'inline-end': message => workspace.takeInlineMessage(message),
@@ -130,17 +143,16 @@ export function createPreview(workspace: Workspace) {
       postInteractionMode()
       post({ type: 'seek', frame: workspace.now.frame })
       workspace.postLocalDesigns()
+      const { queue, state } = workspace.now
+      const older = queue
+        .filter(isLocalTask)
+        .filter(
+          ({ revision, localEdit }) => revision !== state!.revision && isUncommitted(localEdit),
+        )
+      if (older.length) tellLeftOut(older.map(nameOf))
     },
 
-    'edit-left-out'({ text }) {
-      const before = workspace.now.notice === leftOut.notice ? leftOut.names : []
-      const names = [...before, `“${String(text).slice(0, 20)}”`]
-      const others = names.length > MOST_NAMED ? `等 ${names.length} 处` : ''
-      const about = names.slice(0, MOST_NAMED).join('、') + others
-      const notice = `源内容已变化，未显示对${about}的修改，请重新选择后修改`
-      leftOut = { names, notice }
-      workspace.set({ notice })
-    },
+    'edit-left-out': ({ text }) => tellLeftOut([quoted(String(text))]),
 
     error({ error }) {
       if (typeof error === 'string') workspace.set({ error: error.slice(0, LONGEST_ERROR) })
@@ -213,8 +225,18 @@ export function createPreview(workspace: Workspace) {
     'text-drag': ({ phase }) => phase === 'start',
   }
 
+  /** A message counts with what the page has made of the one before it, but not with what else may have held it up. */
+  function isFlood(): boolean {
+    const now = Date.now()
+    const ms = listened.ms + 1 + Math.min(now - listened.last, 100)
+    listened = { ms, last: now }
+    return ms > LISTENING_MS
+  }
+
   function receive({ source, data }: MessageEvent) {
     const { url, state } = workspace.now
+    if (url && isFlood())
+      return workspace.set({ url: '', previewFrameReady: false, error: FLOODED })
     if (!url || !state || !source || source !== elements.frame.current?.contentWindow) return
     if (typeof data !== 'object' || data === null) return
     const { channel, revision, type } = data as VideoPreviewReport
@@ -311,7 +333,13 @@ export function createPreview(workspace: Workspace) {
         () => [],
         () => {
           addEventListener('message', receive)
-          return () => removeEventListener('message', receive)
+          const timer = setInterval(() => {
+            listened = { ms: 0, last: 0 }
+          }, 1000)
+          return () => {
+            clearInterval(timer)
+            removeEventListener('message', receive)
+          }
         },
       )
       workspace.effect(

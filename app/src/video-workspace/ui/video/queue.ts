@@ -35,7 +35,7 @@ export function createQueue(workspace: Workspace) {
   function writeQueue(queue: VideoTask[]) {
     if (!queue.length) return localStorage.removeItem(key)
     const text = JSON.stringify(queue)
-    if (text.length > MOST_CHARACTERS) throw new Error(NOT_STORED)
+    if (text.length > MOST_CHARACTERS || queue.length > MOST_TASKS) throw new Error(NOT_STORED)
     localStorage.setItem(key, text)
   }
 
@@ -72,20 +72,54 @@ export function createQueue(workspace: Workspace) {
       })
     },
 
-    /** Another view of this project has written the list. */
+    /**
+     * Other views of this project are told what has changed, and store it too: each has a copy of the storage, and of
+     * two that write at once one would undo what the other has written.
+     */
     watchQueue() {
+      let known = workspace.now.queue
+      const views = new BroadcastChannel(key)
+      views.onmessage = ({ data }: MessageEvent<QueueChange>) => {
+        known = withChange(workspace.now.queue, data)
+        storeQueue(known)
+      }
       workspace.effect(
         () => [],
+        () => () => views.close(),
+      )
+      workspace.effect(
+        ({ queue }) => [queue],
         () => {
-          const take = (event: StorageEvent) => {
-            if (event.key === key) workspace.set({ queue: readVideoTasks(sessionId) })
-          }
-          addEventListener('storage', take)
-          return () => removeEventListener('storage', take)
+          const { queue } = workspace.now
+          if (queue !== known) views.postMessage(changeBetween(known, queue))
+          known = queue
         },
       )
     },
   }
+}
+
+interface QueueChange {
+  /** New ones and changed ones, with their places. */
+  tasks: [index: number, task: VideoTask][]
+  removed: string[]
+}
+
+function changeBetween(before: VideoTask[], after: VideoTask[]): QueueChange {
+  const left = new Set(after.map(({ draftId }) => draftId))
+  return {
+    tasks: [...after.entries()].filter(([, task]) => !before.includes(task)),
+    removed: before.map(({ draftId }) => draftId).filter(id => !left.has(id)),
+  }
+}
+
+function withChange(queue: VideoTask[], { tasks, removed }: QueueChange): VideoTask[] {
+  const next = queue.filter(({ draftId }) => !removed.includes(draftId))
+  for (const [index, task] of tasks) {
+    const known = next.findIndex(({ draftId }) => draftId === task.draftId)
+    next.splice(known < 0 ? index : known, known < 0 ? 0 : 1, task)
+  }
+  return next
 }
 
 /** A damaged list reads as empty, and stays in storage until the next write. */

@@ -52,6 +52,7 @@ export function createRefresh(workspace: Workspace) {
       const preview = await requests!.preview({ sessionId })
       if (!workspace.isOpen()) return
       if (preview.revision !== state.revision) throw new Error('视频工程仍在更新，请稍候')
+      if (workspace.hasDirectInput()) return // begun while the preview was compiled
       adopt(state, preview.url)
     }
     if (transferMode === 'copy') workspace.removeResolvedNotes(state.resolvedAnnotationIds ?? [])

@@ -31,12 +31,30 @@ beforeEach(() => {
   vi.stubGlobal('removeEventListener', page.removeEventListener.bind(page))
   vi.stubGlobal('requestAnimationFrame', (run: () => void) => setTimeout(run))
   vi.stubGlobal('matchMedia', () => ({ matches: true }))
+  vi.stubGlobal('BroadcastChannel', createChannel)
 })
 afterEach(() => {
   for (const end of ends.splice(0)) end()
   vi.unstubAllGlobals()
   vi.useRealTimers()
 })
+
+/** Between the views of a project. What one says reaches the others when time goes on. */
+type Channel = Partial<Pick<BroadcastChannel, 'postMessage' | 'close'>> & {
+  onmessage?(event: { data: unknown }): void
+}
+const channels = new Set<Channel>()
+function createChannel() {
+  const channel: Channel = {
+    postMessage(data: unknown) {
+      for (const other of channels)
+        if (other !== channel) setTimeout(() => other.onmessage?.({ data: structuredClone(data) }))
+    },
+    close: () => void channels.delete(channel),
+  }
+  channels.add(channel)
+  return channel
+}
 
 /** A host with one project, whose revisions are counted: "1", "2"… Each is a step of its history. */
 function createHost() {
@@ -271,9 +289,9 @@ test('a text that is saved leaves a step for each change since it was written', 
   expect(workspace.now.queue).toEqual([])
 })
 
-test('what is typed into the list of texts waits until each is selected, also after Escape', async () => {
-  const { workspace, send, sent } = await open()
-  const entries = ['一', '二', '三'].map((text, index) => ({
+/** The list of a film with these texts, each on a frame of its own. */
+const listOf = (...texts: string[]) =>
+  texts.map((text, index) => ({
     id: `text-${index}`,
     kind: 'text' as const,
     sceneId: 'one',
@@ -283,6 +301,26 @@ test('what is typed into the list of texts waits until each is selected, also af
     sourceId: `n${String(index).repeat(24)}`,
     target: { ...TARGET, path: [index], signature: `h1||${text}`, label: text },
   }))
+
+/** As the preview does with the text that it is asked for. */
+async function selectAsked(
+  { workspace, send, sent }: Awaited<ReturnType<typeof open>>,
+  entries: ReturnType<typeof listOf>,
+) {
+  const { frame } = workspace.now
+  send({ type: 'frame-ready', frame, ready: true })
+  const { requestId } = sent.findLast(({ type }) => type === 'select-target')!
+  const { sourceId, target, text } = entries[frame]!
+  const selection = { text, tag: 'h1', styles: {} }
+  await selectHeading(send, {
+    ...{ frame, requestId, sourceId, writeSourceId: sourceId, target, selection },
+  })
+}
+
+test('what is typed into the list of texts waits until each is selected, also after Escape', async () => {
+  const editor = await open()
+  const { workspace } = editor
+  const entries = listOf('一', '二', '三')
   const contentsRevision = workspace.now.state!.revision
   workspace.set({ contents: entries, contentsRevision, contentsOpen: true, textSettings: true })
   for (const entry of entries) {
@@ -290,19 +328,44 @@ test('what is typed into the list of texts waits until each is selected, also af
     workspace.typeContent(entry, `${entry.text}！`)
   }
   workspace.clearSelection()
-  for (const _ of entries) {
-    const { frame } = workspace.now
-    send({ type: 'frame-ready', frame, ready: true })
-    const { requestId } = sent.findLast(({ type }) => type === 'select-target')!
-    const { sourceId, target, text } = entries[frame]!
-    const selection = { text, tag: 'h1', styles: {} }
-    await selectHeading(send, {
-      ...{ frame, requestId, sourceId, writeSourceId: sourceId, target, selection },
-    })
-  }
+  for (const _ of entries) await selectAsked(editor, entries)
   const texts = workspace.now.queue.map(({ localEdit }) => localEdit?.patch.text)
   expect(texts).toEqual(['一！', '二！', '三！'])
   expect(workspace.now).toMatchObject({ typedContents: {}, region: undefined })
+})
+
+test('what is typed while somebody else changes the film finds its text in the new version', async () => {
+  const editor = await open()
+  const { workspace, publish, report, send } = editor
+  const before = listOf('一', '二', '三')
+  const contentsRevision = workspace.now.state!.revision
+  workspace.set({ contents: before, contentsRevision, contentsOpen: true, textSettings: true })
+  workspace.typeContent(before[0]!, '一！')
+  await selectAsked(editor, before)
+  publish()
+  for (const row of before.slice(1)) workspace.typeContent(row, `${row.text}！`)
+  await selectAsked(editor, before) // the host refuses the older version
+  expect(workspace.now.typedContents).toEqual({ 'text-1': '二！', 'text-2': '三！' })
+
+  await vi.advanceTimersByTimeAsync(2500)
+  expect(workspace.now.state!.revision).not.toBe(contentsRevision)
+  send({ type: 'ready' })
+  expect(workspace.now.notice).toBe('源内容已变化，未显示对“一”的修改，请重新选择后修改')
+  workspace.typeContent(before[2]!, '三！！')
+
+  const index = { postMessage: vi.fn() }
+  Object.assign(workspace.elements.indexFrame, { current: { contentWindow: index } })
+  workspace.indexLoaded()
+  const [{ requestId }] = index.postMessage.mock.calls[0]!
+  const after = listOf('零', '一', '三')
+  report({ type: 'contents-index', requestId, items: after, complete: true }, index)
+  expect(workspace.now.notice).toContain('输入的“二！”没有保存')
+  await selectAsked(editor, after)
+  expect(workspace.now.typedContents).toEqual({})
+  expect(workspace.now.queue.at(-1)).toMatchObject({
+    revision: workspace.now.state!.revision,
+    localEdit: { writeTarget: { sourceId: after[2]!.sourceId }, patch: { text: '三！！' } },
+  })
 })
 
 test('a row that can not be changed alone says why, and holds up nothing', async () => {
@@ -555,6 +618,23 @@ test('a film that stands still for ever is told of until its next picture', asyn
   expect(error()).toBe('场景坏了')
 })
 
+test('a film that floods the editor with messages is stopped, until it is mended', async () => {
+  const { workspace, report, publish } = await open()
+  const forge = (count: number) => {
+    for (let i = 0; i < count; i++) report({ type: 'playback', frame: 0, playing: i % 2 === 0 })
+  }
+  for (let second = 0; second < 20; second++) {
+    forge(600)
+    await vi.advanceTimersByTimeAsync(1000)
+  }
+  expect(workspace.now.url).toBe(URL)
+  forge(6000)
+  expect(workspace.now).toMatchObject({ url: '', error: expect.stringContaining('预览已停止') })
+  publish()
+  await vi.advanceTimersByTimeAsync(2500)
+  expect(workspace.now).toMatchObject({ url: URL, error: '' })
+})
+
 test('a text that is dragged off the canvas stays in the list', async () => {
   const editor = await open()
   const { workspace, send, sent } = editor
@@ -773,11 +853,14 @@ test('two views of one project share their notes', async () => {
     page.dispatchEvent(
       Object.assign(new Event('storage'), { key, newValue: stored.get(key) ?? null }),
     )
+  const notesOf = (queue: VideoTask[]) => queue.map(({ note }) => note).sort()
+  // At once: each writes before it hears of the other.
   addNote(modal, '第一条')
-  tell('lattice-video-annotations:task')
   addNote(panel, '第二条')
-  tell('lattice-video-annotations:task')
-  expect(modal.workspace.now.queue.map(({ note }) => note)).toEqual(['第一条', '第二条'])
+  await vi.advanceTimersByTimeAsync(0)
+  const list = JSON.parse(stored.get('lattice-video-annotations:task')!)
+  for (const queue of [modal.workspace.now.queue, panel.workspace.now.queue, list])
+    expect(notesOf(queue)).toEqual(['第一条', '第二条'])
 
   for (const [{ workspace, send }, frame] of [
     [panel, 0],
@@ -802,7 +885,7 @@ test('two views of one project share their notes', async () => {
   const handOver = modal.workspace.submit()
   await vi.advanceTimersByTimeAsync(0)
   addNote(panel, '第三条')
-  tell('lattice-video-annotations:task')
+  await vi.advanceTimersByTimeAsync(0)
   answer.resolve({ status: 'submitted' })
   await handOver
   expect(modal.workspace.now.queue.map(({ note }) => note)).toEqual(['第三条'])
@@ -820,6 +903,15 @@ test('an answer from before a cancellation does not bring the render back', asyn
   late.resolve({ status: 'rendering', progress: 0.2 })
   await vi.advanceTimersByTimeAsync(0)
   expect(workspace.now).toMatchObject({ job: { status: 'cancelled' }, operationOpen: false })
+})
+
+test('the dialog of a finished film closes when the film is not the newest any more', async () => {
+  const { workspace, requests, state } = await open()
+  requests.exportStatus.mockResolvedValueOnce(done(state().revision))
+  await vi.advanceTimersByTimeAsync(2500)
+  expect(workspace.now.operationOpen).toBe(true)
+  await vi.advanceTimersByTimeAsync(2500)
+  expect(workspace.now.operationOpen).toBe(false)
 })
 
 test('the newest project replaces the preview, unless the user is typing', async () => {
