@@ -31,13 +31,14 @@ function hasOption(name: string): boolean {
 /** A silent installation must never see an error dialog, so that every failure ends in a code. */
 function initDeviceIdentity(): number {
   const entryAt = Date.now()
+  const startedAt = performance.now()
   let code = 21
   try {
     code = commandLine().initDeviceIdentity()
   } catch {
     // Exit code 21 tells the installer.
   }
-  const elapsed = Date.now() - entryAt
+  const elapsed = Math.round(performance.now() - startedAt)
   console.log(
     `[device-identity-timing] phase=entry-to-exit elapsed_ms=${elapsed} entry_at=${entryAt}`,
   )

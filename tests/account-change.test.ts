@@ -50,6 +50,13 @@ const arrive = (...args: string[]) =>
     args,
   )
 
+/** As after a flight or an empty battery. */
+const setClockBack = () =>
+  client.evaluate(() => {
+    const { now } = Date
+    Date.now = () => now() - 3_600_000
+  })
+
 const chatWindow = () =>
   client.evaluate(
     ({ BrowserWindow }, address) =>
@@ -77,6 +84,7 @@ test('what arrives while nobody is signed in waits, and what arrives under a log
   await page.run(`window.onDesktopFilesDrop = () => new Promise(() => {}); 0`)
   await arrive(...attachArguments({ ...DRAFT, query: 'private', autoSend: true }))
   await arrive(...attachArguments({ ...DRAFT, query: 'private too' }))
+  await setClockBack()
   await signOut(workspace, client)
   await signIn(OTHER_USER)
   const next = await openDevice()
@@ -104,6 +112,7 @@ test('quick chat and opened documents survive a sign-in, and go when another acc
   expect([await chatWindow(), (await files()).files.length]).toEqual([chat, 1])
   await signIn({ uid: `${OTHER_USER.uid}&renewed=1` })
   expect([await chatWindow(), (await files()).files.length]).toEqual([chat, 1])
+  await setClockBack()
   await signOut(workspace, client)
   await signIn(SAMPLE_USER)
   expect([await chatWindow(), (await files()).files.length]).toEqual([null, 0])
@@ -127,6 +136,7 @@ test('tasks in the tray, the bot helper, an unsent message and an image for the 
   const image = path.join(workspace.home, 'private.png')
   fs.writeFileSync(image, SAMPLE_PNG)
   await arrive('--launch-intent', 'image-edit', '--', image)
+  await setClockBack()
 
   await client.evaluate(async ({ session }) => {
     for (const name of ['Q', 'T'])

@@ -8,6 +8,7 @@ import { brotliCompressSync, gzipSync } from 'node:zlib'
 import { describe, expect, onTestFinished, test } from 'vitest'
 import deployment from '../app/deployment.json' with { type: 'json' }
 import { startConnectProxy } from '../sandbox/connect-proxy.ts'
+import { SAMPLE_PNG } from '../sandbox/image-viewer.ts'
 import { html, json, ranged } from '../sandbox/routes.ts'
 import { SAMPLE_DEVICES } from '../sandbox/samples.ts'
 import storage from '../sandbox/services/storage.ts'
@@ -614,4 +615,85 @@ test("the client's own requests that hang don't keep it from the host for ever",
     return [...given, next.status]
   }, `${WORK}${PROBES}`)
   expect(answer).toEqual([...Array(6).fill('given up'), 204])
+})
+
+test.each([WORK, new URL(DEVICE).origin])(
+  'requests to %s that hang end when their page gives them up, navigates again or closes',
+  async origin => {
+    probe('hang', () => undefined)
+    const [page, other] = [await openPage(origin), await openPage(origin)]
+    const ask = () => other.run(`fetch('status?404').then(answer => answer.status)`)
+    await page.run(`Promise.all(
+      Array.from({ length: 6 }, () =>
+        fetch('hang', { signal: AbortSignal.timeout(50) }).catch(() => {})))`)
+    expect(await ask()).toBe(404)
+
+    await page.run(`(async () => {
+      for (let times = 0; times < 7; times++) {
+        location.assign('hang')
+        await new Promise(resolve => setTimeout(resolve, 50))
+      }
+      window.stop()
+    })()`)
+    expect(await ask()).toBe(404)
+
+    // One connection is left for the next page.
+    const hang = `void Array.from({ length: 5 }, () => fetch('hang').catch(() => {}))`
+    await page.run(hang)
+    await page.run(`location.assign('page.html?left')`)
+    const left = await client.page(/\?left$/)
+    expect(await ask()).toBe(404)
+
+    await left.run(hang)
+    await page.close()
+    expect(await ask()).toBe(404)
+  },
+)
+
+describe('a page with a service worker', () => {
+  const javascript = { 'content-type': 'text/javascript' }
+  probe('worker.js', () => ({
+    headers: javascript,
+    body: `
+      addEventListener('install', () => skipWaiting())
+      addEventListener('activate', event => event.waitUntil(clients.claim()))
+      addEventListener('fetch', event => {
+        if (!event.request.url.startsWith(location.origin)) event.respondWith(fetch(event.request))
+      })`,
+  }))
+
+  async function openPageWithWorker(origin: string) {
+    const page = await openPage(origin)
+    await page.run(`(async () => {
+      const controlled = new Promise(resolve => {
+        navigator.serviceWorker.oncontrollerchange = resolve
+      })
+      await navigator.serviceWorker.register('worker.js')
+      await controlled
+    })()`)
+    return page
+  }
+
+  test('gets the pictures and scripts of other sites', async () => {
+    probe('picture', () => ({ headers: { 'content-type': 'image/png' }, body: SAMPLE_PNG }))
+    probe('title.js', () => ({ headers: javascript, body: 'document.title = "run"' }))
+    const page = await openPageWithWorker(WORK)
+    const seen = await page.run(async others => {
+      const load = (name: 'img' | 'script', path: string) =>
+        new Promise(resolve => {
+          const element = document.createElement(name)
+          element.onload = element.onerror = event => resolve((event as Event).type)
+          element.src = `${others}/${path}`
+          document.body.append(element)
+        })
+      return [await load('img', 'picture'), await load('script', 'title.js'), document.title]
+    }, `${FOREIGN}${PROBES}`)
+    expect(seen).toEqual(['load', 'load', 'run'])
+  })
+
+  test('of an untrusted site still cannot read the workspace', async () => {
+    const page = await openPageWithWorker(`https://${deployment.webOfficeHost}`)
+    const ask = `fetch('${WORK}/api/user/info').then(answer => answer.status)`
+    expect(await page.run(ask)).toBe(403)
+  })
 })

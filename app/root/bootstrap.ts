@@ -8,6 +8,7 @@ import type { Sls } from '../src/foundation/telemetry/sls'
 import { createStatisticClient } from '../src/foundation/telemetry/statistics'
 import { createUserConfigManager } from '../src/foundation/user-config'
 import { registerOrvodeskProtocolClient } from '../src/launch/protocol-client'
+import { steadyNow } from '../src/lib/clock'
 import { describeIdentityFailure, IDENTITY_FAILURE_TITLE } from '../src/startup/identity-failure'
 import { createStartupEventLoopMonitor, reportLoopLag } from '../src/startup/loop-monitor'
 import { createGpuCrashPolicy, writeGpuDisabled } from '../src/startup/recovery/gpu-policy'
@@ -20,7 +21,7 @@ import { isBeingInstalled } from './updates/install-check'
 /** Waits only for the install channel. Nothing when the client quits; rejects without a usable device identity. */
 export async function bootstrap(loaded: LoadTimeServices) {
   const { gpuStateFile, quit, releases, settingsFolder, sls } = loaded
-  const startedAt = Date.now()
+  const startedAt = steadyNow()
   registerOrvodeskProtocolClient(app)
   const { timeline, loopMonitor, timers } = startDiagnostics(sls, startedAt)
   releases.add('timers', () => {

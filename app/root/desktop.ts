@@ -5,6 +5,7 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { app, session } from 'electron'
 import { createRequestHooks } from '../src/interception/request-hooks'
+import { steadyNow } from '../src/lib/clock'
 import { errorMessage } from '../src/lib/coded-error'
 import { startOnBootCommands } from '../src/startup/start-on-boot-commands'
 import { TIMELINE_CAP_MS } from '../src/startup/timeline'
@@ -82,7 +83,7 @@ export async function openDesktop(client: Client) {
 /** Returns nothing when an update that was left waiting takes over instead. */
 async function settleIn(client: Client): Promise<AppUpdate | undefined> {
   const { loopMonitor, statistic, timeline } = client
-  const sinceStart = () => Date.now() - client.bootstrapStartedAt
+  const sinceStart = () => steadyNow() - client.bootstrapStartedAt
   client.endReadyWait()
   if (process.platform === 'darwin') refreshDockName()
   reportInstallChannel(client)

@@ -24,6 +24,7 @@ import { decidePageRequests } from './page-requests.ts'
 import { decidePageSockets } from './page-sockets.ts'
 import { createPageSurface } from './page-surface.ts'
 import { createPopups } from './popups.ts'
+import { followServiceWorkers } from './service-workers.ts'
 import { addContents, focusContents, removeContents, webContents } from './web-contents.ts'
 
 let lastId = 0
@@ -159,6 +160,7 @@ export function createContents(given: WebPreferences = {}, popup?: Popup): WebCo
     life: { isGone: life.isGone, outliving: ['id', 'isDestroyed'] },
   })
   decidePageRequests({ page, frames, navigations, session, contents })
+  void followServiceWorkers(session, contextId())
   decidePageSockets({ page, frames, session, contents })
   downloads.addPage(contents, id => !!frames.byId(id))
   receivePageMessages({ page, frames, popups, contents, events })
@@ -168,8 +170,6 @@ export function createContents(given: WebPreferences = {}, popup?: Popup): WebCo
     for (const domain of ['Page', 'Runtime', 'Debugger', 'Fetch']) order(`${domain}.enable`)
     order('Network.enable', { maxPostDataSize: 1 }) // or each upload would be copied into an event
     order('Page.setLifecycleEventsEnabled', { enabled: true })
-    // The client must see every request, and those of a service worker would bypass the page's connection.
-    order('Network.setBypassServiceWorker', { bypass: true })
     sayWhoBrowses(order, session.getUserAgent())
     installPageScripts(order, preferences)
     isPrepared = true

@@ -11,6 +11,7 @@ import {
 } from '../session/protocols.ts'
 import { type Answer, offer } from '../session/relay.ts'
 import { partsOf } from '../session/session.ts'
+import { newRequestId } from '../session/web-request.ts'
 import type { Frames } from './frames.ts'
 import type { createNavigations } from './navigation.ts'
 import type { Page } from './page.ts'
@@ -26,17 +27,19 @@ interface PausedRequest {
   }
   resourceType: string
   frameId: string
-  /** For a document, the id of its navigation. */
+  /** The id that the "Network" events have; for a document, that of its navigation. */
   networkId: string
   redirectedRequestId?: string
 }
 
 interface RequestsOptions {
-  page: Page
-  frames: Frames
-  navigations: ReturnType<typeof createNavigations>
+  page: Pick<Page, 'handle' | 'send' | 'order'>
+  frames: Pick<Frames, 'byId'>
+  navigations: Pick<ReturnType<typeof createNavigations>, 'mayRequest'>
   session: Session
-  contents: WebContents
+  /** Undefined for a service worker, which has an origin of its own. */
+  contents?: WebContents
+  workerOrigin?: string
 }
 
 const RESOURCE_TYPES: Record<string, string> = {
@@ -53,20 +56,46 @@ const RESOURCE_TYPES: Record<string, string> = {
 }
 
 export function decidePageRequests(options: RequestsOptions): void {
-  const { page, frames, navigations, session, contents } = options
-  const { handlerFor, askHooks } = partsOf(session)
+  const { page, frames, navigations, session, contents, workerOrigin } = options
+  const { handlerFor, askHooks, tellOfError } = partsOf(session)
   /**
    * The Referers that Chromium drops on the way through the plain-http relay, by the request that a handler has
    * redirected.
    */
   const referrers = new Map<string, string>()
+  type Details = Parameters<typeof tellOfError>[0] & { id: number }
+  /** What Chromium still waits for, by its id. */
+  const underway = new Map<string, Details>()
+  /** The latest navigation of each frame. */
+  const navigating = new Map<string, string>()
 
   page.handle({
     'Fetch.requestPaused'(paused: PausedRequest) {
       if (isForTabStrip(paused) || !mayNavigate(paused)) return fail(paused, 'Aborted')
       void route(paused)
     },
+    'Network.loadingFailed': ({ requestId, errorText }) => end(requestId, errorText),
+    'Network.loadingFinished': ({ requestId }) => void underway.delete(requestId),
+    gone() {
+      for (const id of underway.keys()) end(id)
+    },
   })
+
+  function end(networkId: string, error = 'net::ERR_ABORTED') {
+    const details = underway.get(networkId)
+    underway.delete(networkId)
+    if (details) tellOfError({ ...details, error })
+  }
+
+  /** Chromium doesn't always say that a navigation has ended the one before it. */
+  function begin({ networkId, frameId, resourceType }: PausedRequest, details: Details) {
+    if (resourceType === 'Document') {
+      const before = navigating.get(frameId)
+      if (before && before !== networkId) end(before)
+      navigating.set(frameId, networkId)
+    }
+    underway.set(networkId, details)
+  }
 
   function decide({ requestId }: PausedRequest, how: string, what = {}) {
     page.order(`Fetch.${how}`, { requestId, ...what })
@@ -83,6 +112,7 @@ export function decidePageRequests(options: RequestsOptions): void {
     restoreReferrer(paused)
     const { method, headers } = paused.request
     const details = describe(paused)
+    begin(paused, details)
     if (method === 'GET' && headers.Origin && !isCorsEnabled(details.url))
       return fail(paused, 'AccessDenied')
     const handler = handlerFor(details.url)
@@ -95,6 +125,7 @@ export function decidePageRequests(options: RequestsOptions): void {
       details,
       handler ? undefined : headers,
     )
+    if (!underway.has(paused.networkId)) return // the page has given it up meanwhile
     if (cancel) return fail(paused, 'BlockedByClient')
     if (redirectURL) {
       const responseHeaders = toEntries({ Location: toPageUrl(redirectURL) })
@@ -118,7 +149,7 @@ export function decidePageRequests(options: RequestsOptions): void {
     request.headers.Referer = isSameOrigin ? referrer.href : `${referrer.origin}/`
   }
 
-  function describe({ request, resourceType, frameId }: PausedRequest) {
+  function describe({ request, resourceType, frameId, networkId }: PausedRequest) {
     const { url, method, headers } = request
     const known = frames.byId(frameId)
     const frame = known?.document.webFrame
@@ -127,14 +158,15 @@ export function decidePageRequests(options: RequestsOptions): void {
     // A navigation is taken to come from its Referer, or else from the frame's parent.
     const origin = isDocument
       ? (URL.parse(headers.Referer ?? '')?.origin ?? known?.parent?.document.origin)
-      : known?.document.origin
+      : (workerOrigin ?? known?.document.origin)
     return {
+      id: underway.get(networkId)?.id ?? newRequestId(), // the same after a redirect
       url: fromPageUrl(url),
       method,
       resourceType: isDocument ? documentType : (RESOURCE_TYPES[resourceType] ?? 'other'),
       referrer: headers.Referer ?? '',
       initiatorOrigin: origin,
-      webContentsId: contents.id,
+      webContentsId: contents?.id,
       webContents: contents,
       frame,
     }

@@ -3,7 +3,7 @@ import { browser } from '../chromium/browser.ts'
 import type { Chromium, ProtocolEvent } from '../chromium/chromium.ts'
 
 export interface Page {
-  /** Each event has one handler. An asynchronous handler holds back the events that follow. */
+  /** An event's handlers run in the order in which they were given. An asynchronous one holds back what follows. */
   handle(handlers: PageHandlers): void
   /** Commands go out in the order of the calls. Rejects when the page has gone. */
   // biome-ignore lint/suspicious/noExplicitAny: each reader names what it takes
@@ -49,14 +49,16 @@ const listeners = new Map<string, Listener>() // by session
 let connected: Promise<Chromium> | undefined
 
 export function openPage({ contextId, popup, prepare }: PageOptions = {}): Page {
-  const handlers: PageHandlers = {}
+  const handlers: Record<string, PageHandlers[string][]> = {}
   let isGone = false
   let told = Promise.resolve()
   let input = Promise.resolve()
   const tell: Listener = ({ method, params }) => {
     if (method === 'gone') isGone = true
     told = told
-      .then(() => handlers[method]?.(params))
+      .then(async () => {
+        for (const handle of handlers[method] ?? []) await handle(params)
+      })
       .catch(error => {
         if (!isGone) console.error(error)
       })
@@ -116,7 +118,10 @@ export function openPage({ contextId, popup, prepare }: PageOptions = {}): Page 
   }
 
   return {
-    handle: more => void Object.assign(handlers, more),
+    handle(more) {
+      for (const [name, handler] of Object.entries(more))
+        handlers[name] = [...(handlers[name] ?? []), handler]
+    },
     send,
     order: (method, params) => void send(method, params).catch(report),
     caughtUp: () => told,
@@ -155,7 +160,8 @@ async function createTarget(chromium: Chromium, browserContextId?: string): Prom
 function connect(): Promise<Chromium> {
   connected ??= browser().then(async chromium => {
     chromium.listen(receive)
-    await chromium.send('Target.setAutoAttach', { ...HELD_AND_KNOWN, filter: [{ type: 'page' }] })
+    const filter = [{ type: 'page' }, { type: 'service_worker' }]
+    await chromium.send('Target.setAutoAttach', { ...HELD_AND_KNOWN, filter })
     return chromium
   })
   return connected
@@ -164,8 +170,30 @@ function connect(): Promise<Chromium> {
 function receive(event: ProtocolEvent) {
   const { method, params, sessionId } = event
   if (sessionId) listeners.get(sessionId)?.(event)
+  else if (params.targetInfo?.type === 'service_worker') void adoptWorker(params)
   else if (method === 'Target.attachedToTarget') arrive(params)
   else if (method === 'Target.detachedFromTarget') leave(params)
+}
+
+type AdoptWorker = (
+  worker: Pick<Page, 'handle' | 'send' | 'order'>,
+  url: string,
+  contextId: string,
+) => void
+let adopt: AdoptWorker = () => {}
+export function whenServiceWorkerStarts(listener: AdoptWorker) {
+  adopt = listener
+}
+
+async function adoptWorker({ sessionId, targetInfo }: ProtocolEvent['params']) {
+  const chromium = await connect()
+  const handlers: PageHandlers = {}
+  listeners.set(sessionId, ({ method, params }) => void handlers[method]?.(params))
+  const send: Page['send'] = (method, params) => chromium.send(method, params, sessionId)
+  const order: Page['order'] = (method, params) => void send(method, params).catch(report)
+  const handle: Page['handle'] = more => void Object.assign(handlers, more)
+  adopt({ handle, send, order }, targetInfo.url, targetInfo.browserContextId)
+  order('Runtime.runIfWaitingForDebugger')
 }
 
 function arrive({ sessionId, targetInfo, waitingForDebugger }: ProtocolEvent['params']) {

@@ -71,7 +71,8 @@ export class ClientRequest extends Writable {
 
   override _write(chunk: Buffer, _encoding: string, done: (error?: Error | null) => void) {
     if (!this.chunkedEncoding) {
-      this.#chunks.push(chunk)
+      // Electron copies all that it holds at each write.
+      this.#chunks.splice(0, Infinity, Buffer.concat([...this.#chunks, chunk]))
       return done()
     }
     if (!this.#streamedBody) {

@@ -13,7 +13,8 @@ import type { createProtocols, ProtocolHandler } from './protocols.ts'
 import { createTurns, type Priority } from './turns.ts'
 import type { createWebRequest } from './web-request.ts'
 
-interface NetworkOptions extends Omit<ReturnType<typeof createWebRequest>, 'webRequest'> {
+interface NetworkOptions
+  extends Omit<ReturnType<typeof createWebRequest>, 'webRequest' | 'tellOfError'> {
   cookies: ReturnType<typeof createCookies>
   handlerFor: ReturnType<typeof createProtocols>['handlerFor']
   getUserAgent: () => string

@@ -30,6 +30,7 @@ interface SessionParts {
   contextId: () => Promise<string | undefined>
   handlerFor: ReturnType<typeof createProtocols>['handlerFor']
   askHooks: ReturnType<typeof createWebRequest>['askHooks']
+  tellOfError: ReturnType<typeof createWebRequest>['tellOfError']
   zoom: ReturnType<typeof createZoomMemory>
   network: Network
   downloads: ReturnType<typeof createDownloads>
@@ -83,7 +84,7 @@ function createSession(partition: string): DevshellSession {
   const context = createBrowserContext(partition)
   const { id: contextId, folder, cookieStore, localStorage } = context
   const { protocol, handlerFor } = createProtocols()
-  const { webRequest, askHooks, tellOfAnswer } = createWebRequest()
+  const { webRequest, askHooks, tellOfAnswer, tellOfError } = createWebRequest()
   const cookies = createCookies(cookieStore)
   const deciders: DevshellSession['deciders'] = {}
   let userAgent: string | undefined
@@ -141,6 +142,15 @@ function createSession(partition: string): DevshellSession {
   }
   const created: DevshellSession = shellObject('session', members, { events: downloads.events })
   const zoom = createZoomMemory(folder)
-  parts.set(created, { contextId, handlerFor, askHooks, network, downloads, zoom, localStorage })
+  parts.set(created, {
+    contextId,
+    handlerFor,
+    askHooks,
+    tellOfError,
+    network,
+    downloads,
+    zoom,
+    localStorage,
+  })
   return created
 }

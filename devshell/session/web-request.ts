@@ -18,9 +18,14 @@ interface HookAnswer {
 
 type Listener = (details: object, answer: (answer: HookAnswer) => void) => void
 type HookName =
-  'onBeforeRequest' | 'onBeforeSendHeaders' | 'onHeadersReceived' | 'onResponseStarted'
+  | 'onBeforeRequest'
+  | 'onBeforeSendHeaders'
+  | 'onHeadersReceived'
+  | 'onResponseStarted'
+  | 'onErrorOccurred'
 
 let lastId = 0
+export const newRequestId = () => ++lastId
 
 export function createWebRequest() {
   const hooks = new Map<HookName, { applies: (url: string) => boolean; listener: Listener }>()
@@ -49,12 +54,16 @@ export function createWebRequest() {
       // These two hear only of the requests of `net`, and cannot change them.
       onHeadersReceived: setter('onHeadersReceived'),
       onResponseStarted: setter('onResponseStarted'),
+      // And this one only of those of pages, also when a page gives one up.
+      onErrorOccurred: setter('onErrorOccurred'),
     }),
+
+    tellOfError: (details: RequestDetails) => void ask('onErrorOccurred', details),
 
     /** The second hook is not asked about a request that the first ends, nor without headers to send. */
     async askHooks(known: RequestDetails, requestHeaders?: Record<string, string>) {
       const details = {
-        id: ++lastId,
+        id: newRequestId(),
         referrer: '',
         timestamp: Date.now(),
         uploadData: [],

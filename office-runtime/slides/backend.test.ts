@@ -31,9 +31,9 @@ test('an edit that changes nothing is no step, and an undone one leaves the very
 
 test('a burst of typing is one step, which a pause and a save end', async () => {
   const deck = await openDeck()
-  vi.useFakeTimers({ toFake: ['Date'] })
+  vi.useFakeTimers({ toFake: ['performance'] })
   for (const letter of 'ab') deck.edit(typing(letter), 'title')
-  vi.setSystemTime(Date.now() + 3000)
+  vi.advanceTimersByTime(3000)
   const { version: saved } = deck.edit(typing('c'), 'title').state
   await deck.save()
   for (const letter of 'de') deck.edit(typing(letter), 'title')

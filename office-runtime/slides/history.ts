@@ -21,7 +21,7 @@ export function createHistory<Content>(opened: Content) {
 
     /** Steps of one burst replace each other. */
     push(content: Content, name?: string) {
-      const at = Date.now()
+      const at = performance.now()
       const continues = burst && burst.name === name && at - burst.at < BURST_PAUSE_MS
       steps.splice(continues ? position : position + 1, Infinity, {
         version: ++lastVersion,

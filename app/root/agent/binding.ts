@@ -2,6 +2,7 @@
 import { app, net, session } from 'electron'
 import { bindCommands } from '../../src/auth/bind-task/commands'
 import { resolveOrvodeskStateDir } from '../../src/foundation/core/core-paths'
+import { keepTrying } from '../../src/lib/keep-trying'
 import { lazy } from '../../src/lib/lazy'
 import type { Needs } from '../bootstrap'
 import type { Documents } from '../documents/documents'
@@ -48,8 +49,13 @@ export function wireBinding(client: ClientNeeds, neighbours: Neighbours) {
   )
   loginCookies.onBridgeStart(() => {
     const host = loadRecoveryHost(client, loginCookies)
-    releases.add('credential refresh', host.stop)
-    host.start().catch(() => console.error('[qt-recovery] QT_RECOVERY_START_FAILED'))
+    const start = keepTrying(host.start, () =>
+      console.error('[qt-recovery] QT_RECOVERY_START_FAILED'),
+    )
+    releases.add('credential refresh', () => {
+      start.stop()
+      return host.stop()
+    })
   })
 
   const commands = bindCommands({

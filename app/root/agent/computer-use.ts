@@ -4,6 +4,7 @@ import electron, { app, powerMonitor, systemPreferences } from 'electron'
 import { createComputerUseHost } from '../../src/computer-use/computer-use-host'
 import { resolveCoreBinaries, resolveOrvodeskStateDir } from '../../src/foundation/core/core-paths'
 import { errorMessage } from '../../src/lib/coded-error'
+import { keepTrying } from '../../src/lib/keep-trying'
 import type { Needs } from '../bootstrap'
 import type { Windows } from '../shell/windows'
 
@@ -21,10 +22,12 @@ export function wireComputerUse(client: ClientNeeds, { windows }: Neighbours) {
     stateDir: resolveOrvodeskStateDir(),
     loadBroker: isPaused => loadBroker(client, { windows }, core.bundleRoot, isPaused),
   })
-  client.releases.add('computer use', host.stop)
-  host.start().catch(() => {
-    console.error('[computer-use] CUA_BROKER_START_FAILED')
-    return host.stop().catch(() => {})
+  const start = keepTrying(host.start, () =>
+    console.error('[computer-use] CUA_BROKER_START_FAILED'),
+  )
+  client.releases.add('computer use', () => {
+    start.stop()
+    return host.stop()
   })
   const follow = (isLocked: boolean) => () => host.setScreenLocked(isLocked).catch(logFailedEnd)
   powerMonitor.on('lock-screen', follow(true)).on('unlock-screen', follow(false))

@@ -15,6 +15,7 @@ import {
 import { createPetStatusServer } from '../../src/desktop-pets/status/status-server'
 import { isFloatingBallSupportedPlatform } from '../../src/floating-ball/settings/platform'
 import { sameUnderlyingFrame } from '../../src/intake/image-handoff/work-source'
+import { keepTrying } from '../../src/lib/keep-trying'
 import { lazy } from '../../src/lib/lazy'
 import type { Sender } from '../../src/lib/message-handlers'
 import type { Needs } from '../bootstrap'
@@ -42,6 +43,7 @@ export function wirePets(client: ClientNeeds, { floatingBall, windows }: Neighbo
   const { handlers, mainWindow, releases } = client
   const installChannel = client.installChannel.channel
   const petRoot = path.join(client.settingsFolder, 'desktop-pets')
+  let rotation: { stop(): void } | undefined
 
   const controller: PetController = floatingBall.controller.attachPets(ball =>
     createPetController(ball, {
@@ -56,9 +58,11 @@ export function wirePets(client: ClientNeeds, { floatingBall, windows }: Neighbo
       onPetPublisherGone: senderId => bridge.releaseSender(senderId),
       onPetContextChanged() {
         bridge.reset()
-        statusServer
-          .then(server => server?.rotate())
-          .catch(() => log('compatibility credential refresh unavailable'))
+        rotation?.stop()
+        rotation = keepTrying(
+          async () => (await statusServer.result)?.rotate(),
+          () => log('compatibility credential refresh unavailable'),
+        )
       },
     }),
   )
@@ -75,15 +79,21 @@ export function wirePets(client: ClientNeeds, { floatingBall, windows }: Neighbo
   })
   mainWindow.follow(window => watchPetPublishers(window.webContents, bridge))
 
-  const statusServer = createPetStatusServer({
-    directory: petRoot,
-    onStatus: bridge.publishExternal,
-    onRegisterPet: controller.registerGeneratedPet,
-  }).catch(() => log('compatibility bridge unavailable'))
+  const statusServer = keepTrying(
+    () =>
+      createPetStatusServer({
+        directory: petRoot,
+        onStatus: bridge.publishExternal,
+        onRegisterPet: controller.registerGeneratedPet,
+      }),
+    () => log('compatibility bridge unavailable'),
+  )
 
   releases.add('pets', () => {
     bridge.dispose()
-    return statusServer.then(server => server?.close())
+    rotation?.stop()
+    statusServer.stop()
+    return statusServer.result.then(server => server?.close())
   })
 }
 

@@ -1,6 +1,7 @@
 /** The start's steps for the client's own update: settling the previous install, and later the automatic checks. */
 import fs from 'node:fs'
 import type { Dialog } from 'electron'
+import { steadyNow } from '../lib/clock'
 import { errorMessage, publicErrorCode } from '../lib/coded-error'
 import type { StartupTimeline } from '../startup/timeline'
 import type { Chain, Chains } from './chains'
@@ -24,10 +25,10 @@ interface SettleOptions {
 
 /** False when the start ends here, because the client quits. */
 export async function settlePreviousInstall(options: SettleOptions): Promise<boolean> {
-  const startedAt = Date.now()
+  const startedAt = steadyNow()
   try {
     const outcome = await reconcile(options)
-    const durationMs = Date.now() - startedAt
+    const durationMs = steadyNow() - startedAt
     console.log(`[startup] stage=app-update-reconcile duration_ms=${durationMs} outcome=${outcome}`)
     options.timeline.mark('升级收尾', startedAt, durationMs)
     return outcome !== 'installing'

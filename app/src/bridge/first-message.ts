@@ -9,20 +9,20 @@ const NO_WINDOW = failure('NO_WINDOW')
 
 export function createFirstMessages() {
   const pending = new WeakMap<BrowserWindow, { message: string; savedAt: number }>()
-  let forgottenUntil = 0
+  let forgottenUntil = -Infinity
 
   const commands: AppCommands = {
     SaveDesktopBootstrapPendingSend: onlyFor(isEntryTop, PERMISSION_DENIED, ({ window, text }) => {
       if (!window) return NO_WINDOW
       const message = textOf(readObject(text)?.message)
       if (!message.trim() || message.length > MAX_MESSAGE_LENGTH) return INVALID_ARGUMENT
-      pending.set(window, { message, savedAt: Date.now() })
+      pending.set(window, { message, savedAt: performance.now() })
       return { succ: true }
     }),
 
     ConsumeDesktopBootstrapPendingSend: onlyFor(isWorkVmTop, PERMISSION_DENIED, ({ window }) => {
       if (!window) return NO_WINDOW
-      const { message = '', savedAt = 0 } = pending.get(window) ?? {}
+      const { message = '', savedAt = -Infinity } = pending.get(window) ?? {}
       pending.delete(window)
       return { succ: true, data: savedAt > forgottenUntil ? { message } : null }
     }),

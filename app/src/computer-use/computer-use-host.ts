@@ -32,6 +32,7 @@ export function createComputerUseHost({ stateDir, loadBroker }: ComputerUseHostO
   let isPausedByUser = false
   let isScreenLocked = false
   let isDisposed = false
+  let port: number | undefined
   const broker = lazy(() => loadBroker(() => isPausedByUser || isScreenLocked))
   const server = createLoopbackServer({
     onRequest: serve,
@@ -55,9 +56,10 @@ export function createComputerUseHost({ stateDir, loadBroker }: ComputerUseHostO
       if (isLocked) await endLease()
     },
 
+    /** May be called again after it has failed. */
     async start() {
       if (isDisposed) throw codedError('CUA_DESKTOP_UNAVAILABLE')
-      const port = await server.listen()
+      port ??= await server.listen()
       if (isDisposed) throw codedError('CUA_CANCELLED')
       fs.mkdirSync(path.dirname(descriptor), { recursive: true, mode: 0o700 })
       writeFileAtomic(descriptor, JSON.stringify({ version: 1, port, token, pid: process.pid }))

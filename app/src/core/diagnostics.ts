@@ -1,5 +1,6 @@
 /** The diagnostic records about the core, and how a failure is named in them. */
 import type { Sls } from '../foundation/telemetry/sls'
+import { steadyNow } from '../lib/clock'
 import { type Fields, fieldsOf } from '../lib/values'
 
 export type Diagnostics = Pick<Sls, 'log' | 'baseData'>
@@ -8,7 +9,7 @@ export const PORT_BLOCKED_RECORD = { action: 'core_lifecycle_obs', feature: 'cor
 
 /** With a start time the record has a duration too. */
 export function sendRecord(sls: Diagnostics | undefined, fields: Fields, startedAt?: number) {
-  const now = Date.now()
+  const now = steadyNow()
   const duration = startedAt === undefined ? {} : { durationMs: String(now - startedAt) }
   try {
     const uid = sls?.baseData().uid || 'unknown'

@@ -74,7 +74,7 @@ export function followPresses(voice: Voice, mayBegin: () => boolean) {
     voice.idle = undefined
     record.phase = 'preparing'
     record.revision++
-    record.startedAt = Date.now()
+    record.startedAt = performance.now()
     record.display = voice.native!.display()
     voice.active = record
     voice.captureOwner = record
@@ -100,7 +100,7 @@ export function followPresses(voice: Voice, mayBegin: () => boolean) {
 
   function finishRecording(record: VoiceRecord) {
     if (!transition(record, 'release')) return
-    record.releasedAt = Date.now()
+    record.releasedAt = performance.now()
     note(voice, 'finalizing', record)
     clearInterval(record.watchdog)
     armDeadline(voice, record, 'FINAL_TIMEOUT')

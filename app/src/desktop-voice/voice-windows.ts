@@ -27,7 +27,7 @@ export function createWindow(voice: Voice, userId: string, warming: boolean) {
     url: voicePageUrl(entryUrl),
     entryUrl,
     contentsId: win.webContents.id,
-    startedAt: Date.now(),
+    startedAt: performance.now(),
   }
   win.setIgnoreMouseEvents(true)
   voice.returnKeyboardOf(win)

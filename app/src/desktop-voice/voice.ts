@@ -89,4 +89,4 @@ export function note(voice: Voice, event: string, { requestId }: VoiceRecord, de
   voice.log(`voice ${event} request=${requestId}${details && ` ${details}`}`)
 }
 
-export const since = (time = Date.now()) => Date.now() - time
+export const since = (time = performance.now()) => Math.round(performance.now() - time)

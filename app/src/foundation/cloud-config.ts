@@ -3,6 +3,7 @@
  * caller gets a safe default within the time limit.
  */
 import { randomUUID } from 'node:crypto'
+import { timerDelay } from '../lib/clock'
 import { errorMessage } from '../lib/coded-error'
 import { type Fetch, request } from '../lib/timed-request'
 import { deployment } from './deployment'
@@ -19,8 +20,6 @@ const AGENT_COMMON_CONFIG_KEY = 'assistant_local_orvo_work_agent_common_config'
 export const SYSTEM_SHARE_PROMPTS_CONFIG_KEY = 'assistant_orvodesk_wechat_share'
 
 const APP_UPDATE_AUTO_CHECK_INTERVAL_DEFAULT_MS = 3_600_000
-/** A timer with a longer delay fires at once, and a repeating one never stops firing. */
-const MAX_TIMER_MS = 2_147_483_647
 
 const FILE_EXTENSION = /^[a-z0-9][a-z0-9+_-]{0,15}$/
 const USER_ID = /^[A-Za-z0-9_-]{1,64}$/
@@ -103,7 +102,7 @@ export function createCloudConfig({
       const map = await fetchMap(UPDATE_CONFIG_KEY)
       const seconds =
         positiveSeconds(map?.upgrade_timeout) ?? APP_UPDATE_AUTO_CHECK_INTERVAL_DEFAULT_MS / 1000
-      const ms = Math.min(seconds * 1000, MAX_TIMER_MS)
+      const ms = timerDelay(seconds * 1000)
       console.log(`[cloud-config] interval key=${UPDATE_CONFIG_KEY} seconds=${seconds} ms=${ms}`)
       return ms
     },

@@ -5,6 +5,7 @@
 import type {
   OnBeforeRequestListenerDetails,
   OnBeforeSendHeadersListenerDetails,
+  OnErrorOccurredListenerDetails,
   OnHeadersReceivedListenerDetails,
   OnResponseStartedListenerDetails,
   WebRequest,
@@ -54,6 +55,13 @@ export function createRequestHooks(webRequest: WebRequest) {
 
     onResponseStarted: createHook<OnResponseStartedListenerDetails>((filter, listenersFor) =>
       webRequest.onResponseStarted(filter, details => {
+        for (const listener of listenersFor(details.url)) attempt(() => listener(details))
+      }),
+    ),
+
+    /** Also tells, before an answer, that a page no longer wants it: no `protocol.handle` handler hears of that. */
+    onErrorOccurred: createHook<OnErrorOccurredListenerDetails>((filter, listenersFor) =>
+      webRequest.onErrorOccurred(filter, details => {
         for (const listener of listenersFor(details.url)) attempt(() => listener(details))
       }),
     ),

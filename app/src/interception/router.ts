@@ -35,6 +35,8 @@ import { isLocalVmApiRequest, type ProxyConfig, resolveLocalProxyTarget } from '
 
 /** Some networks lose requests without an error. After this time a page opens from the cache, if it is there. */
 const PAGE_PATIENCE_MS = 3000
+/** How much longer the network may then be silent. Chromium has six connections to a host. */
+const LATE_HEADERS_MS = 10_000
 const MAX_BUFFERED_UPLOAD_BYTES = 4 * 1024 ** 3
 const PREVIEW_FAILURE_HEADERS = { 'Cache-Control': 'no-store', 'Referrer-Policy': 'no-referrer' }
 const REPLAY_LINES = {
@@ -185,19 +187,27 @@ export function createRequestRouter(options: RouterOptions) {
       const generation = cacheGeneration()
       const stored = route !== 'post' && (await cache.tryCacheFirst(request, route))
       if (stored) return stored
-      const answer = forward(request).then(
-        response =>
+      const late = new AbortController()
+      const signal = AbortSignal.any([late.signal, request.signal ?? []].flat())
+      const upstream = forward({ ...request, signal })
+      const answer = upstream
+        .then(response =>
           route === 'fetch' && isNoCacheHost(request.url)
             ? response
             : cache.finalizeCacheable(request, response, generation),
-        async error => {
+        )
+        // The connection may also break while the answer arrives.
+        .catch(async error => {
+          if (signal.aborted) throw error // nobody waits for it any more
           const replayed = await cache.replay(request.url).catch(() => Promise.reject(error))
           log(REPLAY_LINES[route] + safeUrl(request.url))
           logOfflineReplay(request.url, error, route)
           return replayed
-        },
-      )
-      return route === 'post' ? answer : inTime(request, answer, route)
+        })
+      if (route === 'post') return answer
+      return inTime(request, answer, route, () => {
+        withTimeLimit(upstream, LATE_HEADERS_MS, () => late.abort()).catch(() => {})
+      })
     }
   }
 
@@ -206,12 +216,14 @@ export function createRequestRouter(options: RouterOptions) {
     request: InterceptedRequest,
     answer: Promise<InterceptedResponse>,
     route: string,
+    onReplaced: () => void,
   ) {
     const { url } = request
     const timely = await withTimeLimit(answer, PAGE_PATIENCE_MS, () => undefined)
     const stored = timely ? undefined : await cache.replayPagePart(request).catch(() => undefined)
     if (!stored) return answer
     answer.then(({ body }) => discard(body)).catch(() => {}) // nobody waits for it any more
+    onReplaced()
     log(`no answer in time, offline replay: ${safeUrl(url)}`)
     logOfflineReplay(url, codedError('ERR_TIMED_OUT', 'no answer in time'), route)
     return stored

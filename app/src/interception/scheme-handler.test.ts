@@ -13,7 +13,7 @@ function setUp(headers: ResponseHeaders = {}) {
   const route = async () => ({ status: 200, headers, body: Buffer.from('answer') })
   const handler = createSchemeHandler(
     route,
-    { onBeforeRequest } as RequestHooks,
+    { onBeforeRequest, onErrorOccurred() {} } as unknown as RequestHooks,
     () => {},
     async () => true,
   )

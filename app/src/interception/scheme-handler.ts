@@ -43,13 +43,11 @@ const DOCUMENTS: ResourceType[] = ['mainFrame', 'subFrame']
 const ASSETS: ResourceType[] = ['stylesheet', 'script', 'image', 'font', 'media']
 /** The destination of fetch and XMLHttpRequest, which read their answer. */
 const READ = 'empty'
-/**
- * How long a request noted by the hook may take to reach the handler. One that the page cancels in between never does.
- */
+/** How long a request noted by the hook may take to reach the handler. */
 const UNCLAIMED_AFTER_MS = 10_000
 /**
- * For the client's own requests, whose callers have stopped waiting long before: a handler never learns of that. Chromium
- * has six connections to a host, and requests that hang would take them all.
+ * For the client's own requests, whose callers have stopped waiting long before: nothing tells of that. Chromium has six
+ * connections to a host, and requests that hang would take them all.
  */
 export const OWN_REQUEST_LIMIT_MS = 30_000
 /**
@@ -66,19 +64,21 @@ export function createSchemeHandler(
   log: Log,
   passesPreflight: Preflight,
 ) {
-  const claimPurpose = watchPurposes(hooks)
+  const claim = watchRequests(hooks)
 
   return async (request: SchemeRequest): Promise<Response> => {
     const { url, method, body, referrer, initiatorOrigin } = request
     const headers = Object.fromEntries(request.headers)
-    const claimed = claimPurpose(request)
-    const purpose = claimed ?? [{ type: 'xhr', frameHost: undefined }]
-    const isOwn = !claimed && !initiatorOrigin
-    const signal = isOwn ? AbortSignal.timeout(OWN_REQUEST_LIMIT_MS) : request.signal
+    const claimed = claim(request)
+    const purpose = claimed?.purpose ?? [{ type: 'xhr', frameHost: undefined }]
+    const { signal, release } = claimed ?? (initiatorOrigin ? FREE : limitOwnRequest())
     const isRead = readsAnswer(purpose, headers)
     const isUntrusted = !!initiatorOrigin && !isTrustedOrigin(initiatorOrigin)
     const isForeign = isUntrusted && asksAnotherSite(request, purpose)
-    const reader = isRead && isCrossOrigin(request) ? initiatorOrigin : undefined
+    // The hook can't know a service worker's requests, some of which are for its page's pictures and scripts.
+    const isOfTrustedWorker = !claimed && !isUntrusted
+    const isWithheld = isRead && !isOfTrustedWorker && isCrossOrigin(request)
+    const reader = isWithheld ? initiatorOrigin : undefined
     headers['sec-fetch-dest'] ??= destinationOf(purpose)
     if (referrer.startsWith('http')) headers.referer ??= referrer
     if (initiatorOrigin && (reader || !isReadOnly(method))) headers.origin ??= initiatorOrigin
@@ -93,6 +93,8 @@ export function createSchemeHandler(
       answer = await route(asked)
     } catch {
       return Response.error() // the router and the forwarders log their failures
+    } finally {
+      release()
     }
     if (reader && !allowsOrigin(answer.headers, reader)) {
       log(`answer withheld resource=${safeUrl(url)}: not readable by ${reader}`)
@@ -109,12 +111,24 @@ export function createSchemeHandler(
   }
 }
 
+/** Ends a request until it is answered. From then on the body is cancelled when nobody reads it any more. */
+interface Limit {
+  signal?: AbortSignal
+  release(): void
+}
+/** For a service worker's requests, of which nothing is known. */
+const FREE: Limit = { release() {} }
+
 /** What the requests for one address, method and initiator are for. They can't be told apart, so the strictest rule holds. */
 type Purpose = { type: ResourceType; frameHost: string | undefined }[]
 
-/** Only the hook, which runs just before the handler, learns what a request is for and which frame sends it. */
-function watchPurposes(hooks: RequestHooks) {
-  const expected = new Map<string, { purpose: Purpose; count: number; since: number }>()
+/**
+ * Only the hooks, the first of which runs just before the handler, learn what a request is for, which frame sends it, and
+ * that its page has left or given it up.
+ */
+function watchRequests(hooks: RequestHooks) {
+  const expected = new Map<string, { purpose: Purpose; ids: number[]; since: number }>()
+  const unanswered = new Map<number, AbortController>()
   const keyOf = ({
     method,
     url,
@@ -130,23 +144,41 @@ function watchPurposes(hooks: RequestHooks) {
       expected.delete(key)
     }
     const key = keyOf(details)
-    const { purpose = [], count = 0 } = expected.get(key) ?? {}
+    const { purpose = [], ids = [] } = expected.get(key) ?? {}
     // A sandboxed frame has the origin "null", so it is known by its address.
     const frameHost = details.initiatorOrigin === 'null' ? hostOf(details.frame) : undefined
     const type = details.resourceType
     if (!purpose.some(known => known.type === type && known.frameHost === frameHost))
       purpose.push({ type, frameHost })
     expected.delete(key)
-    expected.set(key, { purpose, count: count + 1, since: now })
+    expected.set(key, { purpose, ids: [...ids, details.id], since: now })
+  })
+  hooks.onErrorOccurred(WEB_URLS, details => {
+    unanswered.get(details.id)?.abort()
+    const key = keyOf(details)
+    const unclaimed = expected.get(key)
+    if (!unclaimed) return
+    unclaimed.ids = unclaimed.ids.filter(id => id !== details.id)
+    if (unclaimed.ids.length === 0) expected.delete(key)
   })
 
-  return (request: SchemeRequest): Purpose | undefined => {
+  return (request: SchemeRequest) => {
     const key = keyOf(request)
     const found = expected.get(key)
     if (!found) return
-    if (--found.count === 0) expected.delete(key)
-    return found.purpose
+    const id = found.ids.shift()!
+    if (found.ids.length === 0) expected.delete(key)
+    const controller = new AbortController()
+    unanswered.set(id, controller)
+    const release = () => void unanswered.delete(id)
+    return { purpose: found.purpose, signal: controller.signal, release }
   }
+}
+
+function limitOwnRequest(): Limit {
+  const controller = new AbortController()
+  const timer = setTimeout(() => controller.abort(), OWN_REQUEST_LIMIT_MS).unref()
+  return { signal: controller.signal, release: () => clearTimeout(timer) }
 }
 
 function hostOf(frame: OnBeforeRequestListenerDetails['frame']): string | undefined {

@@ -1,5 +1,6 @@
 /** The sending half of a delivery: keeps each payload, and sends it again and again, until it is acknowledged. */
 
+/** `receivedAt` is by `performance.now()`. */
 export type Delivery<Payload> = Payload & { deliveryId: string; receivedAt: number }
 
 interface DeliveryQueueOptions<Payload> {
@@ -35,9 +36,8 @@ export function createDeliveryQueue<Payload extends object>({
     resend,
 
     enqueue(payload: Payload): string {
-      const receivedAt = Date.now()
-      const deliveryId = `${name}-${process.pid}-${receivedAt}-${++sequence}`
-      waiting.push({ ...payload, deliveryId, receivedAt })
+      const deliveryId = `${name}-${process.pid}-${Date.now()}-${++sequence}`
+      waiting.push({ ...payload, deliveryId, receivedAt: performance.now() })
       flush()
       return deliveryId
     },
@@ -76,7 +76,7 @@ export function createDeliveryQueue<Payload extends object>({
   }
 
   function pending(): readonly Delivery<Payload>[] {
-    waiting = waiting.filter(({ receivedAt }) => Date.now() - receivedAt < lifetimeMs)
+    waiting = waiting.filter(({ receivedAt }) => performance.now() - receivedAt < lifetimeMs)
     return waiting
   }
 

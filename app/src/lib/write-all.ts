@@ -8,14 +8,14 @@ const FULL_PIPE_LIMIT_MS = 5000
 /** Throws the code when the descriptor takes nothing. A full pipe gets some time to drain. */
 export function writeAllSync(descriptor: number, text: string, failureCode: string) {
   const bytes = Buffer.from(text)
-  const deadline = Date.now() + FULL_PIPE_LIMIT_MS
+  const deadline = performance.now() + FULL_PIPE_LIMIT_MS
   for (let offset = 0; offset < bytes.length; ) {
     try {
       const written = fs.writeSync(descriptor, bytes, offset)
       if (written === 0) throw codedError(failureCode)
       offset += written
     } catch (error) {
-      if (publicErrorCode(error, '') !== 'EAGAIN' || Date.now() > deadline) throw error
+      if (publicErrorCode(error, '') !== 'EAGAIN' || performance.now() > deadline) throw error
       pause(5)
     }
   }

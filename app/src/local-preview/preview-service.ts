@@ -3,6 +3,7 @@
  * address that exists inside the client and that only its own frames can load.
  */
 import { type AttestedOwner, isSameOwner, type VmAuthorizer } from '../bridge/frame-owner'
+import { steadyNow } from '../lib/clock'
 import { codedError } from '../lib/coded-error'
 import type { Sender } from '../lib/message-handlers'
 import { chooseScope, type LocalPreviewCapability } from './capabilities/capability'
@@ -32,7 +33,7 @@ interface OpenInput
 }
 
 export function createLocalPreviewService(options: PreviewServiceOptions) {
-  const { authorizer, createWatcher = createLocalPreviewWatcher, now = Date.now } = options
+  const { authorizer, createWatcher = createLocalPreviewWatcher, now = steadyNow } = options
   const bindings = createFrameBindings()
   const registry = createCapabilityRegistry({ authorizer, now, onRevoked })
   const gate = createRequestGate(registry, bindings, now)

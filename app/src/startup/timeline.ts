@@ -1,5 +1,6 @@
 /** Collects how long every stage of a start took, and reports all of them once, as a waterfall. */
 import type { Sls } from '../foundation/telemetry/sls'
+import { steadyNow } from '../lib/clock'
 import { errorMessage } from '../lib/coded-error'
 
 /** Counted from the ready event. A start that still runs then is reported as far as it got. */
@@ -32,7 +33,7 @@ export type StartupTimeline = ReturnType<typeof createStartupTimeline>
 
 export function createStartupTimeline({
   timeOrigin = 0,
-  now = Date.now,
+  now = steadyNow,
   emit,
   log = () => {},
 }: StartupTimelineOptions) {

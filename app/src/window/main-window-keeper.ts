@@ -3,6 +3,7 @@ import type { BrowserWindow } from 'electron'
 import type { Sls } from '../foundation/telemetry/sls'
 import type { Statistic } from '../foundation/telemetry/statistics'
 import { withoutQuery } from '../lib/addresses'
+import { steadyNow } from '../lib/clock'
 import { describeWindowState } from '../lib/window-description'
 import { attachCloseToTray } from '../notify/tray/close-to-tray'
 import { reconnectApplication, showRecoveryPage } from '../offline-page/recovery'
@@ -124,7 +125,7 @@ export function createMainWindowKeeper(options: MainWindowKeeperOptions) {
 
   function openWindow(firstUrl: string): BrowserWindow {
     loopMonitor.setStage('renderer-load')
-    const openedAt = Date.now()
+    const openedAt = steadyNow()
     const waitsBehindCard = living(startupWindow) !== null
     const window = options.createWindow(firstUrl, {
       show: visibility.isWanted() && !waitsBehindCard,
@@ -146,7 +147,7 @@ export function createMainWindowKeeper(options: MainWindowKeeperOptions) {
     let firstPaintAt: number | undefined
     if (whitescreenProbe.onWindowCreated()) {
       window.once('ready-to-show', () => {
-        firstPaintAt = Date.now()
+        firstPaintAt = steadyNow()
         whitescreenProbe.onFirstPaint(firstPaintAt)
         timeline.mark('窗口创建', openedAt, firstPaintAt - openedAt)
       })
@@ -222,7 +223,7 @@ export function createMainWindowKeeper(options: MainWindowKeeperOptions) {
       },
     })
     onFirstLoad(window, () => {
-      const loadedAt = Date.now()
+      const loadedAt = steadyNow()
       whitescreenProbe.onFinishLoad(loadedAt)
       if (!/^https?:/.test(window.webContents.getURL())) fail() // one of the client's own pages for trouble
       if (start === 'under way') void reportUsable(window, loadStartedAt(), loadedAt)
@@ -237,7 +238,7 @@ export function createMainWindowKeeper(options: MainWindowKeeperOptions) {
     scheduleStartupTask(() => {
       const { maxLagMs } = loopMonitor.stop()
       const outcome = start === 'usable' ? 'success' : 'failure'
-      logStage('startup-settled', outcome, Date.now() - options.bootstrapStartedAt, maxLagMs)
+      logStage('startup-settled', outcome, steadyNow() - options.bootstrapStartedAt, maxLagMs)
     }, SETTLED_MS)
   }
 

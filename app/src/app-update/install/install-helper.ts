@@ -153,9 +153,9 @@ async function install(job: Job): Promise<InstallOutcome> {
 }
 
 async function waitForParentExit({ parentPid, parentWaitMs }: Job): Promise<boolean> {
-  const deadline = Date.now() + parentWaitMs
+  const deadline = performance.now() + parentWaitMs
   while (isAlive(parentPid)) {
-    if (Date.now() >= deadline) return false
+    if (performance.now() >= deadline) return false
     await delay(POLL_INTERVAL_MS)
   }
   return true

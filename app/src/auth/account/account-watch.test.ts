@@ -5,7 +5,7 @@ import { watchAccount } from './account-watch'
 const LOGIN = { domain: '.orvodesk.test', path: '/' }
 const settled = () => new Promise(setImmediate)
 
-beforeEach(() => void vi.spyOn(Date, 'now').mockReturnValue(1))
+beforeEach(() => void vi.spyOn(performance, 'now').mockReturnValue(1))
 
 test('another account replaces the last one, and a renewed login or a lost copy does not', async () => {
   const store = createCookieStore()
@@ -22,18 +22,18 @@ test('another account replaces the last one, and a renewed login or a lost copy 
   store.put({ ...LOGIN, name: 'Q', value: 'stale', domain: 'velk.test' })
   store.drop(({ value }) => value === 'stale')
   await settled()
-  vi.mocked(Date.now).mockReturnValue(2)
+  vi.mocked(performance.now).mockReturnValue(2)
   expect([endedAt(), onReplaced.mock.calls]).toEqual([2, []])
 
   store.drop(() => true)
   await settled()
-  vi.mocked(Date.now).mockReturnValue(3)
+  vi.mocked(performance.now).mockReturnValue(3)
   expect(endedAt()).toBe(2)
   signIn('ann')
   expect(endedAt()).toBe(3)
   store.drop(() => true)
   await settled()
-  vi.mocked(Date.now).mockReturnValue(4)
+  vi.mocked(performance.now).mockReturnValue(4)
   signIn('bob')
   signIn('cleo')
   expect(onReplaced.mock.calls).toEqual([[3], [4]])

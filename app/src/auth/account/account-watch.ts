@@ -6,7 +6,7 @@ import { accountOf, readClientLogin } from './auth-cookies'
 
 export interface AccountWatchOptions {
   cookies: Pick<Cookies, 'get' | 'on'>
-  /** Whatever has arrived up to this time belongs to the last account. */
+  /** Whatever has arrived up to then, by `performance.now()`, belongs to the last account. */
   onReplaced: (endedAt: number) => unknown
 }
 
@@ -16,14 +16,14 @@ export function watchAccount({ cookies, onReplaced }: AccountWatchOptions) {
 
   cookies.on('changed', (_event, cookie, _cause, removed) => {
     if (cookie.name !== ACCOUNT_COOKIE || !isPrimaryAuthCookie(cookie as Cookie)) return
-    if (removed) void noteRemoval(Date.now())
+    if (removed) void noteRemoval(performance.now())
     else if (cookie.value) noteAccount(cookie.value)
   })
   void readAccount().then(Q => Q && !last && noteAccount(Q))
 
   return {
     /** When the last account signed out; now while it is signed in, and 0 before the first one. */
-    endedAt: () => Math.min(last?.endedAt ?? 0, Date.now()),
+    endedAt: () => Math.min(last?.endedAt ?? 0, performance.now()),
   }
 
   function noteAccount(Q: string) {
@@ -31,7 +31,7 @@ export function watchAccount({ cookies, onReplaced }: AccountWatchOptions) {
     if (!id) return
     const before = last
     last = { id, endedAt: Infinity }
-    if (before && before.id !== id) onReplaced(Math.min(before.endedAt, Date.now()))
+    if (before && before.id !== id) onReplaced(Math.min(before.endedAt, performance.now()))
   }
 
   /** A removed cookie need not be a sign-out: a renewed login removes it too, and so may one of several copies go. */

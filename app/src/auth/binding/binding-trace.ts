@@ -1,6 +1,7 @@
 /** Tells the caller and the log service how one binding proceeds. No record holds a login: only whether there was one. */
 import { randomUUID } from 'node:crypto'
 import type { LoginPair } from '../../foundation/login-cookie-names'
+import { steadyNow } from '../../lib/clock'
 import { quietly } from '../../lib/quietly'
 import { type Fields, textOf } from '../../lib/values'
 import type { Account } from '../account/account-client'
@@ -36,7 +37,7 @@ export type BindingTrace = ReturnType<typeof createBindingTrace>
 
 export function createBindingTrace({ input, source, emit, onProgress }: TraceOptions) {
   const traceId = randomUUID()
-  const startedAt = Date.now()
+  const startedAt = steadyNow()
   const fields = {
     has_cookie: has(input?.Q || input?.T),
     has_q: has(input?.Q),
@@ -88,7 +89,7 @@ export function createBindingTrace({ input, source, emit, onProgress }: TraceOpt
       imported_uid: account?.uid ?? '',
       imported_nickname: account?.nickname ?? '',
       source: source === 'ai_browser' ? source : 'legacy_import_qt',
-      elapsed_ms: Date.now() - startedAt,
+      elapsed_ms: steadyNow() - startedAt,
       ...detail,
     }
     quietly(() =>

@@ -112,6 +112,24 @@ test('one recovery runs at a time', async () => {
   expect(await first).toEqual([200, RENEWED])
 })
 
+test('a start that could not write its descriptor can be repeated', async () => {
+  const stateDir = fs.mkdtempSync(path.join(os.tmpdir(), 'refresh-'))
+  const folder = path.join(stateDir, 'runtime')
+  fs.writeFileSync(folder, '') // in place of a full disk
+  const host = createCredentialRecoveryHost({
+    stateDir,
+    getSn: () => 'serial',
+    getLogin: async () => null,
+    request: () => expect.unreachable(),
+    onRecovered() {},
+  })
+  onTestFinished(host.stop)
+  await expect(host.start()).rejects.toThrow()
+  fs.rmSync(folder)
+  await host.start()
+  expect(fs.readdirSync(folder)).toEqual(['desktop-qt-recovery.json'])
+})
+
 test('a host that stops removes only its own descriptor', async () => {
   const earlier = await startHost([])
   const later = await startHost([], { stateDir: earlier.stateDir })

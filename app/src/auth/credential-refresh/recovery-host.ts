@@ -39,11 +39,13 @@ export function createCredentialRecoveryHost(options: RecoveryHostOptions) {
   })
   let isBusy = false
   let isStopped = false
+  let port: number | undefined
 
   return {
+    /** May be called again after it has failed. */
     async start() {
       if (isStopped) throw codedError(UNAVAILABLE)
-      const port = await server.listen()
+      port ??= await server.listen()
       if (isStopped) return
       fs.mkdirSync(path.dirname(descriptor), { recursive: true, mode: 0o700 })
       writeFileAtomic(descriptor, JSON.stringify({ version: 1, port, token }))

@@ -9,6 +9,7 @@ import os from 'node:os'
 import path from 'node:path'
 import { promisify } from 'node:util'
 import type { DesktopCapturerSource } from 'electron'
+import { steadyNow } from '../../lib/clock'
 import { macTool } from '../../lib/system-tools'
 import { DEFAULT_NAME, FRAME, SOURCE } from './channels'
 import { MAX_HEIGHT, previewSize, WIDTH } from './geometry'
@@ -86,8 +87,8 @@ export function createPictures({ electron, view, isCurrent, report }: PicturesOp
   }
 
   async function findSource(target: PreviewTarget) {
-    const startedAt = Date.now()
-    const reportResult = (code: string) => report('capture', code, Date.now() - startedAt)
+    const startedAt = steadyNow()
+    const reportResult = (code: string) => report('capture', code, steadyNow() - startedAt)
     report('capture', 'source_lookup_started')
     try {
       const sources = await listSources(true).catch(() => (isCurrent(target) ? listSources() : []))

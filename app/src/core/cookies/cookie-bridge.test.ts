@@ -97,7 +97,7 @@ test('a sign-out just before the end still reaches the core, and nothing after i
   logIn('secret')
   bridge.startCookieBridge()
   await expect.poll(delivered).toHaveLength(1)
-  store.drop(isLogin)
+  store.drop(cookie => isLogin(cookie) && cookie.domain === APEX) // its copies stay
   await bridge.dispose()
   expect(delivered().at(-1)).toBe('')
 

@@ -89,7 +89,7 @@ export function createCookieBridge(options: CookieBridgeOptions) {
      */
     async dispose() {
       onAuthCookieChanged = undefined
-      if (debounceTimer) flushing = flushCookies()
+      if (debounceTimer) flushing = repairAndFlush()
       clearTimeout(debounceTimer)
       if (flushing) await withTimeLimit(flushing, LAST_DELIVERY_LIMIT_MS, () => {})
       delivery.stop()

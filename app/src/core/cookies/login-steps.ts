@@ -4,7 +4,10 @@ import { errorMessage } from '../../lib/coded-error'
 /** Stands between two steps of a list: what follows begins only when everything before has ended. */
 export const WAIT = Symbol('wait')
 
-/** Something that belongs to a login, and what becomes of it. On an occasion without a step it stays as it is. */
+/**
+ * Something that belongs to a login, and what becomes of it. On an occasion without a step it stays as it is. `endedAt` is
+ * by `performance.now()`, as is the arrival that each thing keeps: the system's clock may be set back.
+ */
 export interface LoginStep {
   name: string
   /** At once, for every change of the login cookies: also when the login of the same account is renewed. */
@@ -21,7 +24,7 @@ export type LoginList = readonly (LoginStep | typeof WAIT)[]
 export async function runLoginSteps(
   list: LoginList,
   occasion: 'changed' | 'signedOut' | 'replaced',
-  endedAt = Date.now(),
+  endedAt = performance.now(),
 ) {
   const running: Promise<void>[] = []
   for (const entry of list) {

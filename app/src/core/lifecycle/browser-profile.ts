@@ -1,5 +1,6 @@
 /** Has the core prepare its browser profile a while after the start, when the first page no longer needs the computer. */
 import { randomUUID } from 'node:crypto'
+import { steadyNow } from '../../lib/clock'
 import { errorMessage } from '../../lib/coded-error'
 import { type Diagnostics, sendRecord } from '../diagnostics'
 import type { PrepareRequestResult } from './prepare-requests'
@@ -30,7 +31,7 @@ export function createBrowserProfileTimer({ request, sls, log }: BrowserProfileO
   }
 
   async function prepare() {
-    const startedAt = Date.now()
+    const startedAt = steadyNow()
     const result = await request(launchId).catch(error => {
       log(`browser profile preparation request failed: ${errorMessage(error)}`)
       return THREW

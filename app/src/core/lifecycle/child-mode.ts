@@ -1,4 +1,5 @@
 /** Gets the core running as the client's child, after clearing away a service that an earlier installation left. */
+import { steadyNow } from '../../lib/clock'
 import { errorMessage } from '../../lib/coded-error'
 import { PORT_BLOCKED_RECORD, sendRecord } from '../diagnostics'
 import { STOPPING } from '../supervisor/start-attempt'
@@ -13,7 +14,7 @@ const BLOCKED_REASONS = ['port-in-use-unknown', 'port-in-use', 'port-release-tim
 type StartReason = 'app-start' | 'retry' | 'service-rollback' | 'service-disabled'
 
 export async function bootChild(core: LifecycleContext, reason: 'app-start' | 'retry') {
-  const startedAt = Date.now()
+  const startedAt = steadyNow()
   const outcome = await cleanupLegacyService(core, startedAt)
   logStage(core, 'legacy-service-preflight', startedAt, outcome)
   await core.activatePendingBinaries()
@@ -22,7 +23,7 @@ export async function bootChild(core: LifecycleContext, reason: 'app-start' | 'r
 
 /** A port that is taken fails every start but the client's own, which goes on without a core until the port is free. */
 export async function startChild(core: LifecycleContext, reason: StartReason) {
-  const preparingSince = Date.now()
+  const preparingSince = steadyNow()
   const binaries = await core.prepareRuntimeBinaries()
   logStage(core, 'runtime-prepare', preparingSince, 'success')
   core.emitStartupStage('runtime-prepare', preparingSince, 'success', { reason })
@@ -42,7 +43,7 @@ export async function startChild(core: LifecycleContext, reason: StartReason) {
 }
 
 async function superviseChild(core: LifecycleContext, reason: StartReason, binaries: RunnableCore) {
-  const startedAt = Date.now()
+  const startedAt = steadyNow()
   const result = await (reason === 'app-start'
     ? core.supervisor.start(binaries)
     : core.supervisor.ensureRunning(reason, binaries))
@@ -83,7 +84,7 @@ async function waitForUnknownOccupant(core: LifecycleContext, startedAt: number)
     await core.waitForPortDown(UNKNOWN_PORT_WAIT_ATTEMPTS)
     return 'transient-port-released'
   } catch {
-    void emitPortBlockedHandoff(core, Date.now() - startedAt)
+    void emitPortBlockedHandoff(core, steadyNow() - startedAt)
     return 'port-still-occupied-handoff'
   }
 }
@@ -102,5 +103,5 @@ async function emitPortBlockedHandoff(core: LifecycleContext, waitedMs: number) 
 }
 
 function logStage(core: LifecycleContext, stage: string, startedAt: number, outcome: string) {
-  core.log(`[startup] stage=${stage} duration_ms=${Date.now() - startedAt} outcome=${outcome}`)
+  core.log(`[startup] stage=${stage} duration_ms=${steadyNow() - startedAt} outcome=${outcome}`)
 }

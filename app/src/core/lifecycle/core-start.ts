@@ -1,4 +1,5 @@
 /** The core's start with the client, and what follows from its readiness. Nothing here holds up the main window. */
+import { steadyNow } from '../../lib/clock'
 import { errorMessage } from '../../lib/coded-error'
 import type { StartupTimeline } from '../../startup/timeline'
 import type { CoreLifecycleSnapshot } from './lifecycle-manager'
@@ -58,7 +59,7 @@ export function createCoreStart(options: CoreStartOptions) {
 
   /** Never rejects. */
   async function start(repairAfterStartup?: RepairAfterStartup) {
-    const startedAt = Date.now()
+    const startedAt = steadyNow()
     let repairAwaitingUser = false
     try {
       const result = await options.startLifecycle()
@@ -80,7 +81,7 @@ export function createCoreStart(options: CoreStartOptions) {
   }
 
   function report(startedAt: number, result?: StartResult) {
-    const durationMs = Date.now() - startedAt
+    const durationMs = steadyNow() - startedAt
     const outcome = result ? `${result.status} mode=${result.actualMode}` : 'error'
     console.log(`[startup] stage=core-lifecycle duration_ms=${durationMs} outcome=${outcome}`)
     timeline.mark('core总计', startedAt, durationMs, result ? undefined : 'error')

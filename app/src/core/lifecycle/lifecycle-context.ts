@@ -9,6 +9,7 @@ import {
   parseCoreAddr,
   resolveCoreBinaries,
 } from '../../foundation/core/core-paths'
+import { steadyNow } from '../../lib/clock'
 import { errorMessage } from '../../lib/coded-error'
 import { isProcessAlive } from '../../lib/process-alive'
 import { type Fields, fieldsOf } from '../../lib/values'
@@ -196,7 +197,7 @@ export function createLifecycleContext({
     if (prepared) return prepared
     const source = resolveBinaries()
     if (!source) throw new CoreLifecycleError('BINARY_MISSING', 'ovcore binary not found')
-    const startedAt = Date.now()
+    const startedAt = steadyNow()
     try {
       prepared = runtimePreparer ? await runtimePreparer.ensureReady(source) : source
     } catch (error) {

@@ -2,6 +2,7 @@
  * The core as a service of the operating system: its start with the client, and the switches into and out of that
  * mode. A failed switch leaves the core running the way it ran before. Only the user's own switch asks for elevation.
  */
+import { steadyNow } from '../../lib/clock'
 import { errorMessage } from '../../lib/coded-error'
 import type { Fields } from '../../lib/values'
 import { codeOf, type FailureCode, sendRecord } from '../diagnostics'
@@ -22,7 +23,7 @@ interface RefreshNote {
 
 /** A failure falls back to the child and leaves the user's choice alone: the next start tries again. */
 export async function bootService(core: LifecycleContext, isInterruptedSwitch: boolean) {
-  const startedAt = Date.now()
+  const startedAt = steadyNow()
   const status = await core.commandManager().status()
   const health = await core.probeHealth('service')
   const isUsable = !(await core.hasPendingUpdates()) && status.installed && health.ok

@@ -53,12 +53,12 @@ export function createVudeWsShimModule(vmDomains: readonly string[]) {
     let failures = 0
     let blockedUntil = 0
     return {
-      canAttempt: () => Date.now() >= blockedUntil,
-      remainingMs: () => Math.max(0, blockedUntil - Date.now()),
+      canAttempt: () => performance.now() >= blockedUntil,
+      remainingMs: () => Math.max(0, blockedUntil - performance.now()),
       /** Returns the cooldown. */
       recordFailure() {
         const cooldown = Math.min(BASE_COOLDOWN_MS * 2 ** failures++, MAX_COOLDOWN_MS)
-        blockedUntil = Date.now() + cooldown
+        blockedUntil = performance.now() + cooldown
         return cooldown
       },
       recordSuccess() {

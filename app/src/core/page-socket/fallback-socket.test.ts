@@ -12,7 +12,7 @@ beforeEach(() => {
 
 /** Run from its text alone, as in a page. */
 function loadShim(): ReturnType<typeof createVudeWsShimModule> {
-  const page = { URL, Date, EventTarget, Event, MessageEvent, CloseEvent, DOMException }
+  const page = { URL, performance, EventTarget, Event, MessageEvent, CloseEvent, DOMException }
   const scope = { ...page, setTimeout, clearTimeout }
   return vm.runInNewContext(`(${createVudeWsShimModule})`, scope)(['work.example'])
 }
@@ -111,6 +111,7 @@ test('when both sides fail, each new socket of the page waits twice as long', ()
     page.connections.length = 0
     const socket = page.connect(cooldown > 0)
     if (cooldown) {
+      vi.setSystemTime(0) // the clock is set back
       vi.advanceTimersByTime(cooldown - 1)
       expect(page.sides()).toEqual([])
       vi.advanceTimersByTime(1)

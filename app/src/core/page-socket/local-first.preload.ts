@@ -18,7 +18,7 @@ export function createLocalFirst(ensureLocalMid: () => string | null) {
   let syncSeedTried = false
   let localVmResolving = false
   let coreHealthy = true
-  let coreHealthCheckedAt = 0
+  let coreHealthCheckedAt = -Infinity
 
   return {
     /** Called just before each gateway socket is built. */
@@ -61,8 +61,8 @@ export function createLocalFirst(ensureLocalMid: () => string | null) {
   }
 
   async function refreshCoreHealth() {
-    if (Date.now() - coreHealthCheckedAt < HEALTH_MAX_AGE_MS) return
-    coreHealthCheckedAt = Date.now()
+    if (performance.now() - coreHealthCheckedAt < HEALTH_MAX_AGE_MS) return
+    coreHealthCheckedAt = performance.now()
     coreHealthy = (await ask(CORE_HEALTH).catch(() => false)) === true
   }
 }

@@ -1,4 +1,5 @@
 /** The wait for a port that somebody else holds. It never gives up, and never touches the owner. */
+import { steadyNow } from '../../lib/clock'
 import { PORT_BLOCKED_RECORD, sendRecord } from '../diagnostics'
 import type { Supervision, SupervisorError } from './supervision'
 
@@ -17,7 +18,7 @@ export function createBlockedPort({ options, state, event }: Supervision, poll: 
       state.status = 'blocked'
       state.lastError = error
       blocked ??= {
-        since: Date.now(),
+        since: steadyNow(),
         alerted: false,
         timer: setInterval(poll, options.blockedPollIntervalMs).unref(),
       }
@@ -48,7 +49,7 @@ export function createBlockedPort({ options, state, event }: Supervision, poll: 
   }
 
   function blockedMs(): number {
-    return blocked ? Date.now() - blocked.since : 0
+    return blocked ? steadyNow() - blocked.since : 0
   }
 
   function report(line: string, record: string) {

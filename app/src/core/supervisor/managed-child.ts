@@ -1,5 +1,6 @@
 /** The one core process that the supervisor holds: how it comes to be held, what it reports, and its end. */
 import path from 'node:path'
+import { steadyNow } from '../../lib/clock'
 import { errorMessage } from '../../lib/coded-error'
 import { codeOf } from '../diagnostics'
 import { type ChildProxy, PROCESS_HOST_EXITED } from './process-host'
@@ -57,13 +58,13 @@ export function createChildKeeper(
 
   function hold(proxy: ChildProxy): ManagedChild {
     const child: ManagedChild = { pid: proxy.pid, proxy, adopted: false }
-    const spawnedAt = Date.now()
+    const spawnedAt = steadyNow()
     state.child = child
     void noteCore(proxy.pid)
     attachLog(proxy.stdout, 'stdout', log)
     attachLog(proxy.stderr, 'stderr', log)
-    proxy.on('error', error => onError(child, error, Date.now() - spawnedAt))
-    proxy.once('exit', (code, signal) => onExit(child, code, signal, Date.now() - spawnedAt))
+    proxy.on('error', error => onError(child, error, steadyNow() - spawnedAt))
+    proxy.once('exit', (code, signal) => onExit(child, code, signal, steadyNow() - spawnedAt))
     return child
   }
 

@@ -68,9 +68,9 @@ export async function stopWindowsProcessTree(
   exitWait: ExitWait,
   { graceMs = STOP_GRACE_MS, run = runHidden }: { graceMs?: number; run?: RunCommand } = {},
 ) {
-  const deadline = Date.now() + graceMs
+  const deadline = performance.now() + graceMs
   await taskkill(pid, false, Math.max(1, Math.min(COMMAND_TIMEOUT_MS, graceMs)), run)
-  if (await exitWait(Math.max(0, deadline - Date.now()))) return
+  if (await exitWait(Math.max(0, deadline - performance.now()))) return
   await taskkill(pid, true, COMMAND_TIMEOUT_MS, run)
   if (await exitWait(FORCE_WAIT_MS)) return
   throw codedError('PROCESS_STOP_TIMEOUT', `process ${pid} did not exit within the stop deadline`)
@@ -114,9 +114,9 @@ export function hasExited(child: Pick<ChildProcess, 'exitCode' | 'signalCode'>):
 }
 
 async function pollForExit(pid: number, timeoutMs: number): Promise<boolean> {
-  const deadline = Date.now() + timeoutMs
+  const deadline = performance.now() + timeoutMs
   while (isProcessAlive(pid)) {
-    if (Date.now() >= deadline) return false
+    if (performance.now() >= deadline) return false
     await delay(POLL_INTERVAL_MS)
   }
   return true

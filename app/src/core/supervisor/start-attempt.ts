@@ -1,6 +1,7 @@
 /** One attempt to get a core running: look at the port, then adopt, wait or spawn. */
 import path from 'node:path'
 import { buildCoreProcessEnv } from '../../foundation/core/core-environment'
+import { steadyNow } from '../../lib/clock'
 import { errorMessage } from '../../lib/coded-error'
 import { fieldsOf } from '../../lib/values'
 import { codeOf } from '../diagnostics'
@@ -36,7 +37,7 @@ export interface AttemptContext extends Supervision {
 export async function spawnAndWait(attempt: AttemptContext): Promise<StartResult> {
   const { options, event, reason, isVoid } = attempt
   event('spawn-attempt', { reason, addr: options.addr.addr })
-  const startedAt = Date.now()
+  const startedAt = steadyNow()
 
   const preflight = await attempt.probeHealth({ timeoutMs: PREFLIGHT_TIMEOUT_MS })
   if (isVoid()) return STOPPING
@@ -118,8 +119,8 @@ async function endStale(attempt: AttemptContext, owner: CoreHealthResponse, expe
   const target = state.child?.pid === owner.pid ? state.child : { pid: owner.pid, adopted: true }
   await attempt.children.terminate(target, 'stale-child')
 
-  const deadline = Date.now() + RELEASE_WAIT.totalMs
-  while (Date.now() < deadline && !attempt.isVoid()) {
+  const deadline = steadyNow() + RELEASE_WAIT.totalMs
+  while (steadyNow() < deadline && !attempt.isVoid()) {
     if (!(await attempt.isPortOpen(RELEASE_WAIT.probeMs))) return
     await options.delay(RELEASE_WAIT.pauseMs)
   }
@@ -161,7 +162,7 @@ async function spawnChild(attempt: AttemptContext, core: RunnableCore, env: Node
   const { state, event, reason } = attempt
   attempt.blockedPort.leave()
   Object.assign(state, { status: 'starting', lastError: null, consecutiveHealthFailures: 0 })
-  const startedAt = Date.now()
+  const startedAt = steadyNow()
   try {
     const child = await attempt.children.spawn(core, env)
     reportStage(attempt, '进程启动', startedAt)
@@ -199,7 +200,7 @@ function describeSpawnFailure(error: unknown, { corePath }: RunnableCore, platfo
 
 async function waitForHealth(attempt: AttemptContext, child: ManagedChild): Promise<StartResult> {
   const { options, state, reason, isVoid } = attempt
-  const spawnedAt = Date.now()
+  const spawnedAt = steadyNow()
   const isAwaited = () => !isVoid() && state.child === child
   const deadline = performance.now() + options.startupLimitMs
   let last: HealthProbeResult | undefined
@@ -214,7 +215,7 @@ async function waitForHealth(attempt: AttemptContext, child: ManagedChild): Prom
     if (!isAwaited()) break
     if (last.ok) {
       reportStage(attempt, '健康等待', spawnedAt)
-      const ready = { ready_ms: Date.now() - spawnedAt, version: last.payload.version }
+      const ready = { ready_ms: steadyNow() - spawnedAt, version: last.payload.version }
       attempt.event('child-ready', { reason, child_pid: child.pid, ...ready })
       attempt.markRunning(reason)
       return { running: true, reason: 'spawned', health: last.payload }
@@ -223,12 +224,12 @@ async function waitForHealth(attempt: AttemptContext, child: ManagedChild): Prom
     leftMs = deadline - performance.now()
   }
 
-  if (state.child === child) await giveUp(attempt, child, Date.now() - spawnedAt)
+  if (state.child === child) await giveUp(attempt, child, steadyNow() - spawnedAt)
   if (isVoid()) {
     Object.assign(state, { status: 'stopped', lastError: null })
     return STOPPING
   }
-  return reportHealthTimeout(attempt, child, last, Date.now() - spawnedAt)
+  return reportHealthTimeout(attempt, child, last, steadyNow() - spawnedAt)
 }
 
 /** Another program can take the port while the core starts, and answer in its name. */
@@ -271,7 +272,7 @@ function reportHealthTimeout(
 
 function reportStage({ options }: AttemptContext, key: string, startedAt: number) {
   try {
-    options.onStageTiming?.(key, startedAt, Date.now() - startedAt)
+    options.onStageTiming?.(key, startedAt, steadyNow() - startedAt)
   } catch (error) {
     options.log(`stage timing report failed: ${errorMessage(error)}`)
   }

@@ -1,5 +1,6 @@
 /** Lists the profile's installed pets. What may have to decode for long stays out of the ball's queue. */
 import { refusal } from '../../floating-ball/records'
+import { steadyNow } from '../../lib/clock'
 import { publicErrorCode } from '../../lib/coded-error'
 import type { Fields } from '../../lib/values'
 import { isPetId } from '../pet-id'
@@ -63,16 +64,16 @@ export function offerInventory(pets: Pets) {
     const isAvailable = () => isCurrent() && ball.rules.ballAvailable()
     if (!profileKey || !isAvailable() || contextEpoch !== epoch || !isPetId(petId))
       return writeError('NOT_AVAILABLE')
-    const startedAt = Date.now()
+    const startedAt = steadyNow()
     try {
       const asset = await store().load(profileKey, petId)
       if (!isAvailable()) return writeError('NOT_AVAILABLE')
-      if (Date.now() - startedAt >= LATE_PREVIEW_MS) announceLatePreview(asset)
+      if (steadyNow() - startedAt >= LATE_PREVIEW_MS) announceLatePreview(asset)
       return { pet: desktopPet(asset.record), contextEpoch: epoch }
     } catch (error) {
       const code = publicErrorCode(error, 'UNKNOWN')
       ball.log(
-        `pet_preview_failed pet_id=${JSON.stringify(petId)} code=${code} duration_ms=${Date.now() - startedAt}`,
+        `pet_preview_failed pet_id=${JSON.stringify(petId)} code=${code} duration_ms=${steadyNow() - startedAt}`,
       )
       return writeError(code)
     }

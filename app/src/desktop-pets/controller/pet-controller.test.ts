@@ -101,8 +101,9 @@ async function signedIn() {
 }
 
 function advanceClock(ms: number) {
-  vi.setSystemTime(Date.now() + ms)
-  onTestFinished(() => void vi.useRealTimers())
+  const later = performance.now() + ms
+  const clock = vi.spyOn(performance, 'now').mockReturnValue(later)
+  onTestFinished(() => clock.mockRestore())
 }
 
 test('of two writes on one revision only the first counts, and none outlives its account', async () => {

@@ -1,5 +1,6 @@
 /** Brings back the pet that the profile selects. */
 import { reconcile } from '../../floating-ball/controller/runtime'
+import { steadyNow } from '../../lib/clock'
 import { publicErrorCode } from '../../lib/coded-error'
 import type { PetAsset } from '../records'
 import { captureContext, type Pets } from './pets'
@@ -11,10 +12,10 @@ export function restorePet(pets: Pets) {
   const { profileKey, isCurrent } = captureContext(pets)
   const petId = ball.rules.profile().selectedPetId
   if (!petId || !profileKey || !ball.rules.quickChatAvailable()) return
-  const startedAt = Date.now()
+  const startedAt = steadyNow()
   const logOutcome = (outcome: string) =>
     ball.log(
-      `pet_restore pet_id=${JSON.stringify(petId)} outcome=${outcome} duration_ms=${Date.now() - startedAt}`,
+      `pet_restore pet_id=${JSON.stringify(petId)} outcome=${outcome} duration_ms=${steadyNow() - startedAt}`,
     )
 
   load(profileKey)

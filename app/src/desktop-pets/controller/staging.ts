@@ -54,7 +54,7 @@ export function stagePets(pets: Pets) {
       assetManifest: `orvo-pet:staged:${randomUUID()}`,
     }
     if (pendingPets.size >= MAX_STAGED) pendingPets.delete(pendingPets.keys().next().value)
-    const expires = Date.now() + STAGED_LIFETIME_MS
+    const expires = performance.now() + STAGED_LIFETIME_MS
     pendingPets.set(pet.assetManifest, { bytes, pet, epoch, expires })
     return { ok: true as const, value: { ...preview, pet } }
   }
@@ -65,7 +65,7 @@ export function stagePets(pets: Pets) {
       const staged = pendingPets.get(given.assetManifest)
       const isValid =
         staged?.epoch === held.petContextEpoch &&
-        Date.now() < staged.expires &&
+        performance.now() < staged.expires &&
         IDENTIFYING_FIELDS.every(name => given[name] === staged.pet[name])
       if (!isValid) throw codedError('NOT_AVAILABLE')
       const asset = await store().install(profileKey, staged.bytes, 'generated', { complete: true })

@@ -3,6 +3,7 @@
  * hidden page, which stays open for the next one.
  */
 import type Electron from 'electron'
+import { steadyNow } from '../../lib/clock'
 import { codedError, publicErrorCode } from '../../lib/coded-error'
 import { quietly } from '../../lib/quietly'
 import { createSerialQueue } from '../../lib/serial-queue'
@@ -51,9 +52,9 @@ export function createPetImageDecoder({ electron, log }: PetImageDecoderOptions)
   return {
     decode(bytes: Buffer): Promise<Electron.NativeImage> {
       const request = { id: ++requestCount, bytes, generation }
-      const queuedAt = Date.now()
+      const queuedAt = steadyNow()
       return queue.run(() => {
-        report(request, `stage=queue duration_ms=${Date.now() - queuedAt}`)
+        report(request, `stage=queue duration_ms=${steadyNow() - queuedAt}`)
         checkWanted(request)
         validateImageHeader(bytes)
         const image = electron.nativeImage.createFromBuffer(bytes)
@@ -109,7 +110,7 @@ export function createPetImageDecoder({ electron, log }: PetImageDecoderOptions)
     work: Promise<Value>,
   ): Promise<Value> {
     const { limitMs, timeoutCode } = STAGES[stage]
-    const startedAt = Date.now()
+    const startedAt = steadyNow()
     const tell = (outcome: string) =>
       report(request, `attempt=${attempt} stage=${stage} outcome=${outcome}`)
     tell('start')
@@ -117,11 +118,11 @@ export function createPetImageDecoder({ electron, log }: PetImageDecoderOptions)
       const value = await withTimeLimit(work, limitMs, () =>
         Promise.reject(codedError(timeoutCode)),
       )
-      tell(`success duration_ms=${Date.now() - startedAt}`)
+      tell(`success duration_ms=${steadyNow() - startedAt}`)
       return value
     } catch (error) {
       const code = publicErrorCode(error, (error instanceof Error && error.name) || 'UNKNOWN')
-      tell(`failed code=${code} duration_ms=${Date.now() - startedAt}`)
+      tell(`failed code=${code} duration_ms=${steadyNow() - startedAt}`)
       throw error
     }
   }

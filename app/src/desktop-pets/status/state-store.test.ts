@@ -59,6 +59,7 @@ test('a finished turn jumps for four seconds from its first report, and never wa
   list(task('running', 't2'), task('success'))
   expect(cards()).toEqual(['t2 running current', 't1 success completed'])
   vi.advanceTimersByTime(3999)
+  vi.setSystemTime(0) // the clock is set back
   list(task('success'))
   list(task('ready'))
   expect(store.getState()).toMatchObject({ action: 'jumping', actionKey: '["t1","u1"]' })

@@ -1,5 +1,6 @@
 /** Turns reports of the agents' tasks into what the pet shows: one action, and the task cards. */
 import { OK, type Result, refusal } from '../../floating-ball/records'
+import { steadyNow } from '../../lib/clock'
 import { fieldsOf } from '../../lib/values'
 import type {
   ActivityMode,
@@ -88,7 +89,7 @@ export function createPetStateStore({ onChanged }: PetStateStoreOptions) {
   function recordEnding(task: PetTask) {
     const key = keyOf(task)
     const earlier = memory.endings.get(key)
-    const terminalUntil = earlier?.terminalUntil ?? Date.now() + TERMINAL_MS
+    const terminalUntil = earlier?.terminalUntil ?? steadyNow() + TERMINAL_MS
     memory.endings.set(key, { taskId: task.taskId, state: task.state, terminalUntil })
     if (task.state === 'success' && (!earlier || isSameTurn(task, memory.lastCompleted))) {
       memory.lastCompleted = { ...task, terminalUntil }
@@ -110,7 +111,7 @@ export function createPetStateStore({ onChanged }: PetStateStoreOptions) {
   /** The tasks that may set the pet's action. */
   function liveTasks(): PresentedTask[] {
     const tasks = memory.taskCards ?? (memory.current ? [memory.current] : [])
-    const now = Date.now()
+    const now = steadyNow()
     return tasks.map(present).filter(({ terminalUntil = Infinity }) => terminalUntil > now)
   }
 
@@ -187,7 +188,7 @@ export function createPetStateStore({ onChanged }: PetStateStoreOptions) {
   function changed() {
     clearTimeout(timer)
     const deadlines = liveTasks().flatMap(task => task.terminalUntil ?? [])
-    if (deadlines.length > 0) timer = setTimeout(changed, Math.min(...deadlines) - Date.now())
+    if (deadlines.length > 0) timer = setTimeout(changed, Math.min(...deadlines) - steadyNow())
     onChanged(getState(), { transient: false })
     return OK
   }

@@ -16,7 +16,7 @@ const FOLLOW_UPS = {
   },
   text() {},
   final(voice, record) {
-    record.finalAt = Date.now()
+    record.finalAt = performance.now()
     note(voice, 'final', record, `elapsed_ms=${since(record.releasedAt)}`)
     if (record.phase === 'empty') return showEmptyCard(voice, record)
     armDeadline(voice, record, 'WINDOW_FAILED')

@@ -65,7 +65,7 @@ export function createDocumentEntries(platform: NodeJS.Platform) {
     register(
       { realPath, kind, size }: InspectedFile,
       analytics: AnalyticsCycle,
-      openedAt = Date.now(),
+      openedAt = performance.now(),
     ): DocumentEntry {
       if (!kind) throw codedError('UNSUPPORTED_TYPE')
       const thisOpen = { size, analytics, defaultOpenId: randomUUID(), openedAt }

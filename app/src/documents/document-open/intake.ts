@@ -62,7 +62,7 @@ export function createIntake(
   const disposal = new AbortController()
   const { signal } = disposal
   let timer: NodeJS.Timeout | undefined
-  let forgottenUntil = 0
+  let forgottenUntil = -Infinity
 
   return {
     flushBatch,
@@ -124,7 +124,7 @@ export function createIntake(
     await ingestLocal(arrivals.filter(arrival => known.has(arrival)))
   }
 
-  function inspect(input: unknown, at = Date.now()): Arrival {
+  function inspect(input: unknown, at = performance.now()): Arrival {
     const cycle = analytics.cycle(input)
     analytics.start(cycle)
     return { input, at, cycle, file: entries.inspect(input) }
@@ -137,7 +137,7 @@ export function createIntake(
 
   async function download(url: string) {
     const maxBytes = MAX_DOCUMENT_DOWNLOAD_BYTES
-    const startedAt = Date.now()
+    const startedAt = performance.now()
     try {
       const copy = await downloader?.download(url, { maxBytes, formats: FORMATS, signal })
       if (!signal.aborted) await ingest([inspect(copy, startedAt)], false)
@@ -200,7 +200,7 @@ export function createIntake(
       await onAttachmentsOpened?.(paths, contexts)
     } catch {
       const errors = paths.map(each => ({ name: path.basename(each), code: 'FILE_UNAVAILABLE' }))
-      announcer.deliver({ files: [], errors }, Date.now())
+      announcer.deliver({ files: [], errors }, performance.now())
     }
   }
 }

@@ -120,7 +120,7 @@ test('a download runs beside the local intake, and its failure only prompts', as
 })
 
 test('a download belongs to the account under which it began, also when it ends after that has gone', async () => {
-  vi.useFakeTimers({ toFake: ['Date'], now: 1 })
+  vi.useFakeTimers({ toFake: ['performance'] })
   onTestFinished(() => void vi.useRealTimers())
   const downloads: Record<string, PromiseWithResolvers<string>> = {
     a: Promise.withResolvers(),
@@ -144,11 +144,11 @@ test('a download belongs to the account under which it began, also when it ends 
   }
   await begin('a')
   await begin('b')
-  vi.setSystemTime(2) // the account leaves
-  vi.setSystemTime(3)
+  vi.advanceTimersByTime(1) // the account leaves
+  vi.advanceTimersByTime(1)
   await begin('c')
   await finish('b')
-  service.forgetUntil(2)
+  service.forgetUntil(1)
   expect(names()).toEqual([])
   downloads.a!.resolve(write('a.txt'))
   await finish('c')

@@ -46,13 +46,13 @@ function isDelimitedSheet({ fileName }: View): boolean {
 /** Waits until the sheet has loaded completely, which a hidden page only does while it is not throttled. */
 async function prepareDelimitedSave(view: View): Promise<boolean> {
   const { page } = view
-  const deadline = Date.now() + CSV_LOAD_TIMEOUT_MS
+  const deadline = performance.now() + CSV_LOAD_TIMEOUT_MS
   let hasLiftedThrottling = false
   try {
     for (;;) {
       const state = await runInPage(view, 'prepareCsvSave')
       if (state === 'ready' || state === 'not-csv') return true
-      if (state !== 'loading' || Date.now() >= deadline) return false
+      if (state !== 'loading' || performance.now() >= deadline) return false
       if (page.getBackgroundThrottling()) {
         page.setBackgroundThrottling(false)
         hasLiftedThrottling = true

@@ -1,5 +1,6 @@
 /** What the user chooses about the ball: its switches, its place, and hiding it until the next start. */
 import { randomUUID } from 'node:crypto'
+import { steadyNow } from '../../lib/clock'
 import type { Log } from '../contracts'
 import { type BallPosition, type FloatingBallViewState, OK, type Result, refusal } from '../records'
 import { type SettingsPatch, validSettingsPatch } from '../settings/context'
@@ -27,8 +28,8 @@ export function keepPreferences(
         return refusal('INVALID_ARGUMENT')
       const requestId = randomUUID()
       const trace = (line: string) => ball.log(`settings request_id=${requestId} ${line}`)
-      const queuedAt = Date.now()
-      const duration = () => `duration_ms=${Date.now() - queuedAt}`
+      const queuedAt = steadyNow()
+      const duration = () => `duration_ms=${steadyNow() - queuedAt}`
       trace(`stage=queue outcome=start patch=${JSON.stringify(patch)}`)
 
       return transitions.run(async () => {

@@ -1,4 +1,5 @@
 /** Brings the ball's windows and native helpers in line with the rules, and stops them. */
+import { steadyNow } from '../../lib/clock'
 import { errorMessage } from '../../lib/coded-error'
 import type { Log, NativeSide } from '../contracts'
 import { type FloatingBallViewState, type Result, refusal } from '../records'
@@ -8,8 +9,8 @@ export type StateResult = Result<FloatingBallViewState>
 
 export async function reconcile(ball: Ball, trace: Log = ball.log): Promise<StateResult> {
   const { state, rules } = ball
-  const startedAt = Date.now()
-  const duration = () => `duration_ms=${Date.now() - startedAt}`
+  const startedAt = steadyNow()
+  const duration = () => `duration_ms=${steadyNow() - startedAt}`
   let stage = ''
   function enter(name: string) {
     stage = name

@@ -77,7 +77,7 @@ export function createQuickChatWindow(
   const record: QuickChatRecord = Object.assign(pageRecord, {
     quickChatSurface,
     entrySource: 'unknown',
-    openedAt: Date.now(),
+    openedAt: performance.now(),
     launchContext: { ...services.onGetLaunchContext() },
     isReady: false,
     anonymousBootstrap: quickChatSurface === 'floating_work' && isAnonymousWorkUrl(url),

@@ -4,6 +4,7 @@ import { renameSync } from 'node:fs'
 import fs from 'node:fs/promises'
 import path from 'node:path'
 import { retryWhileHeld } from '../../lib/atomic-file'
+import { steadyNow } from '../../lib/clock'
 import { publicErrorCode } from '../../lib/coded-error'
 import { createSerialQueue } from '../../lib/serial-queue'
 import { fieldsOf, parseJson, textOf } from '../../lib/values'
@@ -42,10 +43,10 @@ export function createFloatingBallSettings(filePath: string) {
       }),
 
     update(mutator: Mutator, { trace = () => {} }: { trace?: Log } = {}) {
-      const queuedAt = Date.now()
+      const queuedAt = steadyNow()
       trace('persist stage=queue outcome=start')
       return updates.run(() => {
-        trace(`persist stage=queue outcome=success duration_ms=${Date.now() - queuedAt}`)
+        trace(`persist stage=queue outcome=success duration_ms=${steadyNow() - queuedAt}`)
         return apply(mutator, trace)
       })
     },
@@ -83,11 +84,11 @@ export function createFloatingBallSettings(filePath: string) {
     let file: fs.FileHandle | undefined
 
     async function stage<Value>(name: string, work: () => Value | Promise<Value>) {
-      const startedAt = Date.now()
+      const startedAt = steadyNow()
       begun = name
       trace(`persist stage=${name} outcome=start`)
       const value = await work()
-      trace(`persist stage=${name} outcome=success duration_ms=${Date.now() - startedAt}`)
+      trace(`persist stage=${name} outcome=success duration_ms=${steadyNow() - startedAt}`)
       return value
     }
 

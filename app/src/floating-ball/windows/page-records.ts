@@ -1,5 +1,6 @@
 /** One record for each floating window: who its page is, how its load goes, and whether it has failed. */
 import type { BrowserWindow, WebContents } from 'electron'
+import { steadyNow } from '../../lib/clock'
 import { sendToFrame, topFrame } from '../../lib/frames'
 import type { PushChannel } from '../../lib/messages'
 import { quietly } from '../../lib/quietly'
@@ -87,11 +88,11 @@ export function createPageRecords(
 
   function windowDiagnostic(surface: Surface, sink: Log = log): Diagnostic {
     const prefix = `window_id=${++windowCount} surface=${surface}`
-    const startedAt = Date.now()
+    const startedAt = steadyNow()
     return (stage, fields) =>
       quietly(() =>
         sink(
-          `${prefix} stage=${stage} duration_ms=${Date.now() - startedAt}${fields ? ` ${fields}` : ''}`,
+          `${prefix} stage=${stage} duration_ms=${steadyNow() - startedAt}${fields ? ` ${fields}` : ''}`,
         ),
       )
   }

@@ -6,7 +6,7 @@ import path from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import type { App } from 'electron'
 import { buildSync } from 'esbuild'
-import { beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import {
   createInstallerSlsReplay,
   type InstallerTelemetryRecord,
@@ -68,6 +68,8 @@ function putText(number: number, text: string) {
 function createReplay(answer: () => unknown = () => true) {
   const sent: InstallerTelemetryRecord[] = []
   const clock = { now: NOW }
+  const steady = vi.spyOn(performance, 'now').mockImplementation(() => clock.now)
+  onTestFinished(() => steady.mockRestore())
   const { flush } = createInstallerSlsReplay({
     folder,
     now: () => clock.now,

@@ -124,11 +124,11 @@ export function createInstallerSlsReplay({
   async function run(budgetMs: number) {
     if (!(await isRealFolder(folder))) return { sent: 0 }
     const candidates = await tidyUp()
-    const deadline = now() + Math.min(Math.max(budgetMs, 0), MAX_BUDGET)
+    const deadline = performance.now() + Math.min(Math.max(budgetMs, 0), MAX_BUDGET)
     let sent = 0
     for (const { event_id: id } of candidates) {
-      if (now() >= deadline) break
-      if (now() < (retries.get(id)?.notBefore ?? 0)) continue
+      if (performance.now() >= deadline) break
+      if (performance.now() < (retries.get(id)?.notBefore ?? 0)) continue
       // Whatever fails here, a claim that is left behind comes back when its lease ends.
       if (await claimAndSend(id, deadline).catch(() => false)) sent++
     }
@@ -178,14 +178,14 @@ export function createInstallerSlsReplay({
       await fs.unlink(claim)
       return false
     }
-    if (await isDelivered(record, Math.min(SEND_LIMIT, deadline - now()))) {
+    if (await isDelivered(record, Math.min(SEND_LIMIT, deadline - performance.now()))) {
       retries.delete(id)
       // A virus scanner may hold the file for a moment; left behind, it would be sent again.
       await fs.rm(claim, { recursive: true, force: true, maxRetries: 3 }).catch(() => {})
       return true
     }
     const attempt = Math.min((retries.get(id)?.attempt ?? 0) + 1, MAX_ATTEMPT)
-    retries.set(id, { attempt, notBefore: now() + 1000 * 2 ** attempt })
+    retries.set(id, { attempt, notBefore: performance.now() + 1000 * 2 ** attempt })
     release(claim, id)
     return false
   }

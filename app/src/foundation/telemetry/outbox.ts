@@ -163,8 +163,8 @@ export function createSlsOutbox({
    * before removing the emptied file can still take a newer entry with it.
    */
   function claimFile(): string {
-    const giveUpAt = Date.now() + GIVE_UP_AFTER_MS
-    while (Date.now() < giveUpAt) {
+    const giveUpAt = performance.now() + GIVE_UP_AFTER_MS
+    while (performance.now() < giveUpAt) {
       const claim = `${filePath}.${process.pid}.${Date.now()}.tmp`
       fs.writeFileSync(claim, '', { flag: 'wx', mode: 0o600 })
       if (!otherClaims(claim).length) return claim

@@ -68,7 +68,7 @@ export function createFileDropDeliveryQueue<Batch extends object>({
   }
 
   function send(entry: Delivery<Entry>) {
-    const now = Date.now()
+    const now = performance.now()
     if (now - entry.lastAttemptAt < RESEND_INTERVAL_MS) return
     entry.lastAttemptAt = now
     if (broadcast(target!.window, entry) > 0) reachedInPass++

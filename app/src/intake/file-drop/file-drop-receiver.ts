@@ -66,7 +66,7 @@ export function installDesktopFileDropPageBridge({
   }
 
   function waitForCallback() {
-    while (waiting[0] && Date.now() - waiting[0].receivedAt > LIFETIME_MS)
+    while (waiting[0] && performance.now() - waiting[0].receivedAt > LIFETIME_MS)
       pendingIds.delete(waiting.shift()!.deliveryId)
     if (waiting.length === 0 || isRetryArmed) return
     isRetryArmed = true
@@ -126,6 +126,6 @@ function readBatch(message: unknown): Batch {
     deliveryId: textOf(deliveryId),
     forceHome: forceHome === true,
     source: textOf(source) || OS_DRAG_DROP,
-    receivedAt: Date.now(),
+    receivedAt: performance.now(),
   }
 }

@@ -49,7 +49,7 @@ export type ImageEditService = ReturnType<typeof createImageEditService>
 export function createImageEditService({
   downloader,
   onDownloadError,
-  now = Date.now,
+  now = () => performance.now(),
 }: ImageEditServiceOptions) {
   const held = new Map<string, Delivery>()
   /** Each of these has a place reserved. */

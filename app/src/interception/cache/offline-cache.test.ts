@@ -276,6 +276,22 @@ test("a page behind a followed redirect does not replace the workspace's page", 
   expect(await text(`${WORK}/`)).toBe('workspace')
 })
 
+test.each([`${WORK}/`, `https://${deployment().bootstrapEntryHost}/`])(
+  'when the connection breaks while %s arrives, the stored page opens',
+  async url => {
+    const { visit, network, text } = setUpRouter()
+    await visit(url, HTML)
+    const body = new ReadableStream({
+      start: controller => controller.enqueue(Buffer.from('<p>half')),
+      async pull() {
+        throw new Error('broken off')
+      },
+    })
+    network.mockResolvedValueOnce({ status: 200, headers: { 'content-type': HTML }, body })
+    expect(await text(url)).toBe('stored')
+  },
+)
+
 test('without an answer a stored page opens soon, while data waits for the network', async () => {
   const { visit, ask, network, text } = setUpRouter()
   await visit(`${WORK}/`, HTML, 'old')

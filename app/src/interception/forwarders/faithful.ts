@@ -86,10 +86,11 @@ export function createFaithfulForwarder(
   }
 
   async function ask(request: InterceptedRequest) {
-    const { url, method, headers, body, isUntrusted, isForeign } = request
+    const { url, method, headers, body, signal, isUntrusted, isForeign } = request
     const outgoing = {
       url,
       method,
+      signal,
       isUntrusted,
       body: isReadOnly(method) ? null : await readWhole(body),
       headers: { ...(!isUntrusted && injectHeaders), ...withoutHeaders(headers, NOT_COPIED) },
@@ -106,6 +107,7 @@ export function createFaithfulForwarder(
       if (redirect === 'follow') return await sendFollowing(send, outgoing, cookiesFor)
       return await send({ ...outgoing, headers: { ...outgoing.headers, ...cookieHeader(own) } })
     } catch (error) {
+      if (signal?.aborted) throw error // the page has left
       const cause = describeError(error)
       log(`faithful forward error ${safeUrl(url)}: ${cause}`)
       slsLogger.log({ action: 'faithful_forward_error', attr: safeUrl(url), ext: cause })

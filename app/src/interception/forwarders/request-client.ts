@@ -9,6 +9,7 @@ import { codedError, errorMessage } from '../../lib/coded-error'
 import {
   type InterceptedRequest,
   type InterceptedResponse,
+  isReadOnly,
   type RequestHeaders,
   withoutHeaders,
 } from '../forwarder'
@@ -17,6 +18,11 @@ import { type RequestHooks, WEB_URLS } from '../request-hooks'
 /** A body up to this size goes out with its length, as the page sent it; gateways limit chunked bodies tightly. */
 const MAX_BUFFERED_BODY_BYTES = 32 * 1024 * 1024
 const MAX_REDIRECTS = 20
+/**
+ * How long a server may be silent. Long polls take a minute or two; a server that has lost a request would keep one of
+ * Chromium's six connections to it for good. An upload may take any time.
+ */
+export const HEADERS_LIMIT_MS = 5 * 60_000
 const REDIRECT_STATUSES = [301, 302, 303, 307, 308]
 /** Chromium fails a whole request that sets one of these. */
 const CHROMIUMS_OWN =
@@ -84,9 +90,16 @@ export function createRequestClient(
 
     return new Promise((resolve, reject) => {
       let response: Readable | undefined
+      const silence = isReadOnly(method)
+        ? setTimeout(onSilence, HEADERS_LIMIT_MS).unref()
+        : undefined
       const release = () => signal?.removeEventListener('abort', onAbort)
       const onAbort = () => fail(signal?.reason)
+      function onSilence() {
+        fail(codedError('ERR_TIMED_OUT', 'no answer in time'))
+      }
       function fail(error: Error) {
+        clearTimeout(silence)
         release()
         reject(error)
         response?.destroy(error)
@@ -97,12 +110,14 @@ export function createRequestClient(
       request.on('abort', () => fail(codedError(TRANSPORT_ABORTED, 'request was aborted')))
 
       request.on('redirect', (status, nextMethod, location, given) => {
+        clearTimeout(silence)
         const cookies = takeRedirectCookies?.(method, url) ?? []
         const headers = { ...withoutHeaders(given, ['location']), location, 'set-cookie': cookies }
         resolve({ url, status, headers, body: null, next: { method: nextMethod, url: location } })
         request.abort() // without it Electron raises an error for the redirect that was not followed
       })
       request.on('response', (message: IncomingMessage) => {
+        clearTimeout(silence)
         const { statusCode: status, statusMessage: statusText, headers } = message
         response = message as unknown as Readable // it is one; Electron's types do not say so
         message.on('aborted', () => fail(codedError(TRANSPORT_ABORTED, 'response was aborted')))
@@ -184,7 +199,8 @@ async function sendBody(request: ClientRequest, body: OutgoingRequest['body']) {
     if (!request.chunkedEncoding) request.chunkedEncoding = true
     for (const piece of held.splice(0)) await write(request as unknown as Writable, piece)
   }
-  for (const piece of held) request.write(piece)
+  // In one piece, since Electron copies all that it holds at each write.
+  if (held.length) request.write(Buffer.concat(held))
   request.end()
 }
 

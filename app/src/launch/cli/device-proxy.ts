@@ -1,4 +1,5 @@
 /** The one-shot command by which other local programs read this device's identity: one JSON line, then the exit. */
+import { steadyNow } from '../../lib/clock'
 import { isOption } from '../../lib/command-line'
 import { fieldsOf, parseJson } from '../../lib/values'
 import { writeAllSync } from '../../lib/write-all'
@@ -142,7 +143,7 @@ function withoutConsole<Result>(work: () => Result): Result {
 }
 
 function withShortLines(diagnostics: CliDiagnostics) {
-  const startedAt = Date.now()
+  const startedAt = steadyNow()
   return (stage: string, fields: { code?: 0 | string; method?: string } = {}) => {
     diagnostics(stage, fields)
     if (!STAGES_ON_STDERR.includes(stage)) return
@@ -150,7 +151,7 @@ function withShortLines(diagnostics: CliDiagnostics) {
       action: 'orvodesk_proxy',
       stage,
       code: fields.code,
-      durationMs: Date.now() - startedAt,
+      durationMs: steadyNow() - startedAt,
     })
   }
 }

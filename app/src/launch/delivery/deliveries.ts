@@ -52,7 +52,7 @@ export function createDeliveries({ showMainWindow, activate, showMessageBox }: D
   /** Message boxes that wait for a visible main window. */
   const owed = new Set<MessageBoxOptions>()
   /** When the last account signed out or was replaced. */
-  let accountEndedAt = 0
+  let accountEndedAt = -Infinity
   const mainWindow = () => (lastMainWindow?.isDestroyed() ? undefined : lastMainWindow)
 
   return {
@@ -74,7 +74,7 @@ export function createDeliveries({ showMainWindow, activate, showMessageBox }: D
     acceptSystemShareResult(
       result: SystemShareResult,
       source: string,
-      arrivedAt = Date.now(),
+      arrivedAt = performance.now(),
     ): boolean {
       if (arrivedAt <= accountEndedAt) {
         tell(ACCOUNT_GONE)

@@ -153,12 +153,12 @@ export function createWindowQueue<Content>(policy: WindowQueuePolicy<Content>) {
   function startDeadline() {
     if (!provisional || deadline) return
     const timer = setTimeout(settle, PROVISIONAL_LIMIT_MS).unref()
-    deadline = { at: Date.now() + PROVISIONAL_LIMIT_MS, timer }
+    deadline = { at: performance.now() + PROVISIONAL_LIMIT_MS, timer }
   }
 
   /** A timer may stand still while the computer sleeps. */
   function settleWhenDue() {
-    if (deadline && Date.now() >= deadline.at) settle()
+    if (deadline && performance.now() >= deadline.at) settle()
   }
 
   function settle() {

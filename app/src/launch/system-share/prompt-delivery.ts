@@ -45,7 +45,7 @@ export function createSystemSharePromptDelivery({
   }
 
   async function deliver(share: Share, source: string) {
-    const arrivedAt = Date.now()
+    const arrivedAt = performance.now()
     const prompts = await requestPrompts()
     if (isDisposed) return
     try {

@@ -86,6 +86,7 @@ test('signing out moves the generation and removes the proof', async () => {
   const { authorize, getGeneration } = start()
   await authorize(OWN)
   world.account = ''
+  await authorize(OWN)
   expect([await authorize(OWN), getGeneration(), fs.existsSync(storeFile)]).toEqual([
     false,
     1,

@@ -96,7 +96,7 @@ export function createLocalPreviewAuthorizer(options: AuthorizerOptions) {
       const stored = current ? proofFile.read(current) : undefined
       if (isFresh(DEFAULT_MAX_AGE_MS, stored)) proof = stored
     }
-    if (!current || current !== identityHash) forget()
+    if (current !== identityHash) forget()
     identityHash = current
     return current
   }
@@ -104,10 +104,8 @@ export function createLocalPreviewAuthorizer(options: AuthorizerOptions) {
   async function ensureCurrentAuthContext(): Promise<string> {
     const current = await options.getAuthContextHash().catch(() => '') // unreadable counts as signed out
     const known = account || proof?.authContextHash || current
-    if (!current || current !== known) {
-      forget()
-      proofFile.remove()
-    }
+    if (current !== known) forget()
+    if (!current || current !== known) proofFile.remove()
     account = current
     return current
   }

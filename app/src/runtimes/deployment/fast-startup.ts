@@ -1,5 +1,6 @@
 /** Lets a start with everything in place skip the choice among candidates, and keeps the index for it. */
 import path from 'node:path'
+import { steadyNow } from '../../lib/clock'
 import { errorMessage } from '../../lib/coded-error'
 import { type Fields, fieldsOf, textOf } from '../../lib/values'
 import type { CatalogLookup } from '../archives/catalog'
@@ -84,12 +85,12 @@ export function createFastStartup<Binaries extends CoreFolders, Shared, Prepared
     const deployments: ResourceDeployment[] = []
     const observations: FastObservation[] = []
     for (const spec of runtimeResources) {
-      const startedAt = Date.now()
+      const startedAt = steadyNow()
       const reuse = reuseIndexedDeployment(binaries, spec, index)
       if ('optionalMissing' in reuse) continue
       if (!('deployment' in reuse)) return { ...reuse, artifact: spec.artifact }
       deployments.push(reuse.deployment)
-      observations.push(observe(reuse.deployment, Date.now() - startedAt))
+      observations.push(observe(reuse.deployment, steadyNow() - startedAt))
     }
     const names = deployments.map(({ artifact, version }) => `${artifact}@${version}`)
     log(`startup resource index hit: ${names.join(', ')}`)

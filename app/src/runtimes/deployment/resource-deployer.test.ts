@@ -170,6 +170,14 @@ test('a download that no longer fits gives way to the shipped archive, and waits
   expect(site.list('managed/node')).not.toContain('small-0')
 })
 
+test('without another archive a full disk is reported as what it is', async () => {
+  const site = createInstallation()
+  site.download('node', '2.0.0')
+  vi.spyOn(fs.promises, 'statfs').mockResolvedValue({ bavail: 0, bsize: 4096 } as fs.StatsFs)
+  await expect(site.deploy()).rejects.toMatchObject({ code: 'ARCHIVE_DISK_FULL' })
+  expect(site.discardPending).not.toHaveBeenCalled()
+})
+
 test('the coder runtime comes only from the installation', async () => {
   const site = createInstallation()
   site.ship('codex', '1.0.0')

@@ -1,5 +1,6 @@
 /** Brings one runtime's folder to the best content there is: keeps it, or extracts an archive into it. */
 import path from 'node:path'
+import { steadyNow } from '../../lib/clock'
 import { errorMessage } from '../../lib/coded-error'
 import { fieldsOf } from '../../lib/values'
 import { type ResourceProgressRange, type ResourceSpec, resourceDirName } from '../registry'
@@ -48,6 +49,8 @@ export interface ResourceDeployerOptions extends ChoiceServices {
 interface Task extends Omit<ChoiceRequest, 'active'> {
   destinationDir: string
   startedAt: number
+  /** Why the last archive could not be extracted: it stays the error when there is no other one. */
+  diskFull?: unknown
 }
 
 interface Job extends Task {
@@ -65,13 +68,13 @@ export function createResourceDeployer(options: ResourceDeployerOptions) {
     signal?: AbortSignal,
     indexedRecord: unknown = null,
   ): Promise<ResourceDeployment> {
-    const startedAt = Date.now()
+    const startedAt = steadyNow()
     emitPhase(spec, 'checking')
     const destinationDir = path.join(runtimeDir, resourceDirName(spec))
     const request = { spec, platformDir, indexedRecord, allowDownload: true, signal }
     const deployment = await deployBest({ ...request, destinationDir, startedAt })
     log(
-      `[startup] stage=resource-${spec.artifact} duration_ms=${Date.now() - startedAt} ` +
+      `[startup] stage=resource-${spec.artifact} duration_ms=${steadyNow() - startedAt} ` +
         `outcome=success mode=${deployment.changed ? 'deployed' : 'reused'}`,
     )
     return deployment
@@ -84,6 +87,8 @@ export function createResourceDeployer(options: ResourceDeployerOptions) {
   }
 
   function actOn(selection: Selection, job: Job) {
+    const hasContent = selection.outcome === 'keep' || selection.outcome === 'extract'
+    if (job.diskFull && !hasContent) throw job.diskFull
     switch (selection.outcome) {
       case 'local-invalid':
         return failAsInvalid(selection.active, job)
@@ -180,7 +185,8 @@ export function createResourceDeployer(options: ResourceDeployerOptions) {
     }
     if (code !== 'ARCHIVE_DISK_FULL') throw error
     log(`no room for the pending archive, trying another ${artifact}`)
-    return { ...(await deployBest({ ...job, allowDownload: false })), pendingError: error }
+    const another = await deployBest({ ...job, allowDownload: false, diskFull: error })
+    return { ...another, pendingError: error }
   }
 
   function failAsInvalid({ artifact, version }: ActiveCandidate, job: Job): never {
@@ -215,7 +221,7 @@ export function createResourceDeployer(options: ResourceDeployerOptions) {
   }
 
   function emitFailure(attr: string, { spec, startedAt }: Job, fields: Record<string, unknown>) {
-    emitSls(attr, { ext: spec.artifact, ...fields, durationMs: String(Date.now() - startedAt) })
+    emitSls(attr, { ext: spec.artifact, ...fields, durationMs: String(steadyNow() - startedAt) })
   }
 
   function emitPhase({ artifact }: ResourceSpec, phase: Phase) {

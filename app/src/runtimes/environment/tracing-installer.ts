@@ -4,6 +4,7 @@
  */
 import { createHash } from 'node:crypto'
 import os from 'node:os'
+import { steadyNow } from '../../lib/clock'
 import { errorMessage } from '../../lib/coded-error'
 import { isDirectory } from '../../lib/file-kind'
 import { type Fields, textOf } from '../../lib/values'
@@ -103,7 +104,7 @@ export function createTracingInstaller(options: TracingInstallerOptions) {
   }
 
   async function install(job: Job): Promise<boolean> {
-    const startedAt = now()
+    const startedAt = steadyNow()
     const sourceFailures: LangfuseSourceFailure[] = []
     for (const [position, source] of job.plan.entries()) {
       if (isDisposed) break
@@ -112,13 +113,18 @@ export function createTracingInstaller(options: TracingInstallerOptions) {
         sourceFailures.push(outcome.failure)
         continue
       }
-      emit(job, { attr: 'success', durationMs: now() - startedAt, ...outcome, sourceFailures })
+      emit(job, {
+        attr: 'success',
+        durationMs: steadyNow() - startedAt,
+        ...outcome,
+        sourceFailures,
+      })
       const place = `abi=${job.descriptor.pythonAbi} index=${source.label}`
       log(`installed ${LANGFUSE_REQUIREMENT} into shared venv ${place}`)
       mergeIntoMarker(job, { langfuse: LANGFUSE_MARKER_TAG, langfuseAttempts: 0 })
       return true
     }
-    giveUp(job, sourceFailures, now() - startedAt)
+    giveUp(job, sourceFailures, steadyNow() - startedAt)
     return false
   }
 
@@ -127,7 +133,7 @@ export function createTracingInstaller(options: TracingInstallerOptions) {
     source: LangfuseSource,
     position: number,
   ) {
-    const startedAt = now()
+    const startedAt = steadyNow()
     const limits = { cwd: runtimeHome, timeoutMs: LANGFUSE_INSTALL_TIMEOUT_MS }
     try {
       const output = await options.runCommand(sharedPipBinary, source.args, limits)
@@ -136,11 +142,11 @@ export function createTracingInstaller(options: TracingInstallerOptions) {
         sourceKind: source.kind,
         indexUrlIndex: position,
         indexUrlFallbackUsed: position > 0,
-        sourceDurationMs: now() - startedAt,
+        sourceDurationMs: steadyNow() - startedAt,
         networkSymptoms: countSymptoms(output),
       }
     } catch (error) {
-      const durationMs = now() - startedAt
+      const durationMs = steadyNow() - startedAt
       const attempt = `${source.label} (${durationMs}ms)`
       log(`WARN langfuse install failed via ${attempt}: ${errorMessage(error)}`)
       return { failure: describeFailure(error, { source, position, durationMs }) }

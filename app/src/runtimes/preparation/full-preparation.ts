@@ -1,5 +1,6 @@
 /** The slow path of a preparation: every runtime is checked or deployed, then the shared environments are made. */
 import os from 'node:os'
+import { steadyNow } from '../../lib/clock'
 import { errorMessage } from '../../lib/coded-error'
 import { throwIfAborted } from '../archives/archive-error'
 import { limitSevenZipThreads } from '../archives/seven-zip-runner'
@@ -86,11 +87,11 @@ async function prepareAll(
   /** Takes no abort signal: a Python that is making an environment is never killed. */
   async function share() {
     if (sharing) return
-    const startedAt = Date.now()
+    const startedAt = steadyNow()
     log('[startup] stage=shared-runtime state=start')
     sharing = sharedRuntime.attach(binaries, deployments())
     await sharing
-    log(`[startup] stage=shared-runtime state=done duration_ms=${Date.now() - startedAt}`)
+    log(`[startup] stage=shared-runtime state=done duration_ms=${steadyNow() - startedAt}`)
   }
 
   function deployments(): ResourceDeployment[] {

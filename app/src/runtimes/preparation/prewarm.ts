@@ -2,6 +2,7 @@
  * The installer starts the client once to have the runtimes deployed during the installation. That
  * process shows nothing, and always ends with an exit code: 0 when everything is ready, else 1.
  */
+import { steadyNow } from '../../lib/clock'
 import { errorMessage } from '../../lib/coded-error'
 import { withTimeLimit } from '../../lib/time-limit'
 import type { Fields } from '../../lib/values'
@@ -54,12 +55,12 @@ export async function runPrewarmRole(options: PrewarmRoleOptions): Promise<numbe
     logError(`[prewarm] fatal: app not ready: ${errorMessage(error)}`)
     return 1
   }
-  const startedAt = Date.now()
+  const startedAt = steadyNow()
   const code = await prepare(options, log, startedAt).catch(error => {
     logError(`[prewarm] fatal: ${errorMessage(error)}`)
     return 1
   })
-  log(`[startup] stage=prewarm outcome=exit code=${code} duration_ms=${Date.now() - startedAt}`)
+  log(`[startup] stage=prewarm outcome=exit code=${code} duration_ms=${steadyNow() - startedAt}`)
   await new Promise(resolve => setTimeout(resolve, PREWARM_EXIT_FLUSH_MS))
   return code
 }
@@ -84,7 +85,7 @@ async function prepare(options: PrewarmRoleOptions, log: Log, startedAt: number)
   const { code, outcome, durationMs, error } = await runPrewarm({
     resourceManager,
     sourceBinaries: options.resolveBinaries(),
-    timeoutMs: Math.max(1, PREWARM_TIMEOUT_MS - (Date.now() - startedAt)),
+    timeoutMs: Math.max(1, PREWARM_TIMEOUT_MS - (steadyNow() - startedAt)),
     log: line => log(`[prewarm] ${line}`),
   })
   slsLog({
@@ -109,18 +110,18 @@ async function runPrewarm({
   timeoutMs: number
   log: Log
 }): Promise<PrewarmOutcome> {
-  const startedAt = Date.now()
+  const startedAt = steadyNow()
   let outcome: PrewarmOutcome['outcome'] = 'failed'
   try {
     await withTimeLimit(resourceManager.ensureReady(sourceBinaries), timeoutMs, () => {
       outcome = 'timeout'
       throw new Error(`prewarm timed out after ${timeoutMs}ms`)
     })
-    const durationMs = Date.now() - startedAt
+    const durationMs = steadyNow() - startedAt
     log(`prewarm outcome=success duration_ms=${durationMs}`)
     return { code: 0, outcome: 'success', durationMs, error: null }
   } catch (error) {
-    const durationMs = Date.now() - startedAt
+    const durationMs = steadyNow() - startedAt
     if (outcome !== 'failed') await cancelBriefly(resourceManager, log)
     log(`prewarm outcome=${outcome} duration_ms=${durationMs} error=${errorMessage(error)}`)
     return { code: 1, outcome, durationMs, error }

@@ -1,4 +1,5 @@
 /** Prepares the runtimes before the core starts, and returns the record that the core is started with. */
+import { steadyNow } from '../../lib/clock'
 import { errorMessage } from '../../lib/coded-error'
 import { withTimeLimit } from '../../lib/time-limit'
 import { fieldsOf } from '../../lib/values'
@@ -79,15 +80,15 @@ export function createBundledResourceManager(options: ResourceManagerOptions) {
     if (!hasRuntimes(archiveCount, target)) return { ...binaries }
     services.catalog.loadCatalog(resolvePlatformDir(binaries))
     return services.archiveCounter.measure(async counts => {
-      const startedAt = Date.now()
+      const startedAt = steadyNow()
       try {
         emitProgress({ phase: 'starting', artifact: null, progress: 4 })
         const outcome = await prepareUnderLock({ binaries, archiveCount, signal })
-        telemetry.emitStartupSummary(outcome, counts, Date.now() - startedAt)
-        reportSuccess(outcome, Date.now() - startedAt)
+        telemetry.emitStartupSummary(outcome, counts, steadyNow() - startedAt)
+        reportSuccess(outcome, steadyNow() - startedAt)
         return outcome.ready
       } catch (error) {
-        reportFailure(error, Date.now() - startedAt)
+        reportFailure(error, steadyNow() - startedAt)
         throw asResourceError(error)
       }
     })

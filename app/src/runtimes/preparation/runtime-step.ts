@@ -1,5 +1,6 @@
 /** Brings one runtime in place: as the startup index remembers it, else through the deployer. */
 import path from 'node:path'
+import { steadyNow } from '../../lib/clock'
 import { readArchiveJson, runArchiveExtract } from '../archives/extractor'
 import { createArchiveDeployer } from '../deployment/archive-deployer'
 import { pathExists, readJson } from '../deployment/deployed-tree'
@@ -40,7 +41,7 @@ export function createRuntimeStep(
 
   async function prepare(spec: ResourceSpec, signal: AbortSignal, counts: ArchiveCounts) {
     const { artifact } = spec
-    const startedAt = Date.now()
+    const startedAt = steadyNow()
     const reuse = startupIndex.reuseIndexedDeployment(binaries, spec, index)
     const isReused = 'deployment' in reuse
     const record = indexedRecordOf(index, artifact, target)
@@ -120,7 +121,7 @@ function observe(
     pendingIdentitySource: deployment.pendingIdentitySource ?? null,
     fallbackReason: miss?.fallbackReason ?? null,
     ...counts,
-    durationMs: Date.now() - startedAt,
+    durationMs: steadyNow() - startedAt,
     sevenZipSpawns: counts.manifestReads + counts.extracts,
   }
 }

@@ -9,6 +9,7 @@ import type {
   LifecycleAnswer,
 } from '../../core/lifecycle/lifecycle-manager'
 import type { CoreBinaries } from '../../foundation/core/core-paths'
+import { steadyNow } from '../../lib/clock'
 import { fieldsOf, textOf } from '../../lib/values'
 import { onlineRepairableArtifacts } from '../registry'
 import { hasFailed, type ResourceUpdateResult } from '../updates/update-result'
@@ -122,12 +123,12 @@ export function createRuntimeRepairCoordinator(options: RepairOptions) {
       return { attempted: false, state: 'skipped', reason: 'automatic-attempt-used' }
     automaticAttempted ||= automatic
 
-    const startedAt = Date.now()
+    const startedAt = steadyNow()
     show('repair-checking')
     log?.(`runtime repair start reason=${reason} automatic=${automatic}`)
     observe?.('start', request)
     const { error, ...outcome } = await downloadAndRetry(reason)
-    const durationMs = Date.now() - startedAt
+    const durationMs = steadyNow() - startedAt
 
     if (error) {
       log?.(`runtime repair failed reason=${reason} duration_ms=${durationMs} code=${error.code}`)

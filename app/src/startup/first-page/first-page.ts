@@ -2,6 +2,7 @@
 import type { Session } from 'electron'
 import type { Sls } from '../../foundation/telemetry/sls'
 import { resolveGatewayWsBase } from '../../foundation/workspace-addresses'
+import { steadyNow } from '../../lib/clock'
 import { errorMessage } from '../../lib/coded-error'
 import type { AccountApi } from './account-api'
 import { resolveStartupUrl, shouldForceParentForLocalTest } from './fast-path'
@@ -20,11 +21,11 @@ type Trace = Record<string, unknown>
 /** The signed-in user's own device page; no address when the launcher is to open. */
 export async function chooseFirstPage(options: FirstPageOptions) {
   const { sls, isPackaged } = options
-  const startedAt = Date.now()
+  const startedAt = steadyNow()
   const trace: Trace = {}
   const url = await findDevicePage(options, trace)
   if (trace.uid) sls.setBaseData({ uid: trace.uid })
-  Object.assign(trace, { packaged: isPackaged, ms: Date.now() - startedAt })
+  Object.assign(trace, { packaged: isPackaged, ms: steadyNow() - startedAt })
   const uid = trace.uid ? String(trace.uid) : undefined
   return { url, uid, report: () => reportFirstPage(options, trace) }
 }

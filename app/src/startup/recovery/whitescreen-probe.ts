@@ -5,6 +5,7 @@
 import type { BrowserWindow } from 'electron'
 import type { Sls } from '../../foundation/telemetry/sls'
 import { withoutQuery } from '../../lib/addresses'
+import { steadyNow } from '../../lib/clock'
 import { errorMessage } from '../../lib/coded-error'
 import { collectStartupDom, isDomBlank, type StartupDomSummary } from './content-probe'
 import { parseVudeEmbedUrl } from './heartbeat-page'
@@ -61,7 +62,7 @@ export type WhitescreenProbe = ReturnType<typeof createWhitescreenProbe>
 export function createWhitescreenProbe({
   sls,
   getInFlightUrls = () => [],
-  now = Date.now,
+  now = steadyNow,
   log = () => {},
 }: WhitescreenProbeOptions) {
   const state: WhitescreenProbeState = {

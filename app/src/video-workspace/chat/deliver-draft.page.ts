@@ -155,7 +155,7 @@ async function deliver({ files, deliveryId, ...message }: DraftMessage): Promise
   }
 
   async function untilUploaded(ids: string[]) {
-    const end = Date.now() + WAIT_MS
+    const end = performance.now() + WAIT_MS
     for (;;) {
       checkTarget()
       const draft = readDraft()
@@ -167,7 +167,8 @@ async function deliver({ files, deliveryId, ...message }: DraftMessage): Promise
       if (attachments.some(one => one.uploadResult?.error || one.uploadState === 'error'))
         throw new Error('批注附件上传失败，请在输入框重试上传后，再次回填')
       if (attachments.every(one => one.uploadResult && !one.uploadState)) return
-      if (Date.now() > end) throw new Error('批注附件上传尚未完成，修改意见已保留，请稍后重试')
+      if (performance.now() > end)
+        throw new Error('批注附件上传尚未完成，修改意见已保留，请稍后重试')
       await new Promise(resolve => setTimeout(resolve, POLL_MS))
     }
   }

@@ -2,6 +2,7 @@
  * Opens film projects where the workspace's page previews a task's files. It reads the page's preview elements and lays
  * the editor over them; the page's own state and functions stay as they are.
  */
+import { steadyNow } from '../../lib/clock'
 import { createStyle } from './elements.page'
 import { createLinkCards, LINK_CARD_STYLE } from './link-cards.page'
 import {
@@ -112,7 +113,7 @@ export function installPageVideoWorkbenchAdapter(
   }
 
   function adopt(node: FilePreview, surface: Element, task: string) {
-    const now = Date.now()
+    const now = steadyNow()
     const item: Item = {
       node,
       surface,

@@ -1,4 +1,5 @@
 /** What is known of one film that the workspace's page previews, and of the attempt to open it. */
+import { steadyNow } from '../../lib/clock'
 import type { createPanel, OpenDiagnostic } from './workbench-panel.page'
 
 export interface Failure {
@@ -120,7 +121,7 @@ export const newId = (prefix: string) =>
 
 /** The time since the last step belongs to that step. */
 export function enter(item: Item, phase: string) {
-  const now = Date.now()
+  const now = steadyNow()
   const spent = item.stageDurations[item.phase] ?? 0
   item.stageDurations[item.phase] = spent + Math.max(0, now - item.phaseAt)
   item.phase = phase

@@ -1,4 +1,5 @@
 /** Opens one film: its file, then the editor's view, which is watched until it is ready. What may pass is tried again. */
+import { steadyNow } from '../../lib/clock'
 import {
   ADOPTED,
   type Attempt,
@@ -144,12 +145,12 @@ export function createOpening({ local, office, view, isCurrent }: OpeningOptions
   function takeAuthorization(item: Item, attempt: Attempt, isAwaiting?: boolean) {
     const since = item.authorizationStarted
     if (isAwaiting === true && since === undefined) {
-      item.authorizationStarted = Date.now()
+      item.authorizationStarted = steadyNow()
       clearTimeout(item.waitTimer)
       enter(item, 'authorization')
       showLoading(item, '请确认系统的工程目录访问授权。')
     } else if (isAwaiting === false && since !== undefined) {
-      item.deadline += Date.now() - since
+      item.deadline += steadyNow() - since
       item.authorizationStarted = undefined
       enter(item, attempt.stage === 'access' ? 'access' : 'initialization')
       armBudget(item)
@@ -165,7 +166,7 @@ export function createOpening({ local, office, view, isCurrent }: OpeningOptions
     enter(item, 'ready')
     console.info('video open ready', {
       openRequestId: attempt.requestId,
-      elapsedMs: Date.now() - item.startedAt,
+      elapsedMs: steadyNow() - item.startedAt,
       retries: retriesOf(item),
       stageDurations: item.stageDurations,
     })
@@ -180,7 +181,7 @@ export function createOpening({ local, office, view, isCurrent }: OpeningOptions
       () => {
         if (item.attempt) fail(item, item.attempt, { code: 'OPEN_TIMEOUT' }, 'open')
       },
-      Math.max(0, item.deadline - Date.now()),
+      Math.max(0, item.deadline - steadyNow()),
     )
   }
 
@@ -198,7 +199,7 @@ export function createOpening({ local, office, view, isCurrent }: OpeningOptions
       !attempt.isReady &&
       diagnostic.retryable === true &&
       item.retryCounts[category] < MOST_RETRIES[category] &&
-      item.deadline - Date.now() > LEAST_LEFT_MS
+      item.deadline - steadyNow() > LEAST_LEFT_MS
     if (canRetry) {
       item.retryCounts[category]++
       release(item)

@@ -1,4 +1,5 @@
 /** What the user sees in place of a film's generic preview: the editor, or a panel that says how far it is. */
+import { steadyNow } from '../../lib/clock'
 import { element, icon } from './elements.page'
 import {
   type Box,
@@ -80,7 +81,7 @@ export function createItemView({ office, isCurrent, openAnew }: ItemViewOptions)
       ...given,
       diagnosticId: given.diagnosticId || openRequestId,
       openRequestId,
-      elapsedMs: Math.max(0, Date.now() - item.startedAt),
+      elapsedMs: Math.max(0, steadyNow() - item.startedAt),
       retries: retriesOf(item),
       stageDurations: {
         ...given.stageDurations,

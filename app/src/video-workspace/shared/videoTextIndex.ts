@@ -106,21 +106,21 @@ export async function scanVideoTextFrames({
   const found = new Map<string, FoundText>()
   const textsOf = new Map<string, number>()
   const turns = createTurns()
-  let batchEnd = Date.now() + BATCH_MS
-  let updateAt = Date.now() + UPDATE_MS
+  let batchEnd = performance.now() + BATCH_MS
+  let updateAt = performance.now() + UPDATE_MS
   try {
     for (let frame = 0; frame < duration; frame++) {
-      if (Date.now() >= batchEnd) {
+      if (performance.now() >= batchEnd) {
         await turns.next()
-        batchEnd = Date.now() + BATCH_MS
+        batchEnd = performance.now() + BATCH_MS
       }
       if (cancelled()) return
       const { sceneId, items } = capture(frame)
       for (const item of items) note(item, sceneId, frame)
-      if (Date.now() >= updateAt) {
+      if (performance.now() >= updateAt) {
         // The editor parses each list, and shows only the last.
         onUpdate({ items: [], complete: false })
-        updateAt = Date.now() + UPDATE_MS
+        updateAt = performance.now() + UPDATE_MS
       }
     }
     const texts = withoutCounting([...found.values()])

@@ -5,7 +5,7 @@ const MINUTE = 60_000
 
 test('what is used, busy or was asleep with the computer is not idle', () => {
   vi.useFakeTimers()
-  onTestFinished(() => void vi.useRealTimers())
+  onTestFinished(() => void vi.restoreAllMocks().useRealTimers())
   let isBusy = false
   const onIdle = vi.fn()
   const timer = startIdleTimer({ idleMs: MINUTE, isBusy: () => isBusy, onIdle })
@@ -13,7 +13,8 @@ test('what is used, busy or was asleep with the computer is not idle', () => {
   vi.advanceTimersByTime(0.9 * MINUTE)
   timer.touch()
   vi.advanceTimersByTime(MINUTE)
-  vi.setSystemTime(Date.now() + 60 * MINUTE)
+  const { now } = performance
+  vi.spyOn(performance, 'now').mockImplementation(() => now.call(performance) + 60 * MINUTE)
   vi.advanceTimersByTime(MINUTE)
   isBusy = true
   vi.advanceTimersByTime(10 * MINUTE)

@@ -10,10 +10,10 @@ export interface IdleTimerOptions {
 
 export function startIdleTimer({ idleMs, isBusy, onIdle }: IdleTimerOptions) {
   const tick = Math.min(idleMs, MOST_TICK_MS)
-  let lastActivity = Date.now()
+  let lastActivity = performance.now()
   let lastTick = lastActivity
   const timer = setInterval(() => {
-    const now = Date.now()
+    const now = performance.now()
     // The computer has slept, when nobody could have done anything.
     if (now - lastTick > 2 * tick) lastActivity = now
     lastTick = now
@@ -22,7 +22,7 @@ export function startIdleTimer({ idleMs, isBusy, onIdle }: IdleTimerOptions) {
 
   return {
     touch() {
-      lastActivity = Date.now()
+      lastActivity = performance.now()
     },
     stop: () => clearInterval(timer),
   }

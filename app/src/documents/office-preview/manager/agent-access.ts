@@ -41,7 +41,7 @@ export function createAgentAccess(stage: Stage, runtime: Pick<RuntimeLoader, 'if
 
     markAgentWrite(viewId: string) {
       const view = stage.mounted.get(viewId)
-      if (view) agentWrites.set(view, Date.now())
+      if (view) agentWrites.set(view, performance.now())
     },
 
     /** Whether a selection that the page queued at the time `since` can still be trusted. */
@@ -50,7 +50,8 @@ export function createAgentAccess(stage: Stage, runtime: Pick<RuntimeLoader, 'if
       const view = editorRecord(viewId)
       if (!view) return { ...stale, reason: 'closed' }
       if (!stage.owned(viewId, owner)) return { ...stale, reason: 'not_owner' }
-      if ((agentWrites.get(view) ?? 0) > since) return { ...stale, reason: 'changed' }
+      const queuedAt = performance.now() - Math.max(0, Date.now() - since)
+      if ((agentWrites.get(view) ?? -Infinity) > queuedAt) return { ...stale, reason: 'changed' }
       return { succ: true, fresh: true }
     },
   }

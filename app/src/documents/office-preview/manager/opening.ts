@@ -3,6 +3,7 @@ import { randomUUID } from 'node:crypto'
 import path from 'node:path'
 import type { BrowserWindow, Session, WebContentsView } from 'electron'
 import { isUnchanged } from '../../../bridge/frame-owner'
+import { steadyNow } from '../../../lib/clock'
 import { errorMessage } from '../../../lib/coded-error'
 import { runInFrame } from '../../../lib/frames'
 import { quietly } from '../../../lib/quietly'
@@ -187,7 +188,7 @@ function createRecord(
     fileName: path.basename(filePath),
     view,
     page: view.webContents,
-    openedAt: Date.now(),
+    openedAt: steadyNow(),
     state: 'loading',
     errorCode: '',
     lastBounds: bounds,

@@ -35,7 +35,7 @@ export function playSlideShow(stage: Stage, view: View): boolean {
 
   function start() {
     clearTimeout(timer)
-    startedAt = Date.now()
+    startedAt = performance.now()
     cover()
     keyboardOf(win).give(page)
     page.sendInputEvent({ type: 'keyDown', keyCode: 'F5' })
@@ -51,7 +51,7 @@ export function playSlideShow(stage: Stage, view: View): boolean {
   async function poll() {
     const isShowing = await askEditor(page, `!!document.querySelector('.slideshow')`).catch(finish)
     if (view.playback !== playback) return
-    const isOver = wasSeen || Date.now() - startedAt >= PLAYBACK_START_TIMEOUT_MS
+    const isOver = wasSeen || performance.now() - startedAt >= PLAYBACK_START_TIMEOUT_MS
     if (isShowing) wasSeen = true
     else if (isOver) return finish()
     timer = setTimeout(poll, PLAYBACK_POLL_MS).unref()

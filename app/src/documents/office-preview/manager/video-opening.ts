@@ -1,5 +1,6 @@
 /** Follows the steps in which a film's editor opens, to tell how long each has taken. */
 import { PACKAGE_VERSION } from '../../../foundation/version'
+import { steadyNow } from '../../../lib/clock'
 import type { VideoOpenStage } from '../../../video-workspace/contracts'
 import {
   type VideoOpenDiagnostic,
@@ -10,7 +11,7 @@ export type VideoOpening = ReturnType<typeof trackVideoOpening>
 
 export function trackVideoOpening() {
   const durations: Partial<Record<VideoOpenStage, number>> = {}
-  const openedAt = Date.now()
+  const openedAt = steadyNow()
   let current: VideoOpenStage = 'view'
   let since = openedAt
 
@@ -26,7 +27,7 @@ export function trackVideoOpening() {
 
   /** Returns the time since the opening began. */
   function enter(next: VideoOpenStage): number {
-    const now = Date.now()
+    const now = steadyNow()
     durations[current] = (durations[current] ?? 0) + Math.max(0, now - since)
     current = next
     since = now

@@ -1,4 +1,5 @@
 /** A view's life: from loading to ready or failed, and its release. */
+import { steadyNow } from '../../../lib/clock'
 import { quietly } from '../../../lib/quietly'
 import type { OfficeViewStatus } from '../channels'
 import { applyFullscreenZoom, showAsDesired, syncRecordTheme } from './layout'
@@ -88,7 +89,7 @@ function emitStatus(stage: Stage, view: View, state: 'ready' | 'error', code?: s
   view.state = state
   view.errorCode = code ?? ''
   const { viewId, resourceId, requestId, kind } = view
-  const elapsedMs = Date.now() - view.openedAt
+  const elapsedMs = steadyNow() - view.openedAt
   const fields = { viewId, resourceId, requestId, kind, state, code, elapsedMs }
   stage.log(`preview state ${JSON.stringify(fields)}`)
 

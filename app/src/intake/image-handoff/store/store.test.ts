@@ -12,7 +12,7 @@ const SVG = { fileName: 'a.svg', relativePath: 'a.svg', mimeType: 'image/svg+xml
 const needsLinks = test.skipIf(process.platform === 'win32')
 
 function setUp() {
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'], now: START })
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date', 'performance'], now: START })
   const tempDir = scratchFolder()
   const store = createImageHandoffStore({ tempDir })
   onTestFinished(() => void vi.useRealTimers())

@@ -5,6 +5,7 @@
 import { randomUUID } from 'node:crypto'
 import os from 'node:os'
 import path from 'node:path'
+import { timerDelay } from '../../../lib/clock'
 import { createSerialQueue, type SerialQueue } from '../../../lib/serial-queue'
 import {
   type ErrorCode,
@@ -41,6 +42,8 @@ interface ImageHandoffRecord extends ValidRequest {
   requestId: string
   token: string
   issuedAt: number
+  /** By `performance.now()`. */
+  expires: number
   waitCreatedAt: number
   awaitingContext: boolean
   awaitingLogin?: boolean
@@ -118,6 +121,7 @@ export function createImageHandoffStore({ tempDir = os.tmpdir(), now = Date.now 
       requestId,
       token: randomUUID(),
       issuedAt: request.manifest.createdAt,
+      expires: performance.now() + REQUEST_TTL_MS - Math.max(0, now() - request.manifest.createdAt),
       waitCreatedAt: now(),
       awaitingContext: true,
     }
@@ -170,6 +174,7 @@ export function createImageHandoffStore({ tempDir = os.tmpdir(), now = Date.now 
     const { createdAt } = await write(record.requestDir, receiptOf(id, 'accepted', now()))
     record.token = randomUUID()
     record.issuedAt = createdAt
+    record.expires = performance.now() + REQUEST_TTL_MS
     record.awaitingContext = record.awaitingLogin = false
     record.reissued = true
     return { ok: true as const, context: contextOf(record) }
@@ -178,7 +183,7 @@ export function createImageHandoffStore({ tempDir = os.tmpdir(), now = Date.now 
   async function consume(record: ImageHandoffRecord, fileToken: string) {
     if (!holdsToken(record, fileToken)) return TOKEN_INVALID
     if (record.consumed) return failure('TOKEN_CONSUMED')
-    if (now() - record.issuedAt > REQUEST_TTL_MS) return EXPIRED
+    if (performance.now() > record.expires) return EXPIRED
     const image = await readAcceptedImage(record)
     if (!image.ok) return image
     record.consumed = true
@@ -231,7 +236,10 @@ export function createImageHandoffStore({ tempDir = os.tmpdir(), now = Date.now 
     cancelCleanup(id)
     const removeIfDue = async () => timers.get(id) === timer && remove(id)
     // A folder that can't be deleted now is left to the next start's sweep.
-    const timer = setTimeout(() => inChain(id, removeIfDue).catch(() => {}), delayMs).unref()
+    const timer = setTimeout(
+      () => inChain(id, removeIfDue).catch(() => {}),
+      timerDelay(delayMs),
+    ).unref()
     timers.set(id, timer)
   }
 

@@ -97,7 +97,7 @@ export function VideoGeneration(
         revision,
         instruction: instructionOf(preserve),
         state: { status: 'submitting' },
-        changedAt: Date.now(),
+        changedAt: performance.now(),
         copy: createSharedWork(),
         work: new AbortController(),
       }
@@ -248,7 +248,7 @@ export function VideoGeneration(
   function change(request: GenerationRequest, state: VideoSubmission) {
     request.isLeft = false
     request.state = state
-    request.changedAt = Date.now()
+    request.changedAt = performance.now()
   }
 
   async function end(request: GenerationRequest, state: VideoSubmission) {
@@ -269,7 +269,8 @@ function describe(request: GenerationRequest): VideoSubmission {
   return { requestId, ...state }
 }
 
-const isSilent = ({ changedAt }: GenerationRequest) => Date.now() - changedAt > SILENT_AFTER_MS
+const isSilent = ({ changedAt }: GenerationRequest) =>
+  performance.now() - changedAt > SILENT_AFTER_MS
 
 /** Tells the agent which changes the user has made himself. */
 function instructionOf(preserve: unknown): string | undefined {

@@ -77,7 +77,7 @@ export function createContents(workspace: Workspace) {
     } catch {
       return endReading(INVALID)
     }
-    request.updatedAt = Date.now()
+    request.updatedAt = performance.now()
     if (complete !== true) return
     workspace.batch(() => {
       endReading()
@@ -103,11 +103,12 @@ export function createContents(workspace: Workspace) {
 
   function read() {
     const { state } = workspace.now
-    request = { id: crypto.randomUUID(), revision: state!.revision, updatedAt: Date.now() }
+    request = { id: crypto.randomUUID(), revision: state!.revision, updatedAt: performance.now() }
     const mine = request
     workspace.set({ contentsLoading: true, contentsFailure: '' })
     const watchdog = setInterval(() => {
-      if (request === mine && Date.now() - mine.updatedAt > SILENCE_MS) endReading(UNREADABLE)
+      if (request === mine && performance.now() - mine.updatedAt > SILENCE_MS)
+        endReading(UNREADABLE)
     }, WATCH_MS)
     return () => {
       clearInterval(watchdog)
@@ -255,14 +256,14 @@ export function createContents(workspace: Workspace) {
 
     /** Whether all that was typed into the list is a modification now. */
     async contentTextsTaken(): Promise<boolean> {
-      const end = Date.now() + TAKEN_MS
+      const end = performance.now() + TAKEN_MS
       const isWaiting = () => !isEmpty(workspace.now.typedContents)
       missed.clear()
       if (isWaiting() && !isTakingText()) {
         workspace.clearSelection()
         takeTypedTexts()
       }
-      while (isWaiting() && Date.now() < end)
+      while (isWaiting() && performance.now() < end)
         await new Promise(resolve => setTimeout(resolve, TAKEN_POLL_MS))
       return !isWaiting()
     },

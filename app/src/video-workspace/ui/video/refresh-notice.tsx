@@ -55,10 +55,10 @@ export function VideoRefreshNotice(props: VideoRefreshNoticeProps) {
 }
 
 function useIsPersistent(since: number): boolean {
-  const isDue = () => Date.now() - since >= DETAIL_DELAY
+  const isDue = () => performance.now() - since >= DETAIL_DELAY
   const [persistentSince, setPersistentSince] = useState(isDue() ? since : undefined)
   useEffect(() => {
-    const left = Math.max(0, since + DETAIL_DELAY - Date.now())
+    const left = Math.max(0, since + DETAIL_DELAY - performance.now())
     const timer = setTimeout(() => setPersistentSince(since), left)
     return () => clearTimeout(timer)
   }, [since])

@@ -34,7 +34,7 @@ export function createRefresh(workspace: Workspace) {
       await takeNewestState()
     } catch (error) {
       if (!workspace.isOpen()) return
-      const since = workspace.now.refreshIssue?.since ?? Date.now()
+      const since = workspace.now.refreshIssue?.since ?? performance.now()
       workspace.set({ refreshIssue: { since, message: videoFailureMessage(error) } })
       throw error
     } finally {

@@ -1,0 +1,146 @@
+/** Trouble of every kind in any order. Afterwards the client works, for the account that is signed in, and rests. */
+import fs from 'node:fs'
+import path from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
+import { expect, onTestFinished, test } from 'vitest'
+import { loginOf, OTHER_USER, SAMPLE_USER } from '../sandbox/samples.ts'
+import { openWorkspace, until } from './client.ts'
+import { withSampleCore } from './core.ts'
+import { devices, shareLink, takeReceived } from './launch-content.ts'
+import { loginAtCore, setLogin, signOut } from './login.ts'
+
+const STEPS = 200
+const seed = Number(process.env.CHANCE_SEED) || Math.floor(Math.random() * 2 ** 31)
+
+/** Numbers below 1 that the seed repeats. */
+function createChance(state: number) {
+  return () => {
+    state = (state * 48_271) % 2_147_483_647
+    return state / 2_147_483_647
+  }
+}
+
+test.each(['win32', 'darwin'] as const)(
+  `on %s, seed ${seed}`,
+  async platform => {
+    const workspace = await openWorkspace({ platform, devices })
+    const core = withSampleCore(workspace)
+    const client = await workspace.start({ signedIn: true })
+    await client.settled()
+    const stalled = new Set<number>()
+    const wake = () => {
+      for (const pid of stalled) signal(pid, 'SIGCONT')
+      stalled.clear()
+    }
+    onTestFinished(wake)
+    await client.evaluate(() => {
+      const { now } = Date
+      const fs = process.getBuiltinModule('node:fs')
+      const { openSync } = fs
+      const trouble = Object.assign(globalThis, { clockOffset: 0, isDiskFull: false })
+      Date.now = () => now() + trouble.clockOffset
+      fs.openSync = (file, flags, mode) => {
+        if (trouble.isDiskFull && flags && flags !== 'r')
+          throw Object.assign(new Error('ENOSPC: no space left on device'), { code: 'ENOSPC' })
+        return openSync(file, flags, mode)
+      }
+    })
+    const setTrouble = (trouble: { clockOffset?: number; isDiskFull?: boolean }) =>
+      client.evaluate((_electron, trouble) => void Object.assign(globalThis, trouble), trouble)
+    const emit = (event: string) =>
+      client.evaluate(({ powerMonitor }, event) => void powerMonitor.emit(event), event)
+    const reload = () => client.evaluate(({ mainWindow }) => mainWindow().webContents.reload())
+    const arrive = (title: string) =>
+      client.evaluate(({ app }, link) => {
+        if (process.platform === 'darwin') app.emit('open-url', { preventDefault() {} }, link)
+        else app.emit('second-instance', {}, ['app', link], '')
+      }, shareLink(title))
+    const { behaviour } = workspace
+    const chance = createChance(seed)
+
+    const troubles: (() => unknown)[] = [
+      async () => signal((await core.health())?.pid, 'SIGKILL'),
+      async () => {
+        const pid = (await core.health())?.pid
+        if (pid && signal(pid, 'SIGSTOP')) stalled.add(pid)
+      },
+      wake,
+      () => {
+        behaviour.offline = !behaviour.offline
+      },
+      () => {
+        behaviour.answers = new Proxy({}, { get: () => ({ hang: true }) })
+      },
+      () => {
+        behaviour.answers = new Proxy({}, { get: () => ({ status: 503 }) })
+      },
+      () => {
+        behaviour.answers = {}
+      },
+      () => {
+        behaviour.loggedOut = !behaviour.loggedOut
+      },
+      () => setTrouble({ clockOffset: Math.round((chance() - 0.5) * 2 * 365 * 86_400_000) }),
+      () => setTrouble({ isDiskFull: chance() < 0.5 }),
+      () => setLogin(client, loginOf(chance() < 0.5 ? SAMPLE_USER : OTHER_USER)),
+      () => setLogin(client, loginOf({ uid: `${SAMPLE_USER.uid}&renewed=${chance()}` })),
+      () =>
+        client.evaluate(async ({ session }) => {
+          for (const name of ['Q', 'T'])
+            await session.defaultSession.cookies.remove('https://work.orvodesk.test/', name)
+        }),
+      () => emit(chance() < 0.5 ? 'suspend' : 'resume'),
+      () => emit(chance() < 0.5 ? 'lock-screen' : 'unlock-screen'),
+      () => arrive('of an earlier account'),
+      reload,
+    ]
+    for (let step = 0; step < STEPS; step++) {
+      await troubles[Math.floor(chance() * troubles.length)]!()
+      await delay(chance() * 100)
+    }
+
+    wake()
+    Object.assign(behaviour, { offline: false, loggedOut: false, answers: {} })
+    await setTrouble({ isDiskFull: false })
+    for (const event of ['resume', 'unlock-screen']) await emit(event)
+    await until('the core', core.health)
+    await setLogin(client, loginOf(SAMPLE_USER)) // whoever was signed in before
+    await client.show(devices[0]!.url)
+    await signOut(workspace, client)
+    const { Q } = loginOf(OTHER_USER)
+    await setLogin(client, loginOf(OTHER_USER))
+    await until('the login at the core', async () =>
+      (await loginAtCore(workspace)).cookie?.includes(Q),
+    )
+    const page = await client.show(devices[0]!.url)
+    await arrive('of this account')
+    expect((await takeReceived(page, 1)).map(({ title }) => title)).toEqual(['of this account'])
+    expect(await page.run(`fetch('/api/user/info').then(answer => answer.json())`)).toMatchObject({
+      data: { uid: OTHER_USER.uid },
+    })
+
+    for (const name of ['desktop-qt-recovery.json', 'computer-use.json']) {
+      const file = path.join(workspace.stateFolder, 'runtime', name)
+      const { port } = await until(name, () => JSON.parse(fs.readFileSync(file, 'utf8')))
+      expect((await fetch(`http://127.0.0.1:${port}`)).status).toBe(403)
+    }
+    await until('a client that rests', () =>
+      client.evaluate(async () => {
+        const before = process.cpuUsage()
+        await new Promise(resolve => setTimeout(resolve, 3000))
+        const { user, system } = process.cpuUsage(before)
+        return user + system < 300_000
+      }),
+    )
+  },
+  600_000,
+)
+
+/** Returns whether there was such a process. */
+function signal(pid: number | undefined, name: NodeJS.Signals): boolean {
+  try {
+    return !!pid && process.kill(pid, name)
+  } catch {
+    return false // it has just ended
+  }
+}
