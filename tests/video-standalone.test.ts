@@ -5,7 +5,7 @@ import fs from 'node:fs'
 import http from 'node:http'
 import os from 'node:os'
 import path from 'node:path'
-import { chromium } from 'playwright-core'
+import { chromium, type Page } from 'playwright-core'
 import { afterAll, expect, onTestFinished, test, vi } from 'vitest'
 import {
   createProject,
@@ -233,6 +233,7 @@ test('the user picks, types, drags and undoes in the picture, and a film does no
     })
   await page.goto(host.url)
   await page.waitForSelector('[data-video-preview-revision]')
+  await hoverPicture(page)
 
   await heading.dblclick()
   await field.waitFor()
@@ -252,6 +253,16 @@ test('the user picks, types, drags and undoes in the picture, and a film does no
   await vi.waitFor(async () => expect(await patch()).toHaveProperty('translate'))
   expect(read('project.json')).toContain('明天见')
 }, 200_000)
+
+/** A driven mouse, unlike a real one, gives no `:hover` to a frame that has a process of its own. */
+async function hoverPicture(page: Page) {
+  const browser = await page.context().newCDPSession(page)
+  for (const domain of ['DOM', 'CSS'] as const) await browser.send(`${domain}.enable`)
+  const { root } = await browser.send('DOM.getDocument')
+  const frame = { nodeId: root.nodeId, selector: 'iframe' }
+  const { nodeId } = await browser.send('DOM.querySelector', frame)
+  await browser.send('CSS.forcePseudoState', { nodeId, forcedPseudoClasses: ['hover'] })
+}
 
 test('an agent publishes a change, and its notes count as done', async () => {
   const { workspace, read } = createProject()

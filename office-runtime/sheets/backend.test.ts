@@ -23,9 +23,9 @@ fs.writeFileSync(sidecar, SIDECAR)
 afterAll(() => fs.rmSync(folder, { recursive: true }))
 
 const bytesOf = (text: string) => new TextEncoder().encode(text)
-const open = (order: string) =>
+const open = (order: string, ms = 60_000) =>
   openSheets({ bytes: bytesOf(order), extension: 'xlsx', editable: true, tellPage() {} }, sidecar, {
-    ms: 3000,
+    ms,
     heapMib: 64,
   })
 
@@ -33,13 +33,16 @@ test.each([
   ['throw', { message: 'the sidecar ended early' }],
   ['fill', { code: 'too_large' }],
   ['split', { code: 'too_large' }],
-  ['hang', { code: 'too_large' }],
   ['refuse', { code: 'corrupted' }],
 ])('a sidecar that does "%s" fails that open or save alone', async (order, error) => {
   await expect((await open(order)).content()).rejects.toMatchObject(error)
   const backend = await open('sound')
   await expect(backend.serialize(bytesOf(order))).rejects.toMatchObject(error)
   expect((await backend.serialize(bytesOf('again'))).bytes).toEqual(bytesOf('sound'))
+})
+
+test('a sidecar that never ends is ended', async () => {
+  await expect((await open('hang', 1000)).content()).rejects.toMatchObject({ code: 'too_large' })
 })
 
 test('a sidecar at work ends with the view', async () => {

@@ -49,6 +49,7 @@ export async function openSheets(
       sidecarPath,
       extension,
       `${file.length}`,
+      `${limits.ms}`,
     ]
     const sidecar = spawn(process.execPath, args, {
       env: { ...process.env, ELECTRON_RUN_AS_NODE: '1' }, // Electron's own program then runs the script as Node.js does
