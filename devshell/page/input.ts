@@ -122,6 +122,8 @@ export function createInput({ page, events, getZoomFactor }: InputOptions) {
     if (!tell(events, 'before-mouse-event', event)) return
     tell(events, 'input-event', event)
     const isClick = /Down|Up/.test(type)
+    // A frame may have been replaced under the resting mouse.
+    if (type === 'mouseDown') await hoverFrame(inPage(event))
     const sent = page
       .send('Input.dispatchMouseEvent', {
         type: MOUSE_TYPES[type],
