@@ -122,8 +122,6 @@ export function createInput({ page, events, getZoomFactor }: InputOptions) {
     if (!tell(events, 'before-mouse-event', event)) return
     tell(events, 'input-event', event)
     const isClick = /Down|Up/.test(type)
-    // A frame may have been replaced under the resting mouse.
-    if (type === 'mouseDown') await hoverFrame(inPage(event))
     const sent = page
       .send('Input.dispatchMouseEvent', {
         type: MOUSE_TYPES[type],
@@ -134,7 +132,8 @@ export function createInput({ page, events, getZoomFactor }: InputOptions) {
         ...(type === 'mouseWheel' && { deltaX: -deltaX, deltaY: -deltaY }),
       })
       .catch(() => {}) // the click may have closed the page
-    if (event.type === 'mouseMove') await hoverFrame(inPage(event))
+    // A frame may have been replaced under the resting mouse, which a press finds out.
+    if (type === 'mouseMove' || type === 'mouseDown') await hoverFrame(inPage(event))
     await sent
   }
 }
