@@ -45,6 +45,7 @@ const ENTRY_BINDING = `
   </div>
   <footer>
     <button id="retry" hidden>重试</button><button id="cancel" hidden>取消</button><button id="sign-out">退出登录</button>
+    <button id="unbind" hidden>解除原来的绑定</button>
   </footer>`
 
 export const entryPage = (isLoggedIn: boolean): Part => ({

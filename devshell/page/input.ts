@@ -133,7 +133,7 @@ export function createInput({ page, events, getZoomFactor }: InputOptions) {
       })
       .catch(() => {}) // the click may have closed the page
     // A frame may have been replaced under the resting mouse, which a press finds out.
-    if (type === 'mouseMove' || type === 'mouseDown') await hoverFrame(inPage(event))
+    if (event.type === 'mouseMove' || event.type === 'mouseDown') await hoverFrame(inPage(event))
     await sent
   }
 }

@@ -28,6 +28,8 @@ const LOOK_EVERY_MS = 40
 const viewers = new Map<WebSocket, (() => void)[]>()
 const questions = new Map<number, { question: Question; answer(given: Answer): void }>()
 const streams = new Map<WebContents, () => void>()
+/** The pages whose file choosers ask the person. */
+const askedPages = new WeakSet<WebContents>()
 /** Where this computer has a display: opens a window that shows the page, unless there is one. */
 let showWindow: (() => void) | undefined
 const sized = Promise.withResolvers<void>()
@@ -158,6 +160,8 @@ function stream(contents: WebContents) {
     contents,
     surface.stream(picture => draw(contents, picture)),
   )
+  if (askedPages.has(contents)) return
+  askedPages.add(contents)
   void elements.answerChoosers(async isMultiple => {
     const { paths } = await ask({
       kind: 'open',
@@ -189,7 +193,12 @@ function followUser(socket: WebSocket) {
     },
     edit: (command: 'copy' | 'cut' | 'paste') => webContents.getFocusedWebContents()?.[command](),
     click: (id: number, gesture: Gesture) => buttons.find(one => one.id === id)?.click(gesture),
-    text: (text: string) => webContents.getFocusedWebContents()?.insertText(text),
+    /** A letter goes where the focus is, and a word of an input method to the caret. */
+    text(text: string) {
+      const contents = webContents.getFocusedWebContents()
+      if (text.length > 1) return contents?.insertText(text)
+      contents?.sendInputEvent({ type: 'char', keyCode: text })
+    },
   }
   let done: Promise<unknown> = Promise.resolve()
   let lastMove: unknown

@@ -9,7 +9,7 @@ import deployment from '../../app/deployment.json' with { type: 'json' }
 import { type Answer, forUser, json, type Question, type Sandbox } from '../routes.ts'
 import { SAMPLE_USERS, sampleDevice } from '../samples.ts'
 
-const { workHost, mainWebHost } = deployment
+const { workHost, mainWebHost, bootstrapEntryHost } = deployment
 const LOGIN_LIFETIME_MS = 3600_000
 const TOKEN_LIFETIME_MS = 30 * 24 * 3600_000
 
@@ -40,6 +40,10 @@ export default function account({ route, behaviour }: Sandbox) {
   route(`GET ${workHost}/api/vude/my`, question => forUser(question, { list: devices(question) }))
   route(`POST ${workHost}/api/pylon/bind`, question => aboutDevice(question, bind))
   route(`POST ${mainWebHost}/api/pylon/refresh_token`, question => aboutDevice(question, refresh))
+  route(`POST ${bootstrapEntryHost}/sample/unbind`, () => {
+    store([])
+    return { status: 204 }
+  })
   return state
 
   function devices(question: Question) {
@@ -86,12 +90,16 @@ export default function account({ route, behaviour }: Sandbox) {
       server_t: secret(),
       refresh_token: secret(),
     }
-    state.bindings = [
+    store([
       ...state.bindings.filter(({ source }) => source !== claim.source),
       { ...claim, ...credentials, tokenExpiresAt: issuedAt + TOKEN_LIFETIME_MS },
-    ]
-    if (stateFile) fs.writeFileSync(stateFile, JSON.stringify(state.bindings), { mode: 0o600 })
+    ])
     return json({ code: 0, msg: '', data: { ...credentials, vm_id: claim.mid } })
+  }
+
+  function store(bindings: Binding[]) {
+    state.bindings = bindings
+    if (stateFile) fs.writeFileSync(stateFile, JSON.stringify(bindings), { mode: 0o600 })
   }
 
   function bindingOf({ source }: Claim) {

@@ -136,8 +136,8 @@ class App extends HTMLElement {
   /** Quick chat hands over its conversation, with what is typed there and not sent yet. */
   continue({ sessionId }) {
     this.show(TASKS.find(({ sid }) => sid === sessionId))
-    const message = localStorage.getItem('quick-chat-draft')
-    if (message) this.change({ message })
+    const drafts = [this.draft.message, localStorage.getItem('quick-chat-draft')]
+    this.change({ message: drafts.filter(Boolean).join('\n') })
     localStorage.removeItem('quick-chat-draft')
     this.composer.focus()
   }
@@ -270,10 +270,13 @@ class App extends HTMLElement {
       return { name, type, url: uploadResult.url }
     })
     const sid = options.deferredSessionId ?? currentTask().sid
+    // At once: what is typed while the message is sent belongs to the next one.
+    if (!options.capturedMessage) this.change({ message: '', attachments: [] })
     const ok = await sample.writeChat(sid, { text, files, key: options.idempotencyKeyOverride })
     options.onDeliveryStatus?.(ok ? 'accepted' : 'failed')
     options.onSendResult?.(ok)
-    if (ok && !options.capturedMessage) this.change({ message: '', attachments: [] })
+    if (!ok && !options.capturedMessage)
+      this.change({ message: text + this.draft.message, attachments })
     await this.load()
   }
 

@@ -38,6 +38,10 @@ if (element('binding') && sample.isInClient) {
     await sample.command('ClearOrvoDeskAuthCookies')
     location.reload()
   }
+  element('unbind').onclick = async () => {
+    await fetch('/sample/unbind', { method: 'POST' })
+    await send('StartCurrentDeviceBindV2')
+  }
   await send('StartCurrentDeviceBindV2')
   setInterval(() => isUnderWay() && send('GetCurrentDeviceBindProgress'), POLL_MS)
 }
@@ -50,6 +54,7 @@ async function send(command) {
   element('status').textContent = STATES[state] ?? PHASES[phase]
   element('code').textContent = code
   element('cancel').hidden = !isUnderWay()
+  element('unbind').hidden = state !== 'account_conflict'
   element('retry').hidden = state === 'running' || state === 'ready'
   if (state === 'ready') location.replace(task.data.targetUrl)
 }

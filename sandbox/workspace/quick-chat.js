@@ -6,7 +6,9 @@ const [log, draft] = ['log', 'draft'].map(id => document.getElementById(id))
 
 const send = text => text.trim() && sample.writeChat(TASK, { text })
 sample.sendOnEnter(draft, async () => {
-  if (await send(draft.value)) draft.value = ''
+  const text = draft.value
+  draft.value = '' // at once: what is typed while it is sent belongs to the next message
+  if (!(await send(text))) draft.value = text + draft.value
 })
 if (entry) follow()
 

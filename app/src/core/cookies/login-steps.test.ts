@@ -1,11 +1,15 @@
 import { expect, test, vi } from 'vitest'
-import { runLoginSteps, WAIT } from './login-steps'
+import { type LoginList, runLoginSteps, WAIT } from './login-steps'
 
 test('a step that hangs, as a write may, does not leave the last user the later ones', async () => {
   vi.useFakeTimers()
   const clear = vi.fn()
   const hang = () => new Promise(() => {})
-  const list = [{ name: 'edits', signedOut: hang }, WAIT, { name: 'cache', signedOut: clear }]
+  const list: LoginList = [
+    { name: 'edits', signedOut: hang },
+    WAIT,
+    { name: 'cache', signedOut: clear },
+  ]
   const done = runLoginSteps(list, 'signedOut')
   await vi.advanceTimersByTimeAsync(29_000)
   expect(clear).not.toHaveBeenCalled()
