@@ -52,7 +52,7 @@ function followKeyboard(window: BrowserWindow) {
      * The answer tells later whether the user has opened it and done nothing else since.
      */
     noteOpening({ isBySystem = false } = {}): () => boolean {
-      const isByUser = isBySystem || Date.now() - clickedAt <= CLICK_LASTS_MS
+      const isByUser = isBySystem || performance.now() - clickedAt <= CLICK_LASTS_MS
       const before = inputs
       return () => isByUser && inputs === before
     },
@@ -113,7 +113,7 @@ function followKeyboard(window: BrowserWindow) {
     page.on('before-mouse-event', (_event, { type }) => {
       if (type !== 'mouseDown' || !isByUser()) return
       inputs++
-      clickedAt = Date.now()
+      clickedAt = performance.now()
       holder = page
       // The click may have made the window active, whose event then came first.
       if (page === own && !own.isFocused()) own.focus()
