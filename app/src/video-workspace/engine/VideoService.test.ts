@@ -195,6 +195,37 @@ it('opens whatever somebody has put into its store', async () => {
   await expect(service.edit('task', state.revision, 'bye', { x: 6 })).rejects.toThrow(/范围/)
 })
 
+it('opens at once after a journal that names a folder, or one file again and again', async () => {
+  const { workspace, read } = createProject()
+  const blobs = path.join(workspace, '.video-workspace', 'blobs')
+  const before = '0'.repeat(64)
+  fs.mkdirSync(blobs, { recursive: true })
+  fs.writeFileSync(path.join(blobs, before), '')
+  fs.truncateSync(path.join(blobs, before), 2 ** 25)
+  const change = { path: 'src/Intro.tsx', before, after: hashOf(HEADING) }
+  for (const files of [[{ ...change, path: 'src' }], Array(1000).fill(change)]) {
+    const journal = JSON.stringify({ kind: 'files', id: crypto.randomUUID(), files })
+    fs.writeFileSync(path.join(blobs, '..', 'journal.999999999.json'), journal)
+    await serve(workspace).open('task')
+  }
+  expect(read('src/Intro.tsx')).toBe(HEADING)
+})
+
+it('undoes no step that names more than a project can hold', async () => {
+  const { workspace } = createProject()
+  const service = serve(workspace)
+  const { revision } = await service.open('task')
+  const store = path.join(workspace, '.video-workspace')
+  const large = Buffer.alloc(2 ** 25)
+  const change = { path: 'src/Intro.tsx', before: hashOf(large), after: hashOf(HEADING) }
+  fs.mkdirSync(path.join(store, 'blobs'), { recursive: true })
+  fs.writeFileSync(path.join(store, 'blobs', change.before), large)
+  const step = { before: '0'.repeat(64), after: revision, files: Array(5).fill(change) }
+  const history = { version: 1, writtenBy: crypto.randomUUID(), revision, cursor: 1, steps: [step] }
+  fs.writeFileSync(path.join(store, 'history.json'), JSON.stringify(history))
+  await expect(service.history('task', revision, 'undo')).rejects.toThrow(/损坏/)
+})
+
 const KNOWN = '00000000-0000-4000-8000-000000000000'
 it.each([...['', 'blobs', 'edits', 'previous', 'publishing', 'outputs'], `previous/${KNOWN}`])(
   'touches nothing to which a project links by its store/%s',
@@ -336,6 +367,7 @@ describe('a project that can not be opened', () => {
     ['PROJECT_SCENES_INVALID', { 'project.json': scenes(scene, scene) }],
     ['PROJECT_SIZE_INVALID', { 'project.json': scenes({ ...scene, durationFrames: 36_001 }) }],
     ['PROJECT_SIZE_INVALID', { 'project.json': scenes(scene).replace('180', '181') }],
+    ['PROJECT_SIZE_INVALID', { 'project.json': scenes(scene).replace('30', '0.0005') }],
     ['PROJECT_FILE_INVALID', { 'project.json': scenes({ ...scene, deep }) }],
     ['PROJECT_TOO_LARGE', { 'project.json': scenes(scene) + ' '.repeat(2 ** 22) }],
     [

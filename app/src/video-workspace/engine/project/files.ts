@@ -12,7 +12,7 @@ export const MAX_FILES = 5000
 export const MAX_BYTES = 2 ** 30
 /** The film's description is parsed in the client's main process, and may take twenty times as much memory. */
 const MAX_FILM_BYTES = 2 ** 22
-const MAX_SOURCE_BYTES = 2 ** 26
+export const MAX_SOURCE_BYTES = 2 ** 26
 
 export const FILM_FILE = 'project.json'
 export const MARKER_FILE = 'orvo-video.json'

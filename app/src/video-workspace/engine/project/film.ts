@@ -24,6 +24,8 @@ export interface Film {
 const ID = /^[a-zA-Z0-9_-]{1,128}$/
 const MAX_SIDE = 8192
 const MAX_FPS = 240
+/** An export needs 1.4 GB for the sound of each hour. */
+const MAX_SECONDS = 3 * 3600
 
 export function parseFilm(filmText: string, markerText: string, files: FileHashes): Film {
   const film = readFilmRecord(filmText)
@@ -129,6 +131,8 @@ function checkSize({ width, height, fps, scenes }: VideoProject) {
     throw invalid('PROJECT_SIZE_INVALID', `fps ${fps}`)
   const frames = framesOf(scenes)
   if (frames > VIDEO_MAX_FRAMES) throw invalid('PROJECT_SIZE_INVALID', `${frames} frames`)
+  if (frames / fps > MAX_SECONDS)
+    throw invalid('PROJECT_SIZE_INVALID', `${frames} frames at ${fps} fps`)
 }
 
 export function framesOf(scenes: VideoProject['scenes']): number {

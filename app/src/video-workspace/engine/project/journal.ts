@@ -19,6 +19,7 @@ export type Journal =
 
 /** Longer than any write takes: the number of a dead process may belong to another one by now. */
 const ABANDONED_AFTER_MS = 60_000
+const MAX_BYTES = 2 ** 18
 const OWN = `journal.${process.pid}.json`
 
 const pathOf = (workspace: string, name: string) => path.join(workspace, STORE_FOLDER, name)
@@ -52,7 +53,7 @@ export async function takeOverJournal(
       if (publicErrorCode(error, '') === 'ENOENT') continue
       throw error
     }
-    const value = await readJson(pathOf(workspace, OWN))
+    const value = await readJson(pathOf(workspace, OWN), MAX_BYTES)
     return { journal: isJournal(value) ? value : undefined }
   }
 }
@@ -68,8 +69,7 @@ function isAtWork(name: string, file: string): boolean {
 function isJournal(value: unknown): value is Journal {
   if (!isRecord(value) || !isUuid(value.id)) return false
   const { kind, files } = value
-  return (
-    kind === 'publication' ||
-    (kind === 'files' && Array.isArray(files) && files.every(isFileChange))
-  )
+  if (kind !== 'files') return kind === 'publication'
+  if (!Array.isArray(files) || !files.every(isFileChange)) return false
+  return new Set(files.map(file => file.path)).size === files.length
 }

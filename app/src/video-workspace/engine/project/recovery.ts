@@ -8,6 +8,7 @@ import { endJournal, type Journal, takeOverJournal } from './journal'
 import {
   filesIn,
   isOwnStore,
+  limitSize,
   readBlob,
   remove,
   storeFolder,
@@ -71,11 +72,12 @@ export async function settle(workspace: string, journal: Journal | undefined) {
 async function settleFiles(workspace: string, { id, files }: Journal & { kind: 'files' }) {
   const history = await readHistory(workspace)
   if (history?.writtenBy === id) return
+  const fits = limitSize()
   for (const { path: name, before, after } of files) {
     // Somebody may have changed or removed the file since, or damaged the store. That must not keep the project shut.
     const file = await videoPath(path.join(workspace, PROJECT_FOLDER), name).catch(() => '')
-    const isOurs = fs.existsSync(file) && (await hashFile(file)) === after
-    const content = isOurs && (await readBlob(workspace, before).catch(() => undefined))
+    const isOurs = fits(file) && (await hashFile(file)) === after
+    const content = isOurs && (await readBlob(workspace, before, fits).catch(() => undefined))
     if (!content) continue
     const { mode } = await fs.promises.stat(file)
     await writeWhole(workspace, file, content, mode)

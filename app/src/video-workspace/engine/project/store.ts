@@ -8,13 +8,13 @@ import path from 'node:path'
 import { outwaitHolder } from '../../../lib/atomic-file'
 import { isProcessAlive } from '../../../lib/process-alive'
 import { namesInStore, STORE_FOLDER } from '../entry'
-import { hashFile, hashOf } from './files'
+import { hashFile, MAX_SOURCE_BYTES } from './files'
 import { parseForeignJson } from './foreign-json'
 
 const AREAS = ['blobs', 'edits', 'previous', 'publishing', 'outputs', 'notes'] as const
 export type StoreArea = (typeof AREAS)[number]
 
-const MAX_RECORD_BYTES = 2 ** 18
+export const DAMAGED = '视频工程的历史内容已损坏，无法撤销或重做'
 
 export const isUuid = (value: unknown): value is string =>
   typeof value === 'string' &&
@@ -83,10 +83,10 @@ export const remove = (file: string) => fs.promises.rm(file, { recursive: true, 
 /** Renames or removes what another program may have open for a moment. */
 export const whenFree = <Result>(step: () => Promise<Result>) => outwaitHolder(step, 360)
 
-/** Undefined for a file that is absent, no JSON, or longer than any record of the client. */
-export async function readJson(file: string): Promise<unknown> {
+/** Undefined for a file that is absent, no JSON, or longer than the client would have written it. */
+export async function readJson(file: string, maxBytes: number): Promise<unknown> {
   const size = fs.lstatSync(file, { throwIfNoEntry: false })?.size ?? 0
-  if (size > MAX_RECORD_BYTES) return
+  if (size > maxBytes) return
   return parseForeignJson(await fs.promises.readFile(file, 'utf8').catch(() => ''))
 }
 
@@ -98,8 +98,26 @@ export async function saveBlob(workspace: string, hash: string, content: Uint8Ar
     await writeWhole(workspace, file, content)
 }
 
-export async function readBlob(workspace: string, hash: string): Promise<Buffer> {
-  const content = await fs.promises.readFile(path.join(workspace, STORE_FOLDER, 'blobs', hash))
-  if (hashOf(content) !== hash) throw new Error('视频工程的历史内容已损坏，无法撤销或重做')
-  return content
+export async function readBlob(
+  workspace: string,
+  hash: string,
+  fits: (file: string) => boolean,
+): Promise<Buffer> {
+  const file = path.join(workspace, STORE_FOLDER, 'blobs', hash)
+  if (!fits(file) || (await hashFile(file)) !== hash) throw new Error(DAMAGED)
+  return fs.promises.readFile(file)
+}
+
+/**
+ * For all that one write reads. A project may bring its own journal and history, and they can name large files any
+ * number of times; an honest one names the sources before and after it.
+ */
+export function limitSize() {
+  let left = 2 * MAX_SOURCE_BYTES
+  return (file: string): boolean => {
+    const status = fs.lstatSync(file, { throwIfNoEntry: false })
+    if (!status?.isFile() || status.size > left) return false
+    left -= status.size
+    return true
+  }
 }

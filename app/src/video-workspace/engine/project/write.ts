@@ -7,7 +7,7 @@ import { type FileChange, type History, writeHistory } from './history'
 import { beginJournal, endJournal } from './journal'
 import { settle } from './recovery'
 import { markOf, markOfFile, type ProjectSnapshot } from './snapshot'
-import { readBlob, saveBlob, storeFolder, writeWhole } from './store'
+import { DAMAGED, limitSize, readBlob, saveBlob, storeFolder, writeWhole } from './store'
 
 export interface ProjectWrite {
   files: FileChange[]
@@ -28,6 +28,7 @@ export async function writeProject(
   /** Asked once everything is prepared; rejects when nothing may be written any more. */
   confirm: () => Promise<void>,
 ): Promise<Map<string, Buffer> | undefined> {
+  const fits = limitSize()
   const byHash = new Map(contents.map(content => [hashOf(content), content]))
   const [, ...replacements] = await Promise.all([
     storeFolder(workspace, 'blobs'),
@@ -63,8 +64,9 @@ export async function writeProject(
     const file = await videoPath(path.join(workspace, PROJECT_FOLDER), name)
     const mark = markOfFile(file)
     const { mode } = fs.lstatSync(file)
+    if (!fits(file)) throw new Error(DAMAGED)
     const old = await fs.promises.readFile(file)
-    const content = byHash.get(after) ?? (await readBlob(workspace, after))
+    const content = byHash.get(after) ?? (await readBlob(workspace, after, fits))
     return { name, file, mark, mode, before, old, content }
   }
 }

@@ -4,6 +4,7 @@ import fs from 'node:fs'
 import path from 'node:path'
 import { isRecord } from '../../../lib/values'
 import { hashFile } from '../project/files'
+import { markOfFile } from '../project/snapshot'
 import {
   filesIn,
   isSha256,
@@ -25,7 +26,12 @@ export interface Output {
 const MAX_KEPT = 10
 /** A project may bring any number of records, and they are read every few seconds. */
 const MAX_LISTED = 100
+const MAX_RECORD_BYTES = 1024
+const MAX_KNOWN_RECORDS = 1000
 const GONE = '视频成品已不存在或已被修改，请重新生成'
+
+/** By the file and its status. */
+const knownRecords = new Map<string, unknown>()
 
 export async function newOutput(workspace: string) {
   const outputId = randomUUID()
@@ -88,10 +94,19 @@ export async function copyOutput(
 
 async function readOutput(folder: string, outputId: unknown) {
   if (!isUuid(outputId)) return
-  const record = await readJson(path.join(folder, `${outputId}.json`))
+  const record = await readRecord(path.join(folder, `${outputId}.json`))
   const file = path.join(folder, `${outputId}.mp4`)
   if (!isRecord(record) || !isSha256(record.revision) || !isSha256(record.sha256)) return
   if (!fs.lstatSync(file, { throwIfNoEntry: false })?.isFile()) return
   const { revision, sha256, createdAt } = record
   return { outputId, revision, sha256, file, createdAt: Number(createdAt) || 0 }
+}
+
+async function readRecord(file: string): Promise<unknown> {
+  const key = `${file} ${markOfFile(file)}`
+  if (knownRecords.has(key)) return knownRecords.get(key)
+  const record = await readJson(file, MAX_RECORD_BYTES)
+  knownRecords.set(key, record)
+  if (knownRecords.size > MAX_KNOWN_RECORDS) knownRecords.delete(knownRecords.keys().next().value!)
+  return record
 }

@@ -1,0 +1,24 @@
+import { randomUUID } from 'node:crypto'
+import fs from 'node:fs'
+import path from 'node:path'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { scratchFolder } from '../../../lib/scratch-folder.fixture'
+import { findOutput, newOutput, recordOutput } from './outputs'
+
+test('reads a small record once, and a large one never', async () => {
+  const workspace = scratchFolder()
+  const [revision, foreign] = ['a'.repeat(64), 'b'.repeat(64)]
+  const { outputId, file } = await newOutput(workspace)
+  fs.writeFileSync(file, '')
+  const id = randomUUID()
+  const record = { revision: foreign, sha256: foreign, list: Array(80_000).fill([]) }
+  fs.writeFileSync(path.join(path.dirname(file), `${id}.json`), JSON.stringify(record))
+  fs.writeFileSync(path.join(path.dirname(file), `${id}.mp4`), '')
+  await recordOutput(workspace, { outputId, file, revision, sha256: foreign })
+
+  const read = vi.spyOn(fs.promises, 'readFile')
+  onTestFinished(() => read.mockRestore())
+  expect(await findOutput(workspace, foreign)).toBe(undefined)
+  expect(await findOutput(workspace, revision)).toMatchObject({ outputId })
+  expect(read).not.toHaveBeenCalled()
+})
