@@ -10,6 +10,8 @@ import { type Bytes, pack, readZip, unpack, writeZip, type ZipEntry } from './zi
 
 const CONTENT_TYPES = '[Content_Types].xml'
 const MAX_RELATIONSHIPS = 20_000
+/** Of a link to another part. */
+const MAX_TARGET_LENGTH = 1000
 const BYTES_IN_STEP = 1_000_000
 const DECLARATION = '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\r\n'
 const NO_RELATIONSHIPS =
@@ -236,6 +238,8 @@ function editPackage(
 function readRelationship({ attributes }: XmlNode, from: string): Relationship {
   const { Id = '', Type = '', Target = '', TargetMode } = attributes
   const isExternal = TargetMode === 'External'
+  if (!isExternal && Target.length > MAX_TARGET_LENGTH)
+    throw unreadable('too_large', `${from} has a link that is too long`)
   const target = isExternal ? Target : resolve(Target, from)
   return { id: Id, type: Type.slice(Type.lastIndexOf('/') + 1), target, isExternal }
 }

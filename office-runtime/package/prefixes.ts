@@ -42,6 +42,25 @@ export function* prefixSteps(text: string): Steps<void> {
   }
 }
 
+/** Whether well-formed XML uses the prefix outside of the elements that declare it. */
+export function isLeftOpen(text: string, prefix: string): boolean {
+  /** How many elements are open from the outermost one that declares it. */
+  let depth = 0
+  for (const [, isEnd, name, attributes = '', isEmpty] of text.matchAll(MARKUP)) {
+    if (isEnd) depth = Math.max(depth - 1, 0)
+    if (!name) continue
+    if (!depth) {
+      const found = attributes.includes(prefix) ? [...attributes.matchAll(ATTRIBUTE)] : []
+      const isDeclared = found.some(([, outer, local]) => outer === 'xmlns' && local === prefix)
+      const isUsed = name.startsWith(`${prefix}:`) || found.some(([, own]) => own === prefix)
+      if (isUsed && !isDeclared) return true
+      if (!isDeclared) continue
+    }
+    if (!isEmpty) depth++
+  }
+  return false
+}
+
 function* mayUseOther(text: string, prefixes: string[]): Steps<boolean> {
   if (prefixes.length > MANY_PREFIXES) return true
   const known = prefixes.map(prefix => prefix.replaceAll('.', '\\.')).join('|')

@@ -1,5 +1,6 @@
 /** Changes XML as text, so that whatever is not named stays byte for byte. New XML uses the usual prefixes. */
 import { isStrict, NAMESPACES, usualPrefix } from './namespaces'
+import { isLeftOpen } from './prefixes'
 import { usualName, type XmlNode } from './xml-parser'
 
 const START_TAG = /<([^\s/>]+)((?:\s+[^\s=/>]+\s*=\s*(?:"[^"]*"|'[^']*'))*)\s*(\/?)>/y
@@ -134,9 +135,7 @@ function missingDeclarations(root: XmlNode, changes: Splice[]): string {
     const same = declared.filter(one => usualPrefix(one.namespace, one.prefix) === prefix)
     if (same.some(one => one.prefix === prefix)) continue
     const use = RegExp(`<${prefix}:|\\s${prefix}:\\w+="`)
-    // A declaration holds only within its own element.
-    const declaring = RegExp(`<([^\\s/>]+)(?=[^>]*\\sxmlns:${prefix}=)(?:[^>]*/>|.*?</\\1>)`, 'gs')
-    const needs = ({ text }: Splice) => use.test(text) && use.test(text.replace(declaring, ''))
+    const needs = ({ text }: Splice) => use.test(text) && isLeftOpen(text, prefix)
     if (prefix ? !changes.some(needs) : !same.length || root.name.includes(':')) continue
     if (declared.some(one => one.prefix === prefix))
       throw new Error(`the prefix "${prefix}" has another meaning in this file`)

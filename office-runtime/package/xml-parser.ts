@@ -28,8 +28,8 @@ export interface Scope {
 }
 
 const TAGS_IN_STEP = 500
-const LETTERS_IN_STEP = 1_000_000
-/** These are read in one go: a text or a value with references in it, and the attributes of an element. */
+const LETTERS_IN_STEP = 100_000
+/** These are read in one go: a text or the values of an element with references in them, and its attributes. */
 const MAX_ESCAPED_LENGTH = 2_000_000
 const MAX_ATTRIBUTES = 1000
 const MAX_NAME_LENGTH = 1000
@@ -69,9 +69,13 @@ export function* parseSteps(source: string, outer?: Scope, maxElements = Infinit
   let fileName = ''
   let elements = 0
   let at = source.startsWith('\ufeff') ? 1 : 0
+  let stepEnd = LETTERS_IN_STEP
 
   for (let tags = 1; ; tags++) {
-    if (tags % TAGS_IN_STEP === 0) yield
+    if (tags % TAGS_IN_STEP === 0 || at > stepEnd) {
+      yield
+      stepEnd = at + LETTERS_IN_STEP
+    }
     const tag = source.indexOf('<', at)
     const textEnd = tag < 0 ? source.length : tag
     if (textEnd > at) node.text += readText(source.slice(at, textEnd))
@@ -128,6 +132,7 @@ export function* parseSteps(source: string, outer?: Scope, maxElements = Infinit
 
   function readAttributes(): XmlNode['attributes'] {
     let attributes = NO_ATTRIBUTES
+    let escapedLength = 0
     for (let count = 0; ; count++) {
       const hasSpace = skipSpace()
       const next = source.charCodeAt(at)
@@ -144,7 +149,11 @@ export function* parseSteps(source: string, outer?: Scope, maxElements = Infinit
       skipTo(quote)
       if (!count) attributes = Object.create(null)
       if (!name || name in attributes) throw damaged('an attribute')
-      attributes[name] = readValue(source.slice(start, at - 1))
+      const written = source.slice(start, at - 1)
+      attributes[name] = readValue(written)
+      if (attributes[name] !== written) escapedLength += written.length
+      if (escapedLength > MAX_ESCAPED_LENGTH)
+        throw unreadable('too_large', 'the attributes are too long')
     }
   }
 

@@ -17,6 +17,7 @@ import {
   type Replacement,
   replace,
   writeBody,
+  writtenLength,
 } from './write/text'
 import { differences, splitsCharacter } from './write/text-difference'
 
@@ -24,6 +25,8 @@ const MAX_OPERATIONS = 500
 const MAX_TEXT_LENGTH = 100_000
 /** Lines are limited as well, since the file repeats the properties of paragraph and run for each of them. */
 const MAX_LINES = 5000
+/** Of a text's XML, since these properties can be of any length. */
+const MAX_WRITTEN_LENGTH = 2_000_000
 /** In points. PowerPoint keeps coordinates in 32 bits. */
 const MAX_COORDINATE = 50_000
 
@@ -100,6 +103,8 @@ function changeText(
   if (paragraphs === old) return slide
   if (linesIn(paragraphs) > Math.max(linesIn(old), MAX_LINES))
     throw invalid(`a text has at most ${MAX_LINES} lines`)
+  if (writtenLength(paragraphs) > Math.max(writtenLength(old), MAX_WRITTEN_LENGTH))
+    throw invalid('the text would take too much room in the file')
   const xml = replacedIn(outer, [[body, writeBody(body, paragraphs)]])
   const animations = followParagraphs(slide, label?.attributes.id, old, paragraphs)
   return changePieces(slide, new Map([[piece, xml], ...animations]))

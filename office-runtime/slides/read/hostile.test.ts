@@ -1,7 +1,8 @@
 /** Small files that are made to cost much. Opened by the square of their size, each would take minutes. */
 import { setImmediate as turn } from 'node:timers/promises'
 import { expect, test } from 'vitest'
-import { openDeck, shapeXml, type Variation } from '../decks.fixture.ts'
+import { openDeck, settingText, shapeXml, type Variation } from '../decks.fixture.ts'
+import type { Operation } from '../model.ts'
 
 const DRAWING = 'http://schemas.openxmlformats.org/drawingml/2006/main'
 
@@ -12,6 +13,8 @@ const inserting =
 const count = (length: number, make: (index: number) => string) =>
   Array.from({ length }, (_, index) => make(index)).join('')
 const placeholder = (index: string) => shapeXml(9, '', '', `<p:ph idx="${index}"/>`)
+const link = (index: number, type: string, target: string) =>
+  `<Relationship Id="rIdX${index}" Type="/${type}" Target="${target}"/>`
 const runs = `<a:p>${'<a:r><a:t>a</a:t></a:r>'.repeat(2000)}</a:p>`
 
 /** In ms of the main thread's own time, so that other programs don't count. */
@@ -82,6 +85,32 @@ test.each<[string, Variation, string?]>([
     'too_large',
   ],
   [
+    'links to names of millions of letters',
+    {
+      'slides/_rels/slide1.xml.rels': inserting(
+        '</Relationships>',
+        count(4, i => link(i, 'image', 'a/'.repeat(1_200_000))),
+      ),
+    },
+    'too_large',
+  ],
+  [
+    'texts with millions of references',
+    {
+      'slides/slide1.xml': inserting('</p:spTree>', `<x>${'&lt;'.repeat(60_000)}</x>`.repeat(40)),
+    },
+  ],
+  [
+    'an element with millions of references in its attributes',
+    {
+      'slides/slide1.xml': inserting(
+        '</p:spTree>',
+        `<x ${count(20, i => ` y${i}="${'&lt;'.repeat(100_000)}"`)}/>`,
+      ),
+    },
+    'too_large',
+  ],
+  [
     'more shapes than a slide can show',
     { 'slides/slide1.xml': inserting('</p:spTree>', shapeXml(9, '').repeat(20_000)) },
     'too_large',
@@ -91,4 +120,39 @@ test.each<[string, Variation, string?]>([
   expect(await longestHold(opening)).toBeLessThan(500)
   if (code) await expect(opening).rejects.toMatchObject({ code })
   else await opening
+})
+
+const linked = shapeXml(9, '', '<a:p><a:r><a:rPr><a:hlinkClick r:id="rIdX1"/></a:rPr></a:r></a:p>')
+const chart = 'http://schemas.openxmlformats.org/drawingml/2006/chart'
+test.each<[string, string, Operation]>([
+  [
+    'a comment that seems to begin thousands of controls',
+    `<!--${'<control '.repeat(30_000)}-->${linked}`,
+    { op: 'deleteShape', target: { slide: 0, el: '9' } },
+  ],
+  [
+    'a comment that seems to begin thousands of elements',
+    shapeXml(9, `<c:x xmlns:c="${chart}"/><!--${'<a '.repeat(40_000)}-->`),
+    settingText(0, '9', 'a'),
+  ],
+])('%s never holds up a save', async (_, xml, operation) => {
+  const deck = await openDeck({
+    'slides/slide1.xml': inserting('</p:spTree>', xml),
+    'slides/_rels/slide1.xml.rels': inserting('</Relationships>', link(1, 'image', 'a')),
+  })
+  expect(deck.edit(operation).refused).toBeUndefined()
+  // Its first step counts too.
+  const saving = turn().then(() => deck.save())
+  expect(await longestHold(saving)).toBeLessThan(500)
+})
+
+test('an edit is refused that would repeat long properties for each of its lines', async () => {
+  const style = `<a:rPr><a:extLst>${'<a:ext/>'.repeat(50_000)}</a:extLst></a:rPr>`
+  const text = `<a:p><a:r>${style}<a:t>a</a:t></a:r></a:p>`
+  const deck = await openDeck({
+    'slides/slide1.xml': inserting('</p:spTree>', shapeXml(9, '', text)),
+  })
+  expect(deck.edit(settingText(0, '9', 'a\n'.repeat(30))).refused).toBe('invalid')
+  expect(deck.edit(settingText(0, '9', 'a\v'.repeat(30))).refused).toBe('invalid')
+  expect(deck.edit(settingText(0, '9', 'a\nb')).refused).toBeUndefined()
 })

@@ -6,9 +6,10 @@ import type { Bytes } from '../../package/zip'
 import { type Presentation, sectionListsOf } from '../read/presentation'
 import type { SlideState } from '../read/slide'
 
-const DIAGRAM_DRAWING = /:dataModelExt\s[^>]*relId="([^"]+)"/
+// Both patterns stop at the next "<", or their time would grow with the square of a long text.
+const DIAGRAM_DRAWING = /<[^\s<>:]*:dataModelExt\s[^<>]*relId="([^"<]+)"/
 /** An embedded object or a control whose picture lies in the slide's VML drawing, as in older files. */
-const IN_VML = /<[\w:]*(oleObj|control)\s[^>]*spid=/
+const IN_VML = /<[\w:]*(oleObj|control)\s[^<>]*spid=/
 
 /** Nothing when the file would be the original. */
 export async function writeFile(

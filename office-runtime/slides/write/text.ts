@@ -66,6 +66,18 @@ export function replace(paragraphs: EditedParagraph[], { from, to, text }: Repla
   return paragraphs.slice(0, start.index).concat(made, paragraphs.slice(end.index + 1))
 }
 
+/** About how long their XML will be. A new line repeats the properties of its paragraph and run, whatever these hold. */
+export function writtenLength(paragraphs: EditedParagraph[]): number {
+  const lengthOf = (node?: XmlNode) => (node ? node.end - node.start : 0)
+  const inlineLength = ({ node, text, style }: Inline) =>
+    node ? lengthOf(node) : text.length + (2 * text.split('\v').length - 1) * lengthOf(style)
+  return paragraphs.reduce((sum, { node, inlines, endStyle }) => {
+    const start = child(node, 'a:pPr')?.end ?? node.children[0]?.start ?? node.end
+    const own = start - node.start + lengthOf(endStyle)
+    return inlines.reduce((length, one) => length + inlineLength(one), sum + own)
+  }, 0)
+}
+
 export function writeBody(body: XmlNode, paragraphs: EditedParagraph[]): string {
   return rewrite(body, { children: { 'a:p': paragraphs.map(writeParagraph).join('') } })
 }
