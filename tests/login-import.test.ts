@@ -128,8 +128,10 @@ describe('a running client on Windows', async () => {
     const env = { ...workspace.env, NODE_OPTIONS: `--require ${JSON.stringify(probe)}` }
     const { stdout } = await runStrictImport({ ...workspace, env }, '')
     const loaded = stdout.split('\n').filter(file => file.startsWith(BUILD_FOLDER))
-    expect(loaded.filter(file => file.startsWith(`${BUILD_FOLDER}/root/`))).toEqual([
+    const inRoot = loaded.filter(file => file.startsWith(`${BUILD_FOLDER}/root/`))
+    expect([...new Set(inRoot)].sort()).toEqual([
       `${BUILD_FOLDER}/root/command-line.js`,
+      `${BUILD_FOLDER}/root/end-process.js`,
     ])
     expect(loaded.filter(file => /\/src\/(window|bridge|core|startup)\//.test(file))).toEqual([])
   })

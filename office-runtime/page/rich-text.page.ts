@@ -69,7 +69,8 @@ export function createRichText(
 
   const editor = new Editor({
     editable,
-    autofocus: editable && 'start', // the user types at once in a document that he has opened
+    // The user types at once in a document that he has opened. One that is loaded again keeps his caret.
+    autofocus: editable && !isReload() && 'start',
     enableContentCheck: true,
     // Nobody listens for deletions, and finding them is slow in large changes.
     enableCoreExtensions: { delete: false, textDirection: false },
@@ -171,4 +172,9 @@ export function commonButton(
   behaviour: { run(): unknown; isActive?(): boolean; isEnabled?(): boolean },
 ): Control {
   return button({ label: LABELS[name], icon: ICONS[name], ...behaviour })
+}
+
+function isReload(): boolean {
+  const [navigation] = performance.getEntriesByType('navigation')
+  return (navigation as PerformanceNavigationTiming | undefined)?.type === 'reload'
 }
