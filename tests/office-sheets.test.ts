@@ -452,6 +452,49 @@ test('Enter ends a formula as it was typed, and Tab takes the function that is o
   await expect.poll(() => doc.values('C1:C3')).toEqual([15, 15, Math.PI])
 })
 
+test('a formula that spills is refused alone, among entries in quick succession', async () => {
+  const column = [1, 2, 3, 4].map(value => `<row><c><v>${value}</v></c></row>`).join('')
+  const sheet = `<sheetData>${column}</sheetData>`
+  const doc = await open(office.write('quick.xlsx', await workbookOf({ sheet })))
+  const entries = () => doc.values('C1:C5')
+  await doc.select('C1')
+  for (const text of ['one', 'two', '=UNIQUE(A1:A4)', 'aa', 'bb']) {
+    await doc.type(text)
+    await doc.press('Enter')
+  }
+  expect(await doc.notice()).toMatch(/several cells/)
+  await expect.poll(entries).toEqual(['one', 'two', null, 'aa', 'bb'])
+  for (const left of [
+    ['one', 'two', null, 'aa', null],
+    ['one', 'two', null, null, null],
+    ['one', null, null, null, null],
+  ]) {
+    await doc.press('z', ['control'])
+    await expect.poll(entries).toEqual(left)
+  }
+})
+
+test('arrows stop at the edge, and Enter goes back to where Tab began unless the user has moved on', async () => {
+  const doc = await open(office.write('keys.xlsx', await workbookWithRow(['<v>1</v>'])))
+  const press = async (key: string, reached: string) => {
+    await doc.press(key)
+    await expect.poll(doc.selection).toBe(reached)
+  }
+  await doc.select('B2')
+  await press('Up', 'B1')
+  await doc.press('Up')
+  await press('Left', 'A1')
+  await doc.press('Left')
+  await press('Tab', 'B1')
+  await press('Tab', 'C1')
+  await press('Enter', 'A2')
+  await press('Tab', 'B2')
+  await doc.select('D5')
+  await press('Enter', 'D6')
+  await press('Tab', 'E6')
+  await press('Enter', 'D7')
+})
+
 test('what the user does to a range leaves out the rows that a filter hides, and an agent reaches them', async () => {
   const rows = [1, 2, 3, 4, 5, 6].map(
     row => `<row${row % 2 ? '' : ' hidden="1"'}><c><v>${row}</v></c><c><f>A${row}</f></c></row>`,

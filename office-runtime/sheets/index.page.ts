@@ -1,5 +1,5 @@
 /** The sheets editor, for xlsx, csv and tsv files. */
-import { IUndoRedoService } from '@univerjs/core'
+import { type Ctor, type IDisposable, IUndoRedoService } from '@univerjs/core'
 import { IEditorBridgeService } from '@univerjs/preset-sheets-core'
 import { html } from '../page/dom.page'
 import { lockNotice, SIGNED } from '../page/lock-notice.page'
@@ -22,6 +22,12 @@ import { editControls, offerContextMenu } from './page/toolbar.page'
 import { typeAsExcel } from './page/typing.page'
 import { UNIT_ID, whenRendered } from './page/univer.page'
 import './page/sheets.css'
+
+const ENTER_OR_TAB = 'sheet.command.move-selection-enter-tab'
+
+interface Registry {
+  dependencyCollection: { dependencyMap: Map<Ctor<IDisposable>, unknown> }
+}
 
 let isReady = false
 Object.assign(window, { desktopApi: { isOfficePreviewReady: () => isReady } })
@@ -49,6 +55,7 @@ async function openWorkbook(shell: Shell<Uint8Array>): Promise<Editor> {
   wrapTypedLines(grid)
   offerContextMenu(grid)
   growWithSelection(grid)
+  forgetTabs(grid)
   grid.commands.onCommandExecuted(shell.refresh)
   Object.assign(window, {
     orvoOfficeAgentSheets: createAgent({
@@ -96,3 +103,24 @@ function growWithSelection(grid: Grid) {
     grid.grow(sheet, row, column)
   })
 }
+
+/** Enter goes back below the cell where Tab was first pressed. Univer does so even when the user has moved on since. */
+function forgetTabs({ injector, commands, activeCell }: Grid) {
+  // Univer doesn't export the service that remembers this cell.
+  const { dependencyMap } = (injector as unknown as Registry).dependencyCollection
+  const memory = injector.get([...dependencyMap.keys()].find(isTabMemory)!)
+  const place = () => {
+    const { sheet, row, column } = activeCell()
+    return `${row}/${column}/${sheet.getSheetId()}`
+  }
+  let reached: string | undefined
+  commands.beforeCommandExecuted(({ id }) => {
+    if (id === ENTER_OR_TAB && place() !== reached) memory.dispose()
+  })
+  commands.onCommandExecuted(({ id }) => {
+    if (id === ENTER_OR_TAB) reached = place()
+  })
+}
+
+const isTabMemory = ({ prototype }: Ctor<IDisposable>) =>
+  !!prototype && 'getCurrentBySearch' in prototype

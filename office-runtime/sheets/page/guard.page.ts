@@ -7,6 +7,7 @@ import {
   CustomCommandExecutionError,
   type ICommandInfo,
   type IMutationInfo,
+  type IUndoRedoItem,
   IUndoRedoService,
   sequenceExecute,
 } from '@univerjs/core'
@@ -36,6 +37,11 @@ const WRITTEN =
 /** Filling and clearing would copy and cut conditional formats, which stay as the file has them. */
 const IGNORED = ['add', 'set', 'delete'].map(verb => `sheet.mutation.${verb}-conditional-rule`)
 
+/** Univer can take back only the last step. */
+interface History extends IUndoRedoService {
+  _undoStacks: Map<string, IUndoRedoItem[]>
+}
+
 export type Guard = ReturnType<typeof guardWorkbook>
 
 export function guardWorkbook(
@@ -44,11 +50,11 @@ export function guardWorkbook(
   notify: (text: string) => void,
 ) {
   const { commands, injector, workbook, file } = grid
-  const history = injector.get(IUndoRedoService)
+  const history = injector.get(IUndoRedoService) as unknown as History
   const addStep = history.pushUndoRedo.bind(history)
   const refusals: { count: number; last?: Refusal; spillAt?: CellPlace } = { count: 0 }
   /** The ids of the steps whose calculation isn't finished. */
-  const uncheckedSteps: string[] = []
+  const uncheckedSteps = new Set<string>()
 
   for (const id of IGNORED.filter(id => commands.hasCommand(id))) {
     commands.unregisterCommand(id)
@@ -69,7 +75,7 @@ export function guardWorkbook(
       return refuse(refusal)
     }
     const { id = crypto.randomUUID() } = step
-    if (calculation.isBusy()) uncheckedSteps.push(id)
+    if (calculation.isBusy() && cellsSetBy(step).length) uncheckedSteps.add(id)
     addStep({ ...step, id })
   }
   keepBadFormulasAsText()
@@ -77,16 +83,34 @@ export function guardWorkbook(
   return {
     refusals,
 
-    /** Only the calculation shows whether a formula spills. */
+    /** Only the calculation shows whether a formula spills. What was done before and after its step stays. */
     takeBackSpill() {
-      if (calculation.isBusy()) return
-      const steps = uncheckedSteps.splice(0).reverse()
-      if (!steps.length) return
-      refusals.spillAt = calculation.findSpill()
-      if (!refusals.spillAt) return
-      for (const id of steps) history.rollback(id, UNIT_ID)
+      if (calculation.isBusy() || !uncheckedSteps.size) return
+      const spillAt = calculation.findSpill()
+      const isSpilling = ({ sheetId, row, column }: CellPlace) =>
+        spillAt?.sheetId === sheetId && spillAt.row === row && spillAt.column === column
+      const steps = history._undoStacks.get(UNIT_ID) ?? []
+      const unchecked = steps.filter(step => uncheckedSteps.has(step.id!))
+      // Without such a step, an older formula spills since its input has changed.
+      const step = unchecked.findLast(one => cellsSetBy(one).some(isSpilling)) ?? unchecked.at(-1)
+      if (!spillAt || !step) return uncheckedSteps.clear()
+      const later = steps.splice(steps.indexOf(step)).slice(1)
+      run([...later.toReversed(), step].flatMap(one => one.undoMutations))
+      run(later.flatMap(one => one.redoMutations))
+      steps.push(...later)
+      // The others are judged again after the calculation that this has started.
+      uncheckedSteps.delete(step.id!)
+      refusals.spillAt = spillAt
       refuse('spill')
     },
+  }
+
+  /** Without the selections that belong to a step, as the user may have moved on. */
+  function run(mutations: IMutationInfo[]) {
+    sequenceExecute(
+      mutations.filter(({ id }) => id.includes('.mutation.')),
+      commands,
+    )
   }
 
   function refuse(refusal: Refusal) {
@@ -181,4 +205,15 @@ export function guardWorkbook(
       },
     })
   }
+}
+
+/** The cells whose content a step sets, and not just their style. */
+function cellsSetBy({ redoMutations }: IUndoRedoItem): CellPlace[] {
+  return redoMutations
+    .filter(({ id }) => id === SET_CELLS)
+    .flatMap(({ params }) => {
+      const { subUnitId: sheetId, cellValue } = params as Mutation
+      const set = [...cellsIn(cellValue)].filter(([, , cell]) => setsContent(cell))
+      return set.map(([row, column]) => ({ sheetId, row, column }))
+    })
 }

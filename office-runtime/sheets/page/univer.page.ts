@@ -118,6 +118,7 @@ function pluginsFor(container: HTMLElement, file: Workbook) {
     disableTextFormatMark: true,
     sheets: {
       isRowStylePrecedeColumnStyle: true,
+      allowArrowKeyWrapOnSheetBoundary: false,
       disableForceStringAlert: true,
       disableForceStringMark: true,
       clipboardConfig: { hidePasteOptions: true },
