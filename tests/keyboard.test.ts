@@ -155,7 +155,8 @@ describe.each(['win32', 'darwin'] as const)('on %s', async platform => {
     await page.waitFor(`document.querySelector('#overlay-state').textContent === '已隐藏'`)
     // Not the document, although that is the topmost view.
     const hasKeyboard = ({ mainWindow }: MainProcess) => mainWindow().webContents.isFocused()
-    expect([await client.evaluate(hasKeyboard), ...(await landed())]).toEqual([true, 'a', '', ''])
+    await expect.poll(() => client.evaluate(hasKeyboard)).toBe(true)
+    expect(await landed()).toEqual(['a', '', ''])
   })
 
   test('quick chat gives it back to the program over which it was opened', async () => {
