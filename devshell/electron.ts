@@ -14,7 +14,7 @@ import * as shellModule from './electron.ts'
 import { makers } from './makers.ts'
 import { createContents } from './page/contents.ts'
 import { unavailable } from './shell-object.ts'
-import { BrowserWindow, createWindow } from './window/window.ts'
+import { BrowserWindow, createWindow, duringDialog } from './window/window.ts'
 
 export { app } from './app/app.ts'
 export { ClipboardItem, clipboard } from './desktop/clipboard.ts'
@@ -58,6 +58,7 @@ export const WebSocket = unavailable('WebSocket')
 makers.createContents = createContents
 makers.createWindow = createWindow
 makers.windowOf = BrowserWindow.fromWebContents
+makers.duringDialog = duringDialog
 // The compiler reports any export of Electron that this module lacks.
 obeyDriver(shellModule satisfies Record<keyof typeof import('electron/main'), unknown>)
 showClient()

@@ -15,6 +15,8 @@ interface Makers {
   ): BrowserWindow
   /** Finds the window also for the page of one of its views. */
   windowOf(contents: WebContents): BrowserWindow | null
+  /** A dialog of the system has the keyboard until the user has answered it. */
+  duringDialog<Value>(answer: () => Value | Promise<Value>): Promise<Value>
 }
 
 export const makers = {} as Makers

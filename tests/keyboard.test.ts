@@ -94,6 +94,22 @@ describe.each(['win32', 'darwin'] as const)('on %s', async platform => {
     expect(await landed()).toEqual(['abc', 'd', ''])
   })
 
+  test('a document takes it also when the user has chosen it in a file dialog for a while', async () => {
+    await click(PAGE, '#chat')
+    await client.evaluate(({ dialog, mainWindow, user }) => {
+      const now = performance.now.bind(performance)
+      const choose = () => {
+        performance.now = () => now() + 3000
+        return { paths: ['chosen.txt'] }
+      }
+      user.answerDialog(new Promise(setImmediate).then(choose))
+      return dialog.showOpenDialog(mainWindow(), {})
+    })
+    await open()
+    await type('a')
+    expect(await landed()).toEqual(['', 'a', ''])
+  })
+
   test('pages that an agent loads leave it alone, also when he brings them to the front', async () => {
     await openByUser()
     await page.run(`orvoDesktopBrowser.registerSession('task')`)
@@ -148,29 +164,33 @@ describe.each(['win32', 'darwin'] as const)('on %s', async platform => {
     await openByUser()
     await click(PAGE, '#chat')
     await type('a')
+    // The page hears of each change of its dialog a little early.
+    const hasKeyboard = ({ mainWindow }: MainProcess) => mainWindow().webContents.isFocused()
     await page.click('#overlay-show')
-    await page.waitFor(`document.querySelector('#overlay-state').textContent === '已显示'`)
+    await expect.poll(() => client.evaluate(hasKeyboard)).toBe(false)
     await type('b')
     await click(/desktop-overlay/, 'button')
-    await page.waitFor(`document.querySelector('#overlay-state').textContent === '已隐藏'`)
     // Not the document, although that is the topmost view.
-    const hasKeyboard = ({ mainWindow }: MainProcess) => mainWindow().webContents.isFocused()
     await expect.poll(() => client.evaluate(hasKeyboard)).toBe(true)
     expect(await landed()).toEqual(['a', '', ''])
   })
 
-  test('quick chat gives it back to the program over which it was opened', async () => {
+  test.each([
+    ['the program', ['', '', 'b']],
+    ['the document', ['', 'b', '']],
+  ])('quick chat gives it back to %s over which it was opened', async (below, typed) => {
     await openByUser()
-    await turnAway()
+    if (below === 'the program') await turnAway()
     await ball.pressShortcut()
     await ball.shown(QUICK_ANSWER)
     await type('a')
     await ball.pressShortcut()
     await ball.hidden(QUICK_ANSWER)
     await type('b')
-    expect(await landed()).toEqual(['', '', 'b'])
+    expect(await landed()).toEqual(typed)
     const chat = await client.page(QUICK_ANSWER)
     expect(await chat.run('draft.value')).toBe('a')
+    await chat.run(`draft.value = ''`)
   })
 
   test("the ball's menu goes when the user turns to another program", async () => {

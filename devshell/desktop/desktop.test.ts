@@ -1,5 +1,6 @@
 import { Transformer } from '@napi-rs/image'
 import { expect, test } from 'vitest'
+import '../electron.ts'
 import { dialog, dialogAnswers, shownDialogs } from './dialog.ts'
 import { Menu } from './menus.ts'
 import { nativeImage } from './native-image.ts'

@@ -1,5 +1,6 @@
 /** Electron's `dialog`. A test reads what was shown and queues the user's answers; otherwise a person is asked. */
 import type { Dialog, MessageBoxOptions, OpenDialogOptions, SaveDialogOptions } from 'electron'
+import { makers } from '../makers.ts'
 import { shellObject } from '../shell-object.ts'
 import { type Answer, person } from './person.ts'
 
@@ -56,5 +57,6 @@ function show(kind: ShownDialog['kind'], args: unknown[]) {
   const { icon: _icon, signal: _signal, ...plain } = options // a test could not receive these two
   const shown = { kind, ...plain, ...(window && { windowId: window.id }) }
   shownDialogs.push(shown)
-  return dialogAnswers.shift() ?? person.ask?.(shown) ?? {}
+  const answer = dialogAnswers.shift() ?? person.ask?.(shown) ?? {}
+  return makers.duringDialog(() => answer)
 }

@@ -1,5 +1,6 @@
 /** Finds elements in a page's frames for the played user (user.ts), and chooses files in the page's file chooser. */
 import type { Point, WebFrameMain } from 'electron'
+import { makers } from '../makers.ts'
 import type { Frames } from './frames.ts'
 import type { Page } from './page.ts'
 
@@ -36,7 +37,7 @@ export function createElements(page: Page, frames: Frames) {
     onChosen?: () => void,
   ) {
     const answer = async ({ mode, backendNodeId }: { mode: string; backendNodeId: number }) => {
-      const files = await choose(mode === 'selectMultiple')
+      const files = await makers.duringDialog(() => choose(mode === 'selectMultiple'))
       await page.send('DOM.setFileInputFiles', { backendNodeId, files })
     }
     // Not awaited: the page's other events go on while the user chooses.

@@ -12,6 +12,8 @@ interface WindowControl {
   outline: Electron.Rectangle[]
   /** macOS doesn't tell such a window when another program takes the keyboard from it. */
   isPanel: boolean
+  /** The client's window that was active before this one; null after another program. */
+  activatedAfter: BrowserWindow | null
   /** The foremost window of another program when this one last became active. */
   activatedAbove?: number
 }

@@ -54,6 +54,7 @@ export function createWindow(
     skipsTaskbar: options.skipTaskbar ?? false,
     outline: [] as Electron.Rectangle[],
     isPanel: process.platform === 'darwin' && options.type === 'panel',
+    activatedAfter: null as ShellWindow | null,
   }
   let parent = (options.parent as ShellWindow | undefined) ?? null
   let isClosed = false
@@ -140,7 +141,16 @@ export function createWindow(
     if (focused !== window || shape.isVisible()) return
     // Windows makes no other window active when one is hidden: what the user types then reaches nobody.
     if (process.platform === 'win32' && !shape.isMinimized()) focusContents(undefined)
-    else activate(null)
+    else activate(isAboveProgram() ? null : (nextLower() ?? null))
+  }
+
+  /** macOS leaves the other program active below such a window. */
+  function isAboveProgram() {
+    return control.isPanel && !control.activatedAfter
+  }
+
+  function nextLower() {
+    return stackedWindows().findLast(other => other !== window && other.isFocusable())
   }
 
   async function requestClose(): Promise<boolean> {
@@ -183,10 +193,27 @@ export function activate(next: ShellWindow | null) {
   if (next && process.platform !== hostPlatform)
     windows.get(next)!.activatedAbove = readOtherWindows().at(-1)?.id
   if (before !== next) {
+    if (next) windows.get(next)!.activatedAfter = before
     if (before && (next || !windows.get(before)?.isPanel)) tellSoon(before, 'blur')
     if (next) tellSoon(next, 'focus')
     focusContents(next?.webContents)
   } else if (next && !webContents.getFocusedWebContents()) focusContents(next.webContents)
+}
+
+/** Only Windows makes the client's window inactive meanwhile, so that it gives the keyboard to its own page afterwards. */
+export async function duringDialog<Value>(answer: () => Value | Promise<Value>): Promise<Value> {
+  const window = focused
+  const page = webContents.getFocusedWebContents()
+  if (process.platform === 'win32') activate(null)
+  else focusContents(undefined)
+  try {
+    return await answer()
+  } finally {
+    if (window && !window.isDestroyed() && [window, null].includes(focused)) {
+      if (process.platform === 'win32') activate(window)
+      else if (page && !page.isDestroyed()) focusContents(page)
+    }
+  }
 }
 
 function tellSoon(window: ShellWindow, name: 'focus' | 'blur') {

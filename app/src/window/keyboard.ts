@@ -30,9 +30,17 @@ function followKeyboard(window: BrowserWindow) {
   let inUse: WebContents | undefined
   let clickedAt = Number.NEGATIVE_INFINITY
   let inputs = 0
+  let leftAt = 0
 
   follow(own)
   window.on('focus', settle)
+  // The time that the user spends in a file dialog doesn't count, and macOS tells only the page of it.
+  own.on('blur', () => {
+    leftAt = performance.now()
+  })
+  own.on('focus', () => {
+    if (clickedAt < leftAt) clickedAt += performance.now() - leftAt
+  })
 
   return {
     give,
