@@ -53,7 +53,7 @@ export function startClient(script: string, options: ClientOptions): Client {
     answers.delete(id)
   })
 
-  // Its streams stay open as long as a program lives that it has started anew.
+  // The client may have started a program anew, which holds these streams open as long as it lives.
   const ended = Promise.all([
     once(child, 'exit'),
     once(child.stdout!, 'close'),

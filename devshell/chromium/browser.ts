@@ -19,7 +19,7 @@ const SHELL_SWITCHES = [
 ]
 
 const BROWSER_END_MS = 20_000
-/** Chromium's number for it. */
+/** The value "never" of Chromium's setting `network_prediction_options`. */
 const NEVER = 2
 
 let running: Promise<Chromium> | undefined

@@ -181,13 +181,13 @@ export function createContents(given: WebPreferences = {}, popup?: Popup): WebCo
     preferences = { ...next, session }
   }
 
-  /** As Electron does for every document that arrives in the active window, even behind a view that is hidden. */
+  /** Electron focuses every document that arrives in the active window, even behind a view that is hidden. */
   function focusAfterNavigation() {
     const isWanted = preferences.focusOnNavigation !== false
     if (isWanted && makers.windowOf(contents)?.isFocused()) contents.focus()
   }
 
-  /** What a debugger asks for. macOS leaves the keyboard with another program then. */
+  /** Does what a debugger asks for. On macOS another program then keeps the keyboard. */
   function comeToFront() {
     if (process.platform !== 'darwin' || webContents.getFocusedWebContents()) contents.focus()
   }

@@ -23,7 +23,7 @@ export function trackCallbacks(koffi: typeof Koffi) {
   } as Pick<typeof Koffi, 'register' | 'unregister'>
 }
 
-/** Through real native code. A callback that has been unregistered throws, as it would crash. */
+/** Calls the callback through real native code. One that has been unregistered throws, as it would crash. */
 export function callBack(pointer: bigint, ...args: unknown[]): unknown {
   const call = registered.get(pointer)
   if (!call) throw new Error(`no callback at ${pointer}`)

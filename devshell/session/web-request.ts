@@ -54,7 +54,7 @@ export function createWebRequest() {
       // These two hear only of the requests of `net`, and cannot change them.
       onHeadersReceived: setter('onHeadersReceived'),
       onResponseStarted: setter('onResponseStarted'),
-      // And this one only of those of pages, also when a page gives one up.
+      // This one hears only of pages' requests, also when a page gives one up.
       onErrorOccurred: setter('onErrorOccurred'),
     }),
 

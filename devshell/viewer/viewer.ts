@@ -221,7 +221,7 @@ function resizeDisplay(width: number, height: number) {
   sized.resolve()
 }
 
-/** Or a window of a larger browser could lack its buttons in a smaller one. */
+/** In a smaller browser, a window from a larger one could otherwise have its buttons out of sight. */
 function moveIntoSight(window: BrowserWindow) {
   const { workAreaSize } = screen.getPrimaryDisplay()
   const { x, y, ...size } = window.getNormalBounds()

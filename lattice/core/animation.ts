@@ -48,7 +48,7 @@ export function useAnimation(ref: RefObject<HTMLImageElement>, src = '') {
       const picture = await animation.picture(frame)
       if (wanted.current === `${frame} ${src}` && ref.current) ref.current.src = picture
     }
-    // A film that plays goes on meanwhile.
+    // While the film plays, it doesn't wait for the next picture.
     const release = playing ? () => {} : hold(`animation ${src}`)
     void show().finally(release)
     return release

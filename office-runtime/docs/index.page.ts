@@ -54,7 +54,7 @@ startEditor<Bytes>('docx', async shell => {
         ? shell.content
         : writeWordFile(file, { original, doc, positions: markers.positionsIn(doc) }),
   })
-  // It would strip the paragraphs' format from a document that has become empty, even after an undo.
+  // This plug-in would take the format from the paragraphs of a document that has become empty, even after an undo.
   editor.unregisterPlugin('clearDocument')
   const original = editor.state.doc
   const actions = createActions(editor, file, drawing.look)

@@ -3,7 +3,7 @@ import type { Bytes } from '../package/zip'
 
 export interface DocumentSource {
   bytes: Bytes
-  /** The usual one of the file's format, in lower case, without the dot. */
+  /** The usual extension of the file's format, in lower case, without the dot. */
   extension: string
   editable: boolean
   /** Reaches the page's `onModelNews`. */
@@ -17,9 +17,9 @@ export interface Backend {
   serialize(draft: unknown): Promise<{ bytes: Bytes; onSaved?(): void }>
   /** Answers the page's `callModel`. */
   answer?(message: unknown): unknown
-  /** For the client's agent tools. */
+  /** What the agents' tools work with. */
   agent?: unknown
-  /** Another one after every edit, for a model that agents edit without its page. */
+  /** Changes with every edit, for a model that agents edit without its page. */
   version?(): unknown
   dispose?(): void
 }

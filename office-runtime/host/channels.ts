@@ -8,7 +8,7 @@ import type {
 import { notice, push, request } from '../../app/src/lib/messages'
 
 export interface OpenedDocument<Content = unknown> {
-  /** Under this the page remembers something about the file, whose path it never learns. */
+  /** The name under which the page remembers something about the file, whose path it never learns. */
   fileKey: string
   content: Content
 }

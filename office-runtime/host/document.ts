@@ -56,7 +56,7 @@ export function openDocument(page: WebContents, options: DocumentOptions) {
   // The file is read while the page loads.
   const reading = openDocumentFile(filePath, { maxBytes: MAX_FILE_BYTES, editable })
   let opening = load()
-  opening.catch(() => {}) // the page hears of it when it asks
+  opening.catch(() => {}) // `describe` tells the page
   const outside = followFile({
     opening: reading,
     calls,
@@ -67,7 +67,7 @@ export function openDocument(page: WebContents, options: DocumentOptions) {
 
   return {
     saveChanges,
-    /** Nothing while the page is loaded again: a change of the model that it leaves would be lost. */
+    /** What the agents' tools work with. Nothing while the page is loaded again, as their changes would be lost. */
     agent: () => (calls.isReloading() ? undefined : backend?.agent),
     escape: () => void (editable || onEscape?.()),
     callModel: async (message: unknown) => (await opening).backend.answer?.(message),

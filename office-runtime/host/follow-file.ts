@@ -2,7 +2,7 @@
 import type { openDocumentFile } from '../../app/src/documents/saving/document-file'
 import type { createPageCalls } from './page-calls'
 
-/** A program that writes is given until the next look to finish. */
+/** A changed file is read once two looks find it the same, so that the other program has time to finish. */
 const LOOK_MS = 500
 
 interface FollowOptions {
@@ -12,7 +12,7 @@ interface FollowOptions {
   hasFocus(): boolean
   /** False while the other program is still writing. */
   isWhole(bytes: Uint8Array): boolean
-  /** Of the document's model, if it lives in the main process. */
+  /** The version of the document's model, if that lives in the main process. */
   version(): unknown
 }
 
@@ -24,7 +24,7 @@ export function followFile({ opening, calls, hasFocus, isWhole, version }: Follo
   const timer = setInterval(async () => {
     if (isLooking) return
     isLooking = true
-    await look().catch(() => {}) // the file or the page has gone: a save will tell
+    await look().catch(() => {}) // the file or the page is gone, and a save will report it
     isLooking = false
   }, LOOK_MS).unref()
 

@@ -77,7 +77,7 @@ export function createPageCalls(page: WebContents) {
     page.reload()
     try {
       const outcome = await withTimeLimit(whilePageLives(page, promise), ANSWER_LIMIT_MS, () => {})
-      if (outcome === 'refused') return // the old document has it all
+      if (outcome === 'refused') return // the old document is still there, with all that was typed
       if (!missed.isAny()) return
       const received = await run('orvoOfficeEditor.receivedInput()', PATIENCE_MS)
       missed.repeatLostClick(received as ReceivedInput)

@@ -45,7 +45,7 @@ export function watchActivity(editor: Place, saving: Saving, main: HTMLElement) 
       return !isBusy && !saving.state.isSaving && !saving.isUnsaved()
     },
 
-    /** Whether a user who is in the document would hardly notice it. A field, menu or selection is about to be used. */
+    /** Whether a user in the document would hardly notice a reload. He would while using a field, menu or selection. */
     isPausing() {
       const isInField = document.activeElement?.matches(FIELDS) || document.querySelector(MENUS)
       const isUsing = isInField || !getSelection()?.isCollapsed

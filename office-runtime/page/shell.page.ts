@@ -178,7 +178,7 @@ function autoSaveSwitch(key: string, saving: Saving): Control {
   return { element: html('label', look, box, LABELS.autoSave) }
 }
 
-/** It shows the user, and tells the client, whether there are unsaved changes. */
+/** Shows the user, and tells the client, whether there are unsaved changes. */
 function statusLine(kind: ViewKind, { state, isUnsaved }: Saving): Control {
   const element = html('span', { className: 'status', role: 'status' })
   let wasDirty = false

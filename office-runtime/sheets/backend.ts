@@ -22,7 +22,7 @@ export async function openSheets(
 
   // The workbook is read while the page loads.
   let firstReading: Promise<Bytes> | undefined = run()
-  firstReading.catch(() => {}) // the page hears of it when it asks
+  firstReading.catch(() => {}) // `content` reports the failure
 
   return {
     content() {
@@ -84,7 +84,7 @@ function resultOf(sidecar: ChildProcess): Promise<Bytes> {
   })
 }
 
-/** Not with `Buffer.concat`, whose result may lie in memory that is shared with other buffers and goes to the page whole. */
+/** Unlike `Buffer.concat`, never gives bytes from shared memory, all of which would go to the page with them. */
 function joined(pieces: Uint8Array[]): Bytes {
   const bytes = new Uint8Array(pieces.reduce((length, piece) => length + piece.length, 0))
   let end = 0

@@ -26,7 +26,7 @@ export interface DocumentOpen {
   flushBatch(): Promise<void>
   takePendingUrl(): string | undefined
   hasDocuments(): boolean
-  /** Documents that were opened no later than `time` are no page's any more. Returns whether one never reached a page. */
+  /** Forgets what was opened no later than `time`. Returns whether a document among it had not reached a page yet. */
   forgetUntil(time: number): boolean
   hasResource(resourceId: string): boolean
   service(): DocumentOpenService

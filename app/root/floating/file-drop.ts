@@ -14,7 +14,7 @@ interface Neighbours {
   windows: Windows
 }
 
-/** Before the first main window opens. */
+/** To be called before the first main window opens. */
 export function wireFileDrop(client: DropCardNeeds, { floatingBall, windows }: Neighbours) {
   const { handlers, launches, releases } = client
   if (process.platform !== 'win32') return

@@ -11,7 +11,7 @@ interface Neighbours {
   windows: Windows
 }
 
-/** For the moment when the floating ball has started. */
+/** To be called once the floating ball has started. */
 export function wireImageHandoff(
   { launches, releases }: Needs<'launches' | 'releases'>,
   { floatingBall, windows }: Neighbours,

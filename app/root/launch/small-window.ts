@@ -16,7 +16,7 @@ interface Neighbours {
   windows: Windows
 }
 
-/** For the moment when the floating ball has started. */
+/** To be called once the floating ball has started. */
 export function wireSmallWindow(client: ClientNeeds, neighbours: Neighbours) {
   const { floatingBall } = neighbours
   const { initializeSmallWindowLaunch, refresh } = client.launches.smallWindow

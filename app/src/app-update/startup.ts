@@ -58,7 +58,7 @@ interface AutomaticCheckOptions {
   coordinator: () => Pick<AppUpdateCoordinator, 'checkForUpdates'>
   resolveIntervalMs: () => Promise<number>
   isQuitting: () => boolean
-  /** The quit clears its timers. */
+  /** Runs a task later, unless the client quits first. */
   scheduleStartupTask: (task: () => void, delayMs: number) => void
 }
 

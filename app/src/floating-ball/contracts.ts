@@ -163,7 +163,7 @@ export interface PetCallbacks {
 /** The pet's half of the controller, as the ball drives it. */
 export interface PetSide extends PetCallbacks {
   getPetState(): PetState
-  /** At every broadcast. */
+  /** Called at every broadcast of the pet's state. */
   onPetChanged(state: PetState): void
   /** Before the runtime of the last account, or of the anonymous use, is stopped. */
   endContext(): Promise<void>

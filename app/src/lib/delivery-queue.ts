@@ -25,7 +25,7 @@ export function createDeliveryQueue<Payload extends object>({
   lifetimeMs = Infinity,
 }: DeliveryQueueOptions<Payload>) {
   let waiting: Delivery<Payload>[] = []
-  /** Since the last retry. */
+  /** The deliveries that have gone out since the last retry. */
   const sent = new Set<Delivery<Payload>>()
   let sequence = 0
   let timer: NodeJS.Timeout | undefined

@@ -94,7 +94,7 @@ export function createTaskDoneNotifier({
     clearAttention,
     getBadgeCount: () => badgeCount,
 
-    /** The account has gone whose tasks they name. */
+    /** Takes the notices off the screen when the account whose tasks they name has signed out. */
     takeAwayNotices() {
       toastWindow?.hide()
       presenter?.closeNotifications()

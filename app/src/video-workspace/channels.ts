@@ -2,7 +2,7 @@
 import { push, request } from '../lib/messages'
 import type { Fields } from '../lib/values'
 
-/** Every request of the page. Its answer belongs to the action, so each reader names what it takes. */
+/** Every request of the page. What comes back depends on the action, so each caller checks the fields that it uses. */
 export const VIDEO_REQUEST = request<{ action: string; input?: unknown }, unknown>(
   'orvo-video-workspace:request',
 )

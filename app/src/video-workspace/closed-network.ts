@@ -1,7 +1,7 @@
 /** A second wall around the pages that show a film, should the film's own content policy have a hole. */
 import type { WebContents } from 'electron'
 
-/** Nothing answers there. Without the implicit exception it also stands before the ports of this computer. */
+/** A proxy at which nothing answers. `<-loopback>` sends requests to this computer's own ports there too. */
 const NOWHERE = { proxyRules: 'http://127.0.0.1:9', proxyBypassRules: '<-loopback>' }
 
 /** To be called as soon as the page exists; it may load once this resolves. */

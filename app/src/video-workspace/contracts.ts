@@ -19,7 +19,7 @@ export interface VideoPreviewHost extends OfficeViewHost {
   previewStatus(revision: string): Promise<VideoPreviewStatus>
 }
 
-/** Whatever is missing the editor does without: nothing may then be written, generated, repaired or handed over. */
+/** Any hook may be missing. What it is for, such as writing or generating, is then not allowed. */
 export interface VideoHostHooks extends HostHooks {
   /** The task whose page has opened the editor. */
   taskId?: string

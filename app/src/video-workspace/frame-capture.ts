@@ -22,9 +22,9 @@ const LOAD_ABORTED = -3
 const NETWORK = { urls: ['http://*/*', 'https://*/*', 'ws://*/*', 'wss://*/*'] }
 
 export interface VideoFrameCaptureInput {
-  /** Of the scheme `orvo-video`. */
+  /** An address of the scheme `orvo-video`. */
   url: string
-  /** Of the picture, and of the window in which it is drawn. */
+  /** The size of the picture, and of the window in which it is drawn. */
   width: number
   height: number
   frame: number
@@ -56,10 +56,10 @@ interface CaptureSession {
 
 export function createFrameCapture(
   createWindow: (options: BrowserWindowConstructorOptions) => BrowserWindow,
-  /** Of the display whose pixels a picture has. Drawn at another scale it would be blurred. */
+  /** Electron takes pictures in the display's scale. A film drawn at another one would come out blurred. */
   getScaleFactor: () => number,
 ) {
-  /** Each resolves once the session is empty, or with nothing when it can't be emptied. */
+  /** The sessions of finished captures. Each promise resolves once the session is empty, or to nothing if it fails. */
   const idle: Promise<CaptureSession | undefined>[] = []
 
   return async function captureVideoFrame(
@@ -157,7 +157,7 @@ async function draw(window: BrowserWindow, input: VideoFrameCaptureInput): Promi
   url.searchParams.set('captureFrame', String(frame))
   url.searchParams.set('captureSize', `${width}x${height}`)
   await window.loadURL(url.href).catch(error => {
-    if (error.errno !== LOAD_ABORTED) throw error // the film tried to leave its page, which it never does
+    if (error.errno !== LOAD_ABORTED) throw error // the film tried to leave its page and was kept there
   })
   await window.webContents.executeJavaScript(untilDrawn({ width, height }))
 
@@ -171,8 +171,8 @@ async function draw(window: BrowserWindow, input: VideoFrameCaptureInput): Promi
 }
 
 /**
- * In the page. The size is checked too, since a system may at first give a large window less, and in the end a pixel
- * more. The fonts' own promise would never come where a film has tried to leave its page.
+ * Runs in the page. The window's size is checked too: a system may at first give a large window less, and in the end a
+ * pixel more. `document.fonts.ready` would never resolve where a film has tried to leave its page.
  */
 function untilDrawn({ width, height }: { width: number; height: number }): string {
   return `(async () => {

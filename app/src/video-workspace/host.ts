@@ -30,7 +30,7 @@ const STORAGE_FLUSH_MS = 2500
 const PREVIEW_STATUS_MS = 2000
 /** What the editor's page shows; it says so in attributes of its root, see `ui/video/workspace-view.tsx`. */
 const READ_PREVIEW = `({ ...document.querySelector('.video-workspace')?.dataset })`
-/** Each opening of a film once left there what the film had stored. The editor itself uses only local storage. */
+/** Earlier versions kept in these what films had stored. The editor itself uses only local storage. */
 const FILM_STORAGES: ClearStorageDataOptions['storages'] = [
   'filesystem',
   'indexdb',
@@ -147,7 +147,7 @@ function createEditorOpener(options: VideoEditorOptions) {
       session: page.session,
       isAlive,
       onBroken(error) {
-        if (isPreparing) fail(error) // an open editor tells it itself, and keeps its picture
+        if (isPreparing) fail(error) // an open editor shows the failure itself, and keeps its picture
       },
     })
     Promise.all([project.ready, closed]).then(loadPage).catch(fail)
@@ -163,11 +163,11 @@ function createEditorOpener(options: VideoEditorOptions) {
         assertAlive()
         if (action === 'initialize') return describeSession()
         if (action === 'enabled') return true
-        if (action === 'transfer') page.session.flushStorageData() // the notes, should the client end on the way
+        if (action === 'transfer') page.session.flushStorageData() // a crash must not cost the notes
         return requests.request(action, request ?? {})
       },
 
-      /** An agent waits for the answer, and a page that has not loaded would never give one. */
+      /** The agent that asks must get an answer, and a page that has not loaded would never give one. */
       async previewStatus(revision: string): Promise<VideoPreviewStatus> {
         if (!isAlive()) return { editorOpen: false, previewReady: false }
         const frame = isLoaded ? topFrame(page) : undefined

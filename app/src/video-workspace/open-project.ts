@@ -13,7 +13,7 @@ import type { ServePreview } from './preview-scheme'
 type RequestsModule = typeof import('./engine/requests')
 type ServiceModule = typeof import('./engine/VideoService')
 
-/** An agent that is just writing has gone on by then. */
+/** How long to wait after a failed build: by then an agent that was in the middle of its changes has written more. */
 const SETTLED_MS = 5000
 const MAX_NAME_LENGTH = 100
 // biome-ignore lint/suspicious/noControlCharactersInRegex: Windows refuses them in names
@@ -103,7 +103,7 @@ export function createProjectOpener(options: ProjectOpenerOptions) {
     hooks.onStage?.('preview')
     return requests
 
-    /** A film that stays as it is and can't be compiled ends the opening. */
+    /** Compiles the film. When that fails, and the film is still the same a while later, the opening fails too. */
     async function build(revision: string | undefined) {
       try {
         await runtime.build(task.taskId)
@@ -112,7 +112,7 @@ export function createProjectOpener(options: ProjectOpenerOptions) {
         if (!isAlive()) return
         const next = await service.snapshot(task.taskId).then(
           film => film.revision,
-          () => undefined, // half written
+          () => undefined, // an agent has written only half of it
         )
         if (next && next === revision) input.onBroken(error)
         else await build(next)
@@ -144,7 +144,7 @@ function adaptGeneration(opened: OpenInput, selectExportDestination: SelectDesti
     try {
       return await hooks.videoAgentEdit(action, request, context)
     } catch (error) {
-      // The agent's right was taken back and the editor is still open.
+      // The agent's right to edit has ended while the editor is open: give it again.
       if (publicErrorCode(error, '') !== 'VIDEO_EDIT_SESSION_UNAVAILABLE') throw error
       await bindAgent(opened)
       return hooks.videoAgentEdit(action, request, context)

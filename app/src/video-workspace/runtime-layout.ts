@@ -80,7 +80,7 @@ export function resolveVideoRuntimePaths(
       : validateVideoPreview(path.join(resourcesFolder!, 'video-preview'))
   }
 
-  // Changes to the templates show at once.
+  // In a checkout the sources are used directly, so that their changes show at once.
   const sources = {
     resources: path.join(root, 'src', 'video-workspace', 'runtime'),
     font: path.join(root, 'src', 'video-workspace', 'fonts', 'DroidSansFallback.ttf'),
@@ -94,7 +94,7 @@ export function resolveVideoRuntimePaths(
   return { ...sources, modules: root, browserExecutable: localBrowsers().find(fs.existsSync) }
 }
 
-/** A runtime that holds everything, or everything for an export. */
+/** Checks a runtime that holds both halves, or the half for exports. */
 export function validateVideoRuntime(
   folder: string,
   platform: string = process.platform,
@@ -214,7 +214,7 @@ function layoutOf(root: string) {
   }
 }
 
-/** From before the runtime was split. */
+/** Whether the runtime is one from before it was split into parts. */
 const isFull = ({ version, kind }: Fields) => version === 1 && kind === undefined
 
 const isFor = (manifest: Fields, platform: string, arch: string) =>

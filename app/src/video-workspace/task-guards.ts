@@ -39,7 +39,7 @@ export function createVideoTaskGuards({
       return !!task && (await readTaskState('workDirectory.matchesTask', task)).matches === true
     },
 
-    /** Whether the running core knows the first question at all, and the second. */
+    /** Older cores don't know `workDirectory.canEdit` or `workDirectory.matchesTask`. */
     hasVideoWorkspaceGuard: async () =>
       typeof (await readTaskState('workDirectory.canEdit')).idle === 'boolean',
     hasVideoRepairGuard: async () =>

@@ -5,7 +5,7 @@ import { PROJECT_FOLDER } from './engine/entry'
 import { type VideoOpenDiagnostic, videoOpenFailure } from './engine/open-failure'
 import { withVideoEntry } from './engine/project-lock'
 
-/** By the name of its request a page says that it opens a film. */
+/** A page that opens a film says so in the id of its request. */
 export function isVideoOpen(requestId: unknown): requestId is string {
   return typeof requestId === 'string' && requestId.startsWith('video-open-')
 }

@@ -30,12 +30,12 @@ const SETTLED_MS = 180_000
 export interface MainWindowKeeperOptions {
   createWindow: ReturnType<typeof createMainWindowFactory>['createWindow']
   buildLauncherUrl: () => string
-  /** The page that a waiting document needs; it goes before every other, once. */
+  /** The page that a waiting document needs. It is given once, and opened before any other. */
   takePendingUrl?: () => string | undefined
   focusExistingWindow: (window: BrowserWindow | null) => void
   mainWindow: MainWindowSlot
   visibility: VisibilityWish
-  /** From then on no window opens, and one that is closed goes. */
+  /** Once this is true, no window opens, and a closed one isn't merely hidden. */
   isQuitting: () => boolean
   restoreDeferredMaximize: WindowStateKeeper['restoreDeferredMaximize']
   scheduleStartupTask: (task: () => void, delayMs: number) => void
@@ -73,7 +73,7 @@ export function createMainWindowKeeper(options: MainWindowKeeperOptions) {
       firstPage = { url }
     },
 
-    /** It was chosen for an account that has gone. */
+    /** To be called when the account for which the first page was chosen has signed out. */
     forgetFirstPage() {
       if (firstPage) firstPage = {}
     },
@@ -196,7 +196,7 @@ export function createMainWindowKeeper(options: MainWindowKeeperOptions) {
     })
   }
 
-  /** A workspace whose inner page stays silent gives way to the local recovery page. */
+  /** Shows the local recovery page when the workspace's inner page stays silent. */
   function awaitHeartbeat(window: BrowserWindow, url: string, inPage: boolean) {
     const generation = whitescreenProbe.onMainFrameNavigation(url, { inPage })
     if (generation === null) return
@@ -270,7 +270,7 @@ export function createMainWindowKeeper(options: MainWindowKeeperOptions) {
     })
   }
 
-  /** The card goes in any case, also when nobody wants to see the main window yet. */
+  /** Shows the window when it is ready, if the user wants to see it. The loading card closes in any case. */
   function revealWhenReady(window: BrowserWindow) {
     let isRevealed = false
     const reveal = () => {

@@ -58,7 +58,7 @@ export function writeWindowState(filePath: string, state: SavedWindowState) {
   }
 }
 
-/** Undefined for what is no rectangle, or too small for a main window. */
+/** Null for what is no rectangle, or too small for a main window. */
 export function sanitizeBounds(raw: unknown): Rectangle | null {
   const bounds = readRectangle(raw)
   if (!bounds || bounds.width < MIN_WIDTH || bounds.height < MIN_HEIGHT) return null

@@ -5,7 +5,7 @@ export type Methods = Record<string, (...args: never[]) => unknown>
 
 interface Slot {
   value: unknown
-  /** What the object holds, and takes with it. */
+  /** The objects that this one holds, which are freed with it. */
   parts: number[]
 }
 

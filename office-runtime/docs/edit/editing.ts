@@ -155,7 +155,7 @@ function createCommands(file: WordFile): WordCommands {
   }
 }
 
-/** In a table it goes from cell to cell, at the start of a list item it changes the level, elsewhere it is a tab. */
+/** Tab goes to the next cell of a table, changes the level at the start of a list item, and is a tab elsewhere. */
 const pressTab =
   (file: WordFile, step: 1 | -1): Command =>
   ({ state, tr }) => {
@@ -166,7 +166,7 @@ const pressTab =
     return (meansLevel && changeListLevel(file, tr, step)) || (step > 0 && !!tr.insertText('\t'))
   }
 
-/** What is written over ProseMirror's own selection of the whole document would have no format. */
+/** Selects all text. What is written over ProseMirror's own selection of the whole document would have no format. */
 const selectText: Command = ({ tr }) =>
   tr.doc.firstChild!.isTextblock &&
   !!tr.setSelection(TextSelection.create(tr.doc, 1, tr.doc.content.size - 1))
@@ -189,14 +189,14 @@ function isStoppedByTable({ empty, $from }: Selection, key: string): boolean {
   return (isBack ? $edge.nodeBefore : $edge.nodeAfter)?.type.name === 'table'
 }
 
-/** An empty paragraph that can go. */
+/** Whether the selection is in an empty paragraph that can be deleted. */
 function isSpareLine({ $from }: Selection): boolean {
   const { parent } = $from
   const index = $from.index(-1)
   return parent.isTextblock && !parent.childCount && $from.node(-1).canReplace(index, index + 1)
 }
 
-/** The caret goes away from the table, so that a key held down spares its text. */
+/** Deletes the line and moves the caret away from the table, so that a key held down spares the table's text. */
 function deleteLine(tr: Transaction, key: string): Transaction {
   const { $from } = tr.selection
   tr.delete($from.before(), $from.after())

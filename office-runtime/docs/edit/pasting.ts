@@ -15,7 +15,7 @@ export interface ForeignParagraph {
   runs: { text: string; formats: Formats }[]
 }
 
-/** It looks like the text at `$place`. */
+/** Makes content of foreign text. It looks like the text at `$place`. */
 export function fromForeign(
   file: WordFile,
   $place: ResolvedPos,

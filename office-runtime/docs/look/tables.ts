@@ -103,7 +103,7 @@ export function cellLooks(file: WordFile, story: Story, table: Node): Map<number
     return byEdges.get(key)!
   }
 
-  /** Of a style, a part of one, a table, a row or a cell. */
+  /** `layer` holds the properties of a style, a part of one, a table, a row or a cell. */
   function convert(layer: XmlNode, edges: Edges): Css {
     const whole = child(layer, 'w:tblPr') ?? child(layer, 'w:tblPrEx')
     const cell = child(layer, 'w:tcPr')

@@ -81,7 +81,7 @@ export function clipboardProps(file: WordFile, { nodes, marks }: Drawing): Edito
       content.content
         .map(node => plainText(file, node))
         .join(content.firstChild?.isInline ? '' : '\n'),
-    // ProseMirror's own parser gets nothing to look at.
+    // Keeps what is pasted for our own reader, and leaves ProseMirror's parser nothing.
     transformPastedHTML(html) {
       pasted = { html, text: '' }
       return ''

@@ -38,7 +38,7 @@ export function createReader() {
 
   const reader = {
     story,
-    /** In the editor's document. */
+    /** The position in the editor's document that the reader has reached. */
     position: 0,
     addMarker,
     noteNamespaces,

@@ -132,7 +132,7 @@ function readBack(text: string, definitions: Definitions) {
   return parsed && !more ? blockContent(parsed, whole, definitions) : undefined
 }
 
-/** Blank lines in lists, the form of a reference and the places where lines wrap give way when they must. */
+/** The tree as text, without what a spelling may change: blank lines in lists, forms of references, wrapped lines. */
 function meaningOf(tree: Md.BlockContent | undefined): string {
   return JSON.stringify(tree, function (key, value) {
     if (key === 'spread' || key === 'label' || key === 'referenceType') return undefined

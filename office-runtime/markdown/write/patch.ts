@@ -1,5 +1,5 @@
 /** Carries an edit over into the author's own text of a block, so that as little of it changes as can be. */
-/** A line with the blank lines below it, whose number the writer would even out in the whole of a list. */
+/** Where a line begins. Blank lines stay with the one above: the writer would even out their number in a whole list. */
 const LINE_START = /\n(?=[ \t>]*[^ \t>\n])/
 /** Indentation, quote signs and a list item's marker. */
 const MARGIN = /^[ \t>]*(?:(?:[-*+]|\d+[.)])(?:[ \t]+|(?=\n|$)))?/

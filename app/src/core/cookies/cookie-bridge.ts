@@ -51,7 +51,7 @@ export function createCookieBridge(options: CookieBridgeOptions) {
   /** The pair that the last import wrote, by which the watch knows the bridge's own writes. */
   let importedLogin: LoginPair | undefined
   let debounceTimer: NodeJS.Timeout | undefined
-  /** The core learns of the last change of cookies. */
+  /** The delivery of the last change of cookies to the core, which the quit waits for. */
   let flushing: Promise<unknown> | undefined
 
   return {

@@ -177,7 +177,7 @@ async function rollbackToChild(
   }
 }
 
-/** Stopping a service that has crashed fails too; that is no obstacle, and the result is false. */
+/** Returns whether the service was stopped. Throws only if it still answers: a crashed one can't be stopped either. */
 async function stopService(
   core: LifecycleContext,
   manager: ServiceCommands,

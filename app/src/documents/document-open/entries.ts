@@ -96,7 +96,7 @@ export function createDocumentEntries(platform: NodeJS.Platform) {
       return owned(fileId, owner) && { filePath: entry.realPath, mimeType: '', revision: 1 }
     },
 
-    /** Entries that were last opened no later than `time` go. */
+    /** Removes the entries that were last opened no later than `time`. */
     forgetUntil(time: number) {
       for (const { fileId, realPath, openedAt } of [...byId.values()]) {
         if (openedAt > time) continue

@@ -39,7 +39,7 @@ interface IntakeParts {
 /** What the system handed over, while the disk is asked about it. */
 interface Arrival {
   input: unknown
-  /** Under the login of this time. */
+  /** It belongs to the login of this time. */
   at: number
   cycle: AnalyticsCycle
   file: ReturnType<DocumentEntries['inspect']>
@@ -77,7 +77,7 @@ export function createIntake(
       timer = setTimeout(flushBatch, DOCUMENT_BATCH_MS).unref()
     },
 
-    /** What is still on its way from then goes nowhere. */
+    /** What came no later than `time` is no longer delivered, even if it is on its way. */
     forgetUntil(time: number) {
       forgottenUntil = time
     },

@@ -140,7 +140,7 @@ export interface VideoPreviewQuery {
   revision: string
 }
 
-/** For an agent that has changed the film. */
+/** What an agent that has changed the film is told of its editor. */
 export interface VideoPreviewStatus {
   editorOpen: boolean
   /** The editor shows the revision that was asked about. */

@@ -171,7 +171,7 @@ export function createFloatingBallController<Shortcut extends Lifecycle>(
     }
   }
 
-  /** After the call of `start`, and before any page can have set a context. */
+  /** To be called after `start`, and before any page can have set a context. */
   function attachPets<Pets extends { side: PetSide }>(create: (ball: Ball) => Pets): Pets {
     const pets = create(ball)
     state.pets = pets.side

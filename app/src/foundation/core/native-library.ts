@@ -4,7 +4,7 @@ import path from 'node:path'
 import { APPLICATION_FOLDER } from '../application'
 
 export interface ResourceLocations {
-  /** Where the installation keeps its resources; absent when no desktop shell runs the client. */
+  /** Where the installation keeps its resources; absent when Electron doesn't run the client. */
   resourcesFolder?: string
   applicationFolder?: string
 }

@@ -26,7 +26,7 @@ const MAX_LOGGED_ANSWER = 200
 type Fields = Record<string, unknown>
 
 export interface SlsOptions {
-  /** Missing, like `fetch`, where there is no desktop runtime: then nothing is sent. */
+  /** Missing, like `fetch`, where Electron doesn't run: then nothing is sent. */
   app?: Pick<App, 'hasSingleInstanceLock' | 'isReady' | 'whenReady' | 'userAgentFallback'>
   fetch?: Fetch
   endpoint?: string

@@ -33,7 +33,7 @@ export function createFileDropDeliveryQueue<Batch extends object>({
   return {
     flush,
     pendingCount: () => queue.pending().length,
-    /** What came no later than `time` goes. Returns how much that was. */
+    /** Drops the batches that came no later than `time`. Returns how many those were. */
     dropUntil: queue.dropUntil,
     enqueue: (batch: Batch): string => queue.enqueue({ ...batch, lastAttemptAt: -Infinity }),
     acknowledge: (deliveryId: unknown): boolean => queue.acknowledge(deliveryId) !== undefined,

@@ -33,7 +33,7 @@ export interface ImageEditServiceOptions {
 
 interface Delivery {
   deliveryId: string
-  /** Under the login of this time. */
+  /** It belongs to the login of this time. */
   arrivedAt: number
   expires: number
   ready: boolean
@@ -110,7 +110,7 @@ export function createImageEditService({
       return !!delivery && held.delete(deliveryId)
     },
 
-    /** Images that came no later than `time` are no page's any more. Returns whether there were any. */
+    /** Drops the images that came no later than `time`. Returns whether there were any. */
     forgetUntil(time: number): boolean {
       const old = [...preparing.keys(), ...held.values()].filter(
         ({ arrivedAt, ready, isForgotten }) => ready && !isForgotten && arrivedAt <= time,

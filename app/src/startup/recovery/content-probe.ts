@@ -23,7 +23,7 @@ export interface StartupDomSummary {
   contentFrames: number
 }
 
-/** Undefined when the page is gone or did not answer in time. */
+/** Null when the page is gone or did not answer in time. */
 export async function collectStartupDom(page: WebContents): Promise<StartupDomSummary | null> {
   const frames = allFrames(page)
   if (frames.length === 0) return null

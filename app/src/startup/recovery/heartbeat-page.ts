@@ -11,7 +11,7 @@ export interface HeartbeatPage {
   vmId: string
 }
 
-/** Undefined for a page without heartbeat, which includes those of the other trusted domains. */
+/** Null for a page without heartbeat, which includes those of the other trusted domains. */
 export function parseVudeEmbedUrl(text: string | null | undefined): HeartbeatPage | null {
   const url = URL.parse(text ?? '')
   if (url?.protocol !== 'https:' || !/^\/vude\/?$/.test(url.pathname)) return null

@@ -63,7 +63,7 @@ const makeEngine = () => ({
 
 type Bound = Awaited<ReturnType<typeof bindProject>>
 
-/** A revocation is not waited for: it waits for the engine itself. */
+/** The test doesn't await a revocation, which itself waits for the engine. */
 const ENDS: [string, (bound: Bound) => unknown][] = [
   ['another account', ({ account }) => (account.scope = 'account:2')],
   ['a sign-out', ({ account }) => (account.scope = '')],

@@ -112,7 +112,7 @@ export function createVideoAgentEditService({
     }
   }
 
-  /** Once it is published, nothing turns the call into a failure that would invite a second publication. */
+  /** Once the copy is published the call no longer fails: the agent would take that as a reason to publish again. */
   async function commit(
     engine: TaskEngine,
     binding: Binding,
@@ -124,7 +124,7 @@ export function createVideoAgentEditService({
       request => request.editingId === editingId,
     )
     if (isCandidate) throw new Error(GENERATION_RUNS)
-    // The user may hand over notes while the copy is checked, and they belong to the project as he sees it.
+    // The user may have handed over notes during the check. They are about the old project, which then has to stay.
     const confirm = async () => {
       const status = await generation.status()
       if (GENERATING.has(status?.status ?? '')) throw new Error(GENERATION_RUNS)
@@ -247,7 +247,7 @@ function isSameBinding(known: Binding | undefined, next: Binding): boolean {
   return known !== undefined && keys.every(key => known[key] === next[key])
 }
 
-/** A rollback may put back a project whose folder has been moved away; nothing else may go without its entry. */
+/** Whether the project's `.workbench` file is there. A rollback may do without it, when the whole folder is gone. */
 async function isEntryThere({ entryPath, workspace }: Binding, recovering: boolean) {
   try {
     return (await realpath(entryPath)) === entryPath && isVideoEntry(entryPath)

@@ -5,10 +5,7 @@ import {
   resolveLocalPreviewPath,
 } from '../../local-preview/paths/path-policy'
 
-/**
- * A grant of one file never opens its whole project. A film whose entry is missing from an admitted folder can still be
- * diagnosed.
- */
+/** Whether the page may read the file's folder: a grant of the file alone isn't enough. The file may be missing. */
 export async function hasVideoRepairPathAccess(
   filePath: string,
   options: Omit<PathPolicyOptions, 'allowExactAbsolutePath' | 'withFileAccess'>,

@@ -18,7 +18,7 @@ import {
 } from './repair-requests'
 
 export interface RepairProject {
-  /** By which the page and the agent name it. */
+  /** The name by which the page and the agent refer to the project. */
   projectRef: string
   sessionId: string
   workspace: string
@@ -96,8 +96,8 @@ export function createRepairDrafts(options: RepairDraftOptions) {
   }
 
   /**
-   * A request that was filled in is over once the project has changed, as it does by the repair. Whoever clicks again
-   * also gets a new one when the chat doesn't hold the draft any more.
+   * The saved request for the project. One whose draft is in the chat already is over when the project has changed
+   * since; when the user asks again, only if the chat's composer doesn't hold the draft any more.
    */
   async function findCurrent(
     saved: VideoRepairRequest[],
@@ -137,7 +137,7 @@ export function createRepairDrafts(options: RepairDraftOptions) {
       throw new Error('尚未确认回填成功，请检查原会话输入框后重试')
   }
 
-  /** A diagnosis that fails says, by its failure, what is wrong. */
+  /** When the diagnosis itself fails, its error becomes the diagnostic. */
   async function describeRequest(
     project: RepairProject,
     opened: unknown,
@@ -179,7 +179,7 @@ export function isOwner({ sessionId, origin }: RepairProject, url: string): bool
   return page?.origin === origin && page.searchParams.get('sid') === sessionId
 }
 
-/** Nothing of the record survives but its code, its counts and its times. */
+/** Keeps only the record's code, counts and times. */
 function safeDiagnostic(value: unknown): VideoOpenDiagnostic {
   const record = fieldsOf(value)
   const { code, observations, videoObservations, stage, elapsedMs, retries } = record

@@ -18,7 +18,7 @@ const UUID = /^[a-f0-9]{8}(?:-[a-f0-9]{4}){3}-[a-f0-9]{12}$/
 export interface VideoRepairRequest {
   format: 'orvo-video-repair-request/1'
   requestId: string
-  /** By which the page and the agent name the project. */
+  /** The name by which the page and the agent refer to the project. */
   projectRef: string
   sessionId: string
   entryPath: string

@@ -30,7 +30,7 @@ export interface RepairServiceOptions {
   app: Pick<App, 'getVersion'>
   createEngine: CreateRepairEngine
   getAuthorizationScope: GetAuthorizationScope
-  /** Outlasts a renewed login of the same account. */
+  /** Stays the same when the account logs in again. */
   getAccountKey: () => Promise<string>
   /** Whether the task's page may read the file. */
   checkPath: (filePath: string) => Promise<boolean>
@@ -90,7 +90,7 @@ export function createVideoRepairService(options: RepairServiceOptions) {
     if (!(await authorize(binding))) throw refusal()
   }
 
-  /** The name outlasts a change of what the account has authorized; what was bound under it before does not. */
+  /** A project keeps its `projectRef` when the account's authorization changes. The engine of the old binding ends. */
   function add(binding: Binding): Binding {
     const replaced = bindings.get(binding.projectRef)
     bindings.set(binding.projectRef, binding)

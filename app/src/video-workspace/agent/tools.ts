@@ -174,7 +174,7 @@ export function createVideoWorkspaceTools(options: VideoToolOptions): EditorTool
     },
   }
 
-  /** Whatever else fails keeps its message, which is written for the agent. */
+  /** Gives every error a code. The messages stay as they are, since they are written for the agent. */
   const forward =
     (invoke: Invoke, codeOf: (error: unknown) => string) =>
     ([name, action, input, description]: ForwardedTool): EditorTool => ({
@@ -201,7 +201,7 @@ export function createVideoWorkspaceTools(options: VideoToolOptions): EditorTool
 
 function inputSchema(names: Property[]) {
   const review = names.includes('projectRef')
-    ? objectSchema(REVIEW, 'summary', 'frames') // a repair that changes no picture has no film
+    ? objectSchema(REVIEW, 'summary', 'frames') // a repair that leaves the picture as it was renders no film
     : objectSchema(REVIEW, 'sha256', 'summary', 'frames')
   const properties: Record<Property, object> = { ...PROPERTIES, review }
   return objectSchema(Object.fromEntries(names.map(name => [name, properties[name]])), ...names)

@@ -144,8 +144,8 @@ function parseOlderMessage(text: string): AnnotationMessage | undefined {
 }
 
 /**
- * A page may show the message with its line breaks collapsed. Then its source gives the notes, if all of them are
- * plainly visible once; what the page hides of the source stays hidden.
+ * A page may show the message with its line breaks collapsed. The notes are then read from the message's source, but
+ * only if the page shows all of them, once: what it hides stays hidden.
  */
 export function parseVisibleMessage(
   visible: unknown,

@@ -202,7 +202,7 @@ async function deliver({ files, deliveryId, ...message }: DraftMessage): Promise
     }
   }
 
-  /** The page keeps what it has sent in the composer. Only exactly that goes; what the user has added stays. */
+  /** The page leaves a sent message in the composer. It is removed here, unless the user has changed it meanwhile. */
   function clearSent(captured: Attachment[]) {
     const draft = readDraft()
     const isShown = queryOf('sid') === taskId && queryOf('session') === sessionKey

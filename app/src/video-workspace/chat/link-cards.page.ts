@@ -33,7 +33,7 @@ export function workbenchKey(href: string): string | undefined {
 
 export function createLinkCards() {
   const footers = new Map<Element, { node: HTMLElement; signature: string }>()
-  /** Taking addresses apart would be most of the work. */
+  /** Keys by address, since parsing all addresses each time would be most of the work. */
   const keys = new Map<string, string | undefined>()
 
   function decorateLinks() {

@@ -152,7 +152,7 @@ const hasOnlyCards = (shell: Element) =>
   [...shell.querySelectorAll('a')].every(link => link.matches(CARD_LINK)) &&
   [...shell.querySelectorAll('img')].every(image => image.closest(CARD_LINK))
 
-/** The page's list of attachments is gone after a reload; then the card alone tells. */
+/** After a reload the page has no list of attachments any more, and only the card's link says what the file is. */
 function describe(link: HTMLAnchorElement, files: UserAttachment[]): AttachmentDescriptor {
   const name = link.querySelector('.chat-user-query-attach-card__name')?.textContent.trim()
   const matching = files.filter(file => file?.name === name && file.url === link.href)

@@ -146,7 +146,7 @@ export function installPageVideoWorkbenchAdapter(
     }, METADATA_WAIT_MS)
   }
 
-  /** The page can ask again for what it failed to learn of the file. */
+  /** Has the page ask again for the file's path when it failed to get it. */
   function retryMetadata(item: Item) {
     const { node } = item
     const error = node.file?.previewMetadataError
@@ -165,7 +165,7 @@ export function installPageVideoWorkbenchAdapter(
           await Promise.resolve()
           if (isWaiting()) await node.onRetryMetadata!(node.file!)
         } catch {
-          // The page sets the error again.
+          // The page sets `previewMetadataError` again.
         } finally {
           item.isMetadataPending = false
         }
@@ -174,7 +174,7 @@ export function installPageVideoWorkbenchAdapter(
     )
   }
 
-  /** The agent has published a repaired project: whoever looks at it sees it. */
+  /** The agent has published a repaired project: previews that show it, or why it didn't open, open it again. */
   function repairPublished({ detail }: CustomEvent) {
     const { projectRef, revision, sessionId } = (detail ?? {}) as Record<string, unknown>
     if (typeof projectRef !== 'string' || !/^[a-f0-9]{64}$/.test(String(revision))) return

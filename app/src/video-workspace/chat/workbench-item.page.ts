@@ -106,20 +106,20 @@ export interface Item {
 
 /** Marks a preview that the editor has taken over. */
 export const ADOPTED = 'data-orvo-video-workbench'
-/** Between two attempts, and longer after each. */
+/** The wait before the first retry; each further one takes this much longer. */
 export const RETRY_STEP_MS = 350
 
 export const quietly = (work: () => unknown) => {
   Promise.resolve()
     .then(work)
-    .catch(() => {}) // nothing hangs on its outcome
+    .catch(() => {}) // nothing depends on whether it succeeds
 }
 export const newId = (prefix: string) =>
   prefix +
   (globalThis.crypto?.randomUUID?.() ??
     `${Date.now().toString(36)}-${Math.random().toString(36).slice(2)}`)
 
-/** The time since the last step belongs to that step. */
+/** Begins the next phase, and adds the time since the last call to the phase that ends. */
 export function enter(item: Item, phase: string) {
   const now = steadyNow()
   const spent = item.stageDurations[item.phase] ?? 0

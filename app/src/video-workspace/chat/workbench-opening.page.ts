@@ -79,7 +79,7 @@ export function createOpening({ local, office, view, isCurrent }: OpeningOptions
     }
     attempt.resourceId = resourceId
     if (answer.nativeVideoEntry === true) return resourceId
-    // No film's project: the page's own preview shows it.
+    // The file is no film project: the page's own preview shows it.
     clearTimeout(item.waitTimer)
     release(item)
     removePanel(item)
@@ -113,7 +113,7 @@ export function createOpening({ local, office, view, isCurrent }: OpeningOptions
     pollStatus(item, attempt, viewId)
   }
 
-  /** An event can come before the view is known here, or be lost while the page changes. */
+  /** Asks for the state as well, since an event may come before the view's id, or be lost while the page changes. */
   function pollStatus(item: Item, attempt: Attempt, viewId: string) {
     if (!office.status || attempt.isReady || attempt.hasFailed) return
     let isAsking = false
@@ -124,7 +124,7 @@ export function createOpening({ local, office, view, isCurrent }: OpeningOptions
         const { succ, status } = await office.status!({ viewId })
         if (succ && status) takeStatus(item, attempt, status)
       } catch {
-        // The budget bounds the wait.
+        // Asked again until the opening's time is over.
       } finally {
         isAsking = false
       }
@@ -141,7 +141,7 @@ export function createOpening({ local, office, view, isCurrent }: OpeningOptions
     else if (status.state === 'error') fail(item, attempt, status.error, 'initialization')
   }
 
-  /** The user's time for the question is not the opening's. */
+  /** The time that the user takes to answer the system's question doesn't count against the opening. */
   function takeAuthorization(item: Item, attempt: Attempt, isAwaiting?: boolean) {
     const since = item.authorizationStarted
     if (isAwaiting === true && since === undefined) {

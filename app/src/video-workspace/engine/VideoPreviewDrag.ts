@@ -25,7 +25,7 @@ const IGNORED = 'script, style, defs, clipPath, mask, filter, linearGradient, ra
 const MAX_TARGETS = 10_000
 const MAX_DEPTH = 64
 
-/** The nodes that keep the signature they had before a change that is still live. */
+/** The signatures that nodes had before their present changes. The editor knows the nodes by these. */
 const designIdentities = new WeakMap<Element, string>()
 
 /** How to undo each live change, by node. */
@@ -91,7 +91,7 @@ export function replaceVideoTextContent(node: Element, text: string): ChildNode[
   return children
 }
 
-/** Has `restore` called before the surface is drawn again. Returns how to forget it. */
+/** Keeps `restore` for `restoreVideoSurfaceText`, which undoes the change. Returns how to forget it. */
 export function trackVideoTextMutation(node: Node, restore: () => void): () => void {
   const restores = textMutations.get(node) ?? new Set()
   textMutations.set(node, restores.add(restore))
@@ -204,7 +204,7 @@ export function videoNodeTarget(root: Element, node: Element): VideoDomTarget | 
   }
 }
 
-/** The same for a text whose numbers count on. */
+/** A text by which a node is recognised. Numbers count as "#", so that a counter keeps its signature while it runs. */
 function signatureOf(node: Element, name: string, text: string): string {
   const words = text.replace(/\d+(?:[.,]\d+)*/g, '#')
   const parts = [
@@ -216,7 +216,7 @@ function signatureOf(node: Element, name: string, text: string): string {
   return parts.join('|')
 }
 
-/** The very node that the target was made of, or null: never one that merely looks like it. */
+/** Returns the very node that the target was made of, or null: never one that merely looks like it. */
 export function findVideoNode(root: Element, target: VideoDomTarget): Element | null {
   let node: Element | undefined = root
   for (const index of target.path) node = node?.children[index]
@@ -419,7 +419,7 @@ export function designVideoNode(
   })
 }
 
-/** As the project will have it. */
+/** Inline elements ignore a move or a width. The project makes them inline blocks when it gets such a change. */
 function boxOf(node: Element): Record<string, string> {
   const isInline = node instanceof HTMLElement && getComputedStyle(node).display === 'inline'
   return isInline ? { display: 'inline-block' } : {}
@@ -430,7 +430,7 @@ type StyledElement = HTMLElement | SVGElement
 const isStyled = (node: Element): node is StyledElement =>
   node instanceof HTMLElement || node instanceof SVGElement
 
-/** A changed node and all around it can still be found by the target that the editor has of them. */
+/** Keeps the signatures of a node and those around it during a change, so that the editor's targets still find them. */
 function freezeIdentities(root: Element, node: Element): () => void {
   const frozen = [node, ...ancestorsOf(root, node)].flatMap(step => {
     const target = designIdentities.has(step) ? undefined : videoNodeTarget(root, step)
@@ -456,7 +456,7 @@ function changeText(node: Element, text: string, keepNewer: boolean): () => void
   }
 }
 
-/** Sets declarations above all others. The undo works once, at the latest before the surface is drawn again. */
+/** Sets declarations as `!important`. The undo works once, at the latest before the surface is drawn again. */
 function changeNode(
   node: StyledElement,
   declarations: Record<string, string>,

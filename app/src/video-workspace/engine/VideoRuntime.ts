@@ -54,7 +54,7 @@ export interface VideoRuntimeOptions extends VideoRuntimeLayout {
   prepareExport?: PrepareExport
   selectExportDestination?: SelectDestination
   createWorker?: typeof createBundleWorker
-  /** Where pages find what has this address of the scheme `orvo-video`, if elsewhere. */
+  /** Translates an address of the scheme `orvo-video` for hosts whose pages can't load that scheme. */
   pageAddress?: (address: string) => string
 }
 
@@ -62,13 +62,13 @@ export type VideoRuntime = ReturnType<typeof VideoRuntime>
 
 interface Preview {
   build: Build
-  /** Lets go of the build, which an editor's page shows for as long as it likes. A picture is taken in seconds. */
+  /** Set for an editor's page, which may need the build for hours: it is kept until this is called. */
   release?: () => void
 }
 
 const TIMELINE = { width: 192, height: 108 }
 const EVIDENCE = { width: 1280, height: 720 }
-/** The preview reads no longer list, and would then draw the frame without the changes. */
+/** The preview ignores a longer list, and would draw the frame without the changes. */
 const MAX_DESIGNS_LENGTH = 500_000
 const MAX_PREVIEWS = 20
 /** Each is drawn by a browser page of its own. */
@@ -104,7 +104,7 @@ export function VideoRuntime(service: VideoService, options: VideoRuntimeOptions
   const previews = new Map<string, Preview>()
 
   const runtime = {
-    /** May be changed at any time. */
+    /** The host may change these at any time. */
     options,
 
     /** For the scheme `orvo-video`. Serves the page, its script, the font and the film's public files. */
@@ -128,7 +128,7 @@ export function VideoRuntime(service: VideoService, options: VideoRuntimeOptions
     async preview(id: string): Promise<{ revision: string; url: string }> {
       const film = await service.snapshot(id)
       const build = await builds.build(film)
-      closing.signal.throwIfAborted() // or nobody would let go of the build
+      closing.signal.throwIfAborted() // or nobody would release the build
       const url = addressOf(build)
       previews.get(new URL(url).host)!.release ??= builds.hold(build.source)
       return { revision: film.revision, url }
@@ -139,7 +139,7 @@ export function VideoRuntime(service: VideoService, options: VideoRuntimeOptions
       return { fingerprint }
     },
 
-    /** Rejects when the film doesn't compile. Returns the texts whose changes in the project lead nowhere. */
+    /** Rejects when the film doesn't compile. Returns the texts of changes that no longer apply to any element. */
     async compile(film: FilmFolder): Promise<string[]> {
       return lostEditsOf(await builds.build(film))
     },
@@ -198,7 +198,7 @@ export function VideoRuntime(service: VideoService, options: VideoRuntimeOptions
 
     status: exports.status,
 
-    /** What the editor is told: also a film that an agent or an earlier run of the client has made of this revision. */
+    /** What the editor shows: the render that runs, or a finished film of this revision, whoever made it and when. */
     async exportStatus(id: string): Promise<VideoExport> {
       const job = exports.status(id)
       if (job.status === 'rendering') return job
@@ -301,7 +301,7 @@ function doneWith({ revision, outputId }: Output): VideoExport {
   return { status: 'done', progress: 1, revision, outputId }
 }
 
-/** Without what can't be sent to another process. */
+/** The runtime's layout, without the options that can't be sent to another process. */
 function layoutOf(options: VideoRuntimeOptions): VideoRuntimeLayout {
   const {
     resources,

@@ -53,11 +53,11 @@ const MAX_TEXT = 2000
 
 export function VideoService(options: VideoServiceOptions) {
   const { sources = createSourceWorker() } = options
-  /** Its operations are called on this object, as a host may add a lock of its own to `exclusive`. */
+  /** Operations call `service.exclusive`, so that a host can put a function with a lock of its own in its place. */
   const service = {
     options,
 
-    /** Runs the operation while nothing else works on the project. Never inside another one. */
+    /** Runs the operation while nothing else works on the project. An operation must not call this again. */
     async exclusive<Result>(
       id: string,
       operation: () => Result | Promise<Result>,
@@ -79,7 +79,7 @@ export function VideoService(options: VideoServiceOptions) {
       return describe(await service.snapshot(id))
     },
 
-    /** Removes what writes have left that ended with their process. */
+    /** Removes what writes have left whose process died. */
     async tidy(id: string) {
       const workspace = await workspaceOf(id)
       await service.exclusive(id, () => tidy(workspace))
@@ -114,7 +114,10 @@ export function VideoService(options: VideoServiceOptions) {
       return changeFilm(id, revision, draft => withElement(draft, elementId, parsed))
     },
 
-    /** The list is written as one step; as `recordSteps`, its designs are states of one text, each counted from the source. */
+    /**
+     * Writes the designs as one step of the history. With `recordSteps` they are successive states of one text, and
+     * each becomes a step; each is given as its whole difference from the source.
+     */
     async applyDesigns(id: string, revision: unknown, designs: unknown, recordSteps?: unknown) {
       const isSteps = recordSteps === true
       const parsed = parseDesigns(designs, isSteps)
@@ -190,7 +193,7 @@ export function VideoService(options: VideoServiceOptions) {
     })
   }
 
-  /** The one way to write. Nothing is written when anything speaks against it, before or after the preparation. */
+  /** All writes go through here. Whether they are allowed is asked before the preparation and again after it. */
   function write(
     id: string,
     revision: unknown,

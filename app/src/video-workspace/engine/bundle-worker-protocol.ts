@@ -158,7 +158,7 @@ export function createBundleWorker({
     child ??= start()
     const worker = child
     const id = ++lastId
-    // Nothing else stops a compiler, and a process that renders has no other task.
+    // Ends the whole process: a compiler can't be stopped otherwise, and a process that renders does nothing else.
     const cancel = () => endGuarded(worker)
     signal?.addEventListener('abort', cancel)
     return new Promise<unknown>((resolve, reject) => {
@@ -180,7 +180,7 @@ export function createBundleWorker({
       try {
         return (await ask({ action: 'render', request }, options)) as RenderResult
       } finally {
-        // Left over only when the process was killed.
+        // The process removes this folder itself, unless it was killed.
         const leftOver = partialFolder(request.output)
         await fs.promises.rm(leftOver, { recursive: true, force: true, maxRetries: 10 })
       }

@@ -57,7 +57,7 @@ it('compiles on after its compiler has died, and ends when nobody needs it', asy
 
 /** Each level is parsed twice. */
 const ENDLESS = `type T = ${'(infer U extends '.repeat(40)}1${' ? 1 : 2)'.repeat(40)}\n`
-/** Without an element only the compiler reads it, in a process or threads of its own. */
+/** Our own parser skips a file without elements: that one only keeps the compiler busy, which runs apart. */
 const FILMS = [
   ['its compiler', `${ENDLESS}export default () => null`],
   ['its own thread', `${ENDLESS}export default () => <p>1</p>`],

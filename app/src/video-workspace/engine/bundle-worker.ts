@@ -34,7 +34,7 @@ interface Renderer {
   render(options: object): Promise<void>
 }
 
-/** A preview gets its policy with each answer. */
+/** A preview's content policy comes as a header of each answer. */
 const HEADS = {
   preview: '',
   render: `<meta http-equiv="Content-Security-Policy" content="${EXPORT_POLICY}">`,
@@ -42,8 +42,8 @@ const HEADS = {
 
 /**
  * CSS animations follow no frame clock. Without `crossorigin` the errors of a preview's script would have no text.
- * `lost` are the texts whose changes in the project lead nowhere: the preview tells of them. `unsure` names instances
- * whose changes are left out, as they may be another element's.
+ * `lost` are the texts of changes that no longer apply to any element: the preview reports them. `unsure` names
+ * instances whose changes are left out, as they may be another element's.
  */
 const pageOf = (entry: keyof typeof HEADS, lost: string[], unsure: string[]) => `<!doctype html>
 <html lang="zh-CN">
@@ -62,7 +62,7 @@ const attribute = (texts: string[]) => encodeURIComponent(JSON.stringify(texts))
 
 const guard = startGuard()
 const ending = new AbortController()
-/** Each has files to remove before the process ends. */
+/** How many renders run. Each removes its files before the process ends. */
 let renders = 0
 
 process.on('message', run)
@@ -83,7 +83,7 @@ async function run({ id, layout, ...task }: WorkerRequest) {
 }
 
 function answer(message: WorkerAnswer) {
-  // The other side may end at any moment; its end is then told by the connection.
+  // The client may end at any moment, and then nobody waits for the answer.
   if (process.connected) process.send!(message, () => {})
 }
 
@@ -110,7 +110,7 @@ async function render(
   renders++
   try {
     const compiled = compile(bundleForExport, layout, request, bundle, 'render')
-    // Nothing stops the compiler but the end of this process, which comes next.
+    // The compiler can't be stopped. A cancelled render therefore ends this process, and the compiler with it.
     await untilAborted(compiled.finally(guard.begin({ isForeign: true })), signal)
     await renderer.render({
       signal,
@@ -200,7 +200,7 @@ function sceneModule(fallback: string, project: string, scenes: Record<string, s
     }`
 }
 
-/** From the runtime's packages, wherever the engine itself lies. */
+/** Loads one of the runtime's packages, wherever the engine itself lies. */
 function load<Module>({ modules }: VideoRuntimeLayout, name: string): Promise<Module> {
   const { resolve } = createRequire(path.join(modules, 'package.json'))
   return import(pathToFileURL(resolve(name)).href)

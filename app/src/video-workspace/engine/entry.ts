@@ -59,7 +59,7 @@ export async function videoPath(root: string, relative: string): Promise<string>
   return real
 }
 
-/** What doesn't exist is named by its nearest existing folder. A link to nothing exists. */
+/** The real path of the nearest existing folder, with the missing rest added. A link to nothing is refused. */
 async function realPathOf(target: string, folder: string): Promise<string> {
   try {
     return await fs.promises.realpath(target)
@@ -70,7 +70,7 @@ async function realPathOf(target: string, folder: string): Promise<string> {
   }
 }
 
-/** The names of the writes that are under way, or were when their process ended. */
+/** The journals of writes that are under way, or whose process died. */
 export function journalsIn(workspace: string): string[] {
   try {
     return namesInStore(workspace).filter(name => /^journal\.\d+\.json$/.test(name))

@@ -7,7 +7,7 @@ import { type ChildProcess, fork } from 'node:child_process'
 export interface GuardedProcessOptions {
   /** How long foreign code may keep it busy. */
   limitMs: number
-  /** For the script's objects alone. */
+  /** For the script's objects; the whole process may take some more. */
   limitMib: number
   env?: NodeJS.ProcessEnv
   stderr?: 'ignore' | 'pipe'
@@ -20,11 +20,11 @@ export function startGuarded(script: string, options: GuardedProcessOptions): Ch
     execArgv: [`--max-old-space-size=${limitMib}`],
     stdio: ['pipe', 'ignore', stderr, 'ipc'],
   })
-  child.stdin?.on('error', () => {}) // its end is told by the process
+  child.stdin?.on('error', () => {}) // the `exit` event tells that the process has ended
   return child
 }
 
-/** Both connections end with the client too. The process then cleans up, and is gone within seconds. */
+/** Closes both connections, as the client's end does too. The process then cleans up, and is gone within seconds. */
 export function endGuarded(child: ChildProcess) {
   if (child.connected) child.disconnect()
   child.stdin?.end()

@@ -7,7 +7,7 @@ import { subscribe } from 'node:diagnostics_channel'
 import path from 'node:path'
 import { Worker } from 'node:worker_threads'
 
-/** A piece of work that begins, or without any of this ends. */
+/** What the guarding thread needs to know of a piece of work. */
 export interface GuardedWork {
   /** Foreign code runs, so that the process's limits hold. */
   isForeign?: boolean

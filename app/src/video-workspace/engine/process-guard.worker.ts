@@ -29,7 +29,7 @@ parentPort!.on('message', (message: GuardMessage) => {
   if (begins.isForeign) void watch(work)
 })
 
-// Nothing is ever written here: the client's end closes it.
+// The process's standard input: the client writes nothing to it, and it closes when the client ends.
 new net.Socket({ fd: 0 })
   .on('error', () => {})
   .on('close', () => {

@@ -65,7 +65,7 @@ export function sourceWorkerScript(): string {
   return script
 }
 
-/** Whoever follows this colour to where it comes from finds no end. */
+/** The colour is defined by itself, so that a search for its origin never ends. */
 export const ENDLESS = {
   'src/Endless.tsx':
     'const a = [a.b.c, a.d.e]\nexport default () => <h2 style={{ color: a }}>x</h2>',

@@ -21,10 +21,10 @@ export interface SourceProject extends Pick<Film, 'text' | 'modules'> {
 }
 
 export interface SourceRequests {
-  /** Gets ready for the requests that follow. */
+  /** Parses the sources ahead of the requests that follow. */
   read(): void
   inspect(target: VideoWriteTarget): Omit<VideoWriteCapabilities, 'revision'>
-  /** Returns the new texts of each state of the project; the designs are one state, or as `isSteps` one each. */
+  /** Returns the new texts of each state of the project: all designs make one, or with `isSteps` each its own. */
   design(designs: Design[], isSteps: boolean): Texts[]
   locate(sourceId: string): SourcePosition | undefined
   /** Paths inside the project. */
@@ -119,7 +119,7 @@ export function createSourceWorker({
     tasks.clear()
   }
 
-  /** An idle process keeps nobody from ending. */
+  /** Without tasks, the worker doesn't keep the client's own process alive. */
   function keepAlive(worker: ChildProcess) {
     for (const handle of [worker, worker.channel, worker.stdin as Socket])
       tasks.size ? handle?.ref() : handle?.unref()

@@ -16,8 +16,9 @@ import type {
   SourceRequests,
 } from './source-worker-protocol'
 
-/** Of the last request: all files by path and hash, and by path those without a fault. */
+/** The files of the last request, by path and hash; undefined for one that can't be parsed. */
 let known = new Map<string, SourceFile | undefined>()
+/** Those of them that could be parsed, by path. */
 let sources = new Map<string, SourceFile>()
 
 const guard = startGuard()
@@ -30,7 +31,7 @@ process.on('message', (request: SourceRequest) => {
 process.on('disconnect', () => process.exit())
 
 function answer({ id, project, action, input }: SourceRequest) {
-  const send = (message: SourceAnswer) => process.send!(message, () => {}) // the other side may have ended
+  const send = (message: SourceAnswer) => process.send!(message, () => {}) // the client may have ended
   try {
     const run = requestsOf(project)[action] as (...input: unknown[]) => unknown
     send({ id, result: run(...input) })
@@ -42,7 +43,7 @@ function answer({ id, project, action, input }: SourceRequest) {
 
 function requestsOf(project: SourceProject): SourceRequests {
   const read = () => draftOf(project, readSources(project))
-  /** Elements of the project file can be changed whatever the sources are like. */
+  /** A change of elements in the project file needs no sources, which may be faulty. */
   const draftFor = (targets: { elementId?: string }[]): Draft =>
     targets.every(({ elementId }) => elementId) ? draftOf(project) : read()
 
@@ -52,7 +53,7 @@ function requestsOf(project: SourceProject): SourceRequests {
     design(designs, isSteps) {
       const draft = draftFor(designs)
       const states = applyDesigns(draft, designs, isSteps)
-      // Mostly the last one is written now, and asked about next.
+      // Mostly the last state gets written, and the next request asks about it.
       for (const [name, source] of states.at(-1)!.sources)
         if (source !== draft.sources.get(name)) known.set(keyOf(name, hashOf(source.text)), source)
       return states.map(state => textsOf(draft, state))

@@ -53,7 +53,7 @@ export function VideoElement(props: {
   )
 }
 
-/** As the compiler has found. */
+/** The instances whose changes may be another element's, as the compiler has found. */
 const { unsureEdits = '%5B%5D' } = document.getElementById('root')!.dataset
 const unsure: string[] = JSON.parse(decodeURIComponent(unsureEdits))
 
@@ -69,11 +69,11 @@ export function VideoSceneSurface(props: {
   const { scene, frameOffset, width, height, children } = props
   const frame = useFrame()
   const ref = useRef<HTMLDivElement>(null)
-  // While drawing, not after it: React must find the nodes that it has put there.
+  // Undone while React draws, not afterwards: React must find the nodes that it has put there.
   if (ref.current) restoreVideoSurfaceText(ref.current)
   const [, redraw] = useReducer((count: number) => count + 1, 0)
   const beforeDrawing = useCallback(() => {
-    // A component of the scene draws itself alone. What was undone comes back with the surface, right after it.
+    // When a component of the scene draws itself alone, the surface is drawn after it and shows the changes again.
     if (ref.current && restoreVideoSurfaceText(ref.current)) queueMicrotask(() => flushSync(redraw))
   }, [])
 
@@ -83,7 +83,7 @@ export function VideoSceneSurface(props: {
   }, [])
   useLegacyMoves(ref, scene.transforms, width, height)
   useLayoutEffect(() => {
-    // The page then shows its own changes on what React has drawn.
+    // On this event the page applies its own changes to what React has drawn.
     ref.current!.dispatchEvent(new Event('orvo-video-content-commit', { bubbles: true }))
   })
 
@@ -101,7 +101,7 @@ export function VideoSceneSurface(props: {
   )
 }
 
-/** Each commit needs them anew, as drawing has undone them. */
+/** Applied after every commit, as drawing undoes them. */
 function useLegacyMoves(
   ref: React.RefObject<HTMLElement>,
   moves: VideoLegacyMove[] | undefined,

@@ -159,7 +159,7 @@ function MarkedNode(props: { element: AnyElement; identity: Props; edit?: KnownE
   )
 }
 
-/** Instances are counted, so after a change of the source another element may have the name of the changed one. */
+/** Applies the change only to the text that it was made for: another element may have got the name since. */
 function edited(element: AnyElement, { patch, original, isUnsure }: KnownEdit): Props {
   const text = original?.text
   if (text === undefined) return patched(element, patch)

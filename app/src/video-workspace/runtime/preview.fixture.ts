@@ -57,7 +57,7 @@ export async function openStudio(
       : path.join(name.startsWith('public/') ? project : output, name)
     if (name.includes('slow')) await held.promise
     response.setHeader('Content-Type', TYPES[path.extname(file ?? '.html').slice(1)] ?? '')
-    // As the engine serves a film: its page has an origin that nothing is the same as.
+    // The engine sends this too: the page's origin is opaque, and even its own files are foreign to it.
     response.setHeader('Access-Control-Allow-Origin', '*')
     if (name === 'index.html')
       response.setHeader('Content-Security-Policy', 'sandbox allow-scripts')
@@ -90,7 +90,7 @@ export async function openStudio(
   })
   await send('Page.navigate', { url: `http://127.0.0.1:${port}/editor` })
   await loaded
-  /** The tests' own in the frame of the preview, which has another origin. */
+  /** The JavaScript world in which tests run code in the preview's frame, which has another origin. */
   let world: number | undefined
   let isIndexing = false
 
@@ -106,7 +106,7 @@ export async function openStudio(
   const studio = {
     send,
 
-    /** Until then no file with "slow" in its name is served. */
+    /** Files with "slow" in their names are held back until this is called. */
     serveSlowFiles: held.resolve,
 
     /** Puts the page into a frame and waits until its first picture is complete, or for another first report. */

@@ -27,14 +27,14 @@ const CURSORS = `
 [data-video-dragging], [data-video-dragging] * { cursor: grabbing !important; user-select: none !important; }
 `
 
-/** The film starts here; a captured frame is asked for this way. */
+/** The frame of a capture, which the film starts at. */
 const captureFrame = Math.trunc(Number(parameters.get('captureFrame')) || 0)
 const initialFrame = Math.min(Math.max(captureFrame, 0), totalFrames - 1)
-/** The window of a captured frame may come out larger, and the film would then be fitted to it. */
+/** The size of a capture. Its window may come out larger, and the film would then be fitted to the window. */
 const [captureWidth, captureHeight] = parameters.get('captureSize')?.split('x').map(Number) ?? []
 
 const root = document.getElementById('root')!
-/** The texts whose changes lead nowhere in the source, as the compiler has found. */
+/** The texts of changes that no longer apply to any element, as the compiler has found. */
 const lostEdits: string[] = JSON.parse(decodeURIComponent(root.dataset.lostEdits!))
 
 let player: PlayerHandle | undefined

@@ -349,7 +349,7 @@ export const isInlineVideoTag = (tag: string) =>
 
 const isBoolean = (value: unknown) => typeof value === 'boolean'
 
-/** Null is a value, and no valid one. */
+/** Null counts as a value, and is never a valid one. */
 function isAbsentOr(value: unknown, isValid: (value: unknown) => boolean): boolean {
   return value === undefined || isValid(value)
 }

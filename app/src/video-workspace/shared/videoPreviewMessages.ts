@@ -35,7 +35,7 @@ export interface VideoPreviewRequests {
   /** Whether texts can be dragged, and whether blank canvas shows the editor's own cursor. */
   'interaction-mode': { annotation: boolean; cursor: boolean }
 
-  /** A place in fractions of the page. This editor lets the preview watch the pointer itself. */
+  /** A place in fractions of the page. This editor doesn't send it: the preview watches the pointer itself. */
   'probe-hover': Point & { requestId?: string; inline?: boolean }
   'probe-select': Point & { requestId?: string; inline?: boolean }
   /** Answered by `select` or `target-missing`. `texts` are those that the node of the write target may show. */
@@ -50,9 +50,12 @@ export interface VideoPreviewRequests {
   'select-parent': NoFields
   'clear-selection': NoFields
 
-  /** Typing into the selected text, answered by the `inline-` reports. A double click has named its edit already. */
+  /**
+   * Begins typing into the selected text, answered by the `inline-` reports. An edit that a double click has begun
+   * keeps the name that the preview gave it.
+   */
   'inline-start': { target?: VideoDomTarget; frame: number; requestId: string }
-  /** Ends that edit, or refuses it; without a name, whichever there is. */
+  /** Ends or refuses the edit of that name; without a name, the one there is. */
   'inline-stop': { requestId?: string }
 
   'design-preview': { target?: VideoDomTarget; patch: VideoDesignPatch; frame: number }

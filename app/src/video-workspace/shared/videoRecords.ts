@@ -5,7 +5,7 @@ import type { VideoTypography } from './videoTypography'
 /** The longest film, in frames. */
 export const VIDEO_MAX_FRAMES = 36_000
 
-/** A node of a scene's picture: its place, and a text by which a changed picture is noticed. */
+/** A node of a scene's picture: its place, and a text by which the editor notices that another node is there now. */
 export interface VideoDomTarget {
   /** The index among the element children at each level, from the scene's surface down. */
   path: number[]

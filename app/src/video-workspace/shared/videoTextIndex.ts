@@ -20,7 +20,7 @@ export interface VideoTextEntry extends VideoContentTarget {
 
 const MAX_ENTRIES = 10_000
 
-/** No object may use up the index: this many different texts of it are enough. */
+/** Limits the different texts of one object, so that it can't fill the index. */
 const MAX_TEXTS_OF_ONE = 2000
 
 /** More than a few texts of one object that differ in their numbers and stand for less than this are a counter. */
@@ -89,7 +89,7 @@ interface FoundText {
   object: string
   entry: VideoTextEntry
   visibility: number
-  /** In how many it is seen. */
+  /** How many frames show it. */
   frames: number
 }
 
@@ -147,7 +147,7 @@ export async function scanVideoTextFrames({
   }
 }
 
-/** Of the many numbers that an object shows too shortly to be read, the last one stands for all. */
+/** Keeps only the last number of a counter, whose numbers are shown too shortly to be read. */
 function withoutCounting(found: FoundText[]): FoundText[] {
   const running = found.filter(
     ({ frames, entry }) => frames < READABLE_FRAMES && /\p{Nd}/u.test(entry.text),
@@ -165,7 +165,7 @@ function identity({ elementId, sourceId, instance, target }: Omit<VideoVisibleTe
   return `node ${target.path.join('/')} ${target.signature}`
 }
 
-/** Each turn ends when the page has handled what had come meanwhile. */
+/** Each turn ends when the page has handled the messages that came meanwhile. */
 function createTurns() {
   const { port1, port2 } = new MessageChannel()
   let goOn: () => void

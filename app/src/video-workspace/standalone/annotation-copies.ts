@@ -38,7 +38,7 @@ export function createAnnotationCopies(projectFolder: string) {
       return { status: 'copy' as const, summary: summaries.join('\n\n'), text }
     },
 
-    /** Throws for anything that wasn't handed over here. */
+    /** Throws unless all of these were handed over here. */
     check(paths: unknown = []): string[] {
       const isKnown =
         Array.isArray(paths) &&
@@ -48,7 +48,7 @@ export function createAnnotationCopies(projectFolder: string) {
       throw refuse(400, '批注不属于当前编辑服务，请重新复制修改要求；当前工程未发布')
     },
 
-    /** Returns the notes' ids. */
+    /** Marks the notes as dealt with, and returns their ids. */
     resolve(paths: string[], revision: string): string[] {
       return paths.map(path => {
         const entry = delivered.get(path)!

@@ -13,10 +13,10 @@ const LATE = Symbol('late')
 const READY = ':root[data-video-frame-ready="true"]'
 const UNTIL_DRAWN = `document.fonts.ready.then(() =>
   Promise.all(Array.from(document.images, image => image.decode())).then(() => {}))`
-/** Against what no request filter sees: names that are looked up, and peer-to-peer connections. */
+/** Closes what no request filter sees: look-ups of names, and peer-to-peer connections. */
 const switchesFor = (previewOrigin: string) => [
   '--host-resolver-rules=MAP * ~NOTFOUND , EXCLUDE 127.0.0.1',
-  // Nothing answers at the proxy, which also stands before the other ports of this computer.
+  // A proxy at which nothing answers. `<-loopback>` sends requests to this computer's own ports there too.
   '--proxy-server=http://127.0.0.1:9',
   `--proxy-bypass-list=<-loopback>;${new URL(previewOrigin).host}`,
   // The headless shell knows the first name alone, and Chromium the second.
@@ -65,7 +65,7 @@ export function createFrameCapture(
         const page = await context.newPage()
         const errors: string[] = []
         page.on('pageerror', error => errors.push(error.message))
-        /** The film's own error says more than the time-out that it leads to. */
+        /** A failure of the film's own code is reported in place of the time-out that it leads to. */
         const inTime = async (step: Promise<unknown>) => {
           const isLate = await withTimeLimit(step, WAIT_MS, () => LATE)
           if (errors.length) throw new Error(`目标帧校验失败：${errors.join('; ')}`)

@@ -27,7 +27,7 @@ const SESSION = 'standalone'
 const ENTRY = '流光视频编辑器.workbench'
 const LOCK_FILE = '.video-project.lock'
 const IDLE_MS = 15 * 60_000
-/** A film that stands paused in a tab leaves its answer half read for ever. */
+/** A paused film in an open tab never reads its answer to the end, so that its connection has to be cut. */
 const PREVIEW_GRACE_MS = 2000
 
 export interface StandaloneOptions {
@@ -178,7 +178,7 @@ export async function createStandaloneHost(options: StandaloneOptions) {
     const given = Buffer.from(headers.authorization ?? '')
     const isOwn = given.length === capability.length && timingSafeEqual(given, capability)
     if (!isOwn) throw refuse(401, '编辑会话已失效，请重新打开')
-    // The skill's scripts send none.
+    // The skill's scripts send no Origin header.
     if (headers.origin !== undefined && headers.origin !== origin)
       throw refuse(403, '请求来源不匹配')
   }
@@ -230,7 +230,7 @@ export async function createStandaloneHost(options: StandaloneOptions) {
   async function endAll() {
     const steps = [
       idle.stop,
-      service.dispose, // what waits for it would hold up the server
+      service.dispose, // rejects what waits for it, which would hold up the server
       () => editorServer.stop(),
       () => runtime.dispose(),
       () => previewServer.stop(PREVIEW_GRACE_MS),

@@ -17,10 +17,10 @@ export type Answer = (request: IncomingMessage, response: ServerResponse, url: U
 export const refuse = (status: number, message: string) =>
   Object.assign(new Error(message), { status })
 
-/** A page on another address, or under another name of this one, gets nothing. */
+/** Refuses pages on other addresses, also when they reach this one under another name. */
 export function createHttpServer(answer: Answer, options: { maxHeaderSize?: number } = {}) {
   const connections = new Set<Socket>()
-  /** Those with an exchange that isn't over. */
+  /** The connections on which an answer is still due. */
   const busy = new Set<Socket>()
   const server = createServer(options, async (request, response) => {
     const { socket } = request
@@ -52,7 +52,7 @@ export function createHttpServer(answer: Answer, options: { maxHeaderSize?: numb
       return `http://${LOOPBACK_HOST}:${(server.address() as AddressInfo).port}`
     },
 
-    /** Open exchanges may end; after the grace, if there is one, their connections are cut. */
+    /** Lets open exchanges end. With a grace time, their connections are cut after it. */
     async stop(graceMs?: number) {
       if (!server.listening) return
       const closed = new Promise(resolve => server.close(resolve))

@@ -3,7 +3,7 @@ const MOST_TICK_MS = 30_000
 
 export interface IdleTimerOptions {
   idleMs: number
-  /** Whether something goes on that nobody has to wait beside. */
+  /** Work that goes on without any request, such as a render. */
   isBusy(): boolean
   onIdle(): void
 }
@@ -14,7 +14,7 @@ export function startIdleTimer({ idleMs, isBusy, onIdle }: IdleTimerOptions) {
   let lastTick = lastActivity
   const timer = setInterval(() => {
     const now = performance.now()
-    // The computer has slept, when nobody could have done anything.
+    // The computer has slept, and nobody could use anything.
     if (now - lastTick > 2 * tick) lastActivity = now
     lastTick = now
     if (now - lastActivity > idleMs && !isBusy()) onIdle()

@@ -40,7 +40,7 @@ const readManifest = (...parts: string[]) => {
 }
 
 async function install() {
-  rmSync(MANIFEST, { force: true }) // an earlier one would vouch for a half replaced tree
+  rmSync(MANIFEST, { force: true }) // an earlier one would confirm an installation that is only half replaced
   const { commonSourceHash, nodeMinimum } = readManifest(ROOT, 'source-manifest.json')
   const load = createRequire(path.join(DEPENDENCIES, 'package.json'))
   const bundler: Bundler = load('esbuild')
@@ -75,13 +75,13 @@ async function install() {
   }
   writeFileSync(path.join(COMMON, 'runtime-manifest.json'), JSON.stringify(common))
   validateVideoCommon(COMMON, platform, arch)
-  // Its first run here, which shows that the program for this system is the one that was installed.
+  // The first run here shows whether the installed program is the one for this system.
   await bundler.transform('export const ready = true')
   writeFileSync(MANIFEST, JSON.stringify({ schemaVersion: 2, platform, arch, nodeMinimum }))
   console.log(JSON.stringify({ status: 'built', platform, arch }))
 }
 
-/** The engine lies beside no package folder but the root's. */
+/** Bundles the parser into the root's package folder, the only one in which the engine finds packages. */
 async function buildParser({ build }: Bundler) {
   const source = path.join(STORE, PARSER)
   const target = path.join(ROOT, 'node_modules', PARSER)

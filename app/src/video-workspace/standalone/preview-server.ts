@@ -8,7 +8,7 @@ import { pipeline } from 'node:stream/promises'
 import type { VideoRuntime } from '../engine/VideoRuntime'
 import { createHttpServer, refuse } from './http-answers'
 
-/** A preview is asked for with the changes of a frame in its address. */
+/** The address of a preview may carry all changes of a frame. */
 const MAX_HEADER_BYTES = 4 * 1024 * 1024
 const PREVIEW_PATH = /^\/preview\/([a-f0-9-]{36})\/(.*)$/
 /** How the compiled preview says where the project's public files lie. */
@@ -24,12 +24,12 @@ export function createPreviewServer(runtime: Pick<ReturnType<typeof VideoRuntime
     if (!id) throw refuse(404, '预览资源不存在')
     const address = `orvo-video://${id}/${rest}`
     const answer = await runtime.resource(address, headers.range ?? null)
-    // Only the port tells the film's address from the editor's. Without this header Chromium runs both in one process, and
-    // a film whose script never ends would freeze the editor.
+    // The film's address differs from the editor's only in its port. Without this header Chromium runs both in one
+    // process, and a film whose script never ends would freeze the editor.
     const fields = {
       ...Object.fromEntries(answer.headers),
       'origin-agent-cluster': '?1',
-      // Also for what no content policy covers: peer-to-peer connections, and names that are only looked up.
+      // Also stops what no content policy covers: peer-to-peer connections, and look-ups of names.
       'connection-allowlist': '(response-origin)',
     }
     if (answer.ok && rest === 'preview.js') {
@@ -46,13 +46,13 @@ export function createPreviewServer(runtime: Pick<ReturnType<typeof VideoRuntime
   }
 }
 
-/** The engine's address of a preview, on this server's origin. */
+/** The address on this server under which a browser gets the preview. */
 export function previewAddress(origin: string, url: string): string {
   const { host, pathname, search } = new URL(url)
   return `${origin}/preview/${host}${pathname}${search}`
 }
 
-/** The public files lie below the preview's own path here. */
+/** Here the film's public files lie below the path of its preview. */
 function moveAssets(script: string, id: string): string {
   if (!script.includes(PUBLIC_BASE)) throw new Error('预览资源入口不匹配')
   const base = PUBLIC_BASE.replace('"/public"', JSON.stringify(`/preview/${id}/public`))

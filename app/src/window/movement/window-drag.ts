@@ -43,9 +43,9 @@ export interface WindowDragServices {
 export interface WindowDragOptions {
   /** The press has become a drag; called once. */
   onDragStarted?: () => void
-  /** Answers where the window goes instead, or nothing to let it go to the target. */
+  /** Returns where the window goes instead, or nothing to let it go to the target. */
   constrainBounds?: (target: Rectangle, cursor: Point) => Rectangle | null | undefined
-  /** Such a page hears of every release, so the user may pause with the button down. */
+  /** The page hears of every release, so the user may pause with the button down. */
   isPointerCaptured?: boolean
   /** For a window that `constrainBounds` keeps on the display of the cursor. */
   keepOnCursorDisplay?: boolean
@@ -83,7 +83,7 @@ export function createWindowDrags({
     let lastCursor = start
     let idleTicks = 0
     let hasStarted = false
-    /** Until the maximized window has shrunk, which could undo any bounds written meanwhile. */
+    /** Set until the maximized window has shrunk, which could undo any bounds written meanwhile. */
     let restore: { cursor: Point; bounds: Rectangle; fallback: NodeJS.Timeout } | undefined
 
     page.on('input-event', stopAtMouseUp)

@@ -47,7 +47,7 @@ declare const $: SystemObject
 declare const ObjC: { import(framework: string): void; unwrap(value: unknown): unknown }
 
 /**
- * Crosses as text, so it names nothing outside itself. Tiles are copied and changed as the system's
+ * Reaches `osascript` as text, so it names nothing outside itself. Tiles are copied and changed as the system's
  * objects: as JSON they would lose their bookmark data.
  */
 function relabelPinnedTiles(

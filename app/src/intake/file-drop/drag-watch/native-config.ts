@@ -13,7 +13,7 @@ const MAX_RETRY_MS = 30_000
 export interface NativeConfigOptions {
   nativeRoot: string
   resolveConfig: () => Promise<WindowsTarnEntryConfig | null>
-  /** Its timers end with the quit. */
+  /** Runs a task later, unless the client quits first. */
   schedule: (task: () => void, delayMs: number) => void
   isQuitting: () => boolean
 }
@@ -27,7 +27,7 @@ export function createNativeConfig(options: NativeConfigOptions) {
     current: () => current,
     refreshFileDropConfig,
 
-    /** At every start, so that the list of an earlier run is never used. */
+    /** To be called at every start, so that the list of an earlier run is never used. */
     async disable() {
       await writeNativeFileDropConfig(nativeRoot).catch(error =>
         console.error(`[file-drop] write disabled native config failed: ${errorMessage(error)}`),

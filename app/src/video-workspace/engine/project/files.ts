@@ -29,7 +29,7 @@ interface Status {
 
 interface Known<Content> extends Status {
   content: Content
-  /** What was written just before it was read may be written again within the same tick of the disk's clock. */
+  /** False if it was read right after a write: a second one in the same tick of the clock might go unnoticed. */
   isSettled: boolean
 }
 
@@ -62,7 +62,7 @@ export function isContent(name: string, isTopLevel: boolean): boolean {
 
 export async function readRevision(
   folder: string,
-  /** Where it lay when it was last read, if it has been moved since. */
+  /** The folder's path when it was last read, if it has been moved since. */
   before = folder,
 ): Promise<Pick<KnownProject, 'hashes' | 'revision'>> {
   const known = knownProjects.get(before)
@@ -89,7 +89,7 @@ function createReader(root: string, known: KnownProject | undefined) {
 
   return { status, folder, finish }
 
-  /** Undefined for what is gone. */
+  /** Notes the status; undefined for what is gone. */
   async function status(name: string): Promise<void> {
     try {
       statuses.set(name, await fs.promises.lstat(root + path.sep + name))

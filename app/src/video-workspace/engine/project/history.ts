@@ -23,9 +23,9 @@ export interface HistoryStep {
 
 export interface History {
   version: 1
-  /** The write that has put this history here. With it that write is finished. */
+  /** The id of the write that has stored this history. That is a write's last step: it tells that the write is done. */
   writtenBy: string
-  /** The revision at which the cursor stands. A project of another one has been changed by somebody else. */
+  /** The project's revision at the cursor. When the project has another one, somebody else has changed it. */
   revision: string
   /** How many of the steps are done and not undone. */
   cursor: number
@@ -33,7 +33,7 @@ export interface History {
 }
 
 const MAX_STEPS = 100
-/** It is parsed in the client's main process. */
+/** Small, as the history is parsed in the client's main process. */
 const MAX_BYTES = 2 ** 21
 const UNNAMED_FOR_MS = 60_000
 
@@ -57,12 +57,12 @@ export async function readHistory(workspace: string): Promise<History | undefine
   return isHistory(value) ? value : undefined
 }
 
-/** For whoever has begun a journal. */
+/** The caller must have begun a journal. */
 export async function writeHistory(workspace: string, history: History) {
   await writeWhole(workspace, historyFile(workspace), JSON.stringify(history))
 }
 
-/** A reader tells by the file that something was written meanwhile, even when all is as before. */
+/** Writes the same history again: readers see by the file's status that something was written meanwhile. */
 export async function touchHistory(workspace: string) {
   const file = historyFile(workspace)
   const isThere = fs.lstatSync(file, { throwIfNoEntry: false })?.isFile()
@@ -70,7 +70,7 @@ export async function touchHistory(workspace: string) {
   else await writeHistory(workspace, emptyHistory())
 }
 
-/** What was undone can't be done again after these. */
+/** Adds steps. They take the place of those that were undone. */
 export function addSteps(history: History, steps: HistoryStep[]): History {
   const first = steps[0]
   if (!first) return history
@@ -101,7 +101,7 @@ export function stepOf(history: History, revision: string, direction: 'undo' | '
   }
 }
 
-/** Removes the contents that no step needs, once no write can be about to name them. */
+/** Removes the contents that no step needs. New ones stay, as a write may be about to name them. */
 export async function sweepBlobs(workspace: string, { steps }: History) {
   const needed = new Set(
     steps.flatMap(({ files }) => files.flatMap(({ before, after }) => [before, after])),

@@ -17,14 +17,14 @@ export type Journal =
   /** The project moves to `previous/<id>`, and `publishing/<id>` takes its place. */
   | { kind: 'publication'; id: string }
 
-/** Longer than any write takes: the number of a dead process may belong to another one by now. */
+/** No write takes this long. The process of an older journal is dead, even if another one has its number by now. */
 const ABANDONED_AFTER_MS = 60_000
 const MAX_BYTES = 2 ** 18
 const OWN = `journal.${process.pid}.json`
 
 const pathOf = (workspace: string, name: string) => path.join(workspace, STORE_FOLDER, name)
 
-/** For a project with a store. Returns false when another process is writing. */
+/** The project must have a store. Returns false when another process is writing. */
 export async function beginJournal(workspace: string, journal: Journal): Promise<boolean> {
   await writeWhole(workspace, pathOf(workspace, OWN), JSON.stringify(journal))
   if (journalsIn(workspace).length === 1) return true
@@ -38,7 +38,7 @@ export async function endJournal(workspace: string) {
   })
 }
 
-/** Undefined while its process may still be at work, or when another one was faster to take it over. */
+/** Takes over a dead process's journal. Undefined if there is none, or if another process was faster. */
 export async function takeOverJournal(
   workspace: string,
 ): Promise<{ journal?: Journal } | undefined> {
@@ -60,7 +60,7 @@ export async function takeOverJournal(
 
 function isAtWork(name: string, file: string): boolean {
   const pid = Number(name.split('.')[1])
-  // Whoever holds the lock of this process has nobody beside it.
+  // The caller holds this process's lock on the project, so no other write of the process can be at work.
   if (pid === process.pid || !isProcessAlive(pid)) return false
   const status = fs.lstatSync(file, { throwIfNoEntry: false })
   return status !== undefined && Math.abs(Date.now() - status.mtimeMs) < ABANDONED_AFTER_MS

@@ -9,8 +9,9 @@ import { isUuid, storeFolder, whenFree } from './store'
 const MAX_PREVIOUS = 10
 
 /**
- * For the holder of the project's lock; the copy lies in `publishing/<id>`. Returns false, with nothing changed, when
- * `isCurrent` says that the project isn't what the copy was made from; when that rejects, so does this.
+ * Puts the copy in `publishing/<id>` in the project's place. The caller must hold the project's lock. Returns false,
+ * with nothing changed, when `isCurrent` says that the project isn't what the copy was made from; when that rejects, so
+ * does this.
  */
 export async function publishCopy(
   workspace: string,
@@ -36,11 +37,11 @@ export async function publishCopy(
       await whenFree(() => fs.promises.rename(project, path.join(previous, id)))
     await whenFree(() => fs.promises.rename(candidate, project))
   } catch (error) {
-    // Otherwise the journal stays, and whoever may use the project next puts it back.
+    // Puts the old project back. Without the right to do so the journal stays, and the project's next user does it.
     if (await mayRecover()) await settle(workspace, journal)
     throw error
   }
-  // It is published, whatever fails now: whoever uses the project next finishes what is left.
+  // The copy is published, whatever fails now: what is left to do is done when the project is next used.
   await settle(workspace, journal).catch(() => {})
   await removeOldest(previous).catch(() => {}) // the next publication tries again
   return true

@@ -19,19 +19,19 @@ import {
 
 const WAIT_MS = 20
 const DAY_MS = 86_400_000
-/** A checked copy and its film may wait for their review; an agent's own copy may hold work that is asked for again. */
+/** How long copies and films without a record stay: they may wait for a review, or for an agent to go on with them. */
 const KEPT = [
   ['publishing', DAY_MS],
   ['outputs', DAY_MS],
   ['edits', 30 * DAY_MS],
 ] as const
 
-/** For the first in the project's lock. Waits for a write of another living process. */
+/** Settles the writes of dead processes and waits for those of living ones. The caller must hold the project's lock. */
 export async function recover(workspace: string): Promise<void> {
   while (journalsIn(workspace).length) {
     const taken = await takeOverJournal(workspace)
     if (!taken) await new Promise(resolve => setTimeout(resolve, WAIT_MS))
-    // With links in it the store may have come from a stranger, and so may the journal.
+    // A store with links in it may come from a stranger, and so may its journal, which is then only removed.
     else await settle(workspace, isOwnProject(workspace) ? taken.journal : undefined)
   }
   await tidy(workspace)
@@ -58,14 +58,14 @@ export async function tidy(workspace: string) {
   }
 }
 
-/** Each state that a write can be left in leads to the old project or the new one. A damaged journal tells nothing. */
+/** Brings the project to its old or its new state, wherever a write has stopped. A damaged journal is only removed. */
 export async function settle(workspace: string, journal: Journal | undefined) {
   if (journal?.kind === 'files') await settleFiles(workspace, journal)
   if (journal?.kind !== 'publication') return endJournal(workspace)
   const candidate = path.join(await storeFolder(workspace, 'publishing'), journal.id)
   await settlePublication(workspace, journal.id, candidate)
   await endJournal(workspace)
-  // Only now: that the copy has left its place is how the above knows that it was published.
+  // Removed last: without the copy, an interrupted run would be taken for a finished publication by the next one.
   await remove(candidate)
 }
 

@@ -41,12 +41,12 @@ export async function readSnapshot(workspace: string): Promise<ProjectSnapshot |
       if (isOverlapped()) return
       if (publicErrorCode(error, '') !== 'ENOENT') throw error
     }
-    // Somebody else, such as the agent, is writing.
+    // The agent, or another program, is writing.
   }
   throw videoOpenError('PROJECT_CHANGING')
 }
 
-/** For the holder of the lock. Only another process can still overlap, and it is soon done. */
+/** The caller must hold the project's lock. Only another process can still be writing then, and it is soon done. */
 export async function readLockedSnapshot(workspace: string): Promise<ProjectSnapshot> {
   for (let attempt = 1; attempt <= MAX_ATTEMPTS; attempt++) {
     const snapshot = await readSnapshot(workspace)
@@ -61,7 +61,7 @@ export function markOf(workspace: string): string {
   return `${project?.ino} ${markOfFile(historyFile(workspace))}`
 }
 
-/** Another one as soon as the file is written or replaced. */
+/** Changes as soon as the file is written or replaced. */
 export function markOfFile(file: string): string {
   const status = fs.lstatSync(file, { throwIfNoEntry: false })
   return [status?.ino, status?.size, status?.mtimeMs, status?.ctimeMs].join()
@@ -85,7 +85,7 @@ export async function readFilmFolder(folder: string): Promise<FilmFolder | undef
   return film && { folder, revision, hashes, ...rememberFilm(revision, film) }
 }
 
-/** So that the film of a known revision isn't read again. */
+/** Keeps the film, so that it isn't read again while the revision stays. */
 export function rememberFilm(revision: string, film: Film): Film {
   films.delete(revision)
   films.set(revision, film)

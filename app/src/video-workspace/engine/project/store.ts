@@ -22,7 +22,7 @@ export const isUuid = (value: unknown): value is string =>
 export const isSha256 = (value: unknown): value is string =>
   typeof value === 'string' && /^[a-f0-9]{64}$/.test(value)
 
-/** Whether nothing in it leads the client to another place. */
+/** Whether the store is free of links, which would lead the client to other places. */
 export function isOwnStore(workspace: string): boolean {
   try {
     for (const area of ['', ...AREAS]) namesInStore(workspace, area)
@@ -41,7 +41,7 @@ export async function storeFolder(workspace: string, area: StoreArea): Promise<s
   return folder
 }
 
-/** What lies in it. Whoever only looks makes no folder. */
+/** The paths in one folder of the store. Doesn't make the folder. */
 export function filesIn(workspace: string, area: StoreArea | '' = ''): string[] {
   return namesInStore(workspace, area).map(name => path.join(workspace, STORE_FOLDER, area, name))
 }
@@ -77,10 +77,10 @@ export async function sweepTemporaries(workspace: string) {
   }
 }
 
-/** Whatever it is. */
+/** Removes a file or a whole folder; a missing one is no error. */
 export const remove = (file: string) => fs.promises.rm(file, { recursive: true, force: true })
 
-/** Renames or removes what another program may have open for a moment. */
+/** Repeats a rename or a removal that fails because another program has the file open for a moment. */
 export const whenFree = <Result>(step: () => Promise<Result>) => outwaitHolder(step, 360)
 
 /** Undefined for a file that is absent, no JSON, or longer than the client would have written it. */
@@ -93,7 +93,7 @@ export async function readJson(file: string, maxBytes: number): Promise<unknown>
 export async function saveBlob(workspace: string, hash: string, content: Uint8Array) {
   const file = path.join(workspace, STORE_FOLDER, 'blobs', hash)
   const size = fs.lstatSync(file, { throwIfNoEntry: false })?.size
-  // A project may bring anything under this name, and nothing could be undone then.
+  // A project from elsewhere may bring another content under this name, with which nothing could be undone.
   if (size !== content.length || (await hashFile(file)) !== hash)
     await writeWhole(workspace, file, content)
 }
@@ -109,7 +109,7 @@ export async function readBlob(
 }
 
 /**
- * For all that one write reads. A project may bring its own journal and history, and they can name large files any
+ * Limits all that one write reads. A project may bring its own journal and history, and they can name large files any
  * number of times; an honest one names the sources before and after it.
  */
 export function limitSize() {

@@ -18,8 +18,8 @@ export interface ProjectWrite {
 }
 
 /**
- * For the holder of the project's lock. Returns the new contents by path, or nothing, with nothing written, when
- * something was written since the snapshot.
+ * The caller must hold the project's lock. Returns the new contents by path; undefined, with nothing written, when
+ * something else was written since the snapshot.
  */
 export async function writeProject(
   workspace: string,
@@ -56,7 +56,7 @@ export async function writeProject(
     await settle(workspace, journal)
     throw error
   }
-  // Written is written: a journal that stays is removed when the lock is next taken.
+  // The files are written. A journal that can't be removed now is removed when the lock is next taken.
   await endJournal(workspace).catch(() => {})
   return new Map(replacements.map(({ name, content }) => [name, content]))
 
@@ -71,7 +71,7 @@ export async function writeProject(
   }
 }
 
-/** Ends only when all have ended, also when one fails: what is undone then must not be written afterwards. */
+/** Waits for all steps, also when one fails: none may still write while the others are undone. */
 async function allOf(steps: Promise<unknown>[]) {
   for (const result of await Promise.allSettled(steps))
     if (result.status === 'rejected') throw result.reason

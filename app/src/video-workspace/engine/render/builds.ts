@@ -67,7 +67,7 @@ export function createBuilds({ cache, resources, modules, font, compile }: Build
     return hashOf(`${revision}\n${await tools}`)
   }
 
-  /** Of all that a build is made with, besides the film: a new version of it draws other pictures. */
+  /** One hash of the templates, packages, font and engine, as a new version of any of them may draw other pictures. */
   async function hashTools(): Promise<string> {
     const packages = PACKAGES.map(name => path.join(modules, 'node_modules', name))
     const folders = [resources, path.join(resources, '..', 'shared'), ENGINE, ...packages]
@@ -96,7 +96,7 @@ export function createBuilds({ cache, resources, modules, font, compile }: Build
       await fs.promises.copyFile(font, path.join(page, 'font.ttf'), fs.constants.COPYFILE_FICLONE)
       await fs.promises.mkdir(folders.builds, { recursive: true })
       await fs.promises.rename(temporary, folder).catch(error => {
-        if (!fs.existsSync(folder)) throw error // else another process was faster
+        if (!fs.existsSync(folder)) throw error // otherwise another process was faster
       })
     } finally {
       await fs.promises.rm(temporary, { recursive: true, force: true })
@@ -117,7 +117,7 @@ export function createBuilds({ cache, resources, modules, font, compile }: Build
         if (publicErrorCode(error, '') === 'ENOENT') {
           await keepFile(from, shared, hash)
           await link().catch(() => copy(shared, to))
-        } else await copy(shared, to) // this disk knows no links
+        } else await copy(shared, to) // this disk has no hard links
       })
     }
   }
@@ -136,7 +136,7 @@ export function createBuilds({ cache, resources, modules, font, compile }: Build
     }
   }
 
-  /** A file that no build links to any more has one name left. */
+  /** Shared files are hard links: one that no build uses any more has a single name left. */
   async function removeOld() {
     const builds = await describeAll(folders.builds)
     builds.sort((a, b) => b.mtimeMs - a.mtimeMs)
@@ -167,7 +167,7 @@ function describe(
   return { fingerprint, revision, page: path.join(folder, 'page'), source }
 }
 
-/** The page tells its own preview of them. */
+/** The texts of changes that no longer apply to any element. The built page holds this list, for its preview. */
 export async function lostEditsOf({ page }: Build): Promise<string[]> {
   const html = await fs.promises.readFile(path.join(page, 'index.html'), 'utf8')
   return JSON.parse(decodeURIComponent(/data-lost-edits="([^"]*)"/.exec(html)?.[1] ?? '[]'))
@@ -184,7 +184,7 @@ async function describeAll(folder: string) {
   )
 }
 
-/** Without the packages that a package of ours has brought. */
+/** Leaves out packages that lie inside a package. */
 async function hashFolder(folder: string): Promise<string> {
   const entries = await fs.promises.readdir(folder, { withFileTypes: true })
   const lines = entries.map(async entry => {

@@ -59,10 +59,10 @@ export function createExports(render: RenderFilm) {
   let isDisposed = false
 
   return {
-    /** Of the last render. */
+    /** The state of the session's last render. */
     status: (id: string): VideoExport => jobs.get(id)?.state ?? { status: 'idle', progress: 0 },
 
-    /** `finish` gets the film before it counts as done. */
+    /** The render counts as done once `finish` has taken the film. */
     start(
       id: string,
       workspace: string,
@@ -127,7 +127,8 @@ export function createExports(render: RenderFilm) {
       await finish?.(output)
       job.state = { status: 'done', progress: 1, revision, outputId }
     } catch (error) {
-      if (unfinished) await fs.promises.rm(unfinished, { force: true }).catch(() => {}) // held for now
+      // What another program holds open now is removed later by `tidy`.
+      if (unfinished) await fs.promises.rm(unfinished, { force: true }).catch(() => {})
       job.state = signal.aborted
         ? { status: 'cancelled', progress: 0, revision }
         : { status: 'error', progress: 0, revision, error: errorMessage(error) }

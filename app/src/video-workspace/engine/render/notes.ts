@@ -8,7 +8,7 @@ import { storeFolder, writeWhole } from '../project/store'
 import type { SourcePosition } from '../source-worker-protocol'
 
 export interface PreparedNote extends VideoPrepared {
-  /** For people. */
+  /** The note in the words that people read. */
   text: string
 }
 
@@ -47,13 +47,13 @@ export async function writeNote(
       durationFrames: scene.durationFrames,
     },
     video: { width: project.width, height: project.height, fps: project.fps },
-    // The agent finds the place without it, if the sources can't be read.
+    // Without file and line if the sources can't be read: the agent finds the place all the same.
     source: sourceId && { id: sourceId, ...(await film.locate(sourceId).catch(() => {})) },
     screenshot: imagePath && path.basename(imagePath),
   }
   await writeWhole(workspace, contextPath, `${JSON.stringify(context, null, 2)}\n`)
 
-  // These names go into the user's message to the agent, and whoever wrote the film has chosen them.
+  // The film's author has chosen these names, and they go into the user's message to the agent: so they are kept short.
   const sceneName = shorten(scene.name ?? '')
   const targetLabel = shorten(note.selection?.name || note.target?.label || '')
   return {

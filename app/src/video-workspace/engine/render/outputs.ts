@@ -30,7 +30,7 @@ const MAX_RECORD_BYTES = 1024
 const MAX_KNOWN_RECORDS = 1000
 const GONE = '视频成品已不存在或已被修改，请重新生成'
 
-/** By the file and its status. */
+/** The contents of records, by file and status. */
 const knownRecords = new Map<string, unknown>()
 
 export async function newOutput(workspace: string) {
@@ -71,7 +71,7 @@ async function listOutputs(workspace: string) {
   return outputs.filter(output => output !== undefined).sort((a, b) => b.createdAt - a.createdAt)
 }
 
-/** Puts the very film there that was recorded; the destination gets it whole or stays as it was. */
+/** Copies the film if it is still the recorded one. The destination gets it whole or stays as it was. */
 export async function copyOutput(
   workspace: string,
   revision: unknown,

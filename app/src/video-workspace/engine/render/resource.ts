@@ -32,9 +32,9 @@ const TYPES: Record<string, string> = {
   '.woff2': 'font/woff2',
 }
 
-/** Who reads on gets larger pieces. */
+/** How much is read at a time: little at first, more for a page that reads on. */
 const PIECE_BYTES = { first: 2 ** 16, most: 2 ** 19 }
-/** However many pages wait for a piece, so many files are open. */
+/** Limits how many files are open at once, however many pages wait for a piece. */
 const reads = createLimitedQueue(16)
 
 export async function answerFile(
@@ -48,7 +48,7 @@ export async function answerFile(
   const headers: Record<string, string> = {
     'content-type': TYPES[path.extname(file).toLowerCase()] ?? 'application/octet-stream',
     'content-security-policy': policy,
-    'access-control-allow-origin': '*', // under its policy the page has an origin that nothing is the same as
+    'access-control-allow-origin': '*', // the page's origin is opaque: even its own files are foreign to it
     'cache-control': 'no-store',
     'x-content-type-options': 'nosniff',
     'accept-ranges': 'bytes',

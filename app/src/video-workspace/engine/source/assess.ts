@@ -18,7 +18,7 @@ import { type Code, createTracer, isPlainBreak, type Origin } from './trace'
 
 export type DesignKey = keyof VideoDesignPatch
 
-/** `source` and `instance` are places to write to; a reason is for the user. */
+/** Where the change can be written, or a reason, for the user, why it can't. */
 export type Assessment = { to: 'source' | 'instance' } | { reason: string }
 
 export interface Assessed {
@@ -48,7 +48,7 @@ const RELATED: Partial<Record<DesignKey, string[]>> = {
   fontSize: ['font'],
   lineHeight: ['font'],
 }
-/** What may stand between a component's function and an element that it surely draws no more than once. */
+/** What may stand between a component's function and an element that it draws no more than once. */
 const PASSED_ONCE =
   /^(JSX(Element|Fragment|ExpressionContainer)|(Return|Block|If)Statement|(Parenthesized|Conditional|Logical|TSAs|TSSatisfies|TSNonNull)Expression)$/
 
@@ -110,7 +110,7 @@ function isLiteralText(node: Node): boolean {
   return node.type === 'JSXText' || isPlainBreak(node)
 }
 
-/** The module's component draws it directly, and nobody but the film draws that component. */
+/** Whether the module's component draws the element itself, and only the film draws that component. */
 function isDrawnOnce({ sources }: Code, { parents }: SourcePlace, source: SourceFile): boolean {
   const at = parents.findLastIndex(isFunction)
   const component = findExport(sources, source, 'default')?.value
@@ -133,7 +133,7 @@ function isDrawnOnce({ sources }: Code, { parents }: SourcePlace, source: Source
     return /^(Program|Export\w+Declaration|VariableDeclarator)$/.test(around.type)
   }
 
-  /** Its own file may draw it as well, or hand it on. */
+  /** Whether the module's own file draws the component as well, or hands it on. */
   function isUsedInside(): boolean {
     const holder = parents[at - 1]!
     const id = [parents[at]!, holder].flatMap(node => ('id' in node && node.id ? [node.id] : []))[0]

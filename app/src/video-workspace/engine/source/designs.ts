@@ -17,7 +17,7 @@ import { surroundingsOf } from './unsure-edits'
 const GONE = '画面内容已变化，请刷新后重新选择'
 const REPEATED = '此内容在画面中重复出现，请重新选择或使用批注'
 const UNNAMED = '列表中的各项无法区分，不能单独修改，请使用批注'
-/** As much of a text as the preview tells. */
+/** The preview reports only this much of a text. */
 const MAX_TEXT = 2000
 
 export function capabilitiesOf(
@@ -52,7 +52,7 @@ export function capabilitiesOf(
   }
 }
 
-/** The designs make one new state; as `isSteps` each makes one of its own, counted from the draft. */
+/** All designs together make one new state. With `isSteps` each makes a state of its own, starting from the draft. */
 export function applyDesigns(draft: Draft, designs: Design[], isSteps: boolean): Draft[] {
   if (!isSteps) return [designs.reduce(applyDesign, draft)]
   const isUntouched = ({ patch }: Design) => !Object.keys(patch).length
@@ -81,7 +81,7 @@ export function applyDesign(draft: Draft, design: Design): Draft {
   const withSource = Object.keys(own).length ? withPatchedSource(draft, design, own) : draft
   if (!instance) return withSource
   const { text = '', ...styles } = design.original ?? {}
-  // A text that changes from frame to frame is nothing to know an element by, nor is a part of one.
+  // An element can't be recognised by a text that changes from frame to frame, or of which only the beginning is known.
   const isKnownByText = 'to' in assess('text') && text.length < MAX_TEXT
   const scene = sceneOf(withSource, design)
   const changed = withInstanceEdit(scene, instance, {

@@ -13,7 +13,7 @@ import {
 
 interface InstanceChange {
   patch: VideoDesignPatch
-  /** What is written to the source at the same time. Nothing older may hide it. */
+  /** Values that are written to the source at the same time. Older changes of the instance must not hide them. */
   own: VideoDesignPatch
   /** The values in the project until now. */
   shown: VideoDesignPatch
@@ -34,7 +34,7 @@ export function instanceEditOf(
   }
 }
 
-/** A value that is the original one again is taken back, and so is the whole change with its last value. */
+/** Adds a change of the instance. Values that are the original ones again are dropped, and so is an empty change. */
 export function withInstanceEdit(
   scene: VideoScene,
   instance: VideoSourceInstance,
@@ -62,7 +62,7 @@ export function withInstanceEdit(
 const isEditOf = (edit: VideoInstanceEdit, instance: VideoSourceInstance) =>
   videoSourceInstanceKey(edit.instance) === videoSourceInstanceKey(instance)
 
-/** After a change of the source, another text may have the name of the changed one. */
+/** The source may have changed since, so that the instance's name belongs to another text. */
 function isOfOtherText({ patch, original }: Edit, shown: string | undefined): boolean {
   if (shown === undefined || original.text === undefined) return false
   return ![original.text, patch.text].some(

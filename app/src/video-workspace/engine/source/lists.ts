@@ -10,7 +10,7 @@ const LOOP = /^(For(In|Of)?|While|DoWhile)Statement$/
 const LIST_METHOD = /^(map|flatMap|forEach|reduce|from)$/
 const CALCULATED = /^((Template|Boolean|Null)Literal|(Unary|Binary)Expression)$/
 const GROWING_METHODS = ['push', 'unshift', 'splice']
-/** Some values lead on for ever. */
+/** Limits the search for where a value comes from, which might never end. */
 const MOST_EXPRESSIONS = 5000
 
 /** False when a list on the way to the instance draws items without keys: all of them have this name. */
@@ -24,7 +24,7 @@ export function isNamedAlone(code: Code, { path }: VideoSourceInstance): boolean
 function isInList(parents: Node[], source: SourceFile, followed = new Set<string>()): boolean {
   for (let at = parents.length - 1; at >= 0; at--) {
     const node = parents[at]!
-    if (node.type === 'JSXElement') return false // it has a name of its own
+    if (node.type === 'JSXElement') return false // this element is a step of the path itself
     if (LOOP.test(node.type)) return true
     if (!isFunction(node)) continue
     const around = parents[at - 1]!
@@ -90,7 +90,7 @@ export function keysOf(code: Code, sourceId: string): Set<string> | undefined {
   }
 }
 
-/** An item's number, or a list that gets more items while the film runs. */
+/** Whether this is an item's index, or a list that gets more items while the film runs. */
 function isCountedOrGrown(at: Located): boolean {
   if (at.node.type !== 'Identifier') return false
   const { name } = at.node

@@ -12,7 +12,7 @@ interface Replacement {
 
 const isSvgText = (tag: string) => tag === 'text' || tag === 'tspan'
 
-/** For a place and values that can be written to the source. */
+/** The caller has checked that these values can be written at this place. */
 export function patchSource(
   source: SourceFile,
   place: SourcePlace,

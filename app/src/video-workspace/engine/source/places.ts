@@ -27,7 +27,7 @@ const PLUGINS: Record<string, ParserPlugin[]> = {
   js: ['jsx'],
 }
 
-/** Spares the long data of a film the search for elements: every one of those ends with a slash. */
+/** Quickly rules out a film's long data: every element has a `</` or a `/>`. */
 export const mayHaveElements = (text: string) => /<\/|\/>/.test(text)
 
 export function parseSource(text: string, file: string, options: ParserOptions = {}): File {

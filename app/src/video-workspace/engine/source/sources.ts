@@ -97,7 +97,7 @@ function plainTextOf(node: Node): string {
   return node.type === 'StringLiteral' ? node.value : ''
 }
 
-/** A name that is put together while the film plays, also after the call, can't be known here. */
+/** The file that a call of `asset` names. A name that is put together while the film plays can't be known here. */
 function assetsOf({ node, parents, source }: Located<CallExpression>): string[] {
   const {
     callee,

@@ -1,6 +1,7 @@
 /**
- * Finds the changes of single instances that may have come to another element. Elements are counted, so that one more
- * among them passes their names on; the text that a change was made for tells them apart only where no other has it.
+ * Finds the changes of single instances that may now apply to another element. Instances are named by counting
+ * elements, so a new element takes over the name of the next one. The text that a change was made for tells them apart,
+ * unless another element has the same text.
  */
 import { createHash } from 'node:crypto'
 import type { JSXElement } from '@babel/types'
@@ -18,12 +19,12 @@ import { type Code, createTracer, isPlainBreak } from './trace'
 
 type Found = NonNullable<ReturnType<typeof findPlace>>
 
-/** Some values lead on for ever. */
+/** Limits the search for where a value comes from, which might never end. */
 const MOST_EXPRESSIONS = 5000
 
 const squash = (text: string) => text.replace(/\s+/g, '')
 
-/** For each step of the path, what it was counted among. Changes of texts and styles leave it as it is. */
+/** For each step of the path, a hash of the elements that it is counted among, without their texts and styles. */
 export const surroundingsOf = (sources: Sources, { path }: VideoSourceInstance): string[] =>
   path.map(({ sourceId }) => {
     const found = findPlace({ sources }, sourceId)
@@ -51,7 +52,7 @@ function textOf(part: JSXElement['children'][number] | { type: string }): string
   return expression?.type === 'StringLiteral' ? expression.value : undefined
 }
 
-/** Returns the names of their instances. */
+/** Returns the keys of the instances whose changes are unsure. */
 export function unsureEdits(scenes: VideoScene[], readCode: () => Code): string[] {
   return scenes
     .flatMap(({ instanceEdits = [] }) => instanceEdits)

@@ -25,9 +25,9 @@ type HistoryAction = 'undo' | 'redo'
 
 export interface VideoInlineText {
   node: HTMLElement
-  /** Ends as the user does: with a last report. */
+  /** Ends the editing as the user would, with a last report. */
   finish(): void
-  /** Ends silently. */
+  /** Ends the editing without a report. */
   cancel(): void
 }
 
@@ -39,7 +39,7 @@ export function beginVideoInlineText(
     onChange(text: string, history?: HistoryAction): void
     /** `isDrawing`: React draws the scene anew just now, so that no node may be touched. */
     onFinish(isDrawing: boolean): void
-    /** Whether to go on once the window has the focus again. */
+    /** Whether editing goes on when the window loses the focus and gets it back. */
     outlastsWindow?(): boolean
   },
 ): VideoInlineText | undefined {
@@ -156,12 +156,12 @@ const editedText = (node: Node) => readVideoTextContent(node, true).slice(0, MAX
 function write(node: HTMLElement, text: string) {
   replaceVideoTextContent(node, text)
   if (text && !text.endsWith('\n')) return
-  // Without it the caret has no last line to stand on.
+  // Without this line break the caret couldn't stand on an empty last line.
   node.append(document.createElement('br'))
   markPlaceholder(node)
 }
 
-/** Chromium too adds a break when the last line is emptied. The break at the very end is never part of the text. */
+/** Marks a line break at the very end, which is no part of the text. Chromium too adds one to an empty last line. */
 function markPlaceholder(node: Node) {
   const last = [...node.childNodes].findLast(child => !(child instanceof Text && !child.data))
   if (last instanceof HTMLBRElement) last.setAttribute('data-video-inline-placeholder', '')

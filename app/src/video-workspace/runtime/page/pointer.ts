@@ -50,7 +50,7 @@ export function createPointer(view: View, readiness: Readiness, selection: Selec
     send('text-drag', { phase, requestId: own.requestId, point, frame: player.frame })
   }
 
-  /** Returns the drag if it had begun: then no click is meant by letting go. */
+  /** Ends the drag. Returns it if it had begun; the click that follows is then ignored. */
   function endDrag(): TextDrag | undefined {
     const own = drag
     drag = undefined
@@ -70,7 +70,7 @@ export function createPointer(view: View, readiness: Readiness, selection: Selec
   }
 
   function onPointerDown(event: PointerEvent) {
-    swallowsClick = false // the click that was to be swallowed never came
+    swallowsClick = false // the click that was to be ignored never came
     const isFree = !selection.inlineNode && !player.isPlaying && readiness.visualReady()
     if (event.button !== 0 || !annotation || !isFree) return
     region.focus({ preventScroll: true })
@@ -180,7 +180,7 @@ export function createPointer(view: View, readiness: Readiness, selection: Selec
       if (!cursor) showCursor()
     },
 
-    /** The editor has given up a drag, which the button still goes on with. */
+    /** The editor has given up the drag while the button is still pressed. */
     forgetDrag() {
       endDrag()
       swallowsClick = true

@@ -93,7 +93,7 @@ export function answerRequests(picture: Picture): () => void {
         const design = parseVideoDesignPatch(patch)
         const node = surface && findVideoNode(surface, parsed)
         if (!node) throw new Error('视频目标已变化，请重新选择')
-        // What is being typed into has its words from the user alone.
+        // While the user types into a text, only he changes its words.
         if (node === selection.inlineNode) delete design.text
         designs.preview(() => designVideoNode(surface, node, design))
         selection.reportGeometry(node)
@@ -153,7 +153,10 @@ export function answerRequests(picture: Picture): () => void {
   }
 }
 
-/** Elements of the source are counted, so another one may have got the name. `texts` are what the right one may show. */
+/**
+ * The node that the change is written to. Elements of the source are counted, so another one may have got the name:
+ * `texts` are what the right one may show.
+ */
 function written(surface: HTMLElement, writeTarget: unknown, texts: unknown): Element | undefined {
   const node = attempt(() => nodeOfWriteTarget(surface, parseVideoWriteTarget(writeTarget)))
   if (!node || !Array.isArray(texts)) return node

@@ -60,7 +60,7 @@ export function createSelection(view: View, readiness: Readiness, designs: Desig
 
     const told = typing.told()
     const inlineId = inline && hasWords && !requestId ? typing.start(node) : undefined
-    // Without it the report says what fonts there are, all the same.
+    // If this fails, the report still tells which fonts there are.
     if (hasWords) await document.fonts.load('16px OrvoVideoSans').catch(() => {})
     await told
     const media = node && isMedia(node) ? await selectedMedia(node) : undefined

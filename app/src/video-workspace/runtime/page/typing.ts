@@ -11,7 +11,7 @@ import type { View } from './view'
 interface Edit {
   id: string
   node: Element
-  /** As long as the user types. */
+  /** The field in the picture, while the user types. */
   field?: VideoInlineText
   /** What was typed last; undefined as long as nothing was. */
   words?: string
@@ -26,7 +26,7 @@ export function createTyping(
   designs: Designs,
   callbacks: { onChange(node: Element): void; onFinish(): void },
 ) {
-  /** Each stays until the editor has left it. */
+  /** Each edit stays here until the editor has left it. */
   let edits: Edit[] = []
 
   const findOpen = () => edits.find(({ field }) => field)
@@ -36,7 +36,7 @@ export function createTyping(
   function begin(node: Element, id: string, isAnswered = false): boolean {
     const surface = view.currentSurface()
     if (!surface) return false
-    // The editor's list may still lack what was typed here a moment ago.
+    // What was typed here a moment ago may still be missing in the editor's list.
     const isNewer = (edit: Edit) => edit.node === node && edit.words !== undefined
     designs.replayLocalDesigns(edits.filter(edit => isNewer(edit) || isUntold(edit)))
     const { frame } = view.player
@@ -55,25 +55,25 @@ export function createTyping(
         promise.then(() => send('inline-end', { requestId: id, frame }))
         if (!isDrawing) callbacks.onFinish()
       },
-      // A panel that opens for the click before this one may take the focus for a moment.
+      // A panel that opens for the preceding click may take the focus for a moment.
       outlastsWindow: () => !edit.isAnswered,
     })
     if (edit.field) edits.push(edit)
     return edit.field !== undefined
   }
 
-  /** Silently. */
+  /** Ends the open edit without a report. */
   function cancel() {
     const open = findOpen()
     open?.field?.cancel()
     if (open) open.field = undefined
   }
 
-  /** Of one edit, or of all. */
+  /** Forgets one edit, or all of them. */
   function forget(id?: string) {
     const isMeant = (edit: Edit) => id === undefined || edit.id === id
     for (const edit of edits.filter(isMeant)) {
-      // The editor may have left the text open, and then takes what it hasn't been told.
+      // The text may still be open in the editor: then it gets the last words that it hasn't been told.
       if (isUntold(edit)) edit.field?.finish()
       else if (edit.field) cancel()
       edit.answer.resolve()
@@ -111,7 +111,7 @@ export function createTyping(
       return true
     },
 
-    /** The editor wants an edit of its own. */
+    /** Begins an edit that the editor has asked for. */
     startFor(id: string, node: Element): boolean {
       forget()
       return begin(node, id, true)

@@ -10,9 +10,9 @@ import {
 type EscapeCallback = (event: KeyboardEvent) => void
 
 /**
- * One Escape press closes the topmost overlay only. A dialog hears the key before anything else on the page, and takes
- * it unless a popup stands above. Then it must still keep its primitive from closing it, which cancels the key: the
- * popup is told that it may take the key all the same. Returns the primitive's own handler for Escape.
+ * One press of Escape closes only the topmost overlay. A dialog hears the key before anything else on the page, and
+ * takes it unless a popup lies above. Radix would then close the dialog all the same, which only cancelling the key
+ * prevents: such a key is marked, so that the popup still takes it. Returns the handler for Radix.
  */
 export function useDialogEscape(
   open: boolean,

@@ -199,7 +199,7 @@ export function DialogCloseButton({ label, className }: { label: string; classNa
   )
 }
 
-/** The primitive would point at a description that isn't there. */
+/** Radix would otherwise point at a description that isn't there. */
 export function describedOnlyWhen(description: string | undefined) {
   return description ? {} : { 'aria-describedby': undefined }
 }

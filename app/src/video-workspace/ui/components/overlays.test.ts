@@ -376,7 +376,7 @@ test('closed overlays listen to nothing and observe nothing', async () => {
     await opener.click()
     expect((await overlays(page)).length).toBe(1)
     expect(await held()).not.toEqual([])
-    // The drawer's primitive hears no key in the first milliseconds.
+    // In the first milliseconds Radix's drawer hears no key.
     const closeAll = async () => {
       await page.keyboard.press('Escape')
       return overlays(page)

@@ -267,7 +267,7 @@ export function PopoverPortal(props: PopoverPortalProps) {
         onPointerMove={props.onPointerEnter}
         onPointerLeave={props.onPointerLeave}
         onKeyDown={event => {
-          // One tab stop: the key goes on from the trigger, which has the focus again by then.
+          // Tab moves on from the menu's trigger, which has the focus again by then.
           if (role === 'menu' && event.key === 'Tab') close()
           else if (manageFocus) onMenuKeyDown(event)
         }}

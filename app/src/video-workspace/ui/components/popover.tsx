@@ -15,7 +15,7 @@ export interface PopoverProps extends PassedOn {
   anchorRef?: PopoverPortalProps['anchorRef']
   appearance?: 'default' | 'legacy'
   size?: 'content' | 'navigation'
-  /** Insets mixed search and list content once. */
+  /** `mixed-menu` puts one inset around a search field and its list. */
   contentLayout?: 'default' | 'mixed-menu'
 }
 

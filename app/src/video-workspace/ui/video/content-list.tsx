@@ -63,7 +63,7 @@ interface EntryProps {
   isDisabled: boolean
 }
 
-/** A film has hundreds of texts, and each keystroke changes one. */
+/** Drawn again only when its own text changes: a film has hundreds, and each keystroke changes one. */
 const Entry = memo(function Entry(props: EntryProps) {
   const { workspace, entry, isSelected, restriction } = props
   const text = useUiText()

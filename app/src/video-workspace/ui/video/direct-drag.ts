@@ -47,7 +47,7 @@ export function createDirectDrag(workspace: Workspace) {
     return { x: box.left + x! * box.width, y: box.top + y! * box.height }
   }
 
-  /** In the composition's pixels. */
+  /** How far the text was dragged, in the composition's pixels. */
   function displacement({ start, point }: DirectDrag) {
     const width = elements.canvas.current?.getBoundingClientRect().width
     const project = workspace.now.state?.project
@@ -120,7 +120,7 @@ export function createDirectDrag(workspace: Workspace) {
     cancelDirectDrag: cancel,
     finishDirectDrag: finish,
 
-    /** The selection that the gesture began with has arrived, and is the page's now. */
+    /** The selection with which the drag began has arrived. */
     takeDraggedSelection(element: VideoElementRecord | undefined) {
       const drag = cells.directDrag!
       const { now } = workspace

@@ -27,7 +27,7 @@ const NO_PICTURE = '画面预览暂不可用'
 
 type Previews = Record<string, VideoAnnotationPreview>
 
-/** A note is being written for what is selected. */
+/** Whether a note is being written for what is selected. */
 const isCapturing = (now: WorkspaceState) => Boolean(now.region) && !now.drawing && !now.quickText
 
 export function createEvidence(workspace: Workspace) {
@@ -37,7 +37,7 @@ export function createEvidence(workspace: Workspace) {
   const captures = createLimitedQueue(AT_ONCE)
   workspace.set({ previews: readPreviews(localStorage.getItem(key)) })
 
-  /** Waits its turn; by then the picture may no longer be due, and there is none. */
+  /** Captures wait for their turn. No picture is taken if it isn't due any more by then. */
   const dueImageOf = (revision: string, frame: number, isDue: () => boolean) =>
     captures.run(() => (isDue() ? imageOf(revision, frame) : undefined))
 
@@ -150,12 +150,12 @@ export function createEvidence(workspace: Workspace) {
       workspace.effect(
         () => [],
         () => {
-          // Another view of this project may have written notes that this one lacks, or overwritten its own.
+          // Another view of this project may have stored notes that this one doesn't know, or overwritten its notes.
           const take = (event: StorageEvent) => {
             if (event.key !== key) return
             const { previews } = workspace.now
             const stored = readPreviews(event.newValue)
-            // Nothing is written without need: two views with different pictures would answer each other for ever.
+            // Only new notes are taken: two views with different pictures would otherwise answer each other for ever.
             if (Object.keys(stored).some(draftId => !(draftId in previews)))
               workspace.set({ previews: { ...stored, ...previews } })
           }

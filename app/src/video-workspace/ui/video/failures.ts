@@ -244,7 +244,7 @@ interface Observability {
   reportVisibleFailure(source: unknown): Promise<ReportedFailure>
 }
 
-/** Never rejects. Hosts without the service, which is all of them today, leave the fallback. */
+/** Never rejects. Without the service, which no host has today, it returns the fallback. */
 export async function reportRendererVisibleFailure(
   source: unknown,
   failure: unknown,
@@ -264,6 +264,6 @@ export async function reportRendererVisibleFailure(
 const TRANSPORT =
   /^Error invoking remote method '(?:orvo-video-workspace:request|videoEdit:[a-zA-Z]+)':\s*(?:Error:\s*)?/
 
-/** The host's own text, without what the way through the processes put before it. */
+/** The host's own text, without what Electron puts before an error from another process. */
 export const videoFailureMessage = (failure: unknown) =>
   (failure instanceof Error ? failure.message : String(failure)).replace(TRANSPORT, '')

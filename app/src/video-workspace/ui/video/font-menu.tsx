@@ -9,7 +9,7 @@ const BUILT_IN = 'orvovideosans'
 
 export const primaryFont = (family: string) => family.split(',')[0]!.replace(/["']/g, '').trim()
 
-/** For the eye alone: drafts and the project keep the family itself. */
+/** The name shown to the user. Drafts and the project keep the font family itself. */
 export const videoFontLabel = (family: string) =>
   primaryFont(family).toLowerCase() === BUILT_IN ? '内置黑体' : family
 

@@ -16,7 +16,7 @@ function mayType(now: WorkspaceState): boolean | undefined {
 }
 
 export function createInlineText(workspace: Workspace) {
-  /** The newest edit and its text. What was typed last may arrive after the editor has ended it. */
+  /** The newest edit and its text. Its last words may arrive after the editor has ended it. */
   let newest: { id: string; writeTarget?: VideoWriteTarget } | undefined
 
   return {
@@ -31,7 +31,7 @@ export function createInlineText(workspace: Workspace) {
           workspace.keepUndone()
           workspace.text.step(direction, false)
         }
-        // The list has what the picture shows, also where their steps differ.
+        // The picture's own undo may have other steps: the list takes the words that are seen.
         if (workspace.text.shown('text') !== text) workspace.text.change('text', text, false)
       } else {
         workspace.set({ inlineText: undefined })

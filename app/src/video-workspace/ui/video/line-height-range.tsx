@@ -8,7 +8,7 @@ import { round2 } from './text-effects'
 
 export interface VideoLineHeightRangeProps {
   isAuto: boolean
-  /** Of the fixed height. */
+  /** The fixed height, if there is one. */
   pixels?: number
   autoPixels?: number
   fontSize: number
@@ -32,7 +32,7 @@ export function VideoLineHeightRange(props: VideoLineHeightRangeProps) {
       : text('正在读取自动行高')
     : text('固定行高，单位为视频画布像素')
 
-  /** From the measured height on to the next half pixel. */
+  /** Leaving the automatic height, an arrow key goes on from there in half pixels. */
   function onKeyDown(event: KeyboardEvent) {
     const step = { ArrowUp: 0.5, ArrowDown: -0.5 }[event.key]
     if (!isAuto || !step) return

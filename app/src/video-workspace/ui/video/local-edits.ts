@@ -51,7 +51,7 @@ export function without<T extends object>(value: T, key: string): T {
   return rest as T
 }
 
-/** Selections of one text within one clip have one identity, whatever frame they were made on. */
+/** The same for all selections of a text within one clip, whatever frame they were made on. */
 export function localEditIdentity(target: VideoWriteTarget): string {
   const { sceneId, elementId = '', sourceId = '', instance, frame } = target
   const { localFrame = 0, localDurationFrames } = target
@@ -79,7 +79,7 @@ export const nameOf = ({ localEdit, target }: LocalTask) =>
 
 export const quoted = (text: string) => `“${text.slice(0, LONGEST_NAME)}”`
 
-/** Of many only the first, and how many there are. */
+/** Lists the names; of many only the first ones, and how many there are. */
 export function listNames(names: string[]): string {
   const count = names.length > MOST_NAMED ? `等 ${names.length} 处` : ''
   return names.slice(0, MOST_NAMED).join('、') + count
@@ -154,11 +154,11 @@ function readInitial(value: unknown): VideoDesignPatch {
 const withoutExponents = (value: unknown) =>
   typeof value === 'string' ? value.replace(/-?[\d.]+e-\d+(?=px|deg)/g, '0') : value
 
-/** What written to the source brings it to the record's state. */
+/** The values to write so that the project has what the record says. */
 export const localEditCommitPatch = (edit: Omit<VideoLocalEdit, 'writeTarget'>) =>
   parseVideoDesignPatch(withOutline(withReturns(edit), edit.initial))
 
-/** With the original of everything that the project has and the record no longer wants. */
+/** Adds the original value of whatever the project has and the record no longer changes. */
 function withReturns({
   patch,
   committedPatch = {},
@@ -175,8 +175,8 @@ function withReturns({
 }
 
 /**
- * The patch as it is drawn. An outline without a colour of its own has the text's: one that the user has seen in another
- * colour says so, although the record, which holds only what differs, doesn't.
+ * The patch as it is drawn. An outline without a colour of its own takes the text's: when that changes, this adds the
+ * colour in which the user has seen the outline.
  */
 export function withOutline(patch: VideoDesignPatch, initial: VideoDesignPatch): VideoDesignPatch {
   const { WebkitTextStrokeColor: original = '#000000', color: before } = initial
@@ -193,7 +193,7 @@ export function withOutline(patch: VideoDesignPatch, initial: VideoDesignPatch):
 export const isUncommitted = ({ applied, patch, committedPatch }: VideoLocalEdit) =>
   !applied || !isSamePatch(patch, committedPatch ?? {})
 
-/** The task with that record. "applied" lasts as long as something of it is in the project. */
+/** The task with that record, which is `applied` as long as the project has any of its changes. */
 export function localEditTask(
   task: VideoTask,
   { applied: _, committedPatch, ...edit }: VideoLocalEdit,
@@ -202,7 +202,7 @@ export function localEditTask(
   return { ...task, localEdit: isWritten ? { ...edit, applied: true, committedPatch } : edit }
 }
 
-/** The same changes, of which the project has nothing. */
+/** The same changes, marked as missing in the project. */
 export const unwritten = ({ applied: _, committedPatch: __, ...edit }: VideoLocalEdit) => edit
 
 export interface ReviewRow {
@@ -231,7 +231,7 @@ export function localEditReviewRows(edit: VideoLocalEdit): ReviewRow[] {
   return localEditRows(before, withReturns(edit))
 }
 
-/** As many as the list has cards. */
+/** The number of cards in the list. */
 export const localEditRecordCount = (tasks: VideoTask[]) =>
   tasks.reduce(
     (sum, { localEdit }) => sum + (localEdit ? localEditReviewRows(localEdit).length : 1),

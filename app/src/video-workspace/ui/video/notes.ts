@@ -32,7 +32,7 @@ type Design = keyof VideoDesignPatch
 
 export function createNotes(workspace: Workspace) {
   const { cells, sessionId, requests } = workspace
-  /** The scenes in which the notes' frames are counted. */
+  /** Stores the scenes by which the notes' frames are counted. */
   const scenesKey = `video-note-scenes:${sessionId}`
 
   function annotate() {
@@ -41,7 +41,7 @@ export function createNotes(workspace: Workspace) {
     const scene = sceneAt(state?.project, frame)
     if (!state || !scene || !note.trim()) return
     const task: VideoTask = {
-      // An older film may have had something else there: a note of it keeps the place alone.
+      // In an older film something else may have stood there: of a note on it only the place is kept.
       ...(editingTask?.revision === state.revision && editingTask),
       deliveryId: undefined,
       ...(editingTask?.legacyMigration && { legacyMigration: true }),
@@ -94,7 +94,7 @@ export function createNotes(workspace: Workspace) {
     })
   }
 
-  /** Returns the revision after it. */
+  /** Gives the property its original value in the project. Returns the new revision. */
   async function writeBack(task: LocalTask, key: Design, original: unknown): Promise<string> {
     const { revision } = await requests!.open({ sessionId })
     if (!workspace.isOpen()) return revision
@@ -111,7 +111,7 @@ export function createNotes(workspace: Workspace) {
   function removeField(task: LocalTask, key: Design, { before, after }: ReviewRow) {
     const { queue } = workspace.now
     const index = queue.findIndex(({ draftId }) => draftId === task.draftId)
-    if (index < 0) return // another view was faster
+    if (index < 0) return // another view has removed it already
     const edit = task.localEdit
     const initial = {
       ...without(edit.initial, key),
@@ -183,14 +183,14 @@ export function createNotes(workspace: Workspace) {
       workspace.rememberTypedInput(note)
     },
 
-    /** A new film may begin a scene elsewhere. Notes, also half typed ones, stay at their moment of it. */
+    /** In a new film a scene may begin elsewhere. Notes, also unfinished ones, stay at their moment of the scene. */
     moveNotes({ project, revision }: VideoState) {
       const frameOf = followScenes(readScenes(scenesKey), project.scenes)
       workspace.moveTypedInputs(revision, frameOf)
       try {
         localStorage.setItem(scenesKey, JSON.stringify(project.scenes.map(lengthOf)))
       } catch {
-        return // Another view, or the next one, would move them again.
+        return // Without this record, the next refresh or another view would move them a second time.
       }
       const { queue } = workspace.now
       const moved = queue.map(task => {
@@ -241,7 +241,10 @@ function readScenes(key: string): SceneLength[] {
   }
 }
 
-/** A moment that a shortened scene has lost stays beyond its end: the note is refused then, and none is made up. */
+/**
+ * Where a shortened scene has lost the moment, the frame lies beyond its end. The note is then refused, rather than
+ * moved to a moment that nobody meant.
+ */
 function followScenes(before: SceneLength[], after: SceneLength[]) {
   const old = sceneSpans(before)
   const next = sceneSpans(after)

@@ -187,7 +187,7 @@ function stateOf(status: Status | undefined, isActive: boolean) {
   return status === 'error' || status === 'copy' ? status : 'cancelled'
 }
 
-/** The question before a render is cancelled. It goes with what could be cancelled. */
+/** Asks before a render is cancelled. The question disappears when there is nothing left to cancel. */
 function useCancellation(isPossible: boolean, onCancel: () => Promise<void>) {
   const [isAsked, setIsAsked] = useState(false)
   const [isRunning, setIsRunning] = useState(false)

@@ -19,7 +19,7 @@ export function createQueue(workspace: Workspace) {
   const key = `lattice-video-annotations:${sessionId}`
   workspace.set({ queue: readVideoTasks(sessionId) })
 
-  /** Takes the list at once; a storage that refuses it is told, and keeps the list before. */
+  /** Shows the list at once. When it can't be stored, the user is told, and the stored one stays as it was. */
   function storeQueue(queue: VideoTask[], failure = NOT_STORED): boolean {
     workspace.set({ queue })
     try {
@@ -31,7 +31,7 @@ export function createQueue(workspace: Workspace) {
     }
   }
 
-  /** Throws, and keeps what is stored, when the text would not be read again. */
+  /** Throws for a list that is too long to be read again. What is stored then stays. */
   function writeQueue(queue: VideoTask[]) {
     if (!queue.length) return localStorage.removeItem(key)
     const text = JSON.stringify(queue)
@@ -73,8 +73,8 @@ export function createQueue(workspace: Workspace) {
     },
 
     /**
-     * Other views of this project are told what has changed, and store it too: each has a copy of the storage, and of
-     * two that write at once one would undo what the other has written.
+     * Tells other views of this project what has changed, and they store it too. Each has a copy of the storage, so
+     * that of two views that write at once one would undo what the other has written.
      */
     watchQueue() {
       let known = workspace.now.queue
@@ -100,7 +100,7 @@ export function createQueue(workspace: Workspace) {
 }
 
 interface QueueChange {
-  /** New ones and changed ones, with their places. */
+  /** New and changed tasks, with their places in the list. */
   tasks: [index: number, task: VideoTask][]
   removed: string[]
 }

@@ -18,12 +18,12 @@ export function createRefresh(workspace: Workspace) {
   let flight: Promise<void> | undefined
   let actionsBegun = 0
 
-  /** At most one refresh runs; whoever asks meanwhile shares its outcome. */
+  /** At most one refresh runs; other callers get its outcome. */
   function refresh(): Promise<void> {
     if (!requests) return Promise.resolve()
     if (!flight) {
       flight = Promise.resolve().then(run)
-      // Nothing but a failure shows it.
+      // Only the notice of a failed refresh shows that one is running.
       if (workspace.now.refreshIssue) workspace.set({ refreshing: true })
     }
     return flight
@@ -52,7 +52,7 @@ export function createRefresh(workspace: Workspace) {
       const preview = await requests!.preview({ sessionId })
       if (!workspace.isOpen()) return
       if (preview.revision !== state.revision) throw new Error('视频工程仍在更新，请稍候')
-      if (workspace.hasDirectInput()) return // begun while the preview was compiled
+      if (workspace.hasDirectInput()) return // the user has begun to type while the preview was compiled
       adopt(state, preview.url)
     }
     if (transferMode === 'copy') workspace.removeResolvedNotes(state.resolvedAnnotationIds ?? [])
@@ -89,7 +89,7 @@ export function createRefresh(workspace: Workspace) {
     workspace.moveNotes(state)
   }
 
-  /** An answer counts unless a later one was there first, or the user has started something since it was asked for. */
+  /** Takes an answer unless a later one has come first, or the user has begun an action since the question. */
   function inOrder<Answer>(ask: () => Promise<Answer>, take: (answer: Answer) => void) {
     let asked = 0
     let taken = 0
@@ -123,7 +123,7 @@ export function createRefresh(workspace: Workspace) {
     }
   }
 
-  /** Meanwhile nothing else begins, and answers that were asked for before it are dropped. */
+  /** While it runs, no other action begins, and answers to earlier questions are dropped. */
   async function runAlone(operation: () => Promise<unknown>): Promise<void> {
     actionsBegun++
     workspace.set({ actionBusy: true })
@@ -175,7 +175,7 @@ export function createRefresh(workspace: Workspace) {
       )
     },
 
-    /** A hidden page stands still; showing it again restores nothing. */
+    /** A hidden page pauses and drops its selection. Neither comes back when it is shown again. */
     watchSuspension() {
       workspace.effect(
         ({ suspended, state }) => [suspended, suspended && state?.project],

@@ -161,7 +161,7 @@ export function createSelection(workspace: Workspace) {
     }
   }
 
-  /** The note field takes up what was typed for this place before. */
+  /** Opens the note field with what was typed for this place before. */
   function openNote() {
     const { editingTask, state, frame, selected, target, queue } = workspace.now
     const scene = sceneAt(state!.project, frame)!
@@ -214,7 +214,7 @@ export function createSelection(workspace: Workspace) {
     }
   }
 
-  /** A text that was chosen in the list and has no write target, as others can't be told from it: the host knows why. */
+  /** A text from the list without a write target can't be told from others. The host knows the reason. */
   async function refuse(number: number, sourceId: string | undefined) {
     const { state, frame } = workspace.now
     const { revision, project } = state!
@@ -240,7 +240,7 @@ export function createSelection(workspace: Workspace) {
       capabilityRequest++
     },
 
-    /** What waits for this frame is asked for, once. */
+    /** Asks the preview to select what waits for this frame, once. */
     askWhenReady(frame: number) {
       const { contentSelection: content, locateRequest: locate } = cells
       if (content?.target && content.frame === frame && !content.requested) {
@@ -259,7 +259,7 @@ export function createSelection(workspace: Workspace) {
       else if (elementId) workspace.post({ type: 'select-element', elementId, requestId })
     },
 
-    /** After a failed inspection: the same object is selected, and asked about, anew. */
+    /** Selects the same object again after a failed inspection, which asks the host anew. */
     retryCapabilities() {
       const { target, frame } = workspace.now
       if (!target) return
@@ -271,7 +271,7 @@ export function createSelection(workspace: Workspace) {
   }
 }
 
-/** Only the user starts to type. */
+/** Only a selection by the user can begin an edit. */
 function readInlineId({ inline, inlineId, requestId }: VideoPreviewReport<'select'>) {
   if (inline !== true || requestId !== undefined) return
   return typeof inlineId === 'string' ? inlineId : crypto.randomUUID()

@@ -37,7 +37,7 @@ export interface SessionOptions {
   requests?: VideoRequests
 }
 
-/** What several modules need at once and nothing shows. */
+/** What several modules share and the page doesn't show. */
 export interface Cells {
   /** A seek that the preview has not confirmed yet. */
   requestedFrame?: number
@@ -98,7 +98,7 @@ export interface DirectDrag {
   point: VideoAnnotationPoint
   revision: string
   isReleased: boolean
-  /** The text may be moved, and what follows is known. */
+  /** The text may be moved, and the fields below are filled in. */
   isReady: boolean
   target?: VideoDomTarget
   element?: Pick<VideoElementRecord, 'id' | 'x' | 'y'>
@@ -111,19 +111,20 @@ export interface DirectDrag {
 
 /** The fields of the open text. */
 export interface TextFields {
-  /** Its rights are known, so that it can be changed. */
+  /** The text can be changed: the host has said how. */
   isReady(): boolean
   can(key: DesignKey): boolean
-  /** As typed, changed, or found in the picture. */
+  /** The value as typed, as changed, or else as the picture shows it. */
   shown(key: DesignKey): DesignValue | undefined
-  /** The same without what was merely typed. */
+  /** The value as changed, or else as in the project. */
   chosen(key: DesignKey): DesignValue | undefined
   typed(key: string): string | undefined
   fontSize(): number
   isChanged(key: DesignKey): boolean
   change(key: DesignKey, input: DesignValue, isPreviewed?: boolean): void
   /**
-   * Several values at once, or none. `isSparse` leaves out those that the text has anyway; those of `replaced` go first.
+   * Changes several values at once, or none. `isSparse` leaves out those that the text has anyway. Those of `replaced`
+   * are dropped first.
    */
   composite(values: DesignValues, isSparse?: boolean, replaced?: readonly DesignKey[]): void
   canReset(keys: readonly DesignKey[]): boolean
@@ -132,10 +133,10 @@ export interface TextFields {
   /** One step of this text; false when there is none. */
   step(direction: 'undo' | 'redo', isPreviewed?: boolean): boolean
   preview(): void
-  /** Takes up what an older editor has stored of the text. */
+  /** Takes over what an older editor has stored of the text. */
   open(): void
 
-  /** An entry is named by its property, or by a property and a part of it. */
+  /** An entry's name is its property, or the property and a part of it, as "translate:x". */
   keepInvalid(entry: string, message: string, raw?: Record<string, string>): void
   dropInvalid(entry: string): void
   isInvalid(entry: string): boolean

@@ -40,7 +40,7 @@ export function StageBar({ workspace, now }: { workspace: Workspace; now: Worksp
     stand()
   }
 
-  /** Before any control sees the click. */
+  /** Called before the click reaches any control. */
   function explainLock(event: MouseEvent) {
     if (!isLocked) return
     event.preventDefault()

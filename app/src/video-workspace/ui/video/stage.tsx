@@ -251,7 +251,7 @@ function CurrentMarker({ workspace, now }: StageProps) {
   )
 }
 
-/** The whole picture fits beside, or above, what else is open. */
+/** Keeps the picture small enough to be seen whole beside, or above, an open panel. */
 function useStageFit({ elements, set }: Workspace, { state, url, textSettings }: WorkspaceState) {
   const { width, height } = state!.project
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new page and the panel change the room that is left.
@@ -278,6 +278,6 @@ function fitWidth(stage: HTMLElement, area: HTMLElement, ratio: number, isPanelO
   return Math.max(1, Math.min(across, available * ratio))
 }
 
-/** What the text panel gets below the picture. */
+/** The height of the text panel below the picture. */
 export const panelHeight = (height: number) =>
   Math.min(380, Math.max(280, 0.5 * height), Math.max(140, 0.6 * height))

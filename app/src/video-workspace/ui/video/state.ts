@@ -74,7 +74,7 @@ export type DesignValues = Partial<Record<DesignKey, DesignValue>>
 
 /** What was typed into the fields of the open text. */
 export interface TypedFields {
-  /** By property; kept also when it has become its value. */
+  /** By property. A valid entry stays here too, although the record has its value. */
   raw: Record<string, string>
   /** Why an entry is no valid value, by property, or by property and part: "translate:x". */
   invalid: Record<string, string>
@@ -164,7 +164,7 @@ export interface WorkspaceState {
   contentsRevision?: string
   contentsRetry: number
   activeContentId?: string
-  /** Typed into entries whose texts are still to be selected, by entry. */
+  /** What was typed into entries of the content list whose texts aren't selected yet, by entry. */
   typedContents: Record<string, string>
 }
 

@@ -98,7 +98,7 @@ export function createStore<State extends object>(initial: State): Store<State> 
   }
 }
 
-/** Each answer of a poll is another object. Where it says nothing new the known one stays, and nothing is drawn again. */
+/** Keeps the known object when a poll brings the same values in a new one, so that nothing is drawn again. */
 export const knownOr = <Answer>(known: unknown, answer: Answer): Answer =>
   JSON.stringify(known) === JSON.stringify(answer) ? (known as Answer) : answer
 

@@ -74,7 +74,7 @@ export function createTextFields(workspace: Workspace): { text: TextFields } {
   const draft = (): DesignValues => workspace.openText()?.localEdit.patch ?? {}
   const initialOf = (key: DesignKey): DesignValue | undefined =>
     (workspace.now.designInitial as DesignValues)[key]
-  /** The value without what was merely typed. */
+  /** The value as changed, or else as in the project. */
   const chosen = (key: DesignKey): DesignValue | undefined => draft()[key] ?? initialOf(key)
   const shown = (key: DesignKey): DesignValue | undefined =>
     workspace.now.typed.raw[key] ?? chosen(key) ?? FALLBACKS[key]
@@ -96,7 +96,7 @@ export function createTextFields(workspace: Workspace): { text: TextFields } {
     )
   }
 
-  /** The record takes up the values, and the entries of these keys are settled. */
+  /** The record takes the values. Messages about these entries disappear. */
   function keep(
     next: DesignValues,
     raw: Record<string, string>,
@@ -123,7 +123,7 @@ export function createTextFields(workspace: Workspace): { text: TextFields } {
     }
   }
 
-  /** The typed text stays in its field, and the record as it was. */
+  /** The typed text stays in its field, and the record stays as it was. */
   function keepInvalid(entry: string, message: string, raw = workspace.now.typed.raw) {
     const { typed } = workspace.now
     const invalid = { ...omit(typed.invalid, name => name === entry), [entry]: message }
@@ -162,10 +162,10 @@ export function createTextFields(workspace: Workspace): { text: TextFields } {
     isValid: () => !workspace.now.typed.error && isEmpty(workspace.now.typed.invalid),
     message: () => workspace.now.typed.error || Object.values(workspace.now.typed.invalid)[0] || '',
 
-    /** The text can be changed: it is selected, and its rights are known. */
+    /** The text is selected, and the host has said what of it can be changed. */
     isReady: () => isTextOpen(workspace.now) && workspace.now.writeCapabilities !== undefined,
 
-    /** Takes up what an older editor has stored of this text. */
+    /** Takes over what an older editor has stored of this text. */
     open() {
       const { state, writeTarget } = workspace.now
       const key = videoDesignDraftKey(workspace.sessionId, state!.revision, writeTarget!)
@@ -175,7 +175,7 @@ export function createTextFields(workspace: Workspace): { text: TextFields } {
         if (!isEmpty(patch)) workspace.changeOpenText(patch)
         if (stored && !workspace.now.error) localStorage.removeItem(key)
       } catch {
-        // The list has no room for it: it stays where it is.
+        // The list is full: the stored change stays where it is.
       }
       for (const [name, typed] of Object.entries(raw))
         if (!isValidInput(name, typed))

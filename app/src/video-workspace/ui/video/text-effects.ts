@@ -112,12 +112,12 @@ export function createTextEffects({
     isOn,
     presetOf,
 
-    /** Groups that are on keep their values for when they are turned on again. */
+    /** Remembers the values of effects that are on, for when they are turned on again. */
     rememberEffects() {
       for (const group of EFFECT_GROUPS) if (isOn(group)) remember(group)
     },
 
-    /** Another text is open. */
+    /** For when another text is opened. */
     forgetEffects: () => memory.clear(),
 
     reset(keys: readonly DesignKey[]) {
@@ -143,7 +143,7 @@ export function createTextEffects({
     changeShadow: (changes: Partial<Shadow>) =>
       change('textShadow', shadowText({ ...readShadow(shown('textShadow')), ...changes })),
 
-    /** An emptied width comes back with the colour, which nobody would see otherwise. */
+    /** An outline without a width gets one with its colour, which would be invisible otherwise. */
     changeStrokeColor(color: string) {
       if (Number(shown('WebkitTextStrokeWidth'))) change('WebkitTextStrokeColor', color)
       else composite({ WebkitTextStrokeColor: color, WebkitTextStrokeWidth: 0.12 * fontSize() })

@@ -18,17 +18,17 @@ import type { Workspace } from './session'
 import { type DesignKey, isBusy, isEditingLocked } from './state'
 
 const MOST_STEPS = 100
-/** As many as the host writes as steps of the project's history. */
+/** The host writes at most this many steps of a text to the project's history. */
 const MOST_SAVED_STEPS = 11
 
 type Direction = 'undo' | 'redo'
 
 interface TextStep {
-  /** The text's record comes back as this when the list has none. */
+  /** The text's record, to be put back when the list no longer has it. */
   task: LocalTask
   before: VideoDesignPatch
   after: VideoDesignPatch
-  /** The project has taken it up. */
+  /** The project has the change. */
   isWritten?: boolean
 }
 
@@ -36,17 +36,17 @@ export function createTextHistory(workspace: Workspace) {
   const { sessionId, requests } = workspace
   let done: TextStep[] = []
   let undone: (TextStep | 'project')[] = []
-  /** The picture has asked to undo, as the film's own code can too: no later change ends what can be redone. */
+  /**
+   * True after an undo that the picture has asked for. The film's own code could be behind it, so what was undone can
+   * be redone even after further changes.
+   */
   let isUndoneKept = false
-  /** Changes that follow each other are one step: that one, once there is one. */
+  /** While set, successive changes are joined to one step, which is kept here. */
   let joined: { step?: TextStep } | undefined
-  /** By revision: what the project had of each listed text, by draft id, and which texts its write was about. */
+  /** For each revision: what the project had of each listed text, by draft id, and whose changes led to it. */
   const versions = new Map<string, { held: Map<string, VideoDesignPatch>; about: string }>()
 
-  /**
-   * What is changed of the text after the step. Undefined where the values that the step is about have changed otherwise
-   * since: it is passed over.
-   */
+  /** What is changed of the text after the step. Undefined, to skip it, if its values have been changed otherwise. */
   function patchAfter({ task, before, after, isWritten }: TextStep, direction: Direction) {
     const isUndo = direction === 'undo'
     const [from, to] = isUndo ? [after, before] : [before, after]
@@ -74,7 +74,7 @@ export function createTextHistory(workspace: Workspace) {
       .filter(({ localEdit }) => !isEmpty(localEdit.patch))
       .map(task => ({ task, before: {}, after: task.localEdit.patch }))
 
-  /** Takes the newest step there is, of the open text or of any, and returns it. The project's own are the caller's. */
+  /** Takes the newest step of the open text, or of any text, and returns it. The caller takes the project's steps. */
   function stepText(direction: Direction, isOpenText: boolean) {
     const { state, writeTarget } = workspace.now
     const isUndo = direction === 'undo'
@@ -88,7 +88,7 @@ export function createTextHistory(workspace: Workspace) {
         workspace.putText(step.task, patch)
         return true
       } catch {
-        return false // where its original isn't known, the project's history has it
+        return false // without an original value here, the change is undone by the project's history
       }
     })
     if (!step || step === 'project') return step
@@ -116,8 +116,8 @@ export function createTextHistory(workspace: Workspace) {
   }
 
   /**
-   * This editor has brought the project from one revision to another. What referred to the first refers to the second;
-   * `holds` tells what the project has of a listed text now.
+   * To be called when this editor has brought the project from one revision to another: records of the first then
+   * belong to the second. `holds` tells what the project has of a listed text now.
    */
   function followWrite(
     from: string,
@@ -153,14 +153,14 @@ export function createTextHistory(workspace: Workspace) {
   return {
     followWrite,
 
-    /** Whether the open text had such a step. */
+    /** Returns whether the open text had such a step. */
     stepOpenText: (direction: Direction) => stepText(direction, true) !== undefined,
 
     keepUndone() {
       isUndoneKept = true
     },
 
-    /** The user has changed a text, which ends what could be redone. */
+    /** Adds a change by the user, which ends what could be redone. */
     addTextStep(task: LocalTask, before: VideoDesignPatch, after: VideoDesignPatch) {
       if (isSamePatch(before, after)) return
       if (!isUndoneKept) undone = []
@@ -171,7 +171,7 @@ export function createTextHistory(workspace: Workspace) {
       if (joined) joined.step = step
     },
 
-    /** All changes until this is called with false are one step. */
+    /** Joins all changes to one step, until this is called with false. */
     joinTextSteps(isJoined: boolean) {
       joined = isJoined ? {} : undefined
     },
@@ -192,7 +192,7 @@ export function createTextHistory(workspace: Workspace) {
       const step = stepText(direction, false)
       if (step && step !== 'project')
         return workspace.set({ notice: `已${VERBS[direction]}${describe(step)}` })
-      // A change that the project lacks has ended what could be redone there.
+      // A change that the project hasn't got yet ends what could be redone there.
       const canRedo = state.canRedo && (step === 'project' || !queue.some(isLocalTask))
       if (direction === 'undo' ? state.canUndo : canRedo)
         await workspace.action(() => stepProject(direction))

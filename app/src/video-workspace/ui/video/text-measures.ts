@@ -35,7 +35,7 @@ export function createTextMeasures(workspace: Workspace) {
     return { box, width, height, moveBasis }
   }
 
-  /** Brings the near edge of the text's box to where `startOf` says, in fractions of the canvas. */
+  /** Moves the text so that its box begins where `startOf` says, in fractions of the canvas. */
   function moveTo(axis: 'x' | 'y', startOf: (box: Region) => number) {
     const known = place()
     if (!known) return
@@ -103,7 +103,7 @@ export function createTextMeasures(workspace: Workspace) {
       dropInvalid(entry)
     },
 
-    /** `edge` is 0, 0.5 or 1. */
+    /** `edge`: 0 is the left or upper edge, 0.5 the middle, 1 the right or lower edge. */
     alignToCanvas: (axis: 'x' | 'y', edge: number) =>
       moveTo(axis, ({ width, height }) => edge - (axis === 'x' ? width : height) * edge),
   }

@@ -64,7 +64,7 @@ export function useThumbnails({ api, sessionId, revision, frames, isPaused }: Th
   }
 }
 
-/** The film has changed, which the page is about to notice. */
+/** The film has changed, and the page is about to notice it. */
 const isStale = (failure: unknown) => String(failure).includes('视频工程已变化')
 
 function remember(cache: Map<string, string>, key: string, image: string) {

@@ -11,14 +11,14 @@ export function createTypedInputs({ sessionId, set }: Workspace) {
   /** Names the field that is open now. */
   let inputKey = ''
 
-  /** On what is stored now: another view of this project has notes of its own there. */
+  /** Changes what is stored now, since another view of this project stores its own notes there. */
   function update(change: (texts: Map<string, string>) => void) {
     const texts = readTypedInputs(storageKey)
     const before = JSON.stringify(Object.fromEntries(texts))
     change(texts)
     let text = JSON.stringify(Object.fromEntries(texts))
     if (text === before) return
-    // The oldest entries give way, since a longer text would not be read again.
+    // The oldest entries are dropped, since a longer text would not be read again.
     while (text.length >= MOST_CHARACTERS) {
       texts.delete(texts.keys().next().value!)
       text = JSON.stringify(Object.fromEntries(texts))
@@ -47,12 +47,12 @@ export function createTypedInputs({ sessionId, set }: Workspace) {
       }
     },
 
-    /** The text has been added to the list. */
+    /** For when the text has been added to the list. */
     removeTypedInput() {
       try {
         update(texts => texts.delete(inputKey))
       } catch {
-        // The list holds the text.
+        // Nothing is lost: the list holds the text.
       }
     },
 
@@ -60,7 +60,7 @@ export function createTypedInputs({ sessionId, set }: Workspace) {
       inputKey = ''
     },
 
-    /** What was typed for a place in an older film is found again at the same place in the new one. */
+    /** Moves what was typed for places of an older film to the same places of the new one. */
     moveTypedInputs(revision: string, frameOf: (sceneId: string, frame: number) => number) {
       try {
         update(texts => {
@@ -74,7 +74,7 @@ export function createTypedInputs({ sessionId, set }: Workspace) {
           for (const [key, text] of moved) texts.set(key, text)
         })
       } catch {
-        // They stay under the older film's places.
+        // The texts stay stored under the older film's places.
       }
     },
   }

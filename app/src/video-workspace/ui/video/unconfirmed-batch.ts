@@ -1,15 +1,15 @@
 /**
- * The notes that were handed over and whose new version isn't confirmed yet, kept outside this page. A chat that is
- * reloaded meanwhile closes the editor over it: the same notes then go out under the same id again, by which the chat
- * knows what it has got. And a client that ends forgets what the agent was at.
+ * Remembers the notes that were handed over until their new version is confirmed. When the chat is reloaded meanwhile,
+ * it closes the editor: the same notes are then sent again under the same id, by which the chat knows what it has got.
+ * And when the client has ended, only this tells what the agent was working on.
  */
 export interface UnconfirmedBatch {
   /** The notes as they were prepared. */
   key: string
   id: string
-  /** The agent has them, and the list doesn't any more. */
+  /** The agent has the notes, and they are no longer in the list. */
   isDelivered?: boolean
-  /** The one before it, which the agent may be at again when the host refuses this one. */
+  /** The batch before this one. If the host refuses this one, the agent may still be working on that. */
   earlier?: Omit<UnconfirmedBatch, 'earlier'>
 }
 
@@ -31,7 +31,7 @@ export function createUnconfirmedBatch(sessionId: string) {
         const batch = { key, id, isDelivered, earlier: parseBatch(earlier) }
         localStorage.setItem(storageKey, JSON.stringify(batch))
       } catch {
-        // Then a repeated message may come twice.
+        // The chat may then get a repeated message twice.
       }
     },
 
@@ -45,7 +45,7 @@ export function createUnconfirmedBatch(sessionId: string) {
   }
 }
 
-/** Only what is stored: a prepared batch holds more, and one that was read names another before it. */
+/** Reads only the stored fields: batches in use have more, and one that was read also has `earlier`. */
 function parseBatch({ key, id, isDelivered }: Partial<UnconfirmedBatch> = {}) {
   if (typeof key !== 'string' || typeof id !== 'string') return
   return { key, id, isDelivered: isDelivered === true }

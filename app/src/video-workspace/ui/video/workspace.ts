@@ -98,7 +98,7 @@ export function createWorkspace(options: SessionOptions): Workspace {
   return workspace
 }
 
-/** In this order: what a step changes is seen by the later ones of the same round. */
+/** The order counts: a change by one effect is seen by the later ones in the same round. */
 function addEffects(workspace: Workspace) {
   lockWhileNotEditable(workspace)
   workspace.watchPictureFocus()
@@ -179,7 +179,7 @@ const NOTHING_SELECTED: Partial<WorkspaceState> = {
   draggingText: false,
 }
 
-/** The lock also ends what was open when it began, and again whenever the project is replaced under it. */
+/** A lock drops what was open when it began, and again whenever the project changes meanwhile. */
 function lockWhileNotEditable(workspace: Workspace) {
   workspace.effect(
     now => [isEditingLocked(now), isEditingLocked(now) && now.state?.project],
