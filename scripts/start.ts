@@ -113,7 +113,10 @@ async function refuseTakenPort() {
     answer => answer.text(),
     () => '',
   )
-  if (page.includes('viewer.page.ts')) return
+  if (page.includes('viewer.page.ts')) {
+    console.log(`The client runs already, at ${viewer}`)
+    return
+  }
   const program = fs
     .readFileSync(`/proc/${holder.pid}/cmdline`, 'utf8')
     .replaceAll('\0', ' ')
