@@ -84,7 +84,7 @@ describe('plain text', () => {
   afterEach(closeLast)
 
   test('is read, searched, replaced, undone and saved', async () => {
-    const { call, fileId, onDisk, page, shown } = await open('你好 aaa\r\n再见 aa')
+    const { call, file, fileId, onDisk, page, shown } = await open('你好 aaa\r\n再见 aa')
     const queuedAt = Date.now()
     expect(await call('text_read', { offset: 3, maxChars: 4 })).toEqual({
       ...{ fileId, length: 12, offset: 3 },
@@ -116,6 +116,8 @@ describe('plain text', () => {
     ])
     expect(await call('save_file')).toEqual({ fileId, saved: true })
     expect(onDisk()).toBe('你好 aaa\r\n再见 aa')
+    fs.rmSync(file)
+    expect((await call('save_file')).error.code).toBe('SAVE_FAILED')
   })
 
   test('a file that could not be read says why, and is not empty', async () => {

@@ -167,6 +167,13 @@ test('a read-only file stays as it is, and so does one whose changes are discard
   expect(isUntouched()).toBe(true)
 })
 
+test("an agent's save of an unchanged document fails once its file has gone", async () => {
+  const { viewId: fileId, file } = await open('docx')
+  expect(await agent.call('save_file', { fileId })).toEqual({ fileId, saved: true })
+  fs.rmSync(file)
+  expect((await agent.call('save_file', { fileId })).error.code).toBe('SAVE_FAILED')
+})
+
 test('with auto-save on, losing the focus and closing save without a question', async () => {
   const { change, click, editor, isDirty, read, requestClose } = await open('md')
   await click('.switch input')

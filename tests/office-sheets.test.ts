@@ -150,22 +150,36 @@ describe('a workbook with a chart, a pivot table, a table and an array formula',
       await doc.execute('insert-row-by-range', { range: 'A3' }),
       await doc.execute('insert-sheet', { name: 'a/b' }),
       await doc.execute('add-worksheet-merge', { range: 'A3:B3' }),
-      await doc.write('A2:A3', [['x'], ['y']]),
-      await doc.write('G4', [[1]]),
-      await doc.write('I3', [['=SUM()']]),
     ]
     expect(answers.map(answer => answer.error?.code)).toEqual([
       'STALE_DOCUMENT',
       'UNKNOWN_COMMAND',
       'INVALID_ARGUMENT',
       'COMMAND_REJECTED',
-      'WRITE_FAILED',
-      'WRITE_FAILED',
-      'INVALID_ARGUMENT',
     ])
-    const spilling = await doc.write('I3:J3', [[1, '=SEQUENCE(3)']])
-    expect(spilling.error).toMatchObject({ code: 'INVALID_ARGUMENT' })
-    expect(spilling.error.message).toContain('第 2 处')
+    expect(await doc.isDirty()).toBe(false)
+  })
+
+  test.each<[string, string, unknown[][], RegExp]>([
+    ['a broken formula', 'I3:J3', [[1, '=SUM()']], /第 2 处.*mistake/],
+    ['a formula that spills', 'I3:J3', [[1, '=SEQUENCE(3)']], /第 2 处.*several cells/],
+    [
+      'a table header',
+      'A1:B2',
+      [
+        ['x', 'x'],
+        ['x', 'x'],
+      ],
+      /第 3 处.*header/,
+    ],
+    ['a member of the array', 'G4', [[1]], /第 1 处.*array/],
+    ['a cell beyond the sheet', 'XFE1', [[1]], /more than/],
+  ])('an agent learns why it may not write %s, and where', async (_, range, values, message) => {
+    const { error } = await doc.write(range, values)
+    expect(error).toEqual({
+      code: 'INVALID_ARGUMENT',
+      message: expect.stringMatching(message),
+    })
     expect(await doc.isDirty()).toBe(false)
   })
 
@@ -337,7 +351,10 @@ test('a signed workbook says so, and takes no change', async () => {
   await doc.select('I3')
   await doc.type('x')
   expect(await doc.notice()).toMatch(/protected/)
-  expect((await doc.write('I3', [[1]])).error.code).toBe('WRITE_FAILED')
+  expect((await doc.write('I3', [[1]])).error).toEqual({
+    code: 'WRITE_FAILED',
+    message: expect.stringMatching(/protected/),
+  })
   expect(await doc.isDirty()).toBe(false)
 })
 

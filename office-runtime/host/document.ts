@@ -15,8 +15,9 @@ import { createSerialQueue } from '../../app/src/lib/serial-queue'
 import { sha256 } from '../../app/src/lib/sha256'
 import { fieldsOf, textOf } from '../../app/src/lib/values'
 import { unreadable } from '../package/failure'
-import { type Bytes, readZip } from '../package/zip'
+import { type Bytes, readZipSteps } from '../package/zip'
 import { saveLabels } from '../page/save-labels'
+import { createWork } from '../slides/turns'
 import type { Backend, OpenBackend } from './backend'
 import {
   MODEL_NEWS,
@@ -125,7 +126,10 @@ export function openDocument(page: WebContents, options: DocumentOptions) {
   }
 
   async function saveChanges(how: SaveOptions = {}): Promise<boolean> {
-    return !editable || (await calls.ask(`save(${JSON.stringify(how)})`)) === true
+    if (!editable) return true
+    const isSaved = (await calls.ask(`save(${JSON.stringify(how)})`)) === true
+    // An unchanged document is not written, and somebody else may have removed its file.
+    return isSaved && (!how.besideUser || (await reading).isThere())
   }
 
   async function mayClose(win: BrowserWindow): Promise<boolean> {
@@ -192,10 +196,10 @@ export function windowShowing(page: WebContents): BrowserWindow | undefined {
 }
 
 /** Whether a program that writes the file has finished. An archive's directory comes last. */
-function isWhole(bytes: Bytes, format: string): boolean {
+async function isWhole(bytes: Bytes, format: string): Promise<boolean> {
   if (!ARCHIVES.includes(format)) return format !== 'pdf' || bytes.length > 0
   try {
-    return readZip(bytes).length > 0
+    return (await createWork()(readZipSteps(bytes))).length > 0
   } catch {
     return false
   }

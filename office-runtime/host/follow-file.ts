@@ -11,7 +11,7 @@ interface FollowOptions {
   /** Whether the user may be typing into the page. */
   hasFocus(): boolean
   /** False while the other program is still writing. */
-  isWhole(bytes: Uint8Array): boolean
+  isWhole(bytes: Uint8Array): Promise<boolean>
   /** The version of the document's model, if that lives in the main process. */
   version(): unknown
 }
@@ -44,11 +44,12 @@ export function followFile({ opening, calls, hasFocus, isWhole, version }: Follo
     const idleVersion = version()
     if ((await calls.ask(`isIdle(${isUserHere})`)) !== true) return
     const change = await file.readChange()
-    if (!change || (hasFocus() && !isUserHere)) return
-    if (!isWhole(change.bytes)) {
+    if (!change) return
+    if (!(await isWhole(change.bytes))) {
       unfinishedStamp = stamp
       return
     }
+    if (hasFocus() && !isUserHere) return
     // A page refuses to go when an agent has changed its document meanwhile, but Chromium heeds that only once the user
     // has touched the page.
     if (version() !== idleVersion) return

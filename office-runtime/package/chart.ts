@@ -1,4 +1,5 @@
 /** A chart part as plain data, from the values that were cached with it. */
+import { finish, type Steps } from './steps'
 import { applyTint, type ColorContext, colorOf, schemeColor, themeFont } from './theme'
 import { child, childrenNamed, descendants, type XmlNode } from './xml'
 
@@ -78,7 +79,13 @@ export interface ChartAxis {
 }
 
 /** Nothing for a chart without values, with too many, or of another kind, such as bubble, stock and surface charts. */
-export function readChart(root: XmlNode, context: ColorContext): ChartData | undefined {
+export const readChart = (root: XmlNode, context: ColorContext) =>
+  finish(readChartSteps(root, context))
+
+export function* readChartSteps(
+  root: XmlNode,
+  context: ColorContext,
+): Steps<ChartData | undefined> {
   const chart = child(root, 'c:chart')
   const area = child(chart, 'c:plotArea')
   const plots = area?.children.filter(one => one.name.endsWith('Chart')) ?? []
@@ -92,12 +99,20 @@ export function readChart(root: XmlNode, context: ColorContext): ChartData | und
     axes.get(childrenNamed(plot, 'c:axId')[index]?.attributes.val)
   const secondPlot = plots.find(plot => axisOf(plot, 1) !== axisOf(plots[0], 1))
   const sources = plots.flatMap(plot => childrenNamed(plot, 'c:ser').map(node => ({ node, plot })))
-  const count = sources.reduce((sum, { node }) => sum + countPoints(valuesOf(node)), 0)
-  if (!count || count > MAX_ALL_POINTS || sources.length > MAX_SERIES) return undefined
-  const series = sources.map(({ node, plot }) => ({
-    ...readSeries(node, plot, context),
-    isOnSecondAxis: axisOf(plot, 1) !== axisOf(plots[0], 1),
-  }))
+  if (sources.length > MAX_SERIES) return undefined
+  let count = 0
+  for (const { node } of sources) {
+    yield
+    count += countPoints(valuesOf(node))
+  }
+  if (!count || count > MAX_ALL_POINTS) return undefined
+  const series: ChartSeries[] = []
+  for (const { node, plot } of sources) {
+    yield
+    const isOnSecondAxis = axisOf(plot, 1) !== axisOf(plots[0], 1)
+    series.push({ ...readSeries(node, plot, context), isOnSecondAxis })
+  }
+  yield
 
   const legend = child(chart, 'c:legend')
   const length = series.reduce((most, one) => Math.max(most, one.values.length), 0)
@@ -159,9 +174,10 @@ function readSeries(node: XmlNode, plot: XmlNode, context: ColorContext) {
     const points = childrenNamed(node, 'c:dPt')
     if (!varies && !points.length) return undefined
     const own = new Map(points.map(one => [Number(value(one, 'c:idx')), child(one, 'c:spPr')]))
-    return values.map(
-      (_, at) => fillOf(own.get(at), context) ?? (varies ? accent(at, context) : color),
-    )
+    const others = varies
+      ? Array.from({ length: ACCENTS * ROUND_TINTS.length }, (_, at) => accent(at, context))
+      : [color]
+    return values.map((_, at) => fillOf(own.get(at), context) ?? others[at % others.length]!)
   }
 }
 

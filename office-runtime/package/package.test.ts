@@ -89,6 +89,10 @@ describe('a package', () => {
     for (const field of [20, 42]) bytes.copy(bytes, to + field, from + field, from + field + 4)
     return bytes
   }
+  const longNames = () => {
+    const names = Array.from({ length: 100 }, (_, index) => `${index}`.padEnd(60_000, 'a'))
+    return zipOf({ ...PARTS, ...Object.fromEntries(names.map(name => [name, ''])) })
+  }
   test.each<[string, () => Promise<Uint8Array>, string]>([
     ['an empty file', async () => new Uint8Array(), 'corrupted'],
     ['a file that is cut off', async () => (await sound()).subarray(0, -30), 'corrupted'],
@@ -97,6 +101,7 @@ describe('a package', () => {
     ['an encrypted entry', () => tampered(sound(), 8, 0x80001), 'encrypted'],
     ['a bomb', bomb, 'too_large'],
     ['a bomb that lies about its size', () => tampered(bomb(), 24, 100), 'corrupted'],
+    ['names of millions of letters', longNames, 'too_large'],
     ['entries that overlap', overlapping, 'corrupted'],
     ['entities', () => withMain('<!DOCTYPE a [<!ENTITY b "c">]><a>&b;</a>'), 'corrupted'],
     ['another kind of archive', () => zipOf({ 'a.txt': 'a' }), 'type_mismatch'],

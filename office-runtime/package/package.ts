@@ -6,7 +6,7 @@ import { finish, type Steps } from './steps'
 import { childrenNamed, parseXml, type XmlNode } from './xml'
 import { element, replacing, rewrite, splice } from './xml-edit'
 import { parseSteps } from './xml-parser'
-import { type Bytes, pack, readZip, unpack, writeZip, type ZipEntry } from './zip'
+import { type Bytes, pack, readZipSteps, unpack, writeZipSteps, type ZipEntry } from './zip'
 
 const CONTENT_TYPES = '[Content_Types].xml'
 const MAX_RELATIONSHIPS = 20_000
@@ -51,12 +51,17 @@ interface PackageOptions {
 export type OfficePackage = ReturnType<typeof openPackage>
 export type PackageEdit = ReturnType<typeof editPackage>
 
-export function openPackage(file: Bytes, options: PackageOptions = {}) {
+export const openPackage = (file: Bytes, options?: PackageOptions) =>
+  finish(openPackageSteps(file, options))
+
+export function* openPackageSteps(file: Bytes, options: PackageOptions = {}) {
   const { work = finish, maxTextBytes = Infinity, maxElements } = options
   const entries = new Map<string, ZipEntry>()
-  for (const entry of readZip(file)) {
-    if (entries.has(keyOf(entry.name))) throw unreadable('corrupted', `${entry.name} occurs twice`)
-    entries.set(keyOf(entry.name), entry)
+  for (const entry of yield* readZipSteps(file)) {
+    yield
+    const key = keyOf(entry.name)
+    if (entries.has(key)) throw unreadable('corrupted', `${entry.name} occurs twice`)
+    entries.set(key, entry)
   }
   const has = (name: string) => entries.has(keyOf(name))
   const xml = async (name: string) => work(parseSteps(await text(name), undefined, maxElements))
@@ -106,7 +111,7 @@ export function openPackage(file: Bytes, options: PackageOptions = {}) {
     const links = childrenNamed(await xml(list), 'Relationship')
     if (links.length > MAX_RELATIONSHIPS)
       throw unreadable('too_large', `${from} has too many links`)
-    return links.map(one => readRelationship(one, from))
+    return work(relationshipSteps(links, from))
   }
 
   /** The first part of this type that is really there. */
@@ -173,13 +178,13 @@ function editPackage(
 
     async toBytes(): Promise<Bytes> {
       if (unlinked.length) await removeUnreachable()
-      const written = [...new Set([...entries.keys(), ...changes.keys()])].flatMap(key => {
-        const entry = entries.get(key)
-        const change = changes.get(key)
-        if (!change) return [Promise.resolve(entry!)]
-        return change.text === null ? [] : [pack(entry?.name ?? change.name, encode(change.text))]
+      const packing = [...changes].map(async ([key, { name, text }]) => {
+        const packed = text !== null && (await pack(entries.get(key)?.name ?? name, encode(text)))
+        return [key, packed || undefined] as const
       })
-      return writeZip(await Promise.all(written))
+      // A changed part keeps its place, and new ones follow.
+      const written = new Map([...entries, ...(await Promise.all(packing))])
+      return work(writeZipSteps([...written.values()].filter(one => !!one)))
     },
   }
 
@@ -210,8 +215,8 @@ function editPackage(
   }
 
   async function targetsOf(from: string, ids?: Set<string | undefined>): Promise<string[]> {
-    return (await current(relationshipsOf(from))).children
-      .map(one => readRelationship(one, from))
+    const { children } = await current(relationshipsOf(from))
+    return (await work(relationshipSteps(children, from)))
       .filter(one => !one.isExternal && (!ids || ids.has(one.id)))
       .map(one => one.target)
   }
@@ -233,6 +238,15 @@ function editPackage(
     const removals = root.children.filter(goes).map(one => replacing(one, ''))
     if (removals.length) await change(name, splice(root, removals))
   }
+}
+
+function* relationshipSteps(links: XmlNode[], from: string): Steps<Relationship[]> {
+  const read: Relationship[] = []
+  for (const link of links) {
+    yield
+    read.push(readRelationship(link, from))
+  }
+  return read
 }
 
 function readRelationship({ attributes }: XmlNode, from: string): Relationship {
@@ -262,6 +276,7 @@ function relationshipsOf(name: string): string {
 /** Part names are compared without regard to case and to percent escapes. */
 function keyOf(name: string): string {
   const plain = name.replaceAll('\\', '/').replace(/^\//, '')
+  if (!plain.includes('%')) return plain.toLowerCase()
   try {
     return decodeURIComponent(plain).toLowerCase()
   } catch {

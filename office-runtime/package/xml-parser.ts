@@ -29,9 +29,9 @@ export interface Scope {
 
 const TAGS_IN_STEP = 500
 const LETTERS_IN_STEP = 100_000
-/** These are read in one go: a text or the values of an element with references in them, and its attributes. */
-const MAX_ESCAPED_LENGTH = 2_000_000
+/** An element's attributes are read in one go. Line breaks count as references. */
 const MAX_ATTRIBUTES = 1000
+const MAX_REFERENCES = 100_000
 const MAX_NAME_LENGTH = 1000
 const MAX_DEPTH = 500
 /** Every name is looked up in all of them. */
@@ -78,7 +78,8 @@ export function* parseSteps(source: string, outer?: Scope, maxElements = Infinit
     }
     const tag = source.indexOf('<', at)
     const textEnd = tag < 0 ? source.length : tag
-    if (textEnd > at) node.text += readText(source.slice(at, textEnd))
+    if (textEnd - at > LETTERS_IN_STEP) node.text += yield* textSteps(at, textEnd, resolveText)
+    else if (textEnd > at) node.text += resolveText(source.slice(at, textEnd))
     if (tag < 0) break
     at = tag + 1
     if (source.startsWith('/', at)) closeElement()
@@ -87,7 +88,7 @@ export function* parseSteps(source: string, outer?: Scope, maxElements = Infinit
     else if (source.startsWith('![CDATA[', at)) {
       const start = at + '![CDATA['.length
       skipTo(']]>')
-      node.text += source.slice(start, at - ']]>'.length).replace(/\r\n?/g, '\n')
+      node.text += yield* textSteps(start, at - ']]>'.length, withLineFeeds)
     } else openElement(tag)
   }
   const [root] = document.children
@@ -97,6 +98,20 @@ export function* parseSteps(source: string, outer?: Scope, maxElements = Infinit
 
   function createNode(name: string, scope: Scope | undefined, start = 0): XmlNode {
     return { name, attributes: NO_ATTRIBUTES, children: [], text: '', source, start, end: 0, scope }
+  }
+
+  /** Nothing in a text begins before a "&" or a "\r" and ends after it. */
+  function* textSteps(from: number, to: number, read: (text: string) => string): Steps<string> {
+    let text = ''
+    const cut = /[&\r]/g
+    while (to - from > LETTERS_IN_STEP) {
+      cut.lastIndex = from + LETTERS_IN_STEP
+      const end = Math.min(cut.exec(source)?.index ?? to, to)
+      text += read(source.slice(from, end))
+      from = end
+      yield
+    }
+    return text + read(source.slice(from, to))
   }
 
   function openElement(start: number) {
@@ -132,7 +147,11 @@ export function* parseSteps(source: string, outer?: Scope, maxElements = Infinit
 
   function readAttributes(): XmlNode['attributes'] {
     let attributes = NO_ATTRIBUTES
-    let escapedLength = 0
+    let references = 0
+    const countReference = () => {
+      if (++references > MAX_REFERENCES)
+        throw unreadable('too_large', 'the attributes hold too many references')
+    }
     for (let count = 0; ; count++) {
       const hasSpace = skipSpace()
       const next = source.charCodeAt(at)
@@ -149,11 +168,7 @@ export function* parseSteps(source: string, outer?: Scope, maxElements = Infinit
       skipTo(quote)
       if (!count) attributes = Object.create(null)
       if (!name || name in attributes) throw damaged('an attribute')
-      const written = source.slice(start, at - 1)
-      attributes[name] = readValue(written)
-      if (attributes[name] !== written) escapedLength += written.length
-      if (escapedLength > MAX_ESCAPED_LENGTH)
-        throw unreadable('too_large', 'the attributes are too long')
+      attributes[name] = resolveValue(source.slice(start, at - 1), countReference)
     }
   }
 
@@ -230,23 +245,32 @@ function renameAttributes(attributes: XmlNode['attributes'], scope: Scope) {
   return renamed
 }
 
-const readText = (text: string) =>
-  /[&\r]/.test(text) ? resolveReferences(text, /\r\n?/g, '\n') : text
+const withLineFeeds = (text: string) => text.replace(/\r\n?/g, '\n')
 
-function readValue(value: string): string {
+const resolveText = (text: string) =>
+  /[&\r]/.test(text) ? resolve(text, /\r\n?|&[^&;]*;?/g, '\n') : text
+
+function resolveValue(value: string, count: () => void): string {
   if (value.includes('<')) throw unreadable('corrupted', 'an attribute holds a tag')
-  return /[&\r\n\t]/.test(value) ? resolveReferences(value, /\r\n|[\r\n\t]/g, ' ') : value
+  return /[&\r\n\t]/.test(value) ? resolve(value, /\r\n|[\r\n\t]|&[^&;]*;?/g, ' ', count) : value
 }
 
-/** `breaks` are replaced first, since a reference to one of them stands for itself. */
-function resolveReferences(text: string, breaks: RegExp, replacement: string): string {
-  if (text.length > MAX_ESCAPED_LENGTH) throw unreadable('too_large', 'a text is too long')
-  return text.replace(breaks, replacement).replace(/&([^&;]*)(;?)/g, (whole, reference, end) => {
-    const [, hex, decimal] = /^#(?:x([\da-f]+)|(\d+))$/i.exec(reference) ?? []
-    const code = hex ? parseInt(hex, 16) : Number(decimal)
-    const letter = code <= 0x10ffff ? String.fromCodePoint(code) : ENTITIES[reference]
-    if (!end || !letter || FORBIDDEN.test(letter) || !letter.isWellFormed())
-      throw unreadable('corrupted', `${whole.slice(0, 20)} stands for nothing`)
+/** Replaces references, and line breaks by `lineBreak`. */
+function resolve(text: string, written: RegExp, lineBreak: string, count?: () => void): string {
+  const known = new Map<string, string>()
+  return text.replace(written, one => {
+    count?.()
+    const letter = known.get(one) ?? (one.startsWith('&') ? letterFor(one) : lineBreak)
+    known.set(one, letter)
     return letter
   })
+}
+
+function letterFor(reference: string): string {
+  const [, hex, decimal, name = ''] = /^&(?:#x([\da-f]+)|#(\d+)|(\w+));$/i.exec(reference) ?? []
+  const code = hex ? parseInt(hex, 16) : Number(decimal)
+  const letter = code <= 0x10ffff ? String.fromCodePoint(code) : ENTITIES[name]
+  if (!letter || FORBIDDEN.test(letter) || !letter.isWellFormed())
+    throw unreadable('corrupted', `${reference.slice(0, 20)} stands for nothing`)
+  return letter
 }

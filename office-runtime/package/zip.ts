@@ -3,9 +3,12 @@
  * one that is not changed is written back as it was read.
  */
 import { unreadable } from './failure'
+import { finish, type Steps } from './steps'
 
 const MIB = 1024 * 1024
 const MAX_ENTRIES = 50_000
+/** Of all names together. Every one is compared when a file opens, and written again at a save. */
+const MAX_NAME_BYTES = 5_000_000
 const MAX_ENTRY_BYTES = 400 * MIB
 const MAX_TOTAL_BYTES = 1024 * MIB
 /** No real document's large part shrinks this much. */
@@ -19,6 +22,8 @@ const DEFLATED = 8
 const IN_ZIP64 = 0xffffffff
 const UTF8_NAMES = 0x800
 const FIRST_OF_1980 = 0x00210000
+const ENTRIES_IN_STEP = 500
+const BYTES_IN_STEP = 16 * MIB
 const GZIP_HEADER = Uint8Array.of(0x1f, 0x8b, 8, 0, 0, 0, 0, 0, 0, 0)
 
 export type Bytes = Uint8Array<ArrayBuffer>
@@ -35,11 +40,11 @@ export interface ZipEntry {
   packed: Bytes
 }
 
-export function readZip(bytes: Bytes): ZipEntry[] {
+export function* readZipSteps(bytes: Bytes): Steps<ZipEntry[]> {
   try {
     if (viewOf(bytes).getUint32(0, true) === COMPOUND_FILE)
       throw unreadable('encrypted', 'the file is encrypted, or of an old format')
-    const entries = readDirectory(bytes)
+    const entries = yield* readDirectory(bytes)
     if (entries.some(entry => entry.flags & 1))
       throw unreadable('encrypted', 'the archive is encrypted')
     // A save would write each of them out in full.
@@ -76,7 +81,7 @@ export async function unpack({ name, method, crc, size, packed }: ZipEntry): Pro
 export async function pack(name: string, content: Bytes): Promise<ZipEntry> {
   const chunks: Bytes[] = []
   await transform([content], new CompressionStream('gzip'), chunk => chunks.push(chunk))
-  const framed = join(chunks)
+  const framed = finish(joinSteps(chunks))
   return {
     name,
     nameBytes: new TextEncoder().encode(name),
@@ -89,11 +94,13 @@ export async function pack(name: string, content: Bytes): Promise<ZipEntry> {
   }
 }
 
-export function writeZip(entries: ZipEntry[]): Bytes {
+export function* writeZipSteps(entries: ZipEntry[]): Steps<Bytes> {
   const body: Bytes[] = []
   const directory: Bytes[] = []
   let offset = 0
-  for (const { nameBytes, flags, method, modified, crc, size, packed } of entries) {
+  for (const [at, entry] of entries.entries()) {
+    if (at % ENTRIES_IN_STEP === 0) yield
+    const { nameBytes, flags, method, modified, crc, size, packed } = entry
     const facts: Field[] = [
       [2, 20],
       [2, flags & UTF8_NAMES],
@@ -111,13 +118,14 @@ export function writeZip(entries: ZipEntry[]): Bytes {
     directory.push(record, nameBytes)
     offset += header.length + nameBytes.length + packed.length
   }
-  const listed = join(directory)
+  const listed = yield* joinSteps(directory)
   const count: Field = [2, entries.length]
   const place: Field[] = [count, count, [4, listed.length], [4, offset]]
-  return join([...body, listed, littleEndian([4, SIGNATURES.end], [4, 0], ...place, [2, 0])])
+  const end = littleEndian([4, SIGNATURES.end], [4, 0], ...place, [2, 0])
+  return yield* joinSteps([...body, listed, end])
 }
 
-function readDirectory(bytes: Bytes): ZipEntry[] {
+function* readDirectory(bytes: Bytes): Steps<ZipEntry[]> {
   const view = viewOf(bytes)
   const short = (at: number) => view.getUint16(at, true)
   const word = (at: number) => view.getUint32(at, true)
@@ -131,8 +139,12 @@ function readDirectory(bytes: Bytes): ZipEntry[] {
   const count = end64 === undefined ? short(end + 10) : long(end64 + 32)
   if (count > MAX_ENTRIES) throw unreadable('too_large', 'the archive has too many entries')
   let at = end64 === undefined ? word(end + 16) : long(end64 + 48)
+  let nameLength = 0
+  const decoder = new TextDecoder()
 
-  return Array.from({ length: count }, () => {
+  const entries: ZipEntry[] = []
+  while (entries.length < count) {
+    if (entries.length % ENTRIES_IN_STEP === 0) yield
     const nameEnd = at + 46 + short(at + 28)
     const extraEnd = nameEnd + short(at + 30)
     let next64 = findZip64Fields(nameEnd, extraEnd) - 8
@@ -149,8 +161,11 @@ function readDirectory(bytes: Bytes): ZipEntry[] {
     if (!isSound || start + packedSize > bytes.length)
       throw unreadable('corrupted', "the archive's directory is damaged")
     const nameBytes = bytes.subarray(at + 46, nameEnd)
-    const entry = {
-      name: new TextDecoder().decode(nameBytes),
+    nameLength += nameBytes.length
+    if (nameLength > MAX_NAME_BYTES)
+      throw unreadable('too_large', "the archive's names are too long")
+    entries.push({
+      name: decoder.decode(nameBytes),
       nameBytes,
       flags: short(at + 8),
       method: short(at + 10),
@@ -158,10 +173,10 @@ function readDirectory(bytes: Bytes): ZipEntry[] {
       crc: word(at + 16),
       size,
       packed: bytes.subarray(start, start + packedSize),
-    }
+    })
     at = extraEnd + short(at + 32)
-    return entry
-  })
+  }
+  return entries
 
   function findZip64Fields(from: number, to: number): number {
     for (let field = from; field + 4 <= to; field += 4 + short(field + 2))
@@ -200,12 +215,16 @@ function littleEndian(...fields: Field[]): Bytes {
   return bytes
 }
 
-function join(pieces: Bytes[]): Bytes {
+function* joinSteps(pieces: Bytes[]): Steps<Bytes> {
   const joined = new Uint8Array(pieces.reduce((sum, piece) => sum + piece.length, 0))
   let at = 0
+  let stepEnd = BYTES_IN_STEP
   for (const piece of pieces) {
     joined.set(piece, at)
     at += piece.length
+    if (at < stepEnd) continue
+    yield
+    stepEnd = at + BYTES_IN_STEP
   }
   return joined
 }

@@ -4,16 +4,19 @@ import type {
   NativeErrorCode,
   NativeExecute,
   NativeInspect,
+  NativeInspection,
   SlidesAgent,
   SlideTextBox,
 } from '../../app/src/editor-service/editor-agents'
 import { errorMessage } from '../../app/src/lib/coded-error'
 import { fieldsOf, isRecord } from '../../app/src/lib/values'
+import type { Steps } from '../package/steps'
 import { COMMANDS, DOCUMENT_SCHEMA } from './commands'
 import type { LiveDeck } from './live-deck'
-import { type Change, type Shape, textOfBody } from './model'
+import { type Change, type Shape, type Slide, textOfBody } from './model'
 import { withMembers } from './read/slide'
 import { lookUp } from './read/values'
+import { createWork } from './turns'
 
 interface AgentOptions {
   deck: LiveDeck
@@ -55,23 +58,17 @@ export function createAgent({ deck, size, tellPage, isOpen }: AgentOptions): Sli
     return JSON.stringify({ version: version(), slide, shapes })
   }
 
-  function inspect({ command: name, includeDocument }: NativeInspect): NativeAnswer {
+  function inspect({ command: name, includeDocument }: NativeInspect) {
     const definition = lookUp(COMMANDS, name)
-    if (name !== undefined && !definition) return { error: 'UNKNOWN_COMMAND' }
+    if (name !== undefined && !definition) return { error: 'UNKNOWN_COMMAND' } as const
     const { slide, shapes } = deck.selection
-    const describeSlides = () =>
-      views().map((view, index) => ({
-        index,
-        isHidden: view.isHidden,
-        shapes: view.shapes.map(describe),
-      }))
-    return {
+    const answer: NativeInspection = {
       snapshot: snapshot(),
       commands: Object.keys(COMMANDS),
       context: { slide, selectedShapes: shapes, slideCount: deck.slides().length, ...size },
       ...(name && { command: { name, argumentsType: 'object', definition } }),
-      ...(includeDocument && { document: { slides: describeSlides() }, schema: DOCUMENT_SCHEMA }),
     }
+    return includeDocument ? withDocument(answer, views()) : answer
   }
 
   function execute({ command, arguments: given, expectedSnapshot }: NativeExecute): NativeAnswer {
@@ -98,6 +95,19 @@ export function createAgent({ deck, size, tellPage, isOpen }: AgentOptions): Sli
       }
     }
   }
+}
+
+async function withDocument(answer: NativeInspection, slides: Slide[]) {
+  return { ...answer, documentText: await createWork()(describeSteps(slides)) }
+}
+
+function* describeSteps(slides: Slide[]): Steps<string> {
+  const described: string[] = []
+  for (const [index, { isHidden, shapes }] of slides.entries()) {
+    yield
+    described.push(JSON.stringify({ index, isHidden, shapes: shapes.map(describe) }))
+  }
+  return `{"document":{"slides":[${described}]},"schema":${JSON.stringify(DOCUMENT_SCHEMA)}}`
 }
 
 function textBoxOf(shape: Shape): SlideTextBox[] {

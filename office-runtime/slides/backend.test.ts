@@ -113,16 +113,17 @@ test("undoing an agent's edit that changed nothing spares the user's", async () 
 
 test('native commands are described, run, undone and redone, and the page hears of each', async () => {
   const deck = await openDeck()
-  const found = deck.agent.nativeCommand({
+  const found = (await deck.agent.nativeCommand({
     op: 'inspect',
     command: 'setFrame',
     includeDocument: true,
-  })
+  })) as NativeInspection
   expect(found).toMatchObject({
     command: { name: 'setFrame', argumentsType: 'object' },
     context: { slideCount: 5, width: 960 },
   })
-  expect(found).toHaveProperty('document.slides.3.shapes.1.rows.1.0', '华东')
+  const { document } = JSON.parse(found.documentText!)
+  expect(document.slides[3].shapes[1].rows[1][0]).toBe('华东')
 
   const places = ['setFrame', 'undo', 'redo'].map(command => {
     expect(execute(deck, command, { target, x: 5, op: 'deleteShape' })).toEqual({ applied: true })

@@ -2,7 +2,7 @@
 import { errorMessage } from '../../app/src/lib/coded-error'
 import { type Fields, fieldsOf, textOf } from '../../app/src/lib/values'
 import type { Backend, DocumentSource } from '../host/backend'
-import { openPackage } from '../package/package'
+import { openPackageSteps } from '../package/package'
 import { createAgent } from './agent'
 import { createLiveDeck } from './live-deck'
 import type { Change, DeckOpening, ModelCalls, Refusal } from './model'
@@ -33,7 +33,7 @@ type Answers = {
 
 export async function openSlides({ bytes, editable, tellPage }: DocumentSource) {
   let work = createWork(MAX_OPENING_MS)
-  const file = openPackage(bytes, { ...MAX_PART, work: steps => work(steps) })
+  const file = await work(openPackageSteps(bytes, { ...MAX_PART, work: steps => work(steps) }))
   const presentation = await readPresentation(file, work)
   work = createWork()
   const { width, height, lock, parts, pictures } = presentation

@@ -14,7 +14,9 @@ const LOCKS: Record<NonNullable<Presentation['lock']>, string> = {
 export type LiveDeck = ReturnType<typeof createLiveDeck>
 
 export function createLiveDeck({ slides: opened, lock }: Presentation, editable: boolean) {
-  const history = createHistory({ slides: opened, slideId: '' })
+  const history = createHistory({ slides: opened, slideId: '' }, (content, before) =>
+    newLetters(content.slides, before.slides),
+  )
   const slides = () => history.current().content.slides
   /** The revisions in which each slide, and the order, last changed. */
   const changedIn = new Map<string, number>()
@@ -97,4 +99,17 @@ export function createLiveDeck({ slides: opened, lock }: Presentation, editable:
     if (!editable) throw codedError('readOnly', 'the deck is open as a preview')
     if (lock) throw codedError('readOnly', LOCKS[lock])
   }
+}
+
+/** Of the shapes that an edit has parsed again. */
+function newLetters(slides: SlideState[], before: SlideState[]): number {
+  const old = new Map(before.map(({ view, pieces }) => [view.id, pieces]))
+  let letters = 0
+  for (const { view, pieces } of slides) {
+    const known = old.get(view.id)!
+    if (pieces === known) continue
+    for (const [at, { node }] of pieces.entries())
+      if (node && node !== known[at]!.node) letters += node.source.length
+  }
+  return letters
 }

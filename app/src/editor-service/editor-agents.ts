@@ -145,11 +145,12 @@ type SheetErrorCode =
   | 'READ_ONLY_VIEW'
   | 'EDITOR_BUSY'
   | 'WRITE_FAILED'
+  | 'INVALID_ARGUMENT'
 
-/** A formula that the workbook can't take: `index` says in which of the cells, row by row from 0. */
-type FormulaRefusal = Refusal<'INVALID_ARGUMENT'> & { index: number }
+/** `detail` says why a write was refused, and `index` for which of its cells, row by row from 0. */
+type SheetRefusal = Refusal<SheetErrorCode> & { detail?: string; index?: number }
 
-export type SheetAnswer = SheetRegion | Refusal<SheetErrorCode> | FormulaRefusal
+export type SheetAnswer = SheetRegion | SheetRefusal
 
 /** "loading" is asked again every 500 ms; "not-ready" fails the save. */
 export type CsvSaveState = 'ready' | 'not-csv' | 'loading' | 'not-ready'
@@ -202,8 +203,9 @@ type SlidesOutcome<Deck = unknown> =
   { applied: true; slides: Deck } | { applied: false; failures?: { error: string }[] }
 
 /**
- * What `orvoSlidesAgent(page)` returns, in the main process. Every operation is synchronous. `Deck` is whatever the
- * runtime sends to its page: the tools only hand it from `applyTxn` and `undo` to `pushDeck`.
+ * What `orvoSlidesAgent(page)` returns, in the main process. Every operation is synchronous, but for an inspection with
+ * `includeDocument`. `Deck` is whatever the runtime sends to its page: the tools only hand it from `applyTxn` and `undo`
+ * to `pushDeck`.
  */
 export interface SlidesAgent<Deck = unknown> {
   ready(): boolean
@@ -217,5 +219,5 @@ export interface SlidesAgent<Deck = unknown> {
   /** Nothing when there is no step to undo. */
   undo(): Deck | null | undefined
   /** Shows the change in the page itself. `target.slide` in the arguments counts from 0. */
-  nativeCommand(input: NativeInput): NativeAnswer
+  nativeCommand(input: NativeInput): NowOrLater<NativeAnswer>
 }

@@ -19,8 +19,8 @@ import { refusalOf } from '../rules'
 import type { Calculation } from './calculation.page'
 import { type Argument, COMMANDS, commandOf, runCommand } from './commands.page'
 import type { Filter } from './filter.page'
-import { boundsOf, type Grid, rangeAt } from './grid.page'
-import type { Guard } from './guard.page'
+import { boundsOf, type Grid, placesIn, rangeAt } from './grid.page'
+import type { Guard, Refused } from './guard.page'
 import { REFUSALS } from './labels.page'
 import { cellCount, readCells, writeCells } from './regions.page'
 
@@ -113,38 +113,21 @@ export function createAgent({
         isLocked(cell) ? grid.contentAt(sheet, cell.row, cell.column) : toContent(cell),
       ),
     )
+    if (!isOnSheet(range)) return { error: 'INVALID_ARGUMENT', detail: REFUSALS.tooLarge }
+    const place = { sheetId: sheet.getSheetId(), range }
     let written: CellRecord[][] = []
     let writtenRevision = 0
     const refusal = await attempt(() => {
-      if (!isOnSheet(range)) return false
       const isDone = writeCells(grid, sheet, range.startRow, range.startColumn, contents)
       written = readCells(grid, sheet, range)
       writtenRevision = revision
       return isDone
     })
-    if (refusal) {
-      const index = refusedFormula(sheet, range, cells)
-      return index < 0 ? { error: 'WRITE_FAILED' } : { error: 'INVALID_ARGUMENT', index }
-    }
-    const place = { sheetId: sheet.getSheetId(), range }
+    if (refusal) return explainRefusal(refusal, place)
     // An undo must notice what the user has changed here during the calculation, which by itself changes arrays.
     const isChanged =
       revision !== writtenRevision && inputsOf(readCells(grid, sheet, range)) !== inputsOf(written)
     return { ...(await read(place)), ...(isChanged && { text: JSON.stringify(written) }) }
-  }
-
-  /** Which of the cells, row by row, had the formula for which the write was refused; -1 when that wasn't the reason. */
-  function refusedFormula(sheet: Worksheet, range: Range, cells: SheetWrite['cells']): number {
-    const { last, spillAt } = guard.refusals
-    return cells.flat().findIndex((cell, index) => {
-      const formula = 'formula' in cell && cell.formula
-      const width = range.endColumn - range.startColumn + 1
-      const row = range.startRow + Math.floor(index / width)
-      const column = range.startColumn + (index % width)
-      if (last === 'spill') return spillAt?.row === row && spillAt.column === column
-      const isNew = formula && formula !== grid.contentAt(sheet, row, column).formula
-      return last === 'badFormula' && isNew && !calculation.isWellFormed(formula)
-    })
   }
 
   function inspect({ command: name, includeDocument }: NativeInspect): NativeAnswer {
@@ -177,7 +160,8 @@ export function createAgent({
     const { sheetId, range, ...own } = args as { sheetId?: string; range?: string }
     select(sheetOf(grid, sheetId)!, range)
     const refusal = await attempt(() => runCommand(grid, input.command, own))
-    return refusal ? { error: 'COMMAND_REJECTED', ...refusal } : { applied: true }
+    if (!refusal) return { applied: true }
+    return { error: 'COMMAND_REJECTED', detail: refusal.reason && REFUSALS[refusal.reason] }
   }
 
   function wrongArgument(args: Fields, takes: Record<string, Argument>): string | undefined {
@@ -196,11 +180,11 @@ export function createAgent({
   /** A command reports success even when the guard takes its step back. */
   async function attempt(
     change: () => boolean | Promise<boolean>,
-  ): Promise<{ detail?: string } | undefined> {
+  ): Promise<Partial<Refused> | undefined> {
     const { count } = guard.refusals
     const isDone = await filter.runForAgent(change)
     await calculation.settle()
-    if (guard.refusals.count > count) return { detail: REFUSALS[guard.refusals.last!] }
+    if (guard.refusals.count > count) return guard.refusals.last
     return isDone ? undefined : {}
   }
 
@@ -239,6 +223,20 @@ function rangeOf(a1: string): Range {
     startColumn: Math.min(startColumn, endColumn),
     endColumn: Math.max(startColumn, endColumn),
   }
+}
+
+/** Only a protected workbook is to be made editable. Otherwise the agent must write something else, or elsewhere. */
+function explainRefusal(
+  { reason, at }: Partial<Refused>,
+  { sheetId, range }: { sheetId: string; range: Range },
+): SheetAnswer {
+  const detail = reason && REFUSALS[reason]
+  if (!reason || reason === 'protected') return { error: 'WRITE_FAILED', detail }
+  // Another cell can be the cause, such as an older formula whose input has changed.
+  const isCause = ([row, column]: readonly [number, number]) =>
+    at?.sheetId === sheetId && at.row === row && at.column === column
+  const index = [...placesIn([range])].findIndex(isCause)
+  return { error: 'INVALID_ARGUMENT', detail, ...(index >= 0 && { index }) }
 }
 
 /** The cells themselves are read region by region. */

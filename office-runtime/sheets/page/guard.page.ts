@@ -5,6 +5,7 @@
 import {
   CommandType,
   CustomCommandExecutionError,
+  type ICellData,
   type ICommandInfo,
   type IMutationInfo,
   type IUndoRedoItem,
@@ -42,6 +43,12 @@ interface History extends IUndoRedoService {
   _undoStacks: Map<string, IUndoRedoItem[]>
 }
 
+export interface Refused {
+  reason: Refusal
+  /** The cell that is the cause, where it is one. */
+  at?: CellPlace
+}
+
 export type Guard = ReturnType<typeof guardWorkbook>
 
 export function guardWorkbook(
@@ -52,7 +59,7 @@ export function guardWorkbook(
   const { commands, injector, workbook, file } = grid
   const history = injector.get(IUndoRedoService) as unknown as History
   const addStep = history.pushUndoRedo.bind(history)
-  const refusals: { count: number; last?: Refusal; spillAt?: CellPlace } = { count: 0 }
+  const refusals: { count: number; last?: Refused } = { count: 0 }
   /** The ids of the steps whose calculation isn't finished. */
   const uncheckedSteps = new Set<string>()
 
@@ -64,15 +71,15 @@ export function guardWorkbook(
     if (command.id === SET_CELLS) reduceCells(command.params as Mutation)
     const refusal = judgeCommand(command)
     if (!refusal) return
-    refuse(refusal)
+    refuse({ reason: refusal })
     throw new CustomCommandExecutionError(command.id)
   })
   history.pushUndoRedo = step => {
     if (step.unitID !== UNIT_ID) return addStep(step)
-    const refusal = step.redoMutations.map(judgeMutation).find(Boolean)
-    if (refusal) {
+    const refused = step.redoMutations.map(judgeMutation).find(Boolean)
+    if (refused) {
       sequenceExecute(step.undoMutations, commands)
-      return refuse(refusal)
+      return refuse(refused)
     }
     const { id = crypto.randomUUID() } = step
     if (calculation.isBusy() && cellsSetBy(step).length) uncheckedSteps.add(id)
@@ -100,8 +107,7 @@ export function guardWorkbook(
       steps.push(...later)
       // The others are judged again after the calculation that this has started.
       uncheckedSteps.delete(step.id!)
-      refusals.spillAt = spillAt
-      refuse('spill')
+      refuse({ reason: 'spill', at: spillAt })
     },
   }
 
@@ -113,10 +119,10 @@ export function guardWorkbook(
     )
   }
 
-  function refuse(refusal: Refusal) {
+  function refuse(refused: Refused) {
     refusals.count++
-    refusals.last = refusal
-    notify(REFUSALS[refusal])
+    refusals.last = refused
+    notify(REFUSALS[refused.reason])
   }
 
   function judgeCommand({ id, type, params }: ICommandInfo): Refusal | undefined {
@@ -141,30 +147,39 @@ export function guardWorkbook(
   }
 
   /** Says what is wrong with a mutation that has run, so that its whole step is taken back. */
-  function judgeMutation({ id, params }: IMutationInfo): Refusal | undefined {
+  function judgeMutation({ id, params }: IMutationInfo): Refused | undefined {
     if (!id.includes('.mutation.') || IGNORED.includes(id)) return
-    if (!WRITTEN.test(id)) return 'unsupported'
+    if (!WRITTEN.test(id)) return { reason: 'unsupported' }
     const mutation = params as Mutation
     const sheet = workbook.getSheetBySheetId(mutation.subUnitId)
     if (sheet && (sheet.getRowCount() > MAX_ROWS || sheet.getColumnCount() > MAX_COLUMNS))
-      return 'tooLarge'
+      return { reason: 'tooLarge' }
     if (id === SET_CELLS) return judgeCells(mutation)
     if (!id.endsWith('-merge')) return
-    return mutation.ranges!.map(range => judgeMerge(mutation.subUnitId, range)).find(Boolean)
+    const reason = mutation
+      .ranges!.map(range => judgeMerge(mutation.subUnitId, range))
+      .find(Boolean)
+    return reason && { reason }
   }
 
-  function judgeCells({ subUnitId, cellValue }: Mutation): Refusal | undefined {
-    const openedCells = grid.openedSheet(subUnitId)?.cellData
+  function judgeCells({ subUnitId: sheetId, cellValue }: Mutation): Refused | undefined {
     for (const [row, column, cell] of cellsIn(cellValue)) {
-      if (!setsContent(cell)) continue
-      const lock = lockOf(subUnitId, rangeAt(row, column))
-      if (lock) return lock
-      const { v, f } = cell ?? {}
-      const fits = typeof v === 'number' ? Number.isFinite(v) : `${v}`.length <= MAX_TEXT_LENGTH
-      if (!fits || row >= MAX_ROWS || column >= MAX_COLUMNS) return 'tooLarge'
-      if (f && f !== openedCells?.[row]?.[column]?.f && !calculation.isWellFormed(f))
-        return 'badFormula'
+      const at = { sheetId, row, column }
+      const reason = setsContent(cell) && judgeContent(at, cell ?? {})
+      if (reason) return { reason, at }
     }
+  }
+
+  function judgeContent(
+    { sheetId, row, column }: CellPlace,
+    { v, f }: ICellData,
+  ): Refusal | undefined {
+    const lock = lockOf(sheetId, rangeAt(row, column))
+    if (lock) return lock
+    const fits = typeof v === 'number' ? Number.isFinite(v) : `${v}`.length <= MAX_TEXT_LENGTH
+    if (!fits || row >= MAX_ROWS || column >= MAX_COLUMNS) return 'tooLarge'
+    const isOld = f === grid.openedSheet(sheetId)?.cellData[row]?.[column]?.f
+    return f && !isOld && !calculation.isWellFormed(f) ? 'badFormula' : undefined
   }
 
   function judgeMerge(sheetId: string, range: Range): Refusal | undefined {

@@ -75,6 +75,18 @@ test.each<[string, Variation, string?]>([
     },
   ],
   [
+    'charts of half a million coloured points',
+    {
+      'charts/chart1.xml': inserting(
+        '</c:plotArea>',
+        '<c:pieChart><c:varyColors/><c:ser><c:val><c:ptCount val="32000"/></c:val></c:ser></c:pieChart>'.repeat(
+          15,
+        ),
+      ),
+    },
+    'too_large',
+  ],
+  [
     'thousands of namespaces',
     {
       'slides/slide1.xml': inserting(
@@ -99,6 +111,10 @@ test.each<[string, Variation, string?]>([
     {
       'slides/slide1.xml': inserting('</p:spTree>', `<x>${'&lt;'.repeat(60_000)}</x>`.repeat(40)),
     },
+  ],
+  [
+    'one text of millions of references',
+    { 'slides/slide1.xml': inserting('</p:spTree>', `<x>${'&lt;'.repeat(2e6)}</x>`) },
   ],
   [
     'an element with millions of references in its attributes',
@@ -155,4 +171,13 @@ test('an edit is refused that would repeat long properties for each of its lines
   expect(deck.edit(settingText(0, '9', 'a\n'.repeat(30))).refused).toBe('invalid')
   expect(deck.edit(settingText(0, '9', 'a\v'.repeat(30))).refused).toBe('invalid')
   expect(deck.edit(settingText(0, '9', 'a\nb')).refused).toBeUndefined()
+})
+
+test('the steps that undo would go back to stay within the memory', async () => {
+  const xml = shapeXml(9, `<!--${'a'.repeat(900_000)}-->`)
+  const deck = await openDeck({ 'slides/slide1.xml': inserting('</p:spTree>', xml) })
+  for (let x = 1; x <= 15; x++) deck.edit({ op: 'setFrame', target: { slide: 0, el: '9' }, x })
+  let steps = 0
+  for (; deck.state().canUndo; steps++) deck.call({ type: 'undo' })
+  expect(steps).toBe(10)
 })

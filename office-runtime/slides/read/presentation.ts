@@ -1,5 +1,5 @@
 /** Opens a pptx file part by part. */
-import { readChart } from '../../package/chart'
+import { readChartSteps } from '../../package/chart'
 import { unreadable } from '../../package/failure'
 import type { OfficePackage, Relationship } from '../../package/package'
 import type { Steps } from '../../package/steps'
@@ -27,7 +27,7 @@ const PART_SIZE = 50_000
 const MAX_SLIDE_SIZE = 500_000
 const MAX_DECK_SIZE = 5_000_000
 const VALUES_IN_STEP = 1000
-/** A chart is read at once. A longer one shows as a labelled frame. */
+/** A longer chart shows as a labelled frame. */
 const MAX_CHART_LENGTH = 4_000_000
 const USUAL_SIZE = { width: 720, height: 540 }
 
@@ -168,7 +168,7 @@ export async function readPresentation(file: OfficePackage, work = createWork())
       if (type !== 'chart' || charts.has(id)) continue
       const chart = await readXml(target)
         .then(root =>
-          root.source.length > MAX_CHART_LENGTH ? undefined : readChart(root, context),
+          root.source.length > MAX_CHART_LENGTH ? undefined : work(readChartSteps(root, context)),
         )
         .catch(() => undefined) // it shows as a labelled frame, and its part is kept
       if (chart) charts.set(id, chart)

@@ -54,6 +54,11 @@ export async function openDocumentFile(
     path: () => filePath,
     /** As last read or written. */
     bytes: () => known.bytes,
+    isThere: () =>
+      foreignFiles.lstat(filePath).then(
+        stat => stat.isFile(),
+        () => false,
+      ),
 
     /** Also throws "conflict" and "readOnly". The caller runs one save at a time. */
     async save(bytes: Bytes, { isWanted = () => true, onResult }: WriteOptions = {}) {

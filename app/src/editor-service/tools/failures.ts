@@ -46,9 +46,9 @@ function pageFailure(answer: unknown): EditorToolError | undefined {
   if (!isRecord(answer)) return failure('EDITOR_NOT_READY')
   if (!answer.error) return
   const code = String(answer.error)
-  const detail = Number.isInteger(answer.index)
-    ? editPosition(Number(answer.index))
-    : textOf(answer.detail)
+  const reason = textOf(answer.detail)
+  const position = Number.isInteger(answer.index) && editPosition(Number(answer.index))
+  const detail = position && reason ? `${position}（${reason}）` : position || reason
   return failure(
     Object.hasOwn(PAGE_ERRORS, code) ? (code as PageErrorCode) : 'WRITE_FAILED',
     detail,

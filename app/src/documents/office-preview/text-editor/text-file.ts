@@ -25,6 +25,7 @@ export async function openTextFile(filePath: string, { editable = true } = {}) {
 
   return {
     path: file.path,
+    isThere: file.isThere,
     /** As last read or saved, with "\n" between lines. */
     text: () => text,
 

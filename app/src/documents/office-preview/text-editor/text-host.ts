@@ -175,7 +175,9 @@ function openDocument({ filePath, mode }: MountInput, options: DocumentOptions) 
     const file = await edited()
     if (!file) return true
     const draft = await readDraft()
-    if (!draft || isSaved(file, draft)) return !!draft
+    if (!draft) return false
+    // An unchanged text is not written, and somebody else may have removed its file.
+    if (isSaved(file, draft)) return !besideUser || file.isThere()
     if (!(await persist(file, draft.text, !background && !besideUser)).ok) return false
     return isSaved(file, besideUser ? draft : await readDraft())
   }
