@@ -1,4 +1,7 @@
-/** Trouble of every kind in any order. Afterwards the client works, for the account that is signed in, and rests. */
+/**
+ * Trouble of every kind in any order. Afterwards the client works, for the account that is signed in, and rests.
+ * `CHANCE_SEED` repeats a run, and `CHANCE_STEPS=200` makes a long one.
+ */
 import fs from 'node:fs'
 import path from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
@@ -9,8 +12,17 @@ import { withSampleCore } from './core.ts'
 import { devices, shareLink, takeReceived } from './launch-content.ts'
 import { loginAtCore, setLogin, signOut } from './login.ts'
 
-const STEPS = 200
+const steps = Number(process.env.CHANCE_STEPS) || 40
 const seed = Number(process.env.CHANCE_SEED) || Math.floor(Math.random() * 2 ** 31)
+
+/** A core that hangs or dies is replaced in seconds. */
+const HASTE = {
+  'supervision:HEALTH_INTERVAL_MS': 1000,
+  RUNTIME_HEALTH_TIMEOUT_MS: 1000,
+  RESTART_BASE_DELAY_MS: 100,
+  RESTART_WINDOW_MS: 5000,
+  STARTUP_LIMIT_MS: 10_000,
+}
 
 /** Numbers below 1 that the seed repeats. */
 function createChance(state: number) {
@@ -21,11 +33,11 @@ function createChance(state: number) {
 }
 
 test.each(['win32', 'darwin'] as const)(
-  `on %s, seed ${seed}`,
+  `on %s, seed ${seed}, ${steps} steps`,
   async platform => {
     const workspace = await openWorkspace({ platform, devices })
     const core = withSampleCore(workspace)
-    const client = await workspace.start({ signedIn: true })
+    const client = await workspace.start({ signedIn: true, hurry: HASTE })
     await client.settled()
     const stalled = new Set<number>()
     const wake = () => {
@@ -55,13 +67,15 @@ test.each(['win32', 'darwin'] as const)(
         if (process.platform === 'darwin') app.emit('open-url', { preventDefault() {} }, link)
         else app.emit('second-instance', {}, ['app', link], '')
       }, shareLink(title))
+    /** Undefined also while it hangs. */
+    const findCore = async () => (await Promise.race([core.health(), delay(500)]))?.pid
     const { behaviour } = workspace
     const chance = createChance(seed)
 
     const troubles: (() => unknown)[] = [
-      async () => signal((await core.health())?.pid, 'SIGKILL'),
+      async () => signal(await findCore(), 'SIGKILL'),
       async () => {
-        const pid = (await core.health())?.pid
+        const pid = await findCore()
         if (pid && signal(pid, 'SIGSTOP')) stalled.add(pid)
       },
       wake,
@@ -94,7 +108,7 @@ test.each(['win32', 'darwin'] as const)(
       () => arrive('of an earlier account'),
       reload,
     ]
-    for (let step = 0; step < STEPS; step++) {
+    for (let step = 0; step < steps; step++) {
       await troubles[Math.floor(chance() * troubles.length)]!()
       await delay(chance() * 100)
     }

@@ -6,6 +6,8 @@ import { startService, stopService } from '../sandbox/core/service.ts'
 import { placeDeployedRuntimes } from '../sandbox/runtimes/deployed.ts'
 import type { Workspace } from './client.ts'
 
+const HEALTH_LIMIT_MS = 10_000
+
 /** Call it before the client starts. A child core ends with its client; a service needs `stopService`. */
 export function withSampleCore(workspace: Workspace, behaviour: Behaviour = {}) {
   const { installation, home, platform, ports, stateFolder } = workspace
@@ -23,7 +25,9 @@ export function withSampleCore(workspace: Workspace, behaviour: Behaviour = {}) 
 
     /** What the core on the port says of itself; nothing when none answers. */
     async health(): Promise<{ pid: number; runMode: string; version: string } | undefined> {
-      const answer = fetch(`http://127.0.0.1:${ports.core}/desktop/health`)
+      const answer = fetch(`http://127.0.0.1:${ports.core}/desktop/health`, {
+        signal: AbortSignal.timeout(HEALTH_LIMIT_MS),
+      })
       return answer.then(response => response.json() as never).catch(() => undefined)
     },
   }

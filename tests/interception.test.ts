@@ -617,7 +617,7 @@ test("the client's own requests that hang don't keep it from the host for ever",
   expect(answer).toEqual([...Array(6).fill('given up'), 204])
 })
 
-test.each([WORK, new URL(DEVICE).origin])(
+test.each([WORK, new URL(DEVICE).origin, `https://${deployment.bootstrapEntryHost}`])(
   'requests to %s that hang end when their page gives them up, navigates again or closes',
   async origin => {
     probe('hang', () => undefined)
@@ -637,8 +637,8 @@ test.each([WORK, new URL(DEVICE).origin])(
     })()`)
     expect(await ask()).toBe(404)
 
-    // One connection is left for the next page.
-    const hang = `void Array.from({ length: 5 }, () => fetch('hang').catch(() => {}))`
+    // No connection is left for the next page.
+    const hang = `void Array.from({ length: 8 }, () => fetch('hang').catch(() => {}))`
     await page.run(hang)
     await page.run(`location.assign('page.html?left')`)
     const left = await client.page(/\?left$/)

@@ -4,21 +4,26 @@ import path from 'node:path'
 import { expect, test } from 'vitest'
 import deployment from '../app/deployment.json' with { type: 'json' }
 import { askGateway } from '../sandbox/core/gateway-fixture.ts'
-import { SAMPLE_USER } from '../sandbox/samples.ts'
-import { openWorkspace, quit, until } from './client.ts'
+import { signedInEnvironment } from '../sandbox/sample-login.ts'
+import { loginOf, OTHER_USER, SAMPLE_USER } from '../sandbox/samples.ts'
+import { openWorkspace, quit, until, type Workspace } from './client.ts'
 import { withSampleCore } from './core.ts'
 
 const ASK_USER = `fetch('/api/user/info').then(answer => answer.json(), error => error.name)`
 
+const cacheOf = ({ userData }: Workspace) => path.join(userData, 'offline-cache')
+
+/** The addresses of what the cache holds. */
+function storedBy(workspace: Workspace): string[] {
+  return fs
+    .globSync('*.json', { cwd: cacheOf(workspace) })
+    .map(name => fs.readFileSync(path.join(cacheOf(workspace), name), 'utf8').split('\n')[0]!)
+    .map(head => JSON.parse(head).url)
+}
+
 test('after one visit the workspace opens without a network and the core learns its user, until the logout', async () => {
   const workspace = await openWorkspace({ platform: 'win32' })
-  const cacheDir = path.join(workspace.userData, 'offline-cache')
-  const stored = () =>
-    fs
-      .globSync('*.json', { cwd: cacheDir })
-      .map(name => fs.readFileSync(path.join(cacheDir, name), 'utf8').split('\n')[0]!)
-      .map(head => JSON.parse(head).url)
-
+  const stored = () => storedBy(workspace)
   const first = await workspace.start({ signedIn: true })
   expect(await (await first.devicePage()).run(ASK_USER)).toMatchObject({ data: SAMPLE_USER })
   await until('the stored user', () => stored().some(url => url.endsWith('/api/user/info')))
@@ -50,10 +55,35 @@ test('after one visit the workspace opens without a network and the core learns 
   expect(await page.waitFor(ASK_USER)).toBe('TypeError')
 })
 
+test('who signs in while the client is closed gets nothing that the last user has left, nor does the core', async () => {
+  const workspace = await openWorkspace({ platform: 'darwin' })
+  const first = await workspace.start({ env: signedInEnvironment(loginOf(SAMPLE_USER)) })
+  expect(await (await first.devicePage()).run(ASK_USER)).toMatchObject({ data: SAMPLE_USER })
+  const isAboutUser = (url: string) => url.endsWith('/api/user/info')
+  const address = await until('the stored user', () => storedBy(workspace).find(isAboutUser))
+  await quit(first)
+
+  workspace.behaviour.offline = true
+  withSampleCore(workspace)
+  const ask = async (login: { Q: string; T: string }) => {
+    const client = workspace.open({ env: signedInEnvironment(login) })
+    await client.written('event=child-ready')
+    const answer = await client.evaluate(
+      ({ net }, address) => net.fetch(address).then(answer => answer.json(), String),
+      address,
+    )
+    expect(await quit(client)).toBe(0)
+    return [answer, client.output().includes('seed user identity')]
+  }
+  expect(await ask(loginOf(OTHER_USER))).toEqual([expect.stringContaining('Error'), false])
+  const renewed = loginOf({ uid: `${SAMPLE_USER.uid}&renewed=1` })
+  expect(await ask(renewed)).toEqual([expect.objectContaining({ data: SAMPLE_USER }), true])
+})
+
 test('with a file where its folder belongs, the cache is off and pages load and log in all the same', async () => {
   const workspace = await openWorkspace({ platform: 'darwin' })
   fs.mkdirSync(workspace.userData, { recursive: true })
-  fs.writeFileSync(path.join(workspace.userData, 'offline-cache'), '')
+  fs.writeFileSync(cacheOf(workspace), '')
   const client = await workspace.start({ signedIn: true })
   expect(await (await client.devicePage()).run(ASK_USER)).toMatchObject({ data: SAMPLE_USER })
 })

@@ -47,21 +47,29 @@ test('what the user starts while the client quits on Windows reaches the next on
 describe.each(['win32', 'darwin'] as const)(
   'a write that hangs in the system, on %s,',
   platform => {
-    /** The ball can't be closed until its settings are written. */
-    async function startHanging() {
+    async function startHolding(name: string) {
       const workspace = await openWorkspace({ platform, devices })
       const client = await workspace.start({
         signedIn: true,
-        hurry: { 'quit:CLEANUP_LIMIT_MS': 500 },
+        hurry: { 'quit:CLEANUP_LIMIT_MS': 500, 'document-file:ANSWER_LIMIT_MS': 500 },
       })
       const pipe = path.join(workspace.home, 'pipe')
       execFileSync('mkfifo', [pipe])
-      await client.evaluate((_electron, pipe) => {
-        const { promises } = process.getBuiltinModule('node:fs')
-        const { open } = promises
-        promises.open = (file, ...rest) =>
-          `${file}`.includes('floating-ball.json') ? open(pipe, 'w') : open(file, ...rest)
-      }, pipe)
+      await client.evaluate(
+        (_electron, { pipe, name }) => {
+          const { promises } = process.getBuiltinModule('node:fs')
+          const { open } = promises
+          promises.open = (file, ...rest) =>
+            `${file}`.includes(name) ? open(pipe, 'w') : open(file, ...rest)
+        },
+        { pipe, name },
+      )
+      return { workspace, client, pipe }
+    }
+
+    /** The ball can't be closed until its settings are written. */
+    async function startHanging() {
+      const { workspace, client, pipe } = await startHolding('floating-ball.json')
       const page = await client.devicePage()
       await page.click('#ball-context')
       await client.written('surface=ball stage=ready-to-show')
@@ -77,6 +85,36 @@ describe.each(['win32', 'darwin'] as const)(
       await workspace.start({ signedIn: true })
       fs.closeSync(fs.openSync(pipe, 'r'))
       expect(await client.ended).toBe(0)
+    })
+
+    test('leaves the user the choice to quit without the document', async () => {
+      const { workspace, client, pipe } = await startHolding('.orvo-txt-')
+      await showOwnDevice(workspace, client)
+      const file = path.join(workspace.stateFolder, 'workspace', 'notes.txt')
+      fs.mkdirSync(path.dirname(file), { recursive: true })
+      fs.writeFileSync(file, 'a')
+      await openText(client, file)
+      await typeText(client, '1')
+      const told = () =>
+        client.evaluate(({ user }) =>
+          user.dialogs.map(({ message, detail }) => `${message} ${detail}`),
+        )
+      await client.evaluate(({ app, user }) => {
+        user.answerDialog({ button: 'Save' })
+        app.quit()
+      })
+      await expect
+        .poll(told)
+        .toEqual(['Save text changes? notes.txt', 'Save failed. Your changes are kept. notes.txt'])
+      await client.evaluate(({ app, user }) => {
+        user.answerDialog({ button: 'Discard' })
+        setInterval(app.quit, 100) // the first quit may not have been given up yet
+        app.once('quit', () => console.log('it quits'))
+      })
+      await client.written('it quits')
+      await workspace.start({ signedIn: true })
+      fs.closeSync(fs.openSync(pipe, 'r'))
+      expect([await client.ended, fs.readFileSync(file, 'utf8')]).toEqual([0, 'a'])
     })
 
     test('does not keep the client from starting anew', async () => {

@@ -7,6 +7,7 @@ export function wireQuit() {
     app,
     dialog,
     flushCookies: async () => app.isReady() && session.defaultSession.cookies.flushStore(),
+    awaitsFiles: () => process.getActiveResourcesInfo().some(name => name.startsWith('FSReq')),
     killProcess: () => process.kill(process.pid, 'SIGKILL'),
   })
   app.on('before-quit', quit.onBeforeQuit)

@@ -9,6 +9,7 @@ import { interceptRequests } from '../../src/interception/registration'
 import type { RequestHooks } from '../../src/interception/request-hooks'
 import type { CoreSockets } from '../agent/core-sockets'
 import type { Needs } from '../bootstrap'
+import { getCloudAccountHash } from '../documents/cloud-edits'
 
 export function trustDevelopmentCertificates({ sls, timeline }: Needs<'sls' | 'timeline'>) {
   const extraHosts = extraCertificateHosts(parseProxyConfig())
@@ -37,6 +38,7 @@ export function wireInterception(
     requestHooks,
     isPackaged: app.isPackaged,
     cacheDir,
+    readOwner: getCloudAccountHash,
     cacheEnabled: process.env.OFFLINE_CACHE !== '0',
     requestHeaders: installChannelHeaders(installChannel.channel),
     localPreviewHandler: previews.handleRequest,

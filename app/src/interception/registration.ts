@@ -10,6 +10,7 @@ import { notifyLocalUserInfoSet } from './cache/user-identity'
 import { FAQ_INJECT_HEADERS } from './classification'
 import { applyDevCertBypass, extraCertificateHosts, isDevCertificateHost } from './dev-certificates'
 import { type Forwarder, offlineCacheLog as log } from './forwarder'
+import { keepWayForDocuments } from './forwarders/document-way'
 import { createFaithfulForwarder, type FaithfulOptions } from './forwarders/faithful'
 import { createPlainFetch } from './forwarders/plain-fetch'
 import { createRequestClient, type RequestClient } from './forwarders/request-client'
@@ -20,14 +21,20 @@ import { createRequestRouter, type RouterOptions } from './router'
 import { createSchemeHandler } from './scheme-handler'
 import { createServerAddresses } from './server-addresses'
 
-/** In memory only, and without a scheme handler: what is sent there never comes back to the router. */
+/** Both in memory only, and without a scheme handler: what is sent there never comes back to the router. */
 const FORWARDING_PARTITION = 'faithful-proxy'
+const SPARE_PARTITION = 'faithful-proxy-documents'
 const REMOTE_IP_REPORT_DELAY_MS = 30_000
 
 interface RegistrationOptions
   extends Pick<
     RouterOptions,
-    'cacheDir' | 'cacheEnabled' | 'requestHeaders' | 'localPreviewHandler' | 'statisticClient'
+    | 'cacheDir'
+    | 'cacheEnabled'
+    | 'readOwner'
+    | 'requestHeaders'
+    | 'localPreviewHandler'
+    | 'statisticClient'
   > {
   net: Pick<Net, 'request'>
   fromPartition: (name: string) => Session
@@ -45,19 +52,27 @@ export function interceptRequests(session: Session, options: RegistrationOptions
   requestHooks.onResponseStarted(WEB_URLS, addresses.capture)
 
   const staticLocalProxy = parseProxyConfig()
-  const partition = options.fromPartition(FORWARDING_PARTITION)
-  const partitionHooks = createRequestHooks(partition.webRequest)
   const extraHosts = extraCertificateHosts(staticLocalProxy)
-  applyDevCertBypass(partition, { isPackaged, sls, extraHosts })
-  partitionHooks.onResponseStarted(WEB_URLS, addresses.capture)
+  const openPartition = (name: string) => {
+    const partition = options.fromPartition(name)
+    const hooks = createRequestHooks(partition.webRequest)
+    applyDevCertBypass(partition, { isPackaged, sls, extraHosts })
+    hooks.onResponseStarted(WEB_URLS, addresses.capture)
+    return createRequestClient(options.net, { session: partition }, hooks)
+  }
+  const spare = lazy(() => openPartition(SPARE_PARTITION))
+  const forwarding = keepWayForDocuments(openPartition(FORWARDING_PARTITION), request =>
+    spare()(request),
+  )
   setTimeout(() => addresses.report(deployment().cloudHost), REMOTE_IP_REPORT_DELAY_MS).unref()
 
   const anonymous = createRequestClient(options.net, { session, credentials: 'omit' })
   const isDebugging = staticLocalProxy.enabled
   const router = createRequestRouter({
-    ...buildForwarders({ session, anonymous, partition, partitionHooks, isDebugging }, options),
+    ...buildForwarders({ session, anonymous, forwarding, isDebugging }, options),
     cacheDir,
     cacheEnabled,
+    readOwner: options.readOwner,
     requestHeaders: options.requestHeaders,
     localPreviewHandler: options.localPreviewHandler,
     statisticClient: options.statisticClient,
@@ -89,17 +104,16 @@ interface Sessions {
   session: Session
   /** Sends no cookies. */
   anonymous: RequestClient
-  partition: Session
-  partitionHooks: RequestHooks
+  /** Knows no cookies but those that a request brings. */
+  forwarding: RequestClient
   isDebugging: boolean
 }
 
 function buildForwarders(
-  { session, anonymous, partition, partitionHooks, isDebugging }: Sessions,
+  { session, anonymous, forwarding, isDebugging }: Sessions,
   { net, isPackaged, sls: slsLogger }: RegistrationOptions,
 ) {
   const inSession = createRequestClient(net, { session, credentials: 'include' })
-  const forwarding = createRequestClient(net, { session: partition }, partitionHooks)
   const fetchImpl = createPlainFetch({ inSession, outside: forwarding, session })
   const reporting = { log, slsLogger }
   const faithful = (variant: Partial<FaithfulOptions>) =>

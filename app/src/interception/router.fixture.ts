@@ -4,6 +4,7 @@ import os from 'node:os'
 import path from 'node:path'
 import { onTestFinished, vi } from 'vitest'
 import { deployment } from '../foundation/deployment'
+import type { Owner } from './cache/cache-store'
 import { type Forwarder, type RequestHeaders, readWhole } from './forwarder'
 import { createRequestRouter, type RouterOptions } from './router'
 
@@ -15,13 +16,21 @@ export function setUpRouter(options: Partial<RouterOptions> = {}) {
   const network = vi.fn<Forwarder>(() =>
     Promise.reject(new Error('net::ERR_INTERNET_DISCONNECTED')),
   )
+  const signedIn: { account: Owner } = { account: 'first' }
+  const readOwner = async () => signedIn.account
   const reports = {
     log: vi.fn(),
     slsLogger: { log: vi.fn(), setBaseData: vi.fn() },
     statisticClient: { setBaseData: vi.fn() },
     notifyUserInfoSet: vi.fn(),
   }
-  const router = createRequestRouter({ cacheDir, fetchImpl: network, ...reports, ...options })
+  const router = createRequestRouter({
+    cacheDir,
+    readOwner,
+    fetchImpl: network,
+    ...reports,
+    ...options,
+  })
   onTestFinished(async () => {
     await router.drain()
     fs.rmSync(cacheDir, { recursive: true, force: true })
@@ -35,6 +44,7 @@ export function setUpRouter(options: Partial<RouterOptions> = {}) {
 
   return {
     ...reports,
+    signedIn,
     cacheDir,
     network,
     router,

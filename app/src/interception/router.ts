@@ -6,7 +6,6 @@ import { codedError, errorMessage } from '../lib/coded-error'
 import { withTimeLimit } from '../lib/time-limit'
 import { isLocalPreviewRequestUrl } from '../local-preview/preview-urls'
 import { isCacheablePostRequest } from './cache/cache-rules'
-import { cacheGeneration } from './cache/cache-store'
 import { createOfflineCache, type OfflineCacheOptions } from './cache/offline-cache'
 import {
   isDownloadRequest,
@@ -184,7 +183,7 @@ export function createRequestRouter(options: RouterOptions) {
     return async request => {
       // An untrusted page's request carries no login. Its answer must not replace one that was meant for the user.
       if (request.isForeign) return forward(request)
-      const generation = cacheGeneration()
+      const owner = cache.readOwner()
       const stored = route !== 'post' && (await cache.tryCacheFirst(request, route))
       if (stored) return stored
       const late = new AbortController()
@@ -194,7 +193,7 @@ export function createRequestRouter(options: RouterOptions) {
         .then(response =>
           route === 'fetch' && isNoCacheHost(request.url)
             ? response
-            : cache.finalizeCacheable(request, response, generation),
+            : cache.finalizeCacheable(request, response, owner),
         )
         // The connection may also break while the answer arrives.
         .catch(async error => {

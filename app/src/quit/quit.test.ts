@@ -23,10 +23,12 @@ class FakeApp extends EventEmitter {
 let app: FakeApp
 let quit: Quit
 let done: string[]
+let awaitsFiles: boolean
 
 beforeEach(() => {
   app = new FakeApp()
   done = []
+  awaitsFiles = false
   connect()
 })
 
@@ -36,6 +38,7 @@ function connect(dialog: QuitOptions['dialog'] = answering(0)) {
     app,
     dialog,
     flushCookies: async () => done.push('cookies'),
+    awaitsFiles: () => awaitsFiles,
     killProcess: () => done.push('killed'),
   })
   app.on('before-quit', quit.onBeforeQuit)
@@ -100,6 +103,18 @@ test.each([
   await vi.advanceTimersByTimeAsync(2)
   expect(done).toEqual(steps)
   vi.useRealTimers()
+})
+
+test.each([
+  [{}, Infinity, []],
+  [{ restarts: true }, 500, ['relaunch']],
+  [{ restarts: true }, Infinity, ['relaunch', 'cookies', 'exit', 'killed']],
+])('with %o, a file call that ends after %d ms', async (wishes, afterMs, steps) => {
+  awaitsFiles = true
+  if (afterMs < Infinity) setTimeout(() => (awaitsFiles = false), afterMs)
+  quit.request(wishes)
+  await vi.waitFor(() => expect(app.ended).toBe(true), 3000)
+  expect(done).toEqual(steps)
 })
 
 test.each<[string, () => Promise<boolean>, number, boolean]>([

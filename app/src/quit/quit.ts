@@ -3,6 +3,7 @@
  * open documents may refuse to close, then everything is released. Electron's quit is held until that is done.
  */
 import type { EventEmitter } from 'node:events'
+import { setTimeout as delay } from 'node:timers/promises'
 import type { App, Dialog, Event } from 'electron'
 import { errorMessage } from '../lib/coded-error'
 import { quietly } from '../lib/quietly'
@@ -12,6 +13,7 @@ import { createReleases, type Releases } from './releases'
 export const CLEANUP_LIMIT_MS = 10_000
 /** The disk may be what hangs. */
 const FLUSH_LIMIT_MS = 1000
+const FILE_POLL_MS = 50
 
 const UNSAVED_EDITS = {
   type: 'warning',
@@ -26,6 +28,8 @@ const UNSAVED_EDITS = {
 export interface QuitOptions {
   app: Pick<App, 'exit' | 'quit' | 'relaunch'> & Pick<EventEmitter, 'once'>
   flushCookies: () => Promise<unknown>
+  /** Whether the system still owes an answer about a file. The process can't end by itself before that. */
+  awaitsFiles: () => boolean
   /** Ends the process even while the system holds up one of its writes. */
   killProcess: () => unknown
   dialog: Pick<Dialog, 'showMessageBox'>
@@ -59,7 +63,7 @@ export interface QuitWishes {
 
 export type Quit = ReturnType<typeof createQuit>
 
-export function createQuit({ app, dialog, flushCookies, killProcess }: QuitOptions) {
+export function createQuit({ app, dialog, flushCookies, awaitsFiles, killProcess }: QuitOptions) {
   let phase: 'running' | 'asking' | 'releasing' | 'leaving' = 'running'
   let wishes: QuitWishes = {}
   /** What the user has decided about his work, for the quit that follows. */
@@ -156,9 +160,16 @@ export function createQuit({ app, dialog, flushCookies, killProcess }: QuitOptio
     phase = 'leaving'
     isFollowed ||= !!(wishes.restarts || wishes.isForUpdate)
     if (wishes.restarts) app.relaunch() // not earlier: Electron can't take it back
-    if (isReleased) return afterRefusal(app.quit)
-    console.error(`[main] quit cleanup timed out after ${CLEANUP_LIMIT_MS}ms; forcing quit`)
+    if (!isReleased)
+      console.error(`[main] quit cleanup timed out after ${CLEANUP_LIMIT_MS}ms; forcing quit`)
+    else if (!isFollowed || (await areFilesAnswered())) return afterRefusal(app.quit)
     await forceQuit()
+  }
+
+  async function areFilesAnswered(): Promise<boolean> {
+    const deadline = performance.now() + FLUSH_LIMIT_MS
+    while (awaitsFiles() && performance.now() < deadline) await delay(FILE_POLL_MS)
+    return !awaitsFiles()
   }
 
   /** Electron takes a `quit` back when a window can't be closed, as the ball's while its file is being written. */

@@ -1,7 +1,8 @@
 /**
- * Judges a core that answers on the port. The answer proves nothing about the pid that it names: the system knows who
+ * Judges whoever holds the core's port. An answer there proves nothing about the pid that it names: the system knows who
  * listens there, and a client notes which core is its own.
  */
+import type { CoreRecord, NotedProcess } from './core-record'
 import type { CoreHealthResponse } from './probes'
 import { mayControl } from './process-stop'
 import type { Supervision } from './supervision'
@@ -13,6 +14,7 @@ export interface PortOwner {
   client?: number
 }
 
+/** Judges a core that answers. */
 export async function identifyOwner(
   { options, state, startTimeOf }: Supervision,
   { pid, parentPid }: CoreHealthResponse,
@@ -22,10 +24,8 @@ export async function identifyOwner(
   if (occupier && occupier.occupierPid !== pid) return { isLeftOver: false }
   const startTime = await startTimeOf(pid)
   const record = options.coreRecord.read()
-  if (startTime && record?.core.pid === pid && record.core.startTime === startTime) {
-    const { client } = record
-    return judge(client.pid, (await startTimeOf(client.pid)) === client.startTime)
-  }
+  if (startTime && record?.core.pid === pid && record.core.startTime === startTime)
+    return judgeByRecord({ options, startTimeOf }, record)
 
   // Earlier versions of the client have left no record.
   if (!occupier || !mayControl(pid)) return { isLeftOver: false }
@@ -34,6 +34,34 @@ export async function identifyOwner(
   // A process that is younger than the core can't have started it: the system has given the client's pid to another.
   const parentStartTime = await startTimeOf(parent)
   return judge(parent, !startTime || !parentStartTime || parentStartTime <= startTime)
+}
+
+/**
+ * Judges who holds the port without an answer. A core that hangs can't say who it is, but the record names the one that a
+ * client has used last.
+ */
+export async function identifySilentOwner({
+  options,
+  state,
+  startTimeOf,
+}: Supervision): Promise<PortOwner & { core?: NotedProcess }> {
+  const record = options.coreRecord.read()
+  if (state.child || !record) return { isLeftOver: false } // the health check ends a child that hangs
+  const { core } = record
+  const occupier = await options.portOccupierProbe(options.addr.port)
+  const isCore =
+    (!occupier || occupier.occupierPid === core.pid) &&
+    (await startTimeOf(core.pid)) === core.startTime
+  if (!isCore) return { isLeftOver: false }
+  return { ...(await judgeByRecord({ options, startTimeOf }, record)), core }
+}
+
+async function judgeByRecord(
+  { options, startTimeOf }: Pick<Supervision, 'options' | 'startTimeOf'>,
+  { client: { pid, startTime } }: CoreRecord,
+) {
+  const found = await startTimeOf(pid)
+  return judge(pid, found ? found === startTime : options.isAlive(pid))
 }
 
 function judge(client: number, isAlive: boolean): PortOwner {

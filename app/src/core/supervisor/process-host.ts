@@ -14,6 +14,8 @@ import { STOP_GRACE_MS, type StopOptions } from './process-stop'
 export const PROCESS_HOST_EXITED = 'PROCESS_HOST_EXITED'
 /** What the forced stop may take after the grace period. */
 const TERMINATE_MARGIN_MS = 3000
+/** During a start the main thread and the system can stall for seconds, and without the time a core has no owner. */
+const START_TIME_LIMIT_MS = 15_000
 
 export type ChildProxy = ReturnType<typeof createChildProxy>
 export type CoreProcessHost = ReturnType<typeof createCoreProcessHost>
@@ -65,7 +67,7 @@ export function createCoreProcessHost({ createWorker = startWorker } = {}) {
       return request(
         { type: 'start-time', pid, platform },
         ({ startTime }: { startTime: string | null }) => startTime,
-        TERMINATE_MARGIN_MS,
+        START_TIME_LIMIT_MS,
       )
     },
 

@@ -6,6 +6,7 @@ import { macTool } from '../../lib/system-tools'
 
 const KERNEL = 'kernel32.dll'
 const PROCESS_QUERY_LIMITED_INFORMATION = 0x1000
+const PS_LIMIT_MS = 10_000
 
 const openProcess = nativeFunction<[number, number, number], unknown>(
   'void* __stdcall OpenProcess(uint32_t, int, uint32_t)',
@@ -41,7 +42,7 @@ function askWindows(pid: number): string | null {
 
 /** With a fixed zone and language, the text stays the same when the user travels. */
 async function askPs(pid: number): Promise<string | null> {
-  const options = { env: { TZ: 'UTC', LC_ALL: 'C' }, timeout: 2000 }
+  const options = { env: { TZ: 'UTC', LC_ALL: 'C' }, timeout: PS_LIMIT_MS }
   const args = ['-o', 'lstart=', '-p', String(pid)]
   const { stdout } = await promisify(execFile)(macTool('ps'), args, options)
   return new Date(`${stdout.trim()} UTC`).toISOString()

@@ -8,7 +8,7 @@ import { codeOf } from '../diagnostics'
 import * as gitBash from '../git-bash'
 import type { BlockedPort } from './blocked-port'
 import type { ChildKeeper } from './managed-child'
-import { identifyOwner } from './port-owner'
+import { identifyOwner, identifySilentOwner } from './port-owner'
 import type { CoreHealthResponse, HealthProbeResult } from './probes'
 import type { ManagedChild, RunnableCore, Supervision, SupervisorError } from './supervision'
 
@@ -45,7 +45,8 @@ export async function spawnAndWait(attempt: AttemptContext): Promise<StartResult
   if (outcome) return outcome
   const isTaken = await attempt.isPortOpen(PREFLIGHT_TIMEOUT_MS)
   if (isVoid()) return STOPPING
-  if (isTaken) return waitForStranger(attempt)
+  const blockage = isTaken && (await meetSilentOwner(attempt))
+  if (blockage) return blockage
 
   const binaries = binariesOf(attempt)
   if (!binaries) {
@@ -60,7 +61,7 @@ export async function spawnAndWait(attempt: AttemptContext): Promise<StartResult
 
 /** Decides about the core that holds the port. Returns nothing when that was of another version and has been ended. */
 async function meetOwner(attempt: AttemptContext, owner: CoreHealthResponse) {
-  const { options, event } = attempt
+  const { options, event, state } = attempt
   const binaries = binariesOf(attempt)
   const environment = binaries && resolveProcessEnvironment(attempt, binaries)
   if (environment?.failure) return environment.failure
@@ -70,8 +71,11 @@ async function meetOwner(attempt: AttemptContext, owner: CoreHealthResponse) {
     ? await identifyOwner(attempt, owner)
     : { isLeftOver: false }
   if (attempt.isVoid()) return STOPPING
-  if (isLeftOver && expected)
-    return owner.version === expected ? adopt(attempt, owner) : endStale(attempt, owner, expected)
+  if (isLeftOver && expected) {
+    if (owner.version === expected) return adopt(attempt, owner)
+    const target = state.child?.pid === owner.pid ? state.child : { pid: owner.pid, adopted: true }
+    return endStale(attempt, target, owner, expected)
+  }
 
   const message = `ovcore port is already owned by pid=${owner.pid || 'unknown'}`
   attempt.blockedPort.enter({ code: 'PORT_IN_USE', message }, client)
@@ -108,15 +112,20 @@ function adopt(attempt: AttemptContext, owner: CoreHealthResponse): StartResult 
   return { running: true, reason: 'adopted-external', health: owner }
 }
 
-async function endStale(attempt: AttemptContext, owner: CoreHealthResponse, expected: string) {
-  const { options, state } = attempt
+/** Returns nothing once the port is free. */
+async function endStale(
+  attempt: AttemptContext,
+  target: ManagedChild,
+  health: CoreHealthResponse | null = null,
+  expected?: string,
+) {
+  const { options } = attempt
   attempt.event('stale-child-terminate', {
-    owner_pid: owner.pid,
-    owner_version: owner.version,
+    owner_pid: target.pid,
+    owner_version: health?.version,
     expected_version: expected,
-    parent_pid: owner.parentPid,
+    parent_pid: health?.parentPid,
   })
-  const target = state.child?.pid === owner.pid ? state.child : { pid: owner.pid, adopted: true }
   await attempt.children.terminate(target, 'stale-child')
 
   const deadline = steadyNow() + RELEASE_WAIT.totalMs
@@ -125,15 +134,33 @@ async function endStale(attempt: AttemptContext, owner: CoreHealthResponse, expe
     await options.delay(RELEASE_WAIT.pauseMs)
   }
   if (attempt.isVoid()) return STOPPING
-  const message = `stale ovcore pid=${owner.pid} did not release ${options.addr.addr}`
+  const message = `stale ovcore pid=${target.pid} did not release ${options.addr.addr}`
   attempt.blockedPort.enter({ code: 'PORT_RELEASE_TIMEOUT', message })
-  return { running: false, reason: 'port-release-timeout', health: owner }
+  return { running: false, reason: 'port-release-timeout', health }
 }
 
-function waitForStranger({ options, event, blockedPort }: AttemptContext): StartResult {
+/** Ends a core that hangs since its client has crashed. Nobody else would, and the port would stay taken. */
+async function meetSilentOwner(attempt: AttemptContext) {
+  const { isLeftOver, client, core } = await identifySilentOwner(attempt)
+  if (attempt.isVoid()) return STOPPING
+  if (!isLeftOver || !core) return waitForStranger(attempt, client)
+
+  const { pid, startTime } = core
+  const expected = { expectedMode: 'child', expectedPid: pid } as const
+  const timeoutMs = attempt.options.runtimeHealthTimeoutMs
+  const late = await attempt.probeHealth({ timeoutMs, ...expected })
+  if (attempt.isVoid()) return STOPPING
+  if (late.ok) return meetOwner(attempt, late.payload)
+  return endStale(attempt, { pid, adopted: true, startTime: Promise.resolve(startTime) })
+}
+
+function waitForStranger(
+  { options, event, blockedPort }: AttemptContext,
+  client?: number,
+): StartResult {
   const { addr } = options.addr
   const message = `ovcore port ${addr} is occupied but does not expose a valid desktop health identity`
-  blockedPort.enter({ code: 'PORT_IN_USE_UNKNOWN', message })
+  blockedPort.enter({ code: 'PORT_IN_USE_UNKNOWN', message }, client)
   event('port-blocked', { addr, identity: 'unknown', owner_pid: null, run_mode: null })
   return { running: false, reason: 'port-in-use-unknown', health: null }
 }

@@ -23,6 +23,8 @@ const RUNTIME_HEALTH_TIMEOUT_MS = 5000
 const STARTUP_LIMIT_MS = 90_000
 /** Before the first restart; it doubles with each that follows. */
 const RESTART_BASE_DELAY_MS = 1000
+/** How long a restart counts towards their greatest number. */
+const RESTART_WINDOW_MS = 60_000
 
 const LIMITS = {
   healthIntervalMs: HEALTH_INTERVAL_MS,
@@ -36,7 +38,7 @@ const LIMITS = {
   /** On a first start the main thread can stall for seconds, which would fail a core that is ready. */
   startupHealthTimeoutMs: 30_000,
   runtimeHealthTimeoutMs: RUNTIME_HEALTH_TIMEOUT_MS,
-  restartWindowMs: 60_000,
+  restartWindowMs: RESTART_WINDOW_MS,
   maxRestarts: 3,
   restartBaseDelayMs: RESTART_BASE_DELAY_MS,
   stopGraceMs: STOP_GRACE_MS,

@@ -159,6 +159,32 @@ describe('whoever holds the port', () => {
     expect(terminate.mock.calls.map(([pid]) => pid)).toEqual([FIRST_PID - 1])
   })
 
+  test.for([
+    { of: 'a crashed client', isEnded: true },
+    { of: 'a living client', isEnded: false, living: [FIRST_PID - 2] },
+    { of: 'a crashed client that is merely slow', isEnded: false, recoversAfterMs: 400 },
+    { of: 'a stranger on the port', isEnded: false, listener: STRANGER_PID },
+    { of: 'a stranger with the core’s old pid', isEnded: false, startTime: 'midnight' },
+  ])('a silent core of $of is ended and replaced: $isEnded', async given => {
+    const { computer, supervisor, start, terminate } = setUp()
+    const { isEnded, living = [], listener, startTime = 'noon', recoversAfterMs } = given
+    const [pid, client] = [FIRST_PID - 1, { pid: FIRST_PID - 2, startTime: 'noon' }]
+    computer.coreRecord.write({ core: { pid, startTime }, client })
+    Object.assign(computer, { owner: core('child'), isMute: true, others: living, listener })
+    terminate.mockImplementation(async pid => {
+      computer.isMute = false
+      computer.exit(pid)
+    })
+    if (recoversAfterMs) setTimeout(() => (computer.isMute = false), recoversAfterMs)
+    const result = await start()
+    expect(terminate.mock.calls.map(([pid]) => pid)).toEqual(isEnded ? [pid] : [])
+    const isRunning = isEnded || !!recoversAfterMs
+    expect([result.running, supervisor.getStatus().status]).toEqual([
+      isRunning,
+      isRunning ? 'running' : 'blocked',
+    ])
+  })
+
   test('without its own version the supervisor ends nobody', async () => {
     const { computer, start, probeVersion, terminate, events } = setUp()
     computer.owner = core('child', FIRST_PID - 1, '1\nevent=forged')

@@ -153,3 +153,24 @@ test('what a killed save left behind is removed after a day', async () => {
   await vi.waitFor(() => expect(folder().map(([name]) => name)).not.toContain(old))
   expect(folder().map(([name]) => name)).toEqual([young, '.orvo-txt-mine.tmp', 'a.docx'])
 })
+
+test('a save that the system holds up fails, stays out of the file, and leaves the next one its turn', async () => {
+  const { save, folder } = await openFile()
+  const { promise: answered, resolve: answer } = Promise.withResolvers<void>()
+  const { open } = fs.promises
+  vi.spyOn(fs.promises, 'open').mockImplementationOnce(async (...args) => {
+    await answered
+    return open(...args)
+  })
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  const saving = save('late')
+  const failure = expect(saving).rejects.toMatchObject({ code: 'unavailable' })
+  while (!vi.mocked(fs.promises.open).mock.calls.length) await new Promise(setImmediate)
+  await vi.advanceTimersByTimeAsync(21_000)
+  await failure
+  await expect(save('too soon')).rejects.toMatchObject({ code: 'unavailable' })
+  vi.useRealTimers()
+  answer()
+  await vi.waitFor(() => save('next'))
+  expect(folder()).toEqual([['a.docx', 'next']])
+})

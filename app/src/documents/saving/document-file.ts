@@ -9,6 +9,7 @@ import { removeLeftover, writeFlushed } from '../../lib/atomic-file'
 import { codedError, publicErrorCode } from '../../lib/coded-error'
 import { foreignFiles } from '../../lib/foreign-files'
 import { quietly } from '../../lib/quietly'
+import { withTimeLimit } from '../../lib/time-limit'
 import { replaceFile } from './replace-file'
 
 export type Bytes = Uint8Array<ArrayBuffer>
@@ -18,6 +19,9 @@ const { O_RDONLY, O_NOFOLLOW = 0, O_NONBLOCK = 0 } = fs.constants
 const READ_FLAGS = O_RDONLY | O_NOFOLLOW | O_NONBLOCK
 /** Up to this size the whole file is read and compared right before it is replaced, which takes a few milliseconds. */
 const MAX_COMPARED_AT_ONCE = 10 * 1024 * 1024
+/** How long the system may take for a file without content. A server that is gone may never answer. */
+const ANSWER_LIMIT_MS = 20_000
+const SLOWEST_BYTES_PER_MS = 200
 const STAMPS = ['dev', 'ino', 'size', 'mtimeNs'] as const
 
 const TEMPORARY = /^\.orvo-txt-[0-9a-f-]{36}\.tmp$/
@@ -48,6 +52,8 @@ export async function openDocumentFile(
 ) {
   let filePath = openedPath
   let known = await readSnapshot(filePath, maxBytes)
+  /** How many calls the system still owes an answer. Another one would only hold up one more of the few file threads. */
+  let lateCalls = 0
   if (editable) removeAbandoned(path.dirname(filePath)).catch(() => {}) // the next document tries again
 
   return {
@@ -61,23 +67,11 @@ export async function openDocumentFile(
       ),
 
     /** Also throws "conflict" and "readOnly". The caller runs one save at a time. */
-    async save(bytes: Bytes, { isWanted = () => true, onResult }: WriteOptions = {}) {
-      if (!isWanted()) throw codedError('unavailable')
-      const found = await readSnapshot(filePath, maxBytes)
-      if (!isSame(found.bytes, known.bytes)) throw codedError('conflict')
-      if (isSame(bytes, known.bytes)) return
-      await requireWritable(filePath, found.stat)
-      try {
-        await writeBeside(filePath, bytes, found.stat.mode, temporary => {
-          if (!isWanted()) throw codedError('unavailable')
-          replaceFile(filePath, temporary, () => requireUntouched(found))
-        })
-        known = { bytes, stat: statOf(filePath) }
-      } catch (error) {
-        if (isWanted()) quietly(() => onResult?.('fail'))
-        throw error
-      }
-      quietly(() => onResult?.('success'))
+    save(bytes: Bytes, { isWanted = () => true, onResult }: WriteOptions = {}) {
+      // The caller takes a late save for a failed one, so it must not go into the file any more.
+      return inTime(bytes.length, isLate =>
+        save(bytes, { isWanted: () => isWanted() && !isLate(), onResult }),
+      )
     },
 
     /** Writes a file under a free name beside this one, or at the place the user chose. It is the document's file from then on. */
@@ -86,7 +80,7 @@ export async function openDocumentFile(
       try {
         await exportCopy(bytes, target)
       } catch (error) {
-        if (!chosenPath) removeLeftover(target)
+        if (!chosenPath && !lateCalls) removeLeftover(target)
         throw error
       }
       filePath = target
@@ -102,23 +96,67 @@ export async function openDocumentFile(
     },
 
     /** What others have written since. Once accepted, it is what the next save replaces. */
-    async readChange() {
-      const stat = await foreignFiles.lstat(filePath)
-      if (areStampsEqual(stat, known.stat)) return
-      const found = await readSnapshot(filePath, maxBytes)
-      const accept = () => {
-        known = found
-      }
-      if (!isSame(found.bytes, known.bytes)) return { bytes: found.bytes, accept }
-      accept()
-    },
+    readChange: () => inTime(known.bytes.length, readChange),
+  }
+
+  async function readChange() {
+    const stat = await foreignFiles.lstat(filePath)
+    if (areStampsEqual(stat, known.stat)) return
+    const found = await readSnapshot(filePath, maxBytes)
+    const accept = () => {
+      known = found
+    }
+    if (!isSame(found.bytes, known.bytes)) return { bytes: found.bytes, accept }
+    accept()
+  }
+
+  async function save(
+    bytes: Bytes,
+    { isWanted, onResult }: WriteOptions & { isWanted(): boolean },
+  ) {
+    if (!isWanted()) throw codedError('unavailable')
+    const found = await readSnapshot(filePath, maxBytes)
+    if (!isSame(found.bytes, known.bytes)) throw codedError('conflict')
+    if (isSame(bytes, known.bytes)) return
+    await requireWritable(filePath, found.stat)
+    try {
+      await writeBeside(filePath, bytes, found.stat.mode, temporary => {
+        if (!isWanted()) throw codedError('unavailable')
+        replaceFile(filePath, temporary, () => requireUntouched(found))
+      })
+      known = { bytes, stat: statOf(filePath) }
+    } catch (error) {
+      if (isWanted()) quietly(() => onResult?.('fail'))
+      throw error
+    }
+    quietly(() => onResult?.('success'))
   }
 
   /** Writes a file at the place the user chose, and keeps to the document's own. */
   async function exportCopy(bytes: Bytes, chosenPath: string) {
-    await writeBeside(chosenPath, bytes, copyMode(), temporary =>
-      replaceFile(chosenPath, temporary),
+    await inTime(bytes.length, () =>
+      writeBeside(chosenPath, bytes, copyMode(), temporary => replaceFile(chosenPath, temporary)),
     )
+  }
+
+  /**
+   * Fails when the system takes too long. A save that never ended would keep the document, its window and the client open
+   * without a word.
+   */
+  async function inTime<Result>(
+    size: number,
+    work: (isLate: () => boolean) => Promise<Result>,
+  ): Promise<Result> {
+    if (lateCalls) throw codedError('unavailable')
+    let isLate = false
+    const working = work(() => isLate)
+    return withTimeLimit(working, ANSWER_LIMIT_MS + size / SLOWEST_BYTES_PER_MS, () => {
+      isLate = true
+      lateCalls++
+      const noteEnd = () => void lateCalls--
+      working.then(noteEnd, noteEnd)
+      throw codedError('unavailable')
+    })
   }
 
   /** The copy of a read-only file can be edited. */

@@ -1,6 +1,6 @@
 /**
- * The offline cache's folder. An entry is one file: a line of JSON with its address, status and headers, then the body.
- * So no headers can ever stand before another answer's body, whenever the client is ended.
+ * The offline cache's folder. An entry is one file: a line of JSON with its address, status, headers and owner, then the
+ * body. So no headers can ever stand before another answer's body, whenever the client is ended.
  */
 import { randomBytes } from 'node:crypto'
 import fs from 'node:fs'
@@ -16,6 +16,9 @@ export const MAX_ENTRIES = 2000
 export const EVICT_CHECK_EVERY = 50
 const BUSY_WAITS_MS = [25, 50]
 
+/** Stands for the account of a login. The empty text without one, and undefined when that can't be told. */
+export type Owner = string | undefined
+
 export interface OfflineCacheEntry {
   url: string
   status: number
@@ -26,20 +29,16 @@ export interface OfflineCacheEntry {
 export interface CacheStoreOptions {
   cacheDir: string
   log: Log
+  /** Whose login the browser holds now. A renewed one keeps its owner. */
+  readOwner: () => Promise<Owner>
   fsPromises?: typeof fs.promises
 }
-
-let generation = 0
-
-/** Rises with every clearing. An answer that was asked for under an older number belongs to the previous user. */
-export const cacheGeneration = () => generation
 
 export const getOfflineCacheDir = (userDataFolder: string) =>
   path.join(userDataFolder, 'offline-cache')
 
 /** For a logout: what was stored about one user is never replayed to the next. A failure is only logged. */
 export function clearOfflineCache(cacheDir: string): void {
-  generation++
   try {
     clearCacheDir(cacheDir)
     offlineCacheLog(`cleared: ${cacheDir}`)
@@ -57,21 +56,27 @@ export function makeCacheDir(cacheDir: string): void {
   fs.mkdirSync(cacheDir, { recursive: true, mode: 0o700 })
 }
 
-export function createCacheStore({ cacheDir, log, fsPromises = fs.promises }: CacheStoreOptions) {
+export function createCacheStore({
+  cacheDir,
+  log,
+  fsPromises = fs.promises,
+  ...options
+}: CacheStoreOptions) {
   const pendingPersists = new Map<string, Promise<void>>()
   let persistSinceEvictCheck = 0
   const entryFile = (key: string) => path.join(cacheDir, `${key}.json`)
-  /** Earlier versions stored the body in a file of its own. */
+  /** Earlier versions stored the body in a file of its own, and nobody as its owner: it is no longer read. */
   const oldBodyFile = (key: string) => path.join(cacheDir, `${key}.bin`)
   const remove = (file: string) => fsPromises.unlink(file).catch(() => {}) // gone, or left for the next eviction
 
   return {
+    readOwner,
+    isOwner,
+
     /** Writes of one key run one after the other, so that the newest answer stays. */
-    persist(entry: OfflineCacheEntry, askedIn: number): Promise<void> {
+    persist(entry: OfflineCacheEntry, owner: Owner): Promise<void> {
       const key = cacheKeyFor(entry.url)
-      const written = Promise.resolve(pendingPersists.get(key)).then(() =>
-        write(key, entry, askedIn),
-      )
+      const written = Promise.resolve(pendingPersists.get(key)).then(() => write(key, entry, owner))
       const forget = () => {
         if (pendingPersists.get(key) === settled) pendingPersists.delete(key)
       }
@@ -80,20 +85,17 @@ export function createCacheStore({ cacheDir, log, fsPromises = fs.promises }: Ca
       return written
     },
 
-    /** Rejects when there is no entry, or a damaged one. */
+    /** Rejects when there is no entry, a damaged one, or one of another login. */
     async read(url: string): Promise<Omit<OfflineCacheEntry, 'url'>> {
       const key = cacheKeyFor(url)
       await pendingPersists.get(key)
       const stored = await fsPromises.readFile(entryFile(key))
       const lineEnd = stored.indexOf('\n')
-      const isWhole = lineEnd !== -1
-      const meta = isWhole ? stored.subarray(0, lineEnd) : stored
-      const { status, headers } = fieldsOf(JSON.parse(meta.toString()))
+      const { status, headers, owner } = fieldsOf(JSON.parse(stored.toString('utf8', 0, lineEnd)))
       if (status !== 200 || !isHeaderMap(headers)) throw new Error('cache entry is damaged')
-      const body = isWhole
-        ? stored.subarray(lineEnd + 1)
-        : await fsPromises.readFile(oldBodyFile(key))
-      return { status, headers, body }
+      // What the service answered to nobody in particular is for everybody.
+      if (owner !== '' && !(await isOwner(owner))) throw new Error('cache entry of another login')
+      return { status, headers, body: stored.subarray(lineEnd + 1) }
     },
 
     async drain(): Promise<void> {
@@ -101,22 +103,30 @@ export function createCacheStore({ cacheDir, log, fsPromises = fs.promises }: Ca
     },
   }
 
-  async function write(key: string, { body, ...meta }: OfflineCacheEntry, askedIn: number) {
-    const isWanted = () => askedIn === generation
-    const entry = Buffer.concat([Buffer.from(`${JSON.stringify(meta)}\n`), body])
-    await atomicWrite(entryFile(key), entry, isWanted)
+  function readOwner(): Promise<Owner> {
+    return options.readOwner().catch(() => undefined)
+  }
+
+  /** Whether this is still whose login the browser holds. */
+  async function isOwner(owner: unknown): Promise<boolean> {
+    return owner !== undefined && owner === (await readOwner())
+  }
+
+  async function write(key: string, { body, ...meta }: OfflineCacheEntry, owner: Owner) {
+    const entry = Buffer.concat([Buffer.from(`${JSON.stringify({ ...meta, owner })}\n`), body])
+    await atomicWrite(entryFile(key), entry, () => isOwner(owner))
     await remove(oldBodyFile(key))
     if (++persistSinceEvictCheck < EVICT_CHECK_EVERY) return
     persistSinceEvictCheck = 0
     evictIfOverLimit().catch(error => log(`evict check failed: ${errorMessage(error)}`))
   }
 
-  async function atomicWrite(target: string, contents: Buffer, isWanted: () => boolean) {
-    if (!isWanted()) return
+  async function atomicWrite(target: string, contents: Buffer, isWanted: () => Promise<boolean>) {
+    if (!(await isWanted())) return
     const temporary = `${target}.${process.pid}.${Date.now()}.${randomBytes(4).toString('hex')}.tmp`
     const rename = () =>
       retryBusy(async () => {
-        if (isWanted()) await fsPromises.rename(temporary, target)
+        if (await isWanted()) await fsPromises.rename(temporary, target)
       })
     try {
       // Flushed, or a power failure could leave a short script that is then served without asking the network.

@@ -56,7 +56,7 @@ test('stores one file, reports a replay without the query, and never masks an er
   const key = cacheKeyFor(url)
   expect(fs.readdirSync(cacheDir)).toEqual([`${key}.json`])
   expect(fs.readFileSync(path.join(cacheDir, `${key}.json`), 'utf8')).toBe(
-    `{"url":"${url}","status":200,"headers":{"content-type":"${JS}"}}\nstored`,
+    `{"url":"${url}","status":200,"headers":{"content-type":"${JS}"},"owner":"first"}\nstored`,
   )
 
   expect((await visit(url, JS, 'broken', 500)).status).toBe(500)
@@ -189,10 +189,9 @@ describe('trouble on disk', () => {
     const url = `${WORK}/a.js`
     const key = cacheKeyFor(url)
     const { cacheDir } = setUpRouter()
-    // As earlier clients stored it.
-    const meta = `{"url":"${url}","status":200,"headers":{"content-type":"${JS}","etag":"old"}}`
-    fs.writeFileSync(path.join(cacheDir, `${key}.json`), meta)
-    fs.writeFileSync(path.join(cacheDir, `${key}.bin`), 'old')
+    const meta = { url, status: 200, headers: { 'content-type': JS, etag: 'old' }, owner: 'first' }
+    fs.writeFileSync(path.join(cacheDir, `${key}.json`), `${JSON.stringify(meta)}\nold`)
+    fs.writeFileSync(path.join(cacheDir, `${key}.bin`), 'as earlier clients stored it')
     const found: string[] = []
     const look = async () => {
       const { headers, body } = await setUpRouter({ cacheDir }).ask(url)
@@ -246,12 +245,13 @@ describe('the user', () => {
   })
 
   test('is forgotten at a logout, also when the answer was still under way', async () => {
-    const { visit, ask, text, network, cacheDir, notifyUserInfoSet } = setUpRouter()
+    const { visit, ask, text, network, cacheDir, signedIn, notifyUserInfoSet } = setUpRouter()
     await visit(ASSET, JS)
     fs.writeFileSync(path.join(cacheDir, 'left.1.2.ab.tmp'), '')
     const { promise, resolve } = Promise.withResolvers<InterceptedResponse>()
     network.mockReturnValueOnce(promise)
     const underWay = ask(USER_URL)
+    signedIn.account = ''
     clearOfflineCache(cacheDir)
     resolve({ status: 200, headers: { 'content-type': JSON_TYPE }, body: Buffer.from(USER_ANSWER) })
     await underWay
@@ -260,6 +260,24 @@ describe('the user', () => {
 
     await visit(ASSET, JS)
     expect(await text(ASSET)).toBe('stored')
+  })
+
+  // The login may change while the client is closed, when nobody clears the cache.
+  test.each([
+    ['first', 'first', USER_ANSWER],
+    ['first', 'second', GONE],
+    ['first', '', GONE],
+    ['first', undefined, GONE],
+    [undefined, undefined, GONE],
+    ['', 'first', USER_ANSWER],
+  ])('of the login "%s" is told to the login "%s": %s', async (owner, account, told) => {
+    const { visit, text, signedIn, notifyUserInfoSet } = setUpRouter()
+    signedIn.account = owner
+    await visit(USER_URL, JSON_TYPE, USER_ANSWER)
+    notifyUserInfoSet.mockClear()
+    signedIn.account = account
+    expect(await text(USER_URL)).toBe(told)
+    expect(notifyUserInfoSet).toHaveBeenCalledTimes(told === GONE ? 0 : 1)
   })
 })
 

@@ -2,7 +2,7 @@
 import type { Sls } from '../../foundation/telemetry/sls'
 import { errorMessage } from '../../lib/coded-error'
 import { isRecord, parseJson } from '../../lib/values'
-import { isHashedAssetUrl, isJsonDataRequest } from '../classification'
+import { isHashedAssetUrl, isJsonDataRequest, isUserInfoUrl } from '../classification'
 import {
   headerOf,
   type InterceptedRequest,
@@ -22,7 +22,7 @@ import {
   isShellUrl,
   sanitizeHeaders,
 } from './cache-rules'
-import { type CacheStoreOptions, cacheGeneration, createCacheStore } from './cache-store'
+import { type CacheStoreOptions, createCacheStore, type Owner } from './cache-store'
 import { type SeedOptions, trySeedUserIdentity } from './user-identity'
 
 export const MAX_ENTRY_BYTES = 20 * 1024 * 1024
@@ -42,13 +42,20 @@ export function createOfflineCache(options: OfflineCacheOptions) {
   const { log, slsLogger, ipMap, cacheEnabled = true, persistAsync = false } = options
   const store = createCacheStore(options)
 
-  return { finalizeCacheable, replay, replayPagePart, tryCacheFirst, drain: store.drain }
+  return {
+    finalizeCacheable,
+    replay,
+    replayPagePart,
+    tryCacheFirst,
+    readOwner: store.readOwner,
+    drain: store.drain,
+  }
 
-  /** Returns the page's answer and stores it if it qualifies. `askedIn` is the cache's generation when the request came. */
+  /** Returns the page's answer and stores it if it qualifies. `owner` is whose login the request was sent with. */
   async function finalizeCacheable(
     { url }: InterceptedRequest,
     response: InterceptedResponse,
-    askedIn: number,
+    owner: Promise<Owner>,
   ): Promise<InterceptedResponse> {
     const type = headerOf(response.headers, 'content-type')
     if (response.status !== 200 || !cacheEnabled || !isCacheable(url, type)) return response
@@ -60,15 +67,17 @@ export function createOfflineCache(options: OfflineCacheOptions) {
 
     const body = await readWithin(MAX_ENTRY_BYTES, response.body)
     if (body instanceof ReadableStream) return { ...response, headers: forPage, body }
-    seedUnlessLoggedOut(url, body, askedIn)
+    // After a change of login the answer says nothing about the user who is there now.
+    if (isUserInfoUrl(url) && (await store.isOwner(await owner)))
+      trySeedUserIdentity(url, body, options)
     // Neither a script at a path without a dot nor a login page behind a redirect may replace the workspace's page.
     const isFalseShell = isShellUrl(url) && (!isHtmlContentType(type) || response.redirectedTo)
-    const written = isFalseShell ? undefined : persist(url, headers, body, askedIn)
+    const written = isFalseShell ? undefined : persist(url, headers, body, await owner)
     if (!persistAsync) await written
     return { ...response, headers: forPage, body }
   }
 
-  async function persist(url: string, given: ResponseHeaders, answer: Buffer, askedIn: number) {
+  async function persist(url: string, given: ResponseHeaders, answer: Buffer, owner: Owner) {
     if (answer.length > MAX_ENTRY_BYTES) return
     try {
       const body = isCacheablePostRequest(url) ? withoutTicket(answer) : answer
@@ -78,7 +87,7 @@ export function createOfflineCache(options: OfflineCacheOptions) {
           [value].flat().join(', '),
         ]),
       )
-      if (body) await store.persist({ url, status: 200, headers, body }, askedIn)
+      if (body) await store.persist({ url, status: 200, headers, body }, owner)
     } catch (error) {
       log(`persist failed (${safeUrl(url)}): ${errorMessage(error)}`)
       slsLogger.log({ action: 'persist_failed', attr: safeUrl(url), ext: errorMessage(error) })
@@ -88,9 +97,8 @@ export function createOfflineCache(options: OfflineCacheOptions) {
   /** Rejects when nothing is stored for the address. */
   async function replay(url: string, { seedIdentity = true } = {}): Promise<InterceptedResponse> {
     if (!cacheEnabled) throw new Error('the offline cache is off')
-    const askedIn = cacheGeneration()
     const entry = await store.read(url)
-    if (seedIdentity) seedUnlessLoggedOut(url, entry.body, askedIn)
+    if (seedIdentity) trySeedUserIdentity(url, entry.body, options)
     return entry
   }
 
@@ -121,10 +129,6 @@ export function createOfflineCache(options: OfflineCacheOptions) {
     if (isMatchingHashedAssetContentType(url, headerOf(stored.headers, 'content-type')))
       return stored
     throw new Error('cache entry is not a matching hashed asset')
-  }
-
-  function seedUnlessLoggedOut(url: string, body: Buffer, askedIn: number) {
-    if (askedIn === cacheGeneration()) trySeedUserIdentity(url, body, options)
   }
 }
 

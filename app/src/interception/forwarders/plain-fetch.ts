@@ -8,6 +8,7 @@ import {
   setCookieLines,
   storeCookies,
 } from './cookies'
+import { keepWayForDocuments } from './document-way'
 import type { RequestClient } from './request-client'
 
 interface PlainFetchOptions {
@@ -19,13 +20,16 @@ interface PlainFetchOptions {
 }
 
 export function createPlainFetch({ inSession, outside, session }: PlainFetchOptions): Forwarder {
+  const withOwnCookies = keepWayForDocuments(inSession, carryCookies)
+
   return async request => {
-    const answer = await (knowsItsCookies(request) ? inSession(request) : carryCookies(request))
+    const send = knowsItsCookies(request) ? withOwnCookies : carryCookies
+    const answer = await send(request)
     const { status, statusText, headers, body } = answer
     return { status, statusText, headers: withoutHeaders(headers, ['set-cookie']), body }
   }
 
-  async function carryCookies(request: InterceptedRequest) {
+  async function carryCookies(request: Parameters<RequestClient>[0]) {
     const cookies = await readCookies(session, request).catch(() => []) // the request goes without cookies
     const headers = { ...request.headers, ...cookieHeader(cookies) }
     const answer = await outside({ ...request, headers })

@@ -31,7 +31,8 @@ const CHROMIUMS_OWN =
   )
 const BODY_HEADERS = ['content-type', 'content-encoding', 'content-language', 'content-location']
 
-const DOCUMENTS = ['document', 'iframe']
+/** The destinations of what a window or a frame shows. */
+export const DOCUMENTS = ['document', 'iframe']
 /** As Chromium sets them. Electron gives every request the lowest, so that scripts would compete with pictures. */
 const PRIORITIES: Record<string, ClientRequestConstructorOptions['priority']> = {
   document: 'highest',
@@ -46,6 +47,8 @@ interface OutgoingRequest extends Omit<InterceptedRequest, 'body'> {
   body?: InterceptedResponse['body']
   /** Gets each refused header as its name and the reason in parentheses; the request goes without them. */
   onSkippedHeaders?: (entries: string[]) => void
+  /** The request needs its connection no more: it has failed, or the whole answer has arrived. May come twice. */
+  onEnd?: () => void
 }
 
 /** The body arrives decoded, whatever Content-Encoding says. Cancelling it ends the request. */
@@ -71,7 +74,7 @@ export function createRequestClient(
 ): RequestClient {
   const takeRedirectCookies = hooks && watchRedirectCookies(hooks)
 
-  return ({ url, method, headers, body, signal, onSkippedHeaders }) => {
+  return ({ url, method, headers, body, signal, onSkippedHeaders, onEnd }) => {
     signal?.throwIfAborted()
     const destination = headers['sec-fetch-dest'] ?? ''
     const request = net.request({
@@ -93,7 +96,10 @@ export function createRequestClient(
       const silence = isReadOnly(method)
         ? setTimeout(onSilence, HEADERS_LIMIT_MS).unref()
         : undefined
-      const release = () => signal?.removeEventListener('abort', onAbort)
+      const release = () => {
+        signal?.removeEventListener('abort', onAbort)
+        onEnd?.()
+      }
       const onAbort = () => fail(signal?.reason)
       function onSilence() {
         fail(codedError('ERR_TIMED_OUT', 'no answer in time'))
