@@ -19,7 +19,9 @@ describe.each(['win32', 'darwin'] as const)('on %s', async platform => {
   await page.run(() => {
     const field = Object.assign(document.createElement('input'), { id: 'chat' })
     field.style.cssText = 'position:fixed; left:80px; top:120px; width:200px'
-    document.body.append(field)
+    const button = Object.assign(document.createElement('button'), { id: 'open' })
+    button.style.cssText = 'position:fixed; left:80px; top:160px; width:200px; height:20px'
+    document.body.append(field, button)
   })
   openOtherWindow({}, workspace.machine)
   const ball = floatingWindowsOf(client)
@@ -62,7 +64,7 @@ describe.each(['win32', 'darwin'] as const)('on %s', async platform => {
     opened = view.resourceId
   }
   async function openByUser() {
-    await click(PAGE, '#chat')
+    await click(PAGE, '#open')
     await open()
   }
   async function close() {
@@ -94,8 +96,24 @@ describe.each(['win32', 'darwin'] as const)('on %s', async platform => {
     expect(await landed()).toEqual(['abc', 'd', ''])
   })
 
+  test.each([
+    ['the chat', PAGE, '#chat', 0],
+    ['his document', TEXT_EDITOR, '#editor', 1],
+  ])(
+    'what an agent opens right after a click into %s leaves it there',
+    async (_name, address, selector, place) => {
+      await openByUser()
+      const own = opened
+      await click(address, selector)
+      await open()
+      await type('a')
+      expect((await landed())[place]).toBe('a')
+      await page.run(`orvoDesktopLocalPreview.release('${own}')`)
+    },
+  )
+
   test('a document takes it also when the user has chosen it in a file dialog for a while', async () => {
-    await click(PAGE, '#chat')
+    await click(PAGE, '#open')
     await client.evaluate(({ dialog, mainWindow, user }) => {
       const now = performance.now.bind(performance)
       const choose = () => {
@@ -156,14 +174,15 @@ describe.each(['win32', 'darwin'] as const)('on %s', async platform => {
     await type('b')
     expect(await landed()).toEqual(['', '', 'a'])
     await setDialog(false)
+    await page.run(`document.querySelector('#chat').focus()`)
     await type('c')
     expect(await landed()).toEqual(['c', '', 'a'])
   })
 
   test('a dialog of the page gives it back to where the user has typed', async () => {
     await openByUser()
-    await click(PAGE, '#chat')
     await type('a')
+    await click(PAGE, '#chat')
     // The page hears of each change of its dialog a little early.
     const hasKeyboard = ({ mainWindow }: MainProcess) => mainWindow().webContents.isFocused()
     await page.click('#overlay-show')
@@ -172,7 +191,7 @@ describe.each(['win32', 'darwin'] as const)('on %s', async platform => {
     await click(/desktop-overlay/, 'button')
     // Not the document, although that is the topmost view.
     await expect.poll(() => client.evaluate(hasKeyboard)).toBe(true)
-    expect(await landed()).toEqual(['a', '', ''])
+    expect(await landed()).toEqual(['', 'a', ''])
   })
 
   test.each([

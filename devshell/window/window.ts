@@ -141,16 +141,14 @@ export function createWindow(
     if (focused !== window || shape.isVisible()) return
     // Windows makes no other window active when one is hidden: what the user types then reaches nobody.
     if (process.platform === 'win32' && !shape.isMinimized()) focusContents(undefined)
-    else activate(isAboveProgram() ? null : (nextLower() ?? null))
+    else activate(successor())
   }
 
-  /** macOS leaves the other program active below such a window. */
-  function isAboveProgram() {
-    return control.isPanel && !control.activatedAfter
-  }
-
-  function nextLower() {
-    return stackedWindows().findLast(other => other !== window && other.isFocusable())
+  /** macOS makes the client's next window active, unless this one lay above another program. Here Windows has one in front. */
+  function successor(): ShellWindow | null {
+    const isAboveProgram = control.isPanel && !control.activatedAfter
+    if (process.platform === 'win32' || isAboveProgram) return null
+    return stackedWindows().findLast(other => other !== window && other.isFocusable()) ?? null
   }
 
   async function requestClose(): Promise<boolean> {
@@ -161,7 +159,7 @@ export function createWindow(
   /** A window closes whenever its page is destroyed. */
   function leave() {
     const children = members.getChildWindows()
-    if (focused === window) activate(null)
+    if (focused === window) activate(successor())
     isClosed = true
     windows.delete(window)
     for (const child of children) child.destroy()

@@ -1,14 +1,16 @@
 /** The windows that show the workspace, with everything that serves them. */
-import electron, { app } from 'electron'
+import electron, { app, BrowserWindow } from 'electron'
+import { TEXT_CLICKED } from '../../src/bridge/channels'
 import { createGlobalOverlayManager } from '../../src/bridge/global-overlay/manager'
 import { createExternalOpener } from '../../src/bridge/open-external'
-import { isAllowedUrl } from '../../src/bridge/trusted-hosts'
+import { isAllowedUrl, trustedSender } from '../../src/bridge/trusted-hosts'
 import { deployment } from '../../src/foundation/deployment'
 import { getInFlightUrls } from '../../src/interception/in-flight'
 import { createCoreReadyReloader, reachMainPage } from '../../src/startup/recovery/core-ready'
 import { listenForHeartbeat } from '../../src/startup/recovery/heartbeat'
 import { createWhitescreenProbe } from '../../src/startup/recovery/whitescreen-probe'
 import { createWindowFocuser } from '../../src/window/focus-window'
+import { keyboardOf } from '../../src/window/keyboard'
 import { createMainWindowFactory } from '../../src/window/main-window'
 import { createMainWindowKeeper } from '../../src/window/main-window-keeper'
 import { attachDisplayWatcher } from '../../src/window/movement/display-watcher'
@@ -117,6 +119,10 @@ export function wireWindows(
       ),
     isDragging: movement.isDragging,
     log: line => console.log(`[display] ${line}`),
+  })
+  handlers.listen(TEXT_CLICKED, trustedSender, (_nothing, { contents }) => {
+    const window = BrowserWindow.fromWebContents(contents)
+    if (window) keyboardOf(window).noteTextClick()
   })
   listenForHeartbeat(handlers, keeper.main, whitescreenProbe)
 

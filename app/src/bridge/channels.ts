@@ -29,6 +29,9 @@ export const IDENTITY = query<void, Partial<ShellIdentity>>('bridge:identity')
 /** A page's `window.open`: the address goes to the `openUrlCallback` of every frame of the window. */
 export const WINDOW_OPEN = request<{ url: string }, Outcome>('bridge:window-open')
 
+/** The user has clicked into a text of the page. */
+export const TEXT_CLICKED = notice('window:text-clicked')
+
 /** From the top frame: its child frame, the workspace itself, came up. */
 export const CHILD_PAGE_ALIVE = notice<{ origin: string }>('whitescreen:child-page-alive')
 

@@ -32,7 +32,7 @@ function followKeyboard(window: BrowserWindow) {
   let inputs = 0
   let leftAt = 0
 
-  follow(own)
+  follow(own, true)
   window.on('focus', settle)
   // The time that the user spends in a file dialog doesn't count, and macOS tells only the page of it.
   own.on('blur', () => {
@@ -46,10 +46,16 @@ function followKeyboard(window: BrowserWindow) {
     give,
     release,
 
-    /** To be called with each view of the window. */
-    followView(view: View) {
+    /** To be called with each view of the window. A click in a document or a browser tab opens no other one. */
+    followView(view: View, { opensViews }: { opensViews: boolean }) {
       const page = pageOf(view)
-      if (page) follow(page)
+      if (page) follow(page, opensViews)
+    },
+
+    /** The user has clicked into a text of the window's own page. He types there, whatever an agent opens. */
+    noteTextClick() {
+      clickedAt = Number.NEGATIVE_INFINITY
+      use(own)
     },
 
     /** The page in which the user has worked last. Undefined while he has used none, and when it is out of sight. */
@@ -105,7 +111,7 @@ function followKeyboard(window: BrowserWindow) {
     if (holder === page) give(next)
   }
 
-  function follow(page: WebContents) {
+  function follow(page: WebContents, opensViews: boolean) {
     if (followed.has(page)) return
     followed.add(page)
     // The window's own page also gets the focus when nobody has chosen it.
@@ -121,7 +127,7 @@ function followKeyboard(window: BrowserWindow) {
     page.on('before-mouse-event', (_event, { type }) => {
       if (type !== 'mouseDown' || !isByUser()) return
       inputs++
-      clickedAt = performance.now()
+      clickedAt = opensViews ? performance.now() : Number.NEGATIVE_INFINITY
       holder = page
       // The click may have made the window active, whose event then came first.
       if (page === own && !own.isFocused()) own.focus()

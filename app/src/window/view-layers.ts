@@ -51,7 +51,7 @@ export function addView(window: BrowserWindow, view: View, layer: keyof typeof L
   )
   // Electron moves a view that is there already to the top.
   for (const each of [view, ...above]) contentView.addChildView(each)
-  keyboardOf(window).followView(view)
+  keyboardOf(window).followView(view, { opensViews: layer !== 'content' })
   if (view.getVisible()) announce(window, view)
 }
 
