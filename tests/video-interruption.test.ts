@@ -11,8 +11,13 @@ import { bindOwnDevice, OWN_DEVICE } from './previews.ts'
 test('the user is told, and gets his notes back where nobody can finish them', async () => {
   const workspace = await openWorkspace({ platform: 'darwin' })
   const core = withSampleCore(workspace)
-  placeShortFilm(workspace.stateFolder)
+  const entry = placeShortFilm(workspace.stateFolder)
   const start = () => workspace.start({ signedIn: true, hurry: PATIENCE })
+  async function startAgain(client: Client) {
+    client.process.kill('SIGKILL')
+    await client.ended
+    return start()
+  }
 
   async function openFilm(client: Client) {
     await client.settled()
@@ -78,13 +83,31 @@ test('the user is told, and gets his notes back where nobody can finish them', a
   await editor.hasNotes(0)
   // Still at work: an agent that stops now gives the notes back before the client ends.
   await expect.poll(isDeliveryStored).toBe(true)
-  client.process.kill('SIGKILL')
-  await client.ended
+  const again = startAgain(client)
   core.behave({})
 
-  const next = await openFilm(await start())
+  let now = await again
+  const next = await openFilm(now)
   await next.isTold('上次生成已中断。修改意见已放回列表')
   await next.hasNotes(1)
   const late = await call('video_workspace_generation_render', { ...generation, editingId })
   expect(late.error.message).toContain('由用户在编辑器中重新提交')
+
+  // The list is from before the write, or from before the hand-over, when the client is killed in the middle of either.
+  const source = path.join(path.dirname(entry), 'src', 'Morning.tsx')
+  await next.isLocked(false)
+  await next.press('编辑文字')
+  await next.enter('修改文字：清晨的海边', '黄昏的海边')
+  await next.hasNotes(2)
+  await next.press('生成新版')
+  const isWritten = () => fs.readFileSync(source, 'utf8').includes('黄昏的海边')
+  await expect.poll(isWritten, { interval: 5, timeout: 60_000 }).toBe(true)
+  now = await startAgain(now)
+  const written = await openFilm(now)
+  await written.hasNotes(2)
+  await written.press('生成新版')
+  await written.waitFor(`/修改要求已提交/.test(document.querySelector('dialog')?.textContent)`)
+  const last = await openFilm(await startAgain(now))
+  await last.isTold('上次生成已中断。修改意见已放回列表')
+  await last.hasNotes(2)
 }, 600_000)

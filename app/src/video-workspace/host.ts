@@ -28,6 +28,7 @@ const BRIDGE_SCRIPT_PATH = path.join(__dirname, 'bridge.preload.js')
 const TASK_ID = /^[A-Za-z0-9_-]{1,128}$/
 const STORAGE_FLUSH_MS = 2500
 const PREVIEW_STATUS_MS = 2000
+const HANDED_OVER = new Set(['applyDesigns', 'transfer'])
 /** What the editor's page shows; it says so in attributes of its root, see `ui/video/workspace-view.tsx`. */
 const READ_PREVIEW = `({ ...document.querySelector('.video-workspace')?.dataset })`
 /** Earlier versions kept in these what films had stored. The editor itself uses only local storage. */
@@ -163,8 +164,8 @@ function createEditorOpener(options: VideoEditorOptions) {
         assertAlive()
         if (action === 'initialize') return describeSession()
         if (action === 'enabled') return true
-        if (action === 'transfer') page.session.flushStorageData() // a crash must not cost the notes
-        return requests.request(action, request ?? {})
+        const answer = requests.request(action, request ?? {})
+        return HANDED_OVER.has(action) ? keepStorageDuring(answer) : answer
       },
 
       /** The agent that asks must get an answer, and a page that has not loaded would never give one. */
@@ -209,6 +210,13 @@ function createEditorOpener(options: VideoEditorOptions) {
       const query = { mode: task.mode === 'edit' ? 'tab' : 'preview' }
       await page.loadFile(VIDEO_RENDERER, { query })
       isLoaded = true
+    }
+
+    /** What the page knows of it is all that is left should the client end now. It may still be storing that. */
+    function keepStorageDuring<Answer>(answer: Promise<Answer>): Promise<Answer> {
+      const { session } = page
+      session.flushStorageData()
+      return answer.finally(() => session.flushStorageData())
     }
 
     function assertAlive() {

@@ -18,6 +18,7 @@ import {
   sourceWorkerScript,
 } from './project.fixture'
 import { withVideoEntry, withVideoProject } from './project-lock'
+import { readSource } from './source/sources'
 
 const OLD = '{"version":2}'
 
@@ -57,6 +58,35 @@ describe('editing', () => {
     expect(read('src/Intro.tsx')).toBe(HEADING)
     await restarted.history('task', first.revision, 'redo')
     expect(await restarted.history('task', second.revision, 'redo')).toEqual(third)
+  })
+
+  it('tells which changes of an earlier revision it has, until others change the project', async () => {
+    const file = 'src/Intro.tsx'
+    const code =
+      "const a = '一'\nexport default () => <div><h1>{a}</h1><h2>{a}</h2><p>二</p></div>\n"
+    const { workspace, read, write } = createProject({ [file]: code })
+    const service = serve(workspace)
+    const { target } = ELEMENT_TARGET
+    const places = readSource(code, file).places.filter(({ tag }) => tag !== 'div')
+    const designs = places.map(({ id: sourceId }) => ({
+      ...{ sceneId: 'intro', frame: 0, sourceId, target },
+      instance: { path: [{ sourceId }] },
+      original: { color: '#000000', text: '一' },
+      patch: { text: '三', color: '#ff0000' },
+    }))
+    const all = [...designs, { ...ELEMENT_TARGET, patch: { text: '三' } }]
+    const { revision: since } = await service.open('task')
+    const { revision } = await service.applyDesigns('task', since, all)
+    const ask = async (design: { patch: object }, now = revision) => {
+      const shown = { ...design, original: { color: '#000000', ...design.patch } }
+      return (await service.inspect('task', now, { ...shown, since })).isWritten
+    }
+    expect(await Promise.all(all.map(design => ask(design)))).toEqual([true, true, true, true])
+    const other = all.map(design => ({ ...design, patch: { text: '四' } }))
+    expect(await Promise.all(other.map(design => ask(design)))).toEqual(Array(4).fill(false))
+
+    write(file, `${read(file)}\n`)
+    expect(await ask(all[0]!, (await service.open('task')).revision)).toBeUndefined()
   })
 
   it('records the states of one text, each counted from the source', async () => {

@@ -18,7 +18,7 @@ import {
 } from '../shared/videoEdit'
 import { FILM_FILE } from './project/files'
 import { type Film, parseFilm } from './project/film'
-import { addSteps, type History, type HistoryStep, stepOf } from './project/history'
+import { addSteps, type History, type HistoryStep, isLinked, stepOf } from './project/history'
 import { tidy } from './project/recovery'
 import {
   type FilmFolder,
@@ -85,11 +85,17 @@ export function VideoService(options: VideoServiceOptions) {
       await service.exclusive(id, () => tidy(workspace))
     },
 
-    async inspect(id: string, revision: unknown, target: unknown): Promise<VideoWriteCapabilities> {
-      const parsed = parseVideoWriteTarget(target)
+    /** With `since`, an earlier revision, the input is a whole design: the answer tells whether the project has it. */
+    async inspect(id: string, revision: unknown, input: unknown): Promise<VideoWriteCapabilities> {
+      const target = parseVideoWriteTarget(input)
       const snapshot = await service.snapshot(id)
       if (snapshot.revision !== revision) throw new Error(STALE)
-      return { revision: snapshot.revision, ...(await sources.ask(snapshot, 'inspect', parsed)) }
+      const capabilities = await sources.ask(snapshot, 'inspect', target)
+      return {
+        revision: snapshot.revision,
+        ...capabilities,
+        isWritten: await isWritten(snapshot, input),
+      }
     },
 
     /** Reads the sources ahead, so that the first selection is answered as fast as the others. */
@@ -154,6 +160,17 @@ export function VideoService(options: VideoServiceOptions) {
     dispose: sources.dispose,
   }
   return service
+
+  /** Elements keep their names as long as only the editor changes the project, and its history tells that. */
+  async function isWritten(
+    snapshot: ProjectSnapshot,
+    input: unknown,
+  ): Promise<boolean | undefined> {
+    const { history, revision } = snapshot
+    if (!history || !isLinked(history, revision, fieldsOf(input).since)) return
+    const [texts] = await sources.ask(snapshot, 'design', parseDesigns([input], false), false)
+    return !changesBetween(snapshot, stateOf(snapshot, texts!)).length
+  }
 
   async function workspaceOf(id: string): Promise<string> {
     const workspace = await options.resolveWorkspace(id)

@@ -21,7 +21,10 @@ interface AtRevision extends Session {
 export interface VideoEditApi {
   enabled(): Promise<boolean>
   discardLegacy(input: AtRevision): Promise<unknown>
-  inspect(input: AtRevision & VideoWriteTarget): Promise<VideoWriteCapabilities>
+  /** A design that was made at the revision `since` may have been written without the page hearing of it. */
+  inspect(
+    input: AtRevision & (VideoWriteTarget | (VideoDesign & { since: string })),
+  ): Promise<VideoWriteCapabilities>
   open(input: Session): Promise<VideoState>
   preview(input: Session): Promise<{ revision: string; url: string }>
   edit(

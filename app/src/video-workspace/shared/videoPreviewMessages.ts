@@ -38,13 +38,17 @@ export interface VideoPreviewRequests {
   /** A place in fractions of the page. This editor doesn't send it: the preview watches the pointer itself. */
   'probe-hover': Point & { requestId?: string; inline?: boolean }
   'probe-select': Point & { requestId?: string; inline?: boolean }
-  /** Answered by `select` or `target-missing`. `texts` are those that the node of the write target may show. */
+  /**
+   * Answered by `select` or `target-missing`. `texts` are those that the node of the write target may show. Where it is
+   * gone, the only one with these words is meant, unless there were others before.
+   */
   'select-target': {
     target: VideoDomTarget
     frame: number
     requestId: string
     writeTarget?: VideoWriteTarget
     texts?: string[]
+    isOnlyText?: boolean
   }
   'select-element': { elementId: string; requestId?: string }
   'select-parent': NoFields

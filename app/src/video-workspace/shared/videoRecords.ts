@@ -173,6 +173,8 @@ export interface VideoWriteCapabilities {
   fields: Record<VideoWriteField, boolean>
   reason?: string
   fieldReasons?: Partial<Record<VideoWriteField, string>>
+  /** Whether the project has the design that was asked about. Undefined where others have changed it since. */
+  isWritten?: boolean
 }
 
 export interface VideoExport {

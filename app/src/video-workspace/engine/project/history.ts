@@ -101,6 +101,11 @@ export function stepOf(history: History, revision: string, direction: 'undo' | '
   }
 }
 
+/** Whether the history's steps alone lead from the one revision to the other. */
+export const isLinked = (history: History, revision: string, other: unknown) =>
+  history.revision === revision &&
+  history.steps.some(({ before, after }) => before === other || after === other)
+
 /** Removes the contents that no step needs. New ones stay, as a write may be about to name them. */
 export async function sweepBlobs(workspace: string, { steps }: History) {
   const needed = new Set(

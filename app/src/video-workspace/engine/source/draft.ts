@@ -1,4 +1,5 @@
 /** A project's texts as they are changed in memory, before anything is written. */
+import { isDeepStrictEqual } from 'node:util'
 import type { Fields } from '../../../lib/values'
 import type { VideoDesignPatch, VideoScene, VideoWriteTarget } from '../../shared/videoEdit'
 import { FILM_FILE } from '../project/files'
@@ -36,7 +37,8 @@ export function withScene(draft: Draft, scene: VideoScene): Draft {
 
 export function textsOf(before: Draft, after: Draft): Texts {
   const texts: Texts = {}
-  if (after.film !== before.film) texts[FILM_FILE] = `${JSON.stringify(after.film, null, 2)}\n`
+  if (!isDeepStrictEqual(after.film, before.film))
+    texts[FILM_FILE] = `${JSON.stringify(after.film, null, 2)}\n`
   for (const [name, source] of after.sources)
     if (source !== before.sources.get(name)) texts[name] = source.text
   return texts

@@ -41,6 +41,7 @@ export function withInstanceEdit(
   { patch, own, shown, surroundings }: InstanceChange,
 ): VideoScene {
   const { instanceEdits = [] } = scene
+  const at = instanceEdits.findIndex(edit => isEditOf(edit, instance))
   const others = instanceEdits.filter(edit => !isEditOf(edit, instance))
   const known = instanceEditOf(scene, instance)
   const before = isOfOtherText(known, shown.text) ? { patch: {}, original: {} } : known
@@ -56,7 +57,8 @@ export function withInstanceEdit(
 
   const replaced = pick(original, key => key === 'text' || key in changed)
   const edit = { instance, patch: changed, ...(!isEmpty(replaced) && { original: replaced }) }
-  return { ...scene, instanceEdits: [...others, { ...edit, surroundings }] }
+  const place = at < 0 ? others.length : at // the same change again leaves the project as it is
+  return { ...scene, instanceEdits: others.toSpliced(place, 0, { ...edit, surroundings }) }
 }
 
 const isEditOf = (edit: VideoInstanceEdit, instance: VideoSourceInstance) =>

@@ -45,14 +45,14 @@ export function answerRequests(picture: Picture): () => void {
     'probe-hover': message => probe('hover', message),
     'probe-select': message => probe('select', message),
 
-    'select-target'({ target, frame, requestId, writeTarget, texts }) {
+    'select-target'({ target, frame, requestId, writeTarget, texts, isOnlyText }) {
       if (frame !== player.frame) return
       const surface = view.currentSurface()
       const node =
         surface &&
         (attempt(() => findVideoNode(surface, target)) ??
           written(surface, writeTarget, texts) ??
-          (Array.isArray(texts) ? onlyTextOf(surface, texts) : undefined))
+          (Array.isArray(texts) && isOnlyText !== false ? onlyTextOf(surface, texts) : undefined))
       if (node) selection.report('select', node, { requestId })
       else send('target-missing', { requestId })
     },

@@ -35,6 +35,8 @@ const FILM_HAS_CHANGED = `视频已有变化${TO_BE_CHECKED}`
 export function createGeneration(workspace: Workspace) {
   const { cells, sessionId, host, requests } = workspace
   const unconfirmed = createUnconfirmedBatch(sessionId)
+  /** As an earlier editor has left it: another view may be handing over notes just now. */
+  const unheard = unconfirmed.read()
   /** Of the last answer: a host that was started anew knows no request. */
   let knownRequest: string | undefined
   let toldRequest: string | undefined
@@ -116,14 +118,11 @@ export function createGeneration(workspace: Workspace) {
       ...result,
       number: numbers.get(tasks[index]!.draftId)!,
     }))
-    unconfirmed.remember({ ...batch, earlier: findSent(knownRequest) })
-    const answer = await host.transfer({
-      sessionId,
-      batchId: batch.id,
-      items,
-      revision,
-      preserve,
-    })
+    const earlier = findSent(knownRequest)
+    unconfirmed.remember({ ...batch, isDelivered: false, earlier })
+    const answer = await host
+      .transfer({ sessionId, batchId: batch.id, items, revision, preserve })
+      .catch((error): VideoSubmission => ({ status: 'error', error: videoFailureMessage(error) }))
     if (!workspace.isOpen()) return
     const { status = 'submitted', text, summary, error } = answer
     if (status === 'copy') {
@@ -136,8 +135,10 @@ export function createGeneration(workspace: Workspace) {
       )
       return workspace.set({ submission: { status, text, summary } })
     }
-    if (status === 'error' || status === 'cancelled')
+    if (status === 'error' || status === 'cancelled') {
+      unconfirmed.remember({ ...batch, earlier })
       throw new Error(error || '修改要求提交失败，请重试')
+    }
     unconfirmed.remember({ ...batch, isDelivered: true }) // first: a note may be stored twice, but never nowhere
     const sent = new Map(queue.map(task => [task.draftId, task.note]))
     // Another view may have added or changed some meanwhile.
@@ -220,13 +221,18 @@ export function createGeneration(workspace: Workspace) {
     const { submission, previewFrameReady, taskEditable } = workspace.now
     const sent = unconfirmed.read()
     const isFollowed = AT_WORK.has(submission?.status ?? '')
+    // The client has ended before the page could take them out of the list.
+    const areListed = sent?.isDelivered === false && sent.id === unheard?.id
     // While the agent is still at work, the film is locked anyway.
-    if (!(isFollowed || sent?.isDelivered) || !previewFrameReady || !taskEditable) return
+    if (!(isFollowed || areListed || sent?.isDelivered) || !previewFrameReady || !taskEditable)
+      return
     // In a film that has changed since, the agent may have dealt with them.
-    const areBack = sent?.isDelivered === true && isAboutShownFilm(sent) && takeBack(sent)
+    const isSameFilm = sent !== undefined && isAboutShownFilm(sent)
+    const areBack = sent?.isDelivered === true && isSameFilm && takeBack(sent)
     if (!areBack) unconfirmed.forget()
-    if (!isFollowed && !areBack) return
-    const error = INTERRUPTED + (areBack ? `${NOTES_ARE_BACK}，可重新生成` : FILM_HAS_CHANGED)
+    if (!isFollowed && !areBack && !areListed) return
+    const advice = isSameFilm ? '，可重新生成' : TO_BE_CHECKED
+    const error = INTERRUPTED + (areBack || areListed ? NOTES_ARE_BACK + advice : FILM_HAS_CHANGED)
     workspace.set({ submission: { status: 'error', error }, error })
   }
 

@@ -36,6 +36,7 @@ import {
 } from './state'
 
 const NOT_STORED = '待提交修改无法保存，请重试'
+const OR_IN_LIST = '如已找不到，可在修改列表中继续编辑并点选其他文字，或撤销此项修改'
 
 export const toDesign = (
   task: LocalTask,
@@ -116,6 +117,7 @@ export function createLocalEditCommands(workspace: Workspace) {
         writeTarget,
         initial,
         patch: {},
+        isOnlyText: now.isOnlyText,
         ...spanOf(state, writeTarget),
       },
     }
@@ -137,15 +139,22 @@ export function createLocalEditCommands(workspace: Workspace) {
     const state = await requests!.open({ sessionId })
     if (!workspace.isOpen()) return state
     const { revision } = state
-    const pending = workspace.now.queue
-      .filter(isLocalTask)
-      .filter(task => (!only || task.draftId === only.draftId) && isUncommitted(task.localEdit))
-    if (!pending.length) return state
-    const older = pending.filter(task => task.revision !== revision)
-    if (older.length) {
+    const findPending = () =>
+      workspace.now.queue
+        .filter(isLocalTask)
+        .filter(task => (!only || task.draftId === only.draftId) && isUncommitted(task.localEdit))
+    const isOlder = (task: LocalTask) => task.revision !== revision
+    if (findPending().some(isOlder)) {
       workspace.clearSelection() // an open text keeps the new version from being shown
+      if (!only) await workspace.refresh()
+      if (!workspace.isOpen()) return state
+    }
+    const pending = findPending()
+    if (!pending.length) return state
+    const older = pending.filter(isOlder)
+    if (older.length) {
       const names = listNames(older.map(nameOf))
-      throw new Error(`文字修改无法应用，请重新打开对应文字${names}后重试`)
+      throw new Error(`文字修改无法应用，请重新打开对应文字${names}后重试。${OR_IN_LIST}`)
     }
     const steps = only ? workspace.stepsToWrite(only) : []
     const recordSteps = steps.length > 1
@@ -159,14 +168,53 @@ export function createLocalEditCommands(workspace: Workspace) {
       ...(recordSteps && { recordSteps }),
     })
     if (!workspace.isOpen()) return next
-    const written = new Map(pending.map(task => [task.draftId, task.localEdit.patch]))
-    workspace.followWrite(
-      revision,
-      next.revision,
-      ({ draftId, localEdit }) => written.get(draftId) ?? localEdit.committedPatch,
-    )
+    followCommit(pending, revision, next.revision)
     await workspace.refresh()
     return next
+  }
+
+  function followCommit(tasks: LocalTask[], from: string, to: string) {
+    const written = new Map(tasks.map(task => [task.draftId, task.localEdit.patch]))
+    workspace.followWrite(
+      from,
+      to,
+      ({ draftId, localEdit }) => written.get(draftId) ?? localEdit.committedPatch,
+    )
+  }
+
+  /**
+   * The editor has written to the project, but this page didn't hear of it: its client ended meanwhile, or another view
+   * wrote while the user typed here. The project tells which changes it has got.
+   */
+  async function followUnheardWrite({ revision }: VideoState) {
+    const older = workspace.now.queue
+      .filter(isLocalTask)
+      .filter(task => task.revision !== revision && isUncommitted(task.localEdit))
+    const answers = await Promise.all(
+      older.map(task => isWritten(task, revision).catch(() => undefined)), // its text is gone
+    )
+    if (!workspace.isOpen()) return
+    const written = older.filter((_, index) => answers[index])
+    for (const [from, tasks] of Map.groupBy(written, task => task.revision))
+      followCommit(tasks, from, revision)
+    const newer = older.filter((_, index) => answers[index] === false)
+    for (const task of newer) joinWritten(task, revision)
+  }
+
+  /** Undefined where somebody else has changed the project since. */
+  async function isWritten(task: LocalTask, revision: string): Promise<boolean | undefined> {
+    const { initial, patch } = task.localEdit
+    const original = { ...initial, ...patch } // as the text is once it is written
+    const design = { ...toDesign(task), original, since: task.revision }
+    return (await requests!.inspect({ sessionId, revision, ...design })).isWritten
+  }
+
+  /** What was typed after the write goes to the record that was written. */
+  function joinWritten(task: LocalTask, revision: string) {
+    const known = findRecord(revision, task.localEdit.writeTarget)
+    if (!known) return
+    putText(known, { ...known.localEdit.patch, ...task.localEdit.patch })
+    workspace.storeQueue(workspace.now.queue.filter(({ draftId }) => draftId !== task.draftId))
   }
 
   function postLocalDesigns() {
@@ -191,6 +239,7 @@ export function createLocalEditCommands(workspace: Workspace) {
     changeText,
     changeOpenText,
     commitLocalText,
+    followUnheardWrite,
     postLocalDesigns,
 
     /** Whether the open text holds what a new revision of the project would drop. */
@@ -220,7 +269,7 @@ export function createLocalEditCommands(workspace: Workspace) {
      */
     rebindLocalEdit(task: VideoTask, selected: SelectedText): VideoTask | undefined {
       const { queue, state } = workspace.now
-      const { writeTarget, target, region } = selected
+      const { writeTarget, target, region, isOnlyText } = selected
       const edit = task.localEdit!
       const known = findRecord(state!.revision, writeTarget)?.localEdit
       const { initial } = known ?? selected
@@ -229,7 +278,8 @@ export function createLocalEditCommands(workspace: Workspace) {
       const patch: VideoDesignPatch = Object.fromEntries(
         changes.filter(([key, value]) => value !== original[key]),
       )
-      const localEdit = { ...(known ?? { ...unwritten(edit), writeTarget, initial }), patch }
+      const own = { ...unwritten(edit), writeTarget, initial, isOnlyText }
+      const localEdit = { ...(known ?? own), patch }
       const bound = { ...task, revision: state!.revision, target, region, localEdit }
       const isLeft = !isEmpty(patch) || known?.applied === true
       const others = queue.filter(({ localEdit }) => !known || localEdit !== known)
@@ -243,11 +293,11 @@ export function createLocalEditCommands(workspace: Workspace) {
 
     /**
      * The selected text takes over what was changed of it in an older revision. Elements are counted, so it must show the
-     * words of that record, and have its name or be the only one with them.
+     * words of that record, and have its name or be the only one with them, now as then.
      */
-    adoptOlderEdit(selected: SelectedText, isOnlyText: boolean) {
+    adoptOlderEdit(selected: SelectedText) {
       const { queue, state } = workspace.now
-      const { writeTarget, initial } = selected
+      const { writeTarget, initial, isOnlyText } = selected
       const older = queue
         .filter(isLocalTask)
         .filter(
@@ -260,7 +310,9 @@ export function createLocalEditCommands(workspace: Workspace) {
       const identity = localEditIdentity(writeTarget)
       const own =
         older.find(({ localEdit }) => localEditIdentity(localEdit.writeTarget) === identity) ??
-        (isOnlyText && older.length === 1 ? older[0] : undefined)
+        (isOnlyText && older.length === 1 && older[0]!.localEdit.isOnlyText !== false
+          ? older[0]
+          : undefined)
       if (own) workspace.rebindLocalEdit(own, selected)
     },
 

@@ -102,7 +102,7 @@ export function readLocalEdit(value: unknown): VideoLocalEdit | undefined {
     const stored = value as Values
     if (!isRecord(stored)) return
     const writeTarget = parseVideoWriteTarget(stored.writeTarget)
-    const { start, end, applied } = stored
+    const { start, end, applied, isOnlyText } = stored
     const areFrames = Number.isInteger(start) && Number.isInteger(end)
     if (!areFrames || Number(start) < 0 || Number(end) <= Number(start)) return
     if (Number(end) > VIDEO_MAX_FRAMES || (applied !== undefined && typeof applied !== 'boolean'))
@@ -120,6 +120,7 @@ export function readLocalEdit(value: unknown): VideoLocalEdit | undefined {
       patch: isReturn ? {} : parseVideoDesignPatch(stored.patch),
       start: start as number,
       end: end as number,
+      ...(typeof isOnlyText === 'boolean' && { isOnlyText }),
       ...(applied === true && { applied }),
       ...(committedPatch && { committedPatch }),
     }

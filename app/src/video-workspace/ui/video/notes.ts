@@ -86,7 +86,6 @@ export function createNotes(workspace: Workspace) {
     const committed = task.localEdit.committedPatch?.[key]
     if (committed === undefined || committed === row.before) return removeField(task, key, row)
     workspace.action(async () => {
-      if (row.before === undefined) throw new Error(NO_ORIGINAL)
       const revision = await writeBack(task, key, row.before)
       if (!workspace.isOpen()) return
       removeField({ ...task, revision }, key, row)
@@ -98,7 +97,11 @@ export function createNotes(workspace: Workspace) {
   async function writeBack(task: LocalTask, key: Design, original: unknown): Promise<string> {
     const { revision } = await requests!.open({ sessionId })
     if (!workspace.isOpen()) return revision
-    if (task.revision !== revision) throw new Error(CANNOT_UNDO)
+    if (task.revision !== revision) {
+      if (workspace.now.state?.revision !== revision) throw new Error(CANNOT_UNDO)
+      return task.revision // others have changed the film: there may be nothing to write back to
+    }
+    if (original === undefined) throw new Error(NO_ORIGINAL)
     const designs = [toDesign(task, { [key]: original })]
     const next = await requests!.applyDesigns({ sessionId, revision, designs })
     if (!workspace.isOpen()) return next.revision
@@ -151,19 +154,18 @@ export function createNotes(workspace: Workspace) {
       return
     }
     const key = field as Design
-    const text = { ...task, revision: state.revision }
     const { writeTarget } = now
-    if (workspace.text.isReady() && isSameText(text, state.revision, writeTarget!)) {
+    if (workspace.text.isReady() && isSameText(task, state.revision, writeTarget!)) {
       workspace.text.change(key, after as string | number)
       return workspace.set({ removed: undefined })
     }
-    const known = workspace.findText(text)?.localEdit
+    const known = workspace.findText(task)?.localEdit
     const { initial } = known ?? task.localEdit
     const patch = known?.patch ?? {}
     try {
       const isOriginal = after === initial[key]
       workspace.changeText(
-        text,
+        task,
         isOriginal ? without(patch, key) : { ...patch, [key]: after },
         index,
       )

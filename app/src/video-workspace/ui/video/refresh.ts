@@ -52,6 +52,8 @@ export function createRefresh(workspace: Workspace) {
       const preview = await requests!.preview({ sessionId })
       if (!workspace.isOpen()) return
       if (preview.revision !== state.revision) throw new Error('视频工程仍在更新，请稍候')
+      await workspace.followUnheardWrite(state)
+      if (!workspace.isOpen()) return
       if (workspace.hasDirectInput()) return // the user has begun to type while the preview was compiled
       adopt(state, preview.url)
     }
@@ -77,6 +79,7 @@ export function createRefresh(workspace: Workspace) {
       region: undefined,
       wholeRegion: undefined,
       hover: undefined,
+      editingTask: undefined,
       selectionContext: {},
       patch: {},
       playing: false,

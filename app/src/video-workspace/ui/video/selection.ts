@@ -55,7 +55,9 @@ export function createSelection(workspace: Workspace) {
     const number = ++capabilityRequest
     const moveBasis = parseVideoMoveBasis(message.moveBasis)
     const renderedTranslate = parseVideoTranslation(message.renderedTranslate)
-    const located = locateRequest?.edit ? locateRequest.task : undefined
+    const isOnlyText = typeof message.isOnlyText === 'boolean' ? message.isOnlyText : undefined
+    const edited = requestId === undefined && isText ? changeWithoutText() : undefined
+    const located = locateRequest?.edit ? locateRequest.task : edited
     const observed = observedDesign(context.selection, element, renderedTranslate)
     const { project, revision } = state
 
@@ -77,12 +79,13 @@ export function createSelection(workspace: Workspace) {
     if (directDrag && requestId === directDrag.requestId) workspace.takeDraggedSelection(element)
     workspace.post({ type: 'parameters', project })
 
-    const text = writeTarget && target && { writeTarget, target, region, initial: observed }
+    const initial = observed
+    const text = writeTarget && target && { writeTarget, target, region, initial, isOnlyText }
     const editingTask =
       located?.localEdit && located.revision !== revision && text
         ? workspace.rebindLocalEdit(located, text)
         : located
-    if (text && isText && !located) workspace.adoptOlderEdit(text, message.isOnlyText === true)
+    if (text && isText && !located) workspace.adoptOlderEdit(text)
     const before = editingTask?.before ?? element?.text ?? context.selection?.text ?? ''
     workspace.set({
       selected: element?.id,
@@ -104,6 +107,7 @@ export function createSelection(workspace: Workspace) {
       editingTask,
       before,
       quickText: isText || element !== undefined,
+      isOnlyText,
       inlineText: readInlineId(message),
       typed: NOTHING_TYPED,
       designInitial: workspace.openText()?.localEdit.initial ?? observed,
@@ -126,6 +130,14 @@ export function createSelection(workspace: Workspace) {
 
     if (writeTarget && !element) inspect(number, writeTarget, isText, requestId)
     else if (isContentAnswer && !writeTarget) refuse(number, context.sourceId)
+  }
+
+  /** The user wants to go on with a change whose text the film has no longer: the next one that he picks gets it. */
+  function changeWithoutText() {
+    const { editingTask, state } = workspace.now
+    return editingTask?.localEdit && editingTask.revision !== state!.revision
+      ? editingTask
+      : undefined
   }
 
   /** Undefined when anything in the message names what isn't there. */
@@ -254,8 +266,9 @@ export function createSelection(workspace: Workspace) {
       const { target, elementId, localEdit } = task
       const writeTarget = localEdit?.writeTarget
       const texts = localEdit && wordsOf(localEdit)
-      if (target)
-        workspace.post({ type: 'select-target', target, frame, requestId, writeTarget, texts })
+      const isOnlyText = localEdit?.isOnlyText
+      const place = { frame, writeTarget, texts, isOnlyText }
+      if (target) workspace.post({ type: 'select-target', target, requestId, ...place })
       else if (elementId) workspace.post({ type: 'select-element', elementId, requestId })
     },
 

@@ -225,9 +225,10 @@ export interface Operations {
   changeOpenText(patch: VideoDesignPatch): void
   hasDirectInput(): boolean
   commitLocalText(only?: LocalTask): Promise<VideoState>
+  followUnheardWrite(state: VideoState): Promise<void>
   saveOpenText(): Promise<void>
   rebindLocalEdit(task: VideoTask, selected: SelectedText): VideoTask | undefined
-  adoptOlderEdit(selected: SelectedText, isOnlyText: boolean): void
+  adoptOlderEdit(selected: SelectedText): void
   postLocalDesigns(): void
   watchLocalEdits(): void
 
@@ -273,6 +274,8 @@ export interface SelectedText {
   target: VideoDomTarget
   region: Region
   initial: VideoDesignPatch
+  /** No other text of the picture reads the same. */
+  isOnlyText?: boolean
 }
 
 export interface Workspace extends Context, Operations {

@@ -40,6 +40,8 @@ export interface VideoLocalEdit {
   patch: VideoDesignPatch
   start: number
   end: number
+  /** No other text of the picture read the same when it was selected. */
+  isOnlyText?: boolean
   applied?: true
   committedPatch?: VideoDesignPatch
 }
@@ -134,6 +136,8 @@ export interface WorkspaceState {
 
   // The text editor.
   quickText: boolean
+  /** No other text of the picture reads the same. */
+  isOnlyText?: boolean
   /** The edit that the user has begun in the picture, by its name there. */
   inlineText?: string
   textSettings: boolean

@@ -145,6 +145,9 @@ export function createTextHistory(workspace: Workspace) {
     })
     for (const step of steps)
       if (step.task.revision === from) step.task = { ...step.task, revision: to }
+    const { removed } = workspace.now
+    if (removed?.task.revision === from)
+      workspace.set({ removed: { ...removed, task: { ...removed.task, revision: to } } })
     versions.set(from, { about: '', ...versions.get(from), held: before })
     versions.set(to, { about: written.join('、'), ...versions.get(to), held: after })
     workspace.storeQueue(queue)

@@ -7,7 +7,7 @@ export interface UnconfirmedBatch {
   /** The notes as they were prepared. */
   key: string
   id: string
-  /** The agent has the notes, and they are no longer in the list. */
+  /** True when the agent has the notes, false while they are still in the list, undefined once the user was told so. */
   isDelivered?: boolean
   /** The batch before this one. If the host refuses this one, the agent may still be working on that. */
   earlier?: Omit<UnconfirmedBatch, 'earlier'>
@@ -26,7 +26,7 @@ export function createUnconfirmedBatch(sessionId: string) {
       }
     },
 
-    remember({ key, id, isDelivered = false, earlier }: UnconfirmedBatch) {
+    remember({ key, id, isDelivered, earlier }: UnconfirmedBatch) {
       try {
         const batch = { key, id, isDelivered, earlier: parseBatch(earlier) }
         localStorage.setItem(storageKey, JSON.stringify(batch))
@@ -48,5 +48,5 @@ export function createUnconfirmedBatch(sessionId: string) {
 /** Reads only the stored fields: batches in use have more, and one that was read also has `earlier`. */
 function parseBatch({ key, id, isDelivered }: Partial<UnconfirmedBatch> = {}) {
   if (typeof key !== 'string' || typeof id !== 'string') return
-  return { key, id, isDelivered: isDelivered === true }
+  return { key, id, ...(typeof isDelivered === 'boolean' && { isDelivered }) }
 }

@@ -165,13 +165,13 @@ function useKeys(workspace: Workspace) {
 
 function leave(workspace: Workspace, event: KeyboardEvent) {
   const { cells } = workspace
-  const { drawing, region, textSettings } = workspace.now
+  const { drawing, region, textSettings, editingTask } = workspace.now
   if (isPopupOpen() || (event.target as Element).closest?.('dialog')) return
   if (cells.directDrag) {
     event.preventDefault()
     return workspace.cancelDirectDrag()
   }
-  if (!drawing && !region && !textSettings) return
+  if (!drawing && !region && !textSettings && !editingTask) return
   event.preventDefault()
   if (cells.gesture) {
     cells.gesture = undefined

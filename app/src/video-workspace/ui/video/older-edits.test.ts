@@ -1,0 +1,119 @@
+/** Changes of texts that were made for an earlier version of the film than the one that is shown. */
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { VideoState } from '../../shared/videoEdit'
+import type { VideoHost, VideoRequests } from './host'
+import type { LocalTask } from './local-edits'
+import type { SelectedText } from './session'
+import type { VideoLocalEdit } from './state'
+import { createWorkspace } from './workspace'
+
+const KEY = 'lattice-video-annotations:task'
+const REGION = { x: 0, y: 0, width: 0.5, height: 0.5 }
+const SCENE = { id: 'one', name: '', durationFrames: 60, elements: [] }
+const STATE: VideoState = {
+  revision: 'new',
+  project: { version: 2, width: 100, height: 100, fps: 30, scenes: [SCENE] },
+  canUndo: false,
+  canRedo: false,
+}
+const stored = new Map<string, string>()
+let end = () => {}
+
+beforeEach(() => {
+  stored.clear()
+  vi.stubGlobal('localStorage', {
+    getItem: (key: string) => stored.get(key) ?? null,
+    setItem: (key: string, text: string) => void stored.set(key, text),
+    removeItem: (key: string) => void stored.delete(key),
+  })
+  for (const name of ['addEventListener', 'removeEventListener']) vi.stubGlobal(name, () => {})
+})
+afterEach(() => {
+  end()
+  vi.unstubAllGlobals()
+})
+
+const textAt = (place: number, text: string, isOnlyText?: boolean): SelectedText => ({
+  writeTarget: { sceneId: 'one', frame: 0, sourceId: `n${String(place).repeat(24)}` },
+  target: { path: [place], tag: 'p', signature: `p||${text}`, label: text },
+  region: REGION,
+  initial: { text },
+  isOnlyText,
+})
+
+function change(text: SelectedText, revision: string, edit: Partial<VideoLocalEdit>): LocalTask {
+  const { writeTarget, initial, isOnlyText, target } = text
+  return {
+    ...{ sessionId: 'task', sceneId: 'one', frame: 0, note: '文字与样式修改', target, revision },
+    draftId: crypto.randomUUID(),
+    localEdit: { writeTarget, initial, isOnlyText, start: 0, end: 60, patch: {}, ...edit },
+  }
+}
+
+/** With this list, and a project that has these changes of earlier versions, or hasn't. */
+async function open(queue: LocalTask[], answers: Record<string, boolean> = {}) {
+  end()
+  stored.set(KEY, JSON.stringify(queue))
+  const requests = {
+    open: async () => STATE,
+    preview: async () => ({ revision: STATE.revision, url: 'orvo-video://p' }),
+    inspect: async ({ patch }: { patch: { text: string } }) => ({ isWritten: answers[patch.text] }),
+    close: async () => {},
+    exportStatus: async () => ({ status: 'idle', progress: 0 }),
+  }
+  const workspace = createWorkspace({
+    sessionId: 'task',
+    host: { editability: async () => ({ allowed: true }) } as unknown as VideoHost,
+    requests: requests as unknown as VideoRequests,
+  })
+  end = workspace.start()
+  await workspace.refresh()
+  const list = () =>
+    workspace.now.queue.map(({ revision, localEdit }) => [
+      revision,
+      localEdit!.committedPatch?.text,
+      localEdit!.patch.text,
+    ])
+  return { workspace, list }
+}
+
+test('a write that the page did not hear of is followed, and what was typed after it joins it', async () => {
+  const text = textAt(1, '一')
+  const { list } = await open(
+    [
+      change(text, 'old', { patch: { text: '二' } }),
+      change(textAt(2, '三'), 'old', { patch: { text: '四' } }),
+      change(text, 'older', { patch: { text: '五' } }),
+      change(textAt(3, '六'), 'foreign', { patch: { text: '七' } }),
+    ],
+    { 二: true, 四: true, 五: false },
+  )
+  expect(list()).toEqual([
+    ['new', '二', '五'],
+    ['new', '四', '四'],
+    ['foreign', undefined, '七'],
+  ])
+})
+
+test('only the text itself takes over its change, not another with the same words', async () => {
+  const other = textAt(2, '同', true) // the first one reads otherwise now
+  for (const [wasOnlyText, isTaken] of [
+    [false, false],
+    [true, true],
+  ]) {
+    const edit = change(textAt(1, '同', wasOnlyText), 'old', { patch: { text: '新' } })
+    const { workspace, list } = await open([edit])
+    workspace.adoptOlderEdit(other)
+    expect(list()).toEqual([[isTaken ? 'new' : 'old', undefined, '新']])
+  }
+})
+
+test('a change whose text is gone can be removed, and comes back as what it was', async () => {
+  const edit = { applied: true, committedPatch: { text: '二' }, patch: { text: '三' } } as const
+  const { workspace, list } = await open([change(textAt(1, '一'), 'old', edit)])
+  workspace.removeLocalTask(workspace.now.queue[0]!, 'text')
+  await expect.poll(list).toEqual([])
+  await expect.poll(() => workspace.now.actionBusy).toBe(false)
+  workspace.restoreRemovedTask()
+  expect(list()).toEqual([['old', undefined, '三']])
+})
