@@ -5,7 +5,7 @@ import fs from 'node:fs'
 import http from 'node:http'
 import os from 'node:os'
 import path from 'node:path'
-import { chromium, type Page } from 'playwright-core'
+import { chromium } from 'playwright-core'
 import { afterAll, expect, onTestFinished, test, vi } from 'vitest'
 import {
   createProject,
@@ -233,7 +233,6 @@ test('the user picks, types, drags and undoes in the picture, and a film does no
     })
   await page.goto(host.url)
   await page.waitForSelector('[data-video-preview-revision]')
-  await hoverPicture(page)
 
   await heading.dblclick()
   await field.waitFor()
@@ -253,16 +252,6 @@ test('the user picks, types, drags and undoes in the picture, and a film does no
   await vi.waitFor(async () => expect(await patch()).toHaveProperty('translate'))
   expect(read('project.json')).toContain('明天见')
 }, 200_000)
-
-/** A driven mouse, unlike a real one, gives no `:hover` to a frame that has a process of its own. */
-async function hoverPicture(page: Page) {
-  const browser = await page.context().newCDPSession(page)
-  for (const domain of ['DOM', 'CSS'] as const) await browser.send(`${domain}.enable`)
-  const { root } = await browser.send('DOM.getDocument')
-  const frame = { nodeId: root.nodeId, selector: 'iframe' }
-  const { nodeId } = await browser.send('DOM.querySelector', frame)
-  await browser.send('CSS.forcePseudoState', { nodeId, forcedPseudoClasses: ['hover'] })
-}
 
 test('an agent publishes a change, and its notes count as done', async () => {
   const { workspace, read } = createProject()
@@ -391,19 +380,14 @@ test('a film makes no calls, keeps no cookies, and uses its own files as ever', 
 })
 
 test('a film whose script never ends leaves the editor around it usable', async () => {
-  const film = `parent.postMessage('begun', '*')\nsetTimeout(() => { for (;;) {} })\n${HEADING}`
+  const film = `reportError(new Error('begun'))\nsetTimeout(() => { for (;;) {} })\n${HEADING}`
   const host = await openHost(createProject({ 'src/Intro.tsx': film }).workspace)
   const browser = await chromium.launch({ executablePath: findChromium(), args: ['--no-sandbox'] })
   onTestFinished(() => browser.close())
   const page = await browser.newPage()
   page.setDefaultTimeout(100_000)
-  await page.addInitScript(() =>
-    addEventListener('message', ({ data }) => {
-      if (data === 'begun') document.documentElement.classList.add(data)
-    }),
-  )
   await page.goto(host.url)
-  await page.waitForSelector('html.begun')
+  await page.getByText('begun').waitFor()
   await page.getByText('编辑文字').click()
   await page.getByLabel('收起编辑面板').click()
 })

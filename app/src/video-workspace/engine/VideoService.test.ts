@@ -383,6 +383,24 @@ function nextTickOfDisk(folder: string) {
   for (const now = write(); write() === now; );
 }
 
+it('lets everybody work on a project in the order of the calls', async () => {
+  const { workspace } = createProject()
+  const calls = Array.from({ length: 300 }, (_, call) => call)
+  const done: number[] = []
+  await Promise.all(calls.map(call => withVideoProject(workspace, () => done.push(call))))
+  expect(done).toEqual(calls)
+})
+
+it('opens a project with thousands of journals, and leaves them alone', async () => {
+  const { workspace } = createProject()
+  const store = path.join(workspace, '.video-workspace')
+  fs.mkdirSync(store, { recursive: true })
+  const names = Array.from({ length: 9900 }, (_, i) => `journal.${5_000_000 + i}.json`)
+  for (const name of names) fs.writeFileSync(path.join(store, name), '')
+  await serve(workspace).open('task')
+  expect(fs.readdirSync(store)).toEqual(expect.arrayContaining([names[0], names.at(-1)]))
+})
+
 describe('a project that can not be opened', () => {
   const scenes = (...list: object[]) =>
     JSON.stringify({ version: 2, width: 320, height: 180, fps: 30, scenes: list })
@@ -399,6 +417,7 @@ describe('a project that can not be opened', () => {
     ['PROJECT_SIZE_INVALID', { 'project.json': scenes(scene).replace('180', '181') }],
     ['PROJECT_SIZE_INVALID', { 'project.json': scenes(scene).replace('30', '0.0005') }],
     ['PROJECT_FILE_INVALID', { 'project.json': scenes({ ...scene, deep }) }],
+    ['PROJECT_FILE_INVALID', { 'project.json': scenes({ ...scene, many: Array(3e5).fill([]) }) }],
     ['PROJECT_TOO_LARGE', { 'project.json': scenes(scene) + ' '.repeat(2 ** 22) }],
     [
       'PROJECT_MODULE_MISSING',

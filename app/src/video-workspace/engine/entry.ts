@@ -17,8 +17,9 @@ export const PROJECT_FOLDER = 'video-project'
 export const STORE_FOLDER = '.video-workspace'
 
 const MAX_ENTRY_BYTES = 65_536
-/** Far more than the client leaves in any folder of its store. */
+/** Far more than the client leaves in any folder of its store, and in the store itself, whose journals are settled singly. */
 const MAX_STORED = 10_000
+const MAX_IN_STORE = 200
 const OUTSIDE = '路径不在视频工程范围内'
 
 /** True only for the `.workbench` file of a project. */
@@ -92,7 +93,7 @@ export function namesInStore(workspace: string, area = ''): string[] {
     if (!isInPlace(workspace, place)) throw linkAt(place)
     for (let entry = folder.readSync(); entry; entry = folder.readSync()) {
       if (!entry.isFile() && !entry.isDirectory()) throw linkAt(path.join(place, entry.name))
-      if (names.push(entry.name) > MAX_STORED)
+      if (names.push(entry.name) > (area ? MAX_STORED : MAX_IN_STORE))
         throw videoOpenError('PROJECT_TOO_MANY_FILES', new Error(`Too many files in ${place}`))
     }
   } finally {

@@ -34,7 +34,7 @@ export async function withVideoProject<Result>(
   folder: string,
   work: () => Result | Promise<Result>,
 ): Promise<Result> {
-  const workspace = await fs.promises.realpath(folder).catch(() => path.resolve(folder))
+  const workspace = realPathOf(folder)
   const outer = holds.getStore()
   const holder = unfinished(outer, workspace)
   if (holder) return runIn(holder.inner, work)
@@ -73,6 +73,15 @@ export async function withVideoProject<Result>(
         done?.()
       })
     })
+  }
+}
+
+/** At once, so that everybody waits in the order of the calls. */
+function realPathOf(folder: string): string {
+  try {
+    return fs.realpathSync(folder)
+  } catch {
+    return path.resolve(folder) // there is nothing yet
   }
 }
 

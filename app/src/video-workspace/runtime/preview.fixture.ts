@@ -115,7 +115,14 @@ export async function openStudio(
       const address = `http://localhost:${port}/index.html?revision=${REVISION}&${query}`
       await evaluate(`{
         globalThis.reports = []
-        globalThis.onmessage = ({ data }) => data.requestId === 'heard' ? heard() : reports.push(data)
+        globalThis.acts = []
+        const take = ({ data }) => {
+          if (!data.startsWith('{')) return acts.push(data)
+          const report = JSON.parse(data)
+          if (report.requestId === 'heard') heard()
+          else reports.push(report)
+        }
+        globalThis.onmessage = ({ ports: [port] }) => port.onmessage = take
         document.body.innerHTML = '<iframe style="display: block; border: 0; width: ${width}px; height: ${height}px; ${style}"></iframe>'
         document.querySelector('iframe').src = ${JSON.stringify(address)}
       }`)

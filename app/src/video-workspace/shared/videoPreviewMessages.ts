@@ -1,6 +1,7 @@
 /**
- * The window messages between the film editor's page and the preview in its frame, one table for each direction: the
- * names with the fields of each. A message is one record: the channel, the name as its `type`, and the fields.
+ * The messages between the film editor's page and the preview in its frame, one table for each direction: the names with
+ * the fields of each. A message is one record: the channel, the name as its `type`, and the fields. Requests are window
+ * messages. Reports come as JSON through a port that the preview hands over before the film's own code runs.
  */
 
 import type { VideoMoveBasis, VideoTranslation } from './videoMoveGeometry'
@@ -130,6 +131,12 @@ export interface VideoPreviewReports {
   'edit-left-out': { text: string }
   error: { error: string }
 }
+
+/**
+ * What the user really does in the picture: it comes through the same port, as a bare word. `undo` is the key for it or for
+ * redo, and `focus` that the page has the focus without a press in it.
+ */
+export type VideoUserAct = 'press' | 'release' | 'click' | 'key' | 'undo' | 'focus'
 
 /** A node of the picture. Places are fractions of the scene's box. */
 interface VideoNodeReport {

@@ -10,6 +10,9 @@ for (const name of Object.getOwnPropertyNames(window))
 takeAway(Document.prototype, 'execCommand')
 takeAway(HTMLVideoElement.prototype, 'requestPictureInPicture')
 takeAway(window, 'documentPictureInPicture')
+// Ways around the listeners that keep the user's keys from the film: the first gets texts without any, the others remove all.
+takeAway(window, 'EditContext')
+for (const name of ['open', 'write', 'writeln']) takeAway(Document.prototype, name)
 
 // Modules of the film may ask for their files while they load. The standalone host looks for this very assignment, and
 // writes another folder into it.

@@ -1,8 +1,11 @@
 /** Reports the page's errors. Loaded before the film's own code, which can fail while it loads. */
 import { send } from './host'
 
+const LONGEST = 2000
+
 // Whoever takes a picture of the page reads the first error from it.
-function report(error: string) {
+function report(text: string) {
+  const error = text.slice(0, LONGEST)
   document.documentElement.dataset.videoError ??= error
   send('error', { error })
 }

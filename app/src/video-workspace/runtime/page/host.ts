@@ -1,9 +1,10 @@
-/** The page's way to the editor around it: window messages in both directions, and what its address says. */
+/** The page's way to the editor around it, and what its address says. */
 import {
   VIDEO_PREVIEW_CHANNEL,
   type VideoPreviewReports,
   type VideoPreviewRequests,
 } from '../../shared/videoPreviewMessages'
+import { report } from './guard'
 
 export const parameters = new URLSearchParams(location.search)
 
@@ -25,8 +26,7 @@ export function send<Name extends keyof VideoPreviewReports>(
   fields: VideoPreviewReports[Name],
 ) {
   if (isIndexing && !INDEX_MESSAGES.includes(type)) return
-  const message = { channel: VIDEO_PREVIEW_CHANNEL, revision: VIDEO_REVISION, type, ...fields }
-  window.parent.postMessage(message, '*')
+  report({ channel: VIDEO_PREVIEW_CHANNEL, revision: VIDEO_REVISION, type, ...fields })
 }
 
 type Handlers = {

@@ -1,98 +1,90 @@
 /**
- * The film's own code runs in the preview frame. There it can take the focus and report what nobody has done, but it
- * can't move the pointer: where that is tells what the user means.
+ * What comes out of the frames that show the film. Its own code runs there and can send window messages of any size, which
+ * would take seconds to read. So none is read: the page in the frame hands over a port before that code runs, and keeps the
+ * other end from it. Through the port come the frame's reports, and what the user really does there.
  */
+
+import { parseJson } from '../../../lib/values'
+import type { VideoUserAct } from '../../shared/videoPreviewMessages'
 import type { Workspace } from './session'
 import { isEditingLocked } from './state'
 
-const FIELDS = 'input, textarea, [contenteditable]'
-
 export function createPictureGuard(workspace: Workspace) {
   const { elements } = workspace
-  /** The frame took the focus while the pointer was over it. */
-  let hasUsersFocus = false
-  /** The user has entered a field of the editor, or typed into it, and not moved the pointer since. */
-  let isTyping = false
-  /** The field that is losing the focus just now. */
-  let leftField: HTMLElement | undefined
-  /** The film has taken the focus by itself. */
+  const known = new WeakSet<object>()
+  /** What the user has done in the picture, less what has been reported of it. */
+  const acts = new Map<VideoUserAct, number>()
+  /** What the user has chosen in the editor's own page since he was in the picture. */
+  let chosen: HTMLElement | undefined
+  /** The frame has the focus without a press in it. */
   let isTaken = false
 
-  /** The pointer passes through an inert frame to the canvas. */
-  const isOver = () =>
-    [elements.frame, elements.canvas].some(({ current }) => current?.matches(':hover') === true)
-  const isField = (target: unknown): target is HTMLElement =>
-    target instanceof HTMLElement && target.matches(FIELDS)
-  const isElsewhere = () => isTyping || !isOver()
+  function receive(event: MessageEvent) {
+    const { source, ports } = event
+    const isPassedOn = !ports
+    const frames = [elements.frame, elements.indexFrame]
+    if (isPassedOn || !source) return
+    if (!frames.some(({ current }) => current?.contentWindow === source)) return
+    event.stopImmediatePropagation()
+    if (known.has(source)) return passOn(source)
+    known.add(source)
+    if (source === elements.frame.current?.contentWindow) acts.clear()
+    ports[0]!.onmessage = ({ data }) => {
+      if (data.startsWith('{')) passOn(source, parseJson(data))
+      else takeAct(data)
+    }
+  }
 
-  /** What is typed into a field of the editor must not reach a film that takes the focus again and again. */
-  function guardPicture() {
+  /** As a message of the frame; one that the film has sent by itself comes without its data. */
+  const passOn = (source: MessageEventSource, data?: unknown) =>
+    dispatchEvent(Object.assign(new Event('message'), { source, data }))
+
+  function takeAct(act: VideoUserAct) {
+    acts.set(act, (acts.get(act) ?? 0) + 1)
+    if (act === 'release') acts.delete('press')
+    if (act === 'press') chosen = undefined
+    if (act === 'press' || act === 'focus') isTaken = act === 'focus'
+    takeBack()
+  }
+
+  /** The frame tells of the focus sooner or later than the page loses it. */
+  function takeBack() {
     const frame = elements.frame.current
-    if (!frame) return
-    const isGuarded = isField(document.activeElement) && isElsewhere()
-    frame.inert = isEditingLocked(workspace.now) || isGuarded
-  }
-
-  /** A frame that is inert until the pointer moves misses a click of a pointer that has stood over it. */
-  function forwardClick({ target, clientX, clientY }: MouseEvent) {
-    const canvas = elements.canvas.current
-    if (!canvas || target !== canvas) return
-    const { left, top, width, height } = canvas.getBoundingClientRect()
-    elements.frame.current?.focus()
-    const place = { x: (clientX - left) / width, y: (clientY - top) / height }
-    workspace.post({ type: 'probe-select', ...place })
-  }
-
-  const listeners: { [Name in keyof WindowEventMap]?: (event: WindowEventMap[Name]) => void } = {
-    focusin: enter,
-    focusout({ target }) {
-      leftField = isField(target) ? target : undefined
-      setTimeout(settle)
-    },
-    blur() {
-      if (document.activeElement !== elements.frame.current) return
-      hasUsersFocus = isOver()
-      isTaken = isElsewhere()
-    },
-    keydown: enter,
-    pointermove: release,
-    pointerdown: release,
-    click: forwardClick,
-  }
-
-  /** The frame hears that it is inert a little later than a film can take the focus. */
-  function settle() {
-    if (isTaken && leftField?.isConnected) leftField.focus({ preventScroll: true })
+    if (!isTaken || document.activeElement !== frame) return
     isTaken = false
-    leftField = undefined
-    guardPicture()
+    if (chosen?.isConnected) chosen.focus({ preventScroll: true })
+    else frame?.blur()
   }
 
   function enter({ target }: Event) {
-    isTyping = isField(target)
-    guardPicture()
-  }
-
-  function release() {
-    isTyping = false
-    guardPicture()
+    if (target instanceof HTMLElement && target !== elements.frame.current) chosen = target
   }
 
   return {
-    guardPicture,
+    guardPicture() {
+      const frame = elements.frame.current
+      if (!frame) return
+      frame.inert = isEditingLocked(workspace.now)
+      // A panel that closes gives the focus back to where it was, but only a press brings the user into the picture.
+      frame.focus = () => {}
+    },
 
-    isUserInPicture: () =>
-      navigator.userActivation.isActive &&
-      (isOver() || (hasUsersFocus && document.activeElement === elements.frame.current)),
+    /** Each time it is asked, the user must have done it once more. */
+    hasActed(act: VideoUserAct): boolean {
+      const count = acts.get(act) ?? 0
+      if (count) acts.set(act, count - 1)
+      return count > 0
+    },
 
-    watchPictureFocus() {
+    watchPicture() {
       workspace.effect(
         () => [],
         () => {
           const stop = new AbortController()
-          const options = { capture: true, signal: stop.signal }
-          for (const [name, listener] of Object.entries(listeners))
-            addEventListener(name, listener as EventListener, options)
+          const { signal } = stop
+          addEventListener('message', receive, { signal, capture: true }) // before those that read
+          addEventListener('focusin', enter, { signal })
+          addEventListener('blur', () => setTimeout(takeBack), { signal }) // first the frame has to have it
           return () => stop.abort()
         },
       )

@@ -9,6 +9,7 @@ import {
   type VideoPreviewReport,
   type VideoPreviewReports,
   type VideoPreviewRequest,
+  type VideoUserAct,
 } from '../../shared/videoPreviewMessages'
 import { confirmedVideoPauseFrame } from '../../shared/videoTextIndex'
 import { isLocalTask, isUncommitted, listNames, nameOf, quoted } from './local-edits'
@@ -33,6 +34,8 @@ const LONGEST_ERROR = 2000
 const PREVIEW_FAILED = '视频预览加载失败，请刷新重试'
 /** So long may the page do nothing but listen to the film. */
 const LISTENING_MS = 5000
+/** Longer may the film's own messages not hold it up, beyond a quarter of the time. */
+const HELD_UP_MS = 1000
 const FLOODED = '视频画面不停地发送消息，预览已停止。请让 Agent 修改视频，改好后会自动显示'
 
 type Receivers = {
@@ -50,6 +53,10 @@ export function createPreview(workspace: Workspace) {
   let pictureLimit = FIRST_PICTURE_MS
   /** Since a timer has fired, for which a page that is flooded with messages has no time. */
   let listened = { ms: 0, last: 0 }
+  /** The film has sent messages of its own since then, which nobody reads. */
+  let isDisturbed = false
+  let heldUpMs = 0
+  let lastSecond = 0
   /** Several are told at once: as long as their notice stands, it names them all. */
   let leftOut: { names: string[]; notice?: string } = { names: [] }
 
@@ -213,16 +220,17 @@ export function createPreview(workspace: Workspace) {
     select: onInteraction(selection.take),
   }
 
-  /** The film's own script can send these too, so that they count only while the user acts in the picture. */
-  const needsUser: Partial<
+  /** The film's own script can bring these about too, so that they count only with what the user has done for them. */
+  const neededAct: Partial<
     Record<
       keyof VideoPreviewReports,
-      (message: { requestId?: unknown; phase?: unknown }) => boolean
+      (message: { requestId?: unknown; phase?: unknown }) => VideoUserAct | undefined
     >
   > = {
-    history: () => true,
-    select: ({ requestId }) => requestId === undefined, // else it was asked for, or belongs to a drag
-    'text-drag': ({ phase }) => phase === 'start',
+    history: () => 'undo',
+    'inline-text': () => 'key',
+    select: ({ requestId }) => (requestId === undefined ? 'click' : undefined), // else asked for, or of a drag
+    'text-drag': ({ phase }) => (phase === 'start' ? 'press' : undefined),
   }
 
   /** A message counts with what the page has made of the one before it, but not with what else may have held it up. */
@@ -233,10 +241,23 @@ export function createPreview(workspace: Workspace) {
     return ms > LISTENING_MS
   }
 
+  const stopFilm = () => workspace.set({ url: '', previewFrameReady: false, error: FLOODED })
+
+  /** Large messages hold the page up before it hears of them, so that only its clock shows it. */
+  function countSecond() {
+    const now = performance.now()
+    const late = now - lastSecond - 1000
+    heldUpMs = isDisturbed ? Math.max(0, heldUpMs + late - 250) : 0
+    if (heldUpMs > HELD_UP_MS) stopFilm()
+    lastSecond = now
+    isDisturbed = false
+    listened = { ms: 0, last: 0 }
+  }
+
   function receive({ source, data }: MessageEvent) {
     const { url, state } = workspace.now
-    if (url && isFlood())
-      return workspace.set({ url: '', previewFrameReady: false, error: FLOODED })
+    isDisturbed ||= data === undefined
+    if (url && isFlood()) return stopFilm()
     if (!url || !state || !source || source !== elements.frame.current?.contentWindow) return
     if (typeof data !== 'object' || data === null) return
     const { channel, revision, type } = data as VideoPreviewReport
@@ -246,8 +267,8 @@ export function createPreview(workspace: Workspace) {
       !Object.hasOwn(receivers, type)
     )
       return
-    if (!needsUser[type]?.(data) || workspace.isUserInPicture())
-      workspace.batch(() => receivers[type]!(data))
+    const act = neededAct[type]?.(data)
+    if (!act || workspace.hasActed(act)) workspace.batch(() => receivers[type]!(data))
     // A double click waits for its answer, also where it leads to nothing.
     const { inlineId: requestId } = data as VideoPreviewReport<'select'>
     if (typeof requestId === 'string' && workspace.now.inlineText !== requestId)
@@ -333,9 +354,8 @@ export function createPreview(workspace: Workspace) {
         () => [],
         () => {
           addEventListener('message', receive)
-          const timer = setInterval(() => {
-            listened = { ms: 0, last: 0 }
-          }, 1000)
+          lastSecond = performance.now()
+          const timer = setInterval(countSecond, 1000)
           return () => {
             clearInterval(timer)
             removeEventListener('message', receive)

@@ -13,7 +13,11 @@ import type {
   VideoWriteTarget,
 } from '../../shared/videoEdit'
 import type { VideoMoveBasis, VideoTranslation } from '../../shared/videoMoveGeometry'
-import type { VideoPreviewReport, VideoPreviewRequest } from '../../shared/videoPreviewMessages'
+import type {
+  VideoPreviewReport,
+  VideoPreviewRequest,
+  VideoUserAct,
+} from '../../shared/videoPreviewMessages'
 import type { VideoTextEntry } from '../../shared/videoTextIndex'
 import type { VideoHost, VideoRequests } from './host'
 import type { LocalTask } from './local-edits'
@@ -187,8 +191,8 @@ export interface Operations {
 
   // picture-guard.ts
   guardPicture(): void
-  isUserInPicture(): boolean
-  watchPictureFocus(): void
+  hasActed(act: VideoUserAct): boolean
+  watchPicture(): void
 
   // typed-inputs.ts
   openTypedInput(key: string): string | undefined

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { VideoPrepared, VideoProject, VideoState } from '../../shared/videoEdit'
+import type { VideoUserAct } from '../../shared/videoPreviewMessages'
 import { VIDEO_TYPOGRAPHY_KEYS } from '../../shared/videoTypography'
 import type { VideoHost, VideoRequests } from './host'
 import { videoDesignDraftKey } from './local-edits'
@@ -29,6 +30,7 @@ beforeEach(() => {
   })
   vi.stubGlobal('addEventListener', page.addEventListener.bind(page))
   vi.stubGlobal('removeEventListener', page.removeEventListener.bind(page))
+  vi.stubGlobal('dispatchEvent', page.dispatchEvent.bind(page))
   vi.stubGlobal('requestAnimationFrame', (run: () => void) => setTimeout(run))
   vi.stubGlobal('matchMedia', () => ({ matches: true }))
   vi.stubGlobal('BroadcastChannel', createChannel)
@@ -36,6 +38,7 @@ beforeEach(() => {
 afterEach(() => {
   for (const end of ends.splice(0)) end()
   vi.unstubAllGlobals()
+  vi.restoreAllMocks()
   vi.useRealTimers()
 })
 
@@ -121,14 +124,18 @@ async function open(outside = createHost()) {
   })
   const sent: PreviewMessage[] = []
   const frame = { postMessage: (message: PreviewMessage) => void sent.push(message) }
-  const element = { contentWindow: frame, matches: () => isPointedAt }
-  Object.assign(workspace.elements.frame, { current: element })
+  Object.assign(workspace.elements.frame, { current: { contentWindow: frame } })
   const end = workspace.start()
   ends.push(end)
   await vi.advanceTimersByTimeAsync(0)
-  /** As the preview does while the user acts in it. */
+  const port: { onmessage?(event: { data: VideoUserAct }): void } = {}
+  page.dispatchEvent(Object.assign(new Event('message'), { source: frame, ports: [port] }))
+  const act = (...acts: VideoUserAct[]) => {
+    for (const data of acts) port.onmessage!({ data })
+  }
+  /** As the preview does when the user has acted in it. */
   const send = (message: PreviewMessage, source: unknown = frame) => {
-    actIn(workspace.elements.frame.current, true)
+    act('press', 'click', 'key', 'undo')
     report(message, source)
   }
   const report = (message: PreviewMessage, source: unknown = frame) => {
@@ -137,16 +144,7 @@ async function open(outside = createHost()) {
     const event = Object.assign(new Event('message'), { source, origin: 'orvo-video://p', data })
     page.dispatchEvent(event)
   }
-  return { ...outside, workspace, sent, send, report, end }
-}
-
-let isPointedAt = false
-
-/** The page's element that has the focus, whether the pointer is over the picture, and the user has just done something. */
-function actIn(activeElement: unknown, isOver: boolean, isActive = true) {
-  isPointedAt = isOver
-  vi.stubGlobal('document', { activeElement })
-  vi.stubGlobal('navigator', { userActivation: { isActive } })
+  return { ...outside, workspace, sent, act, send, report, end }
 }
 
 /** A click on the heading, as the preview reports it. */
@@ -476,41 +474,31 @@ test('what another frame, another revision or a forged request reports changes n
   expect(workspace.now.queue).toEqual([])
 })
 
-test('a film neither undoes, selects, types nor drags while the user does nothing in it', async () => {
-  const { workspace, requests, send, report, sent } = await open()
-  await selectHeading(send)
+test('a film neither undoes, selects, types nor drags more often than the user', async () => {
+  const { workspace, requests, act, report, sent } = await open()
+  act('click')
+  await selectHeading(report)
   workspace.text.change('text', '再见')
   await workspace.commitLocalText()
   workspace.clearSelection()
-  const picture = workspace.elements.frame.current
-  for (const [isOver, isActive] of [
-    [true, false],
-    [false, true], // the film has taken the focus by itself
-  ] as const) {
-    actIn(picture, isOver, isActive)
-    page.dispatchEvent(new Event('blur'))
-    report({ type: 'history', direction: 'undo', frame: 0 })
-    report({
-      type: 'text-drag',
-      phase: 'start',
-      requestId: 'drag',
-      frame: 0,
-      point: { x: 0, y: 0 },
-    })
-    await selectHeading(report, { inline: true })
-    await selectHeading(report, { inline: true, requestId: 'drag' })
-  }
+  const point = { x: 0, y: 0 }
+  const drag = { type: 'text-drag', phase: 'start', requestId: 'drag', frame: 0, point }
+  act('press', 'release', 'key')
+  report({ type: 'history', direction: 'undo', frame: 0 })
+  report(drag)
+  await selectHeading(report, { inline: true })
+  await selectHeading(report, { inline: true, requestId: 'drag' })
   expect(requests.history).not.toHaveBeenCalled()
   const patch = () => workspace.now.queue[0]?.localEdit?.patch
   expect(patch()).toEqual({ text: '再见' })
   expect(workspace.now).toMatchObject({ region: undefined, draggingText: false })
 
-  // The user has clicked into the picture, and moved the pointer away.
-  actIn(picture, true)
-  page.dispatchEvent(new Event('blur'))
-  actIn(picture, false)
+  act('undo')
   report({ type: 'history', direction: 'undo', frame: 0 })
   expect(patch()).toEqual({})
+  workspace.changeHistory('redo')
+  report({ type: 'history', direction: 'undo', frame: 0 })
+  expect(patch()).toEqual({ text: '再见' })
 
   // The editor itself asks for what is selected in its list.
   workspace.cells.contentSelection = { id: 'asked' }
@@ -633,6 +621,27 @@ test('a film that floods the editor with messages is stopped, until it is mended
   publish()
   await vi.advanceTimersByTimeAsync(2500)
   expect(workspace.now).toMatchObject({ url: URL, error: '' })
+})
+
+test('a film whose own messages hold the page up is stopped', async () => {
+  const { workspace, report } = await open()
+  const { contentWindow: source } = workspace.elements.frame.current!
+  const now = performance.now.bind(performance)
+  let late = 0
+  vi.spyOn(performance, 'now').mockImplementation(() => now() + late)
+  const standStill = async (message: () => void) => {
+    for (let second = 0; second < 4; second++) {
+      message()
+      late += 700
+      await vi.advanceTimersByTimeAsync(1000)
+    }
+  }
+  await standStill(() => report({ type: 'playback', frame: 0, playing: false })) // something else does it
+  expect(workspace.now.url).toBe(URL)
+  await standStill(() =>
+    page.dispatchEvent(Object.assign(new Event('message'), { source, ports: [] })),
+  )
+  expect(workspace.now).toMatchObject({ url: '', error: expect.stringContaining('预览已停止') })
 })
 
 test('a text that is dragged off the canvas stays in the list', async () => {

@@ -101,7 +101,7 @@ export function createWorkspace(options: SessionOptions): Workspace {
 /** The order counts: a change by one effect is seen by the later ones in the same round. */
 function addEffects(workspace: Workspace) {
   lockWhileNotEditable(workspace)
-  workspace.watchPictureFocus()
+  workspace.watchPicture()
   workspace.watchPreview()
   workspace.watchSuspension()
   workspace.watchDirectDrag()

@@ -1,0 +1,90 @@
+/**
+ * Loaded before the film's own code, which can neither undo nor reach what is set up here. A press brings the user into
+ * the picture, and he is there until it loses the focus. Only meanwhile does the film hear keys and the clipboard. What
+ * he really does there is told to the editor, through a port that the film doesn't have.
+ */
+import type { VideoUserAct } from '../../shared/videoPreviewMessages'
+
+/** Of a report as JSON. By far the longest is the list of all texts of a film. */
+const LONGEST = new URLSearchParams(location.search).has('textIndex') ? 2 ** 25 : 2 ** 20
+const KEYBOARD_AND_CLIPBOARD = [
+  ...['keydown', 'keypress', 'keyup', 'textInput', 'beforeinput', 'input'],
+  ...['compositionstart', 'compositionupdate', 'compositionend', 'copy', 'cut', 'paste'],
+]
+
+const { call } = Function.prototype
+/** The film may put functions of its own in the place of all that objects inherit. */
+const keep = <Self, Rest extends unknown[], Result>(
+  method: (this: Self, ...rest: Rest) => Result,
+): ((self: Self, ...rest: Rest) => Result) => call.bind(method) as never
+const getterOf = <Owner extends object, Name extends keyof Owner>(owner: Owner, name: Name) =>
+  keep(Object.getOwnPropertyDescriptor(owner, name)!.get as (this: Owner) => Owner[Name])
+
+const stop = keep(Event.prototype.stopImmediatePropagation)
+const prevent = keep(Event.prototype.preventDefault)
+const keyOf = getterOf(KeyboardEvent.prototype, 'key')
+const hasControl = getterOf(KeyboardEvent.prototype, 'ctrlKey')
+const hasCommand = getterOf(KeyboardEvent.prototype, 'metaKey')
+const hasFocus = document.hasFocus.bind(document)
+const focusWindow = window.focus.bind(window)
+const selection = getSelection()!
+const deselect = selection.removeAllRanges.bind(selection)
+const { stringify } = JSON
+const { port1, port2 } = new MessageChannel()
+const post = port1.postMessage.bind(port1)
+const tell = (act: VideoUserAct) => post(act)
+let isHere = false
+
+export function report(message: object) {
+  const text = stringify(message)
+  if (text.length <= LONGEST) post(text)
+}
+
+/** The film can make events too, but none that is trusted. */
+function listen(types: string[], take: (event: Event) => void) {
+  for (const type of types)
+    addEventListener(type, event => event.isTrusted && take(event), { capture: true })
+}
+
+parent.postMessage(undefined, '*', [port2])
+listen(['pointerdown'], () => {
+  isHere = true
+  focusWindow() // the film could keep the focus from moving here, and the user would go on typing elsewhere
+  tell('press')
+})
+listen(['pointerup', 'pointercancel'], () => tell('release'))
+listen(['click', 'dblclick'], () => tell('click'))
+listen(['blur'], () => {
+  isHere &&= hasFocus()
+})
+listen(['focus'], () => isHere || tell('focus'))
+listen(KEYBOARD_AND_CLIPBOARD, event => {
+  if (isHere) return
+  stop(event)
+  prevent(event)
+  deselect() // else an input method could still write into the page
+})
+listen(['keydown', 'beforeinput'], () => tell('key'))
+listen(['keydown'], event => {
+  const press = event as KeyboardEvent
+  const key = keyOf(press)
+  const isHistory = key === 'z' || key === 'Z' || key === 'y' || key === 'Y'
+  if (isHistory && (hasControl(press) || hasCommand(press))) tell('undo')
+})
+
+// So that what the user types beside the picture arrives there.
+const taking: [object, string][] = [
+  [window, 'focus'],
+  [HTMLElement.prototype, 'focus'],
+  [SVGElement.prototype, 'focus'],
+  [MathMLElement.prototype, 'focus'],
+  [HTMLInputElement.prototype, 'select'],
+  [HTMLTextAreaElement.prototype, 'select'],
+]
+for (const [owner, name] of taking) {
+  const methods = owner as Record<string, (this: unknown, options?: FocusOptions) => void>
+  const method = keep(methods[name]!)
+  methods[name] = function (options) {
+    if (isHere) method(this ?? window, options)
+  }
+}
