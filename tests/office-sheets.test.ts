@@ -211,14 +211,10 @@ describe('a workbook with a chart, a pivot table, a table and an array formula',
   })
 
   test('a cell with a conditional format can be copied', async () => {
-    await doc.editor.run(`void (navigator.clipboard.write = async ([item]) => {
-      window.copied = await (await item.getType('text/html')).text()
-    })`)
     await doc.select('E6')
     await doc.press('c', ['control'])
-    const html = await doc.editor.waitFor<string>('window.copied')
     await doc.select('E8')
-    await doc.paste({ 'text/html': html })
+    await doc.press('v', ['control'])
     await expect.poll(doc.isDirty).toBe(true)
     expect(await doc.save()).toBe(true)
     expect((await doc.saved()).sheets[0]!.cellData[7]![4]!.f).toBe('=C8*D8')
@@ -489,6 +485,50 @@ test('a formula that spills is refused alone, among entries in quick succession'
     await doc.press('z', ['control'])
     await expect.poll(entries).toEqual(left)
   }
+})
+
+test('a formula that spills only after a later change stays, and so does the change', async () => {
+  const column = [1, 1, 1].map(value => `<row><c><v>${value}</v></c></row>`).join('')
+  const sheet = `<sheetData>${column}</sheetData>`
+  const doc = await open(office.write('later.xlsx', await workbookOf({ sheet })))
+  const entries = () => doc.values('A1:C2')
+  await doc.enter('C1', '=UNIQUE(A1:A3)')
+  await expect.poll(entries).toEqual([1, null, 1, 1, null, null])
+  await doc.enter('B1', 'a')
+  await doc.enter('A2', '2')
+  expect(await doc.notice()).toMatch(/several cells/)
+  await expect.poll(entries).toEqual([1, 'a', '#SPILL!', 2, null, null])
+  expect(await doc.save()).toBe(true)
+  const { f, v } = (await doc.saved()).sheets[0]!.cellData[0]![2]!
+  expect([f, v]).toEqual(['=UNIQUE(A1:A3)', undefined])
+  await doc.enter('A2', '1')
+  await expect.poll(entries).toEqual([1, 'a', 1, 1, null, null])
+})
+
+test('keys in quick succession: a paste brings the last copy, and what follows stays where it is typed', async () => {
+  const cells = ['<v>1</v>', '<f>A1*2</f>']
+  const doc = await open(office.write('keys.xlsx', await workbookWithRow(cells)))
+  await doc.select('A1')
+  for (const key of ['^c', 'Right', '^c', 'Down', '^v', 'Down', '5', 'Enter', '^d', '6', 'Enter'])
+    if (/\d/.test(key)) await doc.type(key)
+    else await doc.press(key.replace('^', ''), key.startsWith('^') ? ['control'] : [])
+  await expect.poll(() => doc.values('A1:B4')).toEqual([1, 2, null, 0, null, 5, null, 6])
+})
+
+test('a value pasted over a formula keeps its type, and each copy of a formula its own references', async () => {
+  const doc = await open(office.write('over.xlsx', await workbookWithRow(['<v>1</v>'])))
+  const copy = async (from: string, to: string) => {
+    await doc.select(from)
+    await doc.press('c', ['control'])
+    await doc.select(to)
+    await doc.press('v', ['control'])
+  }
+  await doc.write('A1:B1', [[true, '=1+1']])
+  await copy('A1', 'B1')
+  await expect.poll(() => doc.values('A1:B1')).toEqual([true, true])
+  await doc.write('A6', [['=A3*2']])
+  await copy('A6', 'B3:B5')
+  await expect.poll(() => doc.values('B3:B5')).toEqual(['#REF!', 2, 0])
 })
 
 test('arrows stop at the edge, and Enter goes back to where Tab began unless the user has moved on', async () => {

@@ -1,6 +1,6 @@
 /** The sheets editor, for xlsx, csv and tsv files. */
 import { type Ctor, type IDisposable, IUndoRedoService } from '@univerjs/core'
-import { IEditorBridgeService } from '@univerjs/preset-sheets-core'
+import { IEditorBridgeService, SheetsSelectionsService } from '@univerjs/preset-sheets-core'
 import { html } from '../page/dom.page'
 import { lockNotice, SIGNED } from '../page/lock-notice.page'
 import { type Editor, type Shell, startEditor } from '../page/shell.page'
@@ -8,7 +8,7 @@ import { fromBytes, type Workbook } from './model'
 import { createAgent } from './page/agent.page'
 import { followCalculation } from './page/calculation.page'
 import { trackWorkbook } from './page/changes.page'
-import { pasteAsExcel } from './page/clipboard.page'
+import { copyAndPasteAtOnce, pasteAsExcel, pasteWholeCells } from './page/clipboard.page'
 import { trackCsv } from './page/csv.page'
 import { showDrawings } from './page/drawings.page'
 import { leaveOutFilteredRows } from './page/filter.page'
@@ -16,6 +16,7 @@ import { offerFunctions } from './page/function-list.page'
 import { createGrid, type Grid } from './page/grid.page'
 import { guardWorkbook } from './page/guard.page'
 import { fitRows, wrapTypedLines } from './page/heights.page'
+import { REFUSALS } from './page/labels.page'
 import { showNotes } from './page/notes.page'
 import { readSelection } from './page/regions.page'
 import { editControls, offerContextMenu } from './page/toolbar.page'
@@ -24,6 +25,7 @@ import { UNIT_ID, whenRendered } from './page/univer.page'
 import './page/sheets.css'
 
 const ENTER_OR_TAB = 'sheet.command.move-selection-enter-tab'
+const FILL_KEYS = /^sheet\.command\.copy-(down|right)$/
 
 interface Registry {
   dependencyCollection: { dependencyMap: Map<Ctor<IDisposable>, unknown> }
@@ -36,12 +38,17 @@ startEditor('xlsx', openWorkbook)
 async function openWorkbook(shell: Shell<Uint8Array>): Promise<Editor> {
   const area = shell.main.appendChild(html('div', { className: 'workbook-area' }))
   const grid = createGrid(area, fromBytes<Workbook>(shell.content), shell.isDark())
-  const calculation = followCalculation(grid, () => guard.takeBackSpill())
+  const calculation = followCalculation(grid, {
+    onDone: () => guard.takeBackSpill(),
+    isNew: place => guard.isUnchecked(place),
+    onSpill: () => shell.notify(REFUSALS.spill),
+  })
   const guard = guardWorkbook(grid, calculation, shell.notify)
   const filter = leaveOutFilteredRows(grid)
   const csv = grid.isCsv ? trackCsv(grid, calculation) : undefined
   const saveable = csv?.saveable ?? trackWorkbook(grid, calculation)
   offerFunctions(grid)
+  copyAndPasteAtOnce(grid)
   if (!csv) {
     typeAsExcel(grid)
     pasteAsExcel(grid)
@@ -51,11 +58,13 @@ async function openWorkbook(shell: Shell<Uint8Array>): Promise<Editor> {
   await whenRendered(grid)
 
   showDrawings(grid)
+  pasteWholeCells(grid)
   fitRows(grid)
   wrapTypedLines(grid)
   offerContextMenu(grid)
   growWithSelection(grid)
   forgetTabs(grid)
+  stayWhenFilling(grid)
   grid.commands.onCommandExecuted(shell.refresh)
   Object.assign(window, {
     orvoOfficeAgentSheets: createAgent({
@@ -119,6 +128,18 @@ function forgetTabs({ injector, commands, activeCell }: Grid) {
   })
   commands.onCommandExecuted(({ id }) => {
     if (id === ENTER_OR_TAB) reached = place()
+  })
+}
+
+/** Univer would also select the row that is copied, and what is typed next would replace it. */
+function stayWhenFilling({ injector, commands }: Grid) {
+  const selections = injector.get(SheetsSelectionsService)
+  let selected = [...selections.getCurrentSelections()]
+  commands.beforeCommandExecuted(({ id }) => {
+    if (FILL_KEYS.test(id)) selected = [...selections.getCurrentSelections()]
+  })
+  commands.onCommandExecuted(({ id }) => {
+    if (FILL_KEYS.test(id)) selections.setSelections(selected)
   })
 }
 

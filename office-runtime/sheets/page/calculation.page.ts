@@ -9,7 +9,7 @@ import {
 import { isAcceptable } from '../formulas/checks'
 import { doubtfulAmong, type Formula } from '../formulas/doubt'
 import { type Area, createInputFinder } from '../formulas/inputs'
-import type { Cell, Range, Value } from '../model'
+import { CELL_TYPES, type Cell, type Range, type Value } from '../model'
 import { isSameResult, typedValue } from './cells'
 import { adjustEngine } from './engine.page'
 import {
@@ -32,8 +32,9 @@ const NOTIFIED = 'formula.mutation.set-formula-calculation-notification'
 const FINAL_STATES = [2, 3]
 /** How long a reader waits, in ms, for what is calculated when a file opens. */
 const OPENING_TIME = 3000
+const SPILL = '#SPILL!'
 /** Errors that Univer's engine also gives for sound formulas which it can't calculate. */
-const ENGINE_ERRORS: unknown[] = ['#NAME?', '#SPILL!']
+const ENGINE_ERRORS: unknown[] = ['#NAME?', SPILL]
 
 export interface CellPlace {
   sheetId: string
@@ -51,9 +52,17 @@ interface Doubts {
   unconfirmed: Places
 }
 
+interface Listeners {
+  onDone(): void
+  /** Whether the formula here was entered since the last calculation. Such a one is refused when it spills. */
+  isNew(place: CellPlace): boolean
+  /** An older formula has more than one result since its input has changed. */
+  onSpill(): void
+}
+
 export type Calculation = ReturnType<typeof followCalculation>
 
-export function followCalculation(grid: Grid, onDone: () => void) {
+export function followCalculation(grid: Grid, { onDone, isNew, onSpill }: Listeners) {
   const { commands, injector } = grid
   /** For each sheet, whether the engine succeeded with a cell. */
   const outcomes = new Map<string, Map<number, boolean>>()
@@ -191,11 +200,17 @@ export function followCalculation(grid: Grid, onDone: () => void) {
       if (!result) continue
       // The engine hands on the number formats of the operands, and no undo would take them back.
       delete result.s
-      const { formula = '' } = grid.contentAt(sheet, row, column)
+      const { formula = '', value } = grid.contentAt(sheet, row, column)
       const { f, v, t, ref } = openedCells?.[row]?.[column] ?? {}
+      if (f === formula && result.v !== SPILL) noteOverflow(subUnitId, row, column, ref)
+      const place = { sheetId: subUnitId, row, column }
+      if (f !== formula && doesSpill(place) && !isNew(place)) {
+        noteOverflow(subUnitId, row, column)
+        Object.assign(result, { v: SPILL, t: CELL_TYPES.text })
+        if (value !== SPILL) onSpill()
+      }
       const hasFailed =
         ENGINE_ERRORS.includes(result.v) || describe(subUnitId, row, column, formula).isBeyondEngine
-      if (f === formula && result.v !== '#SPILL!') noteOverflow(subUnitId, row, column, ref)
       if (hasFailed && f === formula && v !== undefined) Object.assign(result, { v, t })
       if (hasFailed)
         for (const [down, across] of membersOf(ref))
@@ -301,17 +316,23 @@ export function followCalculation(grid: Grid, onDone: () => void) {
     )
   }
 
+  function doesSpill({ sheetId, row, column }: CellPlace): boolean {
+    const ranges = injector.get(FormulaDataModel).getArrayFormulaRange()[UNIT_ID]?.[sheetId]
+    const range = ranges?.[row]?.[column]
+    return !!range && (range.endRow > row || range.endColumn > column)
+  }
+
   /** A new formula whose result fills further cells. The file would hold only the first. */
   function findSpill(): CellPlace | undefined {
     const bySheet = injector.get(FormulaDataModel).getArrayFormulaRange()[UNIT_ID] ?? {}
     for (const [sheetId, ranges] of Object.entries(bySheet)) {
       const sheet = grid.workbook.getSheetBySheetId(sheetId)
       for (const row in sheet ? ranges : {}) {
-        for (const [column, range] of Object.entries(ranges![+row]!)) {
-          const { formula } = grid.contentAt(sheet!, +row, +column)
-          const isNew = formula !== grid.openedSheet(sheetId)?.cellData[+row]?.[+column]?.f
-          if (formula && isNew && (range.endRow > +row || range.endColumn > +column))
-            return { sheetId, row: +row, column: +column }
+        for (const column in ranges![+row]) {
+          const place = { sheetId, row: +row, column: +column }
+          const { formula } = grid.contentAt(sheet!, place.row, place.column)
+          const isOfFile = formula === grid.openedSheet(sheetId)?.cellData[+row]?.[+column]?.f
+          if (formula && !isOfFile && doesSpill(place)) return place
         }
       }
     }

@@ -1,9 +1,16 @@
-/** Pastes what other programs have copied as Excel does, where Univer by itself would lose some of it. */
+/** Copies and pastes as Excel does, where Univer by itself would be late or lose some of it. */
 import type { IStyleData } from '@univerjs/core'
-import { ISheetClipboardService } from '@univerjs/preset-sheets-core'
+import {
+  IClipboardInterfaceService,
+  ISheetClipboardService,
+  LexerTreeBuilder,
+  SheetClipboardController,
+} from '@univerjs/preset-sheets-core'
 import { cellsIn, type Grid, type Mutation, SET_CELLS } from './grid.page'
 
 const DEFAULT_PASTE = 'default-paste'
+/** Holds the copied formulas, for another workbook. */
+const FORMULAS = 'data-formulas'
 const TEXT_FORMAT = '@'
 /** Marks the style of a text cell between Univer's own steps. */
 const TEXT_MARK = 'text-cell:1;'
@@ -14,6 +21,7 @@ const PREFORMATTED = /(?<=<pre\b[^>]*>)[\s\S]*?<\/pre>/gi
 
 /** The parts of Univer's clipboard that are replaced here. */
 interface Clipboard {
+  _pasteHTML(html: string, type: string, formulas: unknown, target: unknown): Promise<boolean>
   _pastePlainText(text: string, type: string, target: unknown): Promise<boolean>
   _htmlToUSM: {
     /** The rules of further line breaks, for the HTML of some programs. */
@@ -23,6 +31,72 @@ interface Clipboard {
     _getMsoNumfmtForNode(node: Element): string | undefined
     _getStyle(node: Element, inherited: string): string
     _getCellStyleData(style?: string): IStyleData
+  }
+}
+
+/**
+ * Univer would use the browser's asynchronous clipboard. A paste could then bring the copy before the last one, and
+ * end while the user types on, in a cell that it would leave.
+ */
+export function copyAndPasteAtOnce({ injector }: Grid) {
+  injector.get(IClipboardInterfaceService).write = async (text, html, more = {}) => {
+    const [formulas = ''] = Object.values(more)
+    const table = `<table ${FORMULAS}="${new URLSearchParams({ formulas })}"`
+    const onCopy = (event: ClipboardEvent) => {
+      event.preventDefault()
+      event.stopImmediatePropagation()
+      event.clipboardData!.setData('text/plain', text)
+      event.clipboardData!.setData(
+        'text/html',
+        html.replace('<table', () => table),
+      )
+    }
+    addEventListener('copy', onCopy, true)
+    document.execCommand('copy')
+    removeEventListener('copy', onCopy, true)
+  }
+
+  Object.assign(injector.get(SheetClipboardController), {
+    _readFormulaClipboardPayload: async () => {},
+  })
+  const clipboard = injector.get(ISheetClipboardService) as unknown as Clipboard
+  const paste = clipboard._pasteHTML.bind(clipboard)
+  clipboard._pasteHTML = (html, type, _, target) => {
+    const stored = RegExp(`${FORMULAS}="([^"]*)"`).exec(html)?.[1]
+    return paste(html, type, new URLSearchParams(stored).get('formulas'), target)
+  }
+}
+
+/**
+ * Over a formula, Univer would paste a value without its type, so that TRUE became 1. And it would make further copies
+ * of a formula from the first one, in which references may have left the sheet.
+ */
+export function pasteWholeCells({ injector }: Grid) {
+  const lexer = injector.get(LexerTreeBuilder)
+  for (const hook of injector.get(ISheetClipboardService).getClipboardHooks()) {
+    const paste = hook.onPasteCells?.bind(hook)
+    if (!paste) continue
+    hook.onPasteCells = (from, to, source, payload) => {
+      const steps = paste(from, to, source, payload)
+      for (const { id, params } of steps.redos) {
+        if (id !== SET_CELLS) continue
+        const { cellValue } = params as Mutation
+        source.forValue((down, across, { f, t }) => {
+          const [row, column] = [to.range.rows[down]!, to.range.cols[across]!]
+          const cell = cellValue?.[row]?.[column]
+          if (cell?.si && f && from) {
+            const { rows, cols } = from.range
+            const [sourceRow, sourceColumn] = [
+              rows[down % rows.length]!,
+              cols[across % cols.length]!,
+            ]
+            cell.f = lexer.moveFormulaRefOffset(f, column - sourceColumn, row - sourceRow)
+            cell.si = null
+          } else if (cell?.f === null && cell.v !== null) cell.t ??= t
+        })
+      }
+      return steps
+    }
   }
 }
 

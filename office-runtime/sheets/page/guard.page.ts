@@ -89,18 +89,15 @@ export function guardWorkbook(
 
   return {
     refusals,
+    isUnchecked: (place: CellPlace) => !!uncheckedStepAt(place),
 
     /** Only the calculation shows whether a formula spills. What was done before and after its step stays. */
     takeBackSpill() {
       if (calculation.isBusy() || !uncheckedSteps.size) return
       const spillAt = calculation.findSpill()
-      const isSpilling = ({ sheetId, row, column }: CellPlace) =>
-        spillAt?.sheetId === sheetId && spillAt.row === row && spillAt.column === column
-      const steps = history._undoStacks.get(UNIT_ID) ?? []
-      const unchecked = steps.filter(step => uncheckedSteps.has(step.id!))
-      // Without such a step, an older formula spills since its input has changed.
-      const step = unchecked.findLast(one => cellsSetBy(one).some(isSpilling)) ?? unchecked.at(-1)
-      if (!spillAt || !step) return uncheckedSteps.clear()
+      const step = spillAt && uncheckedStepAt(spillAt)
+      if (!step) return uncheckedSteps.clear()
+      const steps = history._undoStacks.get(UNIT_ID)!
       const later = steps.splice(steps.indexOf(step)).slice(1)
       run([...later.toReversed(), step].flatMap(one => one.undoMutations))
       run(later.flatMap(one => one.redoMutations))
@@ -109,6 +106,13 @@ export function guardWorkbook(
       uncheckedSteps.delete(step.id!)
       refuse({ reason: 'spill', at: spillAt })
     },
+  }
+
+  function uncheckedStepAt(place: CellPlace): IUndoRedoItem | undefined {
+    const isHere = ({ sheetId, row, column }: CellPlace) =>
+      sheetId === place.sheetId && row === place.row && column === place.column
+    const steps = history._undoStacks.get(UNIT_ID) ?? []
+    return steps.findLast(step => uncheckedSteps.has(step.id!) && cellsSetBy(step).some(isHere))
   }
 
   /** Without the selections that belong to a step, as the user may have moved on. */

@@ -1,0 +1,305 @@
+/**
+ * Someone works in a budget, of which a filter hides some rows, and does anything in any order. Its cells are compared
+ * with a plain model. `CHANCE="7 5000"` sets the number that repeats a run, and its steps; LibreOffice reads the saved
+ * file then.
+ */
+import { execFileSync } from 'node:child_process'
+import fs from 'node:fs'
+import path from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
+import { expect, test } from 'vitest'
+import { workbookOf } from '../office-runtime/sheets/workbooks.fixture.ts'
+import { shareClient } from './client.ts'
+import { connectAgent, type Payload } from './editor-agent.ts'
+import { type OfficeDocument, showOffice } from './office.ts'
+import {
+  type Content,
+  createSheetModel,
+  type MoveKey,
+  nameOf,
+  type Place,
+  type SheetModel,
+} from './sheet-model.ts'
+
+const [seed, steps] = (process.env.CHANCE ?? '1 30').split(' ').map(Number) as [number, number]
+const EDITOR = /modules\/\w+\/renderer\/index\.html/
+const [ROWS, COLUMNS] = [36, 12]
+const HIDDEN_ROWS = [2, 3, 6, 9, 11]
+const SHOWN_ROWS = [...Array(ROWS).keys()].filter(row => !HIDDEN_ROWS.includes(row))
+const LAST_CLICKED: Place = [21, 5]
+/** From key to key, in ms. */
+const PACES = process.env.CHANCE ? [30, 90, 300] : [30]
+const STEPS_TO_CHECK = 10
+const STEPS_TO_SAVE = 100
+
+interface Key {
+  keyCode?: string
+  modifiers?: string[]
+  text?: string
+}
+
+const { workspace, client } = await shareClient({
+  platform: 'win32',
+  signedIn: true,
+  args: ['--lang=en-US'],
+})
+const office = await showOffice(workspace, client)
+const agent = await connectAgent(workspace)
+
+test(`run ${seed}, of ${steps} steps`, { timeout: 2 * 3_600_000 }, async () => {
+  const cells = budget()
+  const file = office.write('budget.xlsx', await workbookOf({ sheet: toXml(cells) }))
+  const doc = await office.open(file, { mode: 'edit' })
+  const model = createSheetModel(cells, HIDDEN_ROWS)
+  const { act, log } = createPerson(model, await findGrid(doc))
+  for (let step = 1; step <= steps; step++) {
+    await act()
+    if (step % STEPS_TO_CHECK && step < steps) continue
+    const wrong = await differences(model, doc)
+    expect(wrong, `after ${step} steps: ${log.slice(-60).join(', ')}`).toEqual([])
+    if (!process.env.CHANCE || (step % STEPS_TO_SAVE && step < steps)) continue
+    expect(await doc.save()).toBe(true)
+    const saved = readWithLibreOffice(file)
+    const expected = model.cells().map(row => row.map(({ value }) => textOf(value)))
+    expect(saved, 'the saved file').toEqual(expected)
+  }
+})
+
+/** What remains when the editor has had the time to finish. */
+async function differences(model: SheetModel, doc: OfficeDocument): Promise<string[]> {
+  const end = Date.now() + 5000
+  const range = `A1:${nameOf([ROWS - 1, COLUMNS - 1])}`
+  for (;;) {
+    const read = await agent.call('sheet_read', { fileId: doc.viewId, range })
+    const selected = await doc.editor.run('orvoOfficeReadSelection()?.a1')
+    const wrong = model.cells().flatMap((row, at) =>
+      row.flatMap(({ value, formula = '' }, column) => {
+        const cell: Payload = read.cells[at][column]
+        const [expected, seen] = [
+          [value, formula],
+          [cell.value, cell.formula ?? ''],
+        ].map(([value, formula]) => `${textOf(value)} ${formula}`)
+        return expected === seen ? [] : [`${nameOf([at, column])}: ${seen}, not ${expected}`]
+      }),
+    )
+    if (selected !== model.selectedName())
+      wrong.push(`selected: ${selected}, not ${model.selectedName()}`)
+    if (!wrong.length || Date.now() > end) return wrong
+    await delay(100)
+  }
+}
+
+/** One error is as good as another. */
+const textOf = (value: Content | null) =>
+  typeof value === 'number'
+    ? `${Number(value.toPrecision(12))}`
+    : `${value ?? ''}`.replace(/^#.*/, '#')
+
+function readWithLibreOffice(file: string): string[][] {
+  const folder = fs.mkdtempSync(path.join(path.dirname(file), 'csv-'))
+  // Separated by tabs, without quotes, in UTF-8, from the first line, each value as it is stored and not as it shows.
+  const format = 'csv:Text - txt - csv (StarCalc):9,0,76,1,,0,false,false'
+  const profile = `-env:UserInstallation=file://${folder}/profile`
+  execFileSync(
+    'soffice',
+    [profile, '--headless', '--convert-to', format, '--outdir', folder, file],
+    { stdio: 'ignore' },
+  )
+  const csv = fs.readFileSync(path.join(folder, `${path.basename(file, '.xlsx')}.csv`), 'utf8')
+  fs.rmSync(folder, { recursive: true })
+  const lines = csv.split(/\r?\n/).map(line => line.split('\t'))
+  return Array.from({ length: ROWS }, (_, row) =>
+    Array.from({ length: COLUMNS }, (_, column) => {
+      const text = lines[row]?.[column] ?? ''
+      return /^(TRUE|FALSE)$/.test(text) ? text.toLowerCase() : textOf(toNumber(text))
+    }),
+  )
+}
+
+const toNumber = (text: string) => (text && !Number.isNaN(Number(text)) ? Number(text) : text)
+
+function budget(): Content[][] {
+  const rows = Array.from({ length: ROWS }, (_, row): Content[] => {
+    const [plan, actual] = [100 * row + 1, 90 * row + 7]
+    const cells = row < 14 ? [`item ${row}`, plan, actual, `=C${row + 1}-B${row + 1}`] : []
+    return [...cells, ...Array(COLUMNS - cells.length)]
+  })
+  rows[0]!.splice(0, 4, 'Item', 'Plan', 'Actual', 'Rest')
+  rows[15]!.splice(0, 4, 'Total', '=SUM(B2:B14)', '=SUM(C2:C14)', '=SUM(D2:D14)')
+  return rows
+}
+
+function toXml(rows: Content[][]): string {
+  const toCell = (content: Content) => {
+    if (content === undefined) return '<c/>'
+    if (typeof content === 'number') return `<c><v>${content}</v></c>`
+    if (`${content}`.startsWith('=')) return `<c><f>${`${content}`.slice(1)}</f></c>`
+    return `<c t="inlineStr"><is><t>${content}</t></is></c>`
+  }
+  const lines = rows.map((row, at) => {
+    const hidden = HIDDEN_ROWS.includes(at) ? ' hidden="1"' : ''
+    return `<row${hidden}>${row.map(toCell).join('')}</row>`
+  })
+  return `<sheetData>${lines.join('')}</sheetData>
+    <autoFilter ref="A1:D14"><filterColumn colId="0"><filters/></filterColumn></autoFilter>`
+}
+
+/** Where the first cell is, from the middle of the page. */
+const findGrid = ({ editor }: OfficeDocument) =>
+  editor.run<{ x: number; y: number }>(`{
+    const size = ({ width, height }) => width * height
+    const [canvas] = [...document.querySelectorAll('canvas')].sort((a, b) => size(b) - size(a))
+    const [grid, page] = [canvas, document.body].map(element => element.getBoundingClientRect())
+    ;({ x: grid.x - page.width / 2 + 46, y: grid.y - page.height / 2 + 20 })
+  }`)
+
+function createPerson(model: SheetModel, origin: { x: number; y: number }) {
+  const log: string[] = []
+  const chance = createChance(seed)
+  const below = (limit: number) => Math.floor(chance() * limit)
+  const oneOf = <T>(...all: T[]) => all[below(all.length)]!
+  let pace = 0
+  let count = 0
+  let lastClick = ''
+
+  const control = (keyCode: string): Key => ({ keyCode, modifiers: ['control'] })
+  /** A second click would open the cell for typing. */
+  const isDoubleClick = (place: Place) => `${place}` === lastClick
+
+  /** Each returns false when it would change nothing, and the person does something else. */
+  const actions: [times: number, act: () => false | Promise<unknown>][] = [
+    [3, clickCell],
+    [2, selectArea],
+    [6, () => type(value(), oneOf('Enter', 'Enter', 'Tab', 'Down', 'Up', 'Left', 'Right'))],
+    [3, () => type(formula(), oneOf('Enter', 'Enter', 'Tab'))],
+    [1, () => press('typing, Escape', ...keysOf('oops'), { keyCode: 'Escape' })],
+    [2, moveOn],
+    [1, () => model.clear() && press('Delete', { keyCode: 'Delete' })],
+    [1, () => model.fillDown() && press('fill down', control('d'))],
+    [3, () => model.copy() && press('copy', control('c'))],
+    [3, () => model.paste() && press('paste', control('v'))],
+    [2, () => model.undo() && press('undo', control('z')).then(clickElsewhere)],
+    [1, () => model.redo() && press('redo', control('y')).then(clickElsewhere)],
+  ]
+  const bag = actions.flatMap(([times, act]) => Array(times).fill(act) as (typeof act)[])
+
+  return {
+    log,
+    async act() {
+      pace = oneOf(...PACES)
+      const [row, column] = model.active()
+      if (row > LAST_CLICKED[0] + 5 || column > LAST_CLICKED[1] + 2) await clickElsewhere()
+      while ((await oneOf(...bag)()) === false);
+    },
+  }
+
+  function value(): Content {
+    const word = () => oneOf('rent', 'food and drink', 'TRUE story', 'x')
+    return oneOf<() => Content>(
+      () => ++count * 10 + 0.5,
+      () => -++count,
+      word,
+      () => true,
+    )()
+  }
+
+  /** It reads only cells above or to the left, so that no copy of it can lead back to itself. */
+  function formula(): string {
+    const [row, column] = model.active()
+    if (!row || !column) return `=${++count}*2`
+    const near = () => nameOf([below(row), below(column + 1)])
+    return oneOf(
+      () => `=${near()}*2`,
+      () => `=${near()}+${near()}`,
+      () => `=${near()}-${near()}*${++count}`,
+      () => `=SUM(${nameOf([0, column - 1])}:${nameOf([row, column - 1])})`,
+    )()
+  }
+
+  function type(content: Content, end: MoveKey) {
+    if (!model.isSingle() || !model.type(content)) return false
+    model.move(end)
+    const last = { keyCode: end, text: end === 'Enter' ? '\r' : undefined }
+    return press(`${content} ${end}`, ...keysOf(`${content}`), last)
+  }
+
+  function moveOn() {
+    if (!model.isSingle()) return false
+    const keyCode = oneOf<MoveKey>('Down', 'Up', 'Left', 'Right')
+    model.move(keyCode)
+    return press(keyCode, { keyCode })
+  }
+
+  function clickCell() {
+    const place: Place = [
+      oneOf(...SHOWN_ROWS.filter(row => row <= LAST_CLICKED[0])),
+      below(LAST_CLICKED[1] + 1),
+    ]
+    if (isDoubleClick(place)) return false
+    model.select(place)
+    log.push(`click ${nameOf(place)}`)
+    return click(place)
+  }
+
+  async function clickElsewhere() {
+    while ((await clickCell()) === false);
+  }
+
+  function selectArea() {
+    const at = below(14)
+    const place: Place = [SHOWN_ROWS[at]!, below(LAST_CLICKED[1])]
+    const to: Place = [SHOWN_ROWS[at + 1 + below(3)]!, place[1] + below(3)]
+    if (isDoubleClick(place)) return false
+    model.select(place, to)
+    log.push(`select ${model.selectedName()}`)
+    return click(place).then(() => click(to, 'shift'))
+  }
+
+  async function click([row, column]: Place, ...modifiers: 'shift'[]) {
+    lastClick = `${[row, column]}`
+    const x = origin.x + (column + 0.5) * 64
+    const y = origin.y + (SHOWN_ROWS.indexOf(row) + 0.5) * 20
+    await client.evaluate(
+      async ({ findFrame, user }, { address, x, y, modifiers }) => {
+        const middle = await user.find(findFrame(address)!, 'body')
+        const point = { x: Math.round(middle.x + x), y: Math.round(middle.y + y) }
+        await user.click(point, { modifiers })
+      },
+      { address: EDITOR, x, y, modifiers },
+    )
+    await delay(pace)
+  }
+
+  function press(name: string, ...keys: Key[]): Promise<void> {
+    log.push(`${name} (${pace})`)
+    return client.evaluate(
+      async ({ webContents }, { address, keys, pace }) => {
+        const page = webContents.getAllWebContents().find(one => address.test(one.getURL()))!
+        if (!page.isFocused()) page.focus()
+        for (const { keyCode = '', modifiers, text } of keys) {
+          const input = { keyCode, modifiers: modifiers as 'shift'[] }
+          if (keyCode) page.sendInputEvent({ type: 'keyDown', ...input })
+          if (text) page.sendInputEvent({ type: 'char', keyCode: text })
+          if (keyCode) page.sendInputEvent({ type: 'keyUp', ...input })
+          await new Promise(resolve => setTimeout(resolve, pace))
+        }
+      },
+      { address: EDITOR, keys, pace },
+    )
+  }
+}
+
+const keysOf = (text: string): Key[] =>
+  [...text].map(letter => ({
+    keyCode: /[a-z\d=+-]/i.test(letter) ? letter : letter === ' ' ? 'Space' : undefined,
+    modifiers: /[A-Z]/.test(letter) ? ['shift'] : [],
+    text: letter,
+  }))
+
+/** Numbers below 1 that the seed repeats. */
+function createChance(state: number) {
+  return () => {
+    state = (state * 48_271) % 2_147_483_647
+    return state / 2_147_483_647
+  }
+}
