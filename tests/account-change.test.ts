@@ -132,7 +132,7 @@ test('tasks in the tray, the bot helper, an unsent message and an image for the 
   const entry = await client.show(ENTRY)
   const message = { message: 'private' }
   expect(await entry.command('SaveDesktopBootstrapPendingSend', message)).toEqual({ succ: true })
-  await client.show('about:blank') // which takes no image
+  await client.show('about:blank') // a page that can't receive the image
   const image = path.join(workspace.home, 'private.png')
   fs.writeFileSync(image, SAMPLE_PNG)
   await arrive('--launch-intent', 'image-edit', '--', image)

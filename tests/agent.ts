@@ -12,7 +12,7 @@ export const agentAddress = (port: number, sessionId: string) =>
 
 export async function connectAgent(address: string, headers?: Record<string, string>) {
   const socket = new WebSocket(address, { headers })
-  /** Replies and events, as they came. */
+  /** All replies and events, in the order of their arrival. */
   const heard: Message[] = []
   const waiting = new Map<number, (reply: Message) => void>()
   let lastId = 0

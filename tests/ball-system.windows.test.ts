@@ -63,7 +63,7 @@ test.skipIf(!windows.isWine)(
         onStatus: status => statuses.push(status),
       })
 
-      /** Electron's part: takes the window's messages from the queue to its hooks. */
+      /** Passes the window's messages from the queue to its hooks, as Electron does. */
       async function pumpUntil(status: string) {
         const peek = user32.func('int PeekMessageW(void *, intptr_t, uint32_t, uint32_t, uint32_t)')
         const message = Buffer.alloc(48)
@@ -136,7 +136,7 @@ test.skipIf(!windows.isWine)(
         getTargetWindowHandle: () => Buffer.from(BigInt64Array.of(ball).buffer),
       })
       const player = desktop.foregroundWindow()
-      // More rounds than koffi has slots for callbacks that are not released.
+      // More rounds than koffi has slots for callbacks, so unreleased ones would fail here.
       for (let round = 0; round < 9000; round++) desktop.someWindow(() => true)
       const plain = probe.isAnyFullscreenWindow()
       user32.func('int SetWindowLongW(intptr_t, int, int)')(player, GWL_EXSTYLE, WS_EX_TOOLWINDOW)

@@ -131,7 +131,7 @@ test("a second window's binding waits for the first, and then takes the main win
   )
   await reach('waiting_auth_cookie', second)
   expect(await page.command('EnsureCurrentDeviceBound')).toMatchObject({
-    code: 'BIND_VERIFY_FAILED', // it has not waited in line
+    code: 'BIND_VERIFY_FAILED', // this call hasn't waited for the others
   })
   expect(binds()).toHaveLength(2)
 

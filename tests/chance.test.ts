@@ -24,7 +24,7 @@ const HASTE = {
   STARTUP_LIMIT_MS: 10_000,
 }
 
-/** Numbers below 1 that the seed repeats. */
+/** Returns random numbers below 1, the same ones for the same seed. */
 function createChance(state: number) {
   return () => {
     state = (state * 48_271) % 2_147_483_647
@@ -67,7 +67,7 @@ test.each(['win32', 'darwin'] as const)(
         if (process.platform === 'darwin') app.emit('open-url', { preventDefault() {} }, link)
         else app.emit('second-instance', {}, ['app', link], '')
       }, shareLink(title))
-    /** Undefined also while it hangs. */
+    /** Returns undefined also while the core hangs. */
     const findCore = async () => (await Promise.race([core.health(), delay(500)]))?.pid
     const { behaviour } = workspace
     const chance = createChance(seed)

@@ -1,4 +1,4 @@
-/** The built client, opened on the sample workspace, with a home and ports of its own that go when the test ends. */
+/** Opens the built client on the sample workspace. Its own home and ports are removed when the test ends. */
 import { afterAll, afterEach, onTestFinished } from 'vitest'
 import { type Constants, locateConstants } from './harness/constants.ts'
 import type { Client } from './harness/running-client.ts'
@@ -72,7 +72,7 @@ export async function hurry(client: Client, constants: Constants): Promise<void>
   })
 }
 
-/** As a user's quit; returns how the client ended. */
+/** Quits as a user does, and returns how the client has ended. */
 export async function quit(client: Pick<Client, 'evaluate' | 'ended'>): Promise<number | string> {
   await client.evaluate(({ app }) => app.quit())
   return client.ended

@@ -29,7 +29,7 @@ import { sample } from './office-samples.ts'
 
 const never = () => new Promise<never>(() => {})
 
-/** The sample page's buttons, as a user has them. */
+/** Uses the sample page's buttons as a user does. */
 async function userOf(workspace: Workspace, client: Client) {
   const page = await client.devicePage()
   const editor = () => client.page(TEXT_EDITOR)
@@ -55,7 +55,7 @@ async function userOf(workspace: Workspace, client: Client) {
       await choose(artifactId)
       return [await press('open'), await text()]
     },
-    /** Returns the draft, which nothing saves by itself. */
+    /** Returns the draft. Nothing saves it by itself. */
     async type(more: string) {
       await (await editor()).run(
         `{ const on = document.querySelector('#auto-save'); if (on.checked) on.click() }`,
@@ -230,7 +230,7 @@ test('on macOS, a kill during download or upload and a quit lose nothing, and no
   let client = await workspace.start({ signedIn: true })
   let user = await userOf(workspace, client)
 
-  /** The gateway does its work, but the client dies before the answer. */
+  /** Kills the client when the gateway has done the call, but hasn't answered yet. */
   async function killAt(method: string, button: string) {
     const reached = Promise.withResolvers<unknown>()
     cloud.interfere[method] = proceed => {

@@ -23,7 +23,7 @@ export function withSampleCore(workspace: Workspace, behaviour: Behaviour = {}) 
     stopService: () => void stopService(stateFolder),
     startService: () => void startService(stateFolder, ports.core, { HOME: home }),
 
-    /** What the core on the port says of itself; nothing when none answers. */
+    /** What the core on the port reports about itself, or undefined if none answers. */
     async health(): Promise<{ pid: number; runMode: string; version: string } | undefined> {
       const answer = fetch(`http://127.0.0.1:${ports.core}/desktop/health`, {
         signal: AbortSignal.timeout(HEALTH_LIMIT_MS),

@@ -47,7 +47,7 @@ test('a process is told from a later one with its pid by its start time', async 
   expect([own === child, gone]).toEqual([false, null])
 })
 
-// A real Windows would show its prompt.
+// A real Windows would ask the user.
 test.runIf(windows.isWine)('an elevated command gets its arguments (needs Wine)', async () => {
   const proof = path.join(windows.folder, 'was elevated')
   const result = await windows.run(({ load }, proof) => {

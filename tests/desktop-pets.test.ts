@@ -41,7 +41,7 @@ describe.each(['win32', 'darwin'] as const)('as %s', async platform => {
       inCards(`!!document.querySelector('[data-mode=${mode}]:not([data-animating])')`),
     )
 
-  /** The window lets the pointer through until its page has measured the present list, so keep moving. */
+  /** Moves the pointer until it arrives: the window ignores it until its page has measured the present list. */
   const hover = (selector: string) =>
     until(`the pointer on ${selector}`, async () => {
       const point = await client.evaluate(

@@ -29,7 +29,7 @@ const heard = () => page.run(`sample.overlays.events.filter(event => !event.noti
 const toolbarText = () =>
   editor.run(`document.querySelector('.file-selection:not([hidden])')?.innerText`)
 
-/** The window's visible views from the lowest up, each with what it shows. */
+/** The window's visible views, from the lowest to the topmost, with their contents. */
 const stack = () =>
   client.evaluate(({ mainWindow }) => {
     const views = mainWindow().contentView.children as Electron.WebContentsView[]
@@ -41,7 +41,7 @@ const stack = () =>
   })
 const shows = (...kinds: string[]) => expect.poll(stack).toEqual(kinds)
 
-/** With the mouse, so the click arrives only if the topmost view really lies there. */
+/** Clicks with the mouse, so the click arrives only if this view really is the topmost. */
 const clickOnTop = (selector: string) =>
   client.evaluate(async ({ mainWindow, user }, selector) => {
     const top = mainWindow().contentView.children.findLast(view => view.getVisible())

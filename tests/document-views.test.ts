@@ -220,7 +220,7 @@ describe('on macOS', async () => {
 
   test('an editor that closes without changes leaves what an agent writes meanwhile', async () => {
     const { editor, file, viewId } = await open('old')
-    // The page's answer comes late: by then the editor has shown the agent's text.
+    // The page answers late, when the editor already shows the agent's text.
     await editor.run(`{
       const read = orvoTextEditorState
       window.orvoTextEditorState = async () => {

@@ -11,7 +11,7 @@ import { bindOwnDevice, OWN_DEVICE } from './previews.ts'
 
 export const TEXT_EDITOR = /text-editor\.html/
 
-/** Shows this computer's own device, whose page may open local files, in the entry page's frame. */
+/** Shows this computer's own device in the entry page's frame. Its page may open local files. */
 export async function showOwnDevice(workspace: Workspace, client: Client) {
   await bindOwnDevice(workspace, client)
   const page = await client.showInFrame(OWN_DEVICE.url)
@@ -54,7 +54,7 @@ export async function importLogin(workspace: Workspace, client: Client) {
   return page.run<boolean>('!window.isFromBeforeImport')
 }
 
-/** Only the recovery page offers a restart, so a second window shows it. The new start is left to the test. */
+/** Opens a second window with the recovery page, which alone offers a restart. The test must do the new start. */
 export async function prepareRestart(client: Client) {
   await (await client.page()).command('openUrlByNewWindow', `${ENTRY}/#second`)
   await client.page(/#second/)

@@ -8,7 +8,7 @@ import { validateNativeArtifactDirectory } from '../scripts/native-artifact.ts'
 
 const windows = await shareWindows()
 
-/** In place of Explorer: the press's x chooses between two selections. */
+/** Replaces Explorer: the x position of the press chooses one of two selections. */
 const selectionOf = (...lists: string[][]) => `#include "hook.h"
 #include <stdlib.h>
 DragVerdict findDraggedFiles(POINT pressed, WCHAR **paths) {
@@ -65,7 +65,7 @@ test.runIf(hasWindowsCompiler && windows.isWine)(
       }).refreshFileDropConfig()
       const stop = startFileDropInjector(`${folder}\\OrvoFileDropInjector.exe`, () => {})
 
-      // Again and again, until the injector is up.
+      // Repeated until the injector is running.
       for (let round = 0; round < 60 && drags.length === 0; round++)
         for (const x of [100, 200]) {
           moveTo(x, 100)

@@ -1,4 +1,4 @@
-/** An agent as skill scripts are: the official MCP client, connected to the editor service of a running client. */
+/** An agent that uses the official MCP client, as skill scripts do, to call a running client's editor service. */
 import { Client } from '@modelcontextprotocol/sdk/client/index.js'
 import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js'
 import { until } from './harness/until.ts'

@@ -12,13 +12,13 @@ import { writeArtifact } from './previews.ts'
 
 type ToolsModule = typeof import('../app/src/editor-service/tools/editor-tools.ts')
 type Call = (tool: string, args?: object) => Promise<Payload>
-/** From, to and the new text. */
+/** The start, the end, and the new text. */
 type Edit = [number, number, string]
 
 const { workspace, client } = await shareClient({ platform: 'win32', signedIn: true })
 const agent = await connectAgent(workspace)
 
-/** Replaces whatever stands at each place now. */
+/** Replaces whatever is at these places now. */
 async function replaceAt(call: Call, [first, second]: string[], edits: Edit[]) {
   const checked = []
   for (const [from, to, text] of edits) {

@@ -28,7 +28,7 @@ const { workspace, client } = await shareClient({
 })
 const { cdp: port } = workspace.ports
 
-/** A fresh top page on the computer's workspace, which notes what it is told. */
+/** A new top page with this computer's workspace, which records the events that it receives. */
 let page: Page
 beforeEach(async () => {
   page = await listeningPage()
@@ -103,7 +103,7 @@ test('the sample page shows a logged-in tab beside its content, which follows th
   await device.click('#browser-back')
   await expect.poll(() => device.text('#browser-title')).toBe('示例网站')
 
-  // The workspace's frame alone is replaced, as when the user picks another device.
+  // Only the workspace's frame reloads, as when the user chooses another device.
   await device.run('location.reload()').catch(() => {})
   await expect.poll(views).toEqual([])
 })
@@ -256,7 +256,7 @@ test('an agent opens a tab, clicks, types, takes a picture and follows pop-ups',
     { success: true },
   ])
 
-  // A page that closes itself takes its tab along.
+  // If a page closes itself, its tab closes too.
   const [popup] = (await agent.call('Target.getTargets')).targetInfos
   void (await agent.attach(popup.targetId)).send('Page.close').catch(() => {})
   await expect.poll(views).toEqual([])

@@ -12,7 +12,7 @@ export const PATIENCE = {
   'frame-capture:CAPTURE_LIMIT_MS': 120_000,
 }
 
-/** The sample film with scenes of one second, so that an export of it costs little. Returns its entry. */
+/** Creates the sample film with scenes of one second, so that exporting it is quick. Returns its `.workbench` file. */
 export function placeShortFilm(stateFolder: string): string {
   const entry = placeSampleFilm(stateFolder)
   const file = path.join(path.dirname(entry), 'project.json')
@@ -21,7 +21,7 @@ export function placeShortFilm(stateFolder: string): string {
   return entry
 }
 
-/** Waits until the film shows. */
+/** Waits until the editor shows the film. */
 export async function openFilmEditor(client: Client) {
   const editor = await client.page(FILM_EDITOR)
   await editor.waitFor(`!!document.querySelector('.video-workspace')?.dataset.videoPreviewRevision`)
@@ -60,7 +60,7 @@ export async function openFilmEditor(client: Client) {
       editor.waitFor(
         ([label, text]: string[]) => {
           const field = document.querySelector<HTMLTextAreaElement>(`[aria-label="${label}"]`)
-          // The list gives up on a preview that is silent for long, and offers to read again.
+          // The list stops waiting for a preview that sends nothing for long, and shows a button to read it again.
           if (!field)
             [...document.querySelectorAll('button')]
               .find(one => one.textContent === '重试读取文字')

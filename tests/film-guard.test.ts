@@ -1,4 +1,4 @@
-/** A film that acts in the user's name, and is after what he types beside it. */
+/** A film that pretends to be the user, and tries to read what he types outside it. */
 import fs from 'node:fs'
 import path from 'node:path'
 import { expect, test } from 'vitest'

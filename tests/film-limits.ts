@@ -1,4 +1,4 @@
-/** A film that tries to get out, and then whether it can still use its own files; and a trap that hears it outside. */
+/** A film that tries to reach the outside and then its own files, and a server that notices if it gets out. */
 import { execFileSync } from 'node:child_process'
 import { createSocket } from 'node:dgram'
 import { once } from 'node:events'
@@ -27,7 +27,7 @@ export async function listenForCalls() {
   }
 }
 
-/** In a page. Resolves once it has had the time to be heard. */
+/** Runs in a page. Resolves after the packet has had time to arrive. */
 export async function callTrap(port: number, scope: typeof globalThis = globalThis) {
   const urls = ['udp', 'tcp'].map(transport => `turn:127.0.0.1:${port}?transport=${transport}`)
   const iceServers = [{ urls, username: 'stolen', credential: 'x' }]
@@ -37,7 +37,7 @@ export async function callTrap(port: number, scope: typeof globalThis = globalTh
   await new Promise(resolve => setTimeout(resolve, 1000))
 }
 
-/** In the film. */
+/** Runs in the film. */
 async function lookAround(port: number, asset: (file: string) => string) {
   const found: Record<string, unknown> = {}
   const attempt = async (name: string, act: () => unknown) => {
@@ -121,7 +121,7 @@ export const FOUND = {
   ...{ clip: 'data:image/png', sound: 'heard', worker: 'undefined' },
 }
 
-/** Its first picture waits until it has looked around. In the editor what it has found then becomes the text of an error. */
+/** A film whose first picture waits until it has tried everything. In the editor it reports the result as an error. */
 export const filmThatLooksAround = (port: number) => `
   import { asset, hold } from 'lattice'
   ${callTrap}
@@ -135,7 +135,7 @@ export const filmThatLooksAround = (port: number) => `
   })
   export default () => <h1>你好</h1>`
 
-/** Fetches its file `large.bin` again and again, and tells once it holds so many answers. */
+/** A film that fetches its file `large.bin` again and again, and reports when it has this many answers. */
 export const filmThatReadsNothing = (count: number) => `
   import { asset } from 'lattice'
   const answers = []
@@ -149,7 +149,7 @@ export const filmThatReadsNothing = (count: number) => `
   })()
   export default () => <h1>你好</h1>`
 
-/** Into the film's folder `public`. */
+/** Creates the files in the film's folder `public`. */
 export function makeFilmFiles(folder: string) {
   mkdirSync(folder, { recursive: true })
   const make = (input: string, file: string) =>

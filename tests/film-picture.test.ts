@@ -58,7 +58,7 @@ const clickAt = (place: { x: number; y: number }, times = 1) =>
     { address: FILM_EDITOR, place, times },
   )
 
-/** Into whatever has the focus, one key after the other. */
+/** Presses the keys one after the other, in whatever has the focus. */
 const press = (keys: string[], delay = 0) =>
   client.evaluate(
     async ({ webContents }, { keys, delay }) => {
@@ -75,7 +75,7 @@ const press = (keys: string[], delay = 0) =>
     { keys, delay },
   )
 
-/** What the picture shows, and what the list of modifications has of it. */
+/** The texts in the picture, and their changes in the list. */
 const texts = () =>
   editor.run(async originals => {
     const requestId = crypto.randomUUID()

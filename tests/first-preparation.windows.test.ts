@@ -1,4 +1,4 @@
-/** The runtimes' deployment in a true Windows process: its paths, its 7-Zip, its programs. */
+/** Deploys the runtimes in a real Windows process, with its paths, its 7-Zip and its programs. */
 import fs from 'node:fs'
 import path from 'node:path'
 import { pathToFileURL } from 'node:url'

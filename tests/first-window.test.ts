@@ -1,4 +1,4 @@
-/** What the first window shows, and where, when the start finds things changed. */
+/** What the first window shows, and where, if things have changed since the last start. */
 import { expect, test } from 'vitest'
 import type { Behaviour } from '../sandbox/routes.ts'
 import { openWorkspace, quit } from './client.ts'

@@ -20,7 +20,7 @@ const { workspace, client } = await shareClient({
 })
 const page = await client.devicePage()
 
-/** The window whose own page has this address; null when there is none. */
+/** The window whose own page has this address, or null. */
 const windowOf = (address: RegExp, of: Client = client) =>
   of.evaluate(({ BrowserWindow }, address) => {
     const found = BrowserWindow.getAllWindows().find(({ webContents }) =>
@@ -54,7 +54,7 @@ async function chooseFromMenu(action: string) {
 async function dragBallTo(to: { x: number; y: number }) {
   const { x, y } = await shown(BALL)
   await client.evaluate(({ user }, point) => user.press(point), { x: x + 32, y: y + 32 })
-  await (await client.page(BALL)).run('floatingBall.getState()') // the press has arrived before this answer
+  await (await client.page(BALL)).run('floatingBall.getState()') // returns only after the press has arrived
   await client.evaluate(({ user }, point) => user.moveTo(point), { x: to.x + 32, y: to.y + 32 })
   await expect.poll(() => windowOf(BALL)).toMatchObject(to)
   await client.evaluate(({ user }) => user.release())
@@ -82,7 +82,7 @@ test('a double click opens quick chat, and its second click does not close it', 
     await user.click(point)
     await user.click(point, { clickCount: 2 })
   }, BALL)
-  await (await client.page(BALL)).run('floatingBall.getState()') // both clicks have arrived before this answer
+  await (await client.page(BALL)).run('floatingBall.getState()') // returns only after both clicks have arrived
   await shown(ANONYMOUS_CHAT)
   await click(BALL, '#ball')
   await expect.poll(() => windowOf(ANONYMOUS_CHAT)).toMatchObject({ isVisible: false })
@@ -157,7 +157,7 @@ test("another account drops the last one's chat, and each finds the ball where i
   const annsPlace = { x: 464, y: 244 }
   await dragBallTo(annsPlace)
   await until("ann's place in the file", () => settingsText().includes('"xRatio": 0.25'))
-  expect(await windowOf(ACCOUNT_CHAT)).toBeNull() // the drag was no click
+  expect(await windowOf(ACCOUNT_CHAT)).toBeNull() // the drag didn't count as a click
 
   await signIn('10001')
   expect(await shown(BALL)).not.toMatchObject(annsPlace)
@@ -239,7 +239,7 @@ test('as macOS, the ball with its slow and damaged settings file holds up neithe
   const started = await mac.start()
   const page = await started.page()
   const early = page.command('GetFloatingBallSettings')
-  await page.command('GetOvcoreLifecycleStatus') // by then the main process has both
+  await page.command('GetOvcoreLifecycleStatus') // by then both commands have arrived in the main process
   fs.writeFileSync(settingsFile, '{"version":4,"prof')
   expect(await early).toMatchObject({ state: { available: true, runtimeStatus: 'ready' } })
   await shown(BALL, started)

@@ -22,7 +22,7 @@ export function floatingWindowsOf(client: Client) {
       }
     }, address)
 
-  /** Waits for the end of its fade too. */
+  /** Also waits until the window has faded in. */
   const shown = (address: RegExp) =>
     until(`a window on ${address}`, async () => {
       const window = await windowOf(address)
@@ -56,7 +56,7 @@ export function floatingWindowsOf(client: Client) {
   }
 }
 
-/** Moves the cursor, and returns after the hit tests' next sample: timers of one length fire in order. */
+/** Moves the cursor. Returns after the next hit test, since timers of the same length run in order. */
 export function pointAt(client: Client, point: { x: number; y: number }) {
   return client.evaluate(async ({ user }, point) => {
     await user.moveTo(point)

@@ -15,7 +15,7 @@ const DEVSHELL = path.join(import.meta.dirname, '..', 'devshell', 'register.cjs'
 /** Root may write anywhere. */
 const USER = process.getuid?.() === 0 ? 65534 : undefined
 const ENDED_PROCESS = 2 ** 30
-/** Loaded into the helper: notes each file that a rename finds missing. */
+/** Loaded into the helper: records each file that doesn't exist yet when it is renamed into place. */
 const RENAME_WATCH = `const fs = require('node:fs'), { renameSync } = fs
 fs.renameSync = (from, to) => {
   if (!fs.existsSync(to)) fs.appendFileSync(__dirname + '/created', to + '\\n')
@@ -122,7 +122,7 @@ test('the installer runs only after the client has ended, under a heartbeat', as
   expect(await ended).toBe(0)
   expect(result()).toMatchObject({ operationId: 'op', state: 'success', code: null, exitCode: 0 })
   expect([await relaunched(), read(files.heartbeatPath)]).toEqual(['new', ''])
-  // A client that started while the heartbeat was missing would take the install for interrupted.
+  // If a client started while the heartbeat was missing, it would think that the installation was interrupted.
   const created = read(`${files.updateRoot}/created`).trim().split('\n')
   expect(created).toEqual([files.heartbeatPath, files.resultPath])
 })

@@ -91,7 +91,7 @@ probe('events', (_question, response) => {
 
 let opened = 0
 
-/** A page in a window of its own; with a partition it lies outside the interception. */
+/** Opens a page in its own window. With a partition it is outside the interception. */
 async function openPage(origin: string, partition?: string) {
   const address = `${origin}${PROBES}/page.html?n=${++opened}`
   const id = await client.evaluate(
@@ -251,7 +251,7 @@ test('an untrusted site cannot command a program on this computer through a redi
     `OPTIONS from ${stranger}`,
   ])
   arrived.length = 0
-  // Of the workspace's own requests too, Chromium decides which may reach this computer.
+  // Chromium decides which requests may reach this computer, even for the workspace's own pages.
   await (await openPage(WORK)).run(ask)
   expect(arrived.filter(line => !line.startsWith('OPTIONS'))).not.toContain('GET from undefined')
 })
@@ -314,7 +314,7 @@ describe('a page acts as the user only where it may', () => {
     )
   }
 
-  /** What reaches the server of one act: the method, the planted cookies, and an Origin or Referer that isn't the page's. */
+  /** Does something in a page. Returns what the server gets: method, cookies, and any wrong Origin or Referer. */
   async function act(page: Awaited<ReturnType<typeof openPage>>, target: string, code: string) {
     const query = `?${encodeURIComponent(target)}&${++opened}`
     const result = await page.run<string>(

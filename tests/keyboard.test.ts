@@ -167,7 +167,7 @@ describe.each(['win32', 'darwin'] as const)('on %s', async platform => {
     await openByUser()
     await turnAway()
     await setDialog(true)
-    await client.evaluate(({ mainWindow }) => mainWindow().emit('resize')) // which raises the dialog again
+    await client.evaluate(({ mainWindow }) => mainWindow().emit('resize')) // this puts the dialog on top again
     await type('a')
     expect(await isActive()).toBe(false)
     await turnBack()
@@ -183,13 +183,13 @@ describe.each(['win32', 'darwin'] as const)('on %s', async platform => {
     await openByUser()
     await type('a')
     await click(PAGE, '#chat')
-    // The page hears of each change of its dialog a little early.
+    // The page is told a little too early that its dialog has changed.
     const hasKeyboard = ({ mainWindow }: MainProcess) => mainWindow().webContents.isFocused()
     await page.click('#overlay-show')
     await expect.poll(() => client.evaluate(hasKeyboard)).toBe(false)
     await type('b')
     await click(/desktop-overlay/, 'button')
-    // Not the document, although that is the topmost view.
+    // The document doesn't get the keyboard, although it is the topmost view.
     await expect.poll(() => client.evaluate(hasKeyboard)).toBe(true)
     expect(await landed()).toEqual(['', 'a', ''])
   })

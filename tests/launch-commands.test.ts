@@ -65,7 +65,7 @@ test.for(['darwin', 'win32'] as const)(
   async platform => {
     const workspace = await openWorkspace({ platform })
     const { path: file } = sampleFile(path.join(workspace.home, 'a.txt'), 'text')
-    // Played Windows has no drive letters, so that every path is refused there.
+    // The played Windows has no drive letters, so it refuses every path.
     const [code, outcome] =
       platform === 'darwin'
         ? [0, '"ok":true,"grantedCount":1']

@@ -1,4 +1,4 @@
-/** Other programs reach the client as true Windows processes: by its pipes, and with paths of its kind. */
+/** Other programs reach the client as real Windows processes, through its pipes and with Windows paths. */
 import path from 'node:path'
 import { expect, test } from 'vitest'
 import { hasWindowsCompiler, shareWindows } from '../devshell/wine/fixture.ts'

@@ -79,7 +79,7 @@ test('a signed-in user starts on the device page, and signing out leads back to 
   workspace.behaviour.answers['/api/vude/my'] = { delayMs: 700 }
   const second = workspace.open()
   await second.written('stage=app-ready')
-  // An impatient click on the tray icon must not open the launcher meanwhile.
+  // If the user clicks the tray icon meanwhile, the launcher must not open.
   await second.evaluate(async ({ Tray: { all } }) => {
     while (!all.size) await new Promise(setImmediate)
     for (const tray of all) tray.emit('double-click')
@@ -133,7 +133,7 @@ test('a later start hands its arguments over as they were typed and brings the w
   expect((await workspace.launch('--file-drop-path', 'secret')).code).toBe(0)
   await client.written('[main] show-main-window')
   expect(await client.evaluate(({ mainWindow }) => mainWindow().isVisible())).toBe(true)
-  // Found by its source, as a record whose confirmation is late comes twice.
+  // Found by its source, since a record is sent twice if its confirmation is late.
   const record = await until('the record of the later start', () =>
     workspace.records.logs.find(
       ({ action, ext1 }) => action === 'desktop_cli' && ext1 === 'second-instance',

@@ -11,11 +11,11 @@ import { type Client, startClient } from '../devshell/driver.ts'
 import { removeHome } from '../devshell/fixture.ts'
 import { BUILD_FOLDER } from '../scripts/build-folder.ts'
 
-/** What the client's main script keeps for the functions that the tests run there. */
+/** The objects that the client's main script keeps for the tests' functions. */
 declare const calls: unknown[]
 declare const startupLoading: StartupLoading
 declare function openWindow(): BrowserWindow
-/** Waits until the window's page is there and gives the value that this expression comes to have. */
+/** Waits until the window's page has loaded and the expression has a value, and returns that. */
 declare function read(window: BrowserWindow, title: string, expression: string): Promise<unknown>
 
 const MAIN_SCRIPT = `

@@ -1,4 +1,4 @@
-/** Another program hands the client a login: plainly on Windows' command line, or by the strict command. */
+/** Another program passes a login to the client, on the command line in Windows or by the strict command. */
 import fs from 'node:fs'
 import path from 'node:path'
 import { describe, expect, onTestFinished, test } from 'vitest'
@@ -37,7 +37,7 @@ function strictSuccess(workspace: Workspace) {
   return { exitCode: 0, stdout: resultLine(0, { targetUrl }) }
 }
 
-/** An installation that has its identity, and no running client. */
+/** Creates an installation with its identity, but without a running client. */
 async function install(platform: Workspace['platform']) {
   const workspace = await openWorkspace({ platform, binding: BINDING })
   const core = withSampleCore(workspace)

@@ -28,7 +28,7 @@ const windows = await shareWindows()
 test('the caller gets one line and the end of its pipes, from a cold client and from a running one', async () => {
   const workspace = await openWorkspace({ platform: 'win32', windows, binding: BINDING })
   await workspace.launch('--init-device-identity')
-  // No core is installed; the client finds this gateway by its late look for one, as another computer's.
+  // No core is installed. The client searches for a gateway late in its start, and finds this one.
   const core = http.createServer().listen(workspace.ports.core, '0.0.0.0')
   await once(core, 'listening')
   serveGateway(core, { stateDir: workspace.stateFolder, isElsewhere: true })

@@ -1,4 +1,4 @@
-/** For tests that sign in and bind: what the service, the browser and the core hold, and the calls of another program. */
+/** Helpers for tests of signing in and binding: what the service, the browser and the core hold, and outside calls. */
 import fs from 'node:fs'
 import path from 'node:path'
 import { startClient } from '../devshell/driver.ts'
@@ -9,7 +9,7 @@ import { BUILD_FOLDER } from '../scripts/build-folder.ts'
 import { type Client, until, type Workspace } from './client.ts'
 
 export const ENTRY = 'https://desktop.orvodesk.test'
-/** A workspace's `binding`, with the key that every test's client seals its credential with. */
+/** The `binding` of a workspace, with the key that encrypts the credential of every test's client. */
 export const BINDING = { credentialKey: '5a'.repeat(32) }
 
 export const accountOf = (workspace: Workspace) => workspace.stateOf(account)
@@ -32,7 +32,7 @@ export function loginInBrowser(client: Client) {
   })
 }
 
-/** As a server's answer does. */
+/** Sets the login's cookies, as a server's answer does. */
 export function setLogin(client: Client, login: Record<string, string>) {
   return client.evaluate(async ({ session }, login) => {
     const place = { url: 'https://work.orvodesk.test', domain: '.orvodesk.test', path: '/' }
@@ -60,7 +60,7 @@ export function encryptFor({ stateFolder }: Workspace, login: object): string {
   return encryptLogin(login, JSON.parse(fs.readFileSync(file, 'utf8')).ORVO_SN)
 }
 
-/** The command takes no switches of Chromium's, so its host gets them from the environment. */
+/** The strict command accepts no Chromium switches, so the client that it starts gets them from the environment. */
 export const strictEnvironment = ({ env, args }: Workspace) => ({
   ...env,
   DEVSHELL_SWITCHES: JSON.stringify(args),
@@ -98,7 +98,7 @@ export function strictSessions(workspace: Workspace) {
     .map(line => JSON.parse(line) as { sessionId: string; childPid: number })
 }
 
-/** A client that a command has started prints nothing. */
+/** Reads the log files, since a client that was started by a command prints nothing. */
 export function readLogs({ stateFolder }: Workspace): string {
   const files = fs.globSync(path.join(stateFolder, 'logs', '*/*/*/*.log'))
   return files.map(file => fs.readFileSync(file, 'utf8')).join('')

@@ -51,7 +51,7 @@ async function open(bytes: Uint8Array, mode: 'edit' | 'preview' = 'edit') {
   }
 }
 
-/** An input method shows each of `steps` in the text, and then puts `text` in their place. */
+/** Types with an input method, which shows each of `steps` in the text and then replaces it by `text`. */
 const compose = (steps: string[], text: string) =>
   client.evaluate(
     async ({ webContents }, { steps, text }) => {

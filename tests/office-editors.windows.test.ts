@@ -8,7 +8,7 @@ import { connectAgent } from './editor-agent.ts'
 import { showOffice } from './office.ts'
 import { CHANGES, sample } from './office-samples.ts'
 
-/** Reading, and letting no other program open the file: Node.js has no name for it. */
+/** Opens a file for reading and locks it for other programs. Node.js has no name for this flag. */
 const FOR_ITSELF = 0x10000000
 
 const windows = await shareWindows()

@@ -1,4 +1,4 @@
-/** A sample and one small unsaved change for each kind of document, for what all editors have in common. */
+/** For each kind of document a sample and a small unsaved change, for tests of what all editors have in common. */
 import fs from 'node:fs'
 import path from 'node:path'
 import type { EditorAgent } from './editor-agent.ts'

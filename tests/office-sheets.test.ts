@@ -34,7 +34,7 @@ async function open(file: string, mode: 'edit' | 'preview' = 'edit') {
   const doc = await office.open(file, { mode })
   const { viewId: fileId, editor } = doc
   const readRegion = (range: string) => agent.call('sheet_read', { fileId, range })
-  // A notice may be gone before a slow machine looks for it.
+  // Records notices, since one may disappear before a slow machine looks for it.
   await editor.run(`new MutationObserver(() => {
     window.noticed = document.querySelector('.notice')?.textContent ?? window.noticed
   }).observe(document.body, { childList: true })`)
@@ -75,7 +75,7 @@ async function open(file: string, mode: 'edit' | 'preview' = 'edit') {
         document.activeElement.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true }))
       }`),
 
-    /** Waits for one, and takes it away. */
+    /** Waits for a notice, and removes it. */
     async notice() {
       const text = await editor.waitFor<string>('window.noticed')
       await editor.run(`document.querySelector('.notice')?.remove()`)

@@ -22,7 +22,7 @@ async function open(bytes: Uint8Array = SAMPLE, mode: 'edit' | 'preview' = 'edit
   const fileId = doc.viewId
   const readBox = async (slide: number, elementId: string): Promise<Payload> =>
     (await agent.call('slides_read', { fileId, slide, elementId })).slides[0]?.elements[0]
-  /** The page answers once the model has all its edits. */
+  /** Resolves once the model has all the page's edits. */
   const settle = () => doc.editor.run<boolean>('slidesApi.isDirty()')
 
   return {

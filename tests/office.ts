@@ -22,7 +22,7 @@ export async function showOffice(workspace: Workspace, client: Client) {
     page.run(`orvoDesktopOfficePreview.${operation}(${JSON.stringify(input)})`)
   let count = 0
 
-  /** Each file gets a name of its own. */
+  /** Gives each file its own name. */
   const write = (name: string, content: string | Uint8Array) =>
     writeArtifact(workspace, `${++count}-${name}`, Buffer.from(content))
 
@@ -33,7 +33,7 @@ export async function showOffice(workspace: Workspace, client: Client) {
     close,
     tryOpen,
 
-    /** Drops the document that is open, with its changes, and waits until the new one shows. */
+    /** Closes the open document without saving it, opens this one, and waits until it shows. */
     async open(file: string, options?: OpenOptions) {
       const { viewId, resourceId, error } = await tryOpen(file, options)
       if (error) throw new Error(`${path.basename(file)} did not open: ${error}`)
@@ -44,7 +44,7 @@ export async function showOffice(workspace: Workspace, client: Client) {
         editor: await client.page(EDITOR),
         read: () => fs.readFileSync(file),
         save: async (): Promise<boolean> => (await call('save', viewId)).succ,
-        /** As the editor's status line says, so that nothing that is being typed is ended. */
+        /** Read from the editor's buttons, so that typing isn't interrupted. */
         isDirty: async () =>
           (await client.page(EDITOR)).run<boolean>(`!document.querySelector('.qa-btn').disabled`),
         ...userOf(client),
@@ -72,7 +72,7 @@ export async function showOffice(workspace: Workspace, client: Client) {
   }
 }
 
-/** The user's keyboard, mouse and eyes on the open editor. */
+/** What the user does in the open editor with keyboard and mouse, and what he sees. */
 function userOf(client: Client) {
   const input = (action: { text?: string; keyCode?: string; modifiers?: Modifier[] }) =>
     client.evaluate(

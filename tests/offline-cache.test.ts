@@ -13,7 +13,7 @@ const ASK_USER = `fetch('/api/user/info').then(answer => answer.json(), error =>
 
 const cacheOf = ({ userData }: Workspace) => path.join(userData, 'offline-cache')
 
-/** The addresses of what the cache holds. */
+/** The addresses in the cache. */
 function storedBy(workspace: Workspace): string[] {
   return fs
     .globSync('*.json', { cwd: cacheOf(workspace) })
@@ -27,7 +27,7 @@ test('after one visit the workspace opens without a network and the core learns 
   const first = await workspace.start({ signedIn: true })
   expect(await (await first.devicePage()).run(ASK_USER)).toMatchObject({ data: SAMPLE_USER })
   await until('the stored user', () => stored().some(url => url.endsWith('/api/user/info')))
-  // Quick chat has the same document, of which the client keeps one for all addresses.
+  // Quick chat has the same document, and the client stores it only once.
   await first.evaluate(async ({ BrowserWindow, mainWindow }) => {
     const device = mainWindow().webContents.mainFrame.framesInSubtree.at(-1)!.url
     const chat = new BrowserWindow({ show: false })

@@ -1,4 +1,4 @@
-/** Which frames get the desktop's powers, and what everybody else gets. */
+/** Which frames get the client's functions, and what all other frames get. */
 import fs from 'node:fs'
 import path from 'node:path'
 import { describe, expect, onTestFinished, test } from 'vitest'
@@ -37,7 +37,7 @@ describe.each(['win32', 'darwin'] as const)('as %s', async platform => {
   const probe = (site: string, parent?: Page, how?: Parameters<typeof openProbePage>[3]) =>
     openProbePage(client, site, parent, how)
 
-  /** A window beside the main one, outside the reach of the client's request hooks. */
+  /** Opens a window beside the main one, which the client's request hooks don't reach. */
   async function openWindow(address: string, preload: string) {
     const id = await client.evaluate(
       async ({ BrowserWindow }, { address, preload }) => {

@@ -55,7 +55,7 @@ describe.each(['win32', 'darwin'] as const)('as %s', async platform => {
     const forged = `Object.assign(new File([], 'beside.txt'), { path: '${at('beside.txt')}', localPath: '${at('beside.txt')}' })`
     expect(await page.run(`external.GetLocalFilePath(${forged})`)).toBe('')
 
-    // The system would take this spelling for the file in "elsewhere".
+    // The system would read the file in "elsewhere" for this path.
     const throughLink = ` ${at('link')}/../dropped.txt `
     const others = [
       at('beside.txt'),
@@ -85,7 +85,7 @@ describe.each(['win32', 'darwin'] as const)('as %s', async platform => {
       const grip = await user.find(window.webContents.mainFrame, 'header b')
       await user.click(grip)
       const afterClick = window.getBounds()
-      // A cursor that rests ends the drag, which a busy machine can cause: then it is tried again.
+      // The drag ends if the cursor stays still, which can happen on a busy machine. Then it is repeated.
       for (let attempt = 0; attempt < 10 && window.getBounds().x === 100; attempt++) {
         await user.press(grip)
         for (let step = 10; step < 60 && window.getBounds().x === 100; step++)

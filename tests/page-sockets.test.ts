@@ -1,4 +1,4 @@
-/** How workspace pages reach the local core. But for the last test, the core's gateway runs inside the test. */
+/** How workspace pages reach the local core. Except in the last test, the test itself plays the core's gateway. */
 import fs from 'node:fs'
 import path from 'node:path'
 import { afterAll, beforeEach, expect, test } from 'vitest'

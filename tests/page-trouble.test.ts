@@ -20,12 +20,12 @@ test('a start without network waits on the network-error page until the network 
   workspace.behaviour.offline = false
   await page.click('button')
   await shown(client, WORKSPACE)
-  // The duration of an outage is no start-up time.
+  // The time of an outage must not count as start-up time.
   expect(client.output()).not.toContain('stage=window-ready')
 
   await workspace.launch() // the next record takes along what the outage held back
   const launches = () => workspace.records.logs.filter(({ action }) => action === 'desktop_cli')
-  // A record whose confirmation is lost with the network comes again.
+  // A record is sent again if its confirmation was lost with the network.
   await expect
     .poll(() => [...new Set(launches().map(({ ext1 }) => ext1))])
     .toEqual(['initial', 'second-instance'])

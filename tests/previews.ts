@@ -14,7 +14,7 @@ export async function bindOwnDevice({ behaviour }: Workspace, client: Client) {
   behaviour.devices = [...behaviour.devices, { ...OWN_DEVICE, box_sn: ORVO_SN_SRC }]
 }
 
-/** Puts a file into the folder in which agents leave their results. Returns its path. */
+/** Writes a file into the folder for agents' results, and returns its path. */
 export function writeArtifact({ home }: Workspace, name: string, content: string | Uint8Array) {
   const file = path.join(home, 'Downloads', 'AI_OutPut', name)
   fs.mkdirSync(path.dirname(file), { recursive: true })

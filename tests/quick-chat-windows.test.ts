@@ -48,7 +48,7 @@ const call = (name: keyof WindowManager, ...args: unknown[]) =>
     { name, args },
   )
 
-/** The service's side writes what it hears to the output. */
+/** The service's side writes to the output what it receives. */
 const handOver = (requestId: string, key = 'binding') =>
   client.evaluate(
     (_electron, { requestId, key, url }) => {
@@ -90,7 +90,7 @@ test('before Windows 11 the edges of the page resize the window, within its limi
     'transparent-compact',
   ])
   await client.evaluate(({ user }, point) => user.press(point), { x: x + 12, y: y + 528 })
-  await chat.run('orvoFloatingEntry.getVisibilityState()') // the press has arrived before this answer
+  await chat.run('orvoFloatingEntry.getVisibilityState()') // returns only after the press has arrived
   await client.evaluate(({ user }, point) => user.moveTo(point), { x: 20, y: y + 100 })
   await client.evaluate(({ user }) => user.release())
   await expect

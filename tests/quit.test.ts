@@ -33,7 +33,7 @@ test('what the user starts while the client quits on Windows reaches the next on
   const client = await workspace.start({ signedIn: true, hurry })
   await client.written('event=child-ready')
   const { pid } = (await core.health())!
-  process.kill(pid, 'SIGSTOP') // the quit waits for it
+  process.kill(pid, 'SIGSTOP') // the quit must wait for the core
   await client.evaluate(({ app }) => app.quit())
   await client.written('event=child-terminate')
   const launches = [[], [shareLink('一')], systemShareArguments('organize', { query: '二' })]

@@ -1,4 +1,4 @@
-/** The core's swap with true Windows programs. */
+/** Replacing the core, with real Windows programs. */
 import { createHash } from 'node:crypto'
 import fs from 'node:fs'
 import path from 'node:path'

@@ -1,4 +1,4 @@
-/** The built deployer in processes of its own: with the sample archives, and killed while it works. */
+/** The built deployer in separate processes, with the sample archives. Some are killed while they work. */
 import { execFileSync, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import fs from 'node:fs'
@@ -69,7 +69,7 @@ test('killed at any instant, the tree is whole or unmarked, and the next run com
     expect(Object.entries(filesOf(version)).filter(differs)).toEqual([])
   }
 
-  /** Returns how long the work took from the start of the extraction. */
+  /** Returns how long the work has taken since the extraction began. */
   async function run(killAfterMs?: number) {
     const child = spawn(process.execPath, args, { stdio: ['ignore', 'pipe', 'inherit'] })
     let startedAt = Date.now()

@@ -34,7 +34,7 @@ const RENAMED_EXPORT = {
 const dialogs = (client: Client) =>
   client.evaluate(({ user }) => user.dialogs.map(({ title }) => title))
 
-/** As a later launch arrives, without the cost of its process. */
+/** Simulates a later launch without starting a process. */
 const arrive = (client: Client, ...args: string[]) =>
   client.evaluate(
     ({ app }, args) => void app.emit('second-instance', {}, ['app', ...args], ''),
@@ -192,7 +192,7 @@ test('on macOS, shares outlast a sign-in and the reload for the core, and come a
   expect(fs.readFileSync(archive.path)).toEqual(chatExport('chat_history.txt'))
   await expect.poll(() => dialogs(client)).toEqual(['转发失败'])
 
-  // A page that does not take the core's notice is reloaded.
+  // If a page doesn't handle the core's notice, it is reloaded.
   await page.run('void (Event.prototype.preventDefault = () => {})')
   await client.written('boot failed')
   core.behave({})

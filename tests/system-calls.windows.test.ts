@@ -38,7 +38,7 @@ test('a real window is restored, raised, measured and moved', async () => {
     const raised = operations.bringWindowsWindowForward(window)
     const style = user32.func('int GetWindowLongW(intptr_t, int)')(hwnd, GWL_EXSTYLE)
 
-    // Wine does not know the visible frame, so the outer one stands for it.
+    // Wine can't return the visible frame, so the outer one is used.
     const DwmGetWindowAttribute = (handle: bigint, _attribute: number, rect: Buffer) =>
       native.GetWindowRect(handle, rect) - 1
     createWindowsQuickChatBounds(window, { native: { ...native, DwmGetWindowAttribute } }).apply(

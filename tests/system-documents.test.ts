@@ -1,4 +1,4 @@
-/** Documents that the system opens with the client: into a running one, a cold one, and one without a login. */
+/** Documents that the system opens with the client: while it runs, at its start, and without a login. */
 import { execFileSync } from 'node:child_process'
 import fs from 'node:fs'
 import path from 'node:path'

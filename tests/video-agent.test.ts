@@ -38,7 +38,7 @@ await client.settled()
 await setLogin(client, loginOf(SAMPLE_USER))
 await bindOwnDevice(workspace, client)
 
-/** Each test begins with the film and the chat as new, whatever the one before has left. */
+/** Each test begins with a new film and chat. */
 let page: Page
 beforeEach(async () => {
   await client.evaluate(
@@ -100,7 +100,7 @@ test(
     await editor.enter('修改文字：泡一壶热茶', '泡一壶咖啡')
     await editor.waitFor(`document.querySelector('[data-video-pending-count]').textContent === '1'`)
 
-    // The picture stays while its user is still at a text.
+    // The picture isn't replaced while the user has a text open.
     await editor.waitFor(() => {
       document.body.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true }))
       return !document.querySelector('.video-outline')
@@ -119,7 +119,7 @@ test(
     const source = sourceOf(path.join(path.dirname(project), copy.projectPath))
     fs.writeFileSync(source, fs.readFileSync(source, 'utf8').replace('六点', '七点'))
     const { editingId } = copy
-    // The service renews a login at any moment; the account stays the same.
+    // The service can renew a login at any moment, for the same account.
     const renewal = setLogin(client, loginOf({ uid: `${SAMPLE_USER.uid}&renewed=1` }))
     expect(await film('commit_edit', { sessionId: 'other-task', editingId })).toMatchObject({
       error: { code: 'VIDEO_EDIT_SESSION_UNAVAILABLE' },

@@ -149,7 +149,7 @@ test.for([
 })
 
 describe('a frame drawn in a hidden window', () => {
-  /** A preview of four coloured quarters, red all over when it finds what an earlier one has stored. */
+  /** A preview with a different colour in each quarter. It is all red if it finds stored data of an earlier one. */
   const PREVIEW = `<!doctype html><style>body { margin: 0; height: 100vh; background:
       conic-gradient(#00f 25%, #ff0 0 50%, #0ff 0 75%, #0f0 0) }</style><body><script>
     document.documentElement.dataset.videoError = 'Uncaught Error: no such scene'
@@ -162,7 +162,7 @@ describe('a frame drawn in a hidden window', () => {
     location.href = '/public/other.html'
   </script>`
 
-  /** Draws them at once. Returns the size and the corner's colour of each, and how many sessions there are by now. */
+  /** Draws all of them at once. Returns each one's size and corner colour, and the number of sessions so far. */
   async function draw(...inputs: object[]) {
     const { pictures, sessions } = await client.evaluate(
       async ({ load, BrowserWindow }, { html, inputs }) => {
@@ -220,7 +220,7 @@ describe('a frame drawn in a hidden window', () => {
       seen: [`1080 1920 ${GREEN}`, `10 6 ${GREEN}`],
       sessions: 2,
     })
-    // Their right edges work out to 3.0000000000000004 and 12 pixels.
+    // Calculated, their right edges are at 3.0000000000000004 and 12 pixels.
     const edges = await draw(region(0.1, 0, 0.2, 0.01), region(0.7, 0.5, 0.5, 0.5))
     expect(edges).toEqual({ seen: [`2 1 ${GREEN}`, '3 3 255 255 0'], sessions: 2 })
     await expect.poll(countHiddenWindows).toBe(0)

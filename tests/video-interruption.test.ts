@@ -1,4 +1,4 @@
-/** Notes on a film whose agent, or whose client, ends before the new version is there. */
+/** Notes on a film, when the agent or the client ends before the new version is finished. */
 import fs from 'node:fs'
 import path from 'node:path'
 import { expect, test } from 'vitest'
@@ -22,7 +22,7 @@ test('the user is told, and gets his notes back where nobody can finish them', a
   async function openFilm(client: Client) {
     await client.settled()
     await bindOwnDevice(workspace, client)
-    // At its second start the client opens its own device's page, without another around it.
+    // At its second start, the client opens its own device's page directly, not within another.
     await (await client.page()).run((chat: string) => {
       const frame = document.querySelector('iframe')
       if (frame) frame.src = chat
@@ -81,7 +81,7 @@ test('the user is told, and gets his notes back where nobody can finish them', a
   const { editingId } = await call('video_workspace_generation_prepare', generation)
   await editor.isLocked(true)
   await editor.hasNotes(0)
-  // Still at work: an agent that stops now gives the notes back before the client ends.
+  // The agent is still at work: if it stopped now, the notes would be back before the client ends.
   await expect.poll(isDeliveryStored).toBe(true)
   const again = startAgain(client)
   core.behave({})
@@ -93,7 +93,7 @@ test('the user is told, and gets his notes back where nobody can finish them', a
   const late = await call('video_workspace_generation_render', { ...generation, editingId })
   expect(late.error.message).toContain('由用户在编辑器中重新提交')
 
-  // The list is from before the write, or from before the hand-over, when the client is killed in the middle of either.
+  // If the client is killed during a write or a hand-over, the stored list is the one from before.
   const source = path.join(path.dirname(entry), 'src', 'Morning.tsx')
   await next.isLocked(false)
   await next.press('编辑文字')

@@ -1,4 +1,4 @@
-/** The staged halves of the video runtime render a film where nothing else of the checkout is. */
+/** The two packaged parts of the video runtime render a film without the rest of the checkout. */
 import { execFileSync, spawnSync } from 'node:child_process'
 import fs from 'node:fs'
 import os from 'node:os'

@@ -435,7 +435,7 @@ test.each<{ name: string; options?: object; end(host: Host): unknown; isKilled?:
   const host = await openHost(workspace, options)
   const { revision, preview } = await host.ask('state')
   if (!options) await host.request('thumbnail', { revision, frame: 0 })
-  // As a player does that stands paused.
+  // Like a paused player, which stops reading in the middle of the file.
   const halfRead = http.get(new URL('public/long.mp4', preview)).on('error', () => {})
   await once(halfRead, 'response').catch(() => options) // the idle host may have gone already
 

@@ -1,4 +1,4 @@
-/** What lies above what in the main window, in whatever order it was opened. */
+/** Which views lie above which in the main window, whatever the order in which they were opened. */
 import { expect, test } from 'vitest'
 import { findBroker } from '../sandbox/core/desktop-task.ts'
 import { installSampleDriver } from '../sandbox/driver/install.ts'
@@ -13,7 +13,7 @@ const { workspace, client } = await shareClient({
   prepare: workspace => void installSampleDriver(withSampleCore(workspace).resources, 'win32'),
 })
 
-/** The lowest first. */
+/** The views, from the lowest to the topmost. */
 const views = () =>
   client.evaluate(({ mainWindow }) =>
     (mainWindow().contentView.children as Electron.WebContentsView[])

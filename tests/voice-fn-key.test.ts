@@ -41,7 +41,7 @@ test('a press before a page is warm shows the preparing card, and Escape closes 
     isPageHeld ? undefined : html(deviceShell(workspace.behaviour)),
   )
   await client.evaluate(({ powerMonitor, standIn }) => {
-    powerMonitor.emit('suspend') // takes the warm page away
+    powerMonitor.emit('suspend') // closes the page that waits for the next press
     powerMonitor.emit('resume')
     standIn<IoKit>('iokit').setKey('Fn', true)
   })

@@ -1,4 +1,4 @@
-/** A signed-in client with a played microphone, and the ways in which the voice tests look at it. */
+/** A signed-in client with a simulated microphone, and helpers for the voice tests. */
 import { expect } from 'vitest'
 import { SAMPLE_DEVICES } from '../sandbox/samples.ts'
 import { shareClient } from './client.ts'
@@ -27,7 +27,7 @@ export async function shareVoiceClient(platform: 'darwin' | 'win32') {
   /** The hidden page that waits for the next press. */
   async function warmPage() {
     const isWarm = () => {
-      // A reloaded page reports its modules too, and may do so after the warm one.
+      // A reloaded page reports its modules too, perhaps after the waiting one has done so.
       const idle = lines('modules ready').findLast(line => line.includes('phase=idle'))
       const [, id] = /request=(\S+)/.exec(idle ?? '') ?? []
       return !!id && !lines('preparing').join().includes(id)

@@ -1,4 +1,4 @@
-/** What the client gives to workspace pages beyond a browser. */
+/** What workspace pages can do in the client but not in a browser. */
 import { once } from 'node:events'
 import type { AddressInfo } from 'node:net'
 import { expect, test } from 'vitest'

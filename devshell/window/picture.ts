@@ -42,7 +42,7 @@ function placed({ x, y, width, height }: Rectangle, outer: Rectangle): string {
   return `position:fixed;contain:paint;left:${x - outer.x}px;top:${y - outer.y}px;width:${width}px;height:${height}px`
 }
 
-/** Draws the HTML in a page that the client does not know of. */
+/** Draws the HTML in a page of which the client doesn't know. */
 async function render(html: string, size: Rectangle, background: string, scaleFactor: number) {
   const page = openPage()
   const surface = createPageSurface(page)

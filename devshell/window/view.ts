@@ -99,7 +99,7 @@ export function holds({ contents, children }: ViewArea, wanted: WebContents): bo
   return contents === wanted || children.some(child => holds(child, wanted))
 }
 
-/** What the user types reaches nobody until the client, or a click, chooses another page. */
+/** When the page with the keyboard disappears, keys reach nobody until the client, or a click, chooses another page. */
 function loseKeyboard(area: ViewArea) {
   const focused = webContents.getFocusedWebContents()
   if (focused && holds(area, focused)) focusContents(undefined)

@@ -4,11 +4,11 @@ import type { BrowserWindow } from 'electron'
 interface WindowControl {
   /** Resolves with whether the window has closed. */
   requestClose(): Promise<boolean>
-  /** Counts up whenever a window is brought to the front. */
+  /** A counter value that is higher the later the window was brought to the front. */
   raisedAt: number
   ignoresMouse: boolean
   skipsTaskbar: boolean
-  /** Where the window takes the mouse; everywhere when empty. Pictures are not cut to it. */
+  /** The parts of the window that receive the mouse, or empty if all of it does. Pictures show the whole window. */
   outline: Electron.Rectangle[]
   /** macOS doesn't tell such a window when another program takes the keyboard from it. */
   isPanel: boolean
@@ -37,7 +37,7 @@ export function stackedWindows(): BrowserWindow[] {
   return above()
 }
 
-/** As in a quit: the other windows close even when one refuses. */
+/** Asks all windows to close, as a quit does: the others close even if one refuses. */
 export async function closeAllWindows(): Promise<boolean> {
   const results = await Promise.all([...windows.values()].map(({ requestClose }) => requestClose()))
   return results.every(Boolean)

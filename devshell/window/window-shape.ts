@@ -38,9 +38,9 @@ export function createShape({ options, events, onChange }: ShapeOptions) {
     isMaximized: false,
     isFullScreen: options.fullscreen ?? false,
   }
-  /** As the last events have told them. */
+  /** The bounds that the last events have reported. */
   let known = getBounds()
-  const followDisplays = () => change({}) // a maximized window fills its display, whichever that is now
+  const followDisplays = () => change({}) // a maximized window always fills its display
   displayFollowers.add(followDisplays)
   events.once('closed', () => displayFollowers.delete(followDisplays))
 
@@ -116,7 +116,7 @@ export function createShape({ options, events, onChange }: ShapeOptions) {
     hide: () => change({ isVisible: false }),
     isMinimized: () => state.isMinimized,
     minimize: () => change({ isMinimized: true }),
-    /** Only undoes `minimize`: a maximized window comes back maximized. */
+    /** Only undoes `minimize`: a window that was maximized before is maximized again. */
     restore: () => change({ isMinimized: false }),
     isMaximized: () => state.isMaximized,
     maximize: () => change({ isVisible: true, isMinimized: false, isMaximized: true }),

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { startScript, startServer } from '../fixture.ts'
 
-/** Notes what is told about a window. */
+/** Records the events of a window. */
 const SCRIPT = `
   globalThis.told = []
   globalThis.watch = window => {

@@ -38,7 +38,7 @@ export const BrowserWindow = nameGaps(
   }, statics),
 ) as unknown as typeof import('electron').BrowserWindow
 
-/** The options of a popup's window carry the page that Chromium has made for it. */
+/** For a popup, the options contain the page that Chromium has already made. */
 export function createWindow(
   options: BrowserWindowConstructorOptions & { webContents?: WebContents } = {},
 ): ShellWindow {
@@ -89,7 +89,7 @@ export function createWindow(
       members.moveTop()
       activate(window)
     },
-    /** On Windows the next lower window becomes active: one of another program, unless this one lies above all those. */
+    /** On Windows the next lower window becomes active, which is another program's unless this one is always on top. */
     blur() {
       if (focused !== window) return
       const isAbovePrograms = process.platform === 'win32' && members.isAlwaysOnTop()
@@ -139,12 +139,12 @@ export function createWindow(
     area.bounds = { x: 0, y: 0, width, height }
     arrange(area)
     if (focused !== window || shape.isVisible()) return
-    // Windows makes no other window active when one is hidden: what the user types then reaches nobody.
+    // When a window is hidden, Windows makes no other window active, so keys reach nobody.
     if (process.platform === 'win32' && !shape.isMinimized()) focusContents(undefined)
     else activate(successor())
   }
 
-  /** macOS makes the client's next window active, unless this one lay above another program. Here Windows has one in front. */
+  /** macOS activates the client's next window, unless another program was below. Windows activates that program. */
   function successor(): ShellWindow | null {
     const isAboveProgram = control.isPanel && !control.activatedAfter
     if (process.platform === 'win32' || isAboveProgram) return null
@@ -156,7 +156,7 @@ export function createWindow(
     return isClosed || controlOf(contents).requestClose()
   }
 
-  /** A window closes whenever its page is destroyed. */
+  /** Called when the window's page is destroyed, since the window then closes too. */
   function leave() {
     const children = members.getChildWindows()
     if (focused === window) activate(successor())
@@ -198,7 +198,7 @@ export function activate(next: ShellWindow | null) {
   } else if (next && !webContents.getFocusedWebContents()) focusContents(next.webContents)
 }
 
-/** Only Windows makes the client's window inactive meanwhile, so that it gives the keyboard to its own page afterwards. */
+/** For system dialogs. Only Windows deactivates the window meanwhile, whose own page then gets the keyboard. */
 export async function duringDialog<Value>(answer: () => Value | Promise<Value>): Promise<Value> {
   const window = focused
   const page = webContents.getFocusedWebContents()

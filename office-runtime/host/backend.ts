@@ -6,18 +6,18 @@ export interface DocumentSource {
   /** The usual extension of the file's format, in lower case, without the dot. */
   extension: string
   editable: boolean
-  /** Reaches the page's `onModelNews`. */
+  /** Sends the page a message, which its `onModelNews` receives. */
   tellPage(news: unknown): void
 }
 
 export interface Backend {
   /** What the page opens. */
   content(): unknown
-  /** The draft comes from the page, unchecked. `onSaved` is called once the bytes are on disk. */
+  /** Turns the page's draft, which is unchecked, into a file. `onSaved` is called once the file is on disk. */
   serialize(draft: unknown): Promise<{ bytes: Bytes; onSaved?(): void }>
   /** Answers the page's `callModel`. */
   answer?(message: unknown): unknown
-  /** What the agents' tools work with. */
+  /** The document as agents' tools see and change it. */
   agent?: unknown
   /** Changes with every edit, for a model that agents edit without its page. */
   version?(): unknown

@@ -1,4 +1,4 @@
-/** The bridge script of every editor's page. */
+/** The bridge script for the pages of all editors. */
 import { contextBridge } from 'electron'
 import { DOCUMENT_OPERATION } from '../../app/src/documents/document-open/page/channels'
 import {

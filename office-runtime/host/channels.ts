@@ -8,7 +8,7 @@ import type {
 import { notice, push, request } from '../../app/src/lib/messages'
 
 export interface OpenedDocument<Content = unknown> {
-  /** The name under which the page remembers something about the file, whose path it never learns. */
+  /** Identifies the file, so that the page can remember settings for it without knowing its path. */
   fileKey: string
   content: Content
 }
@@ -57,9 +57,9 @@ export interface PageControls {
   save(options: SaveOptions): Promise<boolean>
   /** Waits for a running save first. */
   hasUnsavedChanges(): Promise<boolean>
-  /** Whether nothing of the user's would be lost if the page were loaded again. */
+  /** Whether reloading the page would lose nothing of the user's. */
   isIdle(isUserHere: boolean): Promise<boolean>
   receivedInput(): ReceivedInput
-  /** For what the user has typed while the page was loaded again. */
+  /** Tells the user that what he typed during a reload was lost. */
   tellOfMissedInput(): void
 }

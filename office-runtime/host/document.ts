@@ -57,7 +57,7 @@ export function openDocument(page: WebContents, options: DocumentOptions) {
   // The file is read while the page loads.
   const reading = openDocumentFile(filePath, { maxBytes: MAX_FILE_BYTES, editable })
   let opening = load()
-  opening.catch(() => {}) // `describe` tells the page
+  opening.catch(() => {}) // `describe` reports this to the page
   const outside = followFile({
     opening: reading,
     calls,
@@ -68,7 +68,7 @@ export function openDocument(page: WebContents, options: DocumentOptions) {
 
   return {
     saveChanges,
-    /** What the agents' tools work with. Nothing while the page is loaded again, as their changes would be lost. */
+    /** The document for agents' tools. Undefined while the page reloads, since their changes would be lost. */
     agent: () => (calls.isReloading() ? undefined : backend?.agent),
     escape: () => void (editable || onEscape?.()),
     callModel: async (message: unknown) => (await opening).backend.answer?.(message),
@@ -107,7 +107,7 @@ export function openDocument(page: WebContents, options: DocumentOptions) {
     },
   }
 
-  /** For a page that was loaded again: from the file as it was opened, its next save would undo the earlier ones. */
+  /** For a reloaded page, which must get the present file: its next save would otherwise undo the earlier ones. */
   function reopen() {
     outside.acceptChange()
     disposeBackend()
@@ -128,7 +128,7 @@ export function openDocument(page: WebContents, options: DocumentOptions) {
   async function saveChanges(how: SaveOptions = {}): Promise<boolean> {
     if (!editable) return true
     const isSaved = (await calls.ask(`save(${JSON.stringify(how)})`)) === true
-    // An unchanged document is not written, and somebody else may have removed its file.
+    // An unchanged document isn't written. So the file must still be there, which somebody else may have removed.
     return isSaved && (!how.besideUser || (await reading).isThere())
   }
 
@@ -212,7 +212,7 @@ function describeUnopened(error: unknown): never {
   throw error
 }
 
-/** The file system's messages name the path. */
+/** The file system's own messages contain the path, so only the call and the code are used. */
 function describeFailure(error: unknown): string {
   const { syscall, code } = fieldsOf(error)
   return syscall ? `${syscall} ${code}` : errorMessage(error)

@@ -1,4 +1,4 @@
-/** Has an editor's page show what others write to its file. */
+/** Reloads an editor's page when another program changes its file. */
 import type { openDocumentFile } from '../../app/src/documents/saving/document-file'
 import type { createPageCalls } from './page-calls'
 
@@ -8,7 +8,7 @@ const LOOK_MS = 500
 interface FollowOptions {
   opening: ReturnType<typeof openDocumentFile>
   calls: ReturnType<typeof createPageCalls>
-  /** Whether the user may be typing into the page. */
+  /** Whether the page has the focus, so that the user may be typing into it. */
   hasFocus(): boolean
   /** False while the other program is still writing. */
   isWhole(bytes: Uint8Array): Promise<boolean>

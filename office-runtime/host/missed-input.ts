@@ -1,4 +1,4 @@
-/** Follows what the user does while an editor's page is loaded again. The new document gets only the last of it. */
+/** Watches clicks and keys while an editor's page reloads. The new document receives only the last of them. */
 import type { Input, MouseInputEvent, WebContents } from 'electron'
 import type { ReceivedInput } from './channels'
 
@@ -21,7 +21,7 @@ export function followMissedInput(page: WebContents) {
       keys.slice(0, Math.max(0, keys.length - keydown)).some(key => !KEYS_WITHOUT_TEXT.test(key)),
     stop: () => void page.off('before-input-event', onKey).off('before-mouse-event', onMouse),
 
-    /** Without it, the user would go on typing at the old caret and not where he has clicked. */
+    /** Repeats a click that the new document has missed, or the user would go on typing at the old caret. */
     repeatLostClick({ pointerdown }: ReceivedInput) {
       if (!click || pointerdown) return
       for (const type of ['mouseDown', 'mouseUp'] as const) page.sendInputEvent({ ...click, type })

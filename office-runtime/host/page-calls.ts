@@ -13,7 +13,7 @@ import { followMissedInput } from './missed-input'
 
 /** Long enough for a renderer that is laying out a large document. */
 export const ANSWER_LIMIT_MS = 30_000
-/** For a close: its question must come soon, or the user takes the client for hung and ends it. */
+/** The limit when closing. If the question came later, the user would think that the client hangs, and end it. */
 export const PATIENCE_MS = 10_000
 
 export function createPageCalls(page: WebContents) {

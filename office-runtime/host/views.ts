@@ -26,7 +26,7 @@ export interface ViewOptions extends DocumentOptions {
   query?: Record<string, string>
 }
 
-/** By the page's id. The runtime is loaded once, and every module's script shares this. */
+/** The open documents, by their pages' ids. The runtime is loaded once, so the scripts of all modules share this. */
 const documents = new Map<number, OpenDocument>()
 let resolveTheme: ThemeResolver | undefined
 let isAnswering = false
@@ -42,7 +42,7 @@ export function createDocumentView(options: ViewOptions): WebContentsView {
       sandbox: true,
       contextIsolation: true,
       spellcheck: false,
-      // The view loads hidden, and without animation frames it would never draw its document.
+      // The view loads hidden. If it were throttled, it would get no animation frames and never draw its document.
       backgroundThrottling: false,
     },
   })
@@ -64,7 +64,7 @@ export function createDocumentView(options: ViewOptions): WebContentsView {
   return view
 }
 
-/** A call without a resolver keeps the present one. */
+/** If called without a resolver, the present one stays. */
 export function registerPreviewShellIpc(resolver?: ThemeResolver) {
   resolveTheme = resolver ?? resolveTheme
   if (isAnswering) return

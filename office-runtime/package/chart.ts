@@ -1,4 +1,4 @@
-/** A chart part as plain data, from the values that were cached with it. */
+/** Reads a chart part as plain data. The values are those that were cached in the chart. */
 import { finish, type Steps } from './steps'
 import { applyTint, type ColorContext, colorOf, schemeColor, themeFont } from './theme'
 import { child, childrenNamed, descendants, type XmlNode } from './xml'
@@ -10,7 +10,7 @@ const MAX_SERIES = 1000
 const NO_COLOR = '#00000000'
 const EMU_PER_PIXEL = 9525
 const ACCENTS = 6
-/** Each further round through the accent colours is darker or lighter. */
+/** A chart with more series than accent colours repeats these, darker or lighter each time. */
 const ROUND_TINTS = [0, -0.4, 0.2, -0.2, 0.4]
 const KINDS = new Map<string, ChartKind>([
   ['c:barChart', 'bar'],
@@ -38,9 +38,9 @@ export interface ChartData {
   legend?: 'top' | 'bottom' | 'left' | 'right'
   background: string
   text: { color: string; size: number; fonts: string[] }
-  /** Bars lie instead of standing. */
+  /** Whether the bars are horizontal. */
   isHorizontal: boolean
-  /** A doughnut's hole, in percent of its width. */
+  /** The size of a doughnut's hole, in percent of the chart's width. */
   hole: number
   categories: string[]
   series: ChartSeries[]
@@ -53,13 +53,13 @@ export interface ChartSeries {
   values: (number | null)[]
   /** Of a scatter chart. */
   xValues: (number | null)[]
-  /** The values' number format. */
+  /** The number format of the values. */
   format: string
   color: string
   /** One for each value, where they differ. */
   pointColors?: string[]
   stacking?: 'sum' | 'percent'
-  /** In pixels; 0 for markers alone. */
+  /** In pixels. 0 means only markers. */
   lineWidth: number
   hasMarkers: boolean
   isSmooth: boolean
@@ -155,7 +155,7 @@ function readSeries(node: XmlNode, plot: XmlNode, context: ColorContext) {
     kind,
     name: textOf(child(node, 'c:tx')) || String(index + 1),
     values,
-    // Where the x values are texts, Office counts the points.
+    // If the x values are texts, Office uses the points' numbers instead.
     xValues: xValues.some(x => x !== null) ? xValues : values.map((_, at) => at + 1),
     format: descendants(source, 'c:formatCode')[0]?.text ?? '',
     color,
@@ -198,7 +198,7 @@ function readAxis(node: XmlNode | undefined): ChartAxis {
   }
 }
 
-/** All texts take the look of the first one outside a title that has a look of its own. */
+/** Uses the style of the first text outside a title that has one. All texts of the chart get it. */
 function readText(root: XmlNode, context: ColorContext): ChartData['text'] {
   const { theme } = context
   let color: string | undefined
@@ -206,7 +206,7 @@ function readText(root: XmlNode, context: ColorContext): ChartData['text'] {
   const search = (node: XmlNode, isLook: boolean, isOnValues: boolean) => {
     for (const one of node.children) {
       if (isLook && one.name === 'a:defRPr') {
-        // The labels of values are white on dark bars.
+        // Labels on the values are left out, since they can be white on dark bars.
         if (!isOnValues) color ??= fillOf(one, context)
         size = Math.min(size, numberOf(one.attributes.sz) ?? Infinity)
       }
@@ -232,7 +232,7 @@ function readCategories(source: XmlNode | undefined): (string | undefined)[] {
   })
 }
 
-/** Empty cells leave gaps. Of categories with several levels, the innermost is taken. */
+/** Returns the cached values, with gaps for empty cells. If categories have several levels, the innermost is used. */
 function cachedPoints(source: XmlNode | undefined, count = countPoints(source)) {
   const points = descendants(descendants(source, 'c:lvl')[0] ?? source, 'c:pt')
   const texts = new Map(points.map(one => [Number(one.attributes.idx), child(one, 'c:v')?.text]))
@@ -256,7 +256,7 @@ function textOf(node: XmlNode | undefined): string {
   return lines.join('\n').trim() || join(node, 'c:v', ' ')
 }
 
-/** A gradient shows as its first colour, a pattern as its foreground. */
+/** Returns one colour for a fill: a gradient's first colour, or a pattern's foreground. */
 function fillOf(look: XmlNode | undefined, context: ColorContext): string | undefined {
   if (child(look, 'a:noFill')) return NO_COLOR
   const fill =
@@ -273,7 +273,7 @@ function accent(index: number, context: ColorContext): string {
 
 const value = (node: XmlNode | undefined, name: string) => child(node, name)?.attributes.val
 
-/** A switch without a value is on. */
+/** Whether a switch is on. One without a value is. */
 const isOn = (node: XmlNode | undefined, name: string) =>
   !!child(node, name) && !['0', 'false'].includes(value(node, name) ?? '')
 

@@ -41,7 +41,7 @@ const CHANGES: Record<string, (rgb: Triple, value: string | undefined) => Triple
   tint: (rgb, value) => inLinearLight(rgb, old => 1 - (1 - old) * share(value)),
 }
 
-/** The colour that an element states by itself, before the changes among its children. */
+/** The colour of an element without the changes that its children describe. */
 export function toColor({ name, attributes }: XmlNode): string | undefined {
   const hex = Object.hasOwn(READERS, name) ? READERS[name]!(attributes) : undefined
   return hex && /^[\da-f]{6}$/i.test(hex) ? `#${hex.toUpperCase()}` : undefined
@@ -62,7 +62,7 @@ export function changeColor(color: string, changes: (readonly [string, string | 
   return `#${toHex(alpha < 1 ? [red, green, blue, alpha] : [red, green, blue])}`
 }
 
-/** Strict files write "60%" where the others write 60000. */
+/** Reads a percentage. Strict files write "60%", others write 60000. */
 const share = (value = '') => numberIn(value) / (value.endsWith('%') ? 100 : 100_000)
 const angle = (value = '') => numberIn(value) / FULL_CIRCLE
 const numberIn = (value: string) => parseFloat(value.slice(0, MAX_NUMBER_LENGTH)) || 0

@@ -80,7 +80,7 @@ describe('a package', () => {
     return bytes
   }
   const bomb = () => withMain(`<a>${' '.repeat(20_000_000)}</a>`)
-  /** The picture's record leads to the main part's data. */
+  /** An archive whose record for the picture points to the main part's data. */
   const overlapping = async () => {
     const parts = { ...PARTS, 'word/main part.xml': `<a>${' '.repeat(5000)}</a>` }
     const bytes = Buffer.from(await zipOf(parts, { compress: false }))

@@ -1,4 +1,4 @@
-/** A docx, xlsx or pptx file as its parts and their relationships. Part names have no leading slash. */
+/** The parts of a docx, xlsx or pptx file, and the relationships between them. Part names have no leading slash. */
 import { unreadable } from './failure'
 import { isStrict } from './namespaces'
 import { prefixSteps } from './prefixes'
@@ -10,7 +10,7 @@ import { type Bytes, pack, readZipSteps, unpack, writeZipSteps, type ZipEntry } 
 
 const CONTENT_TYPES = '[Content_Types].xml'
 const MAX_RELATIONSHIPS = 20_000
-/** Of a link to another part. */
+/** For the target of a relationship. */
 const MAX_TARGET_LENGTH = 1000
 const BYTES_IN_STEP = 1_000_000
 const DECLARATION = '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\r\n'
@@ -25,7 +25,7 @@ export interface Relationship {
   id: string
   /** The last word of the type's address: "styles", "image", "slideLayout". */
   type: string
-  /** A part's name, or the address of something outside. */
+  /** The name of a part, or an address outside the file. */
   target: string
   isExternal: boolean
 }
@@ -33,15 +33,15 @@ export interface Relationship {
 interface NewPart {
   name: string
   contentType: string
-  /** Without the XML declaration. */
+  /** The part's content without the XML declaration. */
   xml: string
-  /** The part that refers to it, and as what: "numbering", "worksheet". */
+  /** The part that refers to the new one, and the relationship's type, such as "numbering" or "worksheet". */
   from: string
   type: string
 }
 
 interface PackageOptions {
-  /** Does long work, and may take several turns of the main thread for it. */
+  /** Runs long work. It may spread it over several turns of the main thread. */
   work?: <Result>(steps: Steps<Result>) => Result | Promise<Result>
   /** A part with more can only be copied. */
   maxTextBytes?: number
@@ -75,14 +75,14 @@ export function* openPackageSteps(file: Bytes, options: PackageOptions = {}) {
     relationships,
     related,
 
-    /** The document itself. Where its root isn't what the extension promises, the caller fails the open. */
+    /** The name of the part with the document itself. The caller checks that its root fits the file's extension. */
     async mainPart(): Promise<string> {
       const name = await related('', 'officeDocument')
       if (!name) throw unreadable('type_mismatch', 'the archive holds no document')
       return name
     },
 
-    /** Any change would break the signature. A removed one leaves an empty list behind. */
+    /** Any change would break a signature. After one is removed, an empty list remains. */
     async isSigned(): Promise<boolean> {
       const list = await related('', 'origin')
       return !!list && !!(await related(list, 'signature'))
@@ -121,20 +121,20 @@ export function* openPackageSteps(file: Bytes, options: PackageOptions = {}) {
   }
 }
 
-/** Its operations are awaited one after the other. */
+/** Changes a copy of the package. The caller must await each operation before the next. */
 function editPackage(
   entries: Map<string, ZipEntry>,
   original: (name: string) => Promise<string>,
   work: NonNullable<PackageOptions['work']>,
 ) {
   const changes = new Map<string, { name: string; text: string | null }>()
-  /** The targets of the relationships that were dropped. */
+  /** The targets of the removed relationships. */
   const unlinked: string[] = []
 
   return {
     change,
 
-    /** Does it at once. A part too large to parse as a whole brings a check of its own. */
+    /** Changes a part without waiting. For one that is too large to parse as a whole, pass another check. */
     replace(name: string, text: string, check: (text: string) => unknown = parseXml) {
       check(text)
       finish(prefixSteps(text))
@@ -161,7 +161,7 @@ function editPackage(
       return Id
     },
 
-    /** Also takes it out of the content types and of the relationships of the part `from`. */
+    /** Removes a part, and also its entries in the content types and in the relationships of the part `from`. */
     async remove(name: string, from: string) {
       const isIt = (other = '') => keyOf(other) === keyOf(name)
       changes.set(keyOf(name), { name, text: null })
@@ -182,13 +182,13 @@ function editPackage(
         const packed = text !== null && (await pack(entries.get(key)?.name ?? name, encode(text)))
         return [key, packed || undefined] as const
       })
-      // A changed part keeps its place, and new ones follow.
+      // Changed parts keep their places. New ones come last.
       const written = new Map([...entries, ...(await Promise.all(packing))])
       return work(writeZipSteps([...written.values()].filter(one => !!one)))
     },
   }
 
-  /** Gives a part a new text, which has to be sound, and returns its root. */
+  /** Changes a part, checks the new text, and returns its root. */
   async function change(name: string, text: string): Promise<XmlNode> {
     const root = await work(parseSteps(text))
     await work(prefixSteps(text))
@@ -206,7 +206,7 @@ function editPackage(
     await drop(CONTENT_TYPES, one => keys.has(keyOf(one.attributes.PartName ?? '')))
   }
 
-  /** The names by their keys. The loop also visits what it adds to the map. */
+  /** The names of all parts that can be reached from these, by key. The loop also visits the entries that it adds. */
   async function reachedFrom(starts: string[]) {
     const reached = new Map(starts.map(name => [keyOf(name), name]))
     for (const name of reached.values())
@@ -221,7 +221,7 @@ function editPackage(
       .map(one => one.target)
   }
 
-  /** Only a list of relationships can be missing. */
+  /** The part as it is now. A missing part counts as an empty list of relationships. */
   async function current(name: string): Promise<XmlNode> {
     const changed = changes.get(keyOf(name))?.text
     const isNew = name !== CONTENT_TYPES && !entries.has(keyOf(name))

@@ -10,7 +10,7 @@ const MANY_PREFIXES = 50
 
 /** Throws for a prefix that no element around it declares. The text is well-formed. */
 export function* prefixSteps(text: string): Steps<void> {
-  /** By prefix, how many of the open elements declare it. */
+  /** How many of the open elements declare each prefix. */
   const declared = new Map([
     ['xml', 1],
     ['xmlns', 1],
@@ -35,7 +35,7 @@ export function* prefixSteps(text: string): Steps<void> {
     for (const prefix of own) declared.set(prefix, (declared.get(prefix) ?? 0) + 1)
     const unbound = used.find(prefix => !declared.get(prefix))
     if (unbound) throw new Error(`the prefix "${unbound}" is not declared`)
-    // Most parts declare everything at their root, and need no walk.
+    // Most parts declare all prefixes at their root, so the other elements need not be checked.
     if (!open.length && !(yield* mayUseOther(text, [...declared.keys()]))) return
     if (isEmpty) close(own)
     else open.push(own)
@@ -44,7 +44,7 @@ export function* prefixSteps(text: string): Steps<void> {
 
 /** Whether well-formed XML uses the prefix outside of the elements that declare it. */
 export function isLeftOpen(text: string, prefix: string): boolean {
-  /** How many elements are open from the outermost one that declares it. */
+  /** The depth within the outermost element that declares the prefix. */
   let depth = 0
   for (const [, isEnd, name, attributes = '', isEmpty] of text.matchAll(MARKUP)) {
     if (isEnd) depth = Math.max(depth - 1, 0)

@@ -2,7 +2,7 @@
 
 export type Steps<Result> = Generator<undefined, Result, undefined>
 
-/** Does it all at once. */
+/** Runs all steps at once. */
 export function finish<Result>(steps: Steps<Result>): Result {
   for (;;) {
     const { done, value } = steps.next()

@@ -31,14 +31,14 @@ const WORD_NAMES: ColorMap = {
   hyperlink: 'hlink',
   followedHyperlink: 'folHlink',
 }
-/** A workbook counts the light colours before the dark ones. */
+/** The order in which a workbook numbers the colours: light before dark. */
 const WORKBOOK_ORDER = ['lt1', 'dk1', 'lt2', 'dk2', ...Object.keys(OFFICE_COLORS).slice(4)]
 const STYLE_LISTS: Record<string, string> = {
   'a:lnRef': 'a:lnStyleLst',
   'a:effectRef': 'a:effectStyleLst',
 }
 const FIRST_BACKGROUND_STYLE = 1001
-/** Thousands of runs may inherit one colour and one font, and each goes through all that these hold. */
+/** Limits what thousands of runs may each have to go through when they inherit one colour and one font. */
 const MAX_COLOR_PARTS = 50
 const MAX_FONT_NAME = 100
 
@@ -55,7 +55,7 @@ export interface Theme {
   /** The keys are dk1, lt1, dk2, lt2, accent1 to accent6, hlink and folHlink. */
   colors: Record<string, string | undefined>
   fonts: { major: ThemeFont; minor: ThemeFont }
-  /** Its `a:fmtScheme`. */
+  /** The theme's `a:fmtScheme` element. */
   formats?: XmlNode
 }
 
@@ -72,7 +72,7 @@ export async function loadTheme(file: OfficePackage, from: string): Promise<Them
   return readTheme(name ? await file.xml(name) : undefined)
 }
 
-/** Office's own colours stand in for those that are missing. */
+/** Office's default colours replace missing ones. */
 export function readTheme(root?: XmlNode): Theme {
   const elements = child(root, 'a:themeElements')
   const font = (name: string) => readFont(child(elements, 'a:fontScheme', name))
@@ -87,7 +87,7 @@ export function readTheme(root?: XmlNode): Theme {
   return theme
 }
 
-/** Of a colour element, or of an element that holds one: `a:solidFill`, `a:gs`, `a:fillRef`, `a:buClr`. */
+/** The colour of a colour element, or of one that contains it, such as `a:solidFill`, `a:gs` or `a:buClr`. */
 export function colorOf(node: XmlNode | undefined, context: ColorContext): string | undefined {
   for (const one of node ? [node, ...node.children.slice(0, MAX_COLOR_PARTS)] : []) {
     const { val = '' } = one.attributes
@@ -101,7 +101,7 @@ export function colorOf(node: XmlNode | undefined, context: ColorContext): strin
   return undefined
 }
 
-/** By DrawingML's name ("tx1") or by Word's ("text1"). */
+/** Finds a theme colour by DrawingML's name ("tx1") or Word's ("text1"). */
 export function schemeColor(name: string, { theme, colorMap, placeholder }: ColorContext) {
   if (name === 'phClr') return placeholder
   const role = WORD_NAMES[name] ?? name
@@ -109,7 +109,7 @@ export function schemeColor(name: string, { theme, colorMap, placeholder }: Colo
   return Object.hasOwn(theme.colors, slot) ? theme.colors[slot] : undefined
 }
 
-/** The colour that a workbook's `theme` attribute counts to. */
+/** The theme colour with this number in a workbook. */
 export const workbookColor = (theme: Theme, index: number) =>
   theme.colors[WORKBOOK_ORDER[index] ?? '']
 

@@ -5,7 +5,7 @@ import { usualName, type XmlNode } from './xml-parser'
 
 const START_TAG = /<([^\s/>]+)((?:\s+[^\s=/>]+\s*=\s*(?:"[^"]*"|'[^']*'))*)\s*(\/?)>/y
 const ATTRIBUTE = /\s+([^\s=]+)\s*=\s*(?:"[^"]*"|'[^']*')/g
-/** With the u flag a surrogate matches only where it stands alone. */
+/** With the u flag, surrogates match only if they stand alone. */
 // biome-ignore lint/suspicious/noControlCharactersInRegex: these are the characters that XML forbids
 const FORBIDDEN = /[\0-\x08\v\f\x0e-\x1f\ud800-\udfff\ufffe\uffff]/gu
 
@@ -20,11 +20,11 @@ type Attributes = Record<string, string | number | null | undefined>
 
 interface ElementChange {
   attributes?: Attributes
-  /** By name, the XML that takes the place of all children of that name. */
+  /** The new XML for all children of each name. */
   children?: Record<string, string | null | undefined>
-  /** The schema's order of the children, for placing new ones. Without it they go last. */
+  /** The order of the children in the schema, by which new ones are placed. Without it they go last. */
   order?: readonly string[]
-  /** Instead of `children`: the whole new content. */
+  /** Replaces the whole content, instead of `children`. */
   content?: string
 }
 
@@ -48,13 +48,13 @@ export function rewrite(node: XmlNode, change: ElementChange): string {
   return content ? `${start}>${content}</${tag.name}>` : `${start}/>`
 }
 
-/** Where the element's content lies. For `<a/>` that is an empty range at its end, where nothing may be inserted. */
+/** The range of the element's content. For `<a/>` it is empty, at the element's end, where nothing may be inserted. */
 export function contentRange(node: XmlNode): { start: number; end: number } {
   const { end, isEmpty } = startTagOf(node)
   return { start: end, end: isEmpty ? end : node.source.lastIndexOf('<', node.end - 1) }
 }
 
-/** The content is XML already. */
+/** Writes an element. The content must already be XML. */
 export function element(name: string, attributes: Attributes = {}, content = ''): string {
   const start = `<${name}${writeAttributes(attributes)}`
   return content ? `${start}>${content}</${name}>` : `${start}/>`
@@ -124,7 +124,7 @@ function startTagOf({ source, start }: XmlNode) {
   return { name: name!, attributes: attributes!, end: start + whole.length, isEmpty: !!slash }
 }
 
-/** A file with prefixes of its own also gets the usual ones that the new XML needs. */
+/** The declarations that the root must get: a file with its own prefixes lacks the usual ones that the new XML uses. */
 function missingDeclarations(root: XmlNode, changes: Splice[]): string {
   const declared = Object.entries(root.attributes).flatMap(([name, namespace = '']) =>
     /^xmlns(:|$)/.test(name) ? [{ prefix: name.slice('xmlns:'.length), namespace }] : [],

@@ -19,7 +19,7 @@ export interface XmlNode {
   scope: Scope | undefined
 }
 
-/** A prefix of the file whose namespace usually has another one. The scopes around it hold further ones. */
+/** A prefix of the file whose namespace usually has another prefix. `outer` holds those declared further out. */
 export interface Scope {
   prefix: string
   usual: string
@@ -53,7 +53,7 @@ const ENTITIES: Record<string, string | undefined> = {
 const NO_ATTRIBUTES: XmlNode['attributes'] = Object.freeze(Object.create(null))
 const [SLASH, EQUALS, GREATER] = [0x2f, 0x3d, 0x3e]
 
-/** Returns the root. */
+/** Returns the root element. */
 export function* parseSteps(source: string, outer?: Scope, maxElements = Infinity): Steps<XmlNode> {
   for (let from = 0; from < source.length; from += LETTERS_IN_STEP) {
     yield
@@ -61,7 +61,7 @@ export function* parseSteps(source: string, outer?: Scope, maxElements = Infinit
   }
   if (!source.isWellFormed()) throw damaged('half a character')
 
-  /** Elements share the texts of their names. */
+  /** Lets elements with the same name share one string. */
   const names = new Map<string, string>()
   const document = createNode('', outer)
   const open: { node: XmlNode; fileName: string }[] = []
@@ -100,7 +100,7 @@ export function* parseSteps(source: string, outer?: Scope, maxElements = Infinit
     return { name, attributes: NO_ATTRIBUTES, children: [], text: '', source, start, end: 0, scope }
   }
 
-  /** Nothing in a text begins before a "&" or a "\r" and ends after it. */
+  /** Reads a long text in steps, cut before a "&" or a "\r": no reference or line break spans these places. */
   function* textSteps(from: number, to: number, read: (text: string) => string): Steps<string> {
     let text = ''
     const cut = /[&\r]/g
@@ -212,7 +212,7 @@ export function usualName(name: string, scope: Scope | undefined, isAttribute = 
   return prefix ? `${prefix}:${name.slice(colon + 1)}` : name.slice(colon + 1)
 }
 
-/** The usual prefix for one of the file's, if that has ever had another meaning. */
+/** The usual prefix for one of the file's prefixes. Undefined if the file gives it its usual meaning throughout. */
 export function prefixIn(scope: Scope | undefined, prefix: string): string | undefined {
   let one = scope
   while (one && one.prefix !== prefix) one = one.outer

@@ -15,7 +15,7 @@ const sorted = new WeakMap<XmlNode[], Map<string, XmlNode[]>>()
 export const parseXml = (source: string, scope?: Scope): XmlNode =>
   finish(parseSteps(source, scope))
 
-/** The first element along a path of names. */
+/** Follows a path of names, always to the first child with the name. */
 export function child(node: XmlNode | undefined, ...path: string[]): XmlNode | undefined {
   return path.reduce((parent, name) => firstNamed(parent, [name]), node)
 }
@@ -40,7 +40,7 @@ export function childrenNamed(node: XmlNode | undefined, name: string): XmlNode[
   return byName.get(name) ?? []
 }
 
-/** In document order. */
+/** All elements of this name below the node, in document order. */
 export function descendants(node: XmlNode | undefined, name: string): XmlNode[] {
   const found: XmlNode[] = []
   for (const one of node?.children ?? [])
@@ -48,7 +48,7 @@ export function descendants(node: XmlNode | undefined, name: string): XmlNode[] 
   return found
 }
 
-/** The element itself, and then all that it holds, in document order. */
+/** Calls `see` for the element itself and then for everything in it, in document order. */
 export function visit(node: XmlNode, see: (node: XmlNode) => void) {
   see(node)
   for (const one of node.children) visit(one, see)

@@ -7,11 +7,11 @@ import { finish, type Steps } from './steps'
 
 const MIB = 1024 * 1024
 const MAX_ENTRIES = 50_000
-/** Of all names together. Every one is compared when a file opens, and written again at a save. */
+/** For all names together, which are compared when a file opens and written again at each save. */
 const MAX_NAME_BYTES = 5_000_000
 const MAX_ENTRY_BYTES = 400 * MIB
 const MAX_TOTAL_BYTES = 1024 * MIB
-/** No real document's large part shrinks this much. */
+/** An entry that is larger and shrinks more than this is no real document's. */
 const BOMB = { minBytes: 16 * MIB, ratio: 300 }
 
 const SIGNATURES = { local: 0x04034b50, central: 0x02014b50, end: 0x06054b50, end64: 0x07064b50 }
@@ -35,7 +35,7 @@ export interface ZipEntry {
   method: number
   modified: number
   crc: number
-  /** Unpacked. */
+  /** The unpacked size. */
   size: number
   packed: Bytes
 }
@@ -47,7 +47,7 @@ export function* readZipSteps(bytes: Bytes): Steps<ZipEntry[]> {
     const entries = yield* readDirectory(bytes)
     if (entries.some(entry => entry.flags & 1))
       throw unreadable('encrypted', 'the archive is encrypted')
-    // A save would write each of them out in full.
+    // If entries overlapped, a save would write the shared bytes once for each of them.
     if (entries.reduce((sum, entry) => sum + entry.packed.length, 0) > bytes.length)
       throw unreadable('corrupted', "the archive's entries overlap")
     if (entries.reduce((sum, entry) => sum + entry.size, 0) > MAX_TOTAL_BYTES)
@@ -58,7 +58,7 @@ export function* readZipSteps(bytes: Bytes): Steps<ZipEntry[]> {
   }
 }
 
-/** Framed as gzip, the data has its checksum and size checked by the platform's own code. */
+/** The data is framed as gzip, so that the platform's own code checks its checksum and size. */
 export async function unpack({ name, method, crc, size, packed }: ZipEntry): Promise<Bytes> {
   if (method === STORED) return packed
   if (method !== DEFLATED) throw unreadable('unsupported_parse', `${name} has method ${method}`)

@@ -7,7 +7,7 @@ import { host } from './setting.page'
 const AUTO_SAVE_INTERVAL_MS = 30_000
 
 export interface Draft {
-  /** For the backend's `serialize`: the new file's bytes where the page writes the format itself. */
+  /** What the backend's `serialize` gets. If the page writes the file format itself, these are the new file's bytes. */
   payload: unknown
   /** Called when this draft is on disk. The user may have typed on since it was taken. */
   onSaved(): void
@@ -15,7 +15,7 @@ export interface Draft {
 
 export interface Saveable {
   isDirty(): boolean
-  /** Called only while dirty. Nothing when the user has called the save off. */
+  /** Called only if there are unsaved changes. Returns nothing if the user has cancelled the save. */
   takeDraft(options: SaveOptions): Draft | undefined | Promise<Draft | undefined>
   /** Whether there is input that the document doesn't hold yet, such as a cell being typed. */
   isTyping?(): boolean

@@ -1,4 +1,4 @@
-/** The deck as the client's agent tools see it. Nothing is thrown: a refusal is returned. */
+/** The deck for the client's agent tools. Nothing throws here: if a call is refused, it returns the reason. */
 import type {
   NativeAnswer,
   NativeErrorCode,
@@ -26,7 +26,7 @@ interface AgentOptions {
 }
 
 export function createAgent({ deck, size, tellPage, isOpen }: AgentOptions): SlidesAgent<Change> {
-  /** Versions begin anew when the file is opened again. */
+  /** Versions start again when the file is opened again, so each also contains the time of the opening. */
   const openedAt = Date.now()
   const version = () => `${openedAt}/${deck.state().version}`
   const views = () => deck.slides().map(slide => slide.view)

@@ -11,11 +11,11 @@ import { lookUp } from './read/values'
 import { createWork } from './turns'
 import { writeFile } from './write/file'
 
-/** The largest honest presentations take a few seconds. */
+/** Even the largest real presentations open within a few seconds. */
 const MAX_OPENING_MS = 30_000
 /** Of a part that is read. Pictures are only passed on. */
 const MAX_PART = { maxTextBytes: 10_000_000, maxElements: 500_000 }
-/** It reaches the page in one message. */
+/** A picture is sent to the page in one message. */
 const MAX_PICTURE_BYTES = 32 * 1024 * 1024
 const REFUSALS: Record<string, Refusal> = {
   stale: 'stale',
@@ -91,10 +91,10 @@ export async function openSlides({ bytes, editable, tellPage }: DocumentSource) 
   async function readPicture(name: string) {
     if (!pictures.has(name) || file.sizeOf(name) > MAX_PICTURE_BYTES) return null
     try {
-      // A stored picture is a view of the whole file, and the whole file would travel with it.
+      // Copied, since an unpacked picture is a view of the whole file, which would be sent along with it.
       return { name, bytes: new Uint8Array(await file.bytes(name)) }
     } catch {
-      return null // the page shows a frame in its place, and the part is kept
+      return null // the page shows a labelled frame instead, and the picture stays in the file
     }
   }
 }

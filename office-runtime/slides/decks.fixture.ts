@@ -8,7 +8,7 @@ import { renumber } from './slide-numbers.ts'
 
 export const SAMPLE = new Uint8Array(fs.readFileSync('office-runtime/slides/samples/sample.pptx'))
 
-/** By the name of a part under "ppt/", what to make of its text. */
+/** How to change the text of parts, by their names under "ppt/". */
 export type Variation = Record<string, (xml: string) => string>
 
 export async function openDeck(variation: Variation = {}, editable = true) {

@@ -1,7 +1,7 @@
 /** The states that a document went through, for undo and redo. Each has a version that no other state ever gets. */
 
 const MAX_STEPS = 200
-/** The client ends when its main process runs out of memory. A letter of XML can take 40 bytes of it. */
+/** Limits the memory: a character of XML can take 40 bytes, and the client ends when its main process has none left. */
 const MAX_LETTERS = 10_000_000
 const BURST_PAUSE_MS = 2000
 
@@ -11,7 +11,7 @@ interface Step<Content> {
   letters: number
 }
 
-/** `lettersIn` says how much XML a new content doesn't share with the one before. */
+/** `lettersIn` counts the characters of XML that a content doesn't share with the one before it. */
 export function createHistory<Content>(
   opened: Content,
   lettersIn: (content: Content, before: Content) => number,
@@ -27,7 +27,7 @@ export function createHistory<Content>(
     canMove,
     current: () => steps[position]!,
 
-    /** Steps of one burst replace each other. */
+    /** Adds a step. Successive edits of one burst make a single step. */
     push(content: Content, name?: string) {
       const at = performance.now()
       const continues = burst && burst.name === name && at - burst.at < BURST_PAUSE_MS
@@ -48,7 +48,7 @@ export function createHistory<Content>(
       burst = undefined
     },
 
-    /** For a save. It ends the burst, so that undo comes back to what was saved. A version that is gone stays gone. */
+    /** Returns this version for a save, or else the present one. Ends the burst, so that undo can return to it. */
     keep(version: unknown): Content {
       burst = undefined
       return (steps.find(step => step.version === version) ?? steps[position]!).content

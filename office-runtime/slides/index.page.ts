@@ -27,7 +27,7 @@ startEditor<DeckOpening>('pptx', async shell => {
   const position = () => deck.positionOf(stage.slideId())
   const isTyping = () => !!stage.typing()?.hasUnsent()
 
-  // The stage in the page tells the client that the document shows, so its pictures come first.
+  // As soon as the stage is in the page, the client takes the document for visible. So its pictures are loaded first.
   stage.select([])
   await picturesLoaded()
   shell.main.append(html('div', { className: 'slides' }, list.element, stage.element))
@@ -100,7 +100,7 @@ startEditor<DeckOpening>('pptx', async shell => {
     if (refusal) shell.notify(LABELS.refused[refusal])
   }
 
-  /** The list shows the same as the counter, so it is refreshed with it. */
+  /** Refreshes the list too, since it shows the same numbers. */
   function counter(): Control {
     const element = html('span', { className: 'slide-counter' })
     return {

@@ -30,7 +30,7 @@ export function createLiveDeck({ slides: opened, lock }: Presentation, editable:
     slides,
     state,
     since,
-    /** Where the user is. */
+    /** The slide and the shapes that the user has selected. */
     selection: { slide: 0, shapes: [] as string[], isComposing: false },
     slidesToSave: (version: unknown) => history.keep(version).slides,
 
@@ -43,14 +43,14 @@ export function createLiveDeck({ slides: opened, lock }: Presentation, editable:
         const next = applyOperations(before, ops)
         if (next.slides.some((slide, at) => slide !== before[at])) history.push(next, burst)
       } catch (error) {
-        // The page's edits that are on their way were made on top of this one.
+        // The page has sent its next edits in the belief that this one would succeed, so these must be refused too.
         surprise = ++revision
         throw error
       }
       return announce(before)
     },
 
-    /** Makes a step even when nothing changes: the agent's undo must never take the user's step in its place. */
+    /** Makes a step even if nothing changes. Otherwise the agent's undo would undo a step of the user. */
     editForAgent(ops: unknown): Change {
       requireEditable()
       const before = slides()

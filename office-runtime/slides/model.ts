@@ -16,7 +16,7 @@ export interface DeckOpening {
 
 export type DeckPart = Pick<Deck, 'slides' | 'backdrops'>
 
-/** As it was opened. */
+/** The deck as it was opened. */
 export interface Deck {
   width: number
   height: number
@@ -30,14 +30,14 @@ export interface Deck {
 export interface Slide {
   /** Stays the same when the slide moves. */
   id: string
-  /** What a slide number on it shows. */
+  /** The number that a slide-number field on this slide shows. */
   number: number
-  /** The slide show skips it. */
+  /** Whether the slide show skips this slide. */
   isHidden: boolean
   background: Fill
-  /** Its place in `Deck.backdrops`. */
+  /** The index in `Deck.backdrops`. */
   backdrop: number
-  /** Bottom first. */
+  /** From the lowest to the topmost. */
   shapes: Shape[]
 }
 
@@ -61,7 +61,7 @@ interface ShapeBase {
   frame: Frame
   /** "title", "body", "sldNum" and so on. */
   placeholder?: string
-  /** What the model accepts for it; the page offers nothing else. In a group that is the text at most. */
+  /** Which edits the model accepts for this shape. The page offers no others. In a group, only text can be editable. */
   can: { editText: boolean; move: boolean; resize: boolean; delete: boolean }
 }
 
@@ -75,7 +75,7 @@ export interface Figure extends ShapeBase {
   text?: TextBody
 }
 
-/** Its children are scaled to its frame already; its flips and rotation apply to them all. */
+/** The shapes are already scaled to the group's frame. The group's flips and rotation apply to all of them. */
 export interface Group extends ShapeBase {
   kind: 'group'
   shapes: Shape[]
@@ -102,7 +102,7 @@ export interface ChartFrame extends ShapeBase {
   chart: ChartData
 }
 
-/** What is kept but can't be drawn. It shows as a labelled frame. */
+/** Content that can't be drawn, but stays in the file. It is shown as a labelled frame. */
 export interface KeptFrame extends ShapeBase {
   kind: 'kept'
   what: 'diagram' | 'chart' | 'media' | 'picture' | 'object'
@@ -131,13 +131,13 @@ export type Fill =
 
 export interface PictureFill {
   kind: 'picture'
-  /** For the message "picture". The same name is the same picture. */
+  /** The name to ask for with the message "picture". Equal names mean the same picture. */
   picture: string
   /** The share that is cut off each side; a negative one leaves a margin. The rest fills the frame. */
   crop: Sides
   opacity: number
   isGrey: boolean
-  /** Repeated at this share of its own size instead of stretched. */
+  /** If given, the picture isn't stretched but repeated, at this fraction of its own size. */
   tileScale?: number
 }
 
@@ -171,7 +171,7 @@ export interface TextBody {
   box: { x: number; y: number; width: number; height: number; rotation: number }
   insets: Sides
   anchor: 'top' | 'middle' | 'bottom'
-  /** The paragraphs stand in the middle together, however each is aligned. */
+  /** Whether the paragraphs as a block are centred horizontally, however each is aligned. */
   isCentred: boolean
   wraps: boolean
   /** "stacked" is East Asian vertical writing; "down" and "up" are lines turned by 90 and 270 degrees. */
@@ -186,7 +186,7 @@ export interface Paragraph {
   align: 'left' | 'center' | 'right' | 'justify'
   isRightToLeft: boolean
   marginLeft: number
-  /** Of the first line, where the bullet stands; usually negative with a bullet. */
+  /** The first line's indent, where the bullet stands. It is usually negative if there is a bullet. */
   indent: number
   spaceBefore: number
   spaceAfter: number
@@ -231,14 +231,14 @@ export type Operation =
   | { op: 'replaceText'; target: ShapeTarget; from: number; to: number; text: string }
   /** The whole text. Whatever stays the same keeps its style. */
   | { op: 'setText'; target: ShapeTarget; paragraphs: { runs: { text: string }[] }[] }
-  /** What is left out stays. */
+  /** Values that are left out stay as they are. */
   | { op: 'setFrame'; target: ShapeTarget; x?: number; y?: number; width?: number; height?: number }
   | { op: 'deleteShape'; target: ShapeTarget }
-  /** `to` is its position afterwards. */
+  /** `to` is the slide's position after the move. */
   | { op: 'moveSlide'; target: { slide: number }; to: number }
 
 export interface ModelState {
-  /** Only grows. Of two states, the one with the higher revision is the later. */
+  /** Higher for each later state. */
   revision: number
   /**
    * Names the content: 0 as opened, a new number after every edit, the earlier number again after an undo. A draft is
@@ -249,7 +249,7 @@ export interface ModelState {
   canRedo: boolean
 }
 
-/** The answer to the page's own messages, and the model's news of what an agent did. */
+/** The answer to the page's own messages. Also sent to the page when an agent has changed something. */
 export interface Change {
   state: ModelState
   /** Only the slides that changed. */
@@ -262,7 +262,7 @@ export interface Change {
   refused?: Refusal
 }
 
-/** "animated": an animation depends on what would be deleted, in a way that can't be mended. */
+/** "animated": what would be deleted is needed by an animation that can't be adapted. */
 export type Refusal = 'stale' | 'readOnly' | 'invalid' | 'animated'
 
 /** What the page passes to `callModel`, by `type`, with the answer. */
@@ -275,9 +275,9 @@ export interface ModelCalls {
   edit: { message: { revision: number; ops: Operation[]; burst?: string }; answer: Change }
   undo: { message: object; answer: Change }
   redo: { message: object; answer: Change }
-  /** Whatever changed after that revision, in case news are still on their way. For use before a save. */
+  /** Returns everything that has changed since that revision. A save needs it, as news may still be on their way. */
   catchUp: { message: { revision: number }; answer: Change }
-  /** From 0. */
+  /** The number of the part, from 0. */
   part: { message: { part: number }; answer: DeckPart }
   /** Null when it is missing, damaged or too large. */
   picture: { message: { picture: string }; answer: { bytes: Uint8Array; name: string } | null }

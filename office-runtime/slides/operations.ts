@@ -25,7 +25,7 @@ const MAX_OPERATIONS = 500
 const MAX_TEXT_LENGTH = 100_000
 /** Lines are limited as well, since the file repeats the properties of paragraph and run for each of them. */
 const MAX_LINES = 5000
-/** Of a text's XML, since these properties can be of any length. */
+/** The limit for a text's XML, in which these properties can have any length. */
 const MAX_WRITTEN_LENGTH = 2_000_000
 /** In points. PowerPoint keeps coordinates in 32 bits. */
 const MAX_COORDINATE = 50_000
@@ -128,7 +128,7 @@ function setFrame(slide: SlideState, op: Fields): SlideState {
   const isResized = frame.width !== shape.frame.width || frame.height !== shape.frame.height
   if (isResized && !shape.can.resize) throw forbidden(shape, 'resize')
   if (sides.every(name => frame[name] === shape.frame[name])) return slide
-  // What a shape holds is measured from its corner, so a large one can be moved as quickly as any other.
+  // The content of a shape is relative to its corner, so a move needs no second reading, however large the shape is.
   const moved = isResized ? undefined : { ...shape, frame }
   return changePieces(slide, new Map([[piece, writeFrame(piece.node!, frame)]]), moved)
 }

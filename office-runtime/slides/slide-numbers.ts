@@ -1,4 +1,4 @@
-/** The number that a slide's fields show follows its place in the deck, in the model and in its page alike. */
+/** Updates slide-number fields after a slide has moved, both in the model and in its page. */
 import type { Shape, Slide, TextBody } from './model'
 
 export function renumber(slide: Slide, number: number): Slide {
@@ -7,7 +7,7 @@ export function renumber(slide: Slide, number: number): Slide {
     : { ...slide, number, shapes: showNumber(slide.shapes, number) }
 }
 
-/** What shows no number stays the same object. */
+/** Shapes without a slide number are returned as the same objects. */
 export function showNumber(shapes: Shape[], number: number): Shape[] {
   const text = `${number}`
   return mapChanged(shapes, renumberShape)

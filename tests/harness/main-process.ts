@@ -31,8 +31,8 @@ export function clientTools(electron: DrivenElectron, devshellFolder: string) {
     mainWindow,
 
     /**
-     * Loads a page in the main window, and does so again when the client puts another one in its place meanwhile, as it
-     * does for a document. A page that leads on to the next by itself has been shown.
+     * Loads a page in the main window. If the client replaces it meanwhile, as it does for a document, loads it again.
+     * A page that redirects itself counts as shown.
      */
     async showInMainWindow(url: string): Promise<void> {
       const aborted = -3

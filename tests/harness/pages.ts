@@ -1,4 +1,4 @@
-/** A frame of the running client as a test sees it. It is looked up anew for every step, so it outlives reloads. */
+/** A frame of the running client. It is searched again for every step, so it can be used across reloads. */
 import type { MainProcess } from './main-process.ts'
 import { until } from './until.ts'
 
@@ -37,7 +37,7 @@ export function createPage(evaluate: Evaluate, ended: Promise<unknown>, address?
     return execute(text) as Promise<Awaited<Value>>
   }
 
-  /** Runs it again and again, also across navigations, until its result is truthy. */
+  /** Repeats the code, also after navigations, until its result is truthy. */
   function waitFor<Value, Argument = undefined>(
     code: string | ((argument: Argument) => Value),
     argument?: Argument,
@@ -50,7 +50,7 @@ export function createPage(evaluate: Evaluate, ended: Promise<unknown>, address?
     run,
     waitFor,
 
-    /** An AppCmd; its answer is parsed when it is JSON. */
+    /** Sends an AppCmd. An answer in JSON is parsed. */
     // biome-ignore lint/suspicious/noExplicitAny: each command has an answer of its own
     async command<Answer = any>(name: string, input: unknown = ''): Promise<Answer> {
       const text = typeof input === 'string' ? input : JSON.stringify(input)
@@ -64,7 +64,7 @@ export function createPage(evaluate: Evaluate, ended: Promise<unknown>, address?
       }
     },
 
-    /** By script, once the element is there, so that it works in a hidden window too. `user.click` is the mouse. */
+    /** Clicks by script once the element exists, so it also works in a hidden window. `user.click` uses the mouse. */
     async click(selector: string) {
       await waitFor(selector => !!document.querySelector(selector), selector)
       await run(selector => document.querySelector<HTMLElement>(selector)!.click(), selector)

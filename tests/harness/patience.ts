@@ -1,6 +1,6 @@
 /**
- * `vi.waitFor` and `vi.waitUntil` give up after a second by default, which a busy machine exceeds without any fault.
- * Here they wait a minute.
+ * `vi.waitFor` and `vi.waitUntil` stop after a second by default, which is too short on a busy machine. This sets a
+ * minute.
  */
 import { vi } from 'vitest'
 

@@ -1,4 +1,4 @@
-/** Loopback ports that stay free between the moment a test chooses them and the moment a client listens. */
+/** Reserves loopback ports, which must stay free until a client listens on them. */
 import { randomInt } from 'node:crypto'
 import { createSocket } from 'node:dgram'
 import { once } from 'node:events'

@@ -77,7 +77,7 @@ export function equipClient(driven: DrivenClient, home: string, isPackaged: bool
       return page(RegExp(new URL(url).host))
     },
 
-    /** The sample workspace's device page, which a signed-in user gets. */
+    /** The page of the sample workspace's device, which signed-in users see. */
     devicePage: () => page(DEVICE_PAGE),
   }
 }

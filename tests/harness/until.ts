@@ -4,8 +4,8 @@ import { setTimeout } from 'node:timers/promises'
 const PATIENCE_MS = 90_000
 
 /**
- * Looks until the result is truthy. An error counts as "not yet", and the last one is told when time runs out or `end`
- * has come.
+ * Repeats `look` until its result is truthy. An error counts as "not yet". If time runs out or `end` resolves, the last
+ * error is reported.
  */
 export async function until<Value>(description: string, look: () => Value, end?: Promise<unknown>) {
   let deadline = Date.now() + PATIENCE_MS

@@ -23,7 +23,7 @@ export interface WorkspaceOptions extends Partial<Behaviour> {
   platform: PlayedPlatform
   /** The client runs from an installation, as users have it. */
   packaged?: boolean
-  /** The client runs in this Windows, as true win32. */
+  /** The Windows in which the client runs as a real Windows process. */
   windows?: Windows
 }
 
@@ -54,7 +54,7 @@ export async function createWorkspace({
   const ports = { core: await reservePort(), editor: await reservePort(), cdp: await reservePort() }
   const clients: Client[] = []
 
-  /** Every start gets these; a test may add to them. */
+  /** The environment of every start. A test may add to it. */
   const env: NodeJS.ProcessEnv = {
     ORVODESK_CREDENTIAL_KEY: '5a'.repeat(32),
     ORVODESK_CORE_ADDR: `127.0.0.1:${ports.core}`,
@@ -68,7 +68,7 @@ export async function createWorkspace({
     `--ignore-certificate-errors-spki-list=${service.fingerprint}`,
   ]
 
-  /** One start of the installation, a first or a later one. */
+  /** Starts the installation, for the first time or again. */
   function open(options: StartOptions = {}): Client {
     const driven = startClient(APPLICATION, {
       home,
@@ -104,7 +104,7 @@ export async function createWorkspace({
     /** As `open`, and waits for the main window. */
     async start(options?: StartOptions): Promise<Client> {
       const client = open(options)
-      const late = setTimeout(client.stop, 110_000) // at the top of a file no time limit of Vitest's applies
+      const late = setTimeout(client.stop, 110_000) // Vitest's time limits don't apply at the top of a file
       await client.written('stage=window-ready').finally(() => clearTimeout(late))
       return client
     },

@@ -1,4 +1,4 @@
-/** How binding this computer to an account has ended. */
+/** The result of binding this computer to an account. */
 import type { DeviceRecord } from '../startup/first-page/device-selection'
 
 /** The device is bound to another account. */
@@ -27,7 +27,7 @@ export interface Failure {
 }
 
 export interface DeviceBindResult {
-  /** 0 is success; else a number of the account service, or a code of the client's own. */
+  /** 0 for success. Otherwise a number from the account service, or one of the client's own codes. */
   code: number | string
   msg?: string
   data?: DeviceBindData

@@ -93,7 +93,7 @@ export function createLoginPrompt({ prepareWindow, getWindow }: LoginPromptOptio
 
 export type LoginPrompt = ReturnType<typeof createLoginPrompt>
 
-/** Until the page has put its link element into the document, its `openUrlCallback` is there but does nothing. */
+/** `openUrlCallback` does nothing until the page has added its link element to the document. */
 function offerLink(url: string, origin: string): string {
   return `(() => {
     if (location.origin !== ${JSON.stringify(origin)} || typeof window.openUrlCallback !== 'function') return false

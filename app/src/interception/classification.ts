@@ -1,4 +1,4 @@
-/** The tests on a request's address by which the router picks its route. An address that does not parse passes none. */
+/** Tests a request's address, so that the router can choose a route. An invalid address passes no test. */
 import { deployment } from '../foundation/deployment'
 import { isReadOnly, type RequestHeaders } from './forwarder'
 import { isSubpageHost } from './page-hosts'
@@ -34,7 +34,7 @@ const FILE_NAME_KEYS = [
 ]
 const EXTENSION_TOKEN = /(?<=\.)[a-z\d]{2,5}(?![a-z\d])/gi
 
-/** Added to a request of the workspace where the page itself has not set them. */
+/** Added to the workspace's requests, unless the page has set these headers itself. */
 export const WORK_SITE_HEADERS: RequestHeaders = {
   origin: `https://${hosts.workHost}`,
   referer: `https://${hosts.workHost}/`,

@@ -1,4 +1,4 @@
-/** Lets an unpackaged build talk to development hosts whose certificates fail. A packaged build trusts nothing more. */
+/** Lets an unpackaged build accept invalid certificates of development hosts. A packaged build accepts none. */
 import type { Session } from 'electron'
 import { deployment } from '../foundation/deployment'
 import type { Sls } from '../foundation/telemetry/sls'
@@ -16,7 +16,7 @@ interface DevCertificateOptions {
   extraHosts?: readonly string[]
 }
 
-/** A session's procedure also covers the main process's requests, which the `certificate-error` event does not. */
+/** The session's verification also covers requests of the main process. The event `certificate-error` doesn't. */
 export function applyDevCertBypass(
   session: Pick<Session, 'setCertificateVerifyProc'>,
   { isPackaged, sls, extraHosts = [] }: DevCertificateOptions,

@@ -1,4 +1,4 @@
-/** The request and the answer as all parts of the interception pass them to each other. */
+/** The request and the answer in the form that all parts of the interception use. */
 
 /** Names are in lower case. */
 export type RequestHeaders = Record<string, string>
@@ -27,11 +27,11 @@ export interface InterceptedResponse {
   statusText?: string
   headers: ResponseHeaders
   body: Uint8Array | ReadableStream<Uint8Array> | null
-  /** The address that answered, when the forwarder followed redirects that the page does not see. */
+  /** The final address, if the forwarder has followed redirects that the page doesn't see. */
   redirectedTo?: string
 }
 
-/** A rejection reaches the page as a network error. */
+/** If it rejects, the page gets a network error. */
 export type Forwarder = (request: InterceptedRequest) => Promise<InterceptedResponse>
 
 export type Log = (message: string) => void
@@ -95,7 +95,7 @@ export async function readWithin(
     if (read.done) return Buffer.concat(held)
     held.push(read.value)
     next = reader.read()
-    next.catch(() => {}) // whoever reads on is told
+    next.catch(() => {}) // the reader of the stream gets the error
   }
   return new ReadableStream({
     async pull(controller) {
@@ -111,7 +111,7 @@ export async function readWithin(
   })
 }
 
-/** Ends the upstream request of a body that nobody will read. */
+/** Ends the upstream request if nobody will read its body. */
 export function discard(body: InterceptedResponse['body']): void {
-  if (body instanceof ReadableStream) body.cancel().catch(() => {}) // it has failed already
+  if (body instanceof ReadableStream) body.cancel().catch(() => {}) // the request has already failed
 }

@@ -6,7 +6,7 @@ const GATEWAY_ERRORS = [502, 503, 504]
 /** A gateway's own text is shorter. A longer one is a page that is meant to be read, such as a notice of maintenance. */
 const SHORTEST_PAGE_BYTES = 1024
 
-/** Turns such an answer into a network error for a window's page. Frames and scripts deal with it themselves. */
+/** For a window's page, such an answer becomes a network error. Frames and scripts handle it themselves. */
 export function failOnGatewayError(forward: Forwarder): Forwarder {
   return async request => {
     const answer = await forward(request)

@@ -1,8 +1,8 @@
-/** The process's register of network calls under way, for the reports of a white screen and of a crash. */
+/** Records all running network calls of the process, for the reports of a white screen or a crash. */
 import { type Forwarder, type Log, safeUrl } from './forwarder'
 
 export interface InFlightRequest {
-  /** Without its query from the start, so that no report can give away a signature. */
+  /** Stored without its query, so that no report can contain a signature. */
   url: string
   method: string
   ts: number

@@ -58,7 +58,7 @@ export function resolveLocalProxyTarget(
   }
 
   const host = url.hostname
-  // An updater page has its interface and its API on one origin.
+  // The interface and the API of an updater page have the same origin.
   if (LAUNCHER_HOSTS.includes(UPDATER_HOST_RE.exec(host)?.[1] ?? ''))
     return target('updater', config.updaterOrigin)
   if (!isReadOnly(method) || isExcludedPath(url.pathname)) return undefined

@@ -1,6 +1,6 @@
 /**
- * The CORS preflight, which Electron leaves out for requests that a protocol handler answers. It is sent where Chromium
- * would send it: before an untrusted page's request to another site that no form or link could make.
+ * Sends the CORS preflight, which Electron omits for requests that a protocol handler answers. As in Chromium, it comes
+ * before an untrusted page's request to another site, unless a form or link could make the same request.
  */
 import {
   discard,
@@ -14,7 +14,7 @@ import type { RequestClient } from './forwarders/request-client'
 const SIMPLE_METHODS = ['GET', 'HEAD', 'POST']
 const SIMPLE_CONTENT =
   /^(application\/x-www-form-urlencoded|multipart\/form-data|text\/(plain|ping))\s*(;|$)/i
-/** What every page may send unasked, what Chromium adds itself, and what tells a server nothing but how to answer. */
+/** Headers that any page may send, that Chromium adds itself, or that only affect how a server answers. */
 const SIMPLE_HEADERS =
   /^(accept(-language|-encoding)?|content-(language|length)|cache-control|pragma|range|last-event-id|ping-(from|to)|user-agent|origin|referer|cookie|purpose|dnt|save-data|dpr|width|viewport-width|device-memory|rtt|downlink|ect|upgrade-insecure-requests|sec-.*)$/
 

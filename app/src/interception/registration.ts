@@ -21,7 +21,7 @@ import { createRequestRouter, type RouterOptions } from './router'
 import { createSchemeHandler } from './scheme-handler'
 import { createServerAddresses } from './server-addresses'
 
-/** Both in memory only, and without a scheme handler: what is sent there never comes back to the router. */
+/** Both sessions exist only in memory and have no scheme handler, so their requests never come back to the router. */
 const FORWARDING_PARTITION = 'faithful-proxy'
 const SPARE_PARTITION = 'faithful-proxy-documents'
 const REMOTE_IP_REPORT_DELAY_MS = 30_000
@@ -102,9 +102,9 @@ function hasCacheDir(cacheDir: string): boolean {
 
 interface Sessions {
   session: Session
-  /** Sends no cookies. */
+  /** A client that sends no cookies. */
   anonymous: RequestClient
-  /** Knows no cookies but those that a request brings. */
+  /** A client that sends only the cookies in a request's own headers. */
   forwarding: RequestClient
   isDebugging: boolean
 }
@@ -155,7 +155,7 @@ function buildForwarders(
   }
 }
 
-/** The first page needs none of these, so the start does not load them. */
+/** Loaded at the first use, since the first page needs none of these. */
 interface LateForwarders {
   'local-vm-api': typeof import('./forwarders/local-vm-api')
   'login-jump': typeof import('./forwarders/login-jump')

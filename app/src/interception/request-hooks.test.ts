@@ -2,7 +2,7 @@ import type { WebRequest } from 'electron'
 import { expect, test } from 'vitest'
 import { createRequestHooks } from './request-hooks'
 
-/** Like Electron, it keeps only the last listener of each hook. */
+/** As in Electron, only the last listener of each hook is kept. */
 function setUp() {
   type Listener = (details: object, done: (answer: object) => void) => void
   const installed: Record<string, { urls: string[]; listener: Listener }> = {}

@@ -1,6 +1,6 @@
 /**
- * The one owner of a session's `webRequest` hooks. Electron keeps a single listener for each hook, and the last one
- * silently replaces the others; so every subsystem registers here, and none calls `session.webRequest` itself.
+ * The only code that uses a session's `webRequest` hooks. Electron keeps one listener for each hook, and a new one
+ * silently replaces it. So all subsystems register here, and none calls `session.webRequest` itself.
  */
 import type {
   OnBeforeRequestListenerDetails,
@@ -20,12 +20,12 @@ const DEFAULT_PORTS: Record<string, string> = { http: '80', ws: '80', https: '44
 export type RequestHooks = ReturnType<typeof createRequestHooks>
 
 /**
- * Each operation takes Electron's URL patterns ("https://*.host.example/path*") and a synchronous listener that sees
- * only the requests that fit them. Listeners run in the order of registration and stay for the life of the session.
+ * Each operation takes Electron's URL patterns ("https://*.host.example/path*") and a synchronous listener, which is
+ * called only for matching requests. Listeners run in the order of registration and are never removed.
  */
 export function createRequestHooks(webRequest: WebRequest) {
   return {
-    /** Also sees the requests that `protocol.handle` answers. A listener that throws cancels the request. */
+    /** Also called for the requests that `protocol.handle` answers. If a listener throws, the request is cancelled. */
     onBeforeRequest: createHook<OnBeforeRequestListenerDetails, { cancel: boolean }>(
       (filter, listenersFor) =>
         webRequest.onBeforeRequest(filter, (details, done) => {
@@ -35,7 +35,7 @@ export function createRequestHooks(webRequest: WebRequest) {
         }),
     ),
 
-    /** A listener returns the headers to send, or nothing to leave them; the next one sees its change. */
+    /** A listener returns the headers to send, or nothing to keep them. The next one gets the changed headers. */
     onBeforeSendHeaders: createHook<OnBeforeSendHeadersListenerDetails, Record<string, string>>(
       (filter, listenersFor) =>
         webRequest.onBeforeSendHeaders(filter, (details, done) => {
@@ -45,7 +45,7 @@ export function createRequestHooks(webRequest: WebRequest) {
         }),
     ),
 
-    /** Only watches. It is the one place where the Set-Cookie lines of a redirect can be seen. */
+    /** Can change nothing. Only here can the Set-Cookie lines of a redirect be seen. */
     onHeadersReceived: createHook<OnHeadersReceivedListenerDetails>((filter, listenersFor) =>
       webRequest.onHeadersReceived(filter, (details, done) => {
         for (const listener of listenersFor(details.url)) attempt(() => listener(details))
@@ -59,7 +59,7 @@ export function createRequestHooks(webRequest: WebRequest) {
       }),
     ),
 
-    /** Also tells, before an answer, that a page no longer wants it: no `protocol.handle` handler hears of that. */
+    /** Also called when a page gives up a request before the answer. A `protocol.handle` handler isn't told that. */
     onErrorOccurred: createHook<OnErrorOccurredListenerDetails>((filter, listenersFor) =>
       webRequest.onErrorOccurred(filter, details => {
         for (const listener of listenersFor(details.url)) attempt(() => listener(details))
@@ -94,7 +94,7 @@ function createHook<Details, Result = never>(
   }
 }
 
-/** Matches as Chromium does: any port unless one is named, and a final dot does not make another host. */
+/** Matches as Chromium does: without a port any port matches, and a final dot in the host makes no difference. */
 function compilePattern(pattern: string): (url: URL) => boolean {
   const [, scheme, host, port = '*', path] =
     /^(\*|[a-z][\w+.-]*):\/\/(\[[^\]]+\]|[^/:]+)(?::(\d+|\*))?(\/.*)$/.exec(pattern) ?? []
@@ -115,7 +115,7 @@ function wildcard(text: string): string {
   return text.replace(/[.+?^${}()|[\]\\]/g, '\\$&').replaceAll('*', '.*')
 }
 
-/** Electron waits for ever for a listener that throws before it has called back. */
+/** If a listener threw before calling back, Electron would wait for ever. */
 function attempt<Result>(run: () => Result, onError?: Result): Result | undefined {
   try {
     return run()

@@ -1,4 +1,4 @@
-/** A router on a cache folder of its own, in front of a network that a test steers. */
+/** A router with its own cache folder, and a network that the test controls. */
 import fs from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
@@ -49,7 +49,7 @@ export function setUpRouter(options: Partial<RouterOptions> = {}) {
     network,
     router,
     ask,
-    /** The network answers this one request. For all others it is down. */
+    /** Sends a request that the network answers. For all others the network is down. */
     visit(line: string, type: string, body: string | Buffer = 'stored', status = 200) {
       const headers = { 'Content-Type': type, 'content-length': '1', 'content-encoding': 'gzip' }
       network.mockResolvedValueOnce({ status, headers, body: Buffer.from(body) })

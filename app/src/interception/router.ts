@@ -34,7 +34,7 @@ import { isLocalVmApiRequest, type ProxyConfig, resolveLocalProxyTarget } from '
 
 /** Some networks lose requests without an error. After this time a page opens from the cache, if it is there. */
 const PAGE_PATIENCE_MS = 3000
-/** How much longer the network may then be silent. Chromium has six connections to a host. */
+/** How long the network may then still be silent: the request holds one of Chromium's six connections to a host. */
 const LATE_HEADERS_MS = 10_000
 const MAX_BUFFERED_UPLOAD_BYTES = 4 * 1024 ** 3
 const PREVIEW_FAILURE_HEADERS = { 'Cache-Control': 'no-store', 'Referrer-Policy': 'no-referrer' }
@@ -44,7 +44,7 @@ const REPLAY_LINES = {
   fetch: 'offline replay: ',
 }
 
-/** A forwarder that is absent switches its rule off. */
+/** If a forwarder is absent, its rule is off. */
 export interface RouterOptions extends OfflineCacheOptions {
   /** Its own requests must not come back into the router. */
   fetchImpl: Forwarder
@@ -65,7 +65,7 @@ export interface RouterOptions extends OfflineCacheOptions {
   requestHeaders?: Record<string, string>
 }
 
-/** False or nothing when the rule does not hold. */
+/** Returns false or nothing if the rule doesn't apply. */
 type Rule = (request: InterceptedRequest) => Promise<InterceptedResponse> | false | undefined
 
 export function createRequestRouter(options: RouterOptions) {
@@ -89,7 +89,7 @@ export function createRequestRouter(options: RouterOptions) {
       ({ url }) => isLocalVmApiRequest(url, staticLocalProxy),
       tracked(options.localVmApiForwarder),
     ),
-    // Before the cache, which would wait for the end of a body that the login system may never close.
+    // Comes before the cache, which would wait for the whole body, though the login system may never end it.
     when(({ url, method }) => isVkpassPspJumpRequest(url, method), vkpassPspJumpForwarder),
     proxyLocally,
     when(({ url }) => isPushPlatformRequest(url), tracked(options.pushPlatformForwarder)),
@@ -178,7 +178,7 @@ export function createRequestRouter(options: RouterOptions) {
     return false
   }
 
-  /** An error status is an answer like any other: only a call that got none is replayed. */
+  /** An error status is a normal answer. The cache is used only if there was no answer. */
   function cached(route: keyof typeof REPLAY_LINES, forward: Forwarder): Forwarder {
     return async request => {
       // An untrusted page's request carries no login. Its answer must not replace one that was meant for the user.

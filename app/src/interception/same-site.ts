@@ -1,6 +1,6 @@
 /** Whether two addresses belong to one site, as the SameSite rule for cookies means it. */
 
-/** "co.uk" and its like, below which everybody may have a domain. */
+/** Such as "co.uk", below which anybody can register a domain. */
 const SITE = /[^.]+\.(?:(?:com?|net|org|gov|edu|ac)\.[a-z]{2}|[^.]+)$/
 
 /** Always false for "null", the origin of a sandboxed frame. */

@@ -41,13 +41,13 @@ const UNREADABLE: Partial<Record<ResourceType, string>> = {
 const DOCUMENTS: ResourceType[] = ['mainFrame', 'subFrame']
 /** What a sandboxed frame may load from its own host with the user's login. */
 const ASSETS: ResourceType[] = ['stylesheet', 'script', 'image', 'font', 'media']
-/** The destination of fetch and XMLHttpRequest, which read their answer. */
+/** The destination of requests by fetch and XMLHttpRequest, whose answers the page can read. */
 const READ = 'empty'
 /** How long a request noted by the hook may take to reach the handler. */
 const UNCLAIMED_AFTER_MS = 10_000
 /**
- * For the client's own requests, whose callers have stopped waiting long before: nothing tells of that. Chromium has six
- * connections to a host, and requests that hang would take them all.
+ * The limit for the client's own requests. Nothing tells when their callers have stopped waiting, and requests that
+ * hang could use all six connections that Chromium makes to a host.
  */
 export const OWN_REQUEST_LIMIT_MS = 30_000
 /**
@@ -145,7 +145,7 @@ function watchRequests(hooks: RequestHooks) {
     }
     const key = keyOf(details)
     const { purpose = [], ids = [] } = expected.get(key) ?? {}
-    // A sandboxed frame has the origin "null", so it is known by its address.
+    // The origin of a sandboxed frame is "null", so its address is used.
     const frameHost = details.initiatorOrigin === 'null' ? hostOf(details.frame) : undefined
     const type = details.resourceType
     if (!purpose.some(known => known.type === type && known.frameHost === frameHost))
@@ -191,21 +191,21 @@ function destinationOf(purpose: Purpose): string {
 }
 
 function readsAnswer(purpose: Purpose, headers: RequestHeaders): boolean {
-  // A JSON module counts as a script, but hands its content to the page.
+  // A JSON module is requested as a script, but the page can read its content.
   if (headers.accept?.startsWith('application/json')) return true
   // No page can set this header itself.
   if (headers['sec-purpose']?.startsWith('prefetch')) return false
   return purpose.some(({ type }) => !(type in UNREADABLE))
 }
 
-/** Documents and their parts are fetched without a preflight, whoever asks. */
+/** Chromium loads documents and their resources without a preflight, whoever asks. */
 function isSentByScript(purpose: Purpose): boolean {
   return purpose.some(({ type }) => type === 'ping' || !(type in UNREADABLE))
 }
 
 /**
- * Whether an untrusted page asks another site. The page that began a redirect counts for all its steps. Links and
- * frames don't count: an outside identity provider sends the user back by one, and the login must be there then.
+ * Whether an untrusted page asks another site. For redirects, the page that has begun them counts. Links and frames
+ * don't count: an outside identity provider returns the user by one, and he must then be logged in.
  */
 function asksAnotherSite(
   { url, method, initiatorOrigin }: Pick<SchemeRequest, 'url' | 'method' | 'initiatorOrigin'>,
@@ -223,7 +223,7 @@ function isTrustedOrigin(origin: string): boolean {
   return origin !== 'null' && !/^https?:/.test(origin)
 }
 
-/** The browser's own requests have no initiator, and Electron lets the client's own pages read everything. */
+/** The browser's own requests have no initiator. The client's own pages may read everything, as in Electron. */
 function isCrossOrigin({
   url,
   initiatorOrigin,

@@ -22,7 +22,7 @@ export function createServerAddresses(sls: Pick<Sls, 'log'>) {
       if (method === 'GET') recordJsonHostIp(dataHosts, url, ip)
     },
 
-    /** The gateway's WebSocket passes no response hook, so its host is looked up by name. */
+    /** No hook sees the gateway's WebSocket, so its host's address is looked up. */
     async report(gatewayHost: string, resolve: Resolver = lookUp) {
       await ensureHostFallback(dataHosts, gatewayHost, resolve)
       const addresses = JSON.stringify(Object.fromEntries(dataHosts))

@@ -2,7 +2,7 @@ import { EventEmitter } from 'node:events'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { createQuit, type Drafts, type Quit, type QuitOptions } from './quit'
 
-/** As Electron does it: a quit asks first, and ends the client unless somebody holds it. */
+/** Quits as Electron does: `before-quit` comes first, and the client ends unless a listener prevents it. */
 class FakeApp extends EventEmitter {
   ended = false
   relaunch(options?: { args: string[] }) {
@@ -80,7 +80,7 @@ test('releases everything in order, also after one that fails, and then ends', a
 test('a quit is asked for again only once the shell has seen that it was held', async () => {
   let isDeciding = false
   let isNested = false
-  // Electron lets the promises of its listeners go on before it looks at their answer.
+  // Electron lets its listeners' promises continue before it checks whether the quit was prevented.
   app.on('before-quit', () => {
     isNested ||= isDeciding
     isDeciding = true
@@ -126,7 +126,7 @@ test.each<[string, () => Promise<boolean>, number, boolean]>([
   connect(dialog)
   guard({ cloudResourceIds: () => ['a'], saveForQuit })
   quit.request({ onAccepted: () => done.push('tray quit') })
-  // Until the edits are safe, the window's close button must not destroy them.
+  // Until the edits are safe, the window's close button must only hide the window, or the edits would be lost.
   expect(quit.isQuitting()).toBe(false)
   if (ends) await ended()
   else await vi.waitFor(() => expect(dialog.showMessageBox).toHaveBeenCalled())
@@ -243,7 +243,7 @@ test.each([
     saveDocuments: async () => done.push('saved'),
     closeDocuments: async () => done.push('closed') > 0,
   })
-  // Every window is asked.
+  // Windows asks every window.
   const event = { preventDefault: () => done.includes('held') || done.push('held') }
   for (let window = 0; window < 3; window++) quit.onQuerySessionEnd(event as never)
   expect(done).toEqual(draft.expected.slice(0, 1))

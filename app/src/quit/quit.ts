@@ -11,7 +11,7 @@ import { withTimeLimit } from '../lib/time-limit'
 import { createReleases, type Releases } from './releases'
 
 export const CLEANUP_LIMIT_MS = 10_000
-/** The disk may be what hangs. */
+/** Writing the cookies gets only this long: the disk may be what hangs. */
 const FLUSH_LIMIT_MS = 1000
 const FILE_POLL_MS = 50
 
@@ -28,7 +28,7 @@ const UNSAVED_EDITS = {
 export interface QuitOptions {
   app: Pick<App, 'exit' | 'quit' | 'relaunch'> & Pick<EventEmitter, 'once'>
   flushCookies: () => Promise<unknown>
-  /** Whether the system still owes an answer about a file. The process can't end by itself before that. */
+  /** Whether a call to the file system has not returned yet. Until it does, the process can't end by itself. */
   awaitsFiles: () => boolean
   /** Ends the process even while the system holds up one of its writes. */
   killProcess: () => unknown
@@ -42,7 +42,7 @@ export interface Drafts {
   saveForQuit: () => Promise<boolean>
   /** Without asking the user; what could not be saved is asked about when the documents close. */
   saveDocuments: () => Promise<unknown>
-  /** Returns whether every one of them agreed. */
+  /** Returns whether every document has agreed to close. */
   closeDocuments: () => Promise<boolean>
   /** Whether the documents would still close: the user may have worked on since they agreed. */
   areDocumentsAgreed: () => boolean
@@ -50,7 +50,7 @@ export interface Drafts {
   mayBeUnsaved: () => boolean
 }
 
-/** What a caller wants of one quit. When the user cancels that, the next quit begins without these wishes. */
+/** What callers want of the next quit. If the user cancels that quit, these wishes are dropped. */
 export interface QuitWishes {
   restarts?: boolean
   /** The install helper replaces the client's files, and starts the new version itself. */
@@ -66,10 +66,10 @@ export type Quit = ReturnType<typeof createQuit>
 export function createQuit({ app, dialog, flushCookies, awaitsFiles, killProcess }: QuitOptions) {
   let phase: 'running' | 'asking' | 'releasing' | 'leaving' = 'running'
   let wishes: QuitWishes = {}
-  /** What the user has decided about his work, for the quit that follows. */
+  /** What the user has decided about his unsaved work. Valid until the quit happens or is cancelled. */
   let decisions = { areEditsGivenUp: false, areDocumentsClosed: false }
   let drafts: Drafts | undefined
-  /** A new client, or the installer, waits for the end of this process. */
+  /** Whether a new client, or the installer, is waiting for this process to end. */
   let isFollowed = false
   const releases = createReleases({ hasBegun: isQuitting })
 
@@ -84,8 +84,8 @@ export function createQuit({ app, dialog, flushCookies, awaitsFiles, killProcess
     },
 
     /**
-     * For a quit that others will count on: the user is asked before they begin. Then either the quit follows, or
-     * `withdraw`, after which the next quit asks again.
+     * For a quit on which others depend, such as an update: asks the user before they begin. After it the caller must
+     * either quit, or call `withdraw`, so that the next quit asks again.
      */
     async askFirst(): Promise<boolean> {
       if (phase !== 'running') return false
@@ -182,7 +182,7 @@ export function createQuit({ app, dialog, flushCookies, awaitsFiles, killProcess
     app.exit()
   }
 
-  /** The user can begin to edit a cloud file while other documents are being asked. */
+  /** Cloud edits are checked twice: the user can begin one while other documents are being asked. */
   async function isWorkSafe(): Promise<boolean> {
     if (wishes.savesDocuments) await drafts?.saveDocuments().catch(() => {}) // they ask when they close
     const hadEdits = hasCloudEdits()

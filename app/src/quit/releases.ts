@@ -41,7 +41,7 @@ export function createReleases({ hasBegun }: { hasBegun: () => boolean }) {
   const running: Promise<void>[] = []
 
   return {
-    /** A service that is made after the quit has begun is released at once. */
+    /** If the quit has already begun, the service is released at once. */
     add(name: ReleaseName, release: () => unknown) {
       if (hasBegun()) running.push(run(name, release))
       else registered.push({ name, release })
@@ -58,7 +58,7 @@ export function createReleases({ hasBegun }: { hasBegun: () => boolean }) {
 
 export type Releases = Pick<ReturnType<typeof createReleases>, 'add'>
 
-/** A release that fails must not keep the others, or the quit, from their turn. */
+/** If one release fails, the others still run, and so does the quit. */
 async function run(name: string, release: () => unknown): Promise<void> {
   try {
     await release()

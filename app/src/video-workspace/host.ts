@@ -29,9 +29,9 @@ const TASK_ID = /^[A-Za-z0-9_-]{1,128}$/
 const STORAGE_FLUSH_MS = 2500
 const PREVIEW_STATUS_MS = 2000
 const HANDED_OVER = new Set(['applyDesigns', 'transfer'])
-/** What the editor's page shows; it says so in attributes of its root, see `ui/video/workspace-view.tsx`. */
+/** Which revision and frame the page shows. `ui/video/workspace-view.tsx` sets these attributes. */
 const READ_PREVIEW = `({ ...document.querySelector('.video-workspace')?.dataset })`
-/** Earlier versions kept in these what films had stored. The editor itself uses only local storage. */
+/** Earlier versions let films store data in these. The editor itself uses only local storage. */
 const FILM_STORAGES: ClearStorageDataOptions['storages'] = [
   'filesystem',
   'indexdb',
@@ -98,7 +98,7 @@ export function createVideoEditors(options: VideoEditorOptions) {
       setVisible: visible => editor?.setVisible(visible),
       finishPreparing: () => editor?.finishPreparing(),
 
-      // The page stores what is not part of the film yet, and the engine writes the rest at once.
+      // Nothing is left to save: the engine writes changes at once, and the page stores the rest.
       requestClose: async () => true,
       saveChanges: async () => true,
       discardChanges() {},
@@ -168,7 +168,7 @@ function createEditorOpener(options: VideoEditorOptions) {
         return HANDED_OVER.has(action) ? keepStorageDuring(answer) : answer
       },
 
-      /** The agent that asks must get an answer, and a page that has not loaded would never give one. */
+      /** Always answers the agent that asks. A page that has not loaded would never answer, so it isn't asked. */
       async previewStatus(revision: string): Promise<VideoPreviewStatus> {
         if (!isAlive()) return { editorOpen: false, previewReady: false }
         const frame = isLoaded ? topFrame(page) : undefined
@@ -212,7 +212,7 @@ function createEditorOpener(options: VideoEditorOptions) {
       isLoaded = true
     }
 
-    /** What the page knows of it is all that is left should the client end now. It may still be storing that. */
+    /** If the client ends during the call, only the page's stored record tells what was handed over. */
     function keepStorageDuring<Answer>(answer: Promise<Answer>): Promise<Answer> {
       const { session } = page
       session.flushStorageData()
@@ -239,7 +239,7 @@ function describeTask({ filePath, mode }: MountInput, taskId = ''): VideoTask {
   return { taskId, workspace: path.dirname(path.dirname(filePath)), filePath, mode }
 }
 
-/** What the page has stored outlives the editor, and no other task or project can read it. */
+/** The storage for one project in one task. It outlives the editor, and no other task or project can read it. */
 function partitionOf({ taskId, workspace }: VideoTask): string {
   const key = createHash('sha256').update(`${taskId}\0${workspace}`).digest('hex')
   return `persist:orvo-video-workspace-${key}`

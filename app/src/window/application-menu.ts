@@ -38,7 +38,7 @@ const EN = {
   front: 'Bring All to Front',
 }
 type MenuLabels = Readonly<typeof EN>
-/** The other keys are named like the system's commands that they stand for. */
+/** The remaining labels have the names of the system's commands. */
 type Command = Exclude<keyof MenuLabels, 'file' | 'edit' | 'view' | 'window'>
 
 export const MENU_LABELS: Readonly<Record<MenuLanguage, MenuLabels>> = {

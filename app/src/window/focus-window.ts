@@ -1,8 +1,8 @@
-/** Brings an existing window in front of everything else, wherever it was put away. */
+/** Brings an existing window to the front, even if it was minimized or hidden. */
 import type { BrowserWindow } from 'electron'
 
 export interface FocusWindowOptions {
-  /** A window that was created hidden is maximized only now. */
+  /** Maximizes a window that was created hidden, which has to wait until it is shown. */
   restoreDeferredMaximize: (window: BrowserWindow) => unknown
   /** On Windows `focus` alone often leaves the window behind others. */
   bringWindowsWindowForward: (window: BrowserWindow) => unknown
@@ -14,7 +14,7 @@ export function createWindowFocuser({
   bringWindowsWindowForward,
   platform = process.platform,
 }: FocusWindowOptions) {
-  /** True when a window was brought forward. */
+  /** Returns whether a window was brought to the front. */
   return function focusExistingWindow(window: BrowserWindow | null | undefined): boolean {
     if (!window || window.isDestroyed()) return false
     window.setSkipTaskbar(false)

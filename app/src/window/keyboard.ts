@@ -5,14 +5,14 @@
  */
 import type { BrowserWindow, View, WebContents, WebContentsView } from 'electron'
 
-/** A page that opens something this soon after a click does what the user wants. */
+/** What a page opens this soon after a click, the user has opened. */
 const CLICK_LASTS_MS = 2000
-/** On the window itself, because the office runtime brings a copy of this module. */
+/** Stored on the window, since the office runtime has its own copy of this module. */
 const KEYBOARD = Symbol.for('orvodesk.keyboard')
 
 export type Keyboard = ReturnType<typeof followKeyboard>
 
-/** The first call begins to follow the user's input, so it comes when the window is made. */
+/** Follows the user's input from the first call on, so this must be called when the window is created. */
 export function keyboardOf(window: BrowserWindow): Keyboard {
   const known: BrowserWindow & { [KEYBOARD]?: Keyboard } = window
   known[KEYBOARD] ??= followKeyboard(window)
@@ -22,7 +22,7 @@ export function keyboardOf(window: BrowserWindow): Keyboard {
 function followKeyboard(window: BrowserWindow) {
   const own = window.webContents
   const followed = new WeakSet<WebContents>()
-  /** The views that the user has opened, each with whether he still waits for it. */
+  /** The views that the user has opened. The function tells whether he is still waiting for the view. */
   const awaited = new WeakMap<View, () => boolean>()
   /** Has the keyboard while the window is active. */
   let holder = own
@@ -34,7 +34,7 @@ function followKeyboard(window: BrowserWindow) {
 
   follow(own, true)
   window.on('focus', settle)
-  // The time that the user spends in a file dialog doesn't count, and macOS tells only the page of it.
+  // The time in a file dialog doesn't count. macOS reports it only to the page, not to the window.
   own.on('blur', () => {
     leftAt = performance.now()
   })
@@ -46,7 +46,7 @@ function followKeyboard(window: BrowserWindow) {
     give,
     release,
 
-    /** To be called with each view of the window. A click in a document or a browser tab opens no other one. */
+    /** To be called with each view of the window. `opensViews`: whether a click in it can open another one. */
     followView(view: View, { opensViews }: { opensViews: boolean }) {
       const page = pageOf(view)
       if (page) follow(page, opensViews)
@@ -58,7 +58,7 @@ function followKeyboard(window: BrowserWindow) {
       use(own)
     },
 
-    /** The page in which the user has worked last. Undefined while he has used none, and when it is out of sight. */
+    /** The page in which the user has last worked. Undefined if there is none, or if it is no longer visible. */
     pageInUse: () => (inUse && isInSight(inUse) ? inUse : undefined),
 
     /**
@@ -74,7 +74,7 @@ function followKeyboard(window: BrowserWindow) {
     /** The view gets the keyboard when it appears, if the user still waits for it then. */
     awaitView: (view: View, isAwaited: () => boolean) => void awaited.set(view, isAwaited),
 
-    /** A dialog above the view keeps the keyboard. */
+    /** If a dialog lies above the view, the dialog keeps the keyboard. */
     viewAppeared(view: View) {
       const isAwaited = awaited.get(view)
       awaited.delete(view)
@@ -95,7 +95,7 @@ function followKeyboard(window: BrowserWindow) {
     },
   }
 
-  /** At once if the window is active, otherwise as soon as it is. Without a page, the window's own gets it. */
+  /** Gives the page the keyboard, now or when the window becomes active. The default is the window's own page. */
   function give(page = own) {
     use(page)
     settle()
@@ -106,7 +106,7 @@ function followKeyboard(window: BrowserWindow) {
     if (!window.isDestroyed() && window.isFocused() && !holder.isFocused()) holder.focus()
   }
 
-  /** The page needs the keyboard no more. If it has it, the next one gets it. */
+  /** To be called when the page no longer needs the keyboard. If it had it, `next` gets it. */
   function release(page: WebContents | undefined, next?: WebContents) {
     if (holder === page) give(next)
   }
@@ -143,7 +143,7 @@ function followKeyboard(window: BrowserWindow) {
     return page === own || window.contentView.children[placeOf(page)]?.getVisible() === true
   }
 
-  /** Higher for a view that lies above another; below all of them is the window's own page. */
+  /** The view's position, which is higher for views further up. The window's own page is below all of them. */
   function placeOf(page: WebContents | undefined): number {
     return window.contentView.children.findIndex(view => pageOf(view) === page)
   }

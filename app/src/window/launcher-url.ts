@@ -10,7 +10,7 @@ export interface LauncherUrlOptions {
 
 export function buildLauncherUrl({ getDeviceId, env = process.env }: LauncherUrlOptions): string {
   const entryUrl = resolveLauncherBaseUrl(env)
-  // It only carries login and device binding: there is no gateway to connect to before those.
+  // The entry page is only for login and device binding, before which there is no gateway.
   if (isDesktopBootstrapEntry(entryUrl)) return entryUrl
   const wsBase = resolveGatewayWsBase(env)
   const isLocalGateway = /^ws:\/\/(127\.0\.0\.1|localhost)/.test(wsBase)

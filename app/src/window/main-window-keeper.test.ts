@@ -4,7 +4,7 @@ import { createMainWindowKeeper, type MainWindowKeeperOptions } from './main-win
 import { createMainWindowSlot } from './main-window-slot'
 import { createVisibilityWish } from './visibility-wish'
 
-/** Notes what is done to it, in order. */
+/** Records in `done` what is done to the window. */
 function createFakeWindow(done: string[]) {
   const note = (name: string) => () => done.push(name)
   return Object.assign(new EventEmitter(), {
@@ -20,7 +20,7 @@ function createFakeWindow(done: string[]) {
   })
 }
 
-/** On Windows, where there is most to do. */
+/** Opens the client on Windows, where most happens. */
 function openBehindCard() {
   const { platform } = process
   Object.defineProperty(process, 'platform', { value: 'win32' })

@@ -24,7 +24,7 @@ import { watchNavigations } from './navigation-watcher'
 import type { VisibilityRequest, VisibilityWish } from './visibility-wish'
 import type { WindowStateKeeper } from './window-state'
 
-/** After the first loaded page, the start counts as settled. */
+/** How long after the first loaded page the start counts as finished. */
 const SETTLED_MS = 180_000
 
 export interface MainWindowKeeperOptions {
@@ -35,7 +35,7 @@ export interface MainWindowKeeperOptions {
   focusExistingWindow: (window: BrowserWindow | null) => void
   mainWindow: MainWindowSlot
   visibility: VisibilityWish
-  /** Once this is true, no window opens, and a closed one isn't merely hidden. */
+  /** Once this returns true, no window opens, and windows close instead of hiding. */
   isQuitting: () => boolean
   restoreDeferredMaximize: WindowStateKeeper['restoreDeferredMaximize']
   scheduleStartupTask: (task: () => void, delayMs: number) => void
@@ -51,7 +51,7 @@ export interface MainWindowKeeperOptions {
 export function createMainWindowKeeper(options: MainWindowKeeperOptions) {
   const { timeline, loopMonitor, whitescreenProbe, scheduleStartupTask } = options
   const { mainWindow, visibility } = options
-  /** The card that is shown while the first preparation runs; it gives way to the main window. */
+  /** The loading card, which is shown during the first preparation. The main window replaces it. */
   let startupWindow: BrowserWindow | null = null
   let isFirstPreparation = false
   let isOpening = false
@@ -68,7 +68,7 @@ export function createMainWindowKeeper(options: MainWindowKeeperOptions) {
     main: mainWindow.current,
     onOpened: mainWindow.onOpened,
 
-    /** No main window opens before this. */
+    /** Sets the page of the first main window. Until this is called, none opens. */
     setFirstPage(url: string | undefined) {
       firstPage = { url }
     },
@@ -81,7 +81,7 @@ export function createMainWindowKeeper(options: MainWindowKeeperOptions) {
     /** The page that the fast path chose, if it chose one. */
     firstPageUrl: () => firstPage?.url,
 
-    /** Puts the current window, else a new one, in front of everything; the event begins its log line. */
+    /** Brings the present window to the front, or opens one. The log line begins with `event`. */
     bringForward(event: string): BrowserWindow | null {
       visibility.request()
       const window = current() ?? open()
@@ -90,7 +90,7 @@ export function createMainWindowKeeper(options: MainWindowKeeperOptions) {
       return window
     },
 
-    /** From now on the window may be shown: every way that brings it forward asks for this first. */
+    /** Allows the window to be shown. Everything that brings it to the front calls this first. */
     requestVisibility: () => visibility.request(),
 
     /** For a prompt in the main window: opens it, and brings it forward unless the loading card still covers it. */
@@ -225,13 +225,13 @@ export function createMainWindowKeeper(options: MainWindowKeeperOptions) {
     onFirstLoad(window, () => {
       const loadedAt = steadyNow()
       whitescreenProbe.onFinishLoad(loadedAt)
-      if (!/^https?:/.test(window.webContents.getURL())) fail() // one of the client's own pages for trouble
+      if (!/^https?:/.test(window.webContents.getURL())) fail() // the client's own page for an error
       if (start === 'under way') void reportUsable(window, loadStartedAt(), loadedAt)
       endMeasuring()
     })
   }
 
-  /** Three minutes after the first page, whatever it was. */
+  /** Ends the measuring three minutes after the first page. */
   function endMeasuring() {
     if (isEndScheduled) return
     isEndScheduled = true
@@ -242,7 +242,7 @@ export function createMainWindowKeeper(options: MainWindowKeeperOptions) {
     }, SETTLED_MS)
   }
 
-  /** The moment was taken before anything is awaited, so that measuring doesn't count as start-up. */
+  /** `usableAt` was measured before the first await, so the time of this report doesn't count. */
   async function reportUsable(window: BrowserWindow, loadStartedAt: number, usableAt: number) {
     start = 'usable'
     timeline.mark('页面加载', loadStartedAt, usableAt - loadStartedAt)

@@ -1,4 +1,4 @@
-/** A main window in the running shell, with the pages of several hosts in it. */
+/** A main window in devshell, with pages of several hosts. */
 import path from 'node:path'
 import type { BrowserWindow } from 'electron'
 import { build } from 'esbuild'
@@ -34,7 +34,7 @@ const PAGES: Record<string, string> = {
     <iframe src="https://other.example/"></iframe>`,
 }
 
-/** The window's modules as they lie in the built client, and the servers that its pages come from. */
+/** Builds the window's modules as in the client, and starts the servers for its pages. */
 async function openClient() {
   const home = createHome()
   await build({

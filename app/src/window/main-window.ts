@@ -79,7 +79,7 @@ export function createMainWindowFactory(options: MainWindowOptions) {
       })
       installPolicies(window)
       window.loadURL(target).catch(() => {
-        // The network-error page takes over; a page that sends itself elsewhere is no failure.
+        // The network-error page is shown. If the page has redirected itself, this is no failure.
       })
       registerWindowShortcuts(window, { ...options, platform })
       registerContextMenu(window, { Menu, clipboard })
@@ -93,7 +93,7 @@ export function createMainWindowFactory(options: MainWindowOptions) {
     },
   }
 
-  /** Opens the window where the user left the last one, and keeps its place in the file from now on. */
+  /** Opens the window where the last one was, and from now on saves its place. */
   function openWindow(show: boolean): BrowserWindow {
     const workAreas = electron.screen.getAllDisplays().map(display => display.workArea)
     const { isMaximized, ...bounds } = resolveInitialWindow(
@@ -125,7 +125,7 @@ export function createMainWindowFactory(options: MainWindowOptions) {
         nodeIntegrationInSubFrames: true, // gives child frames the bridge script, not Node.js
         contextIsolation: true,
         sandbox: false, // the bridge script itself uses Node.js modules
-        // A space of its own for a video's full screen would animate and pause the video.
+        // Otherwise macOS would move a full-screen video to a space of its own, with an animation that pauses it.
         disableHtmlFullscreenWindowResize: isMac,
       },
     }
@@ -140,7 +140,7 @@ export function createMainWindowFactory(options: MainWindowOptions) {
     if (platform === 'linux') fixFramelessDragStuck(window)
   }
 
-  /** The page that drags the window may miss the release of the mouse. */
+  /** The page that moves the window may not notice that the mouse button was released. */
   function fixFramelessDragStuck(window: BrowserWindow) {
     const stop = () => options.stopWindowDrag?.(window)
     window.on('blur', stop)

@@ -1,7 +1,7 @@
-/** Menus are written as groups of items; the separators between them follow from that. */
+/** Joins groups of menu items, with a separator between them. */
 import type { MenuItemConstructorOptions } from 'electron'
 
-/** A group without items leaves no separator behind. */
+/** An empty group gets no separator. */
 export function joinMenuGroups(groups: MenuItemConstructorOptions[][]) {
   return groups
     .filter(group => group.length > 0)

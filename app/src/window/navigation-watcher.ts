@@ -11,9 +11,9 @@ const ABORTED = -3
 export interface Navigation {
   url: string
   isMainFrame: boolean
-  /** The frame with the document that it had when the navigation started. */
+  /** The frame and its document at the start of the navigation. */
   from?: FrameSnapshot
-  /** Set when the load failed, and Chromium's error page has taken the old document's place. */
+  /** Set if loading has failed and Chromium's error page has replaced the old document. */
   errorCode?: number
 }
 
@@ -72,7 +72,7 @@ export function watchDocument(
 function follow(page: WebContents): Set<NavigationListener> {
   const listeners = new Set<NavigationListener>()
   listenersByPage.set(page, listeners)
-  /** By the frame's place in the tree, which outlasts its documents. */
+  /** By the frame's position in the tree, which stays the same when its document changes. */
   const pending = new Map<number | 'top' | undefined, Navigation>()
 
   page.on('did-start-navigation', ({ url, isMainFrame, isSameDocument, frame }) => {
@@ -111,7 +111,7 @@ function follow(page: WebContents): Set<NavigationListener> {
       ?.frameTreeNodeId
   }
 
-  /** An exception in one of Electron's events would end the client. */
+  /** Catches exceptions, since one in an Electron event would end the client. */
   function tell(call: (listener: NavigationListener) => void) {
     for (const listener of [...listeners]) {
       try {

@@ -30,7 +30,7 @@ export function windowCommands({
 
     open_orvo_url: ({ text }) => openExternal(text),
 
-    /** Without an address the new window would stay blank, with no title bar to close it by. */
+    /** An address is required: without one the window would stay blank, without a title bar to close it. */
     openUrlByNewWindow({ text }) {
       if (!URL.canParse(text)) return { succ: false }
       createWindow(text)

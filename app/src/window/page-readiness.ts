@@ -1,11 +1,11 @@
-/** Whether a page can be sent something that must not get lost: its document has loaded, and is not about to go. */
+/** Whether a page can get a message that must not be lost: its document has loaded, and isn't being replaced. */
 import type { WebContents } from 'electron'
 import { watchNavigations } from './navigation-watcher'
 
 export interface ReadinessOptions {
-  /** Whether the document that is there now counts. */
+  /** Whether the present document has already loaded. */
   isLoaded: boolean
-  /** After a finished load, and after a navigation that came to nothing. */
+  /** Called when a document has loaded, and when a navigation has led to nothing. */
   onReady: () => void
   /** The top frame has begun to navigate to another document. */
   onLeaving?: () => void

@@ -1,6 +1,6 @@
 /**
- * The one order of the native views in a window. Electron draws them all above the window's own page; among each other
- * they lie by their layers, and within a layer the view that was added last lies on top.
+ * Defines the order of the native views in a window. Electron draws all of them above the window's own page. Their
+ * layers decide which lies above which; within a layer, the view that was added last is on top.
  */
 import type {
   BrowserWindow,
@@ -13,7 +13,7 @@ import { keyboardOf } from './keyboard'
 const LAYERS = {
   /** Documents, films and browser tabs. */
   content: 0,
-  /** What an agent does on the desktop must be seen, whatever the user opens meanwhile. */
+  /** Above the content, since the user must always see what an agent does on the desktop. */
   'live preview': 1,
   tooltip: 2,
   notification: 3,
@@ -22,15 +22,15 @@ const LAYERS = {
   'page overlay': 5,
 }
 
-/** A window emits it when a view has appeared in it. */
+/** The event of a window when one of its views has appeared. */
 export const VIEW_APPEARED = 'orvo-view-appeared'
 
-/** On the view itself, because the office runtime brings a copy of this module. */
+/** Stored on the view, since the office runtime has its own copy of this module. */
 const LAYER = Symbol.for('orvodesk.view-layer')
 
 type Layered = View & { [LAYER]?: number }
 
-/** Makes every native view. Electron would give the keyboard to its page at each navigation, whoever causes it. */
+/** Creates every native view. By default, Electron would give its page the keyboard at each navigation. */
 export function makeView(
   ShellView: typeof WebContentsView,
   { webPreferences, ...options }: WebContentsViewConstructorOptions,
@@ -49,7 +49,7 @@ export function addView(window: BrowserWindow, view: View, layer: keyof typeof L
   const above = contentView.children.filter(
     other => other !== view && layerOf(other) > LAYERS[layer],
   )
-  // Electron moves a view that is there already to the top.
+  // If a view has already been added, Electron moves it to the top.
   for (const each of [view, ...above]) contentView.addChildView(each)
   keyboardOf(window).followView(view, { opensViews: layer !== 'content' })
   if (view.getVisible()) announce(window, view)

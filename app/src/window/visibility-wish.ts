@@ -1,7 +1,7 @@
 /** Whether the user wants to see the main window. It exists before any window does, since launches can come earlier. */
 
 export interface VisibilityRequest {
-  /** A quick chat that was asked for earlier is still to open. */
+  /** Whether a quick chat that was requested earlier must still open. */
   preserveSmallWindowLaunch?: boolean
 }
 

@@ -41,7 +41,7 @@ export function resolveInitialWindow(
   return { ...(clampBoundsToWorkAreas(bounds, workAreas) ?? bounds), isMaximized }
 }
 
-/** A missing or damaged file reads as nothing saved. */
+/** Returns an empty state if the file is missing or damaged. */
 export function readWindowState(filePath: string): SavedWindowState {
   try {
     return sanitizeState(JSON.parse(fs.readFileSync(filePath, 'utf8')))
@@ -54,11 +54,11 @@ export function writeWindowState(filePath: string, state: SavedWindowState) {
   try {
     writeFileAtomic(filePath, JSON.stringify(sanitizeState(state)))
   } catch {
-    // The window works without it, and the next move or the closing tries again.
+    // The window works without the file, which is written again at the next move or when the window closes.
   }
 }
 
-/** Null for what is no rectangle, or too small for a main window. */
+/** Returns null if the value isn't a rectangle, or is too small for a main window. */
 export function sanitizeBounds(raw: unknown): Rectangle | null {
   const bounds = readRectangle(raw)
   if (!bounds || bounds.width < MIN_WIDTH || bounds.height < MIN_HEIGHT) return null
@@ -81,13 +81,13 @@ export interface BoundsPersistenceOptions {
   log?: (line: string) => void
 }
 
-/** What the live windows need: their place kept in the file, and a first maximize that waits for hidden ones. */
+/** Saves the places of open windows, and maximizes hidden windows when they are shown. */
 export function createWindowStateKeeper() {
-  /** Maximizing a hidden window would bring it to the front, so these wait until they are shown. */
+  /** Maximizing a hidden window would show it, so these windows are maximized later. */
   const pendingMaximize = new WeakSet<object>()
 
   return {
-    /** True when the window was maximized now. */
+    /** Returns true if the window has been maximized now. */
     applyInitialMaximize(
       window: MaximizableWindow | null | undefined,
       { isMaximized = false, show = true } = {},

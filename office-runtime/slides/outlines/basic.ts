@@ -19,7 +19,7 @@ import {
 
 type Corners = [number, number, number, number]
 
-/** `corners` turns the two handles' sizes into those of the four corners. */
+/** `corners` converts the sizes of the two handles into the sizes of the four corners. */
 const withCorners =
   (corners: (a: number, b: number) => Corners, second = 0): Preset =>
   ({ w, h, s, adj }) => {
@@ -45,13 +45,13 @@ const star =
     return solid(d, inset(w, h, w * margin, h * margin))
   }
 
-/** The start and the clockwise sweep between the first two handles. */
+/** The angle at which the sector starts, and its clockwise extent, from the first two handles. */
 function sector({ angle }: Measures, from: number, to: number) {
   const start = angle(1, from)
   return [start, (((angle(2, to) - start) % 360) + 360) % 360 || 360] as const
 }
 
-/** From the top of the side at `open` over the side at `back` to the bottom. */
+/** A bracket from the top to the bottom. It is open at the x position `open`, and its back is at `back`. */
 function bracket(open: number, back: number, h: number, r: number) {
   const bend = `A${Math.abs(open - back)} ${r} 0 0 ${Number(back > open)} `
   return `M${open} 0${bend}${back} ${r}V${h - r}${bend}${open} ${h}`

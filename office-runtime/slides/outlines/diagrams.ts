@@ -25,7 +25,7 @@ const fixed =
 const tipOf = ({ w, h, adj }: Measures) =>
   [w * (0.5 + adj(1, -0.20833)), h * (0.5 + adj(2, 0.625))] as const
 
-/** The tail leaves the side that faces its tip. */
+/** A speech bubble, whose tail starts at the side that faces the tip. */
 function bubble(measures: Measures, r: number) {
   const { w, h } = measures
   const [x, y] = tipOf(measures)

@@ -1,4 +1,4 @@
-/** The few strokes from which the preset shapes are made, as SVG path text. */
+/** The basic strokes that make up the preset shapes, as SVG path text. */
 
 export interface OutlinePath {
   d: string
@@ -9,7 +9,7 @@ export interface OutlinePath {
 
 export interface Outline {
   paths: OutlinePath[]
-  /** Where the text goes: left, top, right, bottom. The whole box unless given. */
+  /** The box for the text: left, top, right, bottom. If absent, the whole shape. */
   text?: [number, number, number, number]
 }
 
@@ -41,7 +41,7 @@ export const marked = (d: string, marks: string, text?: Outline['text']): Outlin
   text,
 })
 
-/** Filled as `area`, with a line along `edge` only. */
+/** Fills `area`, and draws a line only along `edge`. */
 export const edged = (area: string, edge: string, text?: Outline['text']): Outline => ({
   paths: [
     { d: area, stroke: false },

@@ -1,7 +1,7 @@
 /** Translates between places in a drawn text box and offsets of its text. Each paragraph is a child of the box. */
 import { locate, type Span } from './text-changes'
 
-/** Nothing for a range that is not within the box. */
+/** Returns nothing for a range outside the box. */
 export function spanOf(box: Element, range: AbstractRange | undefined): Span | undefined {
   if (!range || !box.contains(range.startContainer) || !box.contains(range.endContainer)) return
   return {

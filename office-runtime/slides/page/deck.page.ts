@@ -10,12 +10,12 @@ import { callModel, onNews } from './model-calls.page'
 /** Agents that write without pause can make an edit stale several times in a row. */
 const ATTEMPTS = 20
 
-/** Who caused a change: the user by an edit or by undo and redo, or an agent. */
+/** What caused a change: an edit by the user, his undo or redo, or an agent. */
 export type Cause = 'edit' | 'history' | 'agent'
 
 interface EditOptions {
   burst?: string
-  /** The operations fit whatever an agent does meanwhile, so a stale edit is built and sent again. */
+  /** Whether a stale edit may be built and sent again, because it makes sense whatever an agent has changed. */
   canAdapt?: boolean
 }
 
@@ -29,7 +29,7 @@ export async function loadDeck({ parts, ...opening }: DeckOpening) {
     deck.backdrops.push(...backdrops)
   }
   const copy = copyDeck(deck)
-  await copy.settle() // an agent may have been quicker
+  await copy.settle() // an agent may have changed the deck meanwhile
   return copy
 }
 
@@ -73,8 +73,8 @@ function copyDeck(opened: Deck) {
 
     takeDraft: ({ background, besideUser }: SaveOptions) =>
       queue.run(async (): Promise<Draft> => {
-        // A save that the user asked for has just settled the deck. A second question would keep it waiting until the
-        // page has drawn that it is being saved.
+        // A save by the user has just settled the deck. Doing so again would delay it until the page has drawn its
+        // progress.
         if (background || besideUser) await catchUp()
         const { version } = state
         return {

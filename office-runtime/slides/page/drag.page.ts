@@ -6,7 +6,7 @@ const SLACK = 3
 interface Drag {
   move(by: Point, event: PointerEvent): void
   drop(): void
-  /** Released without having moved. */
+  /** Called instead of `drop` if the mouse hasn't moved. */
   click?(): void
   /** Escape was pressed, or the window lost the mouse. */
   cancel(): void

@@ -17,7 +17,7 @@ export function drawSelection(overlay: Element, shapes: Shape[], frames?: Map<st
     if (editable && can.resize && shapes.length === 1) element.append(...drawHandles(own))
     return place(element, { ...frame, flipH: false, flipV: false })
   })
-  // An element that goes while the mouse is pressed on it takes its click with it.
+  // Frames that haven't changed stay: if an element is removed while the mouse is pressed on it, its click is lost.
   const isSame = drawn.every((element, index) =>
     element.isEqualNode(overlay.children[index] ?? null),
   )

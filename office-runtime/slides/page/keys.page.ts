@@ -83,7 +83,7 @@ export function followKeys({ deck, stage, play, moveSlideBy }: KeyOptions) {
     return arrow && (() => nudge(arrow, event))
   }
 
-  /** With Shift the arrows move the lower right corner. */
+  /** Moves the selected shapes, or with Shift only their lower right corners. */
   function nudge({ x, y }: Point, event: KeyboardEvent) {
     const step = event.altKey || isCommand(event) ? FINE_STEP : STEP
     const by = { x: x * step, y: y * step }

@@ -1,4 +1,4 @@
-/** The typed form of the host's channel to the slides model. */
+/** Typed calls to the slides model, through the host's channel. */
 import { host } from '../../page/setting.page'
 import type { Change, ModelCalls, ModelMessage } from '../model'
 

@@ -11,7 +11,7 @@ export function followMouse(stage: Stage) {
   let lastWheel = -Infinity
   stage.element.addEventListener('pointerdown', event => event.button === 0 && press(event))
   stage.element.ondragstart = event => event.preventDefault()
-  // A touch pad sends a long tail of events for one stroke.
+  // A touch pad sends many more events after a stroke has ended.
   stage.element.onwheel = ({ deltaY, timeStamp, ctrlKey }) => {
     if (timeStamp - lastWheel > WHEEL_PAUSE_MS && !ctrlKey && !stage.typing())
       stage.step(Math.sign(deltaY))
@@ -33,7 +33,7 @@ export function followMouse(stage: Stage) {
         wasSelected ? before.filter(one => one !== outer.id) : [...before, outer.id],
       )
     const isAmongOthers = wasSelected && before.length > 1
-    // Chromium goes on to put the caret where the press is.
+    // Chromium itself then sets the caret where the user has pressed.
     if (target.closest('.text span') && !isAmongOthers && stage.beginTyping(id)) return
 
     stage.select(wasSelected ? before : [outer.id])
@@ -70,7 +70,7 @@ export function followMouse(stage: Stage) {
   }
 }
 
-/** Shift keeps a move level or upright, and the proportions of a shape; a picture keeps them without Shift. */
+/** With Shift a move stays level or upright, and a shape keeps its proportions; a picture does so without Shift. */
 function dragged({ frame, kind }: Shape, handle: Point | undefined, by: Point, isShifted: boolean) {
   if (handle) return resized(frame, handle, by, isShifted !== (kind === 'picture'))
   if (!isShifted) return moved(frame, by)

@@ -5,7 +5,7 @@ const SMALLEST = 2
 
 export type Point = { x: number; y: number }
 
-/** Also within groups. */
+/** Finds a shape, also within groups. */
 export function findShape(shapes: Shape[], id: string | undefined): Shape | undefined {
   for (const shape of shapes) {
     const found = shape.id === id ? shape : shape.kind === 'group' && findShape(shape.shapes, id)

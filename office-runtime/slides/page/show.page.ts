@@ -1,4 +1,4 @@
-/** The slide show. The client watches for `.slideshow`, and keeps the view over the whole window while it is there. */
+/** The slide show. While `.slideshow` is in the page, the client lets the view fill the whole window. */
 import { html } from '../../page/dom.page'
 import type { DeckCopy } from './deck.page'
 import { createSlideView } from './draw/slide.page'
@@ -21,7 +21,7 @@ export function createSlideShow(deck: DeckCopy, onEnd: (slideId: string) => void
   const view = createSlideView(deck)
   const element = html('dialog', { className: 'slideshow' })
   const shown = () => deck.slides().filter(slide => !slide.isHidden)
-  /** Among the slides that are not hidden. One past the last is the closing screen. */
+  /** The position among the visible slides. After the last comes the closing screen. */
   let position = 0
 
   element.onkeydown = takeKey

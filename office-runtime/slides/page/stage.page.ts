@@ -53,7 +53,7 @@ export function createStage(deck: DeckCopy, shell: Pick<Shell<unknown>, 'notify'
       goTo(slides[position]?.id ?? '')
     },
 
-    /** Makes the text of a shape editable, with its outermost group selected. Nothing when that text can't be edited. */
+    /** Makes a shape's text editable, and selects its outermost group. Returns nothing if the text can't be edited. */
     beginTyping(shapeId: string): Typing | undefined {
       if (!deck.isEditable || !editableText(findShape(shapes(), shapeId))) return
       if (typing?.shapeId === shapeId) return typing
@@ -119,7 +119,7 @@ export function createStage(deck: DeckCopy, shell: Pick<Shell<unknown>, 'notify'
     if (hadFocus) element.focus()
   }
 
-  /** One undo step for all selected shapes, each as it is when the edit's turn has come. */
+  /** Edits all selected shapes in one undo step. Each operation is built only when it is sent. */
   async function editShapes(
     operationFor: (shape: Shape, target: ShapeTarget) => Operation | false,
     burst?: string,
@@ -133,11 +133,11 @@ export function createStage(deck: DeckCopy, shell: Pick<Shell<unknown>, 'notify'
     if (refusal) shell.notify(LABELS.refused[refusal])
   }
 
-  /** An agent's edit on another slide doesn't take the user away from what they are working on. */
+  /** If an agent edits another slide, the user stays on his own while something is selected there. */
   function follow({ reveal }: Change, cause: Cause) {
     if (reveal && (cause === 'history' || (cause === 'agent' && !selectedIds.length))) goTo(reveal)
     draw(cause)
-    // The selection toolbar has to read the changed shapes anew, though the same ones are selected.
+    // The same shapes are still selected, but have changed, so the selection toolbar must read them again.
     if (cause !== 'agent' && !typing) dispatchEvent(new Event(SLIDE_SELECTION_EVENT))
   }
 

@@ -4,7 +4,7 @@ import type { Paragraph, Run } from '../model'
 export type Span = { from: number; to: number }
 type Replacement = Span & { text: string }
 
-/** What the model will make of it, near enough to show until its answer is there. */
+/** What the model's answer will probably be, to be shown until it arrives. */
 export function replaceIn(paragraphs: Paragraph[], { from, to, text }: Replacement): Paragraph[] {
   const lengths = paragraphs.map(({ runs }) => runs.reduce((sum, run) => sum + run.text.length, 0))
   const [start, end] = [locate(lengths, from), locate(lengths, to)]
@@ -29,7 +29,7 @@ export function locate(lengths: number[], offset: number) {
   return { index, offset: Math.min(offset, lengths[index]!) }
 }
 
-/** Carries a span over to a text that somebody else has changed. What they wrote is never within it. */
+/** Moves a span to the same place in a text that somebody else has changed. It never includes their change. */
 export function carryOver({ from, to }: Span, before: string, after: string): Span {
   const change = difference(before, after)
   if (to <= change.from) return { from, to }
@@ -38,7 +38,7 @@ export function carryOver({ from, to }: Span, before: string, after: string): Sp
   return { from: change.to + shift, to: change.to + shift }
 }
 
-/** The span of `before` that differs. It never parts the two halves of a character. */
+/** The span of `before` that differs. It never splits a character that consists of two units. */
 export function difference(before: string, after: string): Span {
   const [old, fresh] = [[...before], [...after]]
   const most = Math.min(old.length, fresh.length)

@@ -12,7 +12,7 @@ import { carryOver, difference, plainText, replaceIn, type Span } from './text-c
 
 const QUOTED_LENGTH = 200
 
-/** What each kind of input puts in the place of its range. Deletions put nothing; the rest, such as bold, is not offered. */
+/** What each kind of input inserts. Deletions insert nothing. Kinds that are missing, such as bold, are ignored. */
 const INSERTED: Record<string, (event: InputEvent) => string> = {
   insertParagraph: () => '\n',
   insertLineBreak: () => '\v',
@@ -26,7 +26,7 @@ interface TypingOptions {
   deck: DeckCopy
   slideId: string
   shapeId: string
-  /** The drawn text box, which is a new element after its shape was drawn again. */
+  /** Finds the drawn text box, which is another element each time its shape is drawn again. */
   findBox(): HTMLElement | null
   notify(text: string): void
   /** Called when an edit is sent, and when a composition begins or ends. */
@@ -48,7 +48,7 @@ export function startTyping({
   const text = () => textOfBody({ paragraphs })
   let { paragraphs } = inModel()!
   let selection: Span = { from: text().length, to: text().length }
-  /** The span that the running composition will replace, and by what. */
+  /** The span that the current composition will replace, and the text that will replace it. */
   let composition: (Span & { text?: string }) | undefined
   let unanswered = 0
   let box: HTMLElement
@@ -127,7 +127,7 @@ export function startTyping({
     if (span && inserted) replace(span, inserted)
   }
 
-  /** Chromium's own copy has an empty line after each paragraph, which a paste would make a paragraph of. */
+  /** Copies the text itself: Chromium would add an empty line after each paragraph, which a paste would keep. */
   function copy(event: ClipboardEvent) {
     const span = selectedSpan(box)
     if (composition || !span || span.from === span.to) return
@@ -156,7 +156,7 @@ export function startTyping({
     if (from < to || inserted) void send(before, { from, to }, inserted)
   }
 
-  /** An agent may have changed the box since the user saw `before`: then the typing goes in beside that change. */
+  /** If an agent has changed the box since the user saw `before`, the typed text is inserted beside that change. */
   async function send(before: string, span: Span, inserted: string) {
     const build = (): Operation[] => {
       const body = inModel()
@@ -176,11 +176,11 @@ export function startTyping({
     sync('edit')
   }
 
-  /** Shows the model's text, unless the page is ahead of it. */
+  /** Shows the model's text, unless the page has edits that the model doesn't have yet. */
   function sync(cause: Cause) {
     const [body, drawn] = [inModel(), findBox()]
     const hasEnded = listening.signal.aborted
-    // After its end the box may belong to a later typing.
+    // After this typing has ended, a later one may use the box.
     if (composition || !body || !drawn || (hasEnded && box.isContentEditable)) return
     const isReplaced = drawn !== box && !hasEnded
     if (isReplaced) attach(drawn)
@@ -201,7 +201,7 @@ export function startTyping({
     paragraphs = next
     selection = span
     drawParagraphs(box, paragraphs)
-    // Setting a selection again would lose its direction.
+    // Only set if needed, since a selection that is set again loses its direction.
     const now = selectedSpan(box)
     const isInPlace = now?.from === span.from && now.to === span.to && span.from < span.to
     if (!isInPlace && document.activeElement === box) selectSpan(box, span)

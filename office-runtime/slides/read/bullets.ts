@@ -36,7 +36,7 @@ const ENDINGS: [RegExp, string][] = [
   [/Period$/, '#.'],
 ]
 
-/** Returns a function to call for each paragraph of a text in turn, with its `a:buChar`, `a:buAutoNum` or the like. */
+/** Returns a function that gives each paragraph its bullet. It must be called for all paragraphs of a text in order. */
 export function createBullets() {
   const counts: ({ scheme: string; count: number } | undefined)[] = []
 

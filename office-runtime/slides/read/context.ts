@@ -21,7 +21,7 @@ export interface ReadContext extends ColorContext {
   part: Part
   layout?: Placeholders
   master?: Placeholders
-  /** The master's `p:txStyles`. */
+  /** The master's `p:txStyles` element. */
   textStyles?: XmlNode
   defaultTextStyle?: XmlNode
   /** By id. */
@@ -31,7 +31,7 @@ export interface ReadContext extends ColorContext {
   isLocked?: boolean
 }
 
-/** What a shape is read with. */
+/** What reading a shape requires. */
 export interface ContentContext extends ReadContext {
   /** Leaves a part of the work for another turn of the main thread. A shape is whole once all of it is done, in order. */
   later(job: () => void): void
@@ -47,7 +47,7 @@ export interface Placeholders {
 export const shapeNodesOf = (root: XmlNode | undefined) =>
   child(root, 'p:cSld', 'p:spTree')?.children ?? []
 
-/** `p:nvSpPr`, `p:nvPicPr` and so on. */
+/** The element with the shape's name and id: `p:nvSpPr`, `p:nvPicPr` and so on. */
 export const identityOf = (shape: XmlNode) => shape.children.find(one => child(one, 'p:cNvPr'))
 
 export function placeholderOf(shape: XmlNode): { type: string; index?: string } | undefined {

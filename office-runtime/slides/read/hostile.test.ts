@@ -17,7 +17,7 @@ const link = (index: number, type: string, target: string) =>
   `<Relationship Id="rIdX${index}" Type="/${type}" Target="${target}"/>`
 const runs = `<a:p>${'<a:r><a:t>a</a:t></a:r>'.repeat(2000)}</a:p>`
 
-/** In ms of the main thread's own time, so that other programs don't count. */
+/** The longest that the work blocks the main thread, in ms of processor time, so that other programs don't count. */
 async function longestHold(work: Promise<unknown>) {
   const now = () => process.threadCpuUsage().user / 1000
   let [isDone, longest, last] = [false, 0, now()]
@@ -157,7 +157,7 @@ test.each<[string, string, Operation]>([
     'slides/_rels/slide1.xml.rels': inserting('</Relationships>', link(1, 'image', 'a')),
   })
   expect(deck.edit(operation).refused).toBeUndefined()
-  // Its first step counts too.
+  // Begins a turn later, so that the first step is measured too.
   const saving = turn().then(() => deck.save())
   expect(await longestHold(saving)).toBeLessThan(500)
 })

@@ -18,7 +18,7 @@ export const FILLS = ['noFill', 'solidFill', 'gradFill', 'blipFill', 'pattFill',
   name => `a:${name}`,
 )
 const USUAL_LINE_WIDTH = 0.75
-/** Whole slides may inherit one gradient or line. */
+/** Limited, since all shapes of a slide may inherit one gradient or line. */
 const MAX_STOPS = 100
 const MAX_DASHES = 20
 const CAPS: Record<string, Line['cap']> = { rnd: 'round', sq: 'square' }
@@ -44,7 +44,7 @@ export function readFill(node: XmlNode | undefined, context: ReadContext): Fill 
   return color ? { kind: 'solid', color } : undefined
 }
 
-/** The theme's fill that an `a:fillRef` or `p:bgRef` counts to. */
+/** The theme's fill to which the index of an `a:fillRef` or `p:bgRef` points. */
 export function readStyleFill(reference: XmlNode | undefined, context: ReadContext) {
   const style = formatStyle(context.theme, reference)
   // A picture there belongs to the theme's part, whose pictures are not loaded.
@@ -58,7 +58,7 @@ export function readBackground(context: ReadContext): Fill | undefined {
   return own ? readFill(own, context) : readStyleFill(child(background, 'p:bgRef'), context)
 }
 
-/** One colour for any fill, where only one can be drawn: in text and lines. */
+/** One colour for any fill, for text and lines, which can have only one. */
 export function plainColorOf(fill: XmlNode | undefined, context: ReadContext): string | undefined {
   if (fill?.name === 'a:gradFill') {
     const stops = readGradient(fill, context)?.stops ?? []
@@ -85,7 +85,7 @@ export function readPicture(node: XmlNode | undefined, { part }: ReadContext) {
   } satisfies PictureFill
 }
 
-/** `own` are `a:ln` elements; what they leave open comes from the theme's line that `reference` counts to. */
+/** `own` are `a:ln` elements. What they don't set comes from the theme's line to which `reference` points. */
 export function readLine(own: Lineage, reference: XmlNode | undefined, context: ReadContext) {
   const lineage = [...own, formatStyle(context.theme, reference)]
   const color = plainColorOf(inheritedChild(lineage, ...FILLS), withColorOf(reference, context))
@@ -151,7 +151,7 @@ function readGradient(node: XmlNode, context: ReadContext) {
   return stops.length ? ({ kind: 'gradient', angle, centre, stops } satisfies Fill) : undefined
 }
 
-/** The source rectangle is stretched to the target rectangle. One crop says the same. */
+/** The file stretches a source rectangle to a target rectangle. Both together are the same as one crop. */
 function readCrop(source: XmlNode | undefined, target: XmlNode | undefined): Sides {
   const span = (node: XmlNode | undefined, near: string, far: string) =>
     1 - share(node?.attributes[near]) - share(node?.attributes[far])

@@ -20,7 +20,7 @@ import { readPieces, type SlideState, shapesOf } from './slide'
 import { findTableStyles } from './table-styles'
 import { isOff, numberOf, points } from './values'
 
-/** The client ends when its main process runs out of memory. An element takes 150 bytes and more. */
+/** Limits the memory: an element takes 150 bytes and more, and the client ends when its main process has none left. */
 const MAX_TOTAL = { letters: 50_000_000, elements: 2_000_000 }
 /** As `sizeOf` counts. A slide is sent as a whole after each edit of it. */
 const PART_SIZE = 50_000
@@ -120,7 +120,7 @@ export async function readPresentation(file: OfficePackage, work = createWork())
     }
   }
 
-  /** Each of a slide and its layout can hide the shapes of all that lies behind it. */
+  /** A slide and its layout can each hide the shapes of everything behind them. */
   async function findBackdrop(parts: Part[], context: ReadContext): Promise<number> {
     const last = parts.findIndex(one => isOff(one.root.attributes.showMasterSp))
     const shown = parts.slice(1, last < 0 ? undefined : last + 1).reverse()
@@ -170,13 +170,13 @@ export async function readPresentation(file: OfficePackage, work = createWork())
         .then(root =>
           root.source.length > MAX_CHART_LENGTH ? undefined : work(readChartSteps(root, context)),
         )
-        .catch(() => undefined) // it shows as a labelled frame, and its part is kept
+        .catch(() => undefined) // the chart is shown as a labelled frame, and its part stays in the file
       if (chart) charts.set(id, chart)
     }
   }
 }
 
-/** Cuts the deck into parts that are quickly sent, and refuses it when it grows too large. */
+/** Divides the deck into parts that can be sent quickly. Throws if the deck becomes too large. */
 function createParts(work: Work) {
   const parts: DeckPart[] = []
   let [partSize, deckSize] = [Infinity, 0]
@@ -199,7 +199,7 @@ function createParts(work: Work) {
   }
 }
 
-/** Counts the values in it, and its letters by the ten, which take as long to send. */
+/** Counts the values, and ten characters as one more, since that takes as long to send. */
 function* sizeOf(whole: unknown): Steps<number> {
   const values = [whole]
   let size = 0
@@ -216,7 +216,7 @@ function* sizeOf(whole: unknown): Steps<number> {
 export const sectionListsOf = (presentation: XmlNode) =>
   descendants(child(presentation, 'p:extLst'), 'p14:sldIdLst')
 
-/** Each slide's map is compared with those before it, so only the names of colours are kept. */
+/** Keeps only the names of colours, since each slide's map is compared with the earlier ones. */
 function colorMapOf(root: XmlNode): ReadContext['colorMap'] {
   const map = child(root, 'p:clrMapOvr', 'a:overrideClrMapping') ?? child(root, 'p:clrMap')
   return (
@@ -229,7 +229,7 @@ function colorMapOf(root: XmlNode): ReadContext['colorMap'] {
   )
 }
 
-/** The placeholders of a layout or a master only lend their place and style to those of the slide. */
+/** Placeholders of a layout or a master are left out: they only give those of the slide their place and style. */
 function* readDecoration(context: ReadContext): Steps<Shape[]> {
   const idOf = (label: XmlNode) => `${context.part.name}@${label.start}`
   const shapes: Shape[] = []

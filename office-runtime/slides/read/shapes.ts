@@ -30,20 +30,20 @@ const KEPT_GRAPHICS: Record<string, KeptFrame['what']> = {
   chartex: 'chart',
 }
 const UNDRAWABLE_PICTURE = /\.(emf|wmf|emz|wmz|tiff?|pict?|wdp)$/i
-/** A version holds a single shape. */
+/** The alternatives of one shape normally contain a single shape each. */
 const MAX_ALTERNATIVES = 100
 /**
- * A new text or size has the whole shape read again, at once, and a new place has it parsed. A job is a paragraph, a cell
- * or a member of a group.
+ * After an edit of its text or size, the whole shape is read again at once, and after a move it is parsed again. So
+ * larger ones can't be edited. A job is a paragraph, a cell or a member of a group.
  */
 const MAX_JOBS = 1500
 const MAX_LENGTH = { edited: 500_000, moved: 1_000_000 }
 const SLIDE_SPACE = { left: 0, top: 0, scaleX: 1, scaleY: 1 }
 
 interface ShapeContext extends ContentContext {
-  /** Of a `p:cNvPr`. */
+  /** The id for a `p:cNvPr` element. */
   idOf(identity: XmlNode): string
-  /** How much may be edited at this depth. */
+  /** Which edits are allowed at this depth. */
   freedom: 'all' | 'text' | 'none'
   group?: { space: typeof SLIDE_SPACE; fill?: Fill }
 }
@@ -55,7 +55,7 @@ export function* readShapeSteps(
 ): Steps<Shape | undefined> {
   const jobs: (() => void)[] = []
   const shape = readShape(node, { ...context, later: job => void jobs.push(job) })
-  // The loop also visits what it adds to the list.
+  // The loop also visits the jobs that are added while it runs.
   for (const job of jobs) {
     yield
     job()
@@ -172,7 +172,7 @@ function readFigure(kind: Figure['kind'], lineage: XmlNode[], frame: Frame, cont
   }
 }
 
-/** Text that lies on its side wraps at the box's height. */
+/** In a box turned by 90 degrees, the text wraps at the box's height. */
 function turnBox(box: TextBox, { rotation, flipV }: Frame, frames: Lineage): TextBody['box'] {
   const isUpright = isOn(inheritedAttribute(frames, 'upright'))
   const upright = isUpright ? -rotation - (flipV ? 180 : 0) : 0

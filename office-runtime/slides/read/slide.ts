@@ -10,7 +10,7 @@ import { showNumber } from '../slide-numbers'
 import { type ReadContext, shapeNodesOf } from './context'
 import { readShapeSteps } from './shapes'
 
-/** They may come in several versions. */
+/** The elements that can contain animations. These may come in several versions. */
 const ANIMATIONS = ['p:timing', 'mc:AlternateContent']
 /** Every edit goes through all of them. */
 const MAX_PIECES = 20_000
@@ -18,9 +18,9 @@ const MAX_PIECES = 20_000
 /** An element of the slide that edits replace as a whole: a shape that is in no group, or the animations. */
 export interface Piece {
   original: XmlNode
-  /** Missing once it is deleted. */
+  /** Absent once the piece is deleted. */
   node?: XmlNode
-  /** For each `p:cNvPr` in it. Files repeat ids, the model doesn't. */
+  /** The model's ids, one for each `p:cNvPr` in the piece. In a file several shapes can have the same id. */
   ids: string[]
   shape?: Shape
 }
@@ -55,11 +55,11 @@ export function* readPieces(context: ReadContext): Steps<Piece[]> {
   return pieces
 }
 
-/** `changes` gives pieces their new XML; the empty text deletes one. */
+/** `changes` contains the new XML of pieces. An empty text deletes the piece. */
 export function changePieces(
   slide: SlideState,
   changes: Map<Piece, string>,
-  /** The changed shape, when that is known already. */
+  /** The changed shape, if it is already known. */
   known?: Shape,
 ): SlideState {
   const pieces = slide.pieces.map(piece => {
@@ -74,7 +74,7 @@ export function changePieces(
 
 export const shapesOf = (pieces: Piece[]) => pieces.flatMap(piece => piece.shape ?? [])
 
-/** The shapes and all that their groups hold. */
+/** The shapes, and all shapes within their groups. */
 export function withMembers(shapes: Shape[]): Shape[] {
   return shapes.flatMap(one => (one.kind === 'group' ? [one, ...withMembers(one.shapes)] : [one]))
 }

@@ -5,7 +5,7 @@ import type { ReadContext } from './context'
 import { lookUp } from './values'
 
 const PLAIN_GRID = '{5940675A-B579-460E-94D1-54222C63F5DA}'
-/** "Medium Style 2", which a new table gets, in its colours. */
+/** The variants of "Medium Style 2", which new tables get, with their colours. */
 const MEDIUM_STYLES: Record<string, string> = {
   '{073A0DAA-6AF3-43AB-8588-CEC1D06C72B9}': 'dk1',
   '{5C22544A-7EE6-4342-B048-85BDC9FD1C3A}': 'accent1',
@@ -17,7 +17,7 @@ const MEDIUM_STYLES: Record<string, string> = {
 }
 const SIDES = ['left', 'right', 'top', 'bottom', 'insideH', 'insideV']
 
-/** By id. */
+/** The file's own table styles, by id. */
 export const findTableStyles = (list: XmlNode | undefined) =>
   new Map(childrenNamed(list, 'a:tblStyle').map(one => [one.attributes.styleId, one]))
 

@@ -1,4 +1,4 @@
-/** A table's cells, each with what its own properties and the regions of the table's style say. */
+/** Reads a table's cells, each with its own properties and those that the table's style has for its place. */
 import { colorOf } from '../../package/theme'
 import { child, childrenNamed, type XmlNode } from '../../package/xml'
 import type { Table, TableCell } from '../model'
@@ -99,7 +99,7 @@ function readCell(cell: XmlNode, regions: Region[], context: ContentContext) {
 function readCellText(cell: XmlNode, styles: XmlNode[], context: ContentContext) {
   const { marL, marT, marR, marB, anchor, anchorCtr, vert } =
     child(cell, 'a:tcPr')?.attributes ?? {}
-  // A cell says under other names what a shape says in its `a:bodyPr`.
+  // A cell has the same properties as a shape's `a:bodyPr`, but under other names.
   const attributes = { lIns: marL, tIns: marT, rIns: marR, bIns: marB, anchor, anchorCtr, vert }
   const style = {
     color: styles.map(one => colorOf(one, context)).find(color => !!color),

@@ -48,11 +48,11 @@ interface TextSources {
   frames: Lineage
   /** List styles from the layout and the master. */
   inherited: Lineage
-  /** What the style of a shape or a table says. It ranks between the text's own styles and the inherited ones. */
+  /** The style of the shape or table. It is stronger than the inherited styles, and weaker than the text's own. */
   style: { color?: string; font?: string; bold?: boolean; italic?: boolean }
 }
 
-/** Where a run's properties come from. `TextSources.style` ranks between the two. */
+/** The elements with a run's properties. `TextSources.style` ranks between the two. */
 type RunLineage = { own: Lineage; inherited: Lineage }
 
 export function readText(body: XmlNode | undefined, sources: TextSources, context: ContentContext) {
@@ -88,7 +88,7 @@ export function inlinesOf(paragraph: XmlNode | undefined, slideNumber: number | 
     })
 }
 
-/** False for a text that holds more than the writer knows, such as a formula. */
+/** Whether the writer knows everything in the text. A formula, for example, is unknown to it. */
 export function isPlainText(body: XmlNode): boolean {
   const known = ['a:pPr', ...INLINES, 'a:endParaRPr']
   const paragraphs = childrenNamed(body, 'a:p')

@@ -1,9 +1,9 @@
-/** The units of a presentation's attributes, and the search along what an element inherits from. */
+/** Reads the units of a presentation's attributes, and finds properties that an element inherits. */
 import { child, firstNamed, type XmlNode } from '../../package/xml'
 
 export const EMU_PER_POINT = 12_700
 export const UNITS_PER_DEGREE = 60_000
-/** A longer number costs its length each time that a shape inherits it. */
+/** Limited, since the number is parsed again each time that a shape inherits it. */
 const MAX_NUMBER_LENGTH = 40
 
 /** An element and those it inherits from, nearest first. */
@@ -35,7 +35,7 @@ export function inheritedAttribute(lineage: Lineage, name: string): string | und
   return lineage.find(node => node?.attributes[name] !== undefined)?.attributes[name]
 }
 
-/** The nearest child with one of the names, which exclude each other. */
+/** The nearest child with one of these names. An element has at most one of them. */
 export function inheritedChild(lineage: Lineage, ...names: string[]): XmlNode | undefined {
   for (const node of lineage) {
     const found = firstNamed(node, names)

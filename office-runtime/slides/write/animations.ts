@@ -1,4 +1,4 @@
-/** Keeps animations true to their shapes: PowerPoint wants to repair a file that animates what is missing. */
+/** Adapts animations when shapes change. If a file animates a missing shape, PowerPoint says that it needs repair. */
 import { codedError } from '../../../app/src/lib/coded-error'
 import { child, descendants, outerXml, parseXml, type XmlNode } from '../../package/xml'
 import { rewrite } from '../../package/xml-edit'
@@ -8,15 +8,15 @@ import type { EditedParagraph } from './text'
 
 const TIME_NODE_LISTS = ['p:tnLst', 'p:childTnLst', 'p:subTnLst']
 
-/** The ids that shapes have in the file. Animations name their shapes by them, as `spid`. */
+/** The ids of shapes in the file. Animations refer to them as `spid`. */
 type ShapeIds = Set<string | undefined>
 type Changes = [Piece, string][]
-/** The new XML of an element that names a shape, or nothing when what it names is gone. */
+/** Returns the new XML of an element that refers to a shape, or an empty text if what it refers to is gone. */
 type Renewal = (target: XmlNode) => string
 
 export const withoutShapes = (slide: SlideState, ids: ShapeIds) => mend(slide, ids, () => '')
 
-/** The animation of a paragraph also shows the lines that were split off it, and goes when the paragraph does. */
+/** A paragraph's animation also applies to lines that were split off it. It is deleted with the paragraph. */
 export function followParagraphs(
   slide: SlideState,
   shapeId: string | undefined,
@@ -30,7 +30,7 @@ export function followParagraphs(
   try {
     return mendWith(false)
   } catch {
-    // Text can always be edited, so what others depend on passes to the paragraph that is now in that place.
+    // Text must stay editable. An animation on which others depend passes to the paragraph now in that place.
     return mendWith(true)
   }
 
@@ -88,7 +88,7 @@ function mendTiming(timing: XmlNode, ids: ShapeIds, renew: Renewal): string {
   )
 }
 
-/** The outermost time nodes that act on nothing else, so that no empty step or sequence is left. */
+/** The outermost time nodes that affect only deleted targets. They are removed whole, so that no empty step remains. */
 function effectsOn(node: XmlNode, isGone: (target: XmlNode) => boolean): XmlNode[] {
   return node.children.flatMap(one => {
     const targets = TIME_NODE_LISTS.includes(node.name) ? targetsOf(one) : []

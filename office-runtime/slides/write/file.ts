@@ -11,7 +11,7 @@ const DIAGRAM_DRAWING = /<[^\s<>:]*:dataModelExt\s[^<>]*relId="([^"<]+)"/
 /** An embedded object or a control whose picture lies in the slide's VML drawing, as in older files. */
 const IN_VML = /<[\w:]*(oleObj|control)\s[^<>]*spid=/
 
-/** Nothing when the file would be the original. */
+/** Returns nothing if the file would equal the original. */
 export async function writeFile(
   file: OfficePackage,
   presentation: Presentation,
@@ -32,7 +32,7 @@ export async function writeFile(
   return copy.toBytes()
 }
 
-/** The relationships of deleted pictures, charts and links. What the user has deleted must not travel on in the file. */
+/** The relationships of deleted pictures, charts and links. The file must not keep what the user has deleted. */
 async function unusedLinks(file: OfficePackage, { pieces, context }: SlideState, root: XmlNode) {
   const ids = new Set<string | undefined>()
   for (const { original, node } of pieces) {

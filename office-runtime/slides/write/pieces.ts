@@ -1,7 +1,7 @@
 /** Changes inside one piece of a slide. */
 import type { XmlNode } from '../../package/xml'
 
-/** The XML of `outer` with other XML in place of some elements in it, which are given in document order. */
+/** Returns the XML of `outer` with some elements in it replaced. These must be in document order. */
 export function replacedIn(outer: XmlNode, changes: [XmlNode, string][]): string {
   let [xml, at] = ['', outer.start]
   for (const [node, text] of changes) {

@@ -1,14 +1,14 @@
 /** Finds what differs between a shape's text and a whole new one, so that the rest can stay as it is. */
 import type { EditedParagraph, Replacement } from './text'
 
-/** Beyond this many pairs of paragraphs, the two texts are compared as wholes. */
+/** If there are more pairs of paragraphs than this, the texts aren't compared paragraph by paragraph. */
 const MAX_COMPARISONS = 250_000
-/** A shorter run that occurs in the new text is more likely there by chance. */
+/** If a shorter run also occurs in the new text, that is probably by chance. */
 const MIN_KEPT_RUN = 2
 
 type Span = { from: number; text: string }
 
-/** In the order of the text; they don't overlap. */
+/** The differences in the order of the text. They don't overlap. */
 export function differences(paragraphs: EditedParagraph[], text: string): Replacement[] {
   const [old, lines] = [paragraphs.map(one => one.text), text.split('\n')]
   const starts = [0]
@@ -44,7 +44,7 @@ export function differences(paragraphs: EditedParagraph[], text: string): Replac
 export const splitsCharacter = (text: string, offset: number) =>
   (text.codePointAt(offset - 1) ?? 0) > 0xffff
 
-/** What lies between the longest common subsequence of the lines. */
+/** What lies between the lines that both texts have in common. */
 function gapsBetweenEqual(old: string[], lines: string[]) {
   const width = lines.length + 1
   if (old.length * width > MAX_COMPARISONS) return [{ first: 0, count: old.length, added: lines }]

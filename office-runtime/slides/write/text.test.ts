@@ -11,7 +11,7 @@ const UNLINKED = '<a:rPr i="1"/>'
 const CENTRED = '<a:pPr algn="ctr"/>'
 const INDENTED = '<a:pPr lvl="1"/>'
 const DATE = `<a:fld id="{1}" type="datetime1">${BOLD}<a:t>5月1日</a:t></a:fld>`
-/** Written so that any rewriting shows. */
+/** Written in an unusual way, so that rewriting it would show. */
 const ODD = "<a:r ><a:rPr  u='sng'/><a:t>&#20445;留</a:t></a:r>"
 
 const replacing = (from: number, to: number, text: string): Operation => ({

@@ -16,7 +16,7 @@ interface Inline {
   text: string
   /** An `a:rPr` or `a:endParaRPr`. */
   style?: XmlNode
-  /** Its XML in the file, for as long as it is whole. */
+  /** Its XML in the file, unless the inline has been changed. */
   node?: XmlNode
 }
 
@@ -25,7 +25,7 @@ export interface EditedParagraph {
   node: XmlNode
   inlines: Inline[]
   text: string
-  /** What typing gets while it is empty. */
+  /** The style that new text gets while the paragraph is empty. */
   endStyle?: XmlNode
 }
 
@@ -66,7 +66,7 @@ export function replace(paragraphs: EditedParagraph[], { from, to, text }: Repla
   return paragraphs.slice(0, start.index).concat(made, paragraphs.slice(end.index + 1))
 }
 
-/** About how long their XML will be. A new line repeats the properties of its paragraph and run, whatever these hold. */
+/** The approximate length of the paragraphs' XML. Each new line repeats the properties of its paragraph and run. */
 export function writtenLength(paragraphs: EditedParagraph[]): number {
   const lengthOf = (node?: XmlNode) => (node ? node.end - node.start : 0)
   const inlineLength = ({ node, text, style }: Inline) =>

@@ -1,4 +1,4 @@
-/** The account service's device list, binding and user info, each asked for with one given login. Nothing is retried. */
+/** Asks the account service for the device list, a binding and the user's details. The caller gives the login. */
 import { deployment } from '../../foundation/deployment'
 import { buildSignHeaders } from '../../foundation/identity/sign-headers'
 import { type LoginPair, loginCookieHeader } from '../../foundation/login-cookie-names'
@@ -21,7 +21,7 @@ const DEFAULT_TIMEOUT_MS = 30_000
 const USER_INFO_TIMEOUT_MS = 3000
 /** Asks the service for a login of the device's own in place of the user's. */
 export const TOKEN_VERSION_HEADER = { 'X-Orvodesk-Qt-Token-Version': 'server-cookie-v1' }
-/** A computer with the desktop client. */
+/** The service's type for a computer with the desktop client. */
 export const BOX_TYPE = 2
 
 export interface DeviceIdentity {
@@ -110,7 +110,7 @@ export function createAccountClient({
   }
 }
 
-/** What a request of the work site's own page would carry. */
+/** The headers that the work site's own page would send. */
 export function loginHeaders(login: LoginPair, userAgent: string) {
   return {
     Cookie: loginCookieHeader(login),

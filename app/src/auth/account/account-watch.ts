@@ -6,7 +6,7 @@ import { accountOf, readClientLogin } from './auth-cookies'
 
 export interface AccountWatchOptions {
   cookies: Pick<Cookies, 'get' | 'on'>
-  /** Whatever has arrived up to then, by `performance.now()`, belongs to the last account. */
+  /** What has arrived until `endedAt`, a time of `performance.now()`, belongs to the last account. */
   onReplaced: (endedAt: number) => unknown
 }
 
@@ -34,7 +34,7 @@ export function watchAccount({ cookies, onReplaced }: AccountWatchOptions) {
     if (before && before.id !== id) onReplaced(Math.min(before.endedAt, performance.now()))
   }
 
-  /** A removed cookie need not be a sign-out: a renewed login removes it too, and so may one of several copies go. */
+  /** A removed cookie may not mean a sign-out: renewing a login also removes it, and it can exist in several copies. */
   async function noteRemoval(at: number) {
     const leaving = last
     const isSignedIn = !!(await readAccount())
@@ -42,7 +42,7 @@ export function watchAccount({ cookies, onReplaced }: AccountWatchOptions) {
   }
 
   async function readAccount(): Promise<string | undefined> {
-    // It rejects while the cookies of two logins are there, of which one is just replacing the other.
+    // Rejects while the store contains two logins' cookies, since one is just replacing the other.
     const login = await readClientLogin(cookies).catch(() => null)
     return login?.Q
   }

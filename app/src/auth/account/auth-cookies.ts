@@ -15,7 +15,7 @@ const WORK_SITE = { url: `https://${deployment().workHost}/` }
 const COOKIE_PAIR_WAIT_MS = 5000
 const COOKIE_POLL_MS = 100
 
-/** Null when signed out, which includes a login with one cookie missing. Rejects when the store holds two logins. */
+/** Null if the user is signed out, or a cookie is missing. Rejects if the store contains two logins. */
 export async function readClientLogin(store: Pick<Cookies, 'get'>): Promise<LoginPair | null> {
   const cookies = await store.get(WORK_SITE)
   if (!Array.isArray(cookies)) throw new Error('client cookie response invalid')
@@ -32,7 +32,7 @@ export function accountOf({ Q }: LoginPair): string | null {
   return new URLSearchParams(decodeURIComponent(Q)).get('qid')
 }
 
-/** The web login's callback can come a little before both cookies are stored. False when the time runs out. */
+/** The web login may report success before both cookies are stored. Resolves to false if they don't come in time. */
 export async function waitForOrvoAuthCookiePair(
   store: Pick<Cookies, 'get'>,
   timeoutMs = COOKIE_PAIR_WAIT_MS,

@@ -67,7 +67,7 @@ async function transfer(net: Pick<Net, 'request'>, url: string, init: IsolatedIn
   }
   const onAbort = () => giveUp(abortError('request aborted'))
 
-  // The error listeners stay to the end: a late error without one would end the client.
+  // These listeners are never removed, since a late error without a listener would end the client.
   request.on('error', reject).on('response', response => {
     const chunks: Buffer[] = []
     let size = 0

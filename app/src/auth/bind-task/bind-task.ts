@@ -15,7 +15,7 @@ import {
 
 export interface BindTaskOptions {
   runBinding: (runtime: BindingRuntime) => Promise<DeviceBindResult>
-  /** Gets one line for each failed task, without any path, message or value. */
+  /** Called with one line for each failed task. It contains no path, message or value. */
   logFailure?: (line: string) => void
 }
 
@@ -36,7 +36,7 @@ export function createCurrentDeviceBindTaskManager(options: BindTaskOptions) {
     cancel: (input: string) => withTask(input, 'cancel'),
     invalidateCurrent,
 
-    /** Ends a binding whose login has changed. Until it has read the login, the sign-in is still writing its cookies. */
+    /** Cancels a binding whose login has changed. Before it has read the login, changes are the sign-in's own. */
     invalidateForAuthChange() {
       if (current?.isAuthContextLocked()) invalidateCurrent()
     },

@@ -9,7 +9,7 @@ export const BACKGROUND_DELAY_MS = 30_000
 interface DeviceWaitOptions {
   verify: () => Promise<DeviceCheck>
   signal: AbortSignal
-  /** The last foreground check has not found the device. */
+  /** Called when the last quick check hasn't found the device. */
   onTimeout: () => void
 }
 
@@ -17,7 +17,7 @@ export function startDeviceWait({ verify, signal, onTimeout }: DeviceWaitOptions
   checkAbort(signal)
   const { promise, resolve, reject } = Promise.withResolvers<DeviceCheck>()
   let timer: NodeJS.Timeout | undefined
-  /** A restart voids the check that is in flight. */
+  /** A restart makes the result of a running check invalid. */
   let pollGeneration = 0
 
   signal.addEventListener('abort', () => {

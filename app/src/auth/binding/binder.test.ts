@@ -74,7 +74,7 @@ test("the core gets the device's login and the browser the user's, in that order
   expect(calls.join()).toBe('info,info,my,bind,core core-q,my,browser anna-q,info')
 })
 
-/** The last event, the result, the last thing that was done, and the scene. */
+/** For each case: the last event, the result, the last call, and the scene. */
 const ENDINGS: [string, object, string | undefined, Scene][] = [
   ['success/recovered', { code: 0 }, 'info', { answers: { 'my 1': listing({}) } }],
   ['success/newly_bound', { code: 0 }, 'info', { answers: { 'info 1': refusal(500) } }],
@@ -207,7 +207,7 @@ const RENEWED = { ...ANNA, T: 'renewed' }
 const DONE = 'success/newly_bound'
 const CHANGED = 'fail/login_changed'
 
-/** The client's login before, the phase at which it changes, and what it is then. */
+/** For each case: the client's login before, the phase in which it changes, and the new login. */
 test.each<[string, LoginPair | null, string, LoginPair | null, string, string, Scene]>([
   ['signed in as another', null, 'bind_new_start', BEN, CHANGED, 'bind', {}],
   ['signed in as another', null, 'core_sync_start', BEN, CHANGED, 'core core-q', {}],

@@ -1,6 +1,6 @@
 /**
- * Binds this computer to the account of one login. The device's own credentials go to the core and never to the
- * browser, which gets the user's login. What the core has taken is not taken back when a later step fails.
+ * Binds this computer to the account of one login. The device's own credentials go only to the core, the user's login
+ * to the browser. If a later step fails, the core keeps its credentials.
  */
 import { isFilled } from '../../core/cookies/header-notifier'
 import type { ServerCredentials } from '../../core/cookies/login-delivery'
@@ -85,7 +85,7 @@ async function isListed({ account, runtime, trace }: BindingRun, { login, identi
   return isFound
 }
 
-/** A device that is listed already is bound again, which is how it gets fresh credentials. */
+/** A device that is already listed is bound again, since only this gives it new credentials. */
 async function requestCredentials(
   run: BindingRun,
   subject: Subject,

@@ -11,14 +11,14 @@ export interface BinderOptions {
   account: AccountClient
   getIdentity: () => DeviceIdentity
   getClientLogin: () => Promise<LoginPair | null>
-  /** True when the core acknowledged them. */
+  /** Resolves to true if the core has confirmed the credentials. */
   syncCredentials: (credentials: ServerCredentials) => Promise<boolean>
-  /** True when the browser's store holds the pair. */
+  /** Resolves to true if the browser's store contains the login. */
   syncBrowserLogin: (login: LoginPair, report: ImportReport) => Promise<boolean>
-  /** Brings the workspace page onto the new login; without it that is left to the caller. */
+  /** Reloads the workspace page with the new login. If absent, the caller does that. */
   refreshPage?: () => Promise<'refreshed' | 'deferred' | 'failed'>
   emit: (record: Fields) => void
-  /** Binds the login that the client holds, in place of one that the caller gives. */
+  /** If true, binds the client's own login instead of one that the caller gives. */
   bindCurrentClientSession?: boolean
 }
 
@@ -26,16 +26,16 @@ export type DeviceCheck = Answer<{ device: DeviceRecord | undefined }>
 
 export interface BindingRuntime {
   source?: string
-  /** The client may be signed in already, but only to the account of the given login. */
+  /** If set, the client may already be signed in, but only to the same account. */
   accountPolicy?: 'require_same_account'
   includeTargetUrl?: boolean
   signal?: AbortSignal
   onProgress?: (event: ProgressEvent) => void
-  /** The client's login has been read: a later change of it means another account. */
+  /** Called when the client's login has been read. If it changes after that, another account has signed in. */
   onAuthContextLocked?: () => void
   onDiagnosticStage?: (stage: string) => void
   onDiagnosticError?: (error: unknown) => void
-  /** Waits for the device to be listed; without it the list is read once. */
+  /** Waits until the device is listed. If absent, the list is read only once. */
   waitForDeviceReady?: (verifyCurrentDevice: () => Promise<DeviceCheck>) => Promise<DeviceCheck>
 }
 

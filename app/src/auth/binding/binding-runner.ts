@@ -15,7 +15,7 @@ const RUNNER_ERRORS = {
 }
 
 export interface BindingRunnerOptions {
-  /** False when the browser holds no complete login in time. */
+  /** Resolves to false if the browser has no complete login in time. */
   waitForAuthCookiePair: () => Promise<boolean>
   waitForCoreStartup: () => Promise<{ status: string }>
   activateRuntime: () => Promise<unknown>

@@ -1,4 +1,4 @@
-/** Tells the caller and the log service how one binding proceeds. No record holds a login: only whether there was one. */
+/** Reports the progress of a binding to the caller and the log service. No record contains a login. */
 import { randomUUID } from 'node:crypto'
 import type { LoginPair } from '../../foundation/login-cookie-names'
 import { steadyNow } from '../../lib/clock'
@@ -107,7 +107,7 @@ export function createBindingTrace({ input, source, emit, onProgress }: TraceOpt
   }
 }
 
-/** For a text from outside, which may echo the login. The longer value goes first, as it may contain the other. */
+/** Hides the login in a text from outside. The longer value is replaced first, as it may contain the other. */
 export function mask(text: string, { Q, T }: LoginPair): string {
   const [longer, shorter] = Q.length > T.length ? [Q, T] : [T, Q]
   return text.replaceAll(longer, '***').replaceAll(shorter, '***').slice(0, MAX_TEXT_LENGTH)

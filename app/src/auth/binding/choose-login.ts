@@ -71,7 +71,7 @@ export async function chooseLogin(run: BindingRun, input: LoginPair | undefined)
   function agreesWith(now: LoginPair | null): boolean {
     if (now?.Q === clientLogin?.Q && now?.T === clientLogin?.T) return true
     if (run.bindCurrentClientSession) return false
-    // A page clears a login that has expired, and may renew one of the same account.
+    // A page removes an expired login, and may renew the login of the same account.
     return now ? isSameAccount(now, login) : !client
   }
 
@@ -93,7 +93,7 @@ export async function chooseLogin(run: BindingRun, input: LoginPair | undefined)
     return login
   }
 
-  /** For the records and the later read-back; a failure does not end the binding. */
+  /** Reads the account's name for the records and for the later check. If this fails, the binding goes on. */
   async function describeAccount(login: LoginPair, identity: DeviceIdentity) {
     trace.begin('user_info_start')
     const user = await account
@@ -134,7 +134,7 @@ function isSameAccount(one: LoginPair, other: LoginPair): boolean {
   }
 }
 
-/** Undefined unless both values are there and fit into a header line. */
+/** Undefined unless both values exist and can stand in a header. */
 function normalizeLogin({ Q, T }: Partial<LoginPair> = {}): LoginPair | undefined {
   return isFilled(Q) && isFilled(T) && !/[\r\n\0]/.test(Q + T) ? { Q, T } : undefined
 }

@@ -1,4 +1,4 @@
-/** The two ways to a binding, an imported login and the entry page, and what follows each in the rest of the client. */
+/** The two ways to bind, by an imported login and from the entry page, and what the client does after each. */
 import type { BrowserWindow, WebContents } from 'electron'
 import type { LoginPair } from '../../foundation/login-cookie-names'
 import type { DeviceBindResult } from '../bind-result'
@@ -12,7 +12,7 @@ export interface DeviceBindingOptions
     Omit<BindingRunnerOptions, 'bindCurrentSession'> {
   /** Withdraws what the old page told the floating ball, so that quick chat waits for the new page's account. */
   clearWebContext: () => Promise<unknown>
-  /** Saves the open documents or asks about them. False when one of them has to stay. */
+  /** Saves the open documents or asks about them. Resolves to false if one of them must stay open. */
   prepareReload: () => Promise<boolean>
   getMainWindow: () => BrowserWindow | null
   handleConfirmedLogin: (result: DeviceBindResult) => void
@@ -42,7 +42,7 @@ export function createDeviceBinding(options: DeviceBindingOptions) {
       return result
     },
 
-    /** `owner` is the page whose task this is. */
+    /** `owner` is the page to which the task belongs. */
     async runCurrentDeviceBinding(runtime: BindingRuntime = {}, owner?: WebContents) {
       const result = await runBinding(runtime)
       if (runtime.signal?.aborted) return result

@@ -115,7 +115,7 @@ test('one recovery runs at a time', async () => {
 test('a start that could not write its descriptor can be repeated', async () => {
   const stateDir = fs.mkdtempSync(path.join(os.tmpdir(), 'refresh-'))
   const folder = path.join(stateDir, 'runtime')
-  fs.writeFileSync(folder, '') // in place of a full disk
+  fs.writeFileSync(folder, '') // a file in the folder's place, which fails like a full disk
   const host = createCredentialRecoveryHost({
     stateDir,
     getSn: () => 'serial',

@@ -1,6 +1,6 @@
 /**
- * The loopback endpoint at which the core has its device credentials renewed; only the client holds the user's login
- * that this takes. The core finds the port and the bearer token in a private file.
+ * The local endpoint where the core has its device credentials renewed. That needs the user's login, which only the
+ * client has. The core reads the port and the bearer token from a private file.
  */
 import fs from 'node:fs'
 import type { IncomingMessage, ServerResponse } from 'node:http'
@@ -62,7 +62,7 @@ export function createCredentialRecoveryHost(options: RecoveryHostOptions) {
     if (!isAdmitted(request)) return void response.writeHead(403).end()
     try {
       const answer = await recoverAlone(await readFields(request))
-      // The service has rotated the token: from here on nothing may keep it from the core.
+      // The service has replaced the token, so from here on nothing may prevent the core from getting the new one.
       quietly(options.onRecovered)
       log('browser refresh succeeded')
       response.writeHead(200, { ...JSON_TYPE, 'Cache-Control': 'no-store' })
@@ -74,7 +74,7 @@ export function createCredentialRecoveryHost(options: RecoveryHostOptions) {
     }
   }
 
-  /** A request with an origin comes from a web page. */
+  /** Requests with an origin come from web pages and are refused. */
   function isAdmitted(request: IncomingMessage): boolean {
     if (request.method !== 'POST' || request.url !== '/refresh') return false
     return passesChecks(request, { origin: origin => origin === '', token })

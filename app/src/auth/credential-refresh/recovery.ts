@@ -1,4 +1,4 @@
-/** Renews the device's credentials with the user's login, binding the device again when its refresh token has expired. */
+/** Renews the device's credentials with the user's login. If its refresh token has expired, binds the device again. */
 import { deployment } from '../../foundation/deployment'
 import { buildSignHeaders } from '../../foundation/identity/sign-headers'
 import type { LoginPair } from '../../foundation/login-cookie-names'

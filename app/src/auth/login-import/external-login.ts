@@ -1,4 +1,4 @@
-/** Serves the login imports of launches, and tells the user when one has failed or met another account's device. */
+/** Handles the login imports of launches, and tells the user if one fails or the device is another account's. */
 import type { LoginPair } from '../../foundation/login-cookie-names'
 import type { Sls } from '../../foundation/telemetry/sls'
 import { withTimeLimit } from '../../lib/time-limit'
@@ -29,9 +29,9 @@ export interface ExternalLoginOptions {
   showErrorBox: (title: string, text: string) => void
 }
 
-/** What exists only once the desktop has been built. */
+/** Services that exist only after the desktop has been created. */
 export interface LoginDesktop {
-  /** Windows only. */
+  /** Exists only on Windows. */
   prompt?: LoginPrompt
   /** Writes the login into the browsing session, never to the core. Returns whether that worked. */
   syncImportedBrowserCookies: (login: LoginPair) => Promise<boolean>
@@ -142,7 +142,7 @@ export function createExternalLogin({
     return withConflictUi(result, isShown ? CONFLICT_SHOWN : CONFLICT_LEFT_TO_CALLER)
   }
 
-  /** The delivery is not awaited: it retries without end, and would keep every later import refused as busy. */
+  /** Not awaited: it is repeated without end, and until it ended, every later import would be refused as busy. */
   async function showConflictDialog(prompt: LoginPrompt): Promise<boolean> {
     const { promise, resolve } = Promise.withResolvers<boolean>()
     confirmConflictDialog = resolve

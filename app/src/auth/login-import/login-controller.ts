@@ -138,7 +138,7 @@ export function createExternalLoginController(options: ExternalLoginControllerOp
       diagnostics('controller_queued', { runtimeReady: !!runtime })
       const queued = enqueue({ login, strict })
       const cancel = () => {
-        if (queued.stage !== 'waiting') return // the binder has the signal by now
+        if (queued.stage !== 'waiting') return // the binding handles the abort itself
         current = undefined
         queued.completion.resolve(refuse('controller_cancelled', ABORTED.code))
       }
@@ -151,7 +151,7 @@ export function createExternalLoginController(options: ExternalLoginControllerOp
       void drain()
     },
 
-    /** After a sign-out the same payload is a new import, not a duplicate of a finished one. */
+    /** After a sign-out, the same login counts as a new import and not as a duplicate. */
     forgetLastCompleted() {
       lastCompleted = undefined
     },

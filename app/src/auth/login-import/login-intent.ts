@@ -45,7 +45,7 @@ export function contentNeedsLogin(
   return !!intent && (!intent.ok || (intent.kind === 'import' && !intent.background))
 }
 
-/** The option may stand without a value: unlike others, it never takes the next option for one. */
+/** The option may have no value. Unlike other options, it never takes the next option as its value. */
 function importValue(argument: string, next = ''): string {
   if (argument !== OPTIONS.importLogin) return argument.slice(OPTIONS.importLogin.length + 1)
   return next.startsWith('--') ? '' : next

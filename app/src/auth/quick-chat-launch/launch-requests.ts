@@ -12,7 +12,7 @@ export interface QuickChatRequestsOptions {
 
 export interface QuickChatOpener {
   coordinator: Lazy<QuickChatLaunchController>
-  /** Withdraws the launches that the floating ball holds itself. */
+  /** Removes the requests that the floating ball itself has queued. */
   cancelPendingEntry(): void
 }
 
@@ -24,7 +24,7 @@ export function createQuickChatRequests({ platform, hasQuickChatFiles }: QuickCh
     requestSmallWindowLaunch,
     refresh: () => void opener?.coordinator.ifMade()?.refresh(),
 
-    /** A share is for the main window, whatever else its launch says, and an image handoff opens a window itself. */
+    /** A share always goes to the main window, and an image handoff opens its own window. */
     takeFirstLaunch({
       window,
       fileAttach,

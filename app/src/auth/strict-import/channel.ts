@@ -85,7 +85,7 @@ export async function requestViaDesktop(
       host?.on('error', () => fail('DESKTOP_START_FAILED'))
       host?.on('exit', code => {
         diagnostics('host_exited', { childPid, code })
-        // With 0 the host has only handed the session to a client that was running.
+        // If the code is 0, that process has passed the session to a client that was already running.
         if (code !== 0 && !isClaimed) fail('DESKTOP_START_FAILED')
       })
     } catch {
@@ -96,7 +96,7 @@ export async function requestViaDesktop(
   async function serveConnection(socket: net.Socket) {
     diagnostics('ipc_connected')
     destroyOnAbort(socket, finished.signal)
-    // A connection that fails here may be a stranger's, and the desktop client's is still to come.
+    // A failed connection may be a stranger's. The desktop client's may still come.
     const hello = await readLine(socket).catch(() => undefined)
     if (isClaimed || !hello || !provesSession(hello, session)) return socket.destroy()
     isClaimed = true

@@ -46,7 +46,7 @@ export interface StrictImportCliOptions {
   applyDeveloperOptions: () => void
 }
 
-/** Returns the exit code: 0 for any answer of the desktop, 2 for bad input, 3 without output, else 4. */
+/** Returns the exit code: 0 if the desktop has answered, 2 for invalid input, 3 if the output fails, otherwise 4. */
 export async function runStrictImportCli(
   argv: readonly string[],
   options: StrictImportCliOptions,
@@ -148,7 +148,7 @@ function launchHost(args: string[], session: StrictImportSession) {
   return spawn(process.execPath, args, { env, detached: true, stdio: 'ignore', windowsHide: true })
 }
 
-/** The few stages that the caller sees too, on standard error. */
+/** Writes the stages that the caller may also know to standard error. */
 function announce(diagnostics: CliDiagnostics, stage: string, code?: number | string) {
   diagnostics(stage, { code })
   writeShortLine({ action: 'strict_login_import', stage, code })

@@ -33,7 +33,7 @@ export function startStrictHost(
     try {
       writeDiagnosticLine(held?.join('') ?? '')
     } catch {
-      // The exit code tells the command.
+      // The command learns this from the exit code.
     }
   }
 }

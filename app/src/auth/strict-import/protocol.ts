@@ -20,7 +20,7 @@ export const MAX_MESSAGE_BYTES = 24_576
 export const TOTAL_TIMEOUT_MS = 60_000
 export const STDIN_LIMIT_MS = 10_000
 
-/** The command always waits, and a client that it starts always stays in the background. */
+/** Ignored, since the command always waits, and always starts the client in the background. */
 const IGNORED_OPTIONS: string[] = [OPTIONS.waitResult, OPTIONS.background]
 const UUID = /^[\da-f]{8}-[\da-f]{4}-4[\da-f]{3}-[89ab][\da-f]{3}-[\da-f]{12}$/i
 const PUBLIC_CODE = /^([A-Z][A-Z\d_]{0,63}|\d{1,10})$/
@@ -28,7 +28,7 @@ const PUBLIC_CODE = /^([A-Z][A-Z\d_]{0,63}|\d{1,10})$/
 export interface StrictImportRequest {
   encryptedQt: string
   protocolVersion: 1
-  /** The caller's own; it authenticates nothing. */
+  /** Chosen by the caller. It proves nothing. */
   requestId: string
   source: 'ai_browser'
 }
@@ -118,7 +118,7 @@ export function consumeHostSession(
   return session
 }
 
-/** What the calling program may learn of a binding's result. */
+/** The part of a binding's result that the calling program may see. */
 export function publicResult({ code, data = {} }: DeviceBindResult): StrictImportResult {
   const isPublic = typeof code === 'string' ? PUBLIC_CODE.test(code) : Number.isSafeInteger(code)
   if (!isPublic) return failure('INTERNAL_ERROR')
@@ -126,7 +126,7 @@ export function publicResult({ code, data = {} }: DeviceBindResult): StrictImpor
   if (Number(code) !== 0) return failure(code)
   if (data.loginSync === 'partial') return failure('BROWSER_COOKIE_SYNC_FAILED')
   const origin = ownDeviceOrigin(data.targetUrl)
-  // Only the origin goes out, never a path or query that the service has chosen.
+  // Only the origin is returned, never a path or query from the service.
   return origin
     ? { code, data: JSON.stringify({ targetUrl: `${origin}/?src=tarnnav` }) }
     : failure('BIND_TARGET_INVALID')

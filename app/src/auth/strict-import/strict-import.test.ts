@@ -73,7 +73,7 @@ test.each<[DeviceBindResult, object]>([
   expect(JSON.parse(publicResult(result).data)).toEqual(data)
 })
 
-/** Runs the command's side, with this in the place of the desktop. */
+/** Runs the command's side. `desktop` replaces the desktop client. */
 function askDesktop(desktop: (session: StrictImportSession) => unknown, timeoutMs?: number) {
   return requestViaDesktop(request, session => void desktop(session), { diagnostics, timeoutMs })
 }

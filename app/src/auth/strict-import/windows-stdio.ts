@@ -1,6 +1,6 @@
 /**
- * The strict import command's standard handles on Windows. There Electron's `process.stdin` ends at once, and a
- * blocking read would keep the process alive, so the input is read through kernel32, only as far as it has arrived.
+ * The strict import command's standard input and output on Windows. Electron's `process.stdin` ends at once there, and
+ * a blocking read would keep the process alive. So kernel32 reads the input, each time only what has already arrived.
  */
 import { setTimeout as sleep } from 'node:timers/promises'
 import { codedError } from '../../lib/coded-error'

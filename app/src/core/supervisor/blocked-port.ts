@@ -1,4 +1,4 @@
-/** The wait for a port that somebody else holds. It never gives up, and never touches the owner. */
+/** Waits for the core's port while somebody else holds it. It never gives up, and never touches the other process. */
 import { steadyNow } from '../../lib/clock'
 import { PORT_BLOCKED_RECORD, sendRecord } from '../diagnostics'
 import type { Supervision, SupervisorError } from './supervision'
@@ -7,7 +7,7 @@ export type BlockedPort = ReturnType<typeof createBlockedPort>
 
 export function createBlockedPort({ options, state, event }: Supervision, poll: () => void) {
   let blocked: { since: number; alerted: boolean; timer: NodeJS.Timeout } | undefined
-  /** The pid of the other client whose core holds the port, if it is one. */
+  /** The pid of another client, if its core holds the port. */
   let client: number | undefined
 
   return {

@@ -7,7 +7,7 @@ import { type ChildProxy, createChildProxy } from './process-host'
 
 export const BINARIES = { corePath: '/bundle/ovcore', coreArgs: ['daemon'] }
 export const ADDRESS = { host: '127.0.0.1', port: 19798, addr: '127.0.0.1:19798' }
-/** No system has pids this high, so that nothing real is ever meant. */
+/** No system has pids this high, so a test can't hit a real process. */
 export const FIRST_PID = 900_000_001
 
 export const STRANGER_PID = 4242
@@ -24,7 +24,7 @@ export function createComputer() {
   const computer = {
     /** Who holds the port. */
     owner: null as ReturnType<typeof core> | 'stranger' | null,
-    /** Who really listens, when the owner only names somebody else; null when the system won't tell. */
+    /** The pid that really listens, if the owner names another one; null if the system doesn't say. */
     listener: undefined as number | null | undefined,
     /** While set, health probes fail with this code. */
     probeFailure: '',
@@ -36,7 +36,7 @@ export function createComputer() {
       computer.owner = core('child', child.pid)
     },
     child: null as ChildProxy | null,
-    /** Processes that are no cores. */
+    /** The pids of processes that are no cores. */
     others: [] as number[],
 
     exit(given?: number): void {

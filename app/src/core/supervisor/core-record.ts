@@ -6,7 +6,7 @@ import fs from 'node:fs'
 import { writeJsonAtomic } from '../../lib/atomic-file'
 import { fieldsOf, parseJson } from '../../lib/values'
 
-/** With its start time, a pid names one process only. */
+/** A pid can be reused. Together with its start time it names exactly one process. */
 export interface NotedProcess {
   pid: number
   startTime: string

@@ -39,10 +39,10 @@ export function createChildKeeper(
       return spawning
     },
 
-    /** The spawn in flight, if any; its failure is for whoever began it. */
+    /** The start that is under way, if any. Whoever began it handles its failure. */
     spawnInFlight: () => spawning?.catch(() => {}),
 
-    /** Holds a core that is running already. One that was started here keeps its output and its exit event. */
+    /** Takes over a core that is running already. If it was started here, its output and exit event stay connected. */
     adopt(pid: number) {
       if (state.child?.pid !== pid) state.child = { pid, adopted: true, startTime: noteCore(pid) }
     },
@@ -68,7 +68,7 @@ export function createChildKeeper(
     return child
   }
 
-  /** Writes down whose core this is, for another client that finds it while this one lives or after it has crashed. */
+  /** Records which client uses this core, for other clients that find it, also after this one has crashed. */
   async function noteCore(pid: number): Promise<string | null> {
     const [startTime, ownStartTime] = await Promise.all([pid, process.pid].map(startTimeOf))
     if (!startTime || !ownStartTime) return startTime ?? null
@@ -92,7 +92,7 @@ export function createChildKeeper(
     if (state.child !== child) return
     state.lastError = { code: 'SPAWN_ERROR', message }
     if (code !== PROCESS_HOST_EXITED) return
-    // The core outlives the thread that started it, and is known by its pid alone from here on.
+    // The core survives the end of the thread that started it. From here on only its pid is known.
     child.proxy = undefined
     child.startTime = startTimeOf(child.pid)
   }
@@ -116,7 +116,7 @@ export function createChildKeeper(
     onUnexpectedExit(terminationReason === 'health-timeout' ? terminationReason : 'exit')
   }
 
-  /** The target is held until its exit is confirmed. */
+  /** Ends the process. It stays the supervisor's child until its exit is confirmed. */
   function terminate(target: ManagedChild, reason: string): Promise<void> {
     if (target.termination) return target.termination
     state.child ??= target
@@ -141,7 +141,7 @@ export function createChildKeeper(
     }
   }
 
-  /** False when the child had been replaced already. */
+  /** Returns false if the child had already been replaced. */
   function release(child: ManagedChild): boolean {
     if (state.pendingTermination?.target === child) state.pendingTermination = null
     if (state.child !== child) return false

@@ -28,7 +28,7 @@ export interface CoreHealthResponse {
   parentPid?: unknown
 }
 
-/** A failed probe has the body when there was one to parse, and else the error. */
+/** A failed probe has the answer's body if that could be parsed, and otherwise the error. */
 export type HealthProbeResult =
   | { ok: true; payload: CoreHealthResponse; error?: undefined }
   | { ok: false; payload: unknown; error?: { code: string; message: string } }
@@ -53,7 +53,7 @@ export async function probeCoreHealth(
   try {
     statistic?.report('core_health', { port, ...outcome })
   } catch {
-    // Analytics have no say in the result.
+    // A failure of the analytics doesn't change the result.
   }
   return result
 }

@@ -1,4 +1,4 @@
-/** What the process host and its worker thread say to each other. */
+/** The messages between the process host and its worker thread. */
 import type { SpawnOptions } from 'node:child_process'
 
 export type HostRequest =

@@ -14,7 +14,7 @@ import { STOP_GRACE_MS, type StopOptions } from './process-stop'
 export const PROCESS_HOST_EXITED = 'PROCESS_HOST_EXITED'
 /** What the forced stop may take after the grace period. */
 const TERMINATE_MARGIN_MS = 3000
-/** During a start the main thread and the system can stall for seconds, and without the time a core has no owner. */
+/** Everything can stall for seconds during a start, and without its start time a core can't be recognised later. */
 const START_TIME_LIMIT_MS = 15_000
 
 export type ChildProxy = ReturnType<typeof createChildProxy>
@@ -32,7 +32,7 @@ export interface VersionProbeOptions {
   timeoutMs?: number
 }
 
-/** The thread starts with the first request, and again with the next one after it has died. */
+/** The thread starts with the first request. If it dies, the next request starts another. */
 export function createCoreProcessHost({ createWorker = startWorker } = {}) {
   const pending = new Map<number, PendingRequest>()
   const proxies = new Map<number, ChildProxy>()

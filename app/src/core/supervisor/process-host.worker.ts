@@ -1,4 +1,4 @@
-/** The process host's thread: it owns at most one core child, and does whatever may block on the system. */
+/** The process host's thread. It has at most one core as its child, and does whatever may block. */
 import { type ChildProcess, execFile, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { promisify } from 'node:util'

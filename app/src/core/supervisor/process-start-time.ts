@@ -1,4 +1,4 @@
-/** When a process started. The system reuses pids; together with this, a pid names one process only. */
+/** Reads when a process started. The system reuses pids, but a pid with its start time names exactly one process. */
 import { execFile } from 'node:child_process'
 import { promisify } from 'node:util'
 import { nativeFunction } from '../../lib/native-function'
@@ -16,7 +16,7 @@ const getProcessTimes = nativeFunction<[unknown, Buffer, Buffer, Buffer, Buffer]
 )
 const closeHandle = nativeFunction<[unknown], number>('int __stdcall CloseHandle(void*)')
 
-/** A text that is good for comparing only: the later process has the greater one. Null where it can't be read. */
+/** Returns a text that can only be compared: a later process has a greater one. Null if the time can't be read. */
 export async function readProcessStartTime(
   pid: number,
   platform: NodeJS.Platform,

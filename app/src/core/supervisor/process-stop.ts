@@ -1,4 +1,4 @@
-/** Ends the core with everything it started: politely first, by force after a grace period, in bounded time. */
+/** Ends the core and everything it has started: first politely, then by force after a grace period. */
 import { type ChildProcess, execFile } from 'node:child_process'
 import { setTimeout as delay } from 'node:timers/promises'
 import { codedError, publicErrorCode } from '../../lib/coded-error'
@@ -19,13 +19,13 @@ export interface StopOptions {
   graceMs?: number
 }
 
-/** For a child that the caller started. Only on Windows does a survivor make it reject. */
+/** Ends a child that the caller has started. Only on Windows does this reject if the process survives. */
 export async function terminateProcessTree(child: ChildProcess | null, options: StopOptions = {}) {
   if (!child?.pid || hasExited(child)) return
   await stopTree(child.pid, timeoutMs => waitForExit(child, timeoutMs), options)
 }
 
-/** For a process that somebody else started, of which no exit event comes. */
+/** Ends a process that somebody else has started, so that no exit event reports its end. */
 export async function terminatePid(pid: number, options: StopOptions = {}) {
   if (!isSignalTarget(pid) || !isProcessAlive(pid)) return
   await stopTree(pid, timeoutMs => pollForExit(pid, timeoutMs), options)

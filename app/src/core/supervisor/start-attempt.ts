@@ -1,4 +1,4 @@
-/** One attempt to get a core running: look at the port, then adopt, wait or spawn. */
+/** One attempt to get a running core: looks at the port, and then adopts a core, waits, or starts one. */
 import path from 'node:path'
 import { buildCoreProcessEnv } from '../../foundation/core/core-environment'
 import { steadyNow } from '../../lib/clock'
@@ -29,7 +29,7 @@ export interface AttemptContext extends Supervision {
   blockedPort: BlockedPort
   markRunning: (reason: string) => void
   reason: string
-  /** True once `stop` has been called, also when it has long returned. */
+  /** Whether `stop` has been called since the attempt began. */
   isVoid: () => boolean
 }
 

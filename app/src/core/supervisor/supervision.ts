@@ -21,9 +21,9 @@ const HEALTH_INTERVAL_MS = 10_000
 /** A core with several long tasks answers late, and must not be ended for it. */
 const RUNTIME_HEALTH_TIMEOUT_MS = 5000
 const STARTUP_LIMIT_MS = 90_000
-/** Before the first restart; it doubles with each that follows. */
+/** The pause before the first restart. It doubles with each further one. */
 const RESTART_BASE_DELAY_MS = 1000
-/** How long a restart counts towards their greatest number. */
+/** A restart counts towards `maxRestarts` for this long. */
 const RESTART_WINDOW_MS = 60_000
 
 const LIMITS = {
@@ -31,7 +31,7 @@ const LIMITS = {
   /** While another program holds the core's port: how often that is looked at, and when it is reported. */
   blockedPollIntervalMs: 2000,
   blockedAlertAfterMs: 600_000,
-  /** From the spawn to the first good answer. */
+  /** How long a core may take from its start to its first good answer. */
   startupLimitMs: STARTUP_LIMIT_MS,
   /** How often a start looks whether the core has opened its port. */
   bindWaitIntervalMs: 500,
@@ -65,10 +65,10 @@ export interface SupervisorError {
 
 export interface ManagedChild {
   pid: number
-  /** Absent for a core that this thread of the process host did not start: no exit event comes of it. */
+  /** Absent for a core that the process host's present thread has not started. Such a core sends no exit event. */
   proxy?: ChildProxy
   adopted: boolean
-  /** Noted for a core without a proxy, whose pid may go to another program unnoticed. */
+  /** Known for a core without a proxy: its pid may be reused without this client noticing. */
   startTime?: Promise<string | null>
   terminationReason?: string
   termination?: Promise<void>
@@ -107,7 +107,7 @@ export function createSupervision(given: SupervisorOptions) {
       state.lastError = error
     },
 
-    /** Null when the process has gone, or the system won't tell. */
+    /** Resolves to null if the process has ended, or if the system doesn't say. */
     startTimeOf: (pid: number): Promise<string | null> =>
       options.processHost.readStartTime(pid, options.platform).catch(() => null),
 

@@ -11,7 +11,7 @@ export function formatEvent(fields: Record<string, unknown>): string {
     .join(' ')
 }
 
-/** Some values come from whoever holds the port: none can break the line. */
+/** Some values come from whoever holds the port, so a value must not be able to break the line. */
 function formatValue(value: unknown): string {
   if (value === null || value === undefined) return 'null'
   if (typeof value === 'number') return String(value)

@@ -39,7 +39,7 @@ function setUp() {
     ...processHost,
     ...{ computer, supervisor, lines, onReady, onStageTiming, sls },
     start: () => settle(supervisor.start(BINARIES)),
-    /** The fields of every line of that event. */
+    /** Returns the fields of each log line about this event. */
     events: (name: string) =>
       lines.flatMap(line => line.split(`event=${name} session_id=s `).slice(1)),
   }

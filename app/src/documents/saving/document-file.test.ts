@@ -27,13 +27,13 @@ async function openFile(content = 'old') {
   }
 }
 
-/** As a sync client does it. */
+/** Replaces the file by an equal one, as a sync client does. */
 function swapForEqual(file: string) {
   fs.copyFileSync(file, `${file}.equal`)
   fs.renameSync(`${file}.equal`, file)
 }
 
-/** A save asks before it begins, and again once the new file is written. */
+/** Runs `work` in the middle of a save, which calls `isWanted` first and again once the new file is written. */
 function duringWrite(work: () => void) {
   const isWanted = vi.fn(() => true).mockReturnValueOnce(true)
   return isWanted.mockImplementationOnce(() => {

@@ -1,6 +1,6 @@
 /**
- * The file of one open document. It is replaced whole, only while it still holds what this client last read or wrote,
- * and keeps all that belongs to it besides its content.
+ * The file of one open document. A save replaces it as a whole, but only if it still has the content that this client
+ * last read or wrote. The new file keeps the old one's owner, permissions and other metadata.
  */
 import { randomUUID } from 'node:crypto'
 import fs from 'node:fs'
@@ -14,12 +14,12 @@ import { replaceFile } from './replace-file'
 
 export type Bytes = Uint8Array<ArrayBuffer>
 
-/** Without O_NONBLOCK a named pipe in the file's place would be waited for. Windows has neither flag. */
+/** O_NONBLOCK keeps the client from waiting for a named pipe in the file's place. Windows has neither flag. */
 const { O_RDONLY, O_NOFOLLOW = 0, O_NONBLOCK = 0 } = fs.constants
 const READ_FLAGS = O_RDONLY | O_NOFOLLOW | O_NONBLOCK
 /** Up to this size the whole file is read and compared right before it is replaced, which takes a few milliseconds. */
 const MAX_COMPARED_AT_ONCE = 10 * 1024 * 1024
-/** How long the system may take for a file without content. A server that is gone may never answer. */
+/** How long reading or writing an empty file may take. A server that is gone may never answer. */
 const ANSWER_LIMIT_MS = 20_000
 const SLOWEST_BYTES_PER_MS = 200
 const STAMPS = ['dev', 'ino', 'size', 'mtimeNs'] as const
@@ -52,13 +52,13 @@ export async function openDocumentFile(
 ) {
   let filePath = openedPath
   let known = await readSnapshot(filePath, maxBytes)
-  /** How many calls the system still owes an answer. Another one would only hold up one more of the few file threads. */
+  /** How many calls are late and still run. Each blocks one of the few file threads, so no other is made. */
   let lateCalls = 0
   if (editable) removeAbandoned(path.dirname(filePath)).catch(() => {}) // the next document tries again
 
   return {
     path: () => filePath,
-    /** As last read or written. */
+    /** The content that was last read or written. */
     bytes: () => known.bytes,
     isThere: () =>
       foreignFiles.lstat(filePath).then(
@@ -89,13 +89,13 @@ export async function openDocumentFile(
 
     exportCopy,
 
-    /** Tells one state of the file that others have left from the next. Undefined while nobody else has written. */
+    /** Returns another text each time that somebody else has written the file, or undefined if nobody has. */
     async foreignStamp(): Promise<string | undefined> {
       const stat = await foreignFiles.lstat(filePath)
       return areStampsEqual(stat, known.stat) ? undefined : STAMPS.map(stamp => stat[stamp]).join()
     },
 
-    /** What others have written since. Once accepted, it is what the next save replaces. */
+    /** Returns what others have written since. After `accept`, the next save replaces that content. */
     readChange: () => inTime(known.bytes.length, readChange),
   }
 
@@ -132,7 +132,7 @@ export async function openDocumentFile(
     quietly(() => onResult?.('success'))
   }
 
-  /** Writes a file at the place the user chose, and keeps to the document's own. */
+  /** Writes a copy at the place that the user has chosen. The document's own file stays the same. */
   async function exportCopy(bytes: Bytes, chosenPath: string) {
     await inTime(bytes.length, () =>
       writeBeside(chosenPath, bytes, copyMode(), temporary => replaceFile(chosenPath, temporary)),
@@ -192,7 +192,7 @@ async function readSnapshot(filePath: string, maxBytes: number): Promise<Snapsho
   return { stat, bytes: isOwn ? new Uint8Array(read.buffer) : new Uint8Array(read) }
 }
 
-/** A rename would replace a read-only file, and an administrator passes the access test. */
+/** A rename would replace even a read-only file, and the access test always succeeds for an administrator. */
 async function requireWritable(filePath: string, { mode }: fs.BigIntStats) {
   const isAllowed = await fs.promises.access(filePath, fs.constants.W_OK).then(
     () => true,
@@ -201,7 +201,7 @@ async function requireWritable(filePath: string, { mode }: fs.BigIntStats) {
   if (!isAllowed || !(mode & 0o222n)) throw codedError('readOnly')
 }
 
-/** `use` moves the new file into place, without waiting for anything. */
+/** Writes a temporary file beside the target. `use` moves it into place, and must not wait for anything. */
 async function writeBeside(
   filePath: string,
   bytes: Bytes,
@@ -218,7 +218,7 @@ async function writeBeside(
   }
 }
 
-/** The file's own name when it has been moved away. */
+/** Reserves a free name for a copy: the file's own name if that is free, and otherwise a numbered one. */
 async function reserveName(filePath: string, mode: bigint): Promise<string> {
   const { dir, name, ext } = path.parse(filePath)
   for (let number = 1; ; number++) {

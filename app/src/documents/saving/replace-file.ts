@@ -51,7 +51,7 @@ function replaceOnWindows(filePath: string, temporary: string, check: () => void
   }
 }
 
-/** The time of the last change is the new file's own. */
+/** Copies all metadata but the time of the last change. */
 function takeOverMetadata(filePath: string, temporary: string) {
   copyfile('/usr/lib/libSystem.B.dylib', filePath, temporary, null, COPYFILE_METADATA)
   const now = new Date()

@@ -4,7 +4,7 @@ import { deployment } from '../../foundation/deployment'
 import { hasSegmentPrefix, isVmPageHost, urlTest, WORK_BOOTSTRAP_HOST } from '../classification'
 import { type ResponseHeaders, withoutHeaders } from '../forwarder'
 
-/** Version stamps, reload stamps and conversation ids, on which no stored answer depends. */
+/** Version stamps, reload stamps and conversation ids. The stored answers are the same for all of their values. */
 const CACHE_BUSTING_QUERY_PARAMS = [
   'app_version',
   'fe_version',
@@ -13,7 +13,7 @@ const CACHE_BUSTING_QUERY_PARAMS = [
   'sid',
   'session',
 ]
-/** Takes the place of each device's host in the cache's keys: all devices serve the same page. */
+/** In the cache's keys, this replaces each device's host, since all devices serve the same page. */
 const SPA_HASH_HOST_CANONICAL = `__spa__.${deployment().workHost}`
 const CACHEABLE_CONTENT_TYPES = [
   'text/html',
@@ -36,7 +36,7 @@ const CACHEABLE_CONFIG_PATHS = [
   ].flatMap(path => [path, `/orvo${path}`]),
   '/orvo/api/user/employee',
 ]
-/** Offline the ticket is not used, but the page waits for it all the same. */
+/** The ticket isn't used offline, but the page waits for one all the same. */
 const CACHEABLE_POST_PATHS = ['/api/vude/v2/ticket', '/orvo/api/vude/v2/ticket']
 
 export const isConfigWhitelisted = urlTest(url =>

@@ -16,7 +16,7 @@ export const MAX_ENTRIES = 2000
 export const EVICT_CHECK_EVERY = 50
 const BUSY_WAITS_MS = [25, 50]
 
-/** Stands for the account of a login. The empty text without one, and undefined when that can't be told. */
+/** Identifies the account of a login. Empty if nobody is logged in, undefined if the account can't be determined. */
 export type Owner = string | undefined
 
 export interface OfflineCacheEntry {
@@ -29,7 +29,7 @@ export interface OfflineCacheEntry {
 export interface CacheStoreOptions {
   cacheDir: string
   log: Log
-  /** Whose login the browser holds now. A renewed one keeps its owner. */
+  /** Returns the owner of the browser's present login. Renewing a login doesn't change its owner. */
   readOwner: () => Promise<Owner>
   fsPromises?: typeof fs.promises
 }
@@ -65,7 +65,7 @@ export function createCacheStore({
   const pendingPersists = new Map<string, Promise<void>>()
   let persistSinceEvictCheck = 0
   const entryFile = (key: string) => path.join(cacheDir, `${key}.json`)
-  /** Earlier versions stored the body in a file of its own, and nobody as its owner: it is no longer read. */
+  /** Earlier versions stored the body in a separate file, and no owner. These entries are no longer read. */
   const oldBodyFile = (key: string) => path.join(cacheDir, `${key}.bin`)
   const remove = (file: string) => fsPromises.unlink(file).catch(() => {}) // gone, or left for the next eviction
 
@@ -93,7 +93,7 @@ export function createCacheStore({
       const lineEnd = stored.indexOf('\n')
       const { status, headers, owner } = fieldsOf(JSON.parse(stored.toString('utf8', 0, lineEnd)))
       if (status !== 200 || !isHeaderMap(headers)) throw new Error('cache entry is damaged')
-      // What the service answered to nobody in particular is for everybody.
+      // An answer that was stored while nobody was logged in is for everybody.
       if (owner !== '' && !(await isOwner(owner))) throw new Error('cache entry of another login')
       return { status, headers, body: stored.subarray(lineEnd + 1) }
     },
@@ -107,7 +107,7 @@ export function createCacheStore({
     return options.readOwner().catch(() => undefined)
   }
 
-  /** Whether this is still whose login the browser holds. */
+  /** Whether the browser's present login belongs to this owner. */
   async function isOwner(owner: unknown): Promise<boolean> {
     return owner !== undefined && owner === (await readOwner())
   }

@@ -1,4 +1,4 @@
-/** Keeps the answers that the workspace needs to open without a network, and gives them back when it is gone. */
+/** Stores the answers that the workspace needs to open, and replays them when there is no network. */
 import type { Sls } from '../../foundation/telemetry/sls'
 import { errorMessage } from '../../lib/coded-error'
 import { isRecord, parseJson } from '../../lib/values'
@@ -32,9 +32,9 @@ export interface OfflineCacheOptions extends CacheStoreOptions, SeedOptions {
   slsLogger: Pick<Sls, 'log' | 'setBaseData'>
   /** The server's IP address by request URL. */
   ipMap?: ReadonlyMap<string, string>
-  /** With false nothing is stored, replayed or served from disk. */
+  /** If false, nothing is stored or replayed. */
   cacheEnabled?: boolean
-  /** The page gets its answer before the write has ended. */
+  /** If true, the page gets its answer before it is written to the disk. */
   persistAsync?: boolean
 }
 
@@ -62,12 +62,12 @@ export function createOfflineCache(options: OfflineCacheOptions) {
     const headers = sanitizeHeaders(response.headers)
     const address = ipMap?.get(url)
     const forPage = address ? { ...headers, 'X-Remote-Address': address } : headers
-    // Buffering an image would keep it from being drawn as it arrives.
+    // An image must not be buffered, so that it is drawn while it arrives.
     if (isImageContentType(type)) return { ...response, headers: forPage }
 
     const body = await readWithin(MAX_ENTRY_BYTES, response.body)
     if (body instanceof ReadableStream) return { ...response, headers: forPage, body }
-    // After a change of login the answer says nothing about the user who is there now.
+    // If the login has changed since the request, the answer says nothing about the present user.
     if (isUserInfoUrl(url) && (await store.isOwner(await owner)))
       trySeedUserIdentity(url, body, options)
     // Neither a script at a path without a dot nor a login page behind a redirect may replace the workspace's page.
@@ -137,7 +137,7 @@ function isCacheable(url: string, type: string): boolean {
   return isJsonContentType(type) && (isConfigWhitelisted(url) || isCacheablePostRequest(url))
 }
 
-/** A ticket opens the cloud gateway, so only the shape of its answer goes to disk; nothing, if it is not JSON. */
+/** A ticket opens the cloud gateway, so only the answer's structure is stored, and nothing if it isn't JSON. */
 function withoutTicket(body: Buffer): Buffer | undefined {
   const answer = parseJson(body.toString())
   if (!isRecord(answer)) return undefined

@@ -1,4 +1,4 @@
-/** Learns who is logged in from the workspace's own answers as they pass, and tells the telemetry and the local core. */
+/** Learns from the workspace's answers who is logged in, and tells the telemetry and the local core. */
 import { exchangeWithCore } from '../../core/socket/exchange'
 import { connectRequest } from '../../core/socket/gateway-frames'
 import type { CoreSocket, OpenCoreSocket } from '../../core/socket/local-core-socket'

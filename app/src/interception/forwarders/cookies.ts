@@ -1,4 +1,4 @@
-/** Carries the workspace session's cookies by hand, for requests that are made outside it. */
+/** Reads and stores the cookies of the workspace's session, for requests that are made outside that session. */
 import type { Cookie, Cookies, CookiesSetDetails } from 'electron'
 import { errorMessage } from '../../lib/coded-error'
 import type { InterceptedRequest, RequestHeaders, ResponseHeaders } from '../forwarder'
@@ -35,7 +35,7 @@ export async function readCookies(
   return isForeign ? found.filter(({ sameSite }) => sameSite === 'no_restriction') : found
 }
 
-/** No header at all for no cookies. */
+/** Returns no header if there are no cookies. */
 export function cookieHeader(cookies: Cookie[]): RequestHeaders {
   const cookie = cookies.map(({ name, value }) => `${name}=${value}`).join('; ')
   return cookie ? { cookie } : {}
@@ -78,8 +78,7 @@ export async function storeCookies(
 }
 
 /**
- * `cookies.set` replaces or deletes an HttpOnly cookie only by another HttpOnly one; a Set-Cookie line may always do
- * so.
+ * Like a Set-Cookie line, this can replace or delete an HttpOnly cookie by one that isn't. `cookies.set` alone can't.
  */
 export async function setCookie(cookies: Pick<Cookies, 'set'>, details: CookiesSetDetails) {
   const { expirationDate = Infinity } = details
@@ -109,7 +108,7 @@ export function parseSetCookieHeader(url: string, line: string): CookiesSetDetai
   return details
 }
 
-/** An unreadable time counts as not given. */
+/** A time that can't be parsed is ignored. */
 function expiringAt(expirationDate: number): Partial<CookiesSetDetails> {
   return Number.isNaN(expirationDate) ? {} : { expirationDate }
 }

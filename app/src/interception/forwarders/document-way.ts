@@ -1,6 +1,7 @@
 /**
- * Chromium has six connections to a server in each session. Calls that hang may hold them all, and end only when their page
- * leaves, which it couldn't: the next document would wait behind them. It then goes another way.
+ * Lets a document load while calls hang. Chromium opens six connections to a server in each session. Hanging calls can
+ * hold all of them until their page leaves, and the next document would wait behind them. So it is sent through another
+ * session.
  */
 import { DOCUMENTS, type RequestClient } from './request-client'
 

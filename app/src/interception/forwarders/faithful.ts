@@ -33,13 +33,13 @@ import { filterResponseHeaders } from './response-headers'
 /** What a forwarder never copies from the page's request. */
 export const NOT_COPIED = ['content-length', 'host', 'connection', 'cookie']
 
-/** A longer body, or one that takes long, goes to the page while it still arrives. */
+/** A body that is longer, or takes long, is passed to the page while it arrives. */
 const MAX_HELD_BYTES = 20 * 1024 * 1024
 
 export interface FaithfulOptions {
   log: Log
   slsLogger: Pick<Sls, 'log'>
-  /** With "manual" a redirect goes back to the page, after its cookies are stored. */
+  /** With "manual", the page gets redirects back, after their cookies are stored. */
   redirect?: 'manual' | 'follow'
   /** Added where the page's request lacks them. */
   injectHeaders?: RequestHeaders
@@ -98,7 +98,7 @@ export function createFaithfulForwarder(
         log(`faithful setHeader skipped: ${entries.join(', ')} <- ${safeUrl(url)}`),
     }
     const own = await cookiesAt(request)
-    // A redirect's target gets only those of the request's cookies that are meant for it too.
+    // After a redirect, only those of the request's cookies are sent that the new address may also have.
     const cookiesFor = async (target: string) =>
       cookieHeader(
         target === url ? own : (await cookiesAt({ url: target, isForeign })).filter(isAmong(own)),
@@ -123,7 +123,7 @@ export function createFaithfulForwarder(
   }
 }
 
-/** Plain successes without cookies are the great majority, and tell nothing. */
+/** Most answers are plain successes without cookies, which need no log line. */
 function shouldLogFaithfulForward(status: number, setCookieCount: number): boolean {
   return setCookieCount > 0 || !(status >= 200 && status < 400)
 }

@@ -2,7 +2,7 @@
 
 export const VKPASS_PSP_FALLBACK_VERSION = '2026-10-20.1'
 
-/** The callback's name, which is all that a query may choose: never a path of properties. */
+/** The query may choose only the callback's name, never a path of properties. */
 export const CALLBACK_PATTERN = /^(?:(parent|top)\.)?(VkUserJsonp\d+)$/
 
 export const VKPASS_PSP_FALLBACK_HTML = `<!doctype html>

@@ -50,7 +50,7 @@ interface Verdict {
   body?: Buffer
 }
 
-/** The forwarder never rejects. A refusal by the server is passed on; only a missing answer gets the fallback page. */
+/** The forwarder never rejects. It passes on a refusal by the server. Without an answer it sends the fallback page. */
 export function createVkpassPspJumpForwarder(
   fetch: Forwarder,
   { log, slsLogger, timeoutMs = VKPASS_PSP_JUMP_TIMEOUT_MS }: LoginJumpOptions,

@@ -1,4 +1,4 @@
-/** Answers a media element's range requests one segment at a time, labelled so that Chromium plays them inline. */
+/** Answers a media element's range requests in segments, with headers that make Chromium play them inline. */
 import type { Sls } from '../../foundation/telemetry/sls'
 import {
   type Forwarder,
@@ -16,7 +16,7 @@ import { NOT_COPIED } from './faithful'
 import { describeError, type RequestClient, sendFollowing } from './request-client'
 import { filterResponseHeaders } from './response-headers'
 
-/** About 16 s of video at 1 Mbit/s: a balance between the time to the first frame and the number of requests. */
+/** About 16 s of video at 1 Mbit/s. Smaller segments show the first frame sooner, but need more requests. */
 const MEDIA_SEGMENT_SIZE = 2 * 1024 * 1024
 
 const MEDIA_TYPES = new Map([
@@ -34,7 +34,7 @@ const MEDIA_TYPES = new Map([
   ['flac', 'audio/flac'],
   ['opus', 'audio/opus'],
 ])
-/** For mp4, m4v and every extension that is not listed. */
+/** For mp4, m4v and all extensions that aren't listed. */
 const DEFAULT_MEDIA_TYPE = 'video/mp4'
 
 export function createStreamingMediaForwarder(

@@ -1,6 +1,6 @@
 /**
- * One exchange through Node.js's own HTTP client, for requests whose length, host or IP address we set ourselves, which
- * Chromium doesn't allow.
+ * Sends a request with Node.js's own HTTP client, if the client must set its length, host or IP address itself.
+ * Chromium doesn't allow that.
  */
 import http from 'node:http'
 import https from 'node:https'
@@ -19,7 +19,7 @@ const DECODERS = [
 interface Exchange {
   url: URL
   options: https.RequestOptions
-  /** A chunk's memory may be used again as soon as the next one is asked for. */
+  /** The memory of a chunk may be reused as soon as the next one is requested. */
   body: AsyncIterable<Uint8Array> | Uint8Array[]
   /** An open connection to use instead of making one. */
   socket?: Socket
@@ -30,7 +30,7 @@ interface Exchange {
 export interface NodeAnswer {
   status: number
   headers: ResponseHeaders
-  /** Decoded. */
+  /** The decoded body. */
   body: Buffer
 }
 
@@ -95,7 +95,7 @@ async function receive(response: http.IncomingMessage, maxBytes: number): Promis
   return { status: response.statusCode ?? 502, headers, body }
 }
 
-/** A body that cannot be decoded is returned as it came. */
+/** Returns a body that can't be decoded as it is. */
 export async function decompressResponse(body: Buffer, headers: ResponseHeaders): Promise<Buffer> {
   const encoding = headerOf(headers, 'content-encoding').toLowerCase()
   const [, decode] = DECODERS.find(([name]) => encoding.includes(name)) ?? []

@@ -1,4 +1,4 @@
-/** Sends a page's request as it is, with the cookies of the session. */
+/** Sends a page's request unchanged, with the session's cookies. */
 import { type Forwarder, type InterceptedRequest, withoutHeaders } from '../forwarder'
 import { isSameSite } from '../same-site'
 import {
@@ -14,7 +14,7 @@ import type { RequestClient } from './request-client'
 interface PlainFetchOptions {
   /** Sends and stores the session's cookies itself. */
   inSession: RequestClient
-  /** Knows no cookies. */
+  /** A client without cookies of its own. */
   outside: RequestClient
   session: CookieSession
 }
@@ -39,9 +39,9 @@ export function createPlainFetch({ inSession, outside, session }: PlainFetchOpti
 }
 
 /**
- * Whether Electron adds the right cookies by itself. It takes an Origin header as the request's initiator and picks the
- * cookies by it: too few for a trusted page that asks another site. Without the header it sends all, which is too many
- * for an untrusted one.
+ * Whether Electron adds the right cookies by itself. It chooses them by the Origin header. If a trusted page asks
+ * another site, these are too few. Without the header Electron sends all cookies, which is too many for an untrusted
+ * page.
  */
 function knowsItsCookies({ url, headers: { origin }, isForeign }: InterceptedRequest): boolean {
   return !isForeign && (!origin || isSameSite(origin, url))

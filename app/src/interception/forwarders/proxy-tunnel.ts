@@ -1,4 +1,4 @@
-/** Takes an upload through the proxy that the workspace's session would use, by a CONNECT tunnel. */
+/** Opens a CONNECT tunnel for an upload, through the proxy that the workspace's session would use. */
 import http from 'node:http'
 import https from 'node:https'
 import net, { type Socket } from 'node:net'

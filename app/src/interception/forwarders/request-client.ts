@@ -1,6 +1,6 @@
 /**
- * One request through Electron's `net.request`, as a promise. `net.fetch` will not do: it rejects on a manual redirect,
- * buffers whole uploads, and throws past every handler on a header outside Latin-1.
+ * Sends one request with Electron's `net.request` and returns a promise. `net.fetch` can't be used: it rejects on a
+ * manual redirect, buffers whole uploads, and throws an uncaught error for a header outside Latin-1.
  */
 import type { Readable, Writable } from 'node:stream'
 import type { ClientRequest, ClientRequestConstructorOptions, IncomingMessage, Net } from 'electron'
@@ -24,7 +24,7 @@ const MAX_REDIRECTS = 20
  */
 export const HEADERS_LIMIT_MS = 5 * 60_000
 const REDIRECT_STATUSES = [301, 302, 303, 307, 308]
-/** Chromium fails a whole request that sets one of these. */
+/** If a request sets one of these headers, Chromium fails it. */
 const CHROMIUMS_OWN =
   'content-length host trailer te upgrade cookie2 keep-alive transfer-encoding connection'.split(
     ' ',
@@ -45,9 +45,9 @@ const PRIORITIES: Record<string, ClientRequestConstructorOptions['priority']> = 
 
 interface OutgoingRequest extends Omit<InterceptedRequest, 'body'> {
   body?: InterceptedResponse['body']
-  /** Gets each refused header as its name and the reason in parentheses; the request goes without them. */
+  /** Called with each refused header and the reason in parentheses. The request is sent without them. */
   onSkippedHeaders?: (entries: string[]) => void
-  /** The request needs its connection no more: it has failed, or the whole answer has arrived. May come twice. */
+  /** Called when the request has failed or its answer is complete, so its connection is free. May come twice. */
   onEnd?: () => void
 }
 
@@ -56,7 +56,7 @@ export interface UpstreamAnswer extends InterceptedResponse {
   body: ReadableStream<Uint8Array> | null
   /** The address that answered. */
   url: string
-  /** What a redirect asks for; its `location` header holds the same absolute address. */
+  /** The request that a redirect asks for. Its `location` header contains the same absolute address. */
   next?: { method: string; url: string }
 }
 
@@ -66,7 +66,7 @@ export type RequestClient = (request: OutgoingRequest) => Promise<UpstreamAnswer
 /** The code of the error when Electron ends a request or its answer without naming a cause. */
 export const TRANSPORT_ABORTED = 'ERR_ABORTED'
 
-/** With the session's `hooks`, a redirect keeps its Set-Cookie lines, which Electron's event leaves out. */
+/** With the session's `hooks`, redirects keep their Set-Cookie lines, which are missing in Electron's event. */
 export function createRequestClient(
   net: Pick<Net, 'request'>,
   options: Pick<ClientRequestConstructorOptions, 'session' | 'credentials'>,
@@ -125,7 +125,7 @@ export function createRequestClient(
       request.on('response', (message: IncomingMessage) => {
         clearTimeout(silence)
         const { statusCode: status, statusMessage: statusText, headers } = message
-        response = message as unknown as Readable // it is one; Electron's types do not say so
+        response = message as unknown as Readable // it is a `Readable`, though Electron's types don't say so
         message.on('aborted', () => fail(codedError(TRANSPORT_ABORTED, 'response was aborted')))
         response.on('close', () => {
           release()
@@ -216,7 +216,7 @@ function write(request: Writable, piece: Uint8Array): Promise<void> {
   )
 }
 
-/** Reads only as fast as the page does. `Readable.toWeb` can throw past every handler when it is cancelled. */
+/** Reads only as fast as the page does. When cancelled, `Readable.toWeb` could throw an error that nobody catches. */
 function toWebStream(response: Readable): ReadableStream<Uint8Array> {
   const chunks = response.on('error', () => {})[Symbol.asyncIterator]() // the next read gets the error
   return new ReadableStream({

@@ -1,7 +1,7 @@
 /**
- * The gateway refuses large chunked bodies, and a page's body arrives without its length. So an upload is spooled to a
- * private file first and then sent with its exact length; here it never lies in memory. Electron itself holds a File or
- * Blob that a page passes to `fetch` whole, and streams only those of forms and XMLHttpRequest.
+ * Writes an upload to a private file first, and then sends it with its exact length. The gateway refuses large chunked
+ * bodies, and a page's body arrives without its length. Here it is never held in memory. Electron itself holds a File
+ * or Blob that a page passes to `fetch`, and streams only those of forms and XMLHttpRequest.
  */
 import fs, { type FileHandle } from 'node:fs/promises'
 import type https from 'node:https'
@@ -38,15 +38,15 @@ const MAX_UPLOAD_BYTES = 4 * 1024 ** 3 + 1024 ** 2
 const MAX_RESPONSE_BYTES = 8 * 1024 ** 2
 const IDLE_MS = 60_000
 const STALE_SPOOL_MS = 86_400_000
-/** Small enough that a slow line finishes a piece well within the idle limit. */
+/** Small enough to be sent within the idle limit even on a slow line. */
 const PIECE_BYTES = 128 * 1024
 
 export type UploadSession = CookieSession & Pick<Session, 'resolveProxy'>
 
 export interface UploadOptions {
-  /** Whether the host's certificate goes unverified. */
+  /** Whether to accept an invalid certificate of this host. */
   allowDevCertificate?: (host: string) => boolean
-  /** Merged last into the request's options. One that overrides `lookup` never uses a proxy. */
+  /** These override the other options of the request. If they set `lookup`, no proxy is used. */
   requestOptions?: (url: URL) => https.RequestOptions
   tempRoot?: string
   maxBytes?: number
@@ -102,7 +102,7 @@ export function createDiskUploadForwarder(
   }
 
   async function answerPage(request: InterceptedRequest, { status, headers, body }: NodeAnswer) {
-    // The server has the file by now: a cookie that is refused must not make the user upload it again.
+    // The server already has the file. If a cookie is refused, the user must not have to upload it again.
     const results = await storeCookies(session, request, setCookieLines(headers))
     const refused = results.filter(result => result.startsWith('(set-err:'))
     if (refused.length)
@@ -123,7 +123,7 @@ async function spool({ body, signal }: InterceptedRequest, file: FileHandle, max
     async write(chunk) {
       size += chunk.length
       if (size > maxBytes) throw codedError('UPLOAD_TOO_LARGE')
-      await file.writeFile(chunk) // appends, and unlike `write` never stops short
+      await file.writeFile(chunk) // appends, and always writes the whole chunk, unlike `write`
     },
   })
   await body.pipeTo(counter, { signal })
@@ -140,7 +140,7 @@ async function* readPieces(file: FileHandle, size: number) {
   }
 }
 
-/** A process that was killed could not remove its own. */
+/** A process that is killed leaves its file behind. */
 async function removeStaleSpools(tempRoot: string) {
   const entries = await fs.readdir(tempRoot, { withFileTypes: true }).catch(() => [])
   for (const entry of entries) {
@@ -152,7 +152,7 @@ async function removeStaleSpools(tempRoot: string) {
 }
 
 function removeSpool(folder: string): Promise<void> {
-  // What a virus scanner still holds is removed as stale by a later run.
+  // If a virus scanner still uses a file, a later run removes it as stale.
   return fs.rm(folder, { recursive: true, force: true, maxRetries: 3 }).catch(() => {})
 }
 

@@ -1,4 +1,4 @@
-/** Electron's `net.request`, answering as a test says, behind the real request client. */
+/** Replaces Electron's `net.request` behind the real request client, with answers that the test chooses. */
 import { EventEmitter } from 'node:events'
 import { PassThrough } from 'node:stream'
 import type { Net } from 'electron'
@@ -13,11 +13,11 @@ export interface PlayedAnswer {
   /** The body never ends. */
   staysOpen?: boolean
   redirectTo?: string
-  /** The request's event that comes in place of an answer. */
+  /** This event of the request comes instead of an answer. */
   event?: 'error' | 'abort' | 'none'
 }
 
-/** One answer for each request, in order. */
+/** Gives each request the next answer. */
 export function playUpstream(...answers: PlayedAnswer[]) {
   const sent: { url: string; headers: RequestHeaders; isAborted: boolean }[] = []
 

@@ -52,7 +52,7 @@ interface WebOfficeOptions {
   requestTimeoutMs?: number
 }
 
-/** One request on its way: where it is, and how it is stopped from outside. */
+/** A running request: its phase, and how to stop it. */
 interface Progress {
   phase: string
   reservedBytes: number
@@ -172,7 +172,7 @@ function failure(phase: keyof typeof FAILURES, figure?: number) {
   return Object.assign(codedError(code, message.replace('%', String(figure))), { phase })
 }
 
-/** An abort by Electron itself is reported with one phase before the answer, and another while the body arrives. */
+/** Electron's own aborts get one code before the answer, and another while the body arrives. */
 function nameAbort(error: unknown, phase: string): unknown {
   if (publicErrorCode(error, '') !== TRANSPORT_ABORTED) return error
   if (phase === 'request-error') return failure('transport-abort')

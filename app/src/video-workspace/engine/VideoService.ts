@@ -106,7 +106,7 @@ export function VideoService(options: VideoServiceOptions) {
     locateSource: (snapshot: ProjectSnapshot, sourceId: string) =>
       sources.ask(snapshot, 'locate', sourceId),
 
-    /** The files that the film's code asks for by name. */
+    /** Returns the names of the files that the film's code uses. */
     assetsOf: (film: FilmFolder) => sources.ask(film, 'assets'),
 
     /** Changes an element of the project file. */
@@ -161,7 +161,7 @@ export function VideoService(options: VideoServiceOptions) {
   }
   return service
 
-  /** Elements keep their names as long as only the editor changes the project, and its history tells that. */
+  /** Whether the project has the design. Elements keep their names only while nobody but the editor changes it. */
   async function isWritten(
     snapshot: ProjectSnapshot,
     input: unknown,
@@ -185,7 +185,7 @@ export function VideoService(options: VideoServiceOptions) {
     })
   }
 
-  /** Each state becomes a step of the history; the project gets the last one. */
+  /** Writes the last state to the project, and each state as a step of the history. */
   function change(
     id: string,
     revision: unknown,
@@ -194,7 +194,7 @@ export function VideoService(options: VideoServiceOptions) {
     return write(id, revision, async snapshot => {
       const states = (await make(snapshot)).map(texts => stateOf(snapshot, texts))
       const last = states.at(-1)!
-      filmOf(snapshot, last.texts[FILM_FILE]) // what is written must open again
+      filmOf(snapshot, last.texts[FILM_FILE]) // throws if the new project file is invalid
       const steps = stepsBetween(snapshot, states)
       if (!steps.length) return
       const changed = new Set(steps.flatMap(({ files }) => files.map(file => file.path)))

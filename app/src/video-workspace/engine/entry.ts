@@ -13,23 +13,23 @@ export const VIDEO_RENDERER = path.join(__dirname, '..', 'dist', 'index.html')
 
 /** The project's folder inside the task's work folder. */
 export const PROJECT_FOLDER = 'video-project'
-/** History, candidates, notes and films: beside the project, so that they survive its replacement. */
+/** History, copies, notes and films. They lie beside the project, and so survive when it is replaced. */
 export const STORE_FOLDER = '.video-workspace'
 
 const MAX_ENTRY_BYTES = 65_536
-/** Far more than the client leaves in any folder of its store, and in the store itself, whose journals are settled singly. */
+/** Limits for each folder of the store, and for the store itself. The client leaves far fewer files there. */
 const MAX_STORED = 10_000
 const MAX_IN_STORE = 200
 const OUTSIDE = '路径不在视频工程范围内'
 
-/** True only for the `.workbench` file of a project. */
+/** Whether the path is that of a project's `.workbench` file. */
 export function isVideoEntry(filePath: string): boolean {
   if (typeof filePath !== 'string') return false
   const folder = path.dirname(filePath)
   return path.basename(folder) === PROJECT_FOLDER && isVideoEntryIn(folder, path.basename(filePath))
 }
 
-/** The folder may also be a copy of a project. */
+/** Whether this file opens the project in the folder, which may also be a copy of a project. */
 export function isVideoEntryIn(folder: string, name: string): boolean {
   if (path.extname(name).toLowerCase() !== '.workbench') return false
   try {
@@ -76,13 +76,13 @@ export function journalsIn(workspace: string): string[] {
   try {
     return namesInStore(workspace).filter(name => /^journal\.\d+\.json$/.test(name))
   } catch {
-    return [] // the client writes nothing to such a store
+    return [] // such a store can't be read, and the client writes nothing to it
   }
 }
 
 /**
- * What lies in the store, or in one of its folders. A project brings its store along, and may come from a stranger: so
- * this throws for links, by which the client would remove, move or change what lies elsewhere.
+ * The names in the store, or in one of its folders. The store belongs to a project that may come from a stranger. So
+ * this throws for links, through which the client would change files elsewhere.
  */
 export function namesInStore(workspace: string, area = ''): string[] {
   const place = path.join(STORE_FOLDER, area)
@@ -110,7 +110,7 @@ export function isInPlace(workspace: string, place: string): boolean {
 
 const linkAt = (place: string) => videoOpenError('PROJECT_LINK', new Error(`${OUTSIDE}：${place}`))
 
-/** Undefined when there is none. */
+/** Returns undefined if the folder doesn't exist. */
 function openFolder(folder: string): fs.Dir | undefined {
   try {
     return fs.opendirSync(folder, { bufferSize: 100 })

@@ -1,11 +1,11 @@
-/** Lets one piece of work at a time change a video project. */
+/** The lock of a video project: only one piece of work at a time may change it. */
 import { AsyncLocalStorage } from 'node:async_hooks'
 import fs from 'node:fs'
 import path from 'node:path'
 import { createSerialQueue, type SerialQueue } from '../../lib/serial-queue'
 import { journalsIn } from './entry'
 
-/** Runs the work while nothing else works on the entry's project. Without a path there is no project to wait for. */
+/** Runs the work while nothing else works on the project of this `.workbench` file. Without a path it just runs. */
 export function withVideoEntry<Result>(
   filePath: string | undefined,
   work: () => Result | Promise<Result>,
@@ -54,7 +54,7 @@ export async function withVideoProject<Result>(
     release,
   )
 
-  /** The result is handed over at once; the queue goes on when what the work has started is done too. */
+  /** Returns the result at once, but keeps the lock until all that the work has started here has ended too. */
   function runIn(
     queue: SerialQueue,
     step: () => Result | Promise<Result>,
@@ -81,7 +81,7 @@ function realPathOf(folder: string): string {
   try {
     return fs.realpathSync(folder)
   } catch {
-    return path.resolve(folder) // there is nothing yet
+    return path.resolve(folder) // the folder doesn't exist yet
   }
 }
 

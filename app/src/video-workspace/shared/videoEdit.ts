@@ -20,7 +20,7 @@ import {
 } from './videoRecords'
 import { parseVideoTypography, VIDEO_TYPOGRAPHY_KEYS } from './videoTypography'
 
-/** Whoever checks a record mostly needs its type too. */
+/** Modules that check a record mostly need its type too. */
 export * from './videoRecords'
 
 const IDENTIFIER = /^[a-zA-Z0-9_-]{1,128}$/
@@ -337,11 +337,11 @@ export function isSameVideoText(a: string, b: string): boolean {
   return first === second
 }
 
-/** Inline elements ignore these: they need a box first. */
+/** Inline elements ignore these properties unless they become inline blocks. */
 export const needsVideoBox = ({ translate, rotate, width }: VideoDesignPatch) =>
   translate !== undefined || rotate !== undefined || width !== undefined
 
-/** The elements that have no box unless a style says so. */
+/** Whether the tag is an inline element by default. */
 export const isInlineVideoTag = (tag: string) =>
   /^(a|abbr|b|bdi|bdo|cite|code|data|dfn|em|i|kbd|label|mark|q|s|samp|small|span|strong|su[bp]|time|u|var)$/.test(
     tag,

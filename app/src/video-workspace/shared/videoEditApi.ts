@@ -21,7 +21,7 @@ interface AtRevision extends Session {
 export interface VideoEditApi {
   enabled(): Promise<boolean>
   discardLegacy(input: AtRevision): Promise<unknown>
-  /** A design that was made at the revision `since` may have been written without the page hearing of it. */
+  /** With a design made at the revision `since`, the result says whether the project already has it. */
   inspect(
     input: AtRevision & (VideoWriteTarget | (VideoDesign & { since: string })),
   ): Promise<VideoWriteCapabilities>

@@ -9,7 +9,7 @@ export interface VideoTranslation {
   y: number
 }
 
-/** Returns undefined for a basis along which nothing can be moved. */
+/** Returns undefined for a basis that allows no move. */
 export function parseVideoMoveBasis(value: unknown): VideoMoveBasis | undefined {
   if (!Array.isArray(value) || value.length !== 4 || ![...value].every(Number.isFinite)) return
   const [a, b, c, d] = value as unknown as VideoMoveBasis

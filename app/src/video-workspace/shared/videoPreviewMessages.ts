@@ -27,7 +27,7 @@ interface Point {
   y: number
 }
 
-/** What the editor asks of the preview. An answer repeats the `requestId`. */
+/** What the editor asks of the preview. A report that answers a request has the same `requestId`. */
 export interface VideoPreviewRequests {
   seek: { frame: number }
   play: NoFields
@@ -56,18 +56,18 @@ export interface VideoPreviewRequests {
   'clear-selection': NoFields
 
   /**
-   * Begins typing into the selected text, answered by the `inline-` reports. An edit that a double click has begun
-   * keeps the name that the preview gave it.
+   * Begins typing into the selected text. The `inline-` reports answer it. If a double click has begun the edit, it
+   * keeps the id that the preview has given it.
    */
   'inline-start': { target?: VideoDomTarget; frame: number; requestId: string }
-  /** Ends or refuses the edit of that name; without a name, the one there is. */
+  /** Ends or refuses the edit with this id. Without an id, ends the present one. */
   'inline-stop': { requestId?: string }
 
   'design-preview': { target?: VideoDomTarget; patch: VideoDesignPatch; frame: number }
   'clear-design-preview': NoFields
-  /** In the composition's pixels. */
+  /** A move in the composition's pixels. */
   'transform-preview': { target?: VideoDomTarget; dx: number; dy: number }
-  /** The project to draw in place of the compiled one. */
+  /** The project that is drawn instead of the compiled one. */
   parameters: { project: VideoProject }
   /** All changes that aren't in the project yet. */
   'local-designs': { revision: string; edits: VideoLocalDesign[] }
@@ -84,9 +84,9 @@ export interface VideoLocalDesign {
   writeTarget: VideoWriteTarget
   target?: VideoDomTarget
   patch: VideoDesignPatch
-  /** What the project has of an earlier change. */
+  /** The changes that the project already has. */
   committedPatch?: VideoDesignPatch
-  /** Frames of the whole film; the end is not part of it. */
+  /** Frames of the whole film. The end is not included. */
   start: number
   end: number
 }
@@ -106,7 +106,7 @@ export interface VideoPreviewReports {
   select: VideoNodeReport
   /** The node under the pointer. */
   hover: VideoNodeReport
-  /** The picked node has another box now. */
+  /** The selected node has moved or has another size. */
   geometry: VideoNodeReport
   'target-missing': { requestId: string }
 
@@ -145,7 +145,7 @@ interface VideoNodeReport {
   point?: Point
   /** The user wants to type into it. */
   inline?: boolean
-  /** Names the edit that a double click has begun. It is answered by `inline-start` or `inline-stop`. */
+  /** The id of the edit that a double click has begun. `inline-start` or `inline-stop` answers it. */
   inlineId?: string
   textEditable?: boolean
   contentKind?: 'text' | 'other'
@@ -161,14 +161,14 @@ interface VideoNodeReport {
   localDurationFrames?: number
   moveBasis?: VideoMoveBasis
   renderedTranslate?: VideoTranslation
-  /** The part that is seen, and all of it. */
+  /** The visible part, and the whole box. */
   region?: VideoRegion
   wholeRegion?: VideoRegion
   selection?: VideoAnnotationSelection
   info?: { tag: string; width: number; height: number; color: string; font: string }
   media?: VideoAnnotationMedia
   autoLineHeightPx?: number
-  /** The text's font, when it can't be drawn here. */
+  /** The text's font, if it isn't available here. */
   unavailableFont?: string
   fontAvailability?: Record<string, boolean>
 }

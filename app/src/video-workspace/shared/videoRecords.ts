@@ -14,12 +14,12 @@ export interface VideoDomTarget {
   label: string
 }
 
-/** One of the places where a repeated source node is drawn, outermost first; the last entry is the node itself. */
+/** One of the places where a repeated source node is drawn, as the path from the outermost element to the node. */
 export interface VideoSourceInstance {
   path: { sourceId: string; key?: string }[]
 }
 
-/** What a change is written to: a place in the project's source, or an element of the project file. */
+/** The place in the source, or the element of the project file, to which a change is written. */
 export interface VideoWriteTarget {
   sceneId: string
   /** The frame of the whole film at which the object was picked. */
@@ -27,7 +27,7 @@ export interface VideoWriteTarget {
   instance?: VideoSourceInstance
   sourceId?: string
   elementId?: string
-  /** Frame and length of the object's own timeline. */
+  /** The frame within the object's own timeline, and the length of that timeline. */
   localFrame?: number
   localDurationFrames?: number
 }
@@ -123,11 +123,11 @@ export interface VideoLegacyMove {
   design?: VideoDesignPatch
 }
 
-/** A change of one instance only, applied while it is drawn. */
+/** A change of a single instance, which is applied while the instance is drawn. */
 export interface VideoInstanceEdit {
   instance: VideoSourceInstance
   patch: VideoDesignPatch
-  /** What the changed keys were before, and the text by which the element is known when its source has changed. */
+  /** The original values of the changed keys. Their text identifies the element if its source has changed. */
   original?: VideoDesignPatch
   /** What each element of the path was counted among: when that has changed, the path may lead to another element. */
   surroundings?: string[]
@@ -183,7 +183,7 @@ export interface VideoExport {
   revision?: string
   outputId?: string
   error?: string
-  /** How far the programs needed for rendering are there. */
+  /** The state of the programs that rendering needs, while they are being downloaded. */
   dependency?: { status: string; downloadedBytes?: number; totalBytes?: number }
 }
 
@@ -195,7 +195,7 @@ export interface VideoDesign extends VideoWriteTarget {
   original?: VideoDesignPatch
 }
 
-/** A note made ready for the agent. */
+/** A note that is ready to be sent to the agent. */
 export interface VideoPrepared {
   annotation: {
     id: string
@@ -237,7 +237,7 @@ export interface VideoSubmission {
   outputId?: string
 }
 
-/** Shown for a text whose element or rendered style gives none. */
+/** Shown for a text if neither its element nor its rendered style has these values. */
 export const VIDEO_DESIGN_DEFAULTS = { fontSize: 48, color: '#ffffff', opacity: 1 } as const
 
 /** The computed styles that the preview reports of a picked node. */

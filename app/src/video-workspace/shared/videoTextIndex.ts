@@ -23,11 +23,11 @@ const MAX_ENTRIES = 10_000
 /** Limits the different texts of one object, so that it can't fill the index. */
 const MAX_TEXTS_OF_ONE = 2000
 
-/** More than a few texts of one object that differ in their numbers and stand for less than this are a counter. */
+/** More than MOST_NUMBERS texts that differ only in numbers, each shown for fewer frames, are a counter. */
 const READABLE_FRAMES = 10
 const MOST_NUMBERS = 5
 
-/** Long enough for several frames, short enough for a cancellation to be heard soon. */
+/** The scan pauses after this time: long enough for several frames, short enough to notice a cancellation soon. */
 const BATCH_MS = 30
 
 const UPDATE_MS = 1000
@@ -57,7 +57,7 @@ export function parseVideoTextIndex(items: unknown, project: VideoProject): Vide
   })
 }
 
-/** The frames of each scene, by its id; the end is no longer in it. */
+/** The frames of each scene, by its id. The end is not included. */
 export function sceneSpans(scenes: readonly Pick<VideoScene, 'id' | 'durationFrames'>[]) {
   let end = 0
   return new Map(
@@ -89,13 +89,13 @@ interface FoundText {
   object: string
   entry: VideoTextEntry
   visibility: number
-  /** How many frames show it. */
+  /** In how many frames the text is visible. */
   frames: number
 }
 
 /**
- * Visits every frame, as a caption may stand for a single one. The page that runs it is hidden, where
- * timers and animation frames hardly come: it goes on by messages to itself.
+ * Visits every frame, since a caption may be shown for a single one. In a hidden page, timers and animation frames
+ * hardly run, so the scan continues with messages to itself.
  */
 export async function scanVideoTextFrames({
   duration,
@@ -118,7 +118,7 @@ export async function scanVideoTextFrames({
       const { sceneId, items } = capture(frame)
       for (const item of items) note(item, sceneId, frame)
       if (performance.now() >= updateAt) {
-        // The editor parses each list, and shows only the last.
+        // The editor parses each list but shows only the last one, so the earlier ones are empty.
         onUpdate({ items: [], complete: false })
         updateAt = performance.now() + UPDATE_MS
       }
@@ -165,7 +165,7 @@ function identity({ elementId, sourceId, instance, target }: Omit<VideoVisibleTe
   return `node ${target.path.join('/')} ${target.signature}`
 }
 
-/** Each turn ends when the page has handled the messages that came meanwhile. */
+/** Returns a function that waits until the page has handled the messages that have come meanwhile. */
 function createTurns() {
   const { port1, port2 } = new MessageChannel()
   let goOn: () => void
@@ -193,7 +193,7 @@ export interface VideoTextSelection {
   text?: string
 }
 
-/** The one entry that is the selected object; its words only decide between entries of the same object. */
+/** The entry of the selected object. The words only decide between several entries of one object. */
 export function selectedVideoTextContent(
   entries: readonly VideoTextEntry[],
   selection: VideoTextSelection,
@@ -240,7 +240,7 @@ function isSameObject(entry: VideoTextEntry, selection: VideoTextSelection): boo
 const instanceText = (instance: VideoSourceInstance | undefined) =>
   instance ? videoSourceInstanceKey(instance) : ''
 
-/** The frame at which the preview stopped, unless the user has gone on since. */
+/** The frame at which the preview has stopped. Undefined if the user has since played or moved on. */
 export function confirmedVideoPauseFrame(
   message: { requestId?: unknown; frame?: unknown },
   pendingPause: string | undefined,

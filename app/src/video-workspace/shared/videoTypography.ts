@@ -1,6 +1,6 @@
 /** The text styles of a video beyond size, colour and opacity: their rules, and what the editor offers of them. */
 
-/** One valid value for every style. Its order decides which failing style an error names. */
+/** One valid value for each style. If several styles are invalid, the error names the first in this order. */
 export const VIDEO_TYPOGRAPHY_SAMPLE = {
   fontFamily: 'sans-serif',
   fontWeight: 'bold',
@@ -80,7 +80,7 @@ const RULES: Record<VideoTypographyKey, (value: unknown) => boolean> = {
   whiteSpace: oneOf('pre-wrap', 'normal', 'nowrap'),
 }
 
-/** Returns the record's text styles alone; an invalid one throws. */
+/** Returns only the record's text styles. Throws for an invalid one. */
 export function parseVideoTypography(record: object): VideoTypography {
   const values = record as Record<string, unknown>
   const result: Record<string, unknown> = {}
@@ -92,7 +92,7 @@ export function parseVideoTypography(record: object): VideoTypography {
   return result
 }
 
-/** Reads computed styles of a picked text; what has no valid form here is left out. */
+/** Reads the computed styles of a selected text. Values that would not be valid here are left out. */
 export function videoObservedTypography(
   styles: Readonly<Record<string, string | undefined>>,
 ): VideoTypography {
@@ -137,7 +137,7 @@ function hexColor(style: string): string | undefined {
   return `#${channels.map(channel => channel.toString(16).padStart(2, '0')).join('')}`
 }
 
-/** The same look as the styles give inline, as CSS declarations by property name. */
+/** Returns the styles as CSS declarations, by property name. */
 export function videoTypographyCss(patch: VideoTypography): Record<string, string> {
   const css: Record<string, string> = {}
   for (const key of VIDEO_TYPOGRAPHY_KEYS) {
@@ -156,7 +156,7 @@ export const VIDEO_TEXT_COLORS = {
   backdrop: '#000000cc',
 } as const
 
-/** The font menu: a label and a CSS font family list each. The first is the font that the preview brings along. */
+/** The font menu's entries: a label, and a CSS font family list. The first font comes with the preview. */
 export const VIDEO_FONT_OPTIONS: readonly (readonly [label: string, family: string])[] = [
   ['内置黑体', 'OrvoVideoSans'],
   ['系统黑体', '"PingFang SC", "Microsoft YaHei", sans-serif'],

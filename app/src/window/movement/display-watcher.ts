@@ -13,7 +13,7 @@ type WatchedWindow = Pick<
 export interface DisplayWatcherOptions<Window extends WatchedWindow> {
   screen: Pick<Screen, 'getAllDisplays' | 'on' | 'off'>
   getWindows: () => readonly (Window | null | undefined)[] | null | undefined
-  /** Whether the client itself moves the window with the cursor just now. */
+  /** Whether the client is just moving this window with the cursor. */
   isDragging?: (window: Window) => boolean
   debounceMs?: number
   log?: (line: string) => void

@@ -8,7 +8,7 @@
 import type { Point, Rectangle, Screen, Size } from 'electron'
 import { wholePixel } from './screen-geometry'
 
-/** Only some systems have the conversions; elsewhere device-independent points are consistent already. */
+/** Only some systems have these conversions. On the others, device-independent points can always be compared. */
 type PhysicalScreen = Pick<
   Screen,
   'dipToScreenPoint' | 'screenToDipPoint' | 'getDisplayNearestPoint'
@@ -16,7 +16,7 @@ type PhysicalScreen = Pick<
 export type DragScreen = Partial<PhysicalScreen>
 
 export interface DragAnchor {
-  /** Taken in physical pixels. */
+  /** Whether the offset was measured in physical pixels. */
   physical: boolean
   /** From the window's top-left corner to the cursor, at a scale of 1. */
   offsetX: number

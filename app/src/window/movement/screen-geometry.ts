@@ -1,7 +1,7 @@
-/** Rectangles and the displays' usable areas, computed without touching a window. */
+/** Calculates with rectangles and the displays' work areas, without using any window. */
 import type { Rectangle } from 'electron'
 
-/** As much of a window must lie inside one work area for the user to find and grab it there. */
+/** The user can find and grab a window if at least this much of it lies within one work area. */
 const VISIBLE_MARGIN = 100
 
 export function isVisibleOnWorkAreas(bounds: Rectangle, workAreas: readonly Rectangle[]): boolean {
@@ -11,7 +11,7 @@ export function isVisibleOnWorkAreas(bounds: Rectangle, workAreas: readonly Rect
   })
 }
 
-/** The area with the largest part of the rectangle, else the one with the nearest centre; ties go to the first. */
+/** The area that contains most of the rectangle, or else the one with the nearest centre. The first wins a tie. */
 export function pickNearestWorkArea(
   bounds: Rectangle | null | undefined,
   workAreas: readonly Rectangle[] | null | undefined,
@@ -27,7 +27,7 @@ export function pickNearestWorkArea(
   return workAreas.toSorted((one, other) => distance(one) - distance(other))[0]!
 }
 
-/** The rectangle shrunk and moved into its nearest work area; nothing for an invalid one or without displays. */
+/** Shrinks and moves the rectangle into its nearest work area. Null if it is invalid, or there are no displays. */
 export function clampBoundsToWorkAreas(
   bounds: unknown,
   workAreas: readonly Rectangle[] | null | undefined,
@@ -60,7 +60,7 @@ export function roundRectangle({ x, y, width, height }: Rectangle): Rectangle {
   }
 }
 
-/** Never a negative zero: Electron throws at one in a window's bounds. */
+/** Never returns a negative zero, for which Electron throws. */
 export function wholePixel(value: number): number {
   return Math.round(value) || 0
 }

@@ -1,4 +1,4 @@
-/** Gives the title bar and the window buttons that a page draws their effect on its window. */
+/** Carries out the commands of a title bar and window buttons that a page draws. */
 import type { BrowserWindow } from 'electron'
 import {
   createWindowDrags,

@@ -24,7 +24,7 @@ test('a press moves nothing until the cursor is 4 pixels away on an axis', () =>
   expect(drags.isDragging(window)).toBe(true)
   moveCursor(103, 12)
   expect(onDragStarted).not.toHaveBeenCalled()
-  drags.startWindowDrag(window) // would take hold at another place
+  drags.startWindowDrag(window) // is ignored, or it would grab the window at another place
   moveCursor(100, 19)
   moveCursor(100, 15)
   expect(onDragStarted).toHaveBeenCalledOnce()
@@ -133,7 +133,7 @@ test('a restored window whose event is lost is placed after 150 ms', () => {
 test('the owner of a window may keep it on the display of the cursor', () => {
   const { drags, moveCursor } = createScene({
     dipToScreenPoint: ({ x, y }: Point) => ({ x: x * 2, y: y * 2 }),
-    screenToDipPoint: () => ({ x: -1, y: -1 }), // as if of another display
+    screenToDipPoint: () => ({ x: -1, y: -1 }), // as for a point on another display
     getDisplayNearestPoint: () => ({ scaleFactor: 2 }) as Display,
   })
   const window = createWindow()

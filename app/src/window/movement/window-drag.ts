@@ -15,7 +15,7 @@ import {
 } from './drag-geometry'
 
 const TICK_MS = 16
-/** A click moves nothing: with mixed scales even a move by 0 pixels can make a window grow. */
+/** A click must not move the window: with mixed scales, even a move by 0 pixels can enlarge it. */
 const DRAG_START_THRESHOLD = 4
 const IDLE_STOP_TICKS = 30
 const UNMAXIMIZE_FALLBACK_MS = 150
@@ -36,18 +36,18 @@ export type DraggedWindow = Pick<
 
 export interface WindowDragServices {
   screen: Pick<Screen, 'getCursorScreenPoint'> & DragScreen
-  /** False when the window has to be asked itself. */
+  /** Returns false if the caller must restore the window itself. */
   restoreWindowsWindow?: (window: DraggedWindow) => boolean
 }
 
 export interface WindowDragOptions {
-  /** The press has become a drag; called once. */
+  /** Called once, when the press becomes a drag. */
   onDragStarted?: () => void
-  /** Returns where the window goes instead, or nothing to let it go to the target. */
+  /** Returns other bounds for the window, or nothing to accept the target. */
   constrainBounds?: (target: Rectangle, cursor: Point) => Rectangle | null | undefined
-  /** The page hears of every release, so the user may pause with the button down. */
+  /** Set if the page is sure to notice the release, so that the user may pause with the button pressed. */
   isPointerCaptured?: boolean
-  /** For a window that `constrainBounds` keeps on the display of the cursor. */
+  /** Set if `constrainBounds` keeps the window on the cursor's display. */
   keepOnCursorDisplay?: boolean
 }
 
@@ -59,7 +59,7 @@ export function createWindowDrags({
   const drags = new Map<DraggedWindow, () => void>()
 
   return {
-    /** A drag that is under way goes on as it is. */
+    /** Does nothing if the window is already being dragged. */
     startWindowDrag(window: DraggedWindow, options: WindowDragOptions = {}) {
       if (!drags.has(window)) drags.set(window, followCursor(window, options))
     },
@@ -83,7 +83,7 @@ export function createWindowDrags({
     let lastCursor = start
     let idleTicks = 0
     let hasStarted = false
-    /** Set until the maximized window has shrunk, which could undo any bounds written meanwhile. */
+    /** Set until the maximized window has shrunk. Until then, other bounds could be undone. */
     let restore: { cursor: Point; bounds: Rectangle; fallback: NodeJS.Timeout } | undefined
 
     page.on('input-event', stopAtMouseUp)
@@ -157,7 +157,7 @@ export function createWindowDrags({
   }
 }
 
-/** Along the axis on which the two are further apart. */
+/** The distance along the axis where it is greater. */
 function distance(one: Point, other: Point): number {
   return Math.max(Math.abs(one.x - other.x), Math.abs(one.y - other.y))
 }

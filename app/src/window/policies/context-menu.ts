@@ -1,4 +1,4 @@
-/** The menu of a right click, made of what lies under the pointer. */
+/** The context menu, which depends on what is under the pointer. */
 import type {
   BrowserWindow,
   Clipboard,

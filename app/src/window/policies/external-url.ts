@@ -1,9 +1,9 @@
-/** Which links of pages that are not the workspace's own may reach the system's browser. */
+/** Decides which links of pages outside the workspace may open in the system's browser. */
 import { isLocalPreviewRequestUrl } from '../../local-preview/preview-urls'
 
 const MAX_LENGTH = 16_384
 
-/** The normalised address, or null for what is not to be opened. */
+/** Returns the normalised address, or null if it must not be opened. */
 export function resolveExternalPopupUrl(value: unknown): string | null {
   if (typeof value !== 'string' || value.length > MAX_LENGTH) return null
   const url = URL.parse(value)

@@ -19,7 +19,7 @@ function openFrame(url: string, parent: object | null = null) {
   }
 }
 type Frame = ReturnType<typeof openFrame>
-/** Electron may hand out a new object for the same frame at any time. */
+/** A new object for the same frame, which Electron may create at any time. */
 const again = (frame: Frame) => ({ ...frame })
 
 type Answer = 'block' | 'allow' | 'pass'

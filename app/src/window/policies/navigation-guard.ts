@@ -1,6 +1,6 @@
 /**
- * Decides where the pages of a main window may go, judged by the frame that asks. Only navigations that a page
- * starts pass here: what the client loads itself, and a page's own history, do not.
+ * Decides which addresses the pages of a main window may open, depending on the frame that asks. This concerns only
+ * navigations that a page starts, not what the client itself loads, or the page's history.
  */
 import type {
   BrowserWindow,
@@ -11,13 +11,13 @@ import { type FrameSnapshot, isSameFrame, readFrameSnapshot } from '../../lib/fr
 import { isBuiltinPdfViewerUrl } from '../../local-preview/preview-urls'
 
 export interface LocalPreviewNavigations {
-  /** "block" and "allow" are final; anything else leaves the navigation to the rules here. */
+  /** "block" and "allow" are final. For "pass", the rules here decide. */
   handleFrameNavigation(navigation: FrameNavigation): 'block' | 'allow' | 'pass'
 }
 
 export interface NavigationGuardOptions {
   isAllowedUrl: (url: string) => boolean
-  /** Without it no local previews exist in the window. */
+  /** If absent, the window has no local previews. */
   localPreviewService?: LocalPreviewNavigations
 }
 
@@ -33,7 +33,7 @@ function mayNavigate(
   { isAllowedUrl, localPreviewService }: NavigationGuardOptions,
 ): boolean {
   const isWebUrl = /^https?:/i.test(navigation.url)
-  // A file dropped onto the window, for one, would take the workspace's place.
+  // Otherwise a file that is dropped onto the window, for example, would replace the workspace.
   if (navigation.isMainFrame && !isWebUrl) return false
   const answer = localPreviewService?.handleFrameNavigation(navigation)
   if (answer === 'block') return false
@@ -51,10 +51,10 @@ function isOwnedBlobNavigation(
     if (!isBuiltinPdfViewerUrl(url) || !isBuiltinPdfViewerUrl(initiator?.url)) return false
     return isSameFrame(blobPreviewRoot(frame), blobPreviewRoot(initiator))
   } catch {
-    return false // a frame went away meanwhile, and nobody owns what it was to show
+    return false // a frame has disappeared meanwhile, so the blob has no owner
   }
 
-  /** The frame's parent, when it is trusted and the blob is its own. */
+  /** The frame's parent, if it is trusted and has created the blob. */
   function blobOwner(blobUrl: string, child: WebFrameMain | null): FrameSnapshot | undefined {
     const owner = readFrameSnapshot(child?.parent)
     if (!owner || owner.detached || child?.detached || !isAllowedUrl(owner.url)) return

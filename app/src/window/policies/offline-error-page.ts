@@ -1,10 +1,10 @@
-/** Puts the client's own page in place of one that the network did not deliver. */
+/** Shows the client's own page instead of one that could not be loaded. */
 import { pathToFileURL } from 'node:url'
 import type { BrowserWindow } from 'electron'
 import { NETERROR_PAGE_PATH } from '../../offline-page/page-addresses'
 import { watchNavigations } from '../navigation-watcher'
 
-/** Without -3 (aborted), which a page's own change of route causes too. */
+/** Does not contain -3 (aborted), which a page that changes its own route also causes. */
 export const OFFLINE_ERROR_CODES: ReadonlySet<number> = new Set([
   -2, // failed
   -6, // file not found
@@ -27,12 +27,12 @@ export function registerOfflineErrorPage(window: BrowserWindow) {
   watchNavigations(window.webContents, {
     replaced({ url, isMainFrame, errorCode = 0 }) {
       if (!isMainFrame || !OFFLINE_ERROR_CODES.has(errorCode)) return
-      // A local page that fails, this one included, must not call itself for ever.
+      // If a local page fails, such as this one, it must not be loaded again and again.
       if (!url || url.startsWith('file://')) return
       const page = pathToFileURL(NETERROR_PAGE_PATH)
       page.searchParams.set('url', url)
       window.loadURL(page.href).catch(() => {
-        // The window was closed or went elsewhere meanwhile.
+        // The window has been closed or shows another page meanwhile.
       })
     },
   })

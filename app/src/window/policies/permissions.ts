@@ -1,4 +1,4 @@
-/** Which pages may use the camera, the clipboard and other powers of the browser, judged by the frame that asks. */
+/** Decides which pages may use the camera, the clipboard and similar features, depending on the frame that asks. */
 import type { Session, WebContents } from 'electron'
 import { topFrame } from '../../lib/frames'
 import { isLocalPreviewRequestUrl } from '../../local-preview/preview-urls'
@@ -8,7 +8,7 @@ const GRANTED_UI_PERMISSIONS = ['fullscreen', 'pointerLock']
 
 export interface PermissionOptions {
   isAllowedUrl: (url: string | undefined) => boolean
-  /** Only on macOS, which keeps its own list of programs that may listen. */
+  /** Only on macOS, where the system itself also asks the user. */
   askForMicrophone?: () => Promise<unknown>
 }
 
@@ -19,7 +19,7 @@ export interface PermissionRequester {
   isMainFrame: boolean
 }
 
-/** For all pages of the session, so before it has any: without handlers Electron grants everything. */
+/** Must be called before the session has any page: without handlers, Electron allows everything. */
 export function registerPermissionHandlers(
   session: Session,
   { isAllowedUrl, askForMicrophone }: PermissionOptions,
@@ -40,7 +40,7 @@ export function registerPermissionHandlers(
     if (hasAskedForMicrophone) return
     hasAskedForMicrophone = true
     askForMicrophone?.().catch(() => {
-      // The page then finds no microphone and says so itself.
+      // The page then finds no microphone, and tells the user.
     })
   }
 }

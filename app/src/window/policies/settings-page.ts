@@ -9,7 +9,7 @@ const SHOW_SETTINGS = `try {
 } catch {}`
 const DEADLINE_MS = 5000
 
-/** False when no page is there to show them. */
+/** Returns false if there is no page that can show them. */
 export function openSettingsPage(
   window: BrowserWindow | null | undefined,
   isAllowedUrl: (url: string) => boolean,

@@ -1,6 +1,6 @@
 /**
- * No page gets a window of its own. What a trusted page opens is handed back to the workspace, which knows what to do
- * with its links; other pages' links go to the system's browser.
+ * Pages can't open windows of their own. What a trusted page opens is passed to the workspace, which handles its links.
+ * Links of other pages open in the system's browser.
  */
 import type { BrowserWindow, HandlerDetails, Shell, WindowOpenHandlerResponse } from 'electron'
 import { broadcastOpenUrlCallback } from '../../bridge/open-url-callback'
@@ -10,7 +10,7 @@ import { resolveExternalPopupUrl } from './external-url'
 export interface WindowOpenOptions {
   isAllowedUrl: (url: string) => boolean
   shell: Pick<Shell, 'openExternal'>
-  /** Answers for the workspace's overlays, the one kind of page that may open; null for all others. */
+  /** Returns the answer for the workspace's overlays, the only pages that may open windows. Null for all others. */
   globalOverlayWindowOpenResponse?: (
     window: BrowserWindow,
     details: HandlerDetails,

@@ -5,7 +5,7 @@ import { openSettingsPage } from './settings-page'
 
 export interface WindowShortcutOptions {
   isAllowedUrl: (url: string) => boolean
-  /** Decides itself who may see the inspector. Without it the key is the page's. */
+  /** Decides who may open the inspector. If absent, the page receives the key. */
   requestOpenInspector?: () => unknown
   platform?: NodeJS.Platform
 }

@@ -32,7 +32,7 @@ export function attachWorkPageEntry(
   })
 }
 
-/** What the main frame is to load instead; null leaves the navigation where it is. */
+/** The address that the main frame must load instead, or null if the navigation can stay where it is. */
 export function resolveWorkPageEntry(
   page: Pick<Page, 'isDestroyed'>,
   navigation: Event<FrameNavigation>,
@@ -45,7 +45,7 @@ export function resolveWorkPageEntry(
     }
     const launcher = frame.parent
     if (!launcher || launcher.parent || !isLauncherPage(launcher.url, launcherHosts)) return null
-    // Once something runs there, moving it would lose drafts and break requests under way.
+    // If the frame already shows something, moving it would lose drafts and break running requests.
     if (frame.url && frame.url !== 'about:blank') return null
 
     const target = parseSecureUrl(navigation.url)

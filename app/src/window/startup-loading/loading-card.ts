@@ -16,7 +16,7 @@ export type Repair = (request: {
 export interface LoadingCardOptions {
   createWindow: () => BrowserWindow
   sendStartupProgress: (window: BrowserWindow, report: unknown) => unknown
-  /** It opens hidden, and replaces the card once it has something to show. */
+  /** The main window opens hidden, and replaces the card once it can show something. */
   openMainWindow: () => unknown
 }
 

@@ -22,7 +22,7 @@ export const STARTUP_PROGRESS_CHANNEL = push<StartupProgress>('startup-loading:p
 export const STARTUP_REPAIR_CHANNEL = request<void, RepairAnswer>('startup-loading:repair')
 export const STARTUP_CONTINUE_CHANNEL = request<void, { succ: boolean }>('startup-loading:continue')
 
-/** What the page finds as `startupLoading`. */
+/** The page's global `startupLoading`. */
 export interface StartupLoadingBridge {
   /** The listener hears the last report at once. Returns how to stop listening. */
   onProgress(listener: (progress: StartupProgress) => void): () => void

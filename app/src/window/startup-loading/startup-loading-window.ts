@@ -52,7 +52,7 @@ export function createStartupLoading({
       })
       window.once('closed', () => latest.delete(window))
       window.loadFile(path.join(__dirname, 'startup-loading.html')).catch(() => {
-        // The main window took over before the page was there.
+        // The main window has replaced this one before the page was loaded.
       })
       return window
     },

@@ -1,4 +1,4 @@
-/** Shows how far the preparation is, and after a failed repair the two ways on. */
+/** Shows the progress of the preparation, and the two choices after a failed repair. */
 import type { StartupLoadingBridge, StartupProgress } from './startup-loading-messages'
 
 declare const startupLoading: StartupLoadingBridge

@@ -28,7 +28,7 @@ export function createKeyboardReturn(platform: NodeJS.Platform = process.platfor
     handles.add(handle)
     window.on('closed', () => handles.delete(handle))
     window.on('show', () => quietly(note)).on('blur', () => quietly(note))
-    // Later, since another window of the client may follow this one.
+    // Deferred, since another window of the client may be shown next.
     window.on('hide', () => setImmediate(quietly, giveBack))
 
     function giveBack() {
@@ -37,7 +37,7 @@ export function createKeyboardReturn(platform: NodeJS.Platform = process.platfor
   }
 }
 
-/** For work that makes one of the client's windows active by the way: afterwards the one that was active is so again. */
+/** Runs work that may activate one of the client's windows, and then activates the one that was active before. */
 export async function keepActiveWindow<Value>(
   getActive: () => BrowserWindow | null,
   work: () => Promise<Value>,

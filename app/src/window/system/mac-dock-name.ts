@@ -1,6 +1,6 @@
 /**
- * The client once had other names, and a tile that the user pinned to the Dock then still shows
- * them. This gives the tile the present name, without moving it or touching any other.
+ * Corrects the client's name in the macOS Dock. The client once had other names, and a tile that the user has pinned
+ * still shows them. Only this tile's name changes.
  */
 
 import { execFile } from 'node:child_process'
@@ -60,7 +60,7 @@ export async function refreshMacDockName({
   }
 }
 
-/** Ends the Dock of this user alone; the system starts it again at once. */
+/** Restarts the Dock of this user only. */
 async function restartDock(userId: number | undefined, runTool: RunTool): Promise<boolean> {
   if (!userId || !Number.isSafeInteger(userId) || userId < 0) return false
   try {
@@ -71,7 +71,7 @@ async function restartDock(userId: number | undefined, runTool: RunTool): Promis
   }
 }
 
-/** The application bundle that the executable belongs to, or nothing when it lies in none. */
+/** The application bundle that contains the executable, if there is one. */
 export function macAppBundle(executablePath: string): string | undefined {
   const folder = path.posix.dirname(executablePath)
   const contents = path.posix.dirname(folder)

@@ -85,7 +85,7 @@ function relabelPinnedTiles(
   }
   if (count === 0) return { status: 'unchanged' }
 
-  // Writing an outdated list would undo what the user moved or removed meanwhile.
+  // The preferences are read again: writing an outdated list would undo what the user has changed meanwhile.
   if (!defaults.synchronize) return { status: 'read-failed' }
   const now = readPinned()
   if (!isA(now, $.NSArray) || !now.isEqual(before)) return { status: 'changed-concurrently' }
@@ -107,7 +107,7 @@ function relabelPinnedTiles(
     return !value.isNil() && value.isKindOfClass(type)
   }
 
-  /** A tile of this very copy of the application, pinned under an old name. */
+  /** Whether the tile belongs to this copy of the application and has an old name. */
   function isOutdated(tile: SystemObject): boolean {
     if (!isA(tile, $.NSDictionary) || ObjC.unwrap(tile.objectForKey('tile-type')) !== 'file-tile')
       return false

@@ -1,6 +1,6 @@
 /**
- * Small close, minimize and zoom buttons for macOS windows. A native library of the client lays
- * them out; without it the window works with the buttons as the system makes them.
+ * Small close, minimize and zoom buttons for macOS windows. A native library of the client places them. Without it, the
+ * window has the system's normal buttons.
  */
 import type { BrowserWindow, WebContents } from 'electron'
 import { resolveBundledNativeLib } from '../../foundation/core/native-library'
@@ -54,7 +54,7 @@ export function applyCompactMacWindowButtons(
   })
 }
 
-/** Returns whether the first attempt worked; more follow whenever the system may have undone it. */
+/** Returns whether the first attempt has worked. It is repeated whenever the system may have moved the buttons. */
 export function attachCompactMacWindowButtons(
   window: MacWindowWithEvents,
   {
@@ -80,7 +80,7 @@ export function attachCompactMacWindowButtons(
   return applied
 }
 
-/** The window's content view; null when the bytes of its handle hold none. */
+/** The address of the window's content view, or null if the handle contains none. */
 export function nativeViewPointer(handle: Buffer): bigint | null {
   return (handle.length >= 8 && handle.readBigUInt64LE()) || null
 }

@@ -1,12 +1,12 @@
 /**
- * The C boundary to the window manager of Windows, and nothing else. Libraries are loaded and
- * functions bound when first called, so that no other system ever looks for them.
+ * The functions of the Windows window manager that the client calls. Their libraries are loaded at the first call, so
+ * other systems never look for them.
  */
 import type { BaseWindow } from 'electron'
 import { codedError } from '../../lib/coded-error'
 import { nativeFunction } from '../../lib/native-function'
 
-/** Handles are pointer-sized integers, 0 is none. What a call reads or fills is a buffer. */
+/** Handles are integers as long as a pointer; 0 means none. Data that a call reads or writes is in a buffer. */
 export interface WindowsNative {
   SetWindowPos(
     hwnd: bigint,
@@ -54,7 +54,7 @@ function bindWhenCalled<Arguments extends unknown[], Result>(library: string, de
   return (...args: Arguments) => call(library, ...args)
 }
 
-/** The HWND in the bytes that Electron hands out for a window. */
+/** The window's HWND, from the bytes that Electron returns. */
 export function windowHandle(window: NativeWindow): bigint {
   const handle = window.getNativeWindowHandle()
   // Pointers are 8 bytes wide on every Windows that the client runs on.

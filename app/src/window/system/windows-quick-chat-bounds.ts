@@ -1,7 +1,7 @@
 /**
- * Keeps the quick-chat window inside its display and its largest width. All of it
- * happens in physical pixels: a size that goes through Electron's device-independent pixels and
- * back comes out larger, and the window would grow with each of its own notifications.
+ * Keeps the quick-chat window within its display and its maximum width. It calculates in physical pixels: a size that
+ * Electron converts to device-independent pixels and back becomes larger, so the window would grow at each
+ * notification.
  */
 import { isDeepStrictEqual } from 'node:util'
 import type { Rectangle } from 'electron'
@@ -30,7 +30,7 @@ export interface Measurement {
   dpi: number
 }
 
-/** Its operations throw errors whose message is a code; the caller must then set no other bounds. */
+/** The operations throw errors with a code as their message. After one, the caller must not set other bounds. */
 export function createWindowsQuickChatBounds(
   window: NativeWindow,
   { native = windowsNative }: { native?: WindowsNative } = {},
@@ -47,19 +47,19 @@ export function createWindowsQuickChatBounds(
       if (isDeepStrictEqual(target, measurement.outer)) return
 
       moveWindow(native, hwnd, measurement.outer, target)
-      // Remembers the resulting bounds, not the wanted ones: a window that cannot get as small as its display asks would
-      // else be corrected again at each notification.
+      // Remembers the bounds that the window really has. If it can't be as small as needed, it would otherwise be
+      // corrected again at each notification.
       settled = { measurement: measure(native, hwnd), maxWidth }
     },
 
-    /** The next call corrects even what the last correction left. */
+    /** Makes the next call correct the window even if nothing has changed. */
     reset() {
       settled = undefined
     },
   }
 }
 
-/** The outer rectangle that puts the visible frame inside the work area. */
+/** The outer bounds with which the visible frame lies within the work area. */
 export function constrainPhysically(
   { outer, visible, workArea, dpi }: Measurement,
   maxWidth: number,
@@ -102,7 +102,7 @@ function measure(native: WindowsNative, hwnd: bigint): Measurement {
   }
 }
 
-/** Windows gives the four edges. */
+/** Windows returns the positions of the four edges. */
 function readRectangle(bytes: Buffer, offset = 0): Rectangle {
   const x = bytes.readInt32LE(offset)
   const y = bytes.readInt32LE(offset + 4)

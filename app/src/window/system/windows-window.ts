@@ -25,7 +25,7 @@ export interface WindowsWindowOptions {
   native?: WindowsNative
 }
 
-/** Puts the window above all others without activating it, which is the caller's next step. */
+/** Puts the window above all others without activating it. The caller does that afterwards. */
 export function bringWindowsWindowForward(
   window: NativeWindow,
   options: WindowsWindowOptions = {},

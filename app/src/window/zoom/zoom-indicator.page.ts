@@ -1,6 +1,6 @@
 /**
- * A small panel that shows the page zoom after each change, with buttons for the next one, and hides itself again.
- * It lives in a page that isn't the client's: nothing here needs the page's own styles, scripts or permissions.
+ * A small panel that shows the page zoom after each change, with buttons to change it again. It hides by itself. It is
+ * part of a page that isn't the client's, so it uses none of the page's styles, scripts or permissions.
  */
 import type { ZoomCommand, ZoomState } from './zoom-messages'
 
@@ -16,7 +16,7 @@ export interface ZoomHudOptions {
   onZoomChanged: (listener: (state: ZoomState) => void) => unknown
 }
 
-/** True when the panel is there, or will be once the document is. */
+/** Returns whether the panel exists, or will exist once the document has loaded. */
 export function installZoomHud(options: ZoomHudOptions): boolean {
   if (!shouldInstallZoomHud(window)) return false
   const mount = () => mountHud(options)
@@ -26,12 +26,12 @@ export function installZoomHud(options: ZoomHudOptions): boolean {
   return true
 }
 
-/** Frames inside a page share the zoom of the top one, which shows it for all. */
+/** Frames share the zoom of their top page, which shows it for all of them. */
 export function shouldInstallZoomHud(pageWindow: Window): boolean {
   return pageWindow === pageWindow.top
 }
 
-/** The zoom magnifies the panel too; this takes it back, so that size and place on screen stay. */
+/** The zoom enlarges the panel too. This reverses it, so that the panel keeps its size and place on the screen. */
 export function resolveHudPlacement(factor: number) {
   return { left: HUD_LEFT_PX / factor, top: HUD_MARGIN_PX / factor, scale: 1 / factor }
 }
@@ -99,14 +99,14 @@ function mountHud({ sendAppCommand, onZoomChanged }: ZoomHudOptions) {
       try {
         await sendAppCommand('NativeBrowserControl', JSON.stringify({ cmd }))
       } catch {
-        // The panel follows the zoom itself, which then hasn't changed.
+        // The panel shows the zoom that the client reports, and that hasn't changed.
       }
     })
     return created
   }
 }
 
-/** Built node by node, since a page may forbid markup from text. */
+/** Creates elements one by one, since a page may forbid HTML from text. */
 function element<Tag extends keyof HTMLElementTagNameMap>(
   tag: Tag,
   attributes: Record<string, string>,
@@ -118,7 +118,7 @@ function element<Tag extends keyof HTMLElementTagNameMap>(
   return created
 }
 
-/** Drawn in place: a page may forbid pictures from elsewhere, and this one takes the text's colour. */
+/** An SVG element, since a page may forbid images. It has the colour of the text. */
 function icon(strokes: string) {
   const svg = document.createElementNS('http://www.w3.org/2000/svg', 'svg')
   svg.setAttribute('viewBox', '0 0 15 15')
@@ -139,7 +139,7 @@ function addStyle(root: ShadowRoot) {
   }
 }
 
-/** Takes nothing from the page but its light or dark scheme. */
+/** Inherits only the light or dark scheme from the page. */
 const HOST_STYLE = `
   all: initial; color-scheme: inherit; display: none; position: fixed; z-index: 2147483647;
   pointer-events: none`

@@ -42,7 +42,7 @@ afterAll(async () => {
   fs.rmSync(profileFolder, { recursive: true })
 })
 
-/** The indicator isolated beside a page that allows nothing: no styles, pictures or markup from text. */
+/** Loads the indicator beside a page that forbids styles, images and HTML from text. */
 beforeEach(async () => {
   const page = `<!doctype html><meta http-equiv="Content-Security-Policy"
     content="default-src 'none'; require-trusted-types-for 'script'"><iframe></iframe>`
@@ -145,7 +145,7 @@ const install = () =>
 
 const push = (state: Partial<ZoomState>) => evaluate(`probe.push(${JSON.stringify(state)})`)
 
-/** What the user sees, measured on the screen of a page zoomed by the last factor; nothing while hidden. */
+/** What the user sees, in screen pixels at the page's last zoom. Nothing while the panel is hidden. */
 const look = () =>
   inPage(() => {
     const panel = probe.root.querySelector('[role=group]')!

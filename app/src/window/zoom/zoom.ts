@@ -1,4 +1,4 @@
-/** Page zoom in the steps that browsers have. The page itself holds the current factor; nothing is kept here. */
+/** Changes the page zoom in the steps that browsers have. Only the page itself stores the present factor. */
 import type { BrowserWindow, Input } from 'electron'
 import { sendToFrame, topFrame } from '../../lib/frames'
 import { ZOOM_CHANGED, ZOOM_COMMANDS, type ZoomCommand, type ZoomState } from './zoom-messages'
@@ -6,7 +6,7 @@ import { ZOOM_CHANGED, ZOOM_COMMANDS, type ZoomCommand, type ZoomState } from '.
 export const ZOOM_FACTORS = [0.5, 0.67, 0.75, 0.8, 0.9, 1, 1.1, 1.25, 1.5, 1.75, 2, 2.5, 3]
 const SMALLEST = ZOOM_FACTORS.at(0)!
 const LARGEST = ZOOM_FACTORS.at(-1)!
-/** Electron computes factors from logarithmic levels, so a step comes back slightly off. */
+/** Electron calculates factors from logarithmic levels, so they are slightly inexact. */
 const EPSILON = 0.001
 
 export type ZoomAnswer = { succ: false } | ({ succ: true } & ZoomState)
@@ -47,7 +47,7 @@ export function buildZoomState(factor: number): ZoomState {
   }
 }
 
-/** Keys by what they type, then by where they lie: the keypad, and layouts that type something else there. */
+/** Keys by the character that they type, then by their position, for the keypad and for other layouts. */
 const SHORTCUTS: Record<ZoomCommand, string[]> = {
   zoom_in: ['+', '=', 'Equal', 'NumpadAdd'],
   zoom_out: ['-', 'Minus', 'NumpadSubtract'],

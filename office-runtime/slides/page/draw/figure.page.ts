@@ -5,7 +5,7 @@ import { LABELS } from '../labels.page'
 import { turned } from '../shapes'
 import { paint } from './fills.page'
 
-/** On a grid of 6, pointing right, with the end of the line at the origin. */
+/** The line ends as paths on a grid of 6. They point right, and the line ends at the origin. */
 const LINE_ENDS: Record<LineEnd, string> = {
   triangle: 'M-4-3L2 0-4 3Z',
   stealth: 'M-4-3L2 0-4 3-2 0Z',

@@ -3,10 +3,10 @@ import { pictureUrl } from '../../../page/pictures.page'
 import type { Fill, PictureFill } from '../../model'
 import { callModel } from '../model-calls.page'
 
-/** A picture that can't be shown has no URL. */
+/** The URLs of the pictures, or undefined for one that can't be shown. */
 const pictures = new Map<string, Promise<string | undefined>>()
 
-/** Resolves when the pictures of everything drawn so far are there. */
+/** Resolves when all pictures that have been drawn so far are loaded. */
 export const picturesLoaded = () => Promise.all(pictures.values())
 
 export function paint<Box extends HTMLElement>(element: Box, fill?: Fill, onMissing?: () => void) {

@@ -18,7 +18,7 @@ const PIXELS_PER_POINT = 4 / 3
 type Edited = { id: string; isComposing: boolean }
 
 interface Setting extends TextSetting {
-  /** The shapes carry their ids, for the mouse and the selection toolbar. */
+  /** Whether the shapes get their ids, which the mouse and the selection toolbar need. */
   isStage?: boolean
   /** Whether the groups around the shape mirror it. */
   isMirrored?: boolean
@@ -49,9 +49,9 @@ export function createSlideView(
       element.style.cssText = `width: ${width * scale}px; height: ${height * scale}px; --scale: ${scale}`
     },
 
-    /** Only what differs from the last call is drawn again. */
+    /** Draws only what has changed since the last call. */
     show(slide: Slide, edited?: Edited) {
-      // The stage changes its size without being drawn again.
+      // The stage can change its size without being drawn again, so its charts are drawn with a reserve.
       const sharpness = devicePixelRatio * (isStage ? 1.5 : scale)
       showBackdrop(slide, sharpness)
       if (slide.id !== drawnSlide) drawn.clear()
@@ -61,7 +61,7 @@ export function createSlideView(
         const isKept = old && looksTheSame(old.shape, shape, edited)
         return isKept ? old : { shape, element: drawShape(shape, { isStage, sharpness }) }
       })
-      // A composition outlives even its shape, so that its text can be shown to the user in the end.
+      // An input method's text stays, even if its shape is deleted, so that it can be shown to the user in the end.
       const held =
         edited?.isComposing && [...drawn.values()].find(old => findShape([old.shape], edited.id))
       if (held && !entries.includes(held)) entries.push(held)
@@ -96,7 +96,7 @@ export function createSlideView(
   }
 }
 
-/** Gives a parent these children, without moving those that are in order: a moved element loses the focus. */
+/** Gives a parent these children. Those in the right order aren't moved, since a moved element loses the focus. */
 export function arrange(parent: Element, children: Element[]) {
   const wanted = new Set(children)
   for (const child of [...parent.children]) if (!wanted.has(child)) child.remove()

@@ -10,7 +10,7 @@ const ANCHORS = { top: 'start', middle: 'center', bottom: 'end' }
 const WRITING_MODES = { across: '', stacked: 'vertical-rl', down: 'sideways-rl', up: 'sideways-lr' }
 
 export interface TextSetting {
-  /** What the slide numbers of a backdrop show. */
+  /** The number that slide-number fields of a backdrop show. */
   number?: number
 }
 
@@ -28,7 +28,7 @@ export function drawText(body: Omit<TextBody, 'box'>, setting: TextSetting): HTM
   return box
 }
 
-/** Paragraphs that look the same as before stay, and so does a selection in them. */
+/** Paragraphs that haven't changed keep their elements, and so the selection in them. */
 export function drawParagraphs(box: Element, paragraphs: Paragraph[], setting: TextSetting = {}) {
   const old = [...box.childNodes]
   paragraphs.forEach((paragraph, index) => {
@@ -96,7 +96,7 @@ function drawRun(run: Run) {
   })
 }
 
-/** One property at a time, so that no name from a file can bring a further one. */
+/** Sets each property separately, so that a font name from a file can't add other properties. */
 function styled<Box extends HTMLElement>(
   element: Box,
   look: { [Name in keyof CSSStyleDeclaration]?: string | false },

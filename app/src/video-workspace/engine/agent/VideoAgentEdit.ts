@@ -21,7 +21,7 @@ interface Edit {
 
 interface Published {
   editingId: string
-  /** Of the project from now on. */
+  /** The project's revision after the publication. */
   revision: string
   frames: number[]
   warnings?: string[]
@@ -44,7 +44,7 @@ export function VideoAgentEdit(
   let isDisposed = false
 
   return {
-    /** For a generation, which goes the same way with a film in between. */
+    /** Exposed for `VideoGeneration`, which uses the same copies and checks. */
     candidates,
 
     async prepare(revision: unknown, frames: unknown, { signal }: AgentCall = {}) {

@@ -17,24 +17,24 @@ import type { VideoAgentEdit } from './VideoAgentEdit'
 type Copy = Awaited<ReturnType<Candidates['copyRevision']>>
 
 export interface VideoGenerationOptions extends VideoAgentOptions {
-  /** Undefined when nobody can say. */
+  /** Resolves to undefined if that can't be determined. */
   isAgentBusy?(): Promise<boolean | undefined>
 }
 
 interface GenerationRequest {
   requestId: string
-  /** Of the project that the editor has sent. */
+  /** The project's revision when the editor sent the request. */
   revision: string
   instruction?: string
   state: VideoSubmission
   changedAt: number
   /** The agent was seen at work since it got the request. */
   isBegun?: boolean
-  /** The agent has stopped without finishing it. */
+  /** Whether the agent has stopped without finishing the request. */
   isLeft?: boolean
   copy: ReturnType<typeof createSharedWork<Copy>>
   editingId?: string
-  /** Of the copy. */
+  /** How the agent's copy is checked, filmed and published. */
   review?: CopyReview
   work: AbortController
 }
@@ -51,7 +51,7 @@ const OTHER_COPY =
 const BUSY = '已有一批修改正在生成，请等待完成'
 const LEFT = 'Agent 已停止处理，可以继续编辑，或重新提交修改要求'
 const SILENT = 'Agent 长时间没有进展，可以继续编辑，或重新提交修改要求'
-/** The editor is locked while a request is active, and an agent that was stopped never says so. */
+/** An agent that is stopped never says so, and the editor would stay locked for as long as the request is active. */
 const SILENT_AFTER_MS = 1_800_000
 /** As often as an open editor asks for the status. */
 const LOOK_EVERY_MS = 2500
@@ -78,7 +78,7 @@ export function VideoGeneration(
       return request && describe(request)
     },
 
-    /** Before the message is sent. The same request may come again after a failed delivery. */
+    /** To be called before the message is sent. After a failed delivery the same request may come again. */
     async begin(input: unknown): Promise<VideoSubmission & { instruction?: string }> {
       const { requestId, revision, preserve } = fieldsOf(input)
       if (!isUuid(requestId) || !isSha256(revision)) throw new Error('视频生成任务身份无效')
@@ -105,7 +105,7 @@ export function VideoGeneration(
       known.delete(requestId)
       known.set(requestId, request)
       if (known.size > MAX_KNOWN) known.delete(known.keys().next().value!)
-      // From here on no edit is published. One that was on its way is waited for: the notes were made for what it replaces.
+      // From here on no other edit is published. If one was just being published, the notes are out of date.
       const isRevision = service.exclusive(sessionId, candidates.isRevision(revision))
       if (!(await isRevision.catch(() => false))) {
         await end(request, { status: 'error', error: STALE })
@@ -119,7 +119,7 @@ export function VideoGeneration(
 
     async accepted(requestId: string): Promise<VideoSubmission> {
       const request = find(requestId)
-      // The agent may have been faster than this report.
+      // The agent may have begun before this report came.
       if (request.state.status === 'submitting') change(request, { status: 'submitted' })
       return describe(request)
     },
@@ -137,7 +137,7 @@ export function VideoGeneration(
       return describe(request)
     },
 
-    /** The copy for the agent to change; always the same one. */
+    /** Returns the copy that the agent is to change. Repeated calls return the same one. */
     async prepare(requestId: string, { signal }: AgentCall = {}) {
       await demandKnown(requestId)
       const request = find(requestId)
@@ -190,7 +190,7 @@ export function VideoGeneration(
       const request = isDone ? finished : find(requestId, editingId)
       try {
         const { warnings, ...film } = await request.review!.publish(review, signal)
-        // Also when it was cancelled too late.
+        // The publication counts even if the request was cancelled meanwhile, as that came too late.
         if (request.state.status !== 'done')
           await end(request, { status: 'done', progress: 1, ...film })
         return { ...describe(request), warnings }
@@ -204,7 +204,7 @@ export function VideoGeneration(
     },
   }
 
-  /** A restart forgets the requests, also one that was published just before: its agent must not have it made again. */
+  /** A restart forgets the requests. An agent whose request was published just before must not repeat its work. */
   async function demandKnown(requestId: string) {
     if (known.has(requestId)) return
     const { revision } = await service.snapshot(sessionId)
@@ -218,7 +218,7 @@ export function VideoGeneration(
     return request
   }
 
-  /** A project that was changed meanwhile never takes this request's result, and its editor must not stay locked. */
+  /** If the project was changed meanwhile, the request can't be published: it ends, and unlocks the editor. */
   async function failed(request: GenerationRequest, error: unknown): Promise<unknown> {
     const isLost = publicErrorCode(error, '') === 'BASE_CHANGED' && requests.has(request.requestId)
     if (isLost) await end(request, { status: 'error', error: STALE }) // the error's own text is for the agent
@@ -235,7 +235,7 @@ export function VideoGeneration(
     request.isLeft = isBusy === false && request.isBegun && isWaiting
   }
 
-  /** The editor may be closed while the agent is at work, and then nobody asks. */
+  /** Checks regularly whether the agent is at work: the editor, which would ask for it, may be closed. */
   function watchForAgent(request: GenerationRequest) {
     const timer = setInterval(async () => {
       if (request.state.status !== 'submitting') await lookForAgent(request)
@@ -259,7 +259,7 @@ export function VideoGeneration(
   }
 }
 
-/** A request that no agent seems to work on doesn't lock the editor, but the agent can still finish it. */
+/** If no agent seems to work on a request, the editor is unlocked, but the agent can still finish the request. */
 function describe(request: GenerationRequest): VideoSubmission {
   const { requestId, state, isLeft } = request
   if (ACTIVE.has(state.status)) {

@@ -55,7 +55,7 @@ export function VideoRepair(
       return { projectPath, editingId }
     },
 
-    /** Names the frames to look at, and makes a film of them unless the pictures are those of the project. */
+    /** Returns the frames that the agent must look at. Films them, unless the project already shows the same. */
     async validate(editingId: string) {
       const { review, work } = find(editingId)
       const { copy, frames, output } = await review.film().catch(error => {
@@ -80,10 +80,10 @@ export function VideoRepair(
       return describe(editingId, find(editingId))
     },
 
-    /** Ends what is rendered of it and lets it never be published; the copy stays. */
+    /** Stops its rendering, and makes sure that it is never published. The agent's copy stays. */
     async cancel(editingId: string) {
       const repair = find(editingId)
-      await end(editingId, repair) // it may have been too late to stop it
+      await end(editingId, repair) // the repair may have been published before this
       return { editingId, published: repair.review.publishedRevision() !== undefined }
     },
 
@@ -104,7 +104,7 @@ export function VideoRepair(
     await repair.review.drop()
   }
 
-  /** Compiles the project, but runs nothing of it. */
+  /** Compiles the project without running any of its code. */
   async function findFault(): Promise<{ diagnostic?: VideoOpenDiagnostic; detail?: string }> {
     let stage = 'project-validation'
     try {
@@ -137,7 +137,7 @@ function describe(editingId: string, { review }: Repair) {
   }
 }
 
-/** The beginning, middle and end of each scene, as far as the limit allows. */
+/** The first, middle and last frame of each scene, up to the limit. */
 function framesToCheck({ project }: FilmFolder): number[] {
   const frames = new Set<number>()
   let start = 0

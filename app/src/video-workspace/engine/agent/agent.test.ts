@@ -163,7 +163,7 @@ it('refuses an edit that can not be meant, and says why', async () => {
   const own = `const own = asset => asset('other.txt')`
   write(`${clips('gone.mp4', 'a.txt')} // asset('old.png')\n${own}\nconst i = [${known}]`)
 
-  // What is written during the check was not checked.
+  // A file that is written during the check has not been checked itself.
   state.onDraw = () => write(clips('a.txt'))
   await expect(commit()).rejects.toMatchObject({ code: 'CANDIDATE_CHANGED' })
   expect((await service.open('task')).revision).toBe(revision)
@@ -260,7 +260,7 @@ it('loses no film and no publication whose caller has stopped waiting', async ()
   fs.writeFileSync(source, 'export default () => <h1>one</h1>')
   const [first, joined] = await Promise.all([render(), render()])
   expect([joined, await render(), renders]).toEqual([first, first, 1])
-  // What the agent has changed since, or spoilt, is rendered anew.
+  // If the agent has changed the copy since, or damaged the film, the film is rendered again.
   fs.writeFileSync(source, 'export default () => <h1>two</h1>')
   const second = await render()
   expect(second.sha256).not.toBe(first.sha256)

@@ -11,7 +11,7 @@ const BYTES_A_PIXEL: Record<number, number> = { 2: 3, 6: 4 }
 
 export type DrawScene = (request: { frame: number; size: typeof SIZE }) => Promise<Uint8Array>
 
-/** Returns their names. */
+/** Returns the names of these scenes. */
 export async function blankScenes(film: FilmFolder, base: FilmFolder, draw: DrawScene) {
   const known = new Set(base.project.scenes.map(scene => fingerprintOf(base, scene)))
   let start = 0
@@ -35,7 +35,7 @@ type Scene = FilmFolder['project']['scenes'][number]
 const fingerprintOf = ({ modules, hashes }: FilmFolder, scene: Scene) =>
   JSON.stringify([scene, hashes.get(modules[scene.id] ?? '')])
 
-/** Whether a PNG picture has one colour alone. */
+/** Whether a PNG picture has a single colour. */
 async function isPlain(png: Uint8Array): Promise<boolean> {
   const picture = Buffer.from(png)
   const bytes = BYTES_A_PIXEL[picture[25]!]

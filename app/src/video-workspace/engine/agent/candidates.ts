@@ -20,7 +20,7 @@ import { blankScenes, type DrawScene } from './blank-scenes'
 
 export interface VideoAgentOptions {
   sessionId: string
-  /** The task's work folder; a real path. */
+  /** The real path of the task's work folder. */
   workspace: string
   /** The name of the `.workbench` file. */
   entryName: string
@@ -32,11 +32,11 @@ export interface AgentCall {
   signal?: AbortSignal
 }
 
-/** What `publishing/<id>` holds. */
+/** A checked copy, which lies in the folder `publishing/<id>`. */
 export interface CheckedCopy {
   id: string
   film: FilmFolder
-  /** What its agent should know, and may have meant. */
+  /** What the agent should know about the copy. It may be intended. */
   warnings?: string[]
 }
 
@@ -79,7 +79,7 @@ export function createCandidates(
       return copy
     },
 
-    /** Copies what can be copied of a project in any state. */
+    /** Copies whatever can be copied of a project that may be damaged. */
     async copyDamaged(fingerprint: string, signal?: AbortSignal) {
       await authorize(signal)
       const before = await surveyFolder(project)
@@ -93,8 +93,8 @@ export function createCandidates(
     revisionOf: async (editingId: string) => (await readCopy(editingId)).revision,
 
     /**
-     * Takes the agent's copy as it is now, and sees that it opens, compiles and draws these frames. What was wrong in
-     * `base` already, the film that the copy was made from, is accepted.
+     * Copies the agent's copy as it is now, and checks that it opens, compiles and draws these frames. Faults that
+     * `base`, the film from which the agent's copy was made, already has are accepted.
      */
     async check(
       editingId: string,
@@ -105,7 +105,7 @@ export function createCandidates(
       const id = randomUUID()
       const folder = path.join(await storeFolder(workspace, 'publishing'), id)
       try {
-        // A link or a file too much is refused before anything is copied.
+        // Links and too many files are refused before anything is copied.
         const { hashes } = await readCopy(editingId)
         await copyFiles(await pathOf(editingId), folder, hashes.keys())
         const film = await readFilmFolder(folder)
@@ -120,7 +120,7 @@ export function createCandidates(
         // The agent may have shortened the film.
         const shown = new Set(frames.map(frame => Math.min(frame, total - 1)))
         const lost = await runtime.compile(film)
-        // Drawn beside the frames that were asked for: the agent waits for both.
+        // The blank scenes are searched while the requested frames are drawn, since the agent waits for both.
         const draw: DrawScene = request => runtime.drawFrame(film, request)
         const blank = base ? blankScenes(film, base, draw) : []
         for (const frame of shown) {
@@ -152,15 +152,15 @@ export function createCandidates(
         const isPublished = await publishCopy(workspace, id, isBase, mayRecover)
         if (!isPublished) throw codedError('BASE_CHANGED', BASE_CHANGED)
       })
-      // The agent's copy has served its purpose, unless the agent was still writing. If it stays, the publication is a
-      // success all the same.
+      // The agent's copy is no longer needed, unless the agent is still writing to it. If removing it fails, the
+      // publication is still a success.
       await isCurrent()
         .then(async is => is && removeCopy(editingId, film.revision))
         .catch(() => {})
       return film.revision
     },
 
-    /** For a repeated publication: its first result says nothing of what the agent has written since. */
+    /** For a repeated publication: rejects if the agent has written something since, as that would not be published. */
     async demandNothingNew(editingId: string, published: string) {
       if (!fs.existsSync(await pathOf(editingId))) return
       const isSame = await readCopy(editingId).then(
@@ -180,10 +180,10 @@ export function createCandidates(
     },
   }
 
-  /** Of what the agent has changed: a text that is lost in `base` already is nothing new. */
+  /** Warns of lost texts and blank scenes, but only of those that `base` doesn't have already. */
   async function warningsOf(base: FilmFolder, lost: string[], blank: string[]): Promise<string[]> {
     const before = lost.length
-      ? await runtime.compile(base).catch(() => [...lost]) // such a film showed no texts
+      ? await runtime.compile(base).catch(() => [...lost]) // a film that doesn't compile has shown no texts
       : []
     const isNew = (text: string) => {
       const known = before.indexOf(text)
@@ -212,11 +212,11 @@ export function createCandidates(
     )
   }
 
-  /** A film that asks for a missing file can be seen, but not rendered. */
+  /** Rejects if the film uses a missing file that `base` doesn't: it could be previewed, but not rendered. */
   async function assertNothingLost(film: FilmFolder, base: FilmFolder) {
     const missing = async (of: FilmFolder) =>
       (await service.assetsOf(of)).filter(name => !of.hashes.has(name))
-    // Sources that take too long to read are no reason to refuse a film that can be seen.
+    // If reading the sources takes too long, the film is accepted without this check.
     const before = await missing(base).catch(() => undefined)
     const lost =
       before && (await missing(film).catch(() => [])).filter(one => !before.includes(one))
@@ -230,8 +230,8 @@ export function createCandidates(
   }
 
   /**
-   * Whole or not at all: what is left of a copy would look like a change of the agent. Moved away first, where the agent
-   * writes nothing more, and put back when it has written until then.
+   * Removes the copy as a whole or not at all, since a half-removed one would look changed by the agent. So it is first
+   * moved to where the agent writes nothing, and moved back if the agent has written to it until then.
    */
   async function removeCopy(editingId: string, published: string) {
     const folder = await pathOf(editingId)

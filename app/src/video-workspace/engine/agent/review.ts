@@ -1,7 +1,7 @@
 /**
- * An agent's copy on its way to publication: it is checked and filmed, the agent looks at the film, and exactly that is
- * published. Agents stop waiting for a long call and repeat it, so each step may be asked for again: it is joined while
- * it runs, and keeps its result.
+ * The way of an agent's copy to its publication: it is checked and filmed, the agent looks at the film, and exactly
+ * that is published. Agents stop waiting for a long call and repeat it. So a repeated call joins a step that is still
+ * running, and gets the result of one that has ended.
  */
 import fs from 'node:fs'
 import { codedError } from '../../../lib/coded-error'
@@ -26,17 +26,17 @@ export interface ReviewOptions {
   editingId: string
   /** Whether the project is still what the copy was made from. */
   isBase(): Promise<boolean>
-  /** What was wrong in this film already is accepted in the copy. Absent for a project that doesn't open. */
+  /** The film that the copy was made from, whose faults are accepted. Absent for a project that doesn't open. */
   readBase?(): Promise<FilmFolder>
-  /** Ends all of it. */
+  /** Ends everything that runs for this copy. */
   signal: AbortSignal
   /** Drawn before the film is rendered. */
   firstFrames?: number[]
-  /** Needs no film, as the project shows it already. */
+  /** If the copy has this revision, no film is made, since the project already shows the same. */
   shownRevision?: string
   /** The frames that the agent has to look at. */
   framesToSee?(film: FilmFolder): number[]
-  /** Begins with 0. */
+  /** Called with 0 first. */
   onProgress?(progress: number): void
 }
 
@@ -47,13 +47,13 @@ export interface CheckedFilm {
 }
 
 interface Published {
-  /** Of the project from then on. */
+  /** The project's revision after the publication. */
   revision: string
   outputId?: string
   warnings?: string[]
 }
 
-/** Of the copy at one revision. */
+/** The check and the film of the copy at one revision. */
 interface Attempt {
   revision: string
   stop: AbortController
@@ -77,7 +77,7 @@ export function createCopyReview(options: ReviewOptions) {
   return {
     publishedRevision: () => published?.revision,
 
-    /** The film of the copy as it is now. */
+    /** Returns the film of the copy as it is now, and makes it if needed. */
     async film(): Promise<CheckedFilm> {
       if (published) await candidates.demandNothingNew(editingId, published.revision)
       const revision = await candidates.revisionOf(editingId)
@@ -112,13 +112,13 @@ export function createCopyReview(options: ReviewOptions) {
       return done
     },
 
-    /** For the end: removes what was not published. */
+    /** Ends the work on this copy, and removes what was not published. */
     async drop() {
-      await publication // half of it would be published
+      await publication // stopping now would publish only half of it
       if (published) return
       const isMade = attempt?.film !== undefined
       abandon()
-      if (isMade) await removal // what is still being made cleans up by itself
+      if (isMade) await removal // what is still being made is removed when it ends
     },
   }
 
@@ -166,7 +166,7 @@ export function createCopyReview(options: ReviewOptions) {
 
   async function publishFilm({ copy, output }: CheckedFilm, signal: AbortSignal) {
     if (!(await isUntouched(output))) throw codedError('REVIEW_MISMATCH', NOT_SEEN)
-    // No project has this revision until it is published, so nobody is offered the film before.
+    // The film is recorded first. Nobody is offered it yet, since no project has this revision.
     if (output) await recordOutput(workspace, output)
     const revision = await candidates.publish(editingId, copy, isBase, signal)
     published = { revision, outputId: output?.outputId, warnings: copy.warnings }
@@ -185,11 +185,11 @@ export function createCopyReview(options: ReviewOptions) {
     await publication
     if (published) return
     await candidates.discard(film?.copy)
-    await removeOutput(film?.output).catch(() => {}) // held for now: it goes with the project's next tidying
+    await removeOutput(film?.output).catch(() => {}) // a file in use goes with the next tidying
   }
 }
 
-/** The agent can reach the film, and a publication that failed has removed the copy. */
+/** Whether film and copy are still intact. The agent can reach the film; a failed publication removes the copy. */
 async function isIntact({ copy, output }: CheckedFilm): Promise<boolean> {
   return fs.existsSync(copy.film.folder) && isUntouched(output)
 }

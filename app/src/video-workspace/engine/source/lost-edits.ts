@@ -1,7 +1,7 @@
 /**
- * Finds the changes of single instances that no longer lead to anything in the source. Elements are counted: one more
- * above a changed text leaves the change with a name under which nothing, or something else, is drawn. So does another
- * key of a list's item.
+ * Finds changes of single elements that no longer apply to anything in the source. An element's name contains its
+ * number among its neighbours: if one is inserted above it, its change names nothing, or another element. The same
+ * happens if the key of a list's item changes.
  */
 import { lazy } from '../../../lib/lazy'
 import type { VideoScene, VideoSourceInstance } from '../../shared/videoEdit'
@@ -11,11 +11,11 @@ import type { Code } from './trace'
 
 interface Nesting {
   isNative: boolean
-  /** The elements that the source has it in, the innermost last. */
+  /** The elements around it in the source, the innermost last. */
   around: string[]
 }
 
-/** By source id. */
+/** Where each element stands in the source, by source id. */
 export type Nestings = Map<string, Nesting>
 
 export function addNestings(nestings: Nestings, places: SourcePlace[]) {
@@ -24,7 +24,7 @@ export function addNestings(nestings: Nestings, places: SourcePlace[]) {
     nestings.set(id, { isNative, around: parents.flatMap(parent => ids.get(parent) ?? []) })
 }
 
-/** Returns for each lost change the text that it was made for, as far as that is known. */
+/** Returns the text of each lost change, as far as it is known. */
 export function lostEdits(
   scenes: VideoScene[],
   nestings: Nestings,
@@ -49,10 +49,10 @@ function canBeDrawn({ path }: VideoSourceInstance, nestings: Nestings): boolean 
     const own = nestings.get(id)
     if (!own) return false
     const outer = ids.slice(0, at)
-    // A component may take its children out of elements that it never draws.
+    // A component may draw its children without the elements that surround them in the source.
     const holder = own.around.findLast(id => nestings.get(id)!.isNative || outer.includes(id))
     if (!holder) return true
-    // Between an element and what it holds lies at most what a component draws around its children.
+    // Between an element and its child, only what a component puts around its children can be drawn.
     const parent = outer.at(-1)
     return (
       outer.includes(holder) &&

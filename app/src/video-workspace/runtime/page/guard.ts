@@ -5,7 +5,7 @@
  */
 import type { VideoUserAct } from '../../shared/videoPreviewMessages'
 
-/** Of a report as JSON. By far the longest is the list of all texts of a film. */
+/** The longest report, as JSON. The list of all texts of a film is by far the longest. */
 const LONGEST = new URLSearchParams(location.search).has('textIndex') ? 2 ** 25 : 2 ** 20
 const KEYBOARD_AND_CLIPBOARD = [
   ...['keydown', 'keypress', 'keyup', 'textInput', 'beforeinput', 'input'],
@@ -13,7 +13,7 @@ const KEYBOARD_AND_CLIPBOARD = [
 ]
 
 const { call } = Function.prototype
-/** The film may put functions of its own in the place of all that objects inherit. */
+/** Keeps a built-in method for calls that the film can't intercept: it may replace any method of a prototype. */
 const keep = <Self, Rest extends unknown[], Result>(
   method: (this: Self, ...rest: Rest) => Result,
 ): ((self: Self, ...rest: Rest) => Result) => call.bind(method) as never
@@ -40,7 +40,7 @@ export function report(message: object) {
   if (text.length <= LONGEST) post(text)
 }
 
-/** The film can make events too, but none that is trusted. */
+/** The film can dispatch events too, but these are never trusted. */
 function listen(types: string[], take: (event: Event) => void) {
   for (const type of types)
     addEventListener(type, event => event.isTrusted && take(event), { capture: true })
@@ -72,7 +72,7 @@ listen(['keydown'], event => {
   if (isHistory && (hasControl(press) || hasCommand(press))) tell('undo')
 })
 
-// So that what the user types beside the picture arrives there.
+// The film may take the focus only while the user is in the picture, or it would get what he types elsewhere.
 const taking: [object, string][] = [
   [window, 'focus'],
   [HTMLElement.prototype, 'focus'],

@@ -1,4 +1,4 @@
-/** The page's way to the editor around it, and what its address says. */
+/** The preview page's connection to the editor around it, and the parameters of its address. */
 import {
   VIDEO_PREVIEW_CHANNEL,
   type VideoPreviewReports,
@@ -8,7 +8,7 @@ import { report } from './guard'
 
 export const parameters = new URLSearchParams(location.search)
 
-/** A second, hidden copy of the page lists the texts of the whole film. It says nothing else. */
+/** Whether this is the hidden second copy of the page, which only lists the texts of the whole film. */
 export const isIndexing = parameters.get('textIndex') === '1'
 const INDEX_MESSAGES: (keyof VideoPreviewReports)[] = [
   'ready',

@@ -1,4 +1,4 @@
-/** All texts of the film, to be found and changed without looking for them in the picture. */
+/** The list of all the film's texts, in which the user finds and changes them without searching the picture. */
 import { LoaderCircle } from 'lucide-react'
 import { memo, type RefObject, useLayoutEffect, useRef } from 'react'
 import { videoSourceInstanceKey } from '../../shared/videoEdit'
@@ -87,7 +87,7 @@ const Entry = memo(function Entry(props: EntryProps) {
   )
 })
 
-/** As the picture shows it: with what is being typed, or has been changed before. */
+/** The entry's text as the picture shows it: with what the user is typing, or with his pending change. */
 function textOf(entry: VideoTextEntry, { typedContents, queue, state }: WorkspaceState): string {
   const edit = queue.find(task => isEditOf(task, entry, state?.revision))?.localEdit
   return typedContents[entry.id] ?? edit?.patch.text ?? entry.text

@@ -24,7 +24,7 @@ const TAKEN_POLL_MS = 100
 const UNREADABLE = '文字清单暂时无法读取，请重试'
 const INVALID = '视频文字清单无效，请重试'
 
-/** Its rows stay until those of a new version are there: the user may be typing into one. */
+/** Whether the list's rows must stay until a new version of the film has been read: the user may be typing into one. */
 const isInUse = ({ textSettings, typedContents }: WorkspaceState) =>
   textSettings || !isEmpty(typedContents)
 
@@ -37,9 +37,9 @@ export const isReadingContents = (now: WorkspaceState) =>
 export function createContents(workspace: Workspace) {
   const { cells, elements } = workspace
   let request: { id: string; revision: string; updatedAt: number } | undefined
-  /** The entry that was chosen while the list was read, or the text of another was still to be taken up. */
+  /** Chosen while the list was being read, or while typed words waited for another text. Selected after that. */
   let nextChoice: string | undefined
-  /** Entries for whose texts the host had no answer: they are tried again when more is typed, or for a new version. */
+  /** Entries whose texts the host couldn't inspect. They are tried again after more typing, or in a new version. */
   const missed = new Set<string>()
 
   function postToIndex(message: VideoPreviewRequest) {
@@ -163,7 +163,7 @@ export function createContents(workspace: Workspace) {
   const forgetTyped = (entryId: string) =>
     workspace.set({ typedContents: without(workspace.now.typedContents, entryId) })
 
-  /** The text of an entry with waiting words is being selected, or the host asked what may be changed of it. */
+  /** Whether a text for which the user has typed words is being selected, or inspected by the host. */
   function isTakingText(): boolean {
     const { typedContents, target, writeCapabilities, writeCapabilityError } = workspace.now
     const asked = cells.contentSelection?.entryId
@@ -172,7 +172,7 @@ export function createContents(workspace: Workspace) {
     return !isInspected && (selectedContentId() ?? '') in typedContents
   }
 
-  /** What was typed goes to its text once that is selected; then the next one's turn comes. */
+  /** Writes typed words into their text once it is selected, and then has the next such text selected. */
   function takeTypedTexts() {
     const { now } = workspace
     const { typedContents, activeContentId, region, writeCapabilities } = now
@@ -185,7 +185,7 @@ export function createContents(workspace: Workspace) {
       if (fields.text && workspace.text.isReady()) workspace.text.change('text', typedContents[id]!)
       else workspace.set({ notice: whyNotText(fieldReasons, reason) })
       forgetTyped(id)
-      // The list was left while the text was still waiting.
+      // The user has left the list while the words were waiting.
       if (activeContentId === id && !now.textSettings) workspace.clearSelection()
       return
     }
@@ -238,7 +238,7 @@ export function createContents(workspace: Workspace) {
     chooseTextContent,
     selectedContentId,
     locate,
-    /** The hidden frame has loaded. */
+    /** To be called when the hidden frame has loaded. */
     indexLoaded: askIndex,
 
     /** Typing into an entry of the list changes its text, or waits until that is selected. */
@@ -254,7 +254,7 @@ export function createContents(workspace: Workspace) {
       chooseTextContent(entry)
     },
 
-    /** Whether all that was typed into the list is a modification now. */
+    /** Waits until everything typed into the list is a pending change. Returns false if that takes too long. */
     async contentTextsTaken(): Promise<boolean> {
       const end = performance.now() + TAKEN_MS
       const isWaiting = () => !isEmpty(workspace.now.typedContents)
@@ -268,7 +268,7 @@ export function createContents(workspace: Workspace) {
       return !isWaiting()
     },
 
-    /** The preview doesn't find the chosen text, so that what was typed has nowhere to go. */
+    /** For when the preview doesn't find the chosen text: what was typed for it is dropped, and the user is told. */
     loseContentSelection() {
       const entryId = cells.contentSelection?.entryId ?? ''
       const wasTyped = entryId in workspace.now.typedContents
@@ -332,8 +332,8 @@ export function createContents(workspace: Workspace) {
 }
 
 /**
- * A text of the new version has the id, and so the row, of the same words in the version before: what is typed there
- * stays with it. Elements are counted, so that only their words and order tell texts of two versions from each other.
+ * An entry whose text also stood in the version before gets its id from there, so that what is being typed stays in its
+ * row. Ids that count elements change between versions; the words and their order are what is compared.
  */
 function withKnownIds(entries: VideoTextEntry[], before: VideoTextEntry[]): VideoTextEntry[] {
   const wordsOf = ({ sceneId, text }: VideoTextEntry) => JSON.stringify([sceneId, text])

@@ -59,7 +59,7 @@ export function createDirectDrag(workspace: Workspace) {
   function update() {
     const drag = cells.directDrag
     if (drag?.isReady && !drag.renderedTranslate) {
-      // Its place isn't given in pixels, so there is nothing that the movement could be added to.
+      // The text's place isn't given in pixels, so the movement can't be added to it.
       cancel()
       return workspace.set({ error: '此位移动画请使用批注修改' })
     }
@@ -120,7 +120,7 @@ export function createDirectDrag(workspace: Workspace) {
     cancelDirectDrag: cancel,
     finishDirectDrag: finish,
 
-    /** The selection with which the drag began has arrived. */
+    /** To be called when the preview has reported the selection of the dragged text. */
     takeDraggedSelection(element: VideoElementRecord | undefined) {
       const drag = cells.directDrag!
       const { now } = workspace

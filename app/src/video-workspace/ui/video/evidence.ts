@@ -37,7 +37,7 @@ export function createEvidence(workspace: Workspace) {
   const captures = createLimitedQueue(AT_ONCE)
   workspace.set({ previews: readPreviews(localStorage.getItem(key)) })
 
-  /** Captures wait for their turn. No picture is taken if it isn't due any more by then. */
+  /** Captures run one after the other. One that is no longer due when its turn comes is left out. */
   const dueImageOf = (revision: string, frame: number, isDue: () => boolean) =>
     captures.run(() => (isDue() ? imageOf(revision, frame) : undefined))
 

@@ -74,7 +74,7 @@ export const USER_VISIBLE_FAILURE_CATALOG: Record<string, Failure> = Object.from
   ]),
 ])
 
-/** In the order in which a message is searched for them. */
+/** The texts are searched for in this order. */
 export const USER_VISIBLE_FAILURE_TEXTS: Record<string, string> = {
   auto_identity_changed:
     '此 Auto 任务的账号、组织或授权范围已变化。请切回原身份后再试，或在当前身份下新建任务。原模型决策和记录已保留。',
@@ -160,7 +160,7 @@ export const USER_VISIBLE_FAILURE_METADATA = Object.fromEntries(
   }),
 )
 
-/** Codes with one message key agree in everything else. */
+/** The same metadata by message key. Codes that share a key also share everything else. */
 export const USER_VISIBLE_FAILURE_MESSAGE_METADATA = Object.fromEntries(
   Object.values(USER_VISIBLE_FAILURE_CATALOG).map(({ messageKey, ...rest }) => [messageKey, rest]),
 )
@@ -204,7 +204,7 @@ const MEMBER_SIZE = new RegExp(
   `^${PACKAGE}中的 ([\\s\\S]+) 为 ${SIZE}，上限 ${SIZE}（超出 ${SIZE}）。$`,
 )
 
-/** Only sentences on the size limits of a site's package may stand beside a catalogue text. */
+/** Beside a text of the catalogue, only sentences on the size limits of a site's package may be shown. */
 export function isSafeUserVisibleFailureDetail(detail: string): boolean {
   if (detail !== detail.trim() || !detail || detail.length > 300) return false
   if (CONTROL.test(detail) || SECRET.test(detail)) return false
@@ -218,7 +218,7 @@ const isSafePath = (path: string) =>
   !path.includes('\\') &&
   path.split('/').every(part => part !== '' && part !== '.' && part !== '..')
 
-/** What the observability service answers to a report. */
+/** The observability service's answer to a report. */
 export interface ReportedFailure {
   messageKey: string
   diagnosticId: string

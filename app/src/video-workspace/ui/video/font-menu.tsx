@@ -1,4 +1,4 @@
-/** The fonts that a text can be set in, to be searched. */
+/** A menu of the fonts that a text can have, with a search field. */
 import { type KeyboardEvent, type ReactElement, useRef, useState } from 'react'
 import { VIDEO_FONT_OPTIONS } from '../../shared/videoTypography'
 import { Popover } from '../components/popover'
@@ -21,7 +21,7 @@ export function currentFontLabel(family: string): string {
 export interface FontMenuProps {
   family: string
   availability: Record<string, boolean>
-  /** What is wrong with the font now. */
+  /** A warning about the present font. */
   notice?: string
   trigger: ReactElement
   onChange: (family: string) => void

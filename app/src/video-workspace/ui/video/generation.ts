@@ -35,21 +35,19 @@ const FILM_HAS_CHANGED = `视频已有变化${TO_BE_CHECKED}`
 export function createGeneration(workspace: Workspace) {
   const { cells, sessionId, host, requests } = workspace
   const unconfirmed = createUnconfirmedBatch(sessionId)
-  /** As an earlier editor has left it: another view may be handing over notes just now. */
+  /** The batch that an earlier editor has left. One stored later may be another view's, which is sending it now. */
   const unheard = unconfirmed.read()
-  /** Of the last answer: a host that was started anew knows no request. */
+  /** The id of the request that the host has last told of. A host that has restarted knows none. */
   let knownRequest: string | undefined
   let toldRequest: string | undefined
   const shownOutputs = new Set<string>()
   /** A film that was finished before this editor was opened. */
   let earlierOutput: string | undefined
-  /** The last answers of the polls, as text, and what they said when a command failed before the host had begun. */
+  /** The host's last answers as text, and the answers that were there when the user began the present generation. */
   const answers = { job: '', submission: '' }
   const overruled: { job?: string; submission?: string } = {}
 
-  /**
-   * While the dialog shows a failure that the page has set, the host's unchanged answer is about what came before it.
-   */
+  /** Whether the host only repeats what it said before the failure that the dialog now shows. */
   function isOverruled(kind: keyof typeof answers, answer: unknown): boolean {
     answers[kind] = JSON.stringify(answer)
     const isFailureShown = workspace.now.operationOpen && workspace.now[kind]?.status === 'error'
@@ -157,7 +155,7 @@ export function createGeneration(workspace: Workspace) {
     })
   }
 
-  /** The batch of a request. The host follows the one before the last until it has accepted another. */
+  /** Finds a request's batch. Until the host accepts a new batch, it still reports on the one before. */
   function findSent(requestId: string | undefined) {
     const sent = unconfirmed.read()
     return [sent, sent?.earlier].find(batch => batch && batch.id === requestId)
@@ -184,11 +182,11 @@ export function createGeneration(workspace: Workspace) {
     }
   }
 
-  /** The agent has them, but for those that the user has changed or removed since they were sent. */
+  /** Takes the notes that the agent has out of the list, unless the user has changed them since they were sent. */
   function takeOut(sent: UnconfirmedBatch) {
     const { queue } = workspace.now
     const notes: VideoAnnotation[] = JSON.parse(sent.key)
-    const identify = ({ frame: _, ...note }: VideoAnnotation) => JSON.stringify(note) // it moves with its scene
+    const identify = ({ frame: _, ...note }: VideoAnnotation) => JSON.stringify(note) // scenes can move a note's frame
     const identifyTask = (task: VideoTask) =>
       isLocalTask(task) ? '' : identify(noteAt(task, notes[0]!.revision))
     const listed = new Set(queue.map(identifyTask))
@@ -201,7 +199,7 @@ export function createGeneration(workspace: Workspace) {
   const isAboutShownFilm = ({ key }: UnconfirmedBatch) =>
     JSON.parse(key)[0]?.revision === workspace.now.state!.revision
 
-  /** Back into the list, where one that was changed meanwhile stays as it is. False when there is none. */
+  /** Puts the notes back into the list, except those that are in it already. Returns false if there are none. */
   function takeBack({ key, id }: UnconfirmedBatch): boolean {
     const { queue } = workspace.now
     const notes: VideoAnnotation[] = JSON.parse(key)
@@ -211,7 +209,7 @@ export function createGeneration(workspace: Workspace) {
       .map(note => ({ ...note, draftId: note.draftId ?? crypto.randomUUID() }))
       .filter(({ draftId }) => !listed.has(draftId))
     workspace.storeQueue([...tasks, ...queue])
-    // Sent again they are a new request, which ends this one. Until then the agent can still finish it.
+    // If the user sends them again, that new request ends this one. Until then the agent can still finish it.
     unconfirmed.remember({ key, id: crypto.randomUUID(), earlier: { key, id } })
     return true
   }
@@ -221,7 +219,7 @@ export function createGeneration(workspace: Workspace) {
     const { submission, previewFrameReady, taskEditable } = workspace.now
     const sent = unconfirmed.read()
     const isFollowed = AT_WORK.has(submission?.status ?? '')
-    // The client has ended before the page could take them out of the list.
+    // The client ended before the page could take the notes out of the list.
     const areListed = sent?.isDelivered === false && sent.id === unheard?.id
     // While the agent is still at work, the film is locked anyway.
     if (!(isFollowed || areListed || sent?.isDelivered) || !previewFrameReady || !taskEditable)
@@ -248,7 +246,7 @@ export function createGeneration(workspace: Workspace) {
     return results
   }
 
-  /** Records that a finished film shows, unchanged since they were written. */
+  /** Removes changes of texts that the finished film contains. Those that the user has changed since then stay. */
   function pruneCommitted(isIncluded: (task: VideoTask) => boolean) {
     const { queue } = workspace.now
     const left = queue.filter(
@@ -266,7 +264,7 @@ export function createGeneration(workspace: Workspace) {
       workspace.set({ job: knownOr(workspace.now.job, job) })
       if (job.status === 'rendering')
         workspace.set({ operationKind: 'export', operationOpen: true })
-      // The film that the dialog was about is not of this version.
+      // The dialog was about a film of an earlier version.
       if (job.status === 'idle' && workspace.now.operationKind === 'export')
         workspace.set({ operationOpen: false })
       if (job.status === 'done' && job.revision)
@@ -282,7 +280,7 @@ export function createGeneration(workspace: Workspace) {
       if (AT_WORK.has(submission.status)) workspace.set({ operationKind: 'submission' })
     },
 
-    /** Its failure is the dialog's to show. */
+    /** If this fails, the dialog shows the error. */
     async cancelDirectGeneration() {
       const { operationKind, job, actionBusy } = workspace.now
       if (operationKind !== 'export' || job.status !== 'rendering' || actionBusy) return
@@ -317,7 +315,7 @@ export function createGeneration(workspace: Workspace) {
           pruneCommitted(() => true)
           if (!job.outputId || shownOutputs.has(job.outputId)) return
           shownOutputs.add(job.outputId)
-          // What has been changed since is more to the point, and the film can't be saved before that is generated.
+          // The user has changed something since that film was made, and must make a new one before he can save it.
           if (job.outputId === earlierOutput && workspace.now.queue.length) return
           workspace.set({
             operationOpen: true,
@@ -330,10 +328,10 @@ export function createGeneration(workspace: Workspace) {
 }
 
 /**
- * As it is handed over. A note of an older revision names only its place: the objects that it was about may be others now.
+ * The note as the agent gets it. One made in an older revision names only its place: other objects may be there now.
  */
 function noteAt(task: VideoTask, revision: string): VideoAnnotation {
-  const note = parseVideoAnnotation(task) // the same text for the same note, also after it was stored
+  const note = parseVideoAnnotation(task) // in canonical form, so that equal notes give equal texts
   if (note.revision === revision) return note
   const { sourceId: _s, instance: _i, target: _t, elementId: _e, selection: _l, ...rest } = note
   return { ...rest, revision }

@@ -31,7 +31,7 @@ export function createInlineText(workspace: Workspace) {
           workspace.keepUndone()
           workspace.text.step(direction, false)
         }
-        // The picture's own undo may have other steps: the list takes the words that are seen.
+        // Undo in the picture may have other steps than this list, so the list takes the words that the picture shows.
         if (workspace.text.shown('text') !== text) workspace.text.change('text', text, false)
       } else {
         workspace.set({ inlineText: undefined })

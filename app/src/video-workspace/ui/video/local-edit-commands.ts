@@ -50,7 +50,7 @@ export const toDesign = (
 
 export function createLocalEditCommands(workspace: Workspace) {
   const { sessionId, requests } = workspace
-  /** The record of the open text is asked for with every value that is shown. */
+  /** Remembered, since the text editor asks for the open text's record with every value that it shows. */
   let lastOpen: { now?: WorkspaceState; task?: LocalTask } = {}
 
   const findRecord = (revision: string, target: VideoWriteTarget) =>
@@ -64,7 +64,7 @@ export function createLocalEditCommands(workspace: Workspace) {
     return lastOpen.task
   }
 
-  /** The text's record takes up the patch; it comes and goes with it. Throws where that can't be. */
+  /** Stores the patch in the text's record, and adds or removes that as needed. Throws if this is impossible. */
   function putText(text: LocalTask, patch: VideoDesignPatch, index = workspace.now.queue.length) {
     const { queue } = workspace.now
     const { revision, localEdit } = text
@@ -85,14 +85,14 @@ export function createLocalEditCommands(workspace: Workspace) {
     }
   }
 
-  /** The user has changed the text: a step that can be undone. */
+  /** Changes a text for the user, as a step that can be undone. */
   function changeText(text: LocalTask, patch: VideoDesignPatch, index?: number) {
     const before = findRecord(text.revision, text.localEdit.writeTarget)?.localEdit.patch ?? {}
     putText(text, patch, index)
     workspace.addTextStep(text, before, patch)
   }
 
-  /** `draft` is all that is changed of the open text. */
+  /** Changes the open text. `draft` holds all its differences from the project. */
   function changeOpenText(draft: VideoDesignPatch) {
     const { now } = workspace
     const { state, writeTarget, target } = now
@@ -132,8 +132,8 @@ export function createLocalEditCommands(workspace: Workspace) {
   }
 
   /**
-   * Writes all pending records, or one of them with the steps that led to it, in one batch. Returns the state of the
-   * project after it.
+   * Writes all pending records to the project in one batch, or only the given one with the steps that led to it.
+   * Returns the project's new state.
    */
   async function commitLocalText(only?: LocalTask): Promise<VideoState> {
     const state = await requests!.open({ sessionId })
@@ -145,7 +145,7 @@ export function createLocalEditCommands(workspace: Workspace) {
         .filter(task => (!only || task.draftId === only.draftId) && isUncommitted(task.localEdit))
     const isOlder = (task: LocalTask) => task.revision !== revision
     if (findPending().some(isOlder)) {
-      workspace.clearSelection() // an open text keeps the new version from being shown
+      workspace.clearSelection() // while a text is open, the new version isn't shown
       if (!only) await workspace.refresh()
       if (!workspace.isOpen()) return state
     }
@@ -183,8 +183,8 @@ export function createLocalEditCommands(workspace: Workspace) {
   }
 
   /**
-   * The editor has written to the project, but this page didn't hear of it: its client ended meanwhile, or another view
-   * wrote while the user typed here. The project tells which changes it has got.
+   * Finds changes that are in the project without this page knowing it: the client ended before the answer came, or
+   * another view wrote them while the user was typing here. The project's history tells which these are.
    */
   async function followUnheardWrite({ revision }: VideoState) {
     const older = workspace.now.queue
@@ -209,7 +209,7 @@ export function createLocalEditCommands(workspace: Workspace) {
     return (await requests!.inspect({ sessionId, revision, ...design })).isWritten
   }
 
-  /** What was typed after the write goes to the record that was written. */
+  /** Moves what was typed after the write into the record of the written change. */
   function joinWritten(task: LocalTask, revision: string) {
     const known = findRecord(revision, task.localEdit.writeTarget)
     if (!known) return
@@ -242,7 +242,7 @@ export function createLocalEditCommands(workspace: Workspace) {
     followUnheardWrite,
     postLocalDesigns,
 
-    /** Whether the open text holds what a new revision of the project would drop. */
+    /** Whether the open text has changes or entries that a new version of the preview would drop. */
     hasDirectInput(): boolean {
       if (!isTextOpen(workspace.now)) return false
       const edit = openText()?.localEdit
@@ -264,8 +264,8 @@ export function createLocalEditCommands(workspace: Workspace) {
     },
 
     /**
-     * A record of an older revision takes up the text as it is now, or joins the one that the text has got since. Returns
-     * it, unless nothing of it is left.
+     * Moves a record of an older revision to the text as it is now, and joins it with the newer record of that text, if
+     * there is one. Returns it, unless no change is left.
      */
     rebindLocalEdit(task: VideoTask, selected: SelectedText): VideoTask | undefined {
       const { queue, state } = workspace.now
@@ -292,8 +292,8 @@ export function createLocalEditCommands(workspace: Workspace) {
     },
 
     /**
-     * The selected text takes over what was changed of it in an older revision. Elements are counted, so it must show the
-     * words of that record, and have its name or be the only one with them, now as then.
+     * Gives the selected text the pending change that was made to it in an older revision. Elements are counted, so it
+     * must show that record's words. With another name, it must be the only text with them, now and then.
      */
     adoptOlderEdit(selected: SelectedText) {
       const { queue, state } = workspace.now
@@ -325,7 +325,7 @@ export function createLocalEditCommands(workspace: Workspace) {
   }
 }
 
-/** An empty step of a record that was never written stands for the untouched source. */
+/** An empty step stands for the untouched source if the project has no change of the text yet. */
 function patchOfStep({ localEdit }: LocalTask, patch: VideoDesignPatch): VideoDesignPatch {
   return isEmpty(patch) && !localEdit.applied ? {} : localEditCommitPatch({ ...localEdit, patch })
 }

@@ -17,7 +17,7 @@ const LONGEST_NAME = 20
 const MOST_NAMED = 3
 export const NO_ORIGINAL = '此属性的原值无法直接恢复，请通过工程历史恢复'
 
-/** In the order of the list's rows. */
+/** The list shows the properties in this order. */
 export const FIELD_LABELS: Record<string, string> = {
   text: '文字',
   fontFamily: '字体',
@@ -51,7 +51,7 @@ export function without<T extends object>(value: T, key: string): T {
   return rest as T
 }
 
-/** The same for all selections of a text within one clip, whatever frame they were made on. */
+/** Names a text: the same for every selection of it within one clip, whatever the frame. */
 export function localEditIdentity(target: VideoWriteTarget): string {
   const { sceneId, elementId = '', sourceId = '', instance, frame } = target
   const { localFrame = 0, localDurationFrames } = target
@@ -60,7 +60,7 @@ export function localEditIdentity(target: VideoWriteTarget): string {
   return JSON.stringify([sceneId, elementId, sourceId, path, clip])
 }
 
-/** Whether the record is that text's, at that revision. */
+/** Whether the record belongs to this text at this revision. */
 export const isSameText = (
   { revision, localEdit }: VideoTask,
   at: string,
@@ -70,7 +70,7 @@ export const isSameText = (
   localEdit !== undefined &&
   localEditIdentity(localEdit.writeTarget) === localEditIdentity(target)
 
-/** What the text may show: before the change, as it is in the project, and with the change. */
+/** All words that the text may show: the original ones, those in the project, and the changed ones. */
 export const wordsOf = ({ initial, committedPatch, patch }: VideoLocalEdit) =>
   [initial, committedPatch, patch].flatMap(values => values?.text ?? [])
 
@@ -79,7 +79,7 @@ export const nameOf = ({ localEdit, target }: LocalTask) =>
 
 export const quoted = (text: string) => `“${text.slice(0, LONGEST_NAME)}”`
 
-/** Lists the names; of many only the first ones, and how many there are. */
+/** Lists the first few names, and how many there are in all. */
 export function listNames(names: string[]): string {
   const count = names.length > MOST_NAMED ? `等 ${names.length} 处` : ''
   return names.slice(0, MOST_NAMED).join('、') + count
@@ -96,7 +96,7 @@ export const changedKeys = (before: VideoDesignPatch, after: VideoDesignPatch) =
 export const changedLabels = (before: VideoDesignPatch, after: VideoDesignPatch) =>
   changedKeys(before, after).map(key => FIELD_LABELS[key] ?? key)
 
-/** Undefined for anything that later steps couldn't work with. */
+/** Returns undefined for a record that can't be used. */
 export function readLocalEdit(value: unknown): VideoLocalEdit | undefined {
   try {
     const stored = value as Values
@@ -135,8 +135,8 @@ const isRecord = (value: unknown): value is Values =>
   typeof value === 'object' && value !== null && !Array.isArray(value)
 
 /**
- * Observed values may lie outside what can be entered: a countdown's digits can be 600 px high, and a text that glides
- * stands at 7e-7 px. What can't be read counts as not known.
+ * Values read from the picture may be ones that nobody could enter: a countdown's digits can be 600 px high, and a
+ * moving text can stand at 7e-7 px. A value that can't be parsed is left out.
  */
 function readInitial(value: unknown): VideoDesignPatch {
   if (!isRecord(value)) throw new Error('The original values are missing')
@@ -159,7 +159,7 @@ const withoutExponents = (value: unknown) =>
 export const localEditCommitPatch = (edit: Omit<VideoLocalEdit, 'writeTarget'>) =>
   parseVideoDesignPatch(withOutline(withReturns(edit), edit.initial))
 
-/** Adds the original value of whatever the project has and the record no longer changes. */
+/** Adds the original values of properties that are changed in the project but no longer in the record. */
 function withReturns({
   patch,
   committedPatch = {},
@@ -176,8 +176,8 @@ function withReturns({
 }
 
 /**
- * The patch as it is drawn. An outline without a colour of its own takes the text's: when that changes, this adds the
- * colour in which the user has seen the outline.
+ * The patch as it is drawn. An outline without a colour of its own has the text's colour. If the text gets another one,
+ * this adds the colour that the outline had.
  */
 export function withOutline(patch: VideoDesignPatch, initial: VideoDesignPatch): VideoDesignPatch {
   const { WebkitTextStrokeColor: original = '#000000', color: before } = initial
@@ -190,7 +190,7 @@ export function withOutline(patch: VideoDesignPatch, initial: VideoDesignPatch):
   return isLost ? { ...patch, WebkitTextStrokeColor: original } : { ...patch }
 }
 
-/** Whether the project lacks something of the record. */
+/** Whether the record has changes that the project lacks. */
 export const isUncommitted = ({ applied, patch, committedPatch }: VideoLocalEdit) =>
   !applied || !isSamePatch(patch, committedPatch ?? {})
 
@@ -261,7 +261,7 @@ export function localEditValue(key: string, value: unknown): string {
   return (VALUE_TEXTS[key] ?? String)(value)
 }
 
-/** Names a text's draft; another revision or frame has another one. */
+/** The storage key of a text's draft. Each revision and frame has a key of its own. */
 export function videoDesignDraftKey(
   sessionId: string,
   revision: string,
@@ -280,7 +280,7 @@ export interface VideoDesignValues {
   raw?: Record<string, string>
 }
 
-/** A draft of the older editor, which kept one entry a text. Undefined for anything that isn't whole. */
+/** Reads a draft that an older editor has stored. Undefined if any part of it is invalid. */
 export function readVideoDesignDraft(key: string): VideoDesignValues | undefined {
   const text = localStorage.getItem(key)
   if (!text || text.length > 15_000) return

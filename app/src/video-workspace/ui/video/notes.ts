@@ -1,4 +1,4 @@
-/** Writing notes for the agent, and taking records out of the list and back into it. */
+/** Writing notes for the agent, and removing or restoring entries of the list. */
 import {
   VIDEO_MAX_FRAMES,
   type VideoDesignPatch,
@@ -32,7 +32,7 @@ type Design = keyof VideoDesignPatch
 
 export function createNotes(workspace: Workspace) {
   const { cells, sessionId, requests } = workspace
-  /** Stores the scenes by which the notes' frames are counted. */
+  /** Where the page stores the scenes' lengths to which the notes' frames refer. */
   const scenesKey = `video-note-scenes:${sessionId}`
 
   function annotate() {
@@ -41,7 +41,7 @@ export function createNotes(workspace: Workspace) {
     const scene = sceneAt(state?.project, frame)
     if (!state || !scene || !note.trim()) return
     const task: VideoTask = {
-      // In an older film something else may have stood there: of a note on it only the place is kept.
+      // In an older film something else may have stood there, so such a note keeps only its place.
       ...(editingTask?.revision === state.revision && editingTask),
       deliveryId: undefined,
       ...(editingTask?.legacyMigration && { legacyMigration: true }),
@@ -76,7 +76,7 @@ export function createNotes(workspace: Workspace) {
     requestAnimationFrame(() => flyToCount(workspace.elements))
   }
 
-  /** Takes back a note, or one changed property of a text. What the project holds already is written back first. */
+  /** Removes a note, or one changed property of a text. If the project has that change, it is undone there first. */
   function removeLocalTask(task: VideoTask, field?: string) {
     if (workspace.now.actionBusy) return
     if (!isLocalTask(task)) return removeNote(task)

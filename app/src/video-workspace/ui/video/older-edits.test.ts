@@ -50,7 +50,7 @@ function change(text: SelectedText, revision: string, edit: Partial<VideoLocalEd
   }
 }
 
-/** With this list, and a project that has these changes of earlier versions, or hasn't. */
+/** Opens an editor with this list. `answers` says by a change's text whether the project has it. */
 async function open(queue: LocalTask[], answers: Record<string, boolean> = {}) {
   end()
   stored.set(KEY, JSON.stringify(queue))
@@ -96,7 +96,7 @@ test('a write that the page did not hear of is followed, and what was typed afte
 })
 
 test('only the text itself takes over its change, not another with the same words', async () => {
-  const other = textAt(2, '同', true) // the first one reads otherwise now
+  const other = textAt(2, '同', true) // the first of the two texts has other words now
   for (const [wasOnlyText, isTaken] of [
     [false, false],
     [true, true],

@@ -1,4 +1,4 @@
-/** Follows the making of a new version, whoever makes it, and offers the finished film. */
+/** The dialog that follows the making of a new version, whether the host or the agent makes it, and offers the film. */
 import { Check, ChevronDown, CircleAlert, Copy, X } from 'lucide-react'
 import { type KeyboardEvent, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import type { VideoExport, VideoSubmission } from '../../shared/videoEdit'
@@ -12,7 +12,7 @@ const FOLLOW_CHAT = '本次视频发布已停止，Agent 的处理状态可在�
 
 type Status = VideoSubmission['status'] | VideoExport['status']
 
-/** What is over; every other status is still under way. */
+/** The statuses of an operation that is over. In every other one it still runs. */
 const ENDED = new Set<Status | undefined>([
   undefined,
   'idle',
@@ -97,7 +97,7 @@ export function VideoOperationDialog(props: VideoOperationDialogProps) {
     else onClose()
   }
 
-  /** Chromium closes a modal dialog at a second Escape, whatever was made of the first. */
+  /** Chromium closes a modal dialog at a second Escape, even if the first one was cancelled. */
   function onKeyDown(event: KeyboardEvent) {
     if (event.key !== 'Escape') return
     event.preventDefault()

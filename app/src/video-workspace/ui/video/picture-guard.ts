@@ -1,7 +1,7 @@
 /**
- * What comes out of the frames that show the film. Its own code runs there and can send window messages of any size, which
- * would take seconds to read. So none is read: the page in the frame hands over a port before that code runs, and keeps the
- * other end from it. Through the port come the frame's reports, and what the user really does there.
+ * Receives what the frames with the film send. The film's own code runs there too, and its window messages could be so
+ * large that reading one takes seconds. So none is read: the preview sends a port before that code runs, and keeps the
+ * other end from it. Through it come the preview's reports, and what the user really does there.
  */
 
 import { parseJson } from '../../../lib/values'
@@ -12,11 +12,11 @@ import { isEditingLocked } from './state'
 export function createPictureGuard(workspace: Workspace) {
   const { elements } = workspace
   const known = new WeakSet<object>()
-  /** What the user has done in the picture, less what has been reported of it. */
+  /** How often the user has done each thing in the picture, less the reports that have already used it up. */
   const acts = new Map<VideoUserAct, number>()
-  /** What the user has chosen in the editor's own page since he was in the picture. */
+  /** The element of the editor's own page that has got the focus since the user's last press in the picture. */
   let chosen: HTMLElement | undefined
-  /** The frame has the focus without a press in it. */
+  /** True while the frame has the focus although the user hasn't pressed in it. */
   let isTaken = false
 
   function receive(event: MessageEvent) {
@@ -35,7 +35,7 @@ export function createPictureGuard(workspace: Workspace) {
     }
   }
 
-  /** As a message of the frame; one that the film has sent by itself comes without its data. */
+  /** Sends the report on as a message of the frame. Of a message that the film itself has sent, the data is dropped. */
   const passOn = (source: MessageEventSource, data?: unknown) =>
     dispatchEvent(Object.assign(new Event('message'), { source, data }))
 
@@ -47,7 +47,7 @@ export function createPictureGuard(workspace: Workspace) {
     takeBack()
   }
 
-  /** The frame tells of the focus sooner or later than the page loses it. */
+  /** Gives the focus back. The frame's report about it can come before or after the page itself loses the focus. */
   function takeBack() {
     const frame = elements.frame.current
     if (!isTaken || document.activeElement !== frame) return
@@ -65,11 +65,11 @@ export function createPictureGuard(workspace: Workspace) {
       const frame = elements.frame.current
       if (!frame) return
       frame.inert = isEditingLocked(workspace.now)
-      // A panel that closes gives the focus back to where it was, but only a press brings the user into the picture.
+      // A closing panel would return the focus to the picture, but only a press may bring the user there.
       frame.focus = () => {}
     },
 
-    /** Each time it is asked, the user must have done it once more. */
+    /** Whether the user has really done this. Each act counts for one report. */
     hasActed(act: VideoUserAct): boolean {
       const count = acts.get(act) ?? 0
       if (count) acts.set(act, count - 1)
@@ -82,9 +82,9 @@ export function createPictureGuard(workspace: Workspace) {
         () => {
           const stop = new AbortController()
           const { signal } = stop
-          addEventListener('message', receive, { signal, capture: true }) // before those that read
+          addEventListener('message', receive, { signal, capture: true }) // before the listeners that read messages
           addEventListener('focusin', enter, { signal })
-          addEventListener('blur', () => setTimeout(takeBack), { signal }) // first the frame has to have it
+          addEventListener('blur', () => setTimeout(takeBack), { signal }) // the frame gets the focus after this
           return () => stop.abort()
         },
       )

@@ -27,14 +27,14 @@ import {
 
 const TEXT_HINT_MS = 1100
 const READY_MS = 15_000
-/** A film whose script never ends tells nothing, not even `load`. The first picture may take longer than the others. */
+/** How long to wait for a picture. A film whose script never ends sends nothing, not even `load`. */
 const FIRST_PICTURE_MS = 60_000
 const PICTURE_MS = 20_000
 const LONGEST_ERROR = 2000
 const PREVIEW_FAILED = '视频预览加载失败，请刷新重试'
-/** So long may the page do nothing but listen to the film. */
+/** The film is stopped when the page has done nothing but handle its messages for this long. */
 const LISTENING_MS = 5000
-/** Longer may the film's own messages not hold it up, beyond a quarter of the time. */
+/** The film is stopped when its messages have held the page up for this long, not counting a quarter of each second. */
 const HELD_UP_MS = 1000
 const FLOODED = '视频画面不停地发送消息，预览已停止。请让 Agent 修改视频，改好后会自动显示'
 
@@ -51,16 +51,16 @@ export function createPreview(workspace: Workspace) {
   /** The address that has answered; it may do so before all its files are loaded. */
   let readyUrl: string | undefined
   let pictureLimit = FIRST_PICTURE_MS
-  /** Since a timer has fired, for which a page that is flooded with messages has no time. */
+  /** How long the page has only handled messages. Starts anew with each timer, since a flooded page runs none. */
   let listened = { ms: 0, last: 0 }
-  /** The film has sent messages of its own since then, which nobody reads. */
+  /** Whether the film has sent messages of its own since the last timer. Nobody reads them. */
   let isDisturbed = false
   let heldUpMs = 0
   let lastSecond = 0
-  /** Several are told at once: as long as their notice stands, it names them all. */
+  /** The texts named in the notice about changes that aren't shown. While it stands, further ones are added to it. */
   let leftOut: { names: string[]; notice?: string } = { names: [] }
 
-  /** What the film itself has complained of says more. */
+  /** An error that the film itself has reported says more than this one. */
   const fail = () => workspace.set({ error: workspace.now.error || PREVIEW_FAILED })
 
   function post(message: VideoPreviewRequest) {
@@ -84,7 +84,7 @@ export function createPreview(workspace: Workspace) {
     showFrame(Math.min(Math.max(0, frame), last))
   }
 
-  /** Goes there and stands still. */
+  /** Shows the frame, and stops there. */
   function showFrame(frame: number) {
     workspace.set({ frame })
     post({ type: 'pause' })
@@ -109,7 +109,7 @@ export function createPreview(workspace: Workspace) {
     )
   }
 
-  /** Reports of the frame that is shown alone; `onInteraction` also while the user may edit alone. */
+  /** `onFrame` takes only reports on the frame that is shown, `onInteraction` only while the user may also edit. */
   const onFrame =
     <Message extends { frame?: unknown }>(take: (message: Message) => void) =>
     (message: Message) => {
@@ -220,7 +220,7 @@ export function createPreview(workspace: Workspace) {
     select: onInteraction(selection.take),
   }
 
-  /** The film's own script can bring these about too, so that they count only with what the user has done for them. */
+  /** What the user must have done for a report to count. The film's own script can cause these reports too. */
   const neededAct: Partial<
     Record<
       keyof VideoPreviewReports,
@@ -229,11 +229,11 @@ export function createPreview(workspace: Workspace) {
   > = {
     history: () => 'undo',
     'inline-text': () => 'key',
-    select: ({ requestId }) => (requestId === undefined ? 'click' : undefined), // else asked for, or of a drag
+    select: ({ requestId }) => (requestId === undefined ? 'click' : undefined), // else the page or a drag asked for it
     'text-drag': ({ phase }) => (phase === 'start' ? 'press' : undefined),
   }
 
-  /** A message counts with what the page has made of the one before it, but not with what else may have held it up. */
+  /** Whether messages flood the page. Each counts for at most 100 ms, as something else may have held the page up. */
   function isFlood(): boolean {
     const now = Date.now()
     const ms = listened.ms + 1 + Math.min(now - listened.last, 100)
@@ -243,7 +243,7 @@ export function createPreview(workspace: Workspace) {
 
   const stopFilm = () => workspace.set({ url: '', previewFrameReady: false, error: FLOODED })
 
-  /** Large messages hold the page up before it hears of them, so that only its clock shows it. */
+  /** Large messages hold the page up before it can handle them. Only a late timer shows this. */
   function countSecond() {
     const now = performance.now()
     const late = now - lastSecond - 1000
@@ -269,13 +269,13 @@ export function createPreview(workspace: Workspace) {
       return
     const act = neededAct[type]?.(data)
     if (!act || workspace.hasActed(act)) workspace.batch(() => receivers[type]!(data))
-    // A double click waits for its answer, also where it leads to nothing.
+    // The preview has begun an edit with a double click and waits for an answer, also when the edit is refused.
     const { inlineId: requestId } = data as VideoPreviewReport<'select'>
     if (typeof requestId === 'string' && workspace.now.inlineText !== requestId)
       post({ type: 'inline-stop', requestId })
   }
 
-  /** The marker is moved on its element: a render for each movement of the pointer would be felt. */
+  /** Moves the marker's element directly: rendering the page at each movement of the pointer would be too slow. */
   function takeHover({ point, region, contentKind, info }: VideoPreviewReport<'hover'>) {
     const cursor = elements.annotationCursor.current
     if (cursor && hasAnnotationCursor(workspace.now)) {
@@ -340,7 +340,7 @@ export function createPreview(workspace: Workspace) {
       wasPlaying = false
     },
 
-    /** A frame fires `load` also for a page that could not be loaded. */
+    /** Frames also send `load` for a page that could not be loaded, so this waits for the preview's first report. */
     previewLoaded() {
       clearTimeout(readyTimer)
       if (readyUrl === workspace.now.url) return

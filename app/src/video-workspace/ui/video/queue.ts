@@ -31,7 +31,7 @@ export function createQueue(workspace: Workspace) {
     }
   }
 
-  /** Throws for a list that is too long to be read again. What is stored then stays. */
+  /** Throws if the list is too long to be read again. The stored list then stays as it was. */
   function writeQueue(queue: VideoTask[]) {
     if (!queue.length) return localStorage.removeItem(key)
     const text = JSON.stringify(queue)
@@ -172,7 +172,7 @@ export function updateVideoTask(
   return [...tasks, next]
 }
 
-/** Names the place that a task is about. */
+/** A text that is the same for all tasks about one place. */
 export function taskTarget({
   sceneId,
   elementId,

@@ -5,7 +5,7 @@ import { Button } from '../design-system'
 import { useUiText } from '../lib/ui-text'
 import type { VideoRefreshIssue } from './state'
 
-/** An agent that writes file by file is done sooner than this. */
+/** Details are shown only after this time: an agent that writes file by file has mostly finished by then. */
 const DETAIL_DELAY = 8000
 
 export interface VideoRefreshNoticeProps {

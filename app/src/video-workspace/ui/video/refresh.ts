@@ -162,7 +162,7 @@ export function createRefresh(workspace: Workspace) {
       function tick() {
         if (workspace.now.actionBusy) return
         askEditability()
-        refresh().catch(() => {}) // shown by the sync notice
+        refresh().catch(() => {}) // the refresh notice shows the error
         askExport().catch(error => {
           if (workspace.isOpen()) workspace.set({ error: videoFailureMessage(error) })
         })

@@ -1,13 +1,13 @@
 /** Rectangles and points on the canvas, in fractions of its width and height. */
 import type { ElementInfo, Region, VideoAnnotationPoint } from './state'
 
-/** A sum of fractions may exceed 1 by its rounding error. */
+/** Rounding errors can bring a sum of fractions this far above 1. */
 const ROUNDING = 0.000001
 const LONGEST_STYLE = 128
 
 const record = (value: unknown) => (value ?? {}) as Record<string, unknown>
 
-/** The rectangle, cut to the canvas; undefined for one that doesn't begin on it. */
+/** Returns the rectangle, cut to the canvas, or undefined if it doesn't begin on the canvas. */
 export function readRegion(value: unknown): Region | undefined {
   const region = readBox(value)
   if (!region) return
@@ -17,7 +17,7 @@ export function readRegion(value: unknown): Region | undefined {
   return { x, y, width: Math.min(width, 1 - x), height: Math.min(height, 1 - y) }
 }
 
-/** A rectangle that may lie anywhere. */
+/** Reads a rectangle that may also lie outside the canvas. */
 export function readBox(value: unknown): Region | undefined {
   const { x, y, width, height } = record(value)
   const numbers = [x, y, width, height]
@@ -25,7 +25,7 @@ export function readBox(value: unknown): Region | undefined {
   return { x, y, width, height } as Region
 }
 
-/** Undefined when nothing of the rectangle lies on the canvas. */
+/** Returns undefined if no part of the rectangle lies on the canvas. */
 export function cutToCanvas({ x, y, width, height }: Region): Region | undefined {
   const left = Math.max(0, x)
   const top = Math.max(0, y)

@@ -53,7 +53,7 @@ export function observedDesign(
   }
 }
 
-/** A text that glides stands at 7e-7 px, which is no place that could be entered. */
+/** A moving text can stand at 7e-7 px, which no field accepts. */
 const round = (value: number) => Math.round(value * 1000) / 1000
 
 function observedColor(style = '', fallback: string = VIDEO_DESIGN_DEFAULTS.color): string {

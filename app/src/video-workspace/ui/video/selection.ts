@@ -132,7 +132,7 @@ export function createSelection(workspace: Workspace) {
     else if (isContentAnswer && !writeTarget) refuse(number, context.sourceId)
   }
 
-  /** The user wants to go on with a change whose text the film has no longer: the next one that he picks gets it. */
+  /** The change that the user wants to edit although its text is gone. The next text that he picks gets it. */
   function changeWithoutText() {
     const { editingTask, state } = workspace.now
     return editingTask?.localEdit && editingTask.revision !== state!.revision
@@ -140,7 +140,7 @@ export function createSelection(workspace: Workspace) {
       : undefined
   }
 
-  /** Undefined when anything in the message names what isn't there. */
+  /** Returns undefined if the message names anything that doesn't exist. */
   function readPicked({ elementId, target, ...message }: VideoPreviewReport<'select'>) {
     const { frame, state } = workspace.now
     const { project, revision } = state!
@@ -252,7 +252,7 @@ export function createSelection(workspace: Workspace) {
       capabilityRequest++
     },
 
-    /** Asks the preview to select what waits for this frame, once. */
+    /** Asks the preview once to select what is to be selected on this frame. */
     askWhenReady(frame: number) {
       const { contentSelection: content, locateRequest: locate } = cells
       if (content?.target && content.frame === frame && !content.requested) {
@@ -310,7 +310,7 @@ function createWriteTarget(
   }
 }
 
-/** All properties can be written, or none for this reason. */
+/** Says that all properties can be changed, or with `refusal` why none can. */
 function capabilitiesOfAll(revision: string, refusal?: string): VideoWriteCapabilities {
   const isAllowed = refusal === undefined
   return {

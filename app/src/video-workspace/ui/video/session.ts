@@ -41,7 +41,7 @@ export interface SessionOptions {
   requests?: VideoRequests
 }
 
-/** What several modules share and the page doesn't show. */
+/** Values that several modules share and that no component shows. */
 export interface Cells {
   /** A seek that the preview has not confirmed yet. */
   requestedFrame?: number
@@ -102,7 +102,7 @@ export interface DirectDrag {
   point: VideoAnnotationPoint
   revision: string
   isReleased: boolean
-  /** The text may be moved, and the fields below are filled in. */
+  /** Set once the text is known to be movable. The fields below are then filled in. */
   isReady: boolean
   target?: VideoDomTarget
   element?: Pick<VideoElementRecord, 'id' | 'x' | 'y'>
@@ -120,21 +120,21 @@ export interface TextFields {
   can(key: DesignKey): boolean
   /** The value as typed, as changed, or else as the picture shows it. */
   shown(key: DesignKey): DesignValue | undefined
-  /** The value as changed, or else as in the project. */
+  /** The changed value, or else the one in the project. */
   chosen(key: DesignKey): DesignValue | undefined
   typed(key: string): string | undefined
   fontSize(): number
   isChanged(key: DesignKey): boolean
   change(key: DesignKey, input: DesignValue, isPreviewed?: boolean): void
   /**
-   * Changes several values at once, or none. `isSparse` leaves out those that the text has anyway. Those of `replaced`
-   * are dropped first.
+   * Changes several values at once, or none of them. Changes of the `replaced` keys are dropped first. With `isSparse`,
+   * values that the text has anyway are left out.
    */
   composite(values: DesignValues, isSparse?: boolean, replaced?: readonly DesignKey[]): void
   canReset(keys: readonly DesignKey[]): boolean
   /** Brings back the project's values. */
   reset(keys: readonly DesignKey[]): void
-  /** One step of this text; false when there is none. */
+  /** Undoes or redoes one step of this text. Returns false if there is none. */
   step(direction: 'undo' | 'redo', isPreviewed?: boolean): boolean
   preview(): void
   /** Takes over what an older editor has stored of the text. */
@@ -278,7 +278,7 @@ export interface SelectedText {
   target: VideoDomTarget
   region: Region
   initial: VideoDesignPatch
-  /** No other text of the picture reads the same. */
+  /** Whether no other text of the picture has the same words. */
   isOnlyText?: boolean
 }
 

@@ -1,4 +1,4 @@
-/** How the user selects, and the way to the texts. */
+/** The bar with the selection modes and the button that opens the list of texts. */
 import { ChevronDown, MousePointer2, Scan, Type } from 'lucide-react'
 import type { MouseEvent } from 'react'
 import { Menu, MenuItem } from '../components/menu'

@@ -1,4 +1,4 @@
-/** What the workspace shows and knows, and what follows from it. One owner: the store made in `workspace.ts`. */
+/** The state of a video session, and what follows from it. Only the store that `workspace.ts` makes changes it. */
 
 import type {
   VideoAnnotation,
@@ -78,7 +78,7 @@ export type DesignValues = Partial<Record<DesignKey, DesignValue>>
 export interface TypedFields {
   /** By property. A valid entry stays here too, although the record has its value. */
   raw: Record<string, string>
-  /** Why an entry is no valid value, by property, or by property and part: "translate:x". */
+  /** The messages about invalid entries, by property, or by property and part, such as "translate:x". */
   invalid: Record<string, string>
   error: string
 }
@@ -136,15 +136,15 @@ export interface WorkspaceState {
 
   // The text editor.
   quickText: boolean
-  /** No other text of the picture reads the same. */
+  /** Whether no other text of the picture has the same words. */
   isOnlyText?: boolean
   /** The edit that the user has begun in the picture, by its name there. */
   inlineText?: string
   textSettings: boolean
-  /** A property to open the settings at. */
+  /** The property at which the settings are to open. */
   fieldRequest?: string
   typed: TypedFields
-  /** The text as the project has it. What is changed of it is in its record, see local-edit-commands.ts. */
+  /** The text's values in the project. Changes are in its record, see local-edit-commands.ts. */
   designInitial: VideoDesignPatch
 
   // Notes and the list of modifications.
@@ -248,11 +248,11 @@ export const isAnnotating = (now: WorkspaceState) => !now.drawing && !now.suspen
 export const hasAnnotationCursor = (now: WorkspaceState) =>
   isAnnotating(now) && !now.playing && !now.region
 
-/** A text that can be changed in place is selected. */
+/** Whether a text is selected that can be changed in place. */
 export const isTextOpen = ({ region, drawing, quickText, target, writeTarget }: WorkspaceState) =>
   Boolean(region && !drawing && quickText && target && writeTarget)
 
-/** What is selected can get a note. A text that was chosen in the list stays there, also when it can't be changed. */
+/** Whether the note field is open. A text that was chosen in the list gets none, even if it can't be changed. */
 export const isNoteOpen = (now: WorkspaceState) =>
   Boolean(now.region && !now.drawing && !isTextOpen(now) && now.activeContentId === undefined)
 

@@ -19,7 +19,7 @@ export interface Store<State> {
    */
   effect(select: (state: State) => readonly unknown[], effect: Effect): void
   subscribe(listener: () => void): () => void
-  /** Undoes the effects, newest first; later changes run none. */
+  /** Calls the functions that the effects have returned, newest first. Later changes run no effects. */
   end(): void
 }
 
@@ -98,11 +98,11 @@ export function createStore<State extends object>(initial: State): Store<State> 
   }
 }
 
-/** Keeps the known object when a poll brings the same values in a new one, so that nothing is drawn again. */
+/** Returns the known object if a poll has brought the same values, so that nothing is rendered again. */
 export const knownOr = <Answer>(known: unknown, answer: Answer): Answer =>
   JSON.stringify(known) === JSON.stringify(answer) ? (known as Answer) : answer
 
-/** The state, for a component that shows it. */
+/** Returns the state, and renders the component again when it changes. */
 export function useStore<State extends object>(store: Store<State>): State {
   return useSyncExternalStore(store.subscribe, () => store.now)
 }

@@ -10,7 +10,7 @@ import { createTextMeasures } from './text-measures'
 
 export type TextDraft = ReturnType<typeof createTextDraft>
 
-/** The fields of the open text, also those that belong together in one control. */
+/** The fields of the open text, including the controls that set several of them at once. */
 export const createTextDraft = (workspace: Workspace) => ({
   ...workspace.text,
   ...createTextEffects(workspace.text),
@@ -38,7 +38,7 @@ export const whyNotText = (
   reason: string | undefined,
 ) => fieldReasons?.text ?? reason ?? '此文字暂不支持直接编辑，请通过批注修改'
 
-/** Undo and redo in the editor's own fields are the draft's, not the field's or the page's. */
+/** In the editor's own fields, the keys for undo and redo change the text's draft, not just the field. */
 export function takeHistoryKey(draft: TextDraft, event: KeyboardEvent): boolean {
   const key = event.key.toLowerCase()
   const isHistory =
@@ -50,7 +50,7 @@ export function takeHistoryKey(draft: TextDraft, event: KeyboardEvent): boolean 
   return true
 }
 
-/** A drag over a slider or a colour plane changes the text many times, and is one step. Returns how to stop this. */
+/** While the user drags over a slider or a colour plane, all changes count as one step. Returns how to stop this. */
 export function joinDragSteps({ joinTextSteps }: Workspace) {
   const press = () => joinTextSteps(true)
   const release = () => joinTextSteps(false)
@@ -66,7 +66,7 @@ export function joinDragSteps({ joinTextSteps }: Workspace) {
   }
 }
 
-/** What the colour control reports of its hex field. */
+/** The properties of the colour control that report invalid entries in its hex field. */
 export function colorEntry(draft: TextDraft, key: DesignKey, label: string) {
   const entry = `${key}:color`
   return {

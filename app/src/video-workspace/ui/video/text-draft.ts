@@ -49,7 +49,7 @@ const belongsTo = (entry: string, keys: readonly string[]) => keys.includes(entr
 const omit = <T>(record: Record<string, T>, isOut: (key: string) => boolean) =>
   Object.fromEntries(Object.entries(record).filter(([key]) => !isOut(key)))
 
-/** An object without any effect. */
+/** The values of a text without any effect. */
 export const presetDefaults: DesignValues = {
   opacity: 1,
   WebkitTextStrokeWidth: 0,
@@ -74,7 +74,7 @@ export function createTextFields(workspace: Workspace): { text: TextFields } {
   const draft = (): DesignValues => workspace.openText()?.localEdit.patch ?? {}
   const initialOf = (key: DesignKey): DesignValue | undefined =>
     (workspace.now.designInitial as DesignValues)[key]
-  /** The value as changed, or else as in the project. */
+  /** The changed value, or else the one in the project. */
   const chosen = (key: DesignKey): DesignValue | undefined => draft()[key] ?? initialOf(key)
   const shown = (key: DesignKey): DesignValue | undefined =>
     workspace.now.typed.raw[key] ?? chosen(key) ?? FALLBACKS[key]
@@ -96,7 +96,7 @@ export function createTextFields(workspace: Workspace): { text: TextFields } {
     )
   }
 
-  /** The record takes the values. Messages about these entries disappear. */
+  /** Stores the values in the text's record, and removes the messages about these entries. */
   function keep(
     next: DesignValues,
     raw: Record<string, string>,
@@ -123,7 +123,7 @@ export function createTextFields(workspace: Workspace): { text: TextFields } {
     }
   }
 
-  /** The typed text stays in its field, and the record stays as it was. */
+  /** Keeps an invalid entry in its field. The text's record stays as it was. */
   function keepInvalid(entry: string, message: string, raw = workspace.now.typed.raw) {
     const { typed } = workspace.now
     const invalid = { ...omit(typed.invalid, name => name === entry), [entry]: message }
@@ -175,7 +175,7 @@ export function createTextFields(workspace: Workspace): { text: TextFields } {
         if (!isEmpty(patch)) workspace.changeOpenText(patch)
         if (stored && !workspace.now.error) localStorage.removeItem(key)
       } catch {
-        // The list is full: the stored change stays where it is.
+        // The list is full: the older editor's draft stays in storage.
       }
       for (const [name, typed] of Object.entries(raw))
         if (!isValidInput(name, typed))
@@ -191,7 +191,7 @@ export function createTextFields(workspace: Workspace): { text: TextFields } {
       workspace.set({ typed: { ...typed, invalid: omit(typed.invalid, name => name === entry) } })
     },
 
-    /** One step of this text back or forward; false when there is none. */
+    /** Undoes or redoes one step of this text. Returns false if there is none. */
     step(direction: 'undo' | 'redo', isPreviewed = true): boolean {
       if (!workspace.stepOpenText(direction)) return false
       workspace.set({ typed: NOTHING_TYPED })

@@ -1,4 +1,4 @@
-/** Outline, background and shadow of the open text, each of which can be turned off and comes back as it was. */
+/** Outline, background and shadow of the open text. Each can be turned off, and comes back with its last values. */
 import type { VideoTextPreset } from '../../shared/videoTypography'
 import { FIELD_LABELS } from './local-edits'
 import type { TextFields } from './session'

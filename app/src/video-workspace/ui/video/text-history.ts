@@ -43,10 +43,10 @@ export function createTextHistory(workspace: Workspace) {
   let isUndoneKept = false
   /** While set, successive changes are joined to one step, which is kept here. */
   let joined: { step?: TextStep } | undefined
-  /** For each revision: what the project had of each listed text, by draft id, and whose changes led to it. */
+  /** By revision: the changes that the project had of each listed text, and the names of the texts last written. */
   const versions = new Map<string, { held: Map<string, VideoDesignPatch>; about: string }>()
 
-  /** What is changed of the text after the step. Undefined, to skip it, if its values have been changed otherwise. */
+  /** The text's changes after the step. Undefined if they were changed otherwise, so that the step is skipped. */
   function patchAfter({ task, before, after, isWritten }: TextStep, direction: Direction) {
     const isUndo = direction === 'undo'
     const [from, to] = isUndo ? [after, before] : [before, after]
@@ -63,7 +63,7 @@ export function createTextHistory(workspace: Workspace) {
     return isEmpty(from) && !isWritten && !isStale ? to : undefined
   }
 
-  /** Records of which no step is known, as after a restart, are taken back whole. */
+  /** Records without a known step, as after a restart, are undone as a whole. */
   const wholeRecords = (): TextStep[] =>
     workspace.now.queue
       .filter(isLocalTask)
@@ -88,7 +88,7 @@ export function createTextHistory(workspace: Workspace) {
         workspace.putText(step.task, patch)
         return true
       } catch {
-        return false // without an original value here, the change is undone by the project's history
+        return false // the original value is unknown here, so the project's history must undo the change
       }
     })
     if (!step || step === 'project') return step
@@ -116,8 +116,8 @@ export function createTextHistory(workspace: Workspace) {
   }
 
   /**
-   * To be called when this editor has brought the project from one revision to another: records of the first then
-   * belong to the second. `holds` tells what the project has of a listed text now.
+   * To be called when this editor has changed the project: records of the revision `from` then belong to `to`. `holds`
+   * returns the changes that the project now has of a listed text.
    */
   function followWrite(
     from: string,
@@ -163,7 +163,7 @@ export function createTextHistory(workspace: Workspace) {
       isUndoneKept = true
     },
 
-    /** Adds a change by the user, which ends what could be redone. */
+    /** Adds a change by the user. After it, earlier undone steps can't be redone. */
     addTextStep(task: LocalTask, before: VideoDesignPatch, after: VideoDesignPatch) {
       if (isSamePatch(before, after)) return
       if (!isUndoneKept) undone = []
@@ -195,7 +195,7 @@ export function createTextHistory(workspace: Workspace) {
       const step = stepText(direction, false)
       if (step && step !== 'project')
         return workspace.set({ notice: `已${VERBS[direction]}${describe(step)}` })
-      // A change that the project hasn't got yet ends what could be redone there.
+      // A pending change means that the project's own undone steps can't be redone.
       const canRedo = state.canRedo && (step === 'project' || !queue.some(isLocalTask))
       if (direction === 'undo' ? state.canUndo : canRedo)
         await workspace.action(() => stepProject(direction))

@@ -48,7 +48,7 @@ export function createTextMeasures(workspace: Workspace) {
   }
 
   return {
-    // Automatic, or in pixels of the film.
+    // The line height is either automatic, or in pixels of the film.
     isAutoLineHeight: () =>
       (chosen('lineHeight') ?? 'normal') === 'normal' && typed('lineHeight') === undefined,
 
@@ -109,7 +109,7 @@ export function createTextMeasures(workspace: Workspace) {
   }
 }
 
-/** The basis leads from the canvas into the text's own space; its inverse leads back. */
+/** The basis converts a move on the canvas into the text's own space. Its inverse converts it back. */
 function inverse([a, b, c, d]: VideoMoveBasis): VideoMoveBasis {
   const determinant = a * d - b * c
   const basis = [d, -b, -c, a].map(part => part / determinant)

@@ -72,7 +72,7 @@ export function ColorRow(
   )
 }
 
-/** A range that its property's rights govern. */
+/** A range that can be used only if the host allows its property to be changed. */
 export function Range({
   draft,
   busy,
@@ -103,7 +103,7 @@ export function Range({
   )
 }
 
-/** Keeps what was typed for as long as it is no valid value. */
+/** A range that keeps an invalid entry until it is corrected. */
 export function TypedRange({
   entry,
   ...props
@@ -122,7 +122,7 @@ export function TypedRange({
   )
 }
 
-/** A number that is only a part of its property's value is checked before it becomes one. */
+/** A range for a number that is only a part of its property's value. The number itself is checked first. */
 export function CheckedRange({
   onNumber,
   ...props

@@ -1,4 +1,4 @@
-/** Pictures for the timeline's tiles. Each costs the host a capture, so that few are asked for at once. */
+/** Pictures for the timeline's tiles. The host has to capture each of them, so only a few are requested at once. */
 import { useEffect, useRef, useState } from 'react'
 import { createLimitedQueue, type LimitedQueue } from '../../../lib/limited-queue'
 import type { VideoEditApi } from '../../shared/videoEditApi'
@@ -64,7 +64,7 @@ export function useThumbnails({ api, sessionId, revision, frames, isPaused }: Th
   }
 }
 
-/** The film has changed, and the page is about to notice it. */
+/** Whether the film has changed. The page will notice that soon. */
 const isStale = (failure: unknown) => String(failure).includes('视频工程已变化')
 
 function remember(cache: Map<string, string>, key: string, image: string) {

@@ -1,4 +1,4 @@
-/** Where times lie on the timeline's track. */
+/** Converts between times of the film and places on the timeline's track. */
 
 /** Blank on both sides of the film. */
 export const TIMELINE_PAD = 12
@@ -37,7 +37,7 @@ export interface TimelineTick {
   align: 'start' | 'center' | 'end'
 }
 
-/** The first, the last, and those in view between them. */
+/** The first tick, the last one, and those between them that are in view. */
 export function timelineTicks(
   duration: number,
   pps: number,
@@ -59,7 +59,7 @@ export function timelineTicks(
   return [...ticks, { time: duration, align: 'end' }]
 }
 
-/** Equal steps of the slider are equal ratios. */
+/** The scale at a position of the slider. Equal steps of the slider multiply the scale by equal factors. */
 export const scaleAt = (position: number, floor: number) =>
   floor * (HIGHEST_SCALE / floor) ** (position / 1000)
 

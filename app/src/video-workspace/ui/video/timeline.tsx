@@ -1,4 +1,4 @@
-/** The dock below the canvas: the film's scenes over time, to be played, scrubbed and zoomed. */
+/** The timeline below the canvas: it plays, scrubs and zooms through the film's scenes. */
 import {
   ChevronsLeftRightEllipsis,
   Minus,
@@ -227,7 +227,7 @@ interface Layout {
   isFitted: boolean
 }
 
-/** Remembered for each session; every opening begins with the whole film in view. */
+/** The timeline's height and scale are remembered for each session. At each opening the whole film is in view. */
 function useLayout(sessionId: string) {
   const [layout, setLayout] = useState(() => ({ sessionId, ...readLayout(sessionId) }))
   const [failure, setFailure] = useState('')
@@ -254,7 +254,7 @@ function readLayout(sessionId: string): Layout {
   try {
     stored = JSON.parse(localStorage.getItem(`video-timeline:${sessionId}`) ?? '') ?? {}
   } catch {
-    // The first opening, or a damaged record.
+    // This is the first opening, or the record is damaged.
   }
   const { height, pps } = stored
   return {

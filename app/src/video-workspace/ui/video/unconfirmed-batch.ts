@@ -31,7 +31,7 @@ export function createUnconfirmedBatch(sessionId: string) {
         const batch = { key, id, isDelivered, earlier: parseBatch(earlier) }
         localStorage.setItem(storageKey, JSON.stringify(batch))
       } catch {
-        // The chat may then get a repeated message twice.
+        // Without this record, the chat may get the same message twice.
       }
     },
 
@@ -39,7 +39,7 @@ export function createUnconfirmedBatch(sessionId: string) {
       try {
         localStorage.removeItem(storageKey)
       } catch {
-        // Where nothing can be removed, nothing was stored.
+        // If nothing can be removed from the storage, nothing was stored there either.
       }
     },
   }

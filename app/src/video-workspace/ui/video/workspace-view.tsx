@@ -47,7 +47,7 @@ interface ViewProps {
   now: WorkspaceState
 }
 
-/** A session is one workspace: another session id gives a new one. */
+/** Each session has a workspace of its own, so another session id mounts a new one. */
 export const VideoWorkspace = (props: VideoWorkspaceProps) => (
   <Session key={props.sessionId} {...props} />
 )
@@ -447,7 +447,7 @@ function TextPanel({
   )
 }
 
-/** Where the keyboard goes on when the panel that it was in closes. */
+/** Moves the focus to the button that opens the panel, for when the panel closes. */
 const focusTextButton = ({ elements }: Workspace) =>
   elements.root.current
     ?.querySelector<HTMLElement>('[data-video-panel-trigger=contents]')

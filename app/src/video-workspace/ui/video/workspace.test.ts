@@ -42,7 +42,7 @@ afterEach(() => {
   vi.useRealTimers()
 })
 
-/** Between the views of a project. What one says reaches the others when time goes on. */
+/** A channel between the views of one project. Its messages arrive when the fake time goes on. */
 type Channel = Partial<Pick<BroadcastChannel, 'postMessage' | 'close'>> & {
   onmessage?(event: { data: unknown }): void
 }
@@ -133,7 +133,7 @@ async function open(outside = createHost()) {
   const act = (...acts: VideoUserAct[]) => {
     for (const data of acts) port.onmessage!({ data })
   }
-  /** As the preview does when the user has acted in it. */
+  /** Sends a message as the preview does after the user has acted in the picture. */
   const send = (message: PreviewMessage, source: unknown = frame) => {
     act('press', 'click', 'key', 'undo')
     report(message, source)
@@ -300,7 +300,7 @@ const listOf = (...texts: string[]) =>
     target: { ...TARGET, path: [index], signature: `h1||${text}`, label: text },
   }))
 
-/** As the preview does with the text that it is asked for. */
+/** Answers a request to select a text, as the preview does. */
 async function selectAsked(
   { workspace, send, sent }: Awaited<ReturnType<typeof open>>,
   entries: ReturnType<typeof listOf>,
@@ -520,7 +520,7 @@ test('what a film has undone can be redone, whatever it reports afterwards', asy
   await workspace.changeHistory('redo')
   expect(workspace.now.queue[0]?.localEdit?.patch).toEqual({ text: '再见', translate: '30px 0px' })
 
-  // What the user undoes in the editor itself ends with the next change.
+  // After an undo in the editor itself, the next change means that nothing can be redone.
   await workspace.changeHistory('undo')
   await selectHeading(send)
   workspace.text.change('text', '你好吗')
@@ -636,7 +636,7 @@ test('a film whose own messages hold the page up is stopped', async () => {
       await vi.advanceTimersByTimeAsync(1000)
     }
   }
-  await standStill(() => report({ type: 'playback', frame: 0, playing: false })) // something else does it
+  await standStill(() => report({ type: 'playback', frame: 0, playing: false })) // something else holds the page up
   expect(workspace.now.url).toBe(URL)
   await standStill(() =>
     page.dispatchEvent(Object.assign(new Event('message'), { source, ports: [] })),
@@ -805,7 +805,7 @@ test.for([
     addNote(now, '改成黑色')
     await now.workspace.submit()
     expect(sent[1]).not.toBe(sent[0])
-    publish() // the agent was faster than the end of the client
+    publish() // the agent finishes before the client ends
     now.end()
     expect(await next(await open(editor))).toMatchObject({ queue: [], error: '' })
   },
@@ -834,7 +834,7 @@ test('notes of an agent that gives up come back, and leave again when it goes on
   expect(await follow(sent[0]!, 'editing')).toEqual([])
   expect(await follow(sent[0]!, 'error')).toEqual(['改成白色'])
 
-  // The agent is at work again at the moment when the user sends them together with another.
+  // The agent resumes its work just when the user sends these notes together with another one.
   addNote(editor, '再大一点')
   host.transfer.mockRejectedValueOnce(new Error('已有一批修改正在生成'))
   await workspace.submit()
@@ -842,14 +842,14 @@ test('notes of an agent that gives up come back, and leave again when it goes on
   expect(await follow(sent[0]!, 'error')).toEqual(['改成白色', '再大一点'])
 
   await workspace.submit()
-  expect(sent[1]).not.toBe(sent[0]) // the chat takes no message twice
+  expect(sent[1]).not.toBe(sent[0]) // the chat doesn't accept a message twice
   publish() // somebody changes the film, and the agent's version of it is refused
   await follow(sent[1]!, 'editing')
   send({ type: 'frame-ready', frame: 0, ready: true })
   expect(await follow(sent[1]!, 'error')).toEqual(['改成白色', '再大一点'])
   expect(workspace.now.error).toContain('请核对画面')
 
-  // What the user makes of them meanwhile is not undone when the agent goes on and gives up again.
+  // Notes that the user changes meanwhile stay changed when the agent resumes its work and gives up again.
   workspace.storeQueue([{ ...workspace.now.queue[0]!, note: '改成黑色' }])
   expect(await follow(sent[1]!, 'editing')).toEqual(['改成黑色'])
   expect(await follow(sent[1]!, 'error')).toEqual(['改成黑色'])
@@ -881,7 +881,7 @@ test('two views of one project share their notes', async () => {
   }
   expect(stored.get('video-inputs:task')).toMatch(/半句0.*半句1/)
 
-  // One view moves a marker. An answer of the other would be answered in turn, and so on without end.
+  // One view moves a marker. If the other answered, the two would answer each other without end.
   const key = 'video-annotation-previews:task'
   for (let turn = 0; turn < 2; turn++) tell(key)
   const moved = stored.get(key)!.replace('"x":0.5', '"x":0.25')

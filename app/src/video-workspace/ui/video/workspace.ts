@@ -98,7 +98,7 @@ export function createWorkspace(options: SessionOptions): Workspace {
   return workspace
 }
 
-/** The order counts: a change by one effect is seen by the later ones in the same round. */
+/** The order matters: in one round, later effects see the changes of earlier ones. */
 function addEffects(workspace: Workspace) {
   lockWhileNotEditable(workspace)
   workspace.watchPicture()
@@ -179,7 +179,7 @@ const NOTHING_SELECTED: Partial<WorkspaceState> = {
   draggingText: false,
 }
 
-/** A lock drops what was open when it began, and again whenever the project changes meanwhile. */
+/** Clears the selection when editing becomes locked, and again whenever the project changes during the lock. */
 function lockWhileNotEditable(workspace: Workspace) {
   workspace.effect(
     now => [isEditingLocked(now), isEditingLocked(now) && now.state?.project],
