@@ -59,6 +59,7 @@ describe.each(['win32', 'darwin'] as const)('as %s', async platform => {
     expect(
       await overlay.run(`Object.keys(window).filter(name => name.startsWith('orvo'))`),
     ).toEqual(['orvoGlobalOverlayHost'])
+    expect(client.output()).not.toContain('Unable to load preload script')
     const frame = await (await client.page()).run(`document.querySelector('iframe').offsetTop`)
     expect((await views())[1]!.bounds.y).toBeCloseTo(frame as number, -0.5)
 

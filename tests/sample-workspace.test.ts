@@ -1,5 +1,5 @@
 /** The sample workspace of `npm start`, as its user goes through it. */
-import { test } from 'vitest'
+import { expect, test } from 'vitest'
 import { placeSampleDocuments, placeSampleFilm } from '../sandbox/sample-files.ts'
 import { startSampleAgent } from '../sandbox/video/agent.ts'
 import { shareClient } from './client.ts'
@@ -25,13 +25,16 @@ const { workspace, client } = await shareClient({
 await bindOwnDevice(workspace, client)
 const page = await client.showInFrame(OWN_DEVICE.url)
 
-const press = (text: string) =>
-  page.waitFor((text: string) => {
-    const found = [...document.querySelectorAll<HTMLElement>('a, button')]
-    const control = found.find(one => one.textContent!.startsWith(text))
-    control?.click()
-    return !!control
-  }, text)
+const press = (text: string, clicks = 1) =>
+  page.waitFor(
+    ({ text, clicks }: { text: string; clicks: number }) => {
+      const found = [...document.querySelectorAll<HTMLElement>('a, button')]
+      const control = found.find(one => one.textContent!.startsWith(text))
+      for (let click = 0; click < clicks; click++) control?.click()
+      return !!control
+    },
+    { text, clicks },
+  )
 
 test('the tasks lead to the board of single functions, and back', async () => {
   await press('功能面板')
@@ -43,13 +46,19 @@ test('the tasks lead to the board of single functions, and back', async () => {
 test(
   'one click has the agent change the film, and another one opens a document',
   async () => {
-    await press('请 Agent 来改')
+    await press('请 Agent 来改', 2)
     await openFilmEditor(client)
     await page.waitFor(`/改了 \\d+ 处文字/.test(document.querySelector('.messages').textContent)`)
+    expect(await page.run(`document.querySelectorAll('.messages > *').length`)).toBe(2)
     await press('季度资料')
     await press('打开文档')
     await client.page(/modules\/docs/)
     await page.waitFor(`/已打开/.test(document.querySelector('.files [role=status]').textContent)`)
+    await client.evaluate(({ Tray }) => {
+      for (const tray of Tray.all) tray.emit('click')
+    })
+    await client.written('broadcast orvodesk://router/vude/show-window')
+    expect(await page.text('[aria-pressed=true]')).toBe('季度报告.docx')
   },
   LIMIT_MS,
 )

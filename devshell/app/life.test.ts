@@ -54,15 +54,29 @@ describe('a quit is only a request', () => {
   })
 })
 
-test('a second signal ends a client that does not want to quit', async () => {
+test('signals end a client that does not want to quit, but after an answer it may ask again', async () => {
   const client = startScript(
-    `app.on('before-quit', event => { event.preventDefault(); log('no') })`,
+    `app.on('before-quit', async event => {
+      event.preventDefault()
+      log('asks')
+      log('cancelled', (await electron.dialog.showMessageBox({ message: 'Quit?' })).response)
+    })`,
   )
   await browserOf(client)
-  client.process.kill('SIGINT')
-  await client.written('no')
-  client.process.kill('SIGINT')
+  await client.evaluate(({ user }) => {
+    const { promise, resolve } = Promise.withResolvers<object>()
+    Object.assign(globalThis, { answer: resolve })
+    user.answerDialog(promise)
+    user.answerDialog(new Promise(() => {}))
+  })
+  for (const _impatience of [1, 2]) client.process.kill('SIGINT')
+  await client.written('asks')
+  await client.evaluate(`() => answer({})`)
+  await client.written('cancelled')
+  const impatience = setInterval(() => client.process.kill('SIGINT'), 100)
   expect(await client.ended).toBe(130)
+  clearInterval(impatience)
+  expect(client.output().match(/asks/g)).toHaveLength(2)
 })
 
 test('starts anew after its end, and the driver goes on with the new program', async () => {

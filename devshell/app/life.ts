@@ -6,11 +6,14 @@ import { constants } from 'node:os'
 import { performance } from 'node:perf_hooks'
 import type { RelaunchOptions } from 'electron'
 import { browser, closeBrowser } from '../chromium/browser.ts'
+import { answeredDialogs } from '../desktop/dialog.ts'
 import { tell } from '../shell-object.ts'
 import { closeAllWindows, windows } from '../window/window-list.ts'
 import { getPath } from './app-paths.ts'
 
 const LONGEST_TIMER = 2 ** 31 - 1
+/** A second signal that comes this soon is only impatience, and the client may be about to ask something. */
+const IMPATIENCE_MS = 2000
 
 /** Waits until the process in `$0` has gone, and becomes the program in the other arguments. */
 const START_AFTER = 'while kill -0 "$0" 2>/dev/null; do sleep 0.02; done; exec "$@"'
@@ -137,11 +140,16 @@ export function createLife(events: EventEmitter) {
     endProcess(exitCode)
   }
 
+  /** A second signal ends the client at once, unless an answer since the first one may have cancelled the quit. */
   function quitOnSignals() {
+    let first: { at: number; answered: number } | undefined
     for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const)
-      process.once(signal, () => {
-        process.on(signal, () => endProcess(128 + constants.signals[signal]))
-        void quit()
+      process.on(signal, () => {
+        if (first?.answered !== answeredDialogs) {
+          first = { at: Date.now(), answered: answeredDialogs }
+          void quit()
+        } else if (Date.now() - first.at > IMPATIENCE_MS)
+          endProcess(128 + constants.signals[signal])
       })
   }
 }

@@ -14,6 +14,7 @@ import type {
 import { openMachine } from '../platform/machine.ts'
 import { readPermissions } from '../platform/other-windows.ts'
 import { ShellClass, shellObject, tell } from '../shell-object.ts'
+import { person } from './person.ts'
 
 interface RecordingShell extends Shell {
   /** For tests: the addresses and paths handed to the system, in order. */
@@ -27,12 +28,12 @@ export const shell: RecordingShell = shellObject<RecordingShell>('shell', {
   revealed: [],
   async openExternal(url) {
     if (!URL.canParse(url)) throw new Error('Invalid URL')
-    shell.opened.push(url)
+    handOver(shell.opened, url)
   },
   /** As in Electron, a failure is the result and no rejection. */
   async openPath(path) {
     if (!fs.existsSync(path)) return 'Failed to open path'
-    shell.opened.push(path)
+    handOver(shell.opened, path)
     return ''
   },
   /** A played shortcut is a JSON file. */
@@ -42,8 +43,14 @@ export const shell: RecordingShell = shellObject<RecordingShell>('shell', {
     fs.writeFileSync(path, JSON.stringify({ ...kept, ...details }))
     return true
   },
-  showItemInFolder: path => void shell.revealed.push(path),
+  showItemInFolder: path => handOver(shell.revealed, path),
 })
+
+/** Nothing opens here, so a person is told what would. */
+function handOver(list: string[], target: string) {
+  list.push(target)
+  void person.ask?.({ kind: 'message', message: 'The system would open:', detail: target })
+}
 
 export const shortcuts = new Map<string, () => void>()
 

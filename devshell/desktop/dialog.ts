@@ -51,12 +51,17 @@ export const dialog = shellObject<Dialog>('dialog', {
   },
 })
 
+/** How many dialogs the user has answered: each answer may have cancelled a quit. */
+export let answeredDialogs = 0
+
 /** The arguments are the options, with or without a window before them. */
-function show(kind: ShownDialog['kind'], args: unknown[]) {
+async function show(kind: ShownDialog['kind'], args: unknown[]) {
   const [options, window] = args.toReversed() as [DialogOptions, { id: number } | undefined]
   const { icon: _icon, signal: _signal, ...plain } = options // a test could not receive these two
   const shown = { kind, ...plain, ...(window && { windowId: window.id }) }
   shownDialogs.push(shown)
   const answer = dialogAnswers.shift() ?? person.ask?.(shown) ?? {}
-  return makers.duringDialog(() => answer)
+  const given = await makers.duringDialog(() => answer)
+  answeredDialogs++
+  return given
 }

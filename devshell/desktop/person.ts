@@ -11,4 +11,6 @@ export interface Answer {
   item?: number
 }
 
-export const person: { ask?(question: { kind: string }): Promise<Answer> } = {}
+export const person: {
+  ask?(question: { kind: string; message?: string; detail?: string }): Promise<Answer>
+} = {}

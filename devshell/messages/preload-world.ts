@@ -28,8 +28,10 @@ type PreloadScript = (...scope: unknown[]) => void
 /** The result becomes the global `devshell` of that world, which the main process and the script's wrapper call. */
 export function preloadWorld(options: PreloadWorldOptions) {
   const isTop = window === window.top
-  // A popup's first document would inherit the worlds of its blank page, and this function would not run for it.
-  if (opener && isTop && document.URL === 'about:blank') {
+  // The empty page that a popup has before its first document; others still load when their scripts start.
+  const isEmptyPopup = opener && isTop && document.readyState === 'complete'
+  // That document would inherit the worlds of the empty page, and this function would not run for it.
+  if (isEmptyPopup) {
     document.open()
     document.close()
   }
@@ -183,6 +185,7 @@ export function preloadWorld(options: PreloadWorldOptions) {
 
   return {
     run(file: string, script: PreloadScript) {
+      if (isEmptyPopup) return
       // A blank child frame gets none even then.
       if (!isTop && (!options.inSubFrames || document.URL === 'about:blank')) return
       const module = { exports: {} }

@@ -23,7 +23,7 @@ export function readButtons(): DesktopButton[] {
   )
   return [
     ...(app.dock ? [dockButton(app.dock)] : []),
-    ...listed.map(windowButton),
+    ...listed.flatMap(window => [windowButton(window), closeButton(window)]),
     ...Array.from(Tray.all, trayButton),
     ...Array.from(Notification.shown, noticeButton),
   ]
@@ -41,6 +41,12 @@ function windowButton(window: Electron.BrowserWindow): DesktopButton {
     window.focus()
   }
   return { id: idOf(window), place: 'windows', text: window.getTitle() || app.getName(), click }
+}
+
+/** Beside the window's own button, because the viewer draws no title bars. */
+function closeButton(window: Electron.BrowserWindow): DesktopButton {
+  const click = () => window.close()
+  return { id: idOf(windows.get(window)!), place: 'windows', text: '×', click }
 }
 
 function trayButton(tray: Tray): DesktopButton {

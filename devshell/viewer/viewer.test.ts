@@ -59,6 +59,7 @@ test('a person answers dialogs, chooses from menus and finds minimized windows a
       const window = new BrowserWindow({ title: 'Notes' })
       window.minimize()
       window.on('restore', () => log('window restored'))
+      window.on('closed', () => log('window closed'))
       const tray = new Tray(nativeImage.createEmpty())
       tray.setToolTip('Tray')
       const click = () => log('item chosen')
@@ -107,6 +108,8 @@ test('a person answers dialogs, chooses from menus and finds minimized windows a
   await client.written('notice clicked')
   await inPage(`press('Notes')`)
   await client.written('window restored')
+  await inPage(`press('×')`)
+  await client.written('window closed')
 })
 
 test('after a cancelled dialog, letters arrive, and so do the keys of the Edit menu', async () => {

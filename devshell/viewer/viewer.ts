@@ -120,8 +120,9 @@ async function draw({ id }: WebContents, picture: Buffer) {
 
 function ask(question: Question): Promise<Answer> {
   const id = ++lastQuestion
-  if (showWindow) showWindow()
-  else if (viewers.size === 0) console.log('[dialog] waits for somebody who opens the page')
+  showWindow?.()
+  if (question.kind !== 'menu')
+    console.log('[dialog] waits for an answer on the page that shows the client')
   broadcast('ask', id, question)
   return new Promise(answer => questions.set(id, { question, answer }))
 }

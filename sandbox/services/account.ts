@@ -110,7 +110,7 @@ export default function account({ route, behaviour }: Sandbox) {
 type Claim = Pick<Binding, 'uid' | 'mid' | 'source'>
 
 /** A login that names no account is the first user's. */
-function userOf({ headers }: Question) {
+export function userOf({ headers }: Question) {
   const uid = /\bQ=qid%3D(\d+)/.exec(headers.cookie ?? '')?.[1]
   return SAMPLE_USERS.find(user => user.uid === uid) ?? SAMPLE_USERS[0]
 }

@@ -1,4 +1,7 @@
-/** The chats of the sample tasks, as the workspace's service keeps them: a message counts once, however often it comes. */
+/**
+ * The chats of the sample tasks, as the workspace's service keeps them, each user's apart: a message counts once, however
+ * often it comes.
+ */
 
 import fs from 'node:fs'
 import { buffer, json as jsonOf } from 'node:stream/consumers'
@@ -6,6 +9,8 @@ import { setTimeout as delay } from 'node:timers/promises'
 import deployment from '../../app/deployment.json' with { type: 'json' }
 import { deviceShell } from '../pages.ts'
 import { html, json, type Question, type Sandbox } from '../routes.ts'
+import { SAMPLE_USER } from '../samples.ts'
+import { userOf } from './account.ts'
 
 export interface ChatMessage {
   /** Names the sending, not the message: the same message sent again has another one. */
@@ -17,7 +22,8 @@ export interface ChatMessage {
 
 const LONGEST_ANSWER_MS = 20_000
 
-type Listener = (taskId: string, message: ChatMessage) => void
+/** Resolves with the answer to the message. */
+type Agent = (taskId: string, message: ChatMessage) => Promise<string>
 
 export default function chat({ route, behaviour }: Sandbox) {
   const device = `*.${deployment.workHost}`
@@ -26,17 +32,18 @@ export default function chat({ route, behaviour }: Sandbox) {
   const stored = isStored ? JSON.parse(fs.readFileSync(chatFile, 'utf8')) : {}
   const chats = new Map<string, ChatMessage[]>(Object.entries(stored))
   const files = new Map<string, { type: string; body: Buffer }>()
-  const listeners: Listener[] = []
-  const messagesOf = (taskId: string) => {
-    const messages = chats.get(taskId) ?? []
-    chats.set(taskId, messages)
+  const agents: Agent[] = []
+  const messagesOf = (taskId: string, { uid } = SAMPLE_USER) => {
+    const name = `${uid}/${taskId}`
+    const messages = chats.get(name) ?? []
+    chats.set(name, messages)
     return messages
   }
 
   let change = Promise.withResolvers<void>()
 
-  function add(taskId: string, message: ChatMessage) {
-    messagesOf(taskId).push(message)
+  function add(messages: ChatMessage[], message: ChatMessage) {
+    messages.push(message)
     if (chatFile) fs.writeFileSync(chatFile, JSON.stringify(Object.fromEntries(chats)))
     change.resolve()
     change = Promise.withResolvers()
@@ -48,7 +55,7 @@ export default function chat({ route, behaviour }: Sandbox) {
   route(`GET ${device}/chat`, () => html(deviceShell(behaviour)))
   /** With `known`, answers once there is more than that, or after a while. */
   route(`GET ${device}/sample/chats/*`, async question => {
-    const messages = messagesOf(nameOf(question))
+    const messages = messagesOf(nameOf(question), userOf(question))
     const known = question.url.searchParams.get('known')
     if (known === String(messages.length)) await nextChange()
     return json(messages)
@@ -56,10 +63,13 @@ export default function chat({ route, behaviour }: Sandbox) {
   route(`POST ${device}/sample/chats/*`, async question => {
     const taskId = nameOf(question)
     const message = (await jsonOf(question.request)) as ChatMessage
-    const messages = messagesOf(taskId)
+    const messages = messagesOf(taskId, userOf(question))
     if (!messages.some(({ key }) => key === message.key)) {
-      add(taskId, message)
-      for (const tell of listeners) tell(taskId, message)
+      add(messages, message)
+      for (const ask of agents)
+        void ask(taskId, message).then(text =>
+          add(messages, { key: crypto.randomUUID(), role: 'assistant', text, files: [] }),
+        )
     }
     return json(messages)
   })
@@ -75,10 +85,7 @@ export default function chat({ route, behaviour }: Sandbox) {
 
   return {
     messagesOf,
-    onMessage: (listener: Listener) => void listeners.push(listener),
-    say(taskId: string, text: string) {
-      add(taskId, { key: crypto.randomUUID(), role: 'assistant', text, files: [] })
-    },
+    addAgent: (agent: Agent) => void agents.push(agent),
     readFile: (url: string) => files.get(new URL(url).pathname)?.body.toString() ?? '',
   }
 }

@@ -32,15 +32,11 @@ const OPENING_LIMIT_MS = 60_000
 const NOT_OPEN = 'VIDEO_EDIT_SESSION_UNAVAILABLE'
 
 export function startSampleAgent({ service, port, folder, patienceMs }: SampleAgentOptions) {
-  const { onMessage, readFile, say } = service.stateOf(chat)
+  const { addAgent, readFile } = service.stateOf(chat)
 
-  onMessage(async (sessionId, message) => {
-    try {
-      say(sessionId, await answer(sessionId, message))
-    } catch (error) {
-      say(sessionId, `没有完成：${(error as Error).message}`)
-    }
-  })
+  addAgent((sessionId, message) =>
+    answer(sessionId, message).catch(error => `没有完成：${error.message}`),
+  )
 
   async function answer(sessionId: string, message: ChatMessage): Promise<string> {
     const task = readAttachment(message, /^视频生成任务-/)

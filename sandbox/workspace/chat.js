@@ -62,8 +62,19 @@ class App extends HTMLElement {
   /** Of the shown messages; undefined until the task's are there. */
   count
 
+  /** Opens a suggestion's file, and sends its message if it has one. */
+  begin = sample.oneAtATime(async ({ file, message }) => {
+    await this.open(file)
+    if (message) await this.handleSendChat(undefined, { capturedMessage: message })
+  })
+
   connectedCallback() {
     this.tasks = make('nav', { ariaLabel: '任务' })
+    this.user = make('b')
+    sample.readUserName().then(
+      name => this.user.replaceChildren(name),
+      () => {}, // without a network the name stays away
+    )
     this.log = make('div', { className: 'messages' })
     this.composer = make('textarea', {
       id: 'chat-compose-textarea',
@@ -123,6 +134,7 @@ class App extends HTMLElement {
     }
     this.tasks.replaceChildren(
       ...TASKS.map(link),
+      this.user,
       make('button', { textContent: '切换深浅', onclick: switchTheme }),
       make('a', { href: '/board', textContent: '功能面板' }),
       make('button', { textContent: '退出登录', onclick: signOut }),
@@ -133,9 +145,14 @@ class App extends HTMLElement {
     this.load()
   }
 
+  /** The task that is shown already keeps its open file. */
+  switchTo(task) {
+    if (task && task !== currentTask()) this.show(task)
+  }
+
   /** Quick chat hands over its conversation, with what is typed there and not sent yet. */
   continue({ sessionId }) {
-    this.show(TASKS.find(({ sid }) => sid === sessionId))
+    this.switchTo(TASKS.find(({ sid }) => sid === sessionId))
     const drafts = [this.draft.message, localStorage.getItem('quick-chat-draft')]
     this.change({ message: drafts.filter(Boolean).join('\n') })
     localStorage.removeItem('quick-chat-draft')
@@ -170,7 +187,7 @@ class App extends HTMLElement {
   /** A file opens beside the chat of its own task. */
   async open(name) {
     const task = taskOf(name)
-    if (task !== currentTask()) this.show(task)
+    this.switchTo(task)
     await this.preview(task.files.find(file => file.name === name))
   }
 
@@ -205,28 +222,23 @@ class App extends HTMLElement {
     const messages = await sample.readChat(sid, known)
     if (sid !== currentTask().sid || messages.length === this.count) return
     this.count = messages.length
-    const shown = messages.length
-      ? messages.map(message => this.renderMessage(message))
-      : [this.greet()]
+    const shown = messages.map(message => this.renderMessage(message))
+    // Also after a failure, to try again with one click.
+    if (!messages.length || messages.at(-1).text.startsWith('没有完成')) shown.push(this.greet())
     this.log.replaceChildren(...shown)
     this.log.scrollTop = this.log.scrollHeight
   }
 
   greet() {
-    const suggestion = ({ title, detail, file, message }) => {
-      const onclick = async () => {
-        await this.open(file)
-        if (message) await this.handleSendChat(undefined, { capturedMessage: message })
-      }
-      return make(
+    const button = suggestion =>
+      make(
         'button',
-        { className: 'suggestion', onclick },
-        make('b', {}, title),
-        make('span', {}, detail),
+        { className: 'suggestion', onclick: () => this.begin(suggestion) },
+        make('b', {}, suggestion.title),
+        make('span', {}, suggestion.detail),
       )
-    }
     const title = make('h1', {}, '你好，先试试这些')
-    return make('div', { className: 'greeting' }, title, ...SUGGESTIONS.map(suggestion))
+    return make('div', { className: 'greeting' }, title, ...SUGGESTIONS.map(button))
   }
 
   renderMessage({ role, text, files }) {
@@ -324,11 +336,12 @@ if (sample.isInClient) {
   void sample.command('SetFloatingBallContext', sample.ballContext)
   void sample.command('UpdateRecentTasks', { tasks, loggedIn: true })
 }
-/** From the tray's menu and from notifications. */
-window.openUrlCallback = link =>
-  document
-    .querySelector('dizevozo-app')
-    .continue({ sessionId: new URL(link).searchParams.get('sessionId') })
+/** From the tray's menu and from notifications. A click on the tray's icon only brings the window to the front. */
+window.openUrlCallback = link => {
+  if (link.endsWith('/show-window')) return
+  const sessionId = new URL(link).searchParams.get('sessionId')
+  document.querySelector('dizevozo-app').continue({ sessionId })
+}
 // A reload would lose what the user is typing, and the page needs nothing of the core.
 addEventListener('orvodesk-core-ready', event => event.preventDefault())
 

@@ -38,10 +38,10 @@ if (element('binding') && sample.isInClient) {
     await sample.command('ClearOrvoDeskAuthCookies')
     location.reload()
   }
-  element('unbind').onclick = async () => {
+  element('unbind').onclick = sample.oneAtATime(async () => {
     await fetch('/sample/unbind', { method: 'POST' })
     await send('StartCurrentDeviceBindV2')
-  }
+  })
   await send('StartCurrentDeviceBindV2')
   setInterval(() => isUnderWay() && send('GetCurrentDeviceBindProgress'), POLL_MS)
 }

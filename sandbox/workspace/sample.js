@@ -14,6 +14,11 @@ window.sample = {
     })
   },
 
+  async readUserName() {
+    const answer = await fetch('/api/user/info')
+    return (await answer.json()).data.nickname
+  },
+
   /** A task's messages. With `known`, once there is another number of them, or after a while. */
   async readChat(task, known = '') {
     const answer = await fetch(`/sample/chats/${task}?known=${known}`)
@@ -25,6 +30,20 @@ window.sample = {
   async writeChat(task, { text, files = [], key = crypto.randomUUID() }) {
     const body = JSON.stringify({ key, role: 'user', text, files })
     return (await fetch(`/sample/chats/${task}`, { method: 'POST', body })).ok
+  },
+
+  /** While the work is under way, further calls do nothing, such as the second one of a double click. */
+  oneAtATime(work) {
+    let isBusy = false
+    return async input => {
+      if (isBusy) return
+      isBusy = true
+      try {
+        await work(input)
+      } finally {
+        isBusy = false
+      }
+    }
   },
 
   /** Enter sends, unless it ends a line or picks a word in an input method. */

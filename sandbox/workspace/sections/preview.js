@@ -9,6 +9,8 @@ if (window.orvoDesktopLocalPreview)
       placeholder: '文件的完整路径',
       style: 'box-sizing: border-box; width: 100%; margin-top: 0.5rem; font: inherit',
     })
+    /** Chromium would download the others. */
+    const SHOWN_IN_FRAME = /^text\/(?!csv|tab-)|^application\/[\w+]*(json|xml|pdf)/
     const STATES = { changed: '已更新', recreated: '已恢复', deleted: '已删除', revoked: '已失效' }
     let opened
     let view
@@ -17,10 +19,12 @@ if (window.orvoDesktopLocalPreview)
     button('open', '预览', async () => {
       await close()
       const answer = await previews.open({ localPath: field.value, requestDirectoryAccess: true })
+      if (answer.error?.code === 'LOCAL_FILE_UNAVAILABLE')
+        throw new Error('没有这个文件，或者还没有在“本地文件”中选择它。')
       if (!answer.succ) throw new Error(answer.error.code)
       opened = answer
-      show(answer.revision)
       showState(`${answer.size} 字节`)
+      show(answer.revision)
     })
     button('close', '关闭', close)
 
@@ -36,6 +40,8 @@ if (window.orvoDesktopLocalPreview)
       address.searchParams.set('revision', revision)
       const tag = { image: 'img', video: 'video', audio: 'audio' }[opened.mimeType.split('/')[0]]
       view?.remove()
+      if (!tag && !SHOWN_IN_FRAME.test(opened.mimeType))
+        return showState('这里不能显示这种文件。文档和表格可以在“文档编辑”中打开。')
       view = Object.assign(document.createElement(tag ?? 'iframe'), {
         id: 'preview-view',
         src: address,
