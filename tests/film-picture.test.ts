@@ -144,6 +144,34 @@ function createRandom(seed: number) {
   }
 }
 
+test('in a low window a note shows its button, and a double click on that adds one note', async () => {
+  await client.evaluate(({ mainWindow }) => {
+    mainWindow().unmaximize()
+    mainWindow().setBounds({ x: 0, y: 0, width: 1280, height: 720 })
+  })
+  await editor.waitFor('innerHeight < 720')
+  await clickAt({ x: 0.8, y: 0.5 })
+  await editor.enter('修改标记位置', '再亮一点')
+  const button = '[aria-label="修改选中内容"] footer button'
+  await editor.waitFor((selector: string) => {
+    const button = document.querySelector<HTMLButtonElement>(selector)!
+    const { left, right, bottom } = button.getBoundingClientRect()
+    return !button.disabled && document.elementFromPoint((left + right) / 2, bottom - 1) === button
+  }, button)
+  await client.evaluate(
+    async ({ findFrame, user }, { address, button }) => {
+      const place = await user.find(findFrame(address)!, button)
+      for (const clickCount of [1, 2]) await user.click(place, { clickCount })
+    },
+    { address: FILM_EDITOR, button },
+  )
+  await editor.waitFor(`document.querySelector('[data-video-pending-count]').textContent === '1'`)
+  await texts() // the picture has answered the second click
+  expect(await editor.text(button)).toBeNull()
+  await client.evaluate(({ mainWindow }) => mainWindow().maximize())
+  await editor.waitFor('innerHeight > 720')
+}, 300_000)
+
 test('texts that are worded anew, undone and redone are those of the list and of the source', async () => {
   const random = createRandom(5)
   const expected = createExpectation()

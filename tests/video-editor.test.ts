@@ -23,10 +23,10 @@ const { workspace, client } = await shareClient({
 const page = await showOwnDevice(workspace, client)
 
 test(
-  'a text is found, changed and rendered, and only its words change in the project',
+  'a text is found, changed and rendered, also while the editor is closed, and only its words change',
   async () => {
     await page.run(`sample.film.open('modal')`)
-    const editor = await openFilmEditor(client)
+    let editor = await openFilmEditor(client)
     const source = path.join(path.dirname(films[0]!), 'src', 'Morning.tsx')
     const before = fs.readFileSync(source, 'utf8')
     await editor.press('编辑文字')
@@ -34,6 +34,10 @@ test(
     await editor.waitFor(`document.querySelector('[data-video-pending-count]').textContent === '1'`)
 
     await editor.press('生成新版')
+    await editor.waitFor(`/[1-9]\\d*%/.test(document.querySelector('dialog').textContent)`)
+    await page.run(`sample.film.close('modal')`)
+    await page.run(`sample.film.open('modal')`)
+    editor = await openFilmEditor(client)
     await expect
       .poll(() => editor.text('dialog h2'), { timeout: RENDER_LIMIT_MS })
       .toMatch(/视频已合成|失败/)

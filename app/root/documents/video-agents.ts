@@ -6,6 +6,7 @@ import type {
   GetAuthorizationScope,
   ReadPreview,
 } from '../../src/video-workspace/agent/edit-service'
+import type { ExportJobs } from '../../src/video-workspace/engine/render/exports'
 import type { CoreSockets } from '../agent/core-sockets'
 import type { Needs } from '../bootstrap'
 import { getCloudAccountHash } from './cloud-edits'
@@ -32,6 +33,8 @@ export function wireVideoAgents(
   { grants, releases }: Needs<'grants' | 'releases'>,
   { coreSockets, getAuthorizationScope, readPreview }: Neighbours,
 ) {
+  /** What the films' editors have begun to render, by work folder. It outlives them, but not the login. */
+  const renders = new Map<string, ExportJobs>()
   const guards = lazy(() => {
     const module: GuardsModule = require('../../src/video-workspace/task-guards')
     return module.createVideoTaskGuards({ openCoreSocket: coreSockets.open })
@@ -88,8 +91,10 @@ export function wireVideoAgents(
     createRuntime,
     edits,
     guards,
+    renders,
     repairs,
     revokeAll() {
+      for (const jobs of renders.values()) for (const { cancel } of jobs.values()) cancel.abort()
       edits.ifMade()?.revokeAll()
       repairs.ifMade()?.revokeAll()
     },

@@ -2,6 +2,7 @@
 import path from 'node:path'
 import type { App } from 'electron'
 import { videoOpenError } from './engine/open-failure'
+import type { ExportJobs } from './engine/render/exports'
 import type { SelectDestination, VideoRuntime } from './engine/VideoRuntime'
 import type { VideoService } from './engine/VideoService'
 import type { CaptureVideoFrame } from './frame-capture'
@@ -21,6 +22,7 @@ export function createRuntimeMaker({ app, captureVideoFrame }: ClientRuntimeOpti
   return function createRuntime(
     service: VideoService,
     selectExportDestination?: SelectDestination,
+    jobs?: ExportJobs,
   ): VideoRuntime {
     const module: RuntimeModule = require('./engine/VideoRuntime')
     const runtime = module.VideoRuntime(service, {
@@ -29,6 +31,7 @@ export function createRuntimeMaker({ app, captureVideoFrame }: ClientRuntimeOpti
       capture: frame => captureVideoFrame(frame, runtime),
       prepareExport: run => prepareExport(app, run),
       selectExportDestination,
+      jobs,
     })
     return runtime
   }

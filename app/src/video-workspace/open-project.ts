@@ -7,6 +7,7 @@ import type { Fields } from '../lib/values'
 import { type CreateRuntime, refuseRuntime } from './client-runtime'
 import type { VideoHostHooks } from './contracts'
 import { VIDEO_RENDERER } from './engine/entry'
+import type { ExportJobs } from './engine/render/exports'
 import type { SelectDestination } from './engine/VideoRuntime'
 import type { ServePreview } from './preview-scheme'
 
@@ -30,6 +31,8 @@ export interface VideoTask {
 
 export interface ProjectOpenerOptions {
   createRuntime: CreateRuntime
+  /** By the projects' work folders. */
+  renders: Map<string, ExportJobs>
   dialog: Pick<Dialog, 'showSaveDialog'>
   servePreview: ServePreview
 }
@@ -48,7 +51,7 @@ export interface OpenInput {
 export type OpenProject = ReturnType<typeof createProjectOpener>
 
 export function createProjectOpener(options: ProjectOpenerOptions) {
-  const { createRuntime, servePreview } = options
+  const { createRuntime, renders, servePreview } = options
 
   return function openProject(input: OpenInput) {
     const releases: (() => unknown)[] = []
@@ -78,7 +81,9 @@ export function createProjectOpener(options: ProjectOpenerOptions) {
     hooks.onStage?.('runtime')
     const selectDestination: SelectDestination = (title, { saveOutput = false } = {}) =>
       askForDestination(input.win, title, saveOutput)
-    const runtime = createRuntime(service, selectDestination)
+    const jobs: ExportJobs = renders.get(task.workspace) ?? new Map()
+    renders.set(task.workspace, jobs)
+    const runtime = createRuntime(service, selectDestination, jobs)
     const requests = createVideoRequests({
       service,
       runtime,
@@ -91,7 +96,7 @@ export function createProjectOpener(options: ProjectOpenerOptions) {
       requests.clear,
       service.dispose,
       servePreview(session, { source: runtime, isActive: isAlive }),
-      () => runtime.dispose().catch(() => {}), // nobody is left to tell
+      () => runtime.retire().catch(() => {}), // nobody is left to tell
     )
 
     hooks.onStage?.('project-validation')

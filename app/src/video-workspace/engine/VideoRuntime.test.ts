@@ -240,6 +240,28 @@ it('renders a film once for each revision and saves that very film', async () =>
   expect(films.sort()).toEqual([`${outputId}.json`, `${outputId}.mp4`])
 })
 
+it('finishes a film whose editor is closed, and the next editor follows it', async () => {
+  const { ask, runtime, service } = open()
+  const { options } = runtime
+  const jobs: typeof options.jobs = new Map()
+  const openEditor = () => VideoRuntime(service, { ...options, jobs })
+  const programs = Promise.withResolvers<void>()
+  const first = openEditor()
+  first.options.prepareExport = async () => {
+    await programs.promise
+    return options
+  }
+  const { revision } = await ask('open')
+  await first.generate('task', revision)
+  const retired = first.retire()
+  const next = openEditor()
+  expect(await next.exportStatus('task')).toMatchObject({ status: 'rendering', revision })
+  await next.dispose()
+  programs.resolve()
+  await retired
+  expect(await openEditor().exportStatus('task')).toMatchObject({ status: 'done', revision })
+})
+
 it('serves one session and refuses what it does not know', async () => {
   const { ask, requests, workspace } = open()
   for (const action of ['constructor', 'initialize', ''])

@@ -21,6 +21,7 @@ import { type Build, createBuilds, lostEditsOf } from './render/builds'
 import {
   createExports,
   createRenderer,
+  type ExportJobs,
   type PrepareExport,
   type RenderFilm,
   type RenderRun,
@@ -53,6 +54,7 @@ export interface VideoRuntimeOptions extends VideoRuntimeLayout {
   capture(request: FrameRequest): Promise<Uint8Array>
   prepareExport?: PrepareExport
   selectExportDestination?: SelectDestination
+  jobs?: ExportJobs
   createWorker?: typeof createBundleWorker
   /** Translates an address of the scheme `orvo-video` for hosts whose pages can't load that scheme. */
   pageAddress?: (address: string) => string
@@ -97,7 +99,7 @@ export function VideoRuntime(service: VideoService, options: VideoRuntimeOptions
   })
   const render: RenderFilm = (source, output, run) =>
     renderBuild(source, output, run).finally(builds.hold(source))
-  const exports = createExports(render)
+  const exports = createExports(render, options.jobs)
   const renders = new Set<Promise<unknown>>()
   const pictures = createLimitedQueue(PICTURES_AT_ONCE)
   /** What each preview address shows, oldest first. */
@@ -258,6 +260,12 @@ export function VideoRuntime(service: VideoService, options: VideoRuntimeOptions
       )
       renders.add(task)
       return task.finally(() => renders.delete(task))
+    },
+
+    /** The user has closed the editor: the film that he has asked for is still finished. */
+    async retire() {
+      await exports.whenEnded()
+      await runtime.dispose()
     },
 
     /** Resolves once no process and no unfinished film is left. */

@@ -28,6 +28,9 @@ interface Job {
   ended: Promise<unknown>
 }
 
+/** The last render of each session. All editors of a project share them: a render outlives the editor that began it. */
+export type ExportJobs = Map<string, Job>
+
 const BUSY = '正在合成视频，请等待完成或先取消'
 
 /** Returns the SHA-256 of the MP4 file. */
@@ -54,8 +57,8 @@ export function createRenderer(
   }
 }
 
-export function createExports(render: RenderFilm) {
-  const jobs = new Map<string, Job>()
+export function createExports(render: RenderFilm, jobs: ExportJobs = new Map()) {
+  const begunHere = new Set<Job>()
   let isDisposed = false
 
   return {
@@ -83,6 +86,7 @@ export function createExports(render: RenderFilm) {
         ended: Promise.resolve(),
       }
       jobs.set(id, job)
+      begunHere.add(job)
       job.ended = run(job, workspace, revision, getSource, finish)
       return job.state
     },
@@ -94,11 +98,17 @@ export function createExports(render: RenderFilm) {
       await job?.ended
     },
 
+    whenEnded,
+
     async dispose() {
       isDisposed = true
-      for (const { cancel } of jobs.values()) cancel.abort()
-      await Promise.all([...jobs.values()].map(({ ended }) => ended))
+      for (const { cancel } of begunHere) cancel.abort()
+      await whenEnded()
     },
+  }
+
+  async function whenEnded() {
+    await Promise.all(Array.from(begunHere, ({ ended }) => ended))
   }
 
   async function run(

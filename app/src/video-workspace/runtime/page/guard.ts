@@ -23,6 +23,7 @@ const getterOf = <Owner extends object, Name extends keyof Owner>(owner: Owner, 
 const stop = keep(Event.prototype.stopImmediatePropagation)
 const prevent = keep(Event.prototype.preventDefault)
 const keyOf = getterOf(KeyboardEvent.prototype, 'key')
+const clicksOf = getterOf(UIEvent.prototype, 'detail')
 const hasControl = getterOf(KeyboardEvent.prototype, 'ctrlKey')
 const hasCommand = getterOf(KeyboardEvent.prototype, 'metaKey')
 const hasFocus = document.hasFocus.bind(document)
@@ -34,6 +35,8 @@ const { port1, port2 } = new MessageChannel()
 const post = port1.postMessage.bind(port1)
 const tell = (act: VideoUserAct) => post(act)
 let isHere = false
+/** The user has come into the picture with the last press. */
+let isNew = false
 
 export function report(message: object) {
   const text = stringify(message)
@@ -48,12 +51,18 @@ function listen(types: string[], take: (event: Event) => void) {
 
 parent.postMessage(undefined, '*', [port2])
 listen(['pointerdown'], () => {
+  isNew = !isHere
   isHere = true
   focusWindow() // the film could keep the focus from moving here, and the user would go on typing elsewhere
   tell('press')
 })
 listen(['pointerup', 'pointercancel'], () => tell('release'))
-listen(['click', 'dblclick'], () => tell('click'))
+listen(['click', 'dblclick'], event => {
+  if (!isNew || clicksOf(event as UIEvent) < 2) return tell('click')
+  // The first click of the two has closed a panel that lay here.
+  stop(event)
+  prevent(event)
+})
 listen(['blur'], () => {
   isHere &&= hasFocus()
 })

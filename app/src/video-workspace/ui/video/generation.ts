@@ -30,6 +30,7 @@ const AT_WORK = new Set(['submitting', ...DELIVERED])
 const INTERRUPTED = '客户端重新启动或登录账号变化，上次生成已中断。'
 const NOTES_ARE_BACK = '修改意见已放回列表'
 const TO_BE_CHECKED = '，请核对画面后再提交修改'
+const RENDER_INTERRUPTED = '上次生成已中断，修改内容已保留，可重新生成'
 const FILM_HAS_CHANGED = `视频已有变化${TO_BE_CHECKED}`
 
 export function createGeneration(workspace: Workspace) {
@@ -43,6 +44,9 @@ export function createGeneration(workspace: Workspace) {
   const shownOutputs = new Set<string>()
   /** A film that was finished before this editor was opened. */
   let earlierOutput: string | undefined
+  const unheardRender = createUnheardRender(sessionId)
+  /** An earlier editor was closed before it could tell the user how a render ended. */
+  let isUntold = unheardRender.read()
   /** The host's last answers as text, and the answers that were there when the user began the present generation. */
   const answers = { job: '', submission: '' }
   const overruled: { job?: string; submission?: string } = {}
@@ -261,6 +265,13 @@ export function createGeneration(workspace: Workspace) {
     takeJob(job: VideoExport) {
       if (!answers.job) earlierOutput = job.outputId
       if (isOverruled('job', job)) return
+      const isLost = isUntold && job.status !== 'rendering' && job.status !== 'done'
+      isUntold = false
+      if (isLost) {
+        overruled.job = answers.job
+        workspace.set({ operationKind: 'export', operationOpen: true })
+        return showFailure(false, job.error ?? RENDER_INTERRUPTED)
+      }
       workspace.set({ job: knownOr(workspace.now.job, job) })
       if (job.status === 'rendering')
         workspace.set({ operationKind: 'export', operationOpen: true })
@@ -308,6 +319,13 @@ export function createGeneration(workspace: Workspace) {
 
     watchGeneration() {
       workspace.effect(
+        ({ job }) => [job.status],
+        () => {
+          const { status } = workspace.now.job
+          if (status !== 'idle') unheardRender.write(status === 'rendering')
+        },
+      )
+      workspace.effect(
         ({ job, state, submission }) => [job, state?.revision, submission?.outputId],
         () => {
           const { job, state, submission } = workspace.now
@@ -323,6 +341,28 @@ export function createGeneration(workspace: Workspace) {
           })
         },
       )
+    },
+  }
+}
+
+/** Remembers that a render was begun, until the page has shown how it ended. */
+function createUnheardRender(sessionId: string) {
+  const key = `lattice-video-render:${sessionId}`
+  return {
+    read(): boolean {
+      try {
+        return localStorage.getItem(key) !== null
+      } catch {
+        return false
+      }
+    },
+    write(isUnheard: boolean) {
+      try {
+        if (isUnheard) localStorage.setItem(key, 'rendering')
+        else localStorage.removeItem(key)
+      } catch {
+        // The user then has to see for himself that there is no new version.
+      }
     },
   }
 }

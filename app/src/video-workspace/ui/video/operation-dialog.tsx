@@ -63,6 +63,8 @@ export interface VideoOperationDialogProps {
   busy: boolean
   canSave: boolean
   canRetry?: boolean
+  /** The page's own notices lie behind the dialog. */
+  saveResult?: string
   onClose: () => void
   onRetry: () => void
   onCancelExport: () => Promise<void>
@@ -242,6 +244,7 @@ function StatusView(
     <>
       {detail && <p>{text(detail)}</p>}
       {status === 'done' && !props.canSave && <p>{text(NOT_SAVABLE)}</p>}
+      {status === 'done' && props.saveResult && <p role="status">{props.saveResult}</p>}
       {dependency?.status === 'downloading' && Number(dependency.totalBytes) > 0 && (
         <p>{downloaded(dependency)}</p>
       )}

@@ -123,6 +123,7 @@ function Session({
         busy={now.actionBusy}
         canSave={canSave(now)}
         canRetry={now.operationKind === 'export' || now.queue.length > 0}
+        saveResult={error || now.notice}
         onClose={() => workspace.set({ operationOpen: false })}
         onRetry={workspace.submit}
         onCancelExport={workspace.cancelDirectGeneration}
@@ -265,7 +266,7 @@ function EditorArea({ workspace, now }: ViewProps) {
       data-text-settings={textSettings}
       data-dragging-text={draggingText || undefined}
     >
-      <Notices {...{ workspace, now }} />
+      {!now.operationOpen && <Notices {...{ workspace, now }} />}
       <div className="video-editor__preview">
         <Stage {...{ workspace, now }}>
           {!suspended && <FloatingPanels {...{ workspace, now }} />}

@@ -900,6 +900,24 @@ test('two views of one project share their notes', async () => {
   expect(modal.workspace.now.queue.map(({ note }) => note)).toEqual(['第三条'])
 })
 
+test.for([
+  ['idle', undefined, '上次生成已中断'],
+  ['error', '磁盘已满', '磁盘已满'],
+])('the next editor tells that a render was lost: %s', async ([status, error, told]) => {
+  const editor = await open()
+  await editor.workspace.submit()
+  editor.end()
+  const answer = { status: status!, progress: 0, error }
+  editor.requests.exportStatus.mockResolvedValue(answer)
+  const { workspace, end } = await open(editor)
+  await vi.advanceTimersByTimeAsync(2500)
+  const isTold = { operationOpen: true, operationKind: 'export' }
+  const failure = { status: 'error', error: expect.stringContaining(told!) }
+  expect(workspace.now).toMatchObject({ ...isTold, job: failure })
+  end()
+  expect((await open(editor)).workspace.now.operationOpen).toBe(false)
+})
+
 test('an answer from before a cancellation does not bring the render back', async () => {
   const { workspace, requests } = await open()
   const late = Promise.withResolvers<{ status: string; progress: number }>()
