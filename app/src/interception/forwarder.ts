@@ -80,7 +80,7 @@ export const HOLD_MS = 1000
 export async function readWithin(
   maxBytes: number,
   body: InterceptedResponse['body'],
-  maxMs?: number,
+  { maxMs, onPiece }: { maxMs?: number; onPiece?: () => void } = {},
 ): Promise<Buffer | ReadableStream<Uint8Array>> {
   if (!(body instanceof ReadableStream)) return readWhole(body)
   const reader = body.getReader()
@@ -94,6 +94,7 @@ export async function readWithin(
     if (!read) break
     if (read.done) return Buffer.concat(held)
     held.push(read.value)
+    onPiece?.()
     next = reader.read()
     next.catch(() => {}) // the reader of the stream gets the error
   }

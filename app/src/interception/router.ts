@@ -34,8 +34,8 @@ import { isLocalVmApiRequest, type ProxyConfig, resolveLocalProxyTarget } from '
 
 /** Some networks lose requests without an error. After this time a page opens from the cache, if it is there. */
 const PAGE_PATIENCE_MS = 3000
-/** How long the network may then still be silent: the request holds one of Chromium's six connections to a host. */
-const LATE_HEADERS_MS = 10_000
+/** How long the network may then pause in its answer: the request holds one of Chromium's six connections to a host. */
+const LATE_PAUSE_MS = 10_000
 const MAX_BUFFERED_UPLOAD_BYTES = 4 * 1024 ** 3
 const PREVIEW_FAILURE_HEADERS = { 'Cache-Control': 'no-store', 'Referrer-Policy': 'no-referrer' }
 const REPLAY_LINES = {
@@ -188,12 +188,13 @@ export function createRequestRouter(options: RouterOptions) {
       if (stored) return stored
       const late = new AbortController()
       const signal = AbortSignal.any([late.signal, request.signal ?? []].flat())
+      let pieces = 0
       const upstream = forward({ ...request, signal })
       const answer = upstream
         .then(response =>
           route === 'fetch' && isNoCacheHost(request.url)
             ? response
-            : cache.finalizeCacheable(request, response, owner),
+            : cache.finalizeCacheable(request, response, owner, () => pieces++),
         )
         // The connection may also break while the answer arrives.
         .catch(async error => {
@@ -205,7 +206,13 @@ export function createRequestRouter(options: RouterOptions) {
         })
       if (route === 'post') return answer
       return inTime(request, answer, route, () => {
-        withTimeLimit(upstream, LATE_HEADERS_MS, () => late.abort()).catch(() => {})
+        let known = pieces
+        const timer = setInterval(() => {
+          if (pieces === known) late.abort()
+          known = pieces
+        }, LATE_PAUSE_MS).unref()
+        const stop = () => clearInterval(timer)
+        answer.then(stop, stop)
       })
     }
   }

@@ -76,7 +76,7 @@ export async function openDocumentFile(
 
     /** Writes a file under a free name beside this one, or at the place the user chose. It is the document's file from then on. */
     async saveCopy(bytes: Bytes, chosenPath?: string) {
-      const target = chosenPath ?? (await reserveName(filePath, copyMode()))
+      const target = chosenPath ?? (await inTime(0, reserveCopy))
       try {
         await exportCopy(bytes, target)
       } catch (error) {
@@ -134,9 +134,18 @@ export async function openDocumentFile(
 
   /** Writes a copy at the place that the user has chosen. The document's own file stays the same. */
   async function exportCopy(bytes: Bytes, chosenPath: string) {
-    await inTime(bytes.length, () =>
-      writeBeside(chosenPath, bytes, copyMode(), temporary => replaceFile(chosenPath, temporary)),
+    await inTime(bytes.length, isLate =>
+      writeBeside(chosenPath, bytes, copyMode(), temporary => {
+        if (isLate()) throw codedError('unavailable')
+        replaceFile(chosenPath, temporary)
+      }),
     )
+  }
+
+  async function reserveCopy(isLate: () => boolean) {
+    const name = await reserveName(filePath, copyMode())
+    if (isLate()) removeLeftover(name)
+    return name
   }
 
   /**
@@ -150,13 +159,16 @@ export async function openDocumentFile(
     if (lateCalls) throw codedError('unavailable')
     let isLate = false
     const working = work(() => isLate)
-    return withTimeLimit(working, ANSWER_LIMIT_MS + size / SLOWEST_BYTES_PER_MS, () => {
+    const halfMs = (ANSWER_LIMIT_MS + size / SLOWEST_BYTES_PER_MS) / 2
+    const giveUp = () => {
       isLate = true
       lateCalls++
       const noteEnd = () => void lateCalls--
       working.then(noteEnd, noteEnd)
       throw codedError('unavailable')
-    })
+    }
+    // If the computer sleeps meanwhile, that ends only one half, and the system has the other one to answer.
+    return withTimeLimit(working, halfMs, () => withTimeLimit(working, halfMs, giveUp))
   }
 
   /** The copy of a read-only file can be edited. */

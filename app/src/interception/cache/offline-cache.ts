@@ -56,6 +56,7 @@ export function createOfflineCache(options: OfflineCacheOptions) {
     { url }: InterceptedRequest,
     response: InterceptedResponse,
     owner: Promise<Owner>,
+    onPiece?: () => void,
   ): Promise<InterceptedResponse> {
     const type = headerOf(response.headers, 'content-type')
     if (response.status !== 200 || !cacheEnabled || !isCacheable(url, type)) return response
@@ -65,7 +66,7 @@ export function createOfflineCache(options: OfflineCacheOptions) {
     // An image must not be buffered, so that it is drawn while it arrives.
     if (isImageContentType(type)) return { ...response, headers: forPage }
 
-    const body = await readWithin(MAX_ENTRY_BYTES, response.body)
+    const body = await readWithin(MAX_ENTRY_BYTES, response.body, { onPiece })
     if (body instanceof ReadableStream) return { ...response, headers: forPage, body }
     // If the login has changed since the request, the answer says nothing about the present user.
     if (isUserInfoUrl(url) && (await store.isOwner(await owner)))

@@ -58,7 +58,7 @@ export function createFaithfulForwarder(
   return async request => {
     const answer = await ask(request)
     const { status, statusText, headers, redirectedTo } = answer
-    const body = await readWithin(MAX_HELD_BYTES, answer.body, HOLD_MS)
+    const body = await readWithin(MAX_HELD_BYTES, answer.body, { maxMs: HOLD_MS })
     const size = body instanceof ReadableStream ? '(streamed)' : body.length
     // Against the address that answered: the target of a redirect must not set cookies for the workspace.
     const results = await storeCookies(

@@ -50,7 +50,7 @@ export function createStreamingMediaForwarder(
       `media fwd response ${url} → ${status} enc=${encoding || '(none)'} cl=${shown('content-length')} cr=${shown('content-range')} ar=${shown('accept-ranges')} ct=${shown('content-type')}`,
     )
 
-    const bytes = await readWithin(MEDIA_SEGMENT_SIZE, stream, HOLD_MS).catch(error => {
+    const bytes = await readWithin(MEDIA_SEGMENT_SIZE, stream, { maxMs: HOLD_MS }).catch(error => {
       const what = encoding ? '(compressed) res' : 'segment'
       log(`media fwd ${what} error ${url}: ${describeError(error)}`)
       throw error
