@@ -3,7 +3,8 @@ import fs from 'node:fs'
 import path from 'node:path'
 import { expect, test } from 'vitest'
 import { shareClient } from './client.ts'
-import { connectAgent } from './editor-agent.ts'
+import { openText } from './documents.ts'
+import { connectAgent, type Payload } from './editor-agent.ts'
 import { showOffice } from './office.ts'
 
 const EDITORS = `<!doctype html><meta charset="utf-8">
@@ -229,6 +230,130 @@ test('a shape chosen and moved by keys keeps its toolbar, and its hash serves a 
   expect(anchor).toEqual({ pageIndex: 1, objectIds: ['3'] })
   const edits = [{ slide: 2, elementId: '3', originalHash, text: '改' }]
   expect(await agent.call('slides_set_text', { fileId, edits })).toMatchObject({ saved: true })
+})
+
+type Write = (fileId: string, target: string, text: string) => Promise<Payload>
+
+const writeText: Write = async (fileId, query, text) => {
+  const [{ anchor, hash }] = (await agent.call('text_find', { fileId, query })).matches
+  const edits = [{ anchor, originalHash: hash, text }]
+  return agent.call('text_replace', { fileId, edits, save: false })
+}
+
+const writeShape: Write = async (fileId, elementId, text) => {
+  const { slides } = await agent.call('slides_read', { fileId, slide: 2, elementId })
+  const edits = [{ slide: 2, elementId, originalHash: slides[0].elements[0].hash, text }]
+  return agent.call('slides_set_text', { fileId, edits, save: false })
+}
+
+const ANY_EDITOR = /text-editor\.html|modules\/\w+\/renderer/
+const LINES = `top\n\n${'line\n\n'.repeat(60)}chosen`
+const DECK = fs.readFileSync('office-runtime/slides/samples/sample.pptx')
+
+/** The user's keyboard and mouse on a document that shows the selection toolbar. */
+async function openAnywhere(extension: string, content: string | Uint8Array) {
+  await office.page.run('sample.documents.discard()')
+  const file = office.write(`a.${extension}`, content)
+  const opened = await (extension === 'txt' ? openText(client, file) : office.open(file))
+  const editor = await client.page(ANY_EDITOR)
+  await office.page.run(`document.querySelector('#overlays-selection').click()`)
+  await editor.waitFor('!!window.orvoOfficeSelectionController')
+  return {
+    editor,
+    fileId: opened.viewId,
+    type: (text: string) => client.evaluate(({ user }, text) => user.type(text), text),
+
+    click: (selector: string) =>
+      client.evaluate(
+        async ({ findFrame, user }, { address, selector }) =>
+          user.click(await user.find(findFrame(address)!, selector)),
+        { address: ANY_EDITOR, selector },
+      ),
+
+    press: (keyCode: string, ...modifiers: ('control' | 'shift')[]) =>
+      client.evaluate(
+        ({ webContents }, key) => {
+          const page = webContents.getFocusedWebContents()!
+          page.sendInputEvent({ type: 'keyDown', ...key })
+          page.sendInputEvent({ type: 'keyUp', ...key })
+        },
+        { keyCode, modifiers },
+      ),
+
+    /** The toolbar looks at the document every 200 ms. */
+    toolbarLooks: () => editor.run('new Promise(done => setTimeout(done, 250))'),
+  }
+}
+
+test.each([
+  ['txt', LINES, writeText, 'top', 'chosen'],
+  ['md', LINES, writeText, 'top', 'chosen'],
+  ['pptx', DECK, writeShape, '2', '3'],
+])('a wish stays in its field while an agent edits the %s document', async (...row) => {
+  const [extension, content, write, elsewhere, selected] = row
+  const { editor, fileId, type, click, press, toolbarLooks } = await openAnywhere(
+    extension,
+    content,
+  )
+  const showsOther = (isShown: boolean) =>
+    editor.waitFor(
+      `(document.querySelector('#editor')?.value ?? document.body.innerText).includes('other') === ${isShown}`,
+    )
+  if (extension === 'pptx') {
+    await click('.slide-item:nth-child(2)')
+    for (const key of ['Tab', 'Tab', 'Tab']) await press(key)
+  } else {
+    // First, because a scroll hides the toolbar.
+    await editor.run(`new Promise(done => {
+      const scroller = document.querySelector('#editor') ?? document.querySelector('main > *')
+      scroller.onscrollend = () => done()
+      scroller.scrollTop = scroller.scrollHeight
+    })`)
+    await click('#editor, .doc-editor p:last-child')
+    await press('End', 'control')
+    await press('Home', 'shift')
+  }
+  await editor.waitFor(`!document.querySelector('.file-selection').hidden`)
+  await click('.file-selection__first')
+
+  await type('make')
+  expect(await write(fileId, elsewhere, 'new\n'.repeat(30))).not.toHaveProperty('error')
+  await toolbarLooks()
+  await type(' it')
+  expect(await write(fileId, selected, 'other')).not.toHaveProperty('error')
+  await showsOther(true)
+  await toolbarLooks()
+  await type(' bold')
+  await office.page.run('sample.overlays.events.length = 0')
+  await press('Enter')
+  await expect.poll(() => editor.text('.file-selection__notice')).toBe('选区已变化')
+
+  expect(await agent.call('undo_edit', { fileId, save: false })).toMatchObject({ undone: true })
+  await showsOther(false)
+  await type('er')
+  await press('Enter')
+  const request = await office.page.waitFor('sample.overlays.events.at(-1)?.request')
+  const text = extension === 'pptx' ? expect.stringContaining('营业收入') : 'chosen'
+  expect(request).toMatchObject({ instruction: 'make it bolder', selection: { text } })
+})
+
+test("the toolbar's field and the text next to it are undone apart", async () => {
+  const { editor, fileId, type, click, press } = await openAnywhere('txt', 'one\ntwo')
+  const text = () => editor.run(`document.querySelector('#editor').value`)
+  await click('#editor')
+  await press('Home', 'shift')
+  await editor.waitFor(`!document.querySelector('.file-selection').hidden`)
+  await click('.file-selection__first')
+  await type('wish')
+  await writeText(fileId, 'one', 'agent')
+  await press('z', 'control')
+  await type('es')
+  expect(await text()).toBe('agent\ntwo')
+  await press('Enter')
+  await office.page.waitFor(`sample.overlays.events.at(-1)?.request?.instruction === 'wishes'`)
+  await click('#editor')
+  await press('z', 'control')
+  await expect.poll(text).toBe('one\ntwo')
 })
 
 test('a tooltip drawn inside the page stays within it, and an empty one removes it', async () => {

@@ -24,7 +24,14 @@ export function textAreaPage(input: TextPageInput) {
   if (!(area instanceof HTMLTextAreaElement)) return { error: 'EDITOR_NOT_READY' }
   const detail = page.orvoTextEditorState?.().unreadable
   if (detail) return { error: 'INVALID_ARGUMENT', detail }
-  return operate(surfaceOf(area), input)
+  const focused = document.activeElement
+  const answer = operate(surfaceOf(area), input)
+  // The editing commands need the focus. The user may be typing elsewhere, as in the selection toolbar's field.
+  if (document.activeElement !== focused) {
+    area.blur()
+    if (focused instanceof HTMLElement) focused.focus({ preventScroll: true })
+  }
+  return answer
 }
 
 function surfaceOf(area: HTMLTextAreaElement): TextSurface<string> {
@@ -43,6 +50,7 @@ function surfaceOf(area: HTMLTextAreaElement): TextSurface<string> {
       findAll(area.value, query, limit).map(from => ({ from, to: from + query.length })),
     write,
     undo(changes) {
+      forgetOtherTyping()
       const isDone = run('undo')
       placeCaret(changes)
       return isDone
@@ -100,6 +108,11 @@ function surfaceOf(area: HTMLTextAreaElement): TextSurface<string> {
     area.focus()
     return document.execCommand(command, false, text)
   }
+}
+
+/** A page's fields share one history. Chromium forgets what was typed in a field that leaves the page, if only briefly. */
+function forgetOtherTyping() {
+  for (const field of document.querySelectorAll('textarea:not(#editor)')) field.before(field)
 }
 
 /** Chromium's insertText lays the page out after every line, which takes many seconds for a few thousand lines. */

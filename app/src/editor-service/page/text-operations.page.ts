@@ -140,6 +140,7 @@ function undo<Content>(surface: TextSurface<Content>, token: string) {
   const last = page.__orvoAgentLastEdit
   if (!last || last.token !== token) return { error: 'UNDO_NOT_AVAILABLE' }
   if (surface.content() !== last.after) return { error: 'CHANGED_AFTER_EDIT' }
+  if (surface.isComposing) return { error: 'EDITOR_BUSY' }
   page.__orvoAgentLastEdit = undefined
   const isUndone = takeBack(surface, last)
   return isUndone ? { undone: true as const } : { error: 'UNDO_NOT_AVAILABLE' }

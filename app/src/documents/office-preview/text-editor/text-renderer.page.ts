@@ -106,8 +106,9 @@ function listenToEditor() {
     if (state.editable && isDirty()) orvoTextEditor.edited().catch(() => {}) // only a statistic
     change({ error: '' })
   })
-  editor.addEventListener('compositionstart', () => change({ composing: true }))
-  editor.addEventListener('compositionend', () => change({ composing: false }))
+  // Also in the selection toolbar's field: an agent's edit moves the focus for a moment, which ends a composition.
+  document.addEventListener('compositionstart', () => change({ composing: true }), true)
+  document.addEventListener('compositionend', () => change({ composing: false }), true)
   editor.addEventListener('focus', update)
   document.addEventListener('selectionchange', update)
   editor.addEventListener('keydown', event => {

@@ -36,6 +36,8 @@ export interface SelectionCandidate extends Omit<SelectionSnapshot, 'selectionId
   /** The name of the label that says why this selection can't be sent. */
   issue?: string
   isFresh(): boolean
+  /** Reads it once more as the editor has it now, wherever the focus is. */
+  readAgain(): SelectionCandidate | undefined
 }
 
 export interface SheetSelection {
@@ -78,7 +80,10 @@ interface ModelSelection {
 /** The model of a rich-text editor. Every edit replaces `state.doc`. */
 export interface EditorModel {
   state: { doc: ModelNode; selection: ModelSelection }
-  view: { nodeDOM(position: number): Node | null }
+  view: {
+    nodeDOM(position: number): Node | null
+    domAtPos(position: number): { node: Node; offset: number }
+  }
 }
 
 interface EditorGlobals {
@@ -100,6 +105,12 @@ export function isInEditor(kind: string | undefined, target: EventTarget | null)
 export function modelOf(kind: string | undefined, surface: Element): EditorModel | undefined {
   const { editor } = surface as { editor?: EditorModel }
   return editor ?? (kind === 'docx' ? editors.__aidocs?.editor : undefined)
+}
+
+/** Whether an edit has at most moved it. */
+export function hasSameContent(one: SelectionCandidate, other: SelectionCandidate): boolean {
+  const isSamePicture = one.imageElement?.currentSrc === other.imageElement?.currentSrc
+  return one.type === other.type && one.text === other.text && isSamePicture
 }
 
 export function isSameSelection(one?: SelectionCandidate, other?: SelectionCandidate): boolean {

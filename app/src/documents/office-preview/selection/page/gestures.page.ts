@@ -32,6 +32,7 @@ export function followGestures({ state, view, toolbar, capture }: Parts): () => 
   document.addEventListener('contextmenu', onLeave, capturing)
   document.addEventListener('scroll', onScroll, capturing)
   document.addEventListener('wheel', onWheel, { ...capturing, passive: true })
+  document.addEventListener('beforeinput', onBeforeInput, capturing)
   document.addEventListener('compositionstart', onComposition, bubbling)
   document.addEventListener('compositionend', onComposition, bubbling)
   window.addEventListener('blur', onLeave, bubbling)
@@ -111,6 +112,11 @@ export function followGestures({ state, view, toolbar, capture }: Parts): () => 
     toolbar.choose(0)
   }
 
+  /** All fields of a page share one undo history, whose next step may be an edit of the document. */
+  function onBeforeInput(event: InputEvent) {
+    if (document.activeElement === field && event.target !== field) event.preventDefault()
+  }
+
   function onComposition(event: CompositionEvent) {
     state.isComposing = event.type === 'compositionstart'
     if (view.contains(event.target)) toolbar.render()
@@ -122,8 +128,11 @@ export function followGestures({ state, view, toolbar, capture }: Parts): () => 
     interrupt()
   }
 
+  /** An edit by an agent may scroll too, and must not take the field from the user. */
   function onScroll({ target }: Event) {
-    if (!view.contains(target)) interrupt()
+    if (view.contains(target)) return
+    if (state.isFieldOpen) onResize()
+    else interrupt()
   }
 
   function interrupt() {
@@ -132,8 +141,9 @@ export function followGestures({ state, view, toolbar, capture }: Parts): () => 
   }
 
   /** The sheets editor scrolls a canvas, which raises no scroll event. */
-  function onWheel(event: WheelEvent) {
-    if (state.config.kind === 'xlsx') onScroll(event)
+  function onWheel({ target }: WheelEvent) {
+    const isScroll = state.config.kind === 'xlsx' || state.isFieldOpen
+    if (isScroll && !view.contains(target)) interrupt()
   }
 
   function onResize() {
@@ -143,6 +153,6 @@ export function followGestures({ state, view, toolbar, capture }: Parts): () => 
   }
 
   function onSlideSelection() {
-    if (state.config.kind === 'pptx' && !state.press) capture.now()
+    if (state.config.kind === 'pptx' && !state.press && !state.isFieldOpen) capture.now()
   }
 }

@@ -21,10 +21,11 @@ interface Block {
 
 /** Undefined for a selection of plain text. */
 export function readModelBlock(
-  { kind, supportsImageSelection }: SelectionConfig,
+  config: SelectionConfig,
   root: string,
   pointer: Point,
 ): SelectionCandidate | undefined {
+  const { kind, supportsImageSelection } = config
   const surface = document.querySelector(root)
   const model = surface && modelOf(kind, surface)
   const block = model && (readCells(model) ?? readNode(model))
@@ -48,6 +49,7 @@ export function readModelBlock(
     },
     issue: text.trim() ? undefined : 'unsupported',
     isFresh: () => surface.isConnected && model.state.doc === doc,
+    readAgain: () => readModelBlock(config, root, pointer),
   }
   if (!picture || kind !== 'docx') return candidate
 

@@ -2,6 +2,7 @@
 import type { SelectionConfig } from '../records'
 import {
   DOCUMENT_ROOT,
+  type EditorModel,
   editors,
   MARKDOWN_ROOT,
   modelOf,
@@ -20,11 +21,12 @@ const LINE_STARTS = 'p + p, tr + tr, br[role]'
 type Reading = SelectionCandidate | undefined
 
 export function readSelection(config: SelectionConfig, pointer: Point): Reading {
-  const readText = (surface: string) => readPageSelection(config.kind, surface, pointer)
+  const readText = (surface: string) =>
+    readRange(config.kind, surface, pointer, selectedRange()?.cloneRange())
   const readRichText = (root: string) => readModelBlock(config, root, pointer) ?? readText(root)
   switch (config.kind) {
     case 'text':
-      return readTextArea(pointer)
+      return readTextArea(document.activeElement, pointer)
     case 'xlsx':
       return readSheet()
     case 'docx':
@@ -38,8 +40,7 @@ export function readSelection(config: SelectionConfig, pointer: Point): Reading 
   }
 }
 
-function readTextArea(pointer: Point): Reading {
-  const area = document.activeElement
+function readTextArea(area: Element | null, pointer: Point): Reading {
   if (!(area instanceof HTMLTextAreaElement) || area.id !== 'editor') return
   const { selectionStart: start, selectionEnd: end } = area
   if (start === end) return
@@ -54,6 +55,7 @@ function readTextArea(pointer: Point): Reading {
     rangeLabel: `${start + 1}–${end}`,
     rect: rectAt(pointer),
     isFresh: () => area.isConnected && area.value === value,
+    readAgain: () => readTextArea(area, pointer),
   }
 }
 
@@ -70,11 +72,11 @@ function readSheet(): Reading {
   }
   if (issue) {
     const key = `${sheetId}:${JSON.stringify(ranges ?? range ?? sheet.objectIds)}:${issue}`
-    return { ...cells, text: '', key, issue, isFresh: () => true }
+    return { ...cells, text: '', key, issue, isFresh: () => true, readAgain: readSheet }
   }
   const text = sheetText(sheet)
   const key = `${sheetId}:${JSON.stringify(range)}:${text}`
-  return { ...cells, text, key, isFresh: () => readSheet()?.key === key }
+  return { ...cells, text, key, isFresh: () => readSheet()?.key === key, readAgain: readSheet }
 }
 
 /** The host turns the grouped form into one write target for each part. */
@@ -103,14 +105,23 @@ function readSlideObjects(): Reading {
       const now = editors.orvoOfficeReadSlideSelection?.()
       return !!now && now.revision === revision && sourceOf(now) === source
     },
+    readAgain: readSlideObjects,
   }
 }
 
-/** Only a selection that lies within one surface counts, so none across two PDF pages or two text boxes. */
-function readPageSelection(kind: string | undefined, selector: string, pointer: Point): Reading {
+function selectedRange(): Range | undefined {
   const selection = getSelection()
-  if (selection?.rangeCount !== 1 || selection.isCollapsed) return
-  const range = selection.getRangeAt(0).cloneRange()
+  return selection?.rangeCount === 1 ? selection.getRangeAt(0) : undefined
+}
+
+/** Only a selection that lies within one surface counts, so none across two PDF pages or two text boxes. */
+function readRange(
+  kind: string | undefined,
+  selector: string,
+  pointer: Point,
+  range: Range | undefined,
+): Reading {
+  if (!range || range.collapsed) return
   const common = range.commonAncestorContainer
   const surface = (common instanceof Element ? common : common.parentElement)?.closest(selector)
   if (!surface) return
@@ -141,7 +152,17 @@ function readPageSelection(kind: string | undefined, selector: string, pointer: 
       return anchorRect(range.getClientRects(), pointer)
     },
     isFresh: () => surface.isConnected && versionNow() === version,
+    readAgain: () => readRange(kind, selector, pointer, model ? modelRange(model) : range),
   }
+}
+
+/** The page's own selection is wherever the focus is, and the editor may have drawn its text anew. */
+function modelRange({ state, view }: EditorModel): Range {
+  const [start, end] = [state.selection.from, state.selection.to].map(at => view.domAtPos(at))
+  const range = new Range()
+  range.setStart(start!.node, start!.offset)
+  range.setEnd(end!.node, end!.offset)
+  return range
 }
 
 /** Unlike `range.toString()` it keeps words apart that stand in different lines, paragraphs or cells. */

@@ -30,7 +30,13 @@ function installSelectionRenderer(config: SelectionConfig) {
   if (!bridge) return
 
   const lastPoint = { x: 24, y: 80 }
-  const state: ToolbarState = { config, lastPoint, isFieldOpen: false, isComposing: false }
+  const state: ToolbarState = {
+    config,
+    lastPoint,
+    isFieldOpen: false,
+    isWishReturned: false,
+    isComposing: false,
+  }
   const view = createToolbarView(state)
   const toolbar = createToolbar({ state, view, bridge, onDismiss: stopCapturing })
   const capture = createCapture(state, view, toolbar)
@@ -42,7 +48,7 @@ function installSelectionRenderer(config: SelectionConfig) {
     view.dispose,
   ]
   page.orvoOfficeSelectionController = {
-    snapshot: selectionId => takeSnapshot(state, selectionId),
+    snapshot: selectionId => (toolbar.followSelection() ? takeSnapshot(state, selectionId) : null),
     dispose() {
       for (const stop of stops) stop()
     },
@@ -56,7 +62,7 @@ function installSelectionRenderer(config: SelectionConfig) {
 }
 
 function takeSnapshot({ selection }: ToolbarState, selectionId: string): SelectionSnapshot | null {
-  if (selection?.selectionId !== selectionId || selection.issue || !selection.isFresh()) return null
+  if (selection?.selectionId !== selectionId || selection.issue) return null
   const { text, type, anchor, rangeLabel, imageElement } = selection
   const snapshot = { selectionId, text, type, anchor, rangeLabel }
   if (!imageElement) return snapshot

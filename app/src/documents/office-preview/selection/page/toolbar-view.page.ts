@@ -19,6 +19,8 @@ export interface ToolbarState {
   /** The submission in flight; the host's id for it arrives later. */
   submission?: { requestId: string }
   isFieldOpen: boolean
+  /** The wish could not be sent, because the selected content had changed. It waits in the field for a new selection. */
+  isWishReturned: boolean
   isComposing: boolean
   /** The last position of the pointer or the caret. */
   lastPoint: Point
@@ -75,6 +77,8 @@ export function createToolbarView(state: ToolbarState) {
     root.classList.toggle('is-editing', isFieldOpen)
     renderButtons(isBusy)
     row.hidden = isFieldOpen || isBusy || noticeText !== undefined
+    // All fields of a page share one undo history, which forgets what was typed in a field that leaves the page.
+    if (!isFieldOpen && !form.hidden) form.before(form)
     form.hidden = !isFieldOpen
     field.placeholder = field.ariaLabel = labels.placeholder ?? ''
     field.disabled = isBusy
@@ -121,8 +125,11 @@ export function createToolbarView(state: ToolbarState) {
 }
 
 /** The text that the toolbar shows instead of its buttons. Undefined when it shows the buttons. */
-function noticeFor({ selection, blockedKey, config: { labels } }: ToolbarState) {
+function noticeFor(state: ToolbarState) {
+  const { selection, blockedKey, isFieldOpen, isWishReturned } = state
+  const { labels } = state.config
   if (selection?.issue) return labels[selection.issue] ?? labels.unsupported ?? ''
+  if (isFieldOpen && isWishReturned) return labels.stale
   return selection && selection.key === blockedKey ? labels.busy : undefined
 }
 

@@ -6,7 +6,7 @@ import {
   type SelectionInput,
   type SelectionStateMessage,
 } from '../records'
-import { isSameSelection, type SelectionCandidate } from './editors.page'
+import { hasSameContent, isSameSelection, type SelectionCandidate } from './editors.page'
 import { readSelection } from './reading.page'
 import type { ToolbarState, ToolbarView } from './toolbar-view.page'
 
@@ -34,6 +34,7 @@ export function createToolbar({ state, view, bridge, onDismiss }: ToolbarOptions
     dismiss,
     drop,
     follow,
+    followSelection,
     dispose() {
       state.submission = undefined
       clearTimeout(freshnessTimer)
@@ -50,12 +51,28 @@ export function createToolbar({ state, view, bridge, onDismiss }: ToolbarOptions
     clearTimeout(freshnessTimer)
     if (!view.isShown()) return
     freshnessTimer = setTimeout(() => {
-      // The open field may have collapsed the page's selection; its source must still be unchanged.
-      const isIntact = () => isCurrent(state.isFieldOpen ? state.selection : read())
-      if (state.press || state.isComposing || isIntact()) return watchFreshness()
-      field.value = ''
-      drop()
+      if (state.isFieldOpen) keepInPlace()
+      else if (!state.press && !state.isComposing && !isCurrent(read())) drop()
+      watchFreshness()
     }, FRESHNESS_INTERVAL_MS)
+  }
+
+  /** The open field stays whatever happens to the document: without it, the user would type into the document. */
+  function keepInPlace() {
+    if (state.selection?.isFresh()) return
+    followSelection()
+    view.render()
+    view.paint()
+  }
+
+  /** Returns false once the selected content itself has changed or gone. */
+  function followSelection(): boolean {
+    const { selection } = state
+    if (!selection || selection.isFresh()) return !!selection
+    const moved = selection.readAgain()
+    if (!moved || !hasSameContent(moved, selection)) return false
+    state.selection = { ...moved, selectionId: selection.selectionId }
+    return true
   }
 
   function read() {
@@ -81,7 +98,8 @@ export function createToolbar({ state, view, bridge, onDismiss }: ToolbarOptions
       : undefined
     if (!kept || isDrag) {
       if (isUsable) state.dismissedKey = undefined
-      resetField()
+      if (state.isWishReturned) state.isFieldOpen = false
+      else resetField()
     }
     if (reading?.issue) state.isFieldOpen = false
     render()
@@ -91,6 +109,7 @@ export function createToolbar({ state, view, bridge, onDismiss }: ToolbarOptions
     const selection = state.isFieldOpen ? undefined : selectionToActOn()
     if (!selection) return
     state.isFieldOpen = true
+    state.isWishReturned = false
     render()
     view.paint()
     field.focus()
@@ -114,17 +133,32 @@ export function createToolbar({ state, view, bridge, onDismiss }: ToolbarOptions
     const answer = await bridge.submit(input).catch(() => undefined)
     if (state.submission !== submission) return
     if (answer?.succ) submission.requestId = answer.requestId ?? ''
+    else if (state.isFieldOpen && !followSelection()) returnWish()
     else endSubmission('dismissedKey')
   }
 
-  /** Undefined when nothing can be done now. A missing login or a stale selection also closes the toolbar. */
+  /**
+   * Undefined when nothing can be done now. A missing login also closes the toolbar, and so does a stale selection
+   * unless its field is open.
+   */
   function selectionToActOn(isIncomplete = false) {
     const { selection, config } = state
     if (!view.isShown() || !selection || selection.issue) return
-    if (!config.requiresLogin && isIncomplete) return
-    if (!config.requiresLogin && selection.isFresh()) return selection
-    dismiss()
-    if (config.requiresLogin) tellHost({ requestLogin: true })
+    if (config.requiresLogin) {
+      dismiss()
+      tellHost({ requestLogin: true })
+    } else if (isIncomplete) return
+    else if (followSelection()) return state.selection
+    else if (state.isFieldOpen) returnWish()
+    else dismiss()
+  }
+
+  /** Tells the user that the selected content has changed. The wish waits for a new selection. */
+  function returnWish() {
+    state.submission = undefined
+    state.isWishReturned = true
+    render()
+    field.focus()
   }
 
   function tellHost(input: SelectionInput) {
@@ -162,6 +196,7 @@ export function createToolbar({ state, view, bridge, onDismiss }: ToolbarOptions
 
   function resetField() {
     state.isFieldOpen = false
+    state.isWishReturned = false
     field.value = ''
   }
 
