@@ -154,23 +154,38 @@ test('what a killed save left behind is removed after a day', async () => {
   expect(folder().map(([name]) => name)).toEqual([young, '.orvo-txt-mine.tmp', 'a.docx'])
 })
 
-test('a save that the system holds up fails, stays out of the file, and leaves the next one its turn', async () => {
-  const { save, folder } = await openFile()
-  const { promise: answered, resolve: answer } = Promise.withResolvers<void>()
-  const { open } = fs.promises
-  vi.spyOn(fs.promises, 'open').mockImplementationOnce(async (...args) => {
-    await answered
-    return open(...args)
-  })
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
-  const saving = save('late')
-  const failure = expect(saving).rejects.toMatchObject({ code: 'unavailable' })
-  while (!vi.mocked(fs.promises.open).mock.calls.length) await new Promise(setImmediate)
-  await vi.advanceTimersByTimeAsync(21_000)
-  await failure
-  await expect(save('too soon')).rejects.toMatchObject({ code: 'unavailable' })
-  vi.useRealTimers()
-  answer()
-  await vi.waitFor(() => save('next'))
-  expect(folder()).toEqual([['a.docx', 'next']])
-})
+test.each([
+  ['save', 'open'],
+  ['exportCopy', 'open'],
+  ['saveCopy', 'writeFile'],
+] as const)(
+  'a %s that the system holds up fails, changes nothing later, and leaves the next save its turn',
+  async (name, call) => {
+    const { file, session, save, folder } = await openFile()
+    const chosen = path.join(path.dirname(file), 'chosen.docx')
+    fs.writeFileSync(chosen, 'theirs')
+    const { promise: answered, resolve: answer } = Promise.withResolvers<void>()
+    const real = fs.promises[call] as (...args: unknown[]) => Promise<unknown>
+    const held = vi.spyOn(fs.promises, call).mockImplementationOnce(async (...args: unknown[]) => {
+      await answered
+      return real(...args) as never
+    })
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+    const saving = session[name](
+      bytesOf('late'),
+      name === 'exportCopy' ? chosen : (undefined as never),
+    )
+    const failure = expect(saving).rejects.toMatchObject({ code: 'unavailable' })
+    while (!held.mock.calls.length) await new Promise(setImmediate)
+    await vi.advanceTimersByTimeAsync(21_000)
+    await failure
+    await expect(save('too soon')).rejects.toMatchObject({ code: 'unavailable' })
+    vi.useRealTimers()
+    answer()
+    await vi.waitFor(() => save('next'))
+    expect(folder()).toEqual([
+      ['a.docx', 'next'],
+      ['chosen.docx', 'theirs'],
+    ])
+  },
+)

@@ -1,6 +1,6 @@
 import fs from 'node:fs'
 import path from 'node:path'
-import { describe, expect, test, vi } from 'vitest'
+import { describe, expect, onTestFinished, test, vi } from 'vitest'
 import { deployment } from '../../foundation/deployment'
 import { codedError } from '../../lib/coded-error'
 import type { InterceptedResponse } from '../forwarder'
@@ -340,3 +340,35 @@ test('without an answer a stored page opens soon, while data waits for the netwo
   const isRenewed = async () => expect(await text(`${WORK}/`)).toBe('new')
   await vi.waitFor(isRenewed, { timeout: 30_000 })
 })
+
+test.each([
+  ['stops after its first bytes', 1, true],
+  ['goes on slowly', 9, false],
+])(
+  'a page opens from the cache, and the late answer that %s is given up: %s',
+  async (_name, pieces, isGivenUp) => {
+    const url = `${WORK}/`
+    const { visit, ask, network } = setUpRouter()
+    await visit(url, HTML)
+    let signal: AbortSignal | undefined
+    network.mockImplementationOnce(async request => {
+      signal = request.signal!
+      const body = new ReadableStream<Uint8Array>({
+        start(controller) {
+          signal!.addEventListener('abort', () => controller.error(signal!.reason))
+          for (let i = 0; i < pieces; i++)
+            setTimeout(() => controller.enqueue(Buffer.from('new')), i * 4000)
+        },
+      })
+      return { status: 200, headers: { 'Content-Type': HTML }, body }
+    })
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval'] })
+    onTestFinished(() => void vi.useRealTimers())
+    const answer = ask(url, { accept: HTML })
+    await vi.waitFor(() => expect(signal).toBeDefined())
+    await vi.advanceTimersByTimeAsync(3100)
+    expect(String((await answer).body)).toBe('stored')
+    await vi.advanceTimersByTimeAsync(25_000)
+    expect(signal!.aborted).toBe(isGivenUp)
+  },
+)
