@@ -102,6 +102,15 @@ describe('on macOS', async () => {
     expect(read(file)).toBe('\uFEFF零\r\n\tone\r\ntwo\r\n')
   })
 
+  test('a pasted text is saved without what no file can hold', async () => {
+    const { editor, file, showsStatus } = await open('')
+    await editor.run(`document.querySelector('#editor').focus()`)
+    await editor.run(`document.execCommand('insertText', false, 'a\\0b\\ud83d')`)
+    await press(client, 's', ['control'])
+    await showsStatus('saved')
+    expect(read(file)).toBe('ab\ufffd')
+  })
+
   test('closing asks about a draft, unless auto-save is on', async () => {
     const { editor, file, viewId } = await open('a')
     const mayClose = async () => (await call('requestClose', viewId)).proceed

@@ -201,6 +201,17 @@ describe('plain text', () => {
     expect([await shown(), onDisk()]).toEqual(['0xabc', 'changed outside'])
   })
 
+  test('an edit that would cut an emoji in half is refused', async () => {
+    const { replace, onDisk } = await open('😀b')
+    for (const edit of [
+      [0, 1, ''],
+      [1, 1, 'a'],
+    ] satisfies Edit[])
+      expect((await replace(edit)).error.code).toBe('INVALID_ARGUMENT')
+    await replace([0, 2, 'a'], [2, 2, '😀'])
+    expect(onDisk()).toBe('a😀b')
+  })
+
   test('a preview can only be read, and a closed document not at all', async () => {
     const { call, replace } = await open('abc', { mode: 'preview' })
     expect((await call('text_read')).text).toBe('abc')

@@ -41,6 +41,17 @@ test.each([
   expect((await backend.serialize(bytesOf('again'))).bytes).toEqual(bytesOf('sound'))
 })
 
+test('the page gets a large workbook in messages of limited size', async () => {
+  const workbook = 'a'.repeat(5_000_000)
+  const backend = await open(workbook)
+  await backend.content()
+  const messages: Uint8Array[] = []
+  do messages.push(backend.answer!(null) as Uint8Array)
+  while (messages.at(-1)!.length)
+  expect(Math.max(...messages.map(one => one.length))).toBeLessThan(3_000_000)
+  expect(Buffer.concat(messages).toString() === workbook).toBe(true)
+})
+
 test('a sidecar that never ends is ended', async () => {
   await expect((await open('hang', 1000)).content()).rejects.toMatchObject({ code: 'too_large' })
 })

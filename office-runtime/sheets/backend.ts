@@ -11,6 +11,8 @@ import type { Bytes } from '../package/zip'
 import { REFUSED, type Refusal } from './refusal'
 
 const LIMITS = { ms: 120_000, heapMib: 2048 }
+/** Node.js reads 64 KiB at a time, so a message to the page has up to 2 MiB. */
+const PIECES_IN_MESSAGE = 32
 
 export async function openSheets(
   { bytes: file, extension }: DocumentSource,
@@ -21,19 +23,24 @@ export async function openSheets(
   let isDisposed = false
 
   // The workbook is read while the page loads.
-  let firstReading: Promise<Bytes> | undefined = run()
+  let firstReading: Promise<Uint8Array[]> | undefined = run()
   firstReading.catch(() => {}) // `content` reports the failure
+  let unsent: Uint8Array[] = []
 
   return {
-    content() {
+    /** Resolves once the workbook is read. */
+    async content() {
       const reading = firstReading ?? run()
       firstReading = undefined
-      return reading
+      unsent = await reading
     },
+
+    /** The next bytes of the workbook, none at its end. It may have 256 MB, which at once would hold up the main thread. */
+    answer: () => joined(unsent.splice(0, PIECES_IN_MESSAGE)),
 
     async serialize(draft) {
       if (!(draft instanceof Uint8Array)) throw new TypeError('the draft is not in bytes')
-      return { bytes: await run(draft) }
+      return { bytes: joined(await run(draft)) }
     },
 
     dispose() {
@@ -42,7 +49,7 @@ export async function openSheets(
     },
   }
 
-  async function run(draft?: Uint8Array): Promise<Bytes> {
+  async function run(draft?: Uint8Array): Promise<Uint8Array[]> {
     if (isDisposed) throw new Error('the workbook is closed')
     const args = [
       `--max-old-space-size=${limits.heapMib}`,
@@ -69,12 +76,12 @@ export async function openSheets(
   }
 }
 
-function resultOf(sidecar: ChildProcess): Promise<Bytes> {
+function resultOf(sidecar: ChildProcess): Promise<Uint8Array[]> {
   const pieces: Uint8Array[] = []
   sidecar.stdout!.on('data', piece => pieces.push(piece))
   return new Promise((resolve, reject) => {
     sidecar.on('error', reject).on('close', status => {
-      if (status === 0) return resolve(joined(pieces))
+      if (status === 0) return resolve(pieces)
       if (status === 1) return reject(new Error('the sidecar ended early'))
       if (status !== REFUSED)
         return reject(unreadable('too_large', 'the sidecar reached its limits'))

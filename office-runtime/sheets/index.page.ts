@@ -3,8 +3,9 @@ import { type Ctor, type IDisposable, IUndoRedoService } from '@univerjs/core'
 import { IEditorBridgeService, SheetsSelectionsService } from '@univerjs/preset-sheets-core'
 import { html } from '../page/dom.page'
 import { lockNotice, SIGNED } from '../page/lock-notice.page'
+import { host } from '../page/setting.page'
 import { type Editor, type Shell, startEditor } from '../page/shell.page'
-import { fromBytes, type Workbook } from './model'
+import type { Workbook } from './model'
 import { createAgent } from './page/agent.page'
 import { followCalculation } from './page/calculation.page'
 import { trackWorkbook } from './page/changes.page'
@@ -35,9 +36,10 @@ let isReady = false
 Object.assign(window, { desktopApi: { isOfficePreviewReady: () => isReady } })
 startEditor('xlsx', openWorkbook)
 
-async function openWorkbook(shell: Shell<Uint8Array>): Promise<Editor> {
+async function openWorkbook(shell: Shell<void>): Promise<Editor> {
+  const workbook = await receiveWorkbook()
   const area = shell.main.appendChild(html('div', { className: 'workbook-area' }))
-  const grid = createGrid(area, fromBytes<Workbook>(shell.content), shell.isDark())
+  const grid = createGrid(area, workbook, shell.isDark())
   const calculation = followCalculation(grid, {
     onDone: () => guard.takeBackSpill(),
     isNew: place => guard.isUnchecked(place),
@@ -101,6 +103,16 @@ async function openWorkbook(shell: Shell<Uint8Array>): Promise<Editor> {
       canUndo: () => steps().undos > 0,
       canRedo: () => steps().redos > 0,
     },
+  }
+}
+
+async function receiveWorkbook(): Promise<Workbook> {
+  const decoder = new TextDecoder()
+  let json = ''
+  for (;;) {
+    const bytes = (await host.callModel(null)) as Uint8Array
+    if (!bytes.length) return JSON.parse(json)
+    json += decoder.decode(bytes, { stream: true })
   }
 }
 

@@ -3,7 +3,7 @@ import { unreadable } from '../package/failure'
 import type { Bytes } from '../package/zip'
 import { readCsv } from './csv/read'
 import { writeCsv } from './csv/write'
-import { type Draft, fromBytes, toBytes } from './model'
+import { fromBytes, toBytes } from './model'
 import { readWorkbook } from './read/workbook'
 import { writeWorkbook } from './write/workbook'
 
@@ -25,7 +25,7 @@ export async function doJob({ file, extension, draft }: Job): Promise<Bytes> {
     return content
   }
 
-  const changes = fromBytes<Draft>(draft)
+  const changes = fromBytes(draft)
   if (isCsv && changes.format === 'csv') return writeCsv(file, extension, changes.rows)
   if (!isCsv && changes.format === 'xlsx') return writeWorkbook(file, changes)
   throw new TypeError('the draft is for another format')

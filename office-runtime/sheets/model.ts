@@ -211,6 +211,4 @@ export interface CsvDraft {
 
 export const toBytes = (data: Workbook | Draft) => new TextEncoder().encode(JSON.stringify(data))
 
-export function fromBytes<Data extends Workbook | Draft>(bytes: Uint8Array): Data {
-  return JSON.parse(new TextDecoder().decode(bytes))
-}
+export const fromBytes = (bytes: Uint8Array): Draft => JSON.parse(new TextDecoder().decode(bytes))

@@ -37,6 +37,20 @@ export interface ContentContext extends ReadContext {
   later(job: () => void): void
 }
 
+const NODES_IN_TURN = 100
+
+/** Reads the first nodes at once, and leaves the others for later turns. */
+export function inTurns(
+  context: ContentContext,
+  nodes: XmlNode[],
+  read: (node: XmlNode, at: number) => void,
+  from = 0,
+) {
+  const end = from + NODES_IN_TURN
+  for (const [at, node] of nodes.slice(from, end).entries()) read(node, from + at)
+  if (end < nodes.length) context.later(() => inTurns(context, nodes, read, end))
+}
+
 /** The first placeholder of a layout or a master for each index, type and family. */
 export interface Placeholders {
   byIndex: Map<string, XmlNode>

@@ -3,11 +3,16 @@ import { child, childrenNamed, type XmlNode } from '../../package/xml'
 import type { Frame, OutlinePath, TextBody } from '../model'
 import { box, type Outline, onOval, radians } from '../outlines/pen'
 import { presetOutline } from '../outlines/presets'
+import { type ContentContext, inTurns } from './context'
 import { EMU_PER_POINT, isOff, lookUp, numberOf, UNITS_PER_DEGREE } from './values'
 
 const FULL_CIRCLE = 360 * UNITS_PER_DEGREE
-/** Of an outline, with its formulas. A larger one is drawn as its box. */
+/** Of an outline. A larger one is drawn as its box. */
 const MAX_POINTS = 50_000
+/** A formula takes as long as this many points, and all are calculated at once. */
+const POINTS_IN_FORMULA = 5
+/** A cubic curve has the most. */
+const POINTS_IN_COMMAND = 3
 const MAX_HANDLES = 20
 const MAX_FORMULA_LENGTH = 200
 const COMMANDS: Record<string, string> = {
@@ -46,76 +51,101 @@ const FORMULAS: Record<string, (x: number, y: number, z: number) => number> = {
 }
 
 export type TextBox = Omit<TextBody['box'], 'rotation'>
+type Geometry = { outline: OutlinePath[]; text?: Outline['text'] }
 type Evaluate = (operand: string | undefined) => number
 
 /** Of an `a:prstGeom` or `a:custGeom`. A preset that has no outline here is drawn as its box. */
 export function readGeometry(
   node: XmlNode | undefined,
   { width, height }: Frame,
+  context: ContentContext,
 ): { outline: OutlinePath[]; textBox: TextBox } {
   const found =
-    node?.name === 'a:custGeom' ? readCustom(node, width, height) : readPreset(node, width, height)
-  const paths = found?.paths ?? [{ d: box(0, 0, width, height) }]
+    node?.name === 'a:custGeom'
+      ? readCustom(node, width, height, context)
+      : readPreset(node, width, height)
   const [left, top, right, bottom] = found?.text ?? [0, 0, width, height]
   return {
-    outline: paths.map(({ d, fill, stroke }) => ({
-      d,
-      isFilled: fill !== 'none',
-      isStroked: stroke !== false,
-      shade: fill === 'none' ? undefined : fill,
-    })),
+    outline: found?.outline ?? [shown({ d: box(0, 0, width, height) })],
     textBox: { x: left, y: top, width: right - left, height: bottom - top },
   }
 }
 
-function readPreset(node: XmlNode | undefined, width: number, height: number) {
+const shown = ({ d, fill, stroke }: Outline['paths'][number]): OutlinePath => ({
+  d,
+  isFilled: fill !== 'none',
+  isStroked: stroke !== false,
+  shade: fill === 'none' ? undefined : fill,
+})
+
+function readPreset(
+  node: XmlNode | undefined,
+  width: number,
+  height: number,
+): Geometry | undefined {
   const handles = childrenNamed(child(node, 'a:avLst'), 'a:gd')
     .slice(0, MAX_HANDLES)
     .map(({ attributes: { name, fmla } }) => [
       name,
       numberOf(fmla?.slice(0, MAX_FORMULA_LENGTH).replace('val', '')),
     ])
-  return presetOutline(node?.attributes.prst ?? 'rect', width, height, Object.fromEntries(handles))
+  const preset = node?.attributes.prst ?? 'rect'
+  const found = presetOutline(preset, width, height, Object.fromEntries(handles))
+  return found && { outline: found.paths.map(shown), text: found.text }
 }
 
-function readCustom(node: XmlNode, width: number, height: number): Outline | undefined {
+function readCustom(
+  node: XmlNode,
+  width: number,
+  height: number,
+  context: ContentContext,
+): Geometry | undefined {
   const paths = childrenNamed(child(node, 'a:pathLst'), 'a:path')
   const commands = paths.flatMap(path => path.children)
-  const parts = [child(node, 'a:avLst'), child(node, 'a:gdLst'), ...paths, ...commands]
-  if (parts.reduce((sum, one) => sum + (one?.children.length ?? 0), 0) > MAX_POINTS)
-    return undefined
+  const lists = [child(node, 'a:avLst'), child(node, 'a:gdLst')]
+  const formulas = lists.reduce((sum, list) => sum + (list?.children.length ?? 0), 0)
+  const points = commands.reduce((sum, { children }) => sum + children.length, 0)
+  const size = paths.length + commands.length + points + formulas * POINTS_IN_FORMULA
+  if (size > MAX_POINTS) return undefined
   const evaluate = readGuides(node, width * EMU_PER_POINT, height * EMU_PER_POINT)
   const scale = (size: number, own: string | undefined) =>
     numberOf(own) > 0 ? size / numberOf(own) : 1 / EMU_PER_POINT
   const sides = child(node, 'a:rect')?.attributes ?? {}
   const side = (name: string) => evaluate(sides[name] ?? name) / EMU_PER_POINT
   return {
-    paths: paths.map(path => {
+    outline: paths.map(path => {
       const { w, h, fill, stroke } = path.attributes
-      return {
-        d: readPath(path, evaluate, scale(width, w), scale(height, h)),
+      const read = shown({
+        d: path.children[0]?.name === 'a:moveTo' ? '' : 'M0 0',
         fill: lookUp(PATH_FILLS, fill),
         stroke: isOff(stroke) ? false : undefined,
-      }
+      })
+      const draw = createPen(evaluate, scale(width, w), scale(height, h))
+      inTurns(context, path.children, command => {
+        read.d += draw(command)
+      })
+      return read
     }),
     // Drawn shapes often have a text rectangle of zeros.
     text: side('r') > side('l') ? [side('l'), side('t'), side('r'), side('b')] : undefined,
   }
 }
 
-function readPath(path: XmlNode, evaluate: Evaluate, scaleX: number, scaleY: number): string {
+/** Returns what draws a path's commands, in their order. */
+function createPen(evaluate: Evaluate, scaleX: number, scaleY: number) {
   const pair = (x: number, y: number) => `${+(x * scaleX).toFixed(2)} ${+(y * scaleY).toFixed(2)}`
   let pen = { x: 0, y: 0 }
   const moveTo = (x: number, y: number) => {
     pen = { x, y }
     return pair(x, y)
   }
-  const steps = path.children.map(({ name, attributes, children }) => {
+  return ({ name, attributes, children }: XmlNode): string => {
     if (name === 'a:arcTo') return arcTo(attributes)
-    const stops = children.map(({ attributes: { x, y } }) => moveTo(evaluate(x), evaluate(y)))
+    const stops = children
+      .slice(0, POINTS_IN_COMMAND)
+      .map(({ attributes: { x, y } }) => moveTo(evaluate(x), evaluate(y)))
     return (lookUp(COMMANDS, name) ?? 'Z') + stops.join(' ')
-  })
-  return steps.join('').replace(/^(?!M)/, 'M0 0')
+  }
 
   /** In halves, as SVG has no whole circle. */
   function arcTo({ wR, hR, stAng, swAng }: XmlNode['attributes']): string {

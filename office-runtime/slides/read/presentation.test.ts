@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { partsOf, zipOf } from '../../package/archives.fixture.ts'
 import { openSlides } from '../backend.ts'
 import { adding, openDeck, SAMPLE, shapeXml, type Variation } from '../decks.fixture.ts'
-import type { ChartFrame, Group, KeptFrame, Table } from '../model.ts'
+import { type ChartFrame, type Group, type KeptFrame, type Table, textOfBody } from '../model.ts'
 import { PRESETS, presetOutline } from '../outlines/presets.ts'
 
 const BOX = '<a:xfrm><a:off x="0" y="0"/><a:ext cx="1270000" cy="635000"/></a:xfrm>'
@@ -88,6 +88,23 @@ test('a custom outline follows its formulas and arcs', async () => {
     </a:path></a:pathLst></a:custGeom>`
   const deck = await openDeck(adding(shapeXml(9, BOX + geometry)))
   expect(deck.shape(0, '9').outline[0]!.d).toBe('M0 50A50 50 0 0 1 50 0A50 50 0 0 1 100 50Z')
+})
+
+test('a long outline and a long table are whole and in order', async () => {
+  const numbers = Array.from({ length: 250 }, (_, at) => at + 1)
+  const points = numbers.map(x => `<a:lnTo><a:pt x="${x * 12_700}" y="0"/></a:lnTo>`).join('')
+  const geometry = `<a:custGeom><a:pathLst><a:path>${points}</a:path></a:pathLst></a:custGeom>`
+  const cell = (text: number) =>
+    `<a:tc><a:txBody><a:p><a:r><a:t>${text}</a:t></a:r></a:p></a:txBody></a:tc>`
+  const rows = numbers.map(text => `<a:tr h="0">${cell(text)}</a:tr>`).join('')
+  const columns = '<a:tblGrid><a:gridCol w="0"/></a:tblGrid>'
+  const table = `<p:graphicFrame><p:nvGraphicFramePr><p:cNvPr id="10"/></p:nvGraphicFramePr><a:graphic>
+    <a:graphicData><a:tbl>${columns}${rows}</a:tbl></a:graphicData></a:graphic></p:graphicFrame>`
+  const deck = await openDeck(adding(shapeXml(9, BOX + geometry) + table))
+  const drawn = numbers.map(x => `L${x} 0`).join('')
+  expect(deck.shape(0, '9').outline[0]!.d).toBe(`M0 0${drawn}`)
+  const read = deck.shape<Table>(0, '10').rows.map(row => textOfBody(row.cells[0]!.text))
+  expect(read).toEqual(numbers.map(String))
 })
 
 test('dashes, gradients, turned text and links look as the file says', async () => {

@@ -138,7 +138,7 @@ function readFigure(kind: Figure['kind'], lineage: XmlNode[], frame: Frame, cont
   const properties = childOfEach(lineage, 'p:spPr')
   const reference = (name: string) => childOfEach(lineage, 'p:style', name)[0]
   const geometry = inheritedChild(properties, 'a:prstGeom', 'a:custGeom')
-  const { outline, textBox } = readGeometry(geometry, frame)
+  const { outline, textBox } = readGeometry(geometry, frame, context)
   const picture = readPicture(descendants(node, 'p:blipFill').at(-1), context)
   if (kind === 'picture' && (!picture || UNDRAWABLE_PICTURE.test(picture.picture))) {
     const isMedia = inheritedChild(

@@ -2,7 +2,7 @@
 import { colorOf } from '../../package/theme'
 import { child, childrenNamed, type XmlNode } from '../../package/xml'
 import type { Table, TableCell } from '../model'
-import type { ContentContext } from './context'
+import { type ContentContext, inTurns } from './context'
 import { FILLS, readFill, readLine, readStyleFill } from './paint'
 import { tableStyleOf } from './table-styles'
 import { readText } from './text'
@@ -26,15 +26,15 @@ export function readTable(
     tableStyleOf(child(properties, 'a:tableStyleId')?.text, context.tableStyles)
   const grid = childrenNamed(child(table, 'a:tblGrid'), 'a:gridCol')
   const rows = childrenNamed(table, 'a:tr')
-  return {
-    columns: grid.map(column => points(column.attributes.w)),
-    rows: rows.map((node, row) => {
-      const cells: TableCell[] = []
-      for (const [column, cell] of childrenNamed(node, 'a:tc').slice(0, grid.length).entries())
-        context.later(() => cells.push(...placeCell(cell, row, column)))
-      return { height: points(node.attributes.h), cells }
-    }),
-  }
+  const read: Table['rows'] = []
+  inTurns(context, rows, (node, row) => {
+    const cells: TableCell[] = []
+    read.push({ height: points(node.attributes.h), cells })
+    inTurns(context, childrenNamed(node, 'a:tc').slice(0, grid.length), (cell, column) =>
+      context.later(() => cells.push(...placeCell(cell, row, column))),
+    )
+  })
+  return { columns: grid.map(column => points(column.attributes.w)), rows: read }
 
   function placeCell(cell: XmlNode, row: number, column: number): TableCell[] {
     const { gridSpan, rowSpan: span, hMerge, vMerge } = cell.attributes

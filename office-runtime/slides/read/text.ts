@@ -1,7 +1,7 @@
 /** The text of a shape or a table cell, with the styles that it inherits level by level. */
 import { unreadable } from '../../package/failure'
 import { colorOf, schemeColor, themeFont } from '../../package/theme'
-import { child, childrenNamed, descendants, type XmlNode } from '../../package/xml'
+import { child, childrenNamed, type XmlNode } from '../../package/xml'
 import type { Paragraph, Run, TextBody } from '../model'
 import { createBullets } from './bullets'
 import type { ContentContext, ReadContext } from './context'
@@ -195,7 +195,9 @@ function readRunStyle(
     (style.font ? `+${style.font === 'major' ? 'mj' : 'mn'}-${script}` : fontIn(inherited, name)) ||
     `+mn-${script}`
   const link = child(own[0], 'a:hlinkClick')
-  const hasOwnColor = !link || descendants(link, 'ahyp:hlinkClr')[0]?.attributes.val === 'tx'
+  const extensions = childrenNamed(child(link, 'a:extLst'), 'a:ext')
+  const linkColor = inheritedChild(extensions, 'ahyp:hlinkClr')
+  const hasOwnColor = !link || linkColor?.attributes.val === 'tx'
   const color = hasOwnColor ? (colorIn(own) ?? style.color) : schemeColor('hlink', context)
   const baseline = share(value('baseline'))
   const marks = {

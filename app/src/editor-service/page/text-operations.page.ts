@@ -121,6 +121,8 @@ function replace<Content>(surface: TextSurface<Content>, token: string, edits: T
     const span = spanOf(surface, anchor)
     if (!span) return { error: 'ANCHOR_OUT_OF_RANGE', index }
     if (surface.textOf(span) !== expected) return { error: 'STALE_SELECTION', index }
+    if (isInCharacter(surface, span.from) || isInCharacter(surface, span.to))
+      return { error: 'INVALID_ARGUMENT', index, detail: '位置在一个字符中间' }
     // A text area never holds a carriage return, and in a paragraph it would be a stray character.
     placed.push({ ...span, index, expected, text: text.replace(/\r\n?/g, '\n') })
   }
@@ -134,6 +136,12 @@ function replace<Content>(surface: TextSurface<Content>, token: string, edits: T
   const changes = placed.map(({ index, expected }) => ({ ...spans[index]!, text: expected }))
   page.__orvoAgentLastEdit = { token, before, after: surface.content(), changes }
   return { anchors: spans.map(span => anchorOf(surface, span)), texts: spans.map(surface.textOf) }
+}
+
+/** Whether an edit there would cut a character of two units, such as an emoji. No file can hold half of one. */
+function isInCharacter<Content>(surface: TextSurface<Content>, at: number): boolean {
+  const around = { from: Math.max(0, at - 1), to: at + 1 }
+  return /^[\ud800-\udbff][\udc00-\udfff]$/.test(surface.textOf(around))
 }
 
 function undo<Content>(surface: TextSurface<Content>, token: string) {

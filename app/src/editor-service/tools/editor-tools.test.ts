@@ -76,14 +76,17 @@ test.for<[string, string, object, string]>([
   ],
   ['docx', 'text_replace', { edits: [textEdit(0, 0, { text: 1 })] }, 'edits[0].text 必须是字符串'],
   ['docx', 'text_replace', { edits: [textEdit(4, 9), textEdit(0, 5)] }, '提交：第 1 处修改'],
+  ['text', 'text_replace', { edits: [textEdit(0, 0, { text: 'a\ud83d' })] }, '半个表情符号'],
   ['docx', 'text_read', {}, '编辑器还在加载'],
   ['xlsx', 'sheet_write', { ...CELL, range: 'B2:C5', values: [[1]] }, '4 行 × 2 列'],
   ['xlsx', 'sheet_write', { ...CELL, values: [[Infinity]] }, '有限值'],
   ['xlsx', 'sheet_write', { ...CELL, values: [[{ formula: '=1' }]] }, '单元格只能是'],
+  ['xlsx', 'sheet_write', { ...CELL, values: [['a\v']] }, '控制字符'],
   ['pptx', 'slides_set_text', { edits: [{ ...BOX, slide: undefined }] }, 'edits[0].slide 必填'],
   ['pptx', 'slides_set_text', { edits: [BOX, BOX] }, '位置有重叠'],
   ['docx', 'editor_execute', { ...COMMAND, documentHash: HASH.toUpperCase() }, '命令参数不合法'],
   ['xlsx', 'editor_execute', { ...COMMAND, anchor: {} }, '命令参数不合法'],
+  ['docx', 'editor_execute', { ...COMMAND, arguments: [{ text: 'a\0' }] }, '控制字符'],
   ['text', 'editor_capabilities', {}, '纯文本使用 text_read/text_replace'],
   ['pptx', 'editor_capabilities', {}, '编辑器还未就绪'],
 ])('in %s, %s refuses case %#', async ([kind, tool, args, message]) => {
@@ -312,9 +315,9 @@ describe('slides', () => {
     const set = (...edits: object[]) => call('slides_set_text', { edits })
     const stale = await set(edit(1, 'one', 'x'), edit(2, 'three', 'x'))
     expect(stale.message).toContain('第 2 处修改（slides_set_text')
-    const older = await set(edit(1, 'one', 'a\nb'))
+    const older = await set(edit(1, 'one', 'a\v\nb'))
     expect(older.edits).toEqual([
-      { slide: 1, elementId: 'box0', text: 'a¶b', hash: fingerprint('a¶b') },
+      { slide: 1, elementId: 'box0', text: 'a\v¶b', hash: fingerprint('a\v¶b') },
     ])
     await set(edit(2, 'two', 'c'))
     expect((await call('undo_edit', older)).message).toContain('：文字类与幻灯片只能')

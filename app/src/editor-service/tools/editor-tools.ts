@@ -8,7 +8,7 @@ import { saveRecord } from './saving'
 import { createSheetTools } from './sheet-tools'
 import { createSlideTools } from './slide-tools'
 import { createTextTools } from './text-tools'
-import { type Editors, requireEditable, requireFileId } from './views'
+import { type Editors, requireEditable } from './views'
 
 const WRITE_TOOLS = [
   'text_replace',
@@ -65,7 +65,7 @@ export function createEditorTools({ manager }: { manager: Editors }): EditorTool
   }
 
   async function saveFile(args: Fields) {
-    const view = requireEditable(manager, requireFileId(args))
+    const view = requireEditable(manager, args)
     if (await saveRecord(manager, view)) return { fileId: view.viewId, saved: true }
     throw new EditorToolError(
       'SAVE_FAILED',

@@ -40,7 +40,7 @@ export function createHistoryTools(manager: Editors, log: EditLog): EditorTool[]
   }
 
   async function undo(args: Fields) {
-    const view = requireEditable(manager, requireFileId(args))
+    const view = requireEditable(manager, args)
     const save = boolArg(args.save, 'save')
     const wanted = idArg(args.editId, 'editId 必须是写入工具返回的 editId')
     const latest = latestOf(view)

@@ -80,7 +80,7 @@ export function createNativeTools(manager: Editors): EditorTool[] {
   }
 
   async function execute(args: Fields) {
-    const view = requireEditable(manager, requireFileId(args))
+    const view = requireEditable(manager, args)
     const { command, arguments: given, documentHash, anchor, save = true } = args
     demand(isName(command) && typeof given === 'object' && given !== null)
     demand(typeof documentHash === 'string' && DOCUMENT_HASH.test(documentHash))

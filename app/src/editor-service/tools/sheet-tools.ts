@@ -83,7 +83,7 @@ export function createSheetTools(manager: Editors, log: EditLog): EditorTool[] {
   }
 
   async function write(args: Fields) {
-    const view = requireKind(requireEditable(manager, requireFileId(args)), SHEET_KINDS)
+    const view = requireKind(requireEditable(manager, args), SHEET_KINDS)
     const save = boolArg(args.save, 'save')
     const range = rangeArg(args.range)
     const place = { range, sheetId: sheetIdArg(args.sheetId) }

@@ -83,7 +83,7 @@ export function createSlideTools(manager: Editors, log: EditLog): EditorTool[] {
   }
 
   async function setText(args: Fields) {
-    const view = requireKind(requireEditable(manager, requireFileId(args)), SLIDE_KINDS)
+    const view = requireKind(requireEditable(manager, args), SLIDE_KINDS)
     const save = boolArg(args.save, 'save')
     const edits = editsArg(args.edits, readEdit)
     const boxes = new Set(edits.map(({ slide, elementId }) => `${slide}:${elementId}`))

@@ -130,7 +130,7 @@ export function createTextTools(manager: Editors, log: EditLog): EditorTool[] {
   }
 
   async function replace(args: Fields) {
-    const view = requireKind(requireEditable(manager, requireFileId(args)), TEXT_KINDS)
+    const view = requireKind(requireEditable(manager, args), TEXT_KINDS)
     const save = boolArg(args.save, 'save')
     const wanted = editsArg(args.edits, (edit, name) => ({
       anchor: anchorArg(view, edit.anchor, `${name}.anchor`),

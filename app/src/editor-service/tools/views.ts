@@ -8,6 +8,9 @@ import type { Fields } from '../../lib/values'
 import { EditorToolError } from '../tool'
 import { failure, invalidArgument } from './failures'
 
+// biome-ignore lint/suspicious/noControlCharactersInRegex: these are the characters that no Office file can hold
+const UNWRITABLE = /[\0-\x08\v\f\x0e-\x1f\ufffe\uffff]/
+
 export type Editors = Pick<
   OfficePreviewManager,
   | 'editorHasUnsavedChanges'
@@ -37,14 +40,27 @@ export function requireReady(manager: Editors, fileId: string): View {
   return view
 }
 
-export function requireEditable(manager: Editors, fileId: string): View {
+/** Also refuses arguments with a text that couldn't be saved as it is, before anything changes. */
+export function requireEditable(manager: Editors, args: Fields): View {
+  const fileId = requireFileId(args)
   if (requireOpen(manager, fileId).mode !== 'edit') throw failure('READ_ONLY_VIEW')
-  return requireReady(manager, fileId)
+  const view = requireReady(manager, fileId)
+  if (isWritable(args, view)) return view
+  throw invalidArgument('文字里有文件无法保存的字符（控制字符或半个表情符号），请去掉后再试')
 }
 
 export function requireKind(view: View, { kinds, label }: KindGroup): View {
   if (kinds.includes(view.kind)) return view
   throw invalidArgument(`该工具只用于${label}，当前文件格式是 ${view.kind}`)
+}
+
+function isWritable(value: unknown, view: View): boolean {
+  if (typeof value === 'object' && value)
+    return Object.values(value).every(one => isWritable(one, view))
+  if (typeof value !== 'string') return true
+  // On slides it is a line break within a paragraph.
+  const text = view.kind === 'pptx' ? value.replaceAll('\v', '\n') : value
+  return text.isWellFormed() && !UNWRITABLE.test(text)
 }
 
 function requireOpen(manager: Editors, fileId: string): View {

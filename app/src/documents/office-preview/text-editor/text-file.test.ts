@@ -30,6 +30,16 @@ test.each([
   expect(read()).toBe(saved)
 })
 
+test('a file of millions of lines never holds up the client', async () => {
+  const content = '\r\n\n'.repeat(3_300_000)
+  const { file, read } = writeFile(content)
+  const began = process.threadCpuUsage()
+  const session = await openTextFile(file)
+  await session.save(`a${session.text()}`)
+  expect(process.threadCpuUsage(began).user / 1000).toBeLessThan(1000)
+  expect(read() === `a${content}`).toBe(true)
+})
+
 test.each([
   ['encoding', Buffer.from([0xc4, 0xe3, 0xba, 0xc3])],
   ['encoding', Buffer.from('a\0b')],

@@ -6,14 +6,16 @@ import { type Bytes, openDocumentFile, type WriteOptions } from '../../saving/do
 export const MAX_TEXT_BYTES = 10 * 1024 * 1024
 
 const BOM = Buffer.from('\uFEFF')
-const SEPARATORS = /\r\n|\r|\n/g
+const LF = 10
+const CR = 13
+const CRLF = 0
 
 interface TextFormat {
   bom: boolean
-  /** Every line separator, in the file's order. */
-  endings: string[]
+  /** Every line separator, in the file's order: LF, CR or CRLF. One byte each, as a file can consist of them. */
+  endings: Uint8Array
   /** The separator of new lines. */
-  newline: string
+  newline: number
 }
 
 export type TextFileSession = Awaited<ReturnType<typeof openTextFile>>
@@ -38,7 +40,7 @@ export async function openTextFile(filePath: string, { editable = true } = {}) {
     saveCopy: (draft: string, chosenPath?: string) =>
       write(draft, bytes => file.saveCopy(bytes, chosenPath)),
     exportCopy: async (draft: string, chosenPath: string) =>
-      file.exportCopy(encodeText(draft, format), chosenPath),
+      file.exportCopy(encodeText(draft, format).bytes, chosenPath),
 
     /** Offers what others have written since, which counts as read once `show` returns true. */
     async refresh(show: (text: string) => Promise<boolean>) {
@@ -53,10 +55,10 @@ export async function openTextFile(filePath: string, { editable = true } = {}) {
 
   /** The mark and the style of new lines stay as found at the start: the saved text may no longer show them. */
   async function write(draft: string, save: (bytes: Bytes) => Promise<void>) {
-    const bytes = encodeText(draft, format)
+    const { bytes, endings } = encodeText(draft, format)
     await save(bytes)
     text = draft
-    format = { ...format, endings: separatorsOf(Buffer.from(bytes).toString()) }
+    format = { ...format, endings }
   }
 }
 
@@ -64,30 +66,57 @@ function decodeText(file: Bytes): TextFormat & { text: string } {
   const bytes = Buffer.from(file.buffer, file.byteOffset, file.length)
   if (!isUtf8(bytes) || bytes.includes(0)) throw codedError('encoding')
   const bom = bytes.subarray(0, BOM.length).equals(BOM)
-  const body = bytes.toString('utf8', bom ? BOM.length : 0)
-  const endings = separatorsOf(body)
-  return { text: body.replace(/\r\n?/g, '\n'), bom, endings, newline: endings[0] ?? '\n' }
+  const { text, endings } = splitSeparators(bytes.subarray(bom ? BOM.length : 0))
+  return { text, bom, endings, newline: endings[0] ?? LF }
 }
 
-function encodeText(text: string, format: TextFormat): Bytes {
+function encodeText(text: string, format: TextFormat): { bytes: Bytes; endings: Uint8Array } {
   if (text.length > MAX_TEXT_BYTES) throw codedError('tooLarge')
   if (text.includes('\0') || text.includes('\r')) throw codedError('invalid')
-  const bytes = Buffer.from((format.bom ? '\uFEFF' : '') + withSeparators(text, format))
+  const lines = Buffer.from((format.bom ? '\uFEFF' : '') + text)
+  const endings = endingsFor(lines, format)
+  const bytes = withSeparators(lines, endings)
   if (bytes.length > MAX_TEXT_BYTES) throw codedError('tooLarge')
   if (!text.isWellFormed()) throw codedError('invalid')
-  return bytes
+  return { bytes, endings }
+}
+
+/** The text gets "\n" between its lines. */
+function splitSeparators(bytes: Buffer): { text: string; endings: Uint8Array } {
+  const lines = Buffer.allocUnsafe(bytes.length)
+  const endings = new Uint8Array(bytes.length)
+  let [length, count] = [0, 0]
+  for (let at = 0; at < bytes.length; at++) {
+    const byte = bytes[at]!
+    const isPair = byte === CR && bytes[at + 1] === LF
+    if (byte === CR || byte === LF) endings[count++] = isPair ? CRLF : byte
+    lines[length++] = byte === CR ? LF : byte
+    if (isPair) at++
+  }
+  return { text: lines.toString('utf8', 0, length), endings: endings.slice(0, count) }
 }
 
 /** While the number of lines is unchanged, each keeps its own separator. */
-function withSeparators(text: string, { endings, newline }: TextFormat): string {
-  const lines = text.split('\n')
-  // A CR and an LF around a line that is now empty would be read as one CRLF, and the line be lost.
-  const wouldMerge = (ending: string, at: number) =>
-    ending === '\n' && endings[at - 1] === '\r' && lines[at] === ''
-  if (lines.length - 1 !== endings.length || endings.some(wouldMerge)) return lines.join(newline)
-  return lines.map((line, at) => line + (endings[at] ?? '')).join('')
+function endingsFor(lines: Buffer, { endings, newline }: TextFormat): Uint8Array {
+  let count = 0
+  let wouldMerge = false
+  for (let at = 0; at < lines.length; at++) {
+    if (lines[at] !== LF) continue
+    // A CR and an LF around a line that is now empty would be read as one CRLF, and the line be lost.
+    wouldMerge ||= lines[at - 1] === LF && endings[count - 1] === CR && endings[count] === LF
+    count++
+  }
+  return count === endings.length && !wouldMerge ? endings : new Uint8Array(count).fill(newline)
 }
 
-function separatorsOf(text: string): string[] {
-  return text.match(SEPARATORS) ?? []
+function withSeparators(lines: Buffer, endings: Uint8Array): Bytes {
+  const bytes = Buffer.allocUnsafe(lines.length + endings.length)
+  let [length, line] = [0, 0]
+  for (let at = 0; at < lines.length; at++) {
+    const byte = lines[at]!
+    const ending = byte === LF ? endings[line++] : undefined
+    if (ending === CR || ending === CRLF) bytes[length++] = CR
+    if (ending !== CR) bytes[length++] = byte
+  }
+  return bytes.subarray(0, length)
 }

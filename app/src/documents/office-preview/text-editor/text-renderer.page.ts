@@ -35,7 +35,9 @@ let autoSaveTimer: number | undefined
 /** Where the last refresh has put both ends of the selection, and the places that it looked for. */
 const refreshed = { carets: [] as number[], places: [] as CaretPlace[] }
 
-const isDirty = () => editor.value !== state.baseline
+/** What is saved. A pasted text may contain what no file can: a NUL, or half an emoji. */
+const draft = () => editor.value.toWellFormed().replaceAll('\0', '')
+const isDirty = () => draft() !== state.baseline
 const isBlocked = () => !state.editable || state.composing
 
 followTheme()
@@ -79,7 +81,7 @@ function start(answer: LoadAnswer) {
   const unreadable = answer.error && labels[answer.error]
   Object.assign(window, {
     orvoTextEditorState: () => ({
-      text: editor.value,
+      text: draft(),
       composing: state.composing,
       isDirty: isDirty(),
       unreadable,
@@ -182,7 +184,7 @@ function describeAt(text: string, caret: number): CaretPlace {
 async function save(background = false) {
   if (isBlocked() || state.saving || !isDirty()) return
   change({ saving: true, error: '' })
-  const answer = await orvoTextEditor.save(editor.value, { background }).catch(() => undefined)
+  const answer = await orvoTextEditor.save(draft(), { background }).catch(() => undefined)
   if (!answer?.ok) state.error = answer?.error ?? 'unavailable'
   change({ saving: false })
 }
