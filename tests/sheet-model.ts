@@ -218,7 +218,7 @@ function moved(content: Content, down: number, across: number): Content {
     const [newRow, newColumn] = [row + down, column + across]
     return newRow < 0 || newColumn < 0 ? '#REF!' : nameOf([newRow, newColumn])
   })
-  return formula.replace(/#REF!:\w+/, '#REF!')
+  return formula.replace(/#REF!:(?:#REF!|\w+)/, '#REF!')
 }
 
 function placeOf(name: string): Place {
