@@ -361,9 +361,17 @@ test('a change of one list item is drawn there alone', async () => {
   await studio.tell('select-target', { ...named, requestId: 'd', texts: ['甲', '乙'] })
   await studio.next('select', { requestId: 'd' })
   // Another element has got the name: the text is known by its words, if nothing else has them.
+  // What the editor's own changes show elsewhere doesn't count.
+  const edit = { writeTarget: named.writeTarget, target, patch: { text: '丙' }, start: 0, end: 90 }
+  await studio.tell('local-designs', { revision: REVISION, edits: [edit] })
+  expect(await textsOf('li')).toEqual(['甲', '丙', '丙'])
   await studio.tell('select-target', { ...named, requestId: 'e', texts: ['丙', '改'] })
   const found = await studio.next('select', { requestId: 'e' })
-  expect(found).toMatchObject({ target: { label: '丙' }, isOnlyText: true })
+  expect(found).toMatchObject({
+    target: { path: [...target.path.slice(0, -1), 2] },
+    isOnlyText: true,
+  })
+  await studio.tell('local-designs', { revision: REVISION, edits: [] })
 
   const strange = instanceEdits.map(edit => ({ ...edit, original: { text: '别的' } }))
   await studio.tell('parameters', { project: withScene({ instanceEdits: strange }) })

@@ -149,7 +149,7 @@ interface VideoNodeReport {
   inlineId?: string
   textEditable?: boolean
   contentKind?: 'text' | 'other'
-  /** No other text of the picture has its words. */
+  /** No other text of the picture has its words in the project. */
   isOnlyText?: boolean
   target?: VideoDomTarget
   elementId?: string

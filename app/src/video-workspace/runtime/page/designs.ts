@@ -32,6 +32,8 @@ export function createDesigns(view: View) {
   let designs = designsOfAddress()
   let undos: (() => void)[] = []
   let undoPreview: (() => void) | undefined
+  /** What the texts that the designs word anew say in the project. */
+  const written = new Map<Element, string>()
 
   function clearPreview() {
     undoPreview?.()
@@ -42,10 +44,14 @@ export function createDesigns(view: View) {
     clearPreview()
     for (const undo of undos.reverse()) undo()
     undos = []
+    written.clear()
   }
 
   return {
     clearPreview,
+
+    /** The node's words in the project, whatever the designs show there. */
+    writtenText: (node: Element) => written.get(node) ?? readVideoTextContent(node),
 
     /** One preview at a time: the change is made once the one before is undone. */
     preview(change: () => () => void) {
@@ -66,6 +72,8 @@ export function createDesigns(view: View) {
       const surface = view.currentSurface()
       if (!surface) return
       const show = (node: Element, patch: VideoDesignPatch) => {
+        if (patch.text !== undefined && !written.has(node))
+          written.set(node, readVideoTextContent(node))
         const undo = attempt(() => designVideoNode(surface, node, patch, true))
         if (undo) undos.push(undo)
       }

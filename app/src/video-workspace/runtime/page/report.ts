@@ -13,6 +13,7 @@ import {
 } from 'video-nodes'
 import { isSameVideoText, VIDEO_SELECTION_STYLES, type VideoProject } from '../../shared/videoEdit'
 import { VIDEO_FONT_OPTIONS } from '../../shared/videoTypography'
+import type { Designs } from './designs'
 import { videoAutoLineHeightPx, videoFontAvailable } from './fonts'
 import { boxOf, visibleRegion } from './view'
 
@@ -40,11 +41,15 @@ export const nameOf = (node: Element) =>
 export const sourceOf = (node: Element) =>
   node.closest('[data-video-source]')?.getAttribute('data-video-source') || undefined
 
-/** The one text of the picture that shows any of these words; nothing when there are several. */
-export function onlyTextOf(surface: Element, words: unknown[]): Element | undefined {
+/** The one text of the picture that has any of these words in the project; nothing when there are several. */
+export function onlyTextOf(
+  surface: Element,
+  words: unknown[],
+  { writtenText }: Designs,
+): Element | undefined {
   const found = videoTargets(surface).filter(node => {
-    const shown = hasText(node) || isSvgText(node) ? readVideoTextContent(node) : ''
-    return shown && words.some(text => isSameVideoText(String(text), shown))
+    const written = hasText(node) || isSvgText(node) ? writtenText(node) : ''
+    return written && words.some(text => isSameVideoText(String(text), written))
   })
   return found.length === 1 ? found[0] : undefined
 }
@@ -52,9 +57,9 @@ export function onlyTextOf(surface: Element, words: unknown[]): Element | undefi
 export function describeNode(
   surface: Element,
   node: Element,
-  options: { kind: ReportKind; isText: boolean; project: VideoProject },
+  options: { kind: ReportKind; isText: boolean; project: VideoProject; designs: Designs },
 ) {
-  const { kind, isText, project } = options
+  const { kind, isText, project, designs } = options
   const style = getComputedStyle(node)
   const box = node.getBoundingClientRect()
   const wholeRegion = boxOf(surface, node)
@@ -72,7 +77,9 @@ export function describeNode(
     localFrame: numberOf(node, 'data-video-local-frame'),
     sourceId: sourceOf(node),
     isOnlyText:
-      kind === 'select' && isText && onlyTextOf(surface, [readVideoTextContent(node)]) === node,
+      kind === 'select' &&
+      isText &&
+      onlyTextOf(surface, [designs.writtenText(node)], designs) === node,
     autoLineHeightPx: isText && kind !== 'hover' ? videoAutoLineHeightPx(node, style) : undefined,
     selection: {
       text: (readVideoTextContent(node) || (node.getAttribute('alt') ?? '')).slice(0, 2000),

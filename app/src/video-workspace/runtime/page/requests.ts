@@ -51,8 +51,10 @@ export function answerRequests(picture: Picture): () => void {
       const node =
         surface &&
         (attempt(() => findVideoNode(surface, target)) ??
-          written(surface, writeTarget, texts) ??
-          (Array.isArray(texts) && isOnlyText !== false ? onlyTextOf(surface, texts) : undefined))
+          written(surface, writeTarget, texts, designs) ??
+          (Array.isArray(texts) && isOnlyText !== false
+            ? onlyTextOf(surface, texts, designs)
+            : undefined))
       if (node) selection.report('select', node, { requestId })
       else send('target-missing', { requestId })
     },
@@ -155,13 +157,18 @@ export function answerRequests(picture: Picture): () => void {
 
 /**
  * The node that the change is written to. Elements of the source are counted, so another one may have got the name:
- * `texts` are what the right one may show.
+ * `texts` are what the right one may say.
  */
-function written(surface: HTMLElement, writeTarget: unknown, texts: unknown): Element | undefined {
+function written(
+  surface: HTMLElement,
+  writeTarget: unknown,
+  texts: unknown,
+  designs: Designs,
+): Element | undefined {
   const node = attempt(() => nodeOfWriteTarget(surface, parseVideoWriteTarget(writeTarget)))
   if (!node || !Array.isArray(texts)) return node
-  const shown = readVideoTextContent(node)
-  return texts.some(text => isSameVideoText(String(text), shown)) ? node : undefined
+  const words = designs.writtenText(node)
+  return texts.some(text => isSameVideoText(String(text), words)) ? node : undefined
 }
 
 function listContents(surface: Element, selected: Element | undefined): VideoContentTarget[] {

@@ -52,7 +52,7 @@ export function createSelection(view: View, readiness: Readiness, designs: Desig
       textEditable: !!node && canEditVideoTextContent(node),
       contentKind: hasWords ? ('text' as const) : ('other' as const),
       ...(node
-        ? describeNode(surface, node, { kind, isText: hasWords, project: view.project() })
+        ? describeNode(surface, node, { kind, isText: hasWords, project: view.project(), designs })
         : { region: isSelect && point ? regionAround(point) : undefined }),
       frame,
     }

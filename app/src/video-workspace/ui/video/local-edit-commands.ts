@@ -36,7 +36,7 @@ import {
 } from './state'
 
 const NOT_STORED = '待提交修改无法保存，请重试'
-const OR_IN_LIST = '如已找不到，可在修改列表中继续编辑并点选其他文字，或撤销此项修改'
+const OR_IN_LIST = '如有多处相同或已找不到，可在修改列表中继续编辑并点选文字，或撤销此项修改'
 
 export const toDesign = (
   task: LocalTask,
@@ -62,6 +62,22 @@ export function createLocalEditCommands(workspace: Workspace) {
     if (lastOpen.now !== now)
       lastOpen = { now, task: writeTarget && state && findRecord(state.revision, writeTarget) }
     return lastOpen.task
+  }
+
+  /**
+   * Whether a change from an older revision surely belongs to this text. The names of the source's elements are counts,
+   * which a new line passes on. So such a text is known by its words, if no other text has them, now or then.
+   */
+  function isChangeOf({ localEdit }: LocalTask, selected: SelectedText): boolean {
+    const { writeTarget, initial, isOnlyText } = selected
+    const { elementId } = writeTarget
+    if (elementId !== localEdit.writeTarget.elementId) return false
+    if (!elementId && !(isOnlyText && localEdit.isOnlyText !== false)) return false
+    if (findRecord(workspace.now.state!.revision, writeTarget)) return false // has been changed anew
+    const isSameName = localEditIdentity(localEdit.writeTarget) === localEditIdentity(writeTarget)
+    // The film may have the change already, but another text may also have had its words before.
+    const words = wordsOf(isSameName ? localEdit : { ...localEdit, patch: {} })
+    return words.some(text => isSameVideoText(text, initial.text ?? ''))
   }
 
   /** Stores the patch in the text's record, and adds or removes that as needed. Throws if this is impossible. */
@@ -234,6 +250,7 @@ export function createLocalEditCommands(workspace: Workspace) {
 
   return {
     openText,
+    isChangeOf,
     findText: ({ revision, localEdit }: LocalTask) => findRecord(revision, localEdit.writeTarget),
     putText,
     changeText,
@@ -264,8 +281,8 @@ export function createLocalEditCommands(workspace: Workspace) {
     },
 
     /**
-     * Moves a record of an older revision to the text as it is now, and joins it with the newer record of that text, if
-     * there is one. Returns it, unless no change is left.
+     * Moves a record of an older revision to the text as it is now. What a newer record of that text says otherwise is
+     * replaced, which can be undone. Returns the record, unless no change is left.
      */
     rebindLocalEdit(task: VideoTask, selected: SelectedText): VideoTask | undefined {
       const { queue, state } = workspace.now
@@ -274,7 +291,7 @@ export function createLocalEditCommands(workspace: Workspace) {
       const known = findRecord(state!.revision, writeTarget)?.localEdit
       const { initial } = known ?? selected
       const original = initial as Record<string, unknown>
-      const changes = Object.entries({ ...edit.patch, ...known?.patch })
+      const changes = Object.entries({ ...known?.patch, ...edit.patch })
       const patch: VideoDesignPatch = Object.fromEntries(
         changes.filter(([key, value]) => value !== original[key]),
       )
@@ -288,32 +305,23 @@ export function createLocalEditCommands(workspace: Workspace) {
         return isLeft ? bound : []
       })
       workspace.storeQueue(next, NOT_STORED)
+      if (known) workspace.addTextStep(bound, known.patch, patch)
       return isLeft ? bound : undefined
     },
 
-    /**
-     * Gives the selected text the pending change that was made to it in an older revision. Elements are counted, so it
-     * must show that record's words. With another name, it must be the only text with them, now and then.
-     */
+    /** Gives the selected text the pending change that was made to it in an older revision, if only one can be meant. */
     adoptOlderEdit(selected: SelectedText) {
       const { queue, state } = workspace.now
-      const { writeTarget, initial, isOnlyText } = selected
-      const older = queue
+      const [own, ...others] = queue
         .filter(isLocalTask)
         .filter(
-          ({ revision, sceneId, localEdit }) =>
-            revision !== state!.revision &&
-            sceneId === writeTarget.sceneId &&
-            isUncommitted(localEdit) &&
-            wordsOf(localEdit).some(text => isSameVideoText(text, initial.text!)),
+          task =>
+            task.revision !== state!.revision &&
+            task.sceneId === selected.writeTarget.sceneId &&
+            isUncommitted(task.localEdit) &&
+            isChangeOf(task, selected),
         )
-      const identity = localEditIdentity(writeTarget)
-      const own =
-        older.find(({ localEdit }) => localEditIdentity(localEdit.writeTarget) === identity) ??
-        (isOnlyText && older.length === 1 && older[0]!.localEdit.isOnlyText !== false
-          ? older[0]
-          : undefined)
-      if (own) workspace.rebindLocalEdit(own, selected)
+      if (own && !others.length) workspace.rebindLocalEdit(own, selected)
     },
 
     watchLocalEdits() {

@@ -95,17 +95,35 @@ test('a write that the page did not hear of is followed, and what was typed afte
   ])
 })
 
-test('only the text itself takes over its change, not another with the same words', async () => {
-  const other = textAt(2, '同', true) // the first of the two texts has other words now
-  for (const [wasOnlyText, isTaken] of [
-    [false, false],
-    [true, true],
-  ]) {
-    const edit = change(textAt(1, '同', wasOnlyText), 'old', { patch: { text: '新' } })
+test('a text takes over an older change only if no other text can be meant', async () => {
+  const old = (isOnlyText: boolean) =>
+    change(textAt(1, '同', isOnlyText), 'old', { patch: { text: '新' } })
+  for (const [what, edit, selected, isTaken] of [
+    ['the only one, which is the second now', old(true), textAt(2, '同', true), true],
+    ['the other one has other words now', old(false), textAt(2, '同', true), false],
+    ['a new line has moved the names on', old(false), textAt(1, '同', false), false],
+    ['a new line has the words and the name', old(true), textAt(1, '同', false), false],
+    ['another one always had the new words', old(true), textAt(2, '新', true), false],
+    ['the change is in the film already', old(true), textAt(1, '新', true), true],
+  ] as const) {
     const { workspace, list } = await open([edit])
-    workspace.adoptOlderEdit(other)
-    expect(list()).toEqual([[isTaken ? 'new' : 'old', undefined, '新']])
+    workspace.adoptOlderEdit(selected)
+    const taken = selected.initial.text === '新' ? [] : [['new', undefined, '新']]
+    expect(list(), what).toEqual(isTaken ? taken : [['old', undefined, '新']])
   }
+})
+
+test('a text takes over its own change, not that which gives its words to another text', async () => {
+  const text = textAt(2, '乙', true)
+  const { workspace, list } = await open([
+    change(textAt(1, '甲', true), 'old', { patch: { text: '乙' } }),
+    change(text, 'old', { patch: { text: '丙' } }),
+  ])
+  workspace.adoptOlderEdit(text)
+  expect(list()).toEqual([
+    ['old', undefined, '乙'],
+    ['new', undefined, '丙'],
+  ])
 })
 
 test('a change whose text is gone can be removed, and comes back as what it was', async () => {

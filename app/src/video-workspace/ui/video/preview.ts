@@ -137,11 +137,7 @@ export function createPreview(workspace: Workspace) {
     'target-missing'({ requestId }) {
       if (cells.contentSelection && requestId === cells.contentSelection.id)
         workspace.loseContentSelection()
-      if (!cells.locateRequest || requestId !== cells.locateRequest.id) return
-      cells.locateRequest = undefined
-      workspace.set({
-        error: '已定位原画面，但目标已变化；原要求已保留，请重新点选目标',
-      })
+      if (cells.locateRequest && requestId === cells.locateRequest.id) selection.loseTarget()
     },
 
     ready() {

@@ -13,7 +13,7 @@ import { parseVideoMoveBasis, parseVideoTranslation } from '../../shared/videoMo
 import type { VideoPreviewReport } from '../../shared/videoPreviewMessages'
 import { VIDEO_TYPOGRAPHY_KEYS } from '../../shared/videoTypography'
 import { videoFailureMessage } from './failures'
-import { wordsOf } from './local-edits'
+import { isLocalTask, wordsOf } from './local-edits'
 import { taskTarget } from './queue'
 import { readAnnotationPoint, readBox, readRegion } from './region'
 import { observedDesign, readLineHeights } from './selected-styles'
@@ -52,14 +52,22 @@ export function createSelection(workspace: Workspace) {
     const isContentAnswer = contentSelection !== undefined && requestId === contentSelection.id
     const isText = message.contentKind === 'text'
 
+    const { project, revision } = state
+    const renderedTranslate = parseVideoTranslation(message.renderedTranslate)
+    const initial = observedDesign(context.selection, element, renderedTranslate)
+    const isOnlyText = message.isOnlyText === true
+    const text = writeTarget && target && { writeTarget, target, region, initial, isOnlyText }
+    const sought = locateRequest?.task
+    const isOlder = sought && isLocalTask(sought) && sought.revision !== revision
+    if (isOlder && text && !workspace.isChangeOf(sought, text)) {
+      workspace.post({ type: 'clear-selection' })
+      return loseTarget()
+    }
+
     const number = ++capabilityRequest
     const moveBasis = parseVideoMoveBasis(message.moveBasis)
-    const renderedTranslate = parseVideoTranslation(message.renderedTranslate)
-    const isOnlyText = typeof message.isOnlyText === 'boolean' ? message.isOnlyText : undefined
     const edited = requestId === undefined && isText ? changeWithoutText() : undefined
     const located = locateRequest?.edit ? locateRequest.task : edited
-    const observed = observedDesign(context.selection, element, renderedTranslate)
-    const { project, revision } = state
 
     workspace.set({
       error: '',
@@ -79,8 +87,6 @@ export function createSelection(workspace: Workspace) {
     if (directDrag && requestId === directDrag.requestId) workspace.takeDraggedSelection(element)
     workspace.post({ type: 'parameters', project })
 
-    const initial = observed
-    const text = writeTarget && target && { writeTarget, target, region, initial, isOnlyText }
     const editingTask =
       located?.localEdit && located.revision !== revision && text
         ? workspace.rebindLocalEdit(located, text)
@@ -110,7 +116,7 @@ export function createSelection(workspace: Workspace) {
       isOnlyText,
       inlineText: readInlineId(message),
       typed: NOTHING_TYPED,
-      designInitial: workspace.openText()?.localEdit.initial ?? observed,
+      designInitial: workspace.openText()?.localEdit.initial ?? initial,
       textMode: editingTask?.kind === 'replace-text',
     })
     openNote()
@@ -130,6 +136,14 @@ export function createSelection(workspace: Workspace) {
 
     if (writeTarget && !element) inspect(number, writeTarget, isText, requestId)
     else if (isContentAnswer && !writeTarget) refuse(number, context.sourceId)
+  }
+
+  /** The text whose change is to be located isn't found for certain. The next text that the user clicks gets the change. */
+  function loseTarget() {
+    cells.locateRequest = undefined
+    workspace.set({
+      error: '已定位原画面，但目标已变化；原要求已保留，请重新点选目标',
+    })
   }
 
   /** The change that the user wants to edit although its text is gone. The next text that he picks gets it. */
@@ -241,6 +255,7 @@ export function createSelection(workspace: Workspace) {
 
   return {
     take,
+    loseTarget,
 
     /** A rectangle that the user has drawn, for a note on whatever lies in it. */
     selectDrawnRegion(region: Region) {

@@ -224,6 +224,7 @@ export interface Operations {
   // local-edit-commands.ts
   openText(): LocalTask | undefined
   findText(text: LocalTask): LocalTask | undefined
+  isChangeOf(older: LocalTask, selected: SelectedText): boolean
   putText(text: LocalTask, patch: VideoDesignPatch): void
   changeText(text: LocalTask, patch: VideoDesignPatch, index?: number): void
   changeOpenText(patch: VideoDesignPatch): void
@@ -278,7 +279,7 @@ export interface SelectedText {
   target: VideoDomTarget
   region: Region
   initial: VideoDesignPatch
-  /** Whether no other text of the picture has the same words. */
+  /** Whether no other text of the picture has the same words in the project. */
   isOnlyText?: boolean
 }
 

@@ -40,7 +40,7 @@ export interface VideoLocalEdit {
   patch: VideoDesignPatch
   start: number
   end: number
-  /** No other text of the picture read the same when it was selected. */
+  /** No other text of the picture had the same words in the project when it was selected. */
   isOnlyText?: boolean
   applied?: true
   committedPatch?: VideoDesignPatch
@@ -136,7 +136,7 @@ export interface WorkspaceState {
 
   // The text editor.
   quickText: boolean
-  /** Whether no other text of the picture has the same words. */
+  /** Whether no other text of the picture has the same words in the project. */
   isOnlyText?: boolean
   /** The edit that the user has begun in the picture, by its name there. */
   inlineText?: string

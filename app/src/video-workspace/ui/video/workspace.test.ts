@@ -395,7 +395,7 @@ test('a row that can not be changed alone says why, and holds up nothing', async
 
 test('a text takes over what was changed of it before somebody else changed the film', async () => {
   const { workspace, send, publish, requests } = await open()
-  await selectHeading(send)
+  await selectHeading(send, { isOnlyText: true })
   workspace.text.change('text', '再见')
   workspace.clearSelection()
   publish()
@@ -420,6 +420,60 @@ test('a text takes over what was changed of it before somebody else changed the 
       ],
     }),
   )
+})
+
+test('changes of equal texts go to those that the user clicks once the film has changed', async () => {
+  const { workspace, send, sent, publish } = await open()
+  const [first, second, third] = ['1', '2', '3'].map(digit => `n${digit.repeat(24)}`)
+  const select = (writeSourceId = '', more = {}) => selectHeading(send, { writeSourceId, ...more })
+  await select(first)
+  workspace.text.change('text', '甲')
+  await select(second)
+  workspace.text.change('text', '乙')
+  workspace.clearSelection()
+  publish() // with a new line above both
+  await vi.advanceTimersByTimeAsync(2500)
+  const list = () =>
+    workspace.now.queue.map(({ revision, localEdit }) => [
+      localEdit!.patch.text,
+      revision === workspace.now.state!.revision && localEdit!.writeTarget.sourceId,
+    ])
+
+  await select(second)
+  expect(list()).toEqual([
+    ['甲', false],
+    ['乙', false],
+  ])
+  async function place(index: number, text?: string) {
+    workspace.locate(workspace.now.queue[index]!, true)
+    send({ type: 'frame-ready', frame: 0, ready: true })
+    const { requestId } = sent.findLast(({ type }) => type === 'select-target')!
+    await select(second, { requestId }) // the preview goes by the old name
+    expect(workspace.now.error).toContain('请重新点选目标')
+    await select(text)
+  }
+  await place(0, second)
+  await select(third)
+  expect(list()).toEqual([
+    ['甲', second],
+    ['乙', false],
+  ])
+  await place(1, third)
+  expect(list()).toEqual([
+    ['甲', second],
+    ['乙', third],
+  ])
+
+  // A text that has got another change since: the user's choice counts, and can be undone.
+  workspace.clearSelection()
+  publish()
+  await vi.advanceTimersByTimeAsync(2500)
+  await place(0, third)
+  await place(1, third)
+  expect(list()).toEqual([['乙', third]])
+  workspace.clearSelection()
+  await workspace.changeHistory('undo')
+  expect(list()).toEqual([['甲', third]])
 })
 
 test('an editor that opens with changes does not show the film from before them', async () => {
