@@ -40,4 +40,13 @@ test('a film hears what is typed in the picture, and nothing else', async () => 
   await studio.click('h1')
   await studio.key('s')
   await expect.poll(heard).toEqual(['1', ''])
+
+  // While a frame of the film has the focus, its window doesn't hear that the user goes elsewhere.
+  await studio.inPage(() => document.body.appendChild(document.createElement('iframe')).focus())
+  const expression = `document.body.appendChild(document.createElement('input')).focus()`
+  await studio.send('Runtime.evaluate', { expression })
+  await studio.inPage(() => document.querySelector('dialog')!.showModal())
+  await studio.key('s')
+  await studio.send('Input.insertText', { text: '密' })
+  expect(await heard()).toEqual(['1', ''])
 }, 60_000)

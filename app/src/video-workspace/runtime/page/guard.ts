@@ -2,6 +2,9 @@
  * Loaded before the film's own code, which can neither undo nor reach what is set up here. A press brings the user into
  * the picture, and he is there until it loses the focus. Only meanwhile does the film hear keys and the clipboard. What
  * he really does there is told to the editor, through a port that the film doesn't have.
+ *
+ * The film can send ports too. So the editor sends a word back to the page, which only this guard gets to see, and takes
+ * the port whose sender knows it.
  */
 import type { VideoUserAct } from '../../shared/videoPreviewMessages'
 
@@ -24,6 +27,9 @@ const stop = keep(Event.prototype.stopImmediatePropagation)
 const prevent = keep(Event.prototype.preventDefault)
 const keyOf = getterOf(KeyboardEvent.prototype, 'key')
 const clicksOf = getterOf(UIEvent.prototype, 'detail')
+const targetOf = getterOf(Event.prototype, 'target')
+const sourceOf = getterOf(MessageEvent.prototype, 'source')
+const dataOf = getterOf(MessageEvent.prototype, 'data')
 const hasControl = getterOf(KeyboardEvent.prototype, 'ctrlKey')
 const hasCommand = getterOf(KeyboardEvent.prototype, 'metaKey')
 const hasFocus = document.hasFocus.bind(document)
@@ -31,15 +37,18 @@ const focusWindow = window.focus.bind(window)
 const selection = getSelection()!
 const deselect = selection.removeAllRanges.bind(selection)
 const { stringify } = JSON
-const { port1, port2 } = new MessageChannel()
-const post = port1.postMessage.bind(port1)
+const editor = parent
+const reports = new MessageChannel()
+const post = reports.port1.postMessage.bind(reports.port1)
+const proof = new MessageChannel()
+const prove = proof.port1.postMessage.bind(proof.port1)
 const tell = (act: VideoUserAct) => post(act)
 let isHere = false
 /** The user has come into the picture with the last press. */
 let isNew = false
 
 export function report(message: object) {
-  const text = stringify(message)
+  const text = stringify({ __proto__: null, ...message }) // else a `toJSON` of the film could replace it
   if (text.length <= LONGEST) post(text)
 }
 
@@ -49,7 +58,15 @@ function listen(types: string[], take: (event: Event) => void) {
     addEventListener(type, event => event.isTrusted && take(event), { capture: true })
 }
 
-parent.postMessage(undefined, '*', [port2])
+editor.postMessage(undefined, '*', [reports.port2, proof.port2])
+listen(['message'], event => {
+  const message = event as MessageEvent
+  if (editor === window || sourceOf(message) !== editor) return
+  const word = dataOf(message)
+  if (typeof word !== 'string') return
+  stop(event)
+  prove(word)
+})
 listen(['pointerdown'], () => {
   isNew = !isHere
   isHere = true
@@ -63,8 +80,9 @@ listen(['click', 'dblclick'], event => {
   stop(event)
   prevent(event)
 })
-listen(['blur'], () => {
-  isHere &&= hasFocus()
+listen(['blur'], event => {
+  // With the focus in a frame of the film, the window wouldn't hear that the user leaves the picture.
+  isHere &&= hasFocus() && targetOf(event) !== window
 })
 listen(['focus'], () => isHere || tell('focus'))
 listen(KEYBOARD_AND_CLIPBOARD, event => {
@@ -73,10 +91,11 @@ listen(KEYBOARD_AND_CLIPBOARD, event => {
   prevent(event)
   deselect() // else an input method could still write into the page
 })
-listen(['keydown', 'beforeinput'], () => tell('key'))
+listen(['beforeinput', 'compositionend'], () => tell('key'))
 listen(['keydown'], event => {
   const press = event as KeyboardEvent
   const key = keyOf(press)
+  if (key === 'Enter') tell('key') // the preview itself breaks the line, so that no `beforeinput` follows
   const isHistory = key === 'z' || key === 'Z' || key === 'y' || key === 'Y'
   if (isHistory && (hasControl(press) || hasCommand(press))) tell('undo')
 })

@@ -15,6 +15,10 @@ function mayType(now: WorkspaceState): boolean | undefined {
   return writeCapabilities?.fields.text
 }
 
+/** Whether the picture has to wait until the editor allows or refuses typing. */
+export const isAnswerDue = (now: WorkspaceState) =>
+  now.inlineText !== undefined && mayType(now) === undefined
+
 export function createInlineText(workspace: Workspace) {
   /** The newest edit and its text. Its last words may arrive after the editor has ended it. */
   let newest: { id: string; writeTarget?: VideoWriteTarget } | undefined

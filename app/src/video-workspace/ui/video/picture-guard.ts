@@ -5,19 +5,35 @@
  */
 
 import { parseJson } from '../../../lib/values'
-import type { VideoUserAct } from '../../shared/videoPreviewMessages'
+import { VIDEO_USER_ACTS, type VideoUserAct } from '../../shared/videoPreviewMessages'
+import { isAnswerDue } from './inline-text'
 import type { Workspace } from './session'
 import { isEditingLocked } from './state'
+
+/** A report counts only this long after what the user did for it. */
+const ACT_MS = 2000
+/** The film is stopped when it takes the focus more often within this time. */
+const MOST_TAKINGS = 5
+const TAKINGS_MS = 5000
+const GRASPING = '视频画面不停地抢占键盘输入，预览已停止。请让 Agent 修改视频，改好后会自动显示'
 
 export function createPictureGuard(workspace: Workspace) {
   const { elements } = workspace
   const known = new WeakSet<object>()
-  /** How often the user has done each thing in the picture, less the reports that have already used it up. */
-  const acts = new Map<VideoUserAct, number>()
+  /** What the user has done in the picture lately, without that which a report has already used up. */
+  let acts: { act: VideoUserAct; time: number }[] = []
+  /**
+   * The preview tells what is typed only after the editor has found out whether the text can be changed. Acts don't age
+   * meanwhile.
+   */
+  let waitingSince: number | undefined
+  let waitedMs = 0
   /** The element of the editor's own page that has got the focus since the user's last press in the picture. */
   let chosen: HTMLElement | undefined
   /** True while the frame has the focus although the user hasn't pressed in it. */
   let isTaken = false
+  /** When the film has lately taken the focus from the user. */
+  let takings: number[] = []
 
   function receive(event: MessageEvent) {
     const { source, ports } = event
@@ -26,13 +42,22 @@ export function createPictureGuard(workspace: Workspace) {
     if (isPassedOn || !source) return
     if (!frames.some(({ current }) => current?.contentWindow === source)) return
     event.stopImmediatePropagation()
-    if (known.has(source)) return passOn(source)
+    if (known.has(source)) passOn(source)
     known.add(source)
-    if (source === elements.frame.current?.contentWindow) acts.clear()
-    ports[0]!.onmessage = ({ data }) => {
-      if (data.startsWith('{')) passOn(source, parseJson(data))
-      else takeAct(data)
+    const [port, proof] = ports
+    if (!port || !proof) return
+    // The film can send ports too, and load its page anew. Only the guard of the page that is there now gets this word.
+    const word = crypto.randomUUID()
+    proof.onmessage = ({ data }) => {
+      if (data !== word) return passOn(source)
+      if (source === elements.frame.current?.contentWindow) acts = []
+      port.onmessage = ({ data }) => {
+        if (data.startsWith('{')) passOn(source, parseJson(data))
+        else if (VIDEO_USER_ACTS.includes(data)) takeAct(data)
+        else passOn(source)
+      }
     }
+    ;(source as Window).postMessage(word, '*') // its origin is opaque
   }
 
   /** Sends the report on as a message of the frame. Of a message that the film itself has sent, the data is dropped. */
@@ -40,11 +65,23 @@ export function createPictureGuard(workspace: Workspace) {
     dispatchEvent(Object.assign(new Event('message'), { source, data }))
 
   function takeAct(act: VideoUserAct) {
-    acts.set(act, (acts.get(act) ?? 0) + 1)
-    if (act === 'release') acts.delete('press')
+    acts = acts.filter(done => isRecent(done) && !(act === 'release' && done.act === 'press'))
+    acts.push({ act, time: clock() })
     if (act === 'press') chosen = undefined
     if (act === 'press' || act === 'focus') isTaken = act === 'focus'
     takeBack()
+  }
+
+  const clock = () => (waitingSince ?? performance.now()) - waitedMs
+
+  /** A press lasts until the release: a drag can begin late. */
+  const isRecent = ({ act, time }: (typeof acts)[number]) =>
+    act === 'press' || clock() - time < ACT_MS
+
+  /** The user does something in the editor itself. What he has typed in the picture may still be on its way. */
+  function leavePicture({ key }: Partial<KeyboardEvent>) {
+    if (key === 'Tab') takings = [] // it is the user who moves the focus into the picture
+    if (waitingSince === undefined) acts = acts.filter(({ act }) => act === 'key')
   }
 
   /** Gives the focus back. The frame's report about it can come before or after the page itself loses the focus. */
@@ -54,6 +91,9 @@ export function createPictureGuard(workspace: Workspace) {
     isTaken = false
     if (chosen?.isConnected) chosen.focus({ preventScroll: true })
     else frame?.blur()
+    const now = performance.now()
+    takings = [...takings.filter(time => now - time < TAKINGS_MS), now]
+    if (takings.length > MOST_TAKINGS) workspace.stopFilm(GRASPING)
   }
 
   function enter({ target }: Event) {
@@ -71,9 +111,9 @@ export function createPictureGuard(workspace: Workspace) {
 
     /** Whether the user has really done this. Each act counts for one report. */
     hasActed(act: VideoUserAct): boolean {
-      const count = acts.get(act) ?? 0
-      if (count) acts.set(act, count - 1)
-      return count > 0
+      const at = acts.findIndex(done => done.act === act && isRecent(done))
+      if (at >= 0) acts.splice(at, 1)
+      return at >= 0
     },
 
     watchPicture() {
@@ -84,8 +124,22 @@ export function createPictureGuard(workspace: Workspace) {
           const { signal } = stop
           addEventListener('message', receive, { signal, capture: true }) // before the listeners that read messages
           addEventListener('focusin', enter, { signal })
+          addEventListener('pointerdown', leavePicture, { signal, capture: true })
+          addEventListener('keydown', leavePicture, { signal, capture: true })
           addEventListener('blur', () => setTimeout(takeBack), { signal }) // the frame gets the focus after this
           return () => stop.abort()
+        },
+      )
+      workspace.effect(
+        now => [isAnswerDue(now)],
+        () => {
+          if (!isAnswerDue(workspace.now)) return
+          const since = performance.now()
+          waitingSince = since
+          return () => {
+            waitedMs += performance.now() - since
+            waitingSince = undefined
+          }
         },
       )
     },

@@ -220,11 +220,15 @@ export function createPreview(workspace: Workspace) {
   const neededAct: Partial<
     Record<
       keyof VideoPreviewReports,
-      (message: { requestId?: unknown; phase?: unknown }) => VideoUserAct | undefined
+      (message: {
+        requestId?: unknown
+        phase?: unknown
+        history?: unknown
+      }) => VideoUserAct | undefined
     >
   > = {
     history: () => 'undo',
-    'inline-text': () => 'key',
+    'inline-text': ({ history }) => (history === undefined ? 'key' : 'undo'),
     select: ({ requestId }) => (requestId === undefined ? 'click' : undefined), // else the page or a drag asked for it
     'text-drag': ({ phase }) => (phase === 'start' ? 'press' : undefined),
   }
@@ -237,14 +241,14 @@ export function createPreview(workspace: Workspace) {
     return ms > LISTENING_MS
   }
 
-  const stopFilm = () => workspace.set({ url: '', previewFrameReady: false, error: FLOODED })
+  const stopFilm = (error: string) => workspace.set({ url: '', previewFrameReady: false, error })
 
   /** Large messages hold the page up before it can handle them. Only a late timer shows this. */
   function countSecond() {
     const now = performance.now()
     const late = now - lastSecond - 1000
     heldUpMs = isDisturbed ? Math.max(0, heldUpMs + late - 250) : 0
-    if (heldUpMs > HELD_UP_MS) stopFilm()
+    if (heldUpMs > HELD_UP_MS) stopFilm(FLOODED)
     lastSecond = now
     isDisturbed = false
     listened = { ms: 0, last: 0 }
@@ -253,7 +257,7 @@ export function createPreview(workspace: Workspace) {
   function receive({ source, data }: MessageEvent) {
     const { url, state } = workspace.now
     isDisturbed ||= data === undefined
-    if (url && isFlood()) return stopFilm()
+    if (url && isFlood()) return stopFilm(FLOODED)
     if (!url || !state || !source || source !== elements.frame.current?.contentWindow) return
     if (typeof data !== 'object' || data === null) return
     const { channel, revision, type } = data as VideoPreviewReport
@@ -344,6 +348,7 @@ export function createPreview(workspace: Workspace) {
     },
 
     previewFailed: fail,
+    stopFilm,
 
     watchPreview() {
       workspace.effect(

@@ -171,6 +171,7 @@ export interface Operations {
   forgetTransport(): void
   previewLoaded(): void
   previewFailed(): void
+  stopFilm(error: string): void
   watchPreview(): void
   forgetCapabilityRequest(): void
   retryCapabilities(): void

@@ -116,6 +116,8 @@ function createHost() {
   return { requests, host, publish: () => revision++, lengthen, state }
 }
 
+type Port = { onmessage?(event: { data: string }): void }
+
 async function open(outside = createHost()) {
   const workspace = createWorkspace({
     sessionId: 'task',
@@ -123,15 +125,27 @@ async function open(outside = createHost()) {
     requests: outside.requests as unknown as VideoRequests,
   })
   const sent: PreviewMessage[] = []
-  const frame = { postMessage: (message: PreviewMessage) => void sent.push(message) }
+  /** Of the page that the frame shows now. */
+  let guard: { port: Port; proof: Port }
+  const frame = {
+    postMessage(message: PreviewMessage | string) {
+      if (typeof message === 'string') guard.proof.onmessage!({ data: message })
+      else sent.push(message)
+    },
+  }
+  const offer = (...ports: Port[]) =>
+    page.dispatchEvent(Object.assign(new Event('message'), { source: frame, ports }))
+  const loadPage = () => {
+    guard = { port: {}, proof: {} }
+    offer(guard.port, guard.proof)
+  }
   Object.assign(workspace.elements.frame, { current: { contentWindow: frame } })
   const end = workspace.start()
   ends.push(end)
   await vi.advanceTimersByTimeAsync(0)
-  const port: { onmessage?(event: { data: VideoUserAct }): void } = {}
-  page.dispatchEvent(Object.assign(new Event('message'), { source: frame, ports: [port] }))
+  loadPage()
   const act = (...acts: VideoUserAct[]) => {
-    for (const data of acts) port.onmessage!({ data })
+    for (const data of acts) guard.port.onmessage!({ data })
   }
   /** Sends a message as the preview does after the user has acted in the picture. */
   const send = (message: PreviewMessage, source: unknown = frame) => {
@@ -144,7 +158,7 @@ async function open(outside = createHost()) {
     const event = Object.assign(new Event('message'), { source, origin: 'orvo-video://p', data })
     page.dispatchEvent(event)
   }
-  return { ...outside, workspace, sent, act, send, report, end }
+  return { ...outside, workspace, sent, offer, loadPage, act, send, report, end }
 }
 
 /** A click on the heading, as the preview reports it. */
@@ -561,6 +575,53 @@ test('a film neither undoes, selects, types nor drags more often than the user',
   expect(sent.map(({ type }) => type)).not.toContain('inline-start')
 })
 
+test('what the user did in the picture counts for a moment, and until he acts elsewhere', async () => {
+  const { workspace, requests, act, report } = await open()
+  const isSelected = async () => {
+    await selectHeading(report)
+    const { region } = workspace.now
+    workspace.clearSelection()
+    return region !== undefined
+  }
+  act('click')
+  await vi.advanceTimersByTimeAsync(5000)
+  expect(await isSelected()).toBe(false)
+  for (const type of ['pointerdown', 'keydown']) {
+    act('click')
+    page.dispatchEvent(new Event(type))
+    expect(await isSelected()).toBe(false)
+  }
+
+  // What is typed while the host looks into the source is told after its answer.
+  const answer = Promise.withResolvers<Awaited<ReturnType<typeof requests.inspect>>>()
+  requests.inspect.mockReturnValueOnce(answer.promise)
+  act('click')
+  await selectHeading(report, { inline: true, inlineId: 'typing' })
+  act('key', 'undo', 'key')
+  page.dispatchEvent(new Event('pointerdown'))
+  await vi.advanceTimersByTimeAsync(5000)
+  answer.resolve(await requests.inspect())
+  await vi.advanceTimersByTimeAsync(100)
+  const words = { type: 'inline-text', requestId: 'typing', frame: 0 }
+  report({ ...words, text: '再' })
+  report({ ...words, text: '你好', history: 'undo' })
+  report({ ...words, text: '再见' })
+  report({ ...words, text: 'forged' })
+  expect(workspace.now.queue[0]?.localEdit?.patch).toEqual({ text: '再见' })
+})
+
+test('a film that loads its page anew goes on, and no port of its own is taken', async () => {
+  const { workspace, offer, loadPage, act, report } = await open()
+  const forged: Port = {}
+  offer(forged, {})
+  loadPage()
+  offer(forged, {})
+  expect(forged.onmessage).toBeUndefined()
+  act('click')
+  await selectHeading(report)
+  expect(workspace.now.region).toEqual(REGION)
+})
+
 test('what a film has undone can be redone, whatever it reports afterwards', async () => {
   const { workspace, send } = await open()
   await selectHeading(send)
@@ -695,6 +756,23 @@ test('a film whose own messages hold the page up is stopped', async () => {
   await standStill(() =>
     page.dispatchEvent(Object.assign(new Event('message'), { source, ports: [] })),
   )
+  expect(workspace.now).toMatchObject({ url: '', error: expect.stringContaining('预览已停止') })
+})
+
+test('a film that takes the focus again and again is stopped, but not for a user who tabs into it', async () => {
+  const { workspace, act } = await open()
+  const frame = Object.assign(workspace.elements.frame.current!, { blur() {} })
+  vi.stubGlobal('document', { activeElement: frame })
+  const press = (key: string) => page.dispatchEvent(Object.assign(new Event('keydown'), { key }))
+  const take = (key: string) => {
+    for (let count = 0; count < 10; count++) {
+      press(key)
+      act('focus')
+    }
+  }
+  take('Tab')
+  expect(workspace.now.url).toBe(URL)
+  take('a')
   expect(workspace.now).toMatchObject({ url: '', error: expect.stringContaining('预览已停止') })
 })
 
