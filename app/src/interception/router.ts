@@ -205,15 +205,7 @@ export function createRequestRouter(options: RouterOptions) {
           return replayed
         })
       if (route === 'post') return answer
-      return inTime(request, answer, route, () => {
-        let known = pieces
-        const timer = setInterval(() => {
-          if (pieces === known) late.abort()
-          known = pieces
-        }, LATE_PAUSE_MS).unref()
-        const stop = () => clearInterval(timer)
-        answer.then(stop, stop)
-      })
+      return inTime(request, answer, route, () => endWhenSilent(answer, () => pieces, late))
     }
   }
 
@@ -245,6 +237,22 @@ export function createRequestRouter(options: RouterOptions) {
       ext3: route,
     })
   }
+}
+
+/** Aborts the request when no further piece of its answer has arrived for a while. */
+function endWhenSilent(
+  answer: Promise<unknown>,
+  countPieces: () => number,
+  request: AbortController,
+) {
+  let known = countPieces()
+  const timer = setInterval(() => {
+    const count = countPieces()
+    if (count === known) request.abort()
+    known = count
+  }, LATE_PAUSE_MS).unref()
+  const stop = () => clearInterval(timer)
+  answer.then(stop, stop)
 }
 
 function when(holds: (request: InterceptedRequest) => boolean, forward?: Forwarder): Rule {
