@@ -40,6 +40,23 @@ export async function openFilmEditor(client: Client) {
         return !!button
       }, name),
 
+    /** Clicks in the picture, at these parts of its width and height. */
+    clickAt: (place: { x: number; y: number }, times = 1) =>
+      client.evaluate(
+        async ({ findFrame, user }, { address, place, times }) => {
+          const frame = findFrame(address)!
+          const middle = await user.find(frame, '.video-canvas')
+          const { width, height } = (await frame.executeJavaScript(
+            `document.querySelector('.video-canvas').getBoundingClientRect().toJSON()`,
+          )) as Electron.Size
+          const x = Math.round(middle.x + (place.x - 0.5) * width)
+          const y = Math.round(middle.y + (place.y - 0.5) * height)
+          for (let clickCount = 1; clickCount <= times; clickCount++)
+            await user.click({ x, y }, { clickCount })
+        },
+        { address: FILM_EDITOR, place, times },
+      ),
+
     /** Opens a note on the middle of the picture, as the keyboard does. */
     async noteOnMiddle() {
       await editor.waitFor(() => {

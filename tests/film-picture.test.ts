@@ -42,22 +42,6 @@ const page = await showOwnDevice(workspace, client)
 await page.run(`sample.film.open('modal')`)
 const editor = await openFilmEditor(client)
 
-const clickAt = (place: { x: number; y: number }, times = 1) =>
-  client.evaluate(
-    async ({ findFrame, user }, { address, place, times }) => {
-      const frame = findFrame(address)!
-      const middle = await user.find(frame, '.video-canvas')
-      const { width, height } = (await frame.executeJavaScript(
-        `document.querySelector('.video-canvas').getBoundingClientRect().toJSON()`,
-      )) as Electron.Size
-      const x = Math.round(middle.x + (place.x - 0.5) * width)
-      const y = Math.round(middle.y + (place.y - 0.5) * height)
-      for (let clickCount = 1; clickCount <= times; clickCount++)
-        await user.click({ x, y }, { clickCount })
-    },
-    { address: FILM_EDITOR, place, times },
-  )
-
 /** Presses the keys one after the other, in whatever has the focus. */
 const press = (keys: string[], delay = 0) =>
   client.evaluate(
@@ -150,7 +134,7 @@ test('in a low window a note shows its button, and a double click on that adds o
     mainWindow().setBounds({ x: 0, y: 0, width: 1280, height: 720 })
   })
   await editor.waitFor('innerHeight < 720')
-  await clickAt({ x: 0.8, y: 0.5 })
+  await editor.clickAt({ x: 0.8, y: 0.5 })
   await editor.enter('修改标记位置', '再亮一点')
   const button = '[aria-label="修改选中内容"] footer button'
   await editor.waitFor((selector: string) => {
@@ -197,7 +181,7 @@ test('texts that are worded anew, undone and redone are those of the list and of
     const start = random(3) ? '' : expected.now[text]!
     const delay = [0, 20, 60, 120][random(4)]!
     steps.push(`${start}${word} every ${delay} ms`)
-    await clickAt(PLACES[text]!, 2)
+    await editor.clickAt(PLACES[text]!, 2)
     await press([...(start ? ['end'] : []), ...word], delay)
     for (let at = 1; at <= word.length; at++) expected.change(text, start + word.slice(0, at))
     if (random(3) === 0) {
@@ -207,7 +191,7 @@ test('texts that are worded anew, undone and redone are those of the list and of
     }
     if (random(2)) await press(['escape', 'escape'])
     else {
-      await clickAt(BESIDE)
+      await editor.clickAt(BESIDE)
       await editor.waitFor(`!!document.querySelector('[aria-label="修改标记位置"]')`)
       await press(['escape'])
     }
@@ -220,7 +204,7 @@ test('texts that are worded anew, undone and redone are those of the list and of
     await agree()
   }
 
-  await clickAt(PLACES[0]!, 2)
+  await editor.clickAt(PLACES[0]!, 2)
   await press([...'written'])
   expected.change(0, 'written')
   await editor.press('更多文字设置')

@@ -132,7 +132,8 @@ export function createContents(workspace: Workspace) {
     workspace.batch(() => {
       workspace.clearSelection()
       if (isPanelWanted) workspace.set({ textSettings: true, contentsOpen: true })
-      workspace.set({ activeContentId: entryId })
+      // While the user can draw on the picture, it selects nothing.
+      workspace.set({ activeContentId: entryId, drawing: false })
       cells.contentSelection = {
         id: crypto.randomUUID(),
         entryId,
@@ -274,6 +275,7 @@ export function createContents(workspace: Workspace) {
       const wasTyped = entryId in workspace.now.typedContents
       cells.contentSelection = undefined
       forgetTyped(entryId)
+      if (!workspace.now.textSettings) workspace.clearSelection()
       workspace.set({
         activeContentId: undefined,
         notice: wasTyped

@@ -104,7 +104,8 @@ export function createSelection(workspace: Workspace) {
             color: element.color,
           }
         : {},
-      selectionVersion: workspace.now.selectionVersion + 1,
+      // Words that wait for their text have it selected by themselves, which must not close a menu under the user's hand.
+      selectionVersion: workspace.now.selectionVersion + (isContentAnswer ? 0 : 1),
       annotationPoint:
         readAnnotationPoint(message.point) ??
         (locateRequest && workspace.now.previews[locateRequest.task.draftId]?.point),

@@ -329,22 +329,29 @@ async function selectAsked(
   })
 }
 
-test('what is typed into the list of texts waits until each is selected, also after Escape', async () => {
-  const editor = await open()
-  const { workspace } = editor
-  const entries = listOf('一', '二', '三')
-  const contentsRevision = workspace.now.state!.revision
-  workspace.set({ contents: entries, contentsRevision, contentsOpen: true, textSettings: true })
-  for (const entry of entries) {
-    workspace.chooseTextContent(entry)
-    workspace.typeContent(entry, `${entry.text}！`)
-  }
-  workspace.clearSelection()
-  for (const _ of entries) await selectAsked(editor, entries)
-  const texts = workspace.now.queue.map(({ localEdit }) => localEdit?.patch.text)
-  expect(texts).toEqual(['一！', '二！', '三！'])
-  expect(workspace.now).toMatchObject({ typedContents: {}, region: undefined })
-})
+test.each(['point', 'region'] as const)(
+  'what is typed into the list waits until each text is selected, also after leaving it for the mode %s',
+  async selectionMode => {
+    const editor = await open()
+    const { workspace } = editor
+    const entries = listOf('一', '二', '三')
+    const contentsRevision = workspace.now.state!.revision
+    workspace.set({ contents: entries, contentsRevision, contentsOpen: true, textSettings: true })
+    for (const entry of entries) {
+      workspace.chooseTextContent(entry)
+      workspace.typeContent(entry, `${entry.text}！`)
+    }
+    workspace.set({ selectionMode })
+    workspace.clearSelection()
+    for (const _ of entries) await selectAsked(editor, entries)
+    const texts = workspace.now.queue.map(({ localEdit }) => localEdit?.patch.text)
+    expect(texts).toEqual(['一！', '二！', '三！'])
+    expect(workspace.now).toMatchObject({
+      ...{ typedContents: {}, region: undefined, selectionVersion: 1 },
+      drawing: selectionMode === 'region',
+    })
+  },
+)
 
 test('what is typed while somebody else changes the film finds its text in the new version', async () => {
   const editor = await open()
