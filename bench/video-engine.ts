@@ -50,17 +50,17 @@ export default async function ({ compare, report, load, folder }: Bench) {
   const bundle = path.join(folder, 'bundle')
   const keepBundle = () =>
     fs.cpSync(path.join(`${output}.partial`, 'bundle'), bundle, { recursive: true })
-  const exportOf = (film: FilmSource) => ({
+  const exportOf = (film: FilmSource, rounds: number) => ({
     ours: () => worker.render({ ...film, output }, { onProgress: keepBundle }),
     bare: () => draw(film, { drawsOnCommand: false }),
-    rounds: 3,
+    rounds,
     limit: { ratio: 0.5 },
   })
   await compare(
     'export three clips of 1080p and one of 4K, against one page',
-    exportOf(filmOfClips(path.join(folder, 'clips'))),
+    exportOf(filmOfClips(path.join(folder, 'clips')), 1), // a round takes more than a minute
   )
-  await compare('export a film, against one page with a picture of every frame', exportOf(film))
+  await compare('export a film, against one page with a picture of every frame', exportOf(film, 3))
   await worker.dispose()
 
   const runs = await draw(film, { drawsOnCommand: true })
