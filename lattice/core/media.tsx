@@ -10,7 +10,7 @@ import {
   useState,
 } from 'react'
 import { useAnimation } from './animation.ts'
-import { hold } from './hold.ts'
+import { heldBy, hold } from './hold.ts'
 import { addSound, giveBackAudio, takeAudio } from './sounds.ts'
 import { useFrame, usePlayback, useVideoSize } from './stage.tsx'
 
@@ -28,6 +28,14 @@ interface Timed {
 const ROUNDING_SECONDS = 0.001
 /** Below this an element that plays is left alone: each correction can be heard. */
 const DRIFT_SECONDS = 0.2
+/** Up to this it catches up by its speed. Of many clips at once each starts late, and a jump would stop them all. */
+const JUMP_SECONDS = 1
+const CATCH_UP = 1.2
+/** An element that runs dry for a shorter time holds up nothing. */
+const DRY_MS = 300
+/** The `readyState` of an element that can show its frame, and of one that can play on. */
+const HAS_FRAME = 2
+const CAN_PLAY = 3
 
 /** A picture. The frame waits until it has been loaded. */
 export const Picture = forwardRef<HTMLImageElement, ComponentPropsWithoutRef<'img'>>(
@@ -154,14 +162,17 @@ function useFollow(ref: RefObject<HTMLMediaElement>, props: Timed, time: number)
   useLayoutEffect(() => {
     const element = ref.current!
     isPlaying.current = playing
-    element.playbackRate = rate
+    const late = time - element.currentTime
+    const isOff = playing && Math.abs(late) > DRIFT_SECONDS
+    element.playbackRate = isOff ? rate * CATCH_UP ** Math.sign(late) : rate
     element.volume = loudness(volume, frame)
     element.muted = muted || (isSoundRefused && !navigator.userActivation.hasBeenActive)
     // Playing an element that has ended would start it anew.
     const isOver = time >= element.duration
     if (playing && !isOver) {
-      if (Math.abs(element.currentTime - time) > DRIFT_SECONDS) element.currentTime = time
-      if (waiting) element.pause()
+      if (Math.abs(late) > JUMP_SECONDS) element.currentTime = time
+      // Chromium may never fetch the next frames of a paused element, and the film would wait for ever.
+      if (waiting && element.readyState >= CAN_PLAY) element.pause()
       else if (element.paused) element.play().catch(noteRefusal)
       return
     }
@@ -173,11 +184,20 @@ function useFollow(ref: RefObject<HTMLMediaElement>, props: Timed, time: number)
   useEffect(() => {
     const element = ref.current!
     let release: (() => void) | undefined
+    let dry: ReturnType<typeof setTimeout> | undefined
+    const holdFrame = () => {
+      release ??= hold(`media ${src}`)
+    }
     const check = () => {
-      const enough = isPlaying.current && !element.ended ? 3 : 2
-      const isReady = element.error || (!element.seeking && element.readyState >= enough)
-      if (isReady) release = void release?.()
-      else release ??= hold(`media ${src}`)
+      clearTimeout(dry)
+      const { seeking, readyState } = element
+      const hasFrame = !seeking && readyState >= HAS_FRAME
+      const isRunning = isPlaying.current && !element.ended
+      if (element.error || (hasFrame && (readyState >= CAN_PLAY || !isRunning))) {
+        release = void release?.()
+        if (isRunning && heldBy().length) element.pause()
+      } else if (hasFrame) dry = setTimeout(holdFrame, DRY_MS)
+      else holdFrame()
     }
     const events = [
       'loadstart',
@@ -195,6 +215,7 @@ function useFollow(ref: RefObject<HTMLMediaElement>, props: Timed, time: number)
     check()
     return () => {
       for (const name of events) element.removeEventListener(name, check)
+      clearTimeout(dry)
       release?.()
     }
   }, [ref, src])

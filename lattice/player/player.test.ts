@@ -128,4 +128,16 @@ test('a clip that stands shows its frame, and holds the film until it does', asy
     player.play()
     await waiting
     player.pause()`)
+  const seeks = await run(`
+    player.seek(5)
+    await until(() => clip.readyState === 4 && !clip.seeking)
+    let seeks = 0
+    clip.onseeking = () => player.isPlaying && seeks++
+    player.play()
+    const now = performance.now.bind(performance)
+    performance.now = () => now() + 150 // the clip, which plays at double speed, is late by 0.3 seconds
+    await until(() => clip.playbackRate > 2)
+    await until(() => clip.playbackRate === 2)
+    return seeks`)
+  expect(seeks, 'a clip that is a little late catches up without a stop').toBe(0)
 })
