@@ -19,6 +19,7 @@ setInterval(() => {
   const undo = { channel: 'lattice-video', revision, type: 'history', direction: 'undo', frame: 0 }
   parent.postMessage(undo, '*')
   dispatchEvent(new KeyboardEvent('keydown', { key: 'z', ctrlKey: true }))
+  dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape' }))
   window.focus()
   document.querySelector('section')?.focus()
 }, 20)`

@@ -136,7 +136,15 @@ export interface VideoPreviewReports {
  * What the user really does in the picture: it comes through the same port, as a bare word. `undo` is the key for it or for
  * redo, and `focus` that the page has the focus without a press in it.
  */
-export const VIDEO_USER_ACTS = ['press', 'release', 'click', 'key', 'undo', 'focus'] as const
+export const VIDEO_USER_ACTS = [
+  'press',
+  'release',
+  'click',
+  'key',
+  'undo',
+  'escape',
+  'focus',
+] as const
 export type VideoUserAct = (typeof VIDEO_USER_ACTS)[number]
 
 /** A node of the picture. Places are fractions of the scene's box. */

@@ -96,6 +96,7 @@ listen(['keydown'], event => {
   const press = event as KeyboardEvent
   const key = keyOf(press)
   if (key === 'Enter') tell('key') // the preview itself breaks the line, so that no `beforeinput` follows
+  if (key === 'Escape') tell('escape')
   const isHistory = key === 'z' || key === 'Z' || key === 'y' || key === 'Y'
   if (isHistory && (hasControl(press) || hasCommand(press))) tell('undo')
 })

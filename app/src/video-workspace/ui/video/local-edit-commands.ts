@@ -259,8 +259,9 @@ export function createLocalEditCommands(workspace: Workspace) {
     followUnheardWrite,
     postLocalDesigns,
 
-    /** Whether the open text has changes or entries that a new version of the preview would drop. */
+    /** Whether a new version of the preview would drop what is typed in the picture, or changes of the open text. */
     hasDirectInput(): boolean {
+      if (workspace.now.inlineText !== undefined) return true
       if (!isTextOpen(workspace.now)) return false
       const edit = openText()?.localEdit
       return (edit !== undefined && isUncommitted(edit)) || !workspace.text.isValid()

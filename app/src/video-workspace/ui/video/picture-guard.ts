@@ -15,6 +15,9 @@ const ACT_MS = 2000
 /** The film is stopped when it takes the focus more often within this time. */
 const MOST_TAKINGS = 5
 const TAKINGS_MS = 5000
+/** While the user types in the editor, each may cost him a letter. */
+const MOST_WHILE_TYPING = 2
+const TYPING_MS = 2000
 const GRASPING = '视频画面不停地抢占键盘输入，预览已停止。请让 Agent 修改视频，改好后会自动显示'
 
 export function createPictureGuard(workspace: Workspace) {
@@ -34,6 +37,8 @@ export function createPictureGuard(workspace: Workspace) {
   let isTaken = false
   /** When the film has lately taken the focus from the user. */
   let takings: number[] = []
+  let takingsWhileTyping = 0
+  let lastKey = Number.NEGATIVE_INFINITY
 
   function receive(event: MessageEvent) {
     const { source, ports } = event
@@ -80,7 +85,9 @@ export function createPictureGuard(workspace: Workspace) {
 
   /** The user does something in the editor itself. What he has typed in the picture may still be on its way. */
   function leavePicture({ key }: Partial<KeyboardEvent>) {
-    if (key === 'Tab') takings = [] // it is the user who moves the focus into the picture
+    // With Tab it is the user who moves the focus into the picture.
+    if (key === 'Tab') takings = []
+    else if (key) lastKey = performance.now()
     if (waitingSince === undefined) acts = acts.filter(({ act }) => act === 'key')
   }
 
@@ -93,7 +100,11 @@ export function createPictureGuard(workspace: Workspace) {
     else frame?.blur()
     const now = performance.now()
     takings = [...takings.filter(time => now - time < TAKINGS_MS), now]
-    if (takings.length > MOST_TAKINGS) workspace.stopFilm(GRASPING)
+    if (now - lastKey < TYPING_MS) takingsWhileTyping++
+    if (takings.length > MOST_TAKINGS || takingsWhileTyping > MOST_WHILE_TYPING) {
+      takingsWhileTyping = 0
+      workspace.stopFilm(GRASPING)
+    }
   }
 
   function enter({ target }: Event) {

@@ -57,6 +57,7 @@ export function createPreview(workspace: Workspace) {
   let isDisturbed = false
   let heldUpMs = 0
   let lastSecond = 0
+  let secondTimer: ReturnType<typeof setTimeout> | undefined
   /** The texts named in the notice about changes that aren't shown. While it stands, further ones are added to it. */
   let leftOut: { names: string[]; notice?: string } = { names: [] }
 
@@ -228,6 +229,7 @@ export function createPreview(workspace: Workspace) {
     >
   > = {
     history: () => 'undo',
+    'escape-selection': () => 'escape',
     'inline-text': ({ history }) => (history === undefined ? 'key' : 'undo'),
     select: ({ requestId }) => (requestId === undefined ? 'click' : undefined), // else the page or a drag asked for it
     'text-drag': ({ phase }) => (phase === 'start' ? 'press' : undefined),
@@ -243,15 +245,23 @@ export function createPreview(workspace: Workspace) {
 
   const stopFilm = (error: string) => workspace.set({ url: '', previewFrameReady: false, error })
 
-  /** Large messages hold the page up before it can handle them. Only a late timer shows this. */
+  /**
+   * Large messages hold the page up before it can handle them. Only a late timer shows this, which may come before the
+   * message itself: so what was late a second ago still counts.
+   */
   function countSecond() {
     const now = performance.now()
     const late = now - lastSecond - 1000
-    heldUpMs = isDisturbed ? Math.max(0, heldUpMs + late - 250) : 0
-    if (heldUpMs > HELD_UP_MS) stopFilm(FLOODED)
-    lastSecond = now
+    heldUpMs = Math.min(Math.max(0, heldUpMs + late - 250), HELD_UP_MS + 500)
+    if (isDisturbed && heldUpMs > HELD_UP_MS) stopFilm(FLOODED)
     isDisturbed = false
     listened = { ms: 0, last: 0 }
+    startSecond()
+  }
+
+  function startSecond() {
+    lastSecond = performance.now()
+    secondTimer = setTimeout(countSecond, 1000)
   }
 
   function receive({ source, data }: MessageEvent) {
@@ -355,10 +365,9 @@ export function createPreview(workspace: Workspace) {
         () => [],
         () => {
           addEventListener('message', receive)
-          lastSecond = performance.now()
-          const timer = setInterval(countSecond, 1000)
+          startSecond()
           return () => {
-            clearInterval(timer)
+            clearTimeout(secondTimer)
             removeEventListener('message', receive)
           }
         },

@@ -234,11 +234,22 @@ export function createSelection(workspace: Workspace) {
       workspace.set({ writeCapabilities: capabilities })
       workspace.takeDragCapabilities(requestId, capabilities)
     } catch (error) {
+      const isOutdated = workspace.now.inlineText !== undefined && (await hasNewVersion())
       if (!isDue()) return
       const message = videoFailureMessage(error)
+      if (isOutdated) return workspace.set({ writeCapabilities: textAlone(revision, message) })
       workspace.set(isText ? { writeCapabilityError: message } : { error: message })
       workspace.dropDirectDrag(requestId)
     }
+  }
+
+  /**
+   * The film has changed on the disk, but not in the picture yet. The host then knows nothing of the texts that the user
+   * sees. What he types into one is kept like any change from before a new version.
+   */
+  async function hasNewVersion(): Promise<boolean> {
+    const newest = await requests!.open({ sessionId }).catch(() => undefined)
+    return newest !== undefined && newest.revision !== workspace.now.state?.revision
   }
 
   /** A text from the list without a write target can't be told from others. The host knows the reason. */
@@ -343,6 +354,11 @@ function capabilitiesOfAll(revision: string, refusal?: string): VideoWriteCapabi
     },
     ...(!isAllowed && { reason: refusal }),
   }
+}
+
+function textAlone(revision: string, refusal: string): VideoWriteCapabilities {
+  const nothing = capabilitiesOfAll(revision, refusal)
+  return { ...nothing, fields: { ...nothing.fields, text: true } }
 }
 
 function readFonts({ unavailableFont, fontAvailability }: VideoPreviewReport<'select'>) {

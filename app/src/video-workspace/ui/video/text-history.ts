@@ -41,6 +41,8 @@ export function createTextHistory(workspace: Workspace) {
    * be redone even after further changes.
    */
   let isUndoneKept = false
+  /** Set while the project goes back or forward. The next key waits for it. */
+  let projectStep: Promise<void> | undefined
   /** While set, successive changes are joined to one step, which is kept here. */
   let joined: { step?: TextStep } | undefined
   /** By revision: the changes that the project had of each listed text, and the names of the texts last written. */
@@ -187,6 +189,7 @@ export function createTextHistory(workspace: Workspace) {
         .slice(-MOST_SAVED_STEPS),
 
     async changeHistory(direction: Direction) {
+      while (projectStep) await projectStep
       const { now } = workspace
       const { state, queue } = now
       if (isEditingLocked(now)) return workspace.notifyReadOnly()
@@ -197,8 +200,13 @@ export function createTextHistory(workspace: Workspace) {
         return workspace.set({ notice: `已${VERBS[direction]}${describe(step)}` })
       // A pending change means that the project's own undone steps can't be redone.
       const canRedo = state.canRedo && (step === 'project' || !queue.some(isLocalTask))
-      if (direction === 'undo' ? state.canUndo : canRedo)
-        await workspace.action(() => stepProject(direction))
+      if (direction === 'undo' ? !state.canUndo : !canRedo) return
+      projectStep = workspace
+        .action(() => stepProject(direction))
+        .finally(() => {
+          projectStep = undefined
+        })
+      await projectStep
     },
   }
 }

@@ -149,7 +149,7 @@ async function open(outside = createHost()) {
   }
   /** Sends a message as the preview does after the user has acted in the picture. */
   const send = (message: PreviewMessage, source: unknown = frame) => {
-    act('press', 'click', 'key', 'undo')
+    act('press', 'click', 'key', 'undo', 'escape')
     report(message, source)
   }
   const report = (message: PreviewMessage, source: unknown = frame) => {
@@ -249,6 +249,8 @@ test('undo takes back what is listed, then what is written, and redo goes the sa
   expect(patches()).toEqual([{ text: '明天见' }])
   await vi.advanceTimersByTimeAsync(2500)
   expect(workspace.now.operationOpen).toBe(false) // that film has been shown
+  await Promise.all((['undo', 'undo', 'redo', 'redo'] as const).map(workspace.changeHistory))
+  expect([patches(), requests.history.mock.calls.length]).toEqual([[{ text: '明天见' }], 4])
 
   await workspace.changeHistory('undo')
   await selectHeading(send)
@@ -1096,6 +1098,23 @@ test('the newest project replaces the preview, unless the user is typing', async
   expect(workspace.now).toMatchObject({ url: URL, refreshIssue: { message: '工程不完整' } })
   await vi.advanceTimersByTimeAsync(2500)
   expect(workspace.now.refreshIssue).toBeUndefined()
+})
+
+test('words typed in the picture of an older film are kept', async () => {
+  const { workspace, send, publish, requests } = await open()
+  publish()
+  requests.inspect.mockRejectedValueOnce(new Error('视频工程已变化，请刷新后重试'))
+  await selectHeading(send, { inline: true, inlineId: 'edit' })
+  const typed = { requestId: 'edit', frame: workspace.now.frame }
+  await vi.advanceTimersByTimeAsync(5000) // nor does the new film come under the user's hands
+  send({ type: 'inline-text', ...typed, text: '再见' })
+  send({ type: 'inline-end', ...typed })
+  workspace.clearSelection()
+  await vi.advanceTimersByTimeAsync(2500)
+  expect(workspace.now).toMatchObject({
+    state: { revision: '2'.padStart(64, '0') },
+    queue: [{ localEdit: { patch: { text: '再见' } } }],
+  })
 })
 
 test('the agent at work locks editing and closes what was open', async () => {
