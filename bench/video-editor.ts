@@ -268,9 +268,14 @@ function host(project: VideoProject) {
 
 /** As the film's page: ready at once, and able to select a text. */
 function preview(texts: typeof TEXTS) {
-  const send = (type: string, more: object = {}) =>
-    parent.postMessage({ channel: 'lattice-video', revision: '1'.repeat(64), type, ...more }, '*')
+  const [reports, proof] = [new MessageChannel(), new MessageChannel()]
+  const send = (type: string, more: object = {}) => {
+    const message = { channel: 'lattice-video', revision: '1'.repeat(64), type, ...more }
+    reports.port1.postMessage(JSON.stringify(message))
+  }
+  parent.postMessage(undefined, '*', [reports.port2, proof.port2])
   addEventListener('message', ({ data }) => {
+    if (typeof data === 'string') return proof.port1.postMessage(data)
     const { type, frame, requestId, target } = data
     if (type === 'seek') send('frame', { frame })
     if (type === 'seek') send('frame-ready', { frame, ready: true })
