@@ -31,6 +31,8 @@ const DRIFT_SECONDS = 0.2
 /** Up to this it catches up by its speed. Of many clips at once each starts late, and a jump would stop them all. */
 const JUMP_SECONDS = 1
 const CATCH_UP = 1.2
+/** Chromium throws for a speed beyond these. */
+const SPEEDS = { least: 1 / 16, most: 16 }
 /** An element that runs dry for a shorter time holds up nothing. */
 const DRY_MS = 300
 /** The `readyState` of an element that can show its frame, and of one that can play on. */
@@ -164,7 +166,7 @@ function useFollow(ref: RefObject<HTMLMediaElement>, props: Timed, time: number)
     isPlaying.current = playing
     const late = time - element.currentTime
     const isOff = playing && Math.abs(late) > DRIFT_SECONDS
-    element.playbackRate = isOff ? rate * CATCH_UP ** Math.sign(late) : rate
+    element.playbackRate = isOff ? catchUp(rate, late) : rate
     element.volume = loudness(volume, frame)
     element.muted = muted || (isSoundRefused && !navigator.userActivation.hasBeenActive)
     // Playing an element that has ended would start it anew.
@@ -225,6 +227,11 @@ function useFollow(ref: RefObject<HTMLMediaElement>, props: Timed, time: number)
 let isSoundRefused = false
 function noteRefusal({ name }: Error) {
   if (name === 'NotAllowedError') isSoundRefused = true // else a pause came first
+}
+
+function catchUp(rate: number, late: number): number {
+  const speed = late > 0 ? rate * CATCH_UP : rate / CATCH_UP
+  return Math.min(SPEEDS.most, Math.max(SPEEDS.least, speed))
 }
 
 function useShared<T>(outer: React.ForwardedRef<T>) {

@@ -108,6 +108,17 @@ test('a sound that gets another source keeps its audio element', async () => {
   expect(sources).toEqual(['data:,second', 'data:,other'])
 })
 
+test('a film with a sound at the highest speed goes on when that is late', async () => {
+  const run = await openPlayer(`
+    import { Sound } from 'lattice'
+    export const Film = () => <><Sound src="data:,none" rate={16} /><p>film</p></>`)
+  const text = await run(`
+    player.play()
+    await until(() => player.frame > 5)
+    return document.querySelector('p')?.textContent`)
+  expect(text).toBe('film')
+})
+
 test('a clip that stands shows its frame, and holds the film until it does', async () => {
   const source = '-f lavfi -i testsrc=s=64x36:r=30:d=2 -pix_fmt yuv420p'
   const output = '-movflags frag_keyframe+empty_moov -f mp4 -'

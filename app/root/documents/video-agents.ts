@@ -6,7 +6,6 @@ import type {
   GetAuthorizationScope,
   ReadPreview,
 } from '../../src/video-workspace/agent/edit-service'
-import type { ExportJobs } from '../../src/video-workspace/engine/render/exports'
 import type { CoreSockets } from '../agent/core-sockets'
 import type { Needs } from '../bootstrap'
 import { getCloudAccountHash } from './cloud-edits'
@@ -19,6 +18,7 @@ type EngineModule = typeof import('../../src/video-workspace/agent/task-engine')
 type GuardsModule = typeof import('../../src/video-workspace/task-guards')
 type RepairModule = typeof import('../../src/video-workspace/agent/repair-service')
 type RequestsModule = typeof import('../../src/video-workspace/agent/repair-requests')
+type RendersModule = typeof import('../../src/video-workspace/engine/render/exports')
 type RuntimeModule = typeof import('../../src/video-workspace/client-runtime')
 
 interface Neighbours {
@@ -33,8 +33,6 @@ export function wireVideoAgents(
   { grants, releases }: Needs<'grants' | 'releases'>,
   { coreSockets, getAuthorizationScope, readPreview }: Neighbours,
 ) {
-  /** What the films' editors have begun to render, by work folder. It outlives them, but not the login. */
-  const renders = new Map<string, ExportJobs>()
   const guards = lazy(() => {
     const module: GuardsModule = require('../../src/video-workspace/task-guards')
     return module.createVideoTaskGuards({ openCoreSocket: coreSockets.open })
@@ -47,6 +45,10 @@ export function wireVideoAgents(
       () => screen.getPrimaryDisplay().scaleFactor,
     )
     return module.createRuntimeMaker({ app, captureVideoFrame })
+  })
+  const renders = lazy(() => {
+    const module: RendersModule = require('../../src/video-workspace/engine/render/exports')
+    return module.createFilmRenders()
   })
   const engines = lazy(() => {
     const module: EngineModule = require('../../src/video-workspace/agent/task-engine')
@@ -94,7 +96,7 @@ export function wireVideoAgents(
     renders,
     repairs,
     revokeAll() {
-      for (const jobs of renders.values()) for (const { cancel } of jobs.values()) cancel.abort()
+      renders.ifMade()?.cancelAll()
       edits.ifMade()?.revokeAll()
       repairs.ifMade()?.revokeAll()
     },

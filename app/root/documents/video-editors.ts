@@ -28,7 +28,7 @@ export function makeVideoEditors(
       openProject: opener.createProjectOpener({
         createRuntime: videoAgents.createRuntime(),
         dialog,
-        renders: videoAgents.renders,
+        renders: videoAgents.renders(),
         servePreview: scheme.createPreviewScheme(),
       }),
       resolvePath,

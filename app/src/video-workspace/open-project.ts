@@ -7,7 +7,7 @@ import type { Fields } from '../lib/values'
 import { type CreateRuntime, refuseRuntime } from './client-runtime'
 import type { VideoHostHooks } from './contracts'
 import { VIDEO_RENDERER } from './engine/entry'
-import type { ExportJobs } from './engine/render/exports'
+import type { FilmRenders } from './engine/render/exports'
 import type { SelectDestination } from './engine/VideoRuntime'
 import type { ServePreview } from './preview-scheme'
 
@@ -31,8 +31,7 @@ export interface VideoTask {
 
 export interface ProjectOpenerOptions {
   createRuntime: CreateRuntime
-  /** By the projects' work folders. */
-  renders: Map<string, ExportJobs>
+  renders: Pick<FilmRenders, 'jobsOf'>
   dialog: Pick<Dialog, 'showSaveDialog'>
   servePreview: ServePreview
 }
@@ -81,9 +80,7 @@ export function createProjectOpener(options: ProjectOpenerOptions) {
     hooks.onStage?.('runtime')
     const selectDestination: SelectDestination = (title, { saveOutput = false } = {}) =>
       askForDestination(input.win, title, saveOutput)
-    const jobs: ExportJobs = renders.get(task.workspace) ?? new Map()
-    renders.set(task.workspace, jobs)
-    const runtime = createRuntime(service, selectDestination, jobs)
+    const runtime = createRuntime(service, selectDestination, renders.jobsOf(task.workspace))
     const requests = createVideoRequests({
       service,
       runtime,

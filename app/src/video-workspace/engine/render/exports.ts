@@ -31,6 +31,26 @@ interface Job {
 /** The last render of each session. All editors of a project share them: a render outlives the editor that began it. */
 export type ExportJobs = Map<string, Job>
 
+export type FilmRenders = ReturnType<typeof createFilmRenders>
+
+/** The renders of all films that were opened under the present login. */
+export function createFilmRenders() {
+  const films = new Map<string, ExportJobs>()
+  return {
+    jobsOf(workspace: string): ExportJobs {
+      const jobs: ExportJobs = films.get(workspace) ?? new Map()
+      films.set(workspace, jobs)
+      return jobs
+    },
+
+    /** The login has ended. The next one hears nothing of its renders. */
+    cancelAll() {
+      for (const jobs of films.values()) for (const { cancel } of jobs.values()) cancel.abort()
+      films.clear()
+    },
+  }
+}
+
 const BUSY = '正在合成视频，请等待完成或先取消'
 
 /** Returns the SHA-256 of the MP4 file. */

@@ -56,7 +56,6 @@ export function createPreview(workspace: Workspace) {
   /** Whether the film has sent messages of its own since the last timer. Nobody reads them. */
   let isDisturbed = false
   let heldUpMs = 0
-  let lastSecond = 0
   let secondTimer: ReturnType<typeof setTimeout> | undefined
   /** The texts named in the notice about changes that aren't shown. While it stands, further ones are added to it. */
   let leftOut: { names: string[]; notice?: string } = { names: [] }
@@ -249,9 +248,7 @@ export function createPreview(workspace: Workspace) {
    * Large messages hold the page up before it can handle them. Only a late timer shows this, which may come before the
    * message itself: so what was late a second ago still counts.
    */
-  function countSecond() {
-    const now = performance.now()
-    const late = now - lastSecond - 1000
+  function countSecond(late: number) {
     heldUpMs = Math.min(Math.max(0, heldUpMs + late - 250), HELD_UP_MS + 500)
     if (isDisturbed && heldUpMs > HELD_UP_MS) stopFilm(FLOODED)
     isDisturbed = false
@@ -260,8 +257,8 @@ export function createPreview(workspace: Workspace) {
   }
 
   function startSecond() {
-    lastSecond = performance.now()
-    secondTimer = setTimeout(countSecond, 1000)
+    const end = performance.now() + 1000
+    secondTimer = setTimeout(() => countSecond(performance.now() - end), 1000)
   }
 
   function receive({ source, data }: MessageEvent) {
