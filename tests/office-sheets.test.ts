@@ -736,6 +736,28 @@ test('a csv file: one edit changes one record, and only the user is asked about 
   expect(await countQuestions()).toBe(questions + 2)
 })
 
+test('a csv file keeps texts that look like formulas, and calculated dates', async () => {
+  const doc = await open(office.write('rent.csv', '=Miete Februar,="00456",5\n,,\n'))
+  for (const [cell, typed] of [
+    ['A1', '3'],
+    ['B1', ''],
+  ]) {
+    await doc.select(cell!)
+    await doc.press('F2')
+    await expect.poll(doc.selection).toBeFalsy()
+    if (typed) await doc.type(typed)
+    await doc.press('Enter')
+    await expect.poll(doc.selection).toBe(`${cell![0]}2`)
+  }
+  await doc.enter('A2', '=DATE(2026,5,17)')
+  await doc.enter('B2', '=EOMONTH(A2,0)+1')
+  await doc.enter('C2', '=B2-A2')
+  await doc.enter('C1', '=A2')
+  await doc.press('z', ['control'])
+  expect(await doc.write('A3', [['end']], true)).toMatchObject({ saved: true })
+  expect(String(doc.read())).toBe('=Miete Februar3,="00456",5\n2026-05-17,2026-06-01,15\nend,,\n')
+})
+
 test('a tsv file keeps texts as they are typed and pasted, and as they were', async () => {
   const doc = await open(office.write('texts.tsv', '=1+1\t"a,b"\n'))
   await doc.select('A1')

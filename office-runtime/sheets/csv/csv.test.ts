@@ -116,6 +116,37 @@ test.each([
   expect(save(bytesOf(before, 'hex'), set(1, 0, typed)).toString('hex')).toBe(after)
 })
 
+test.each([
+  ['Größe', 'GRÖßE'],
+  ['Größe;Menü', 'für\xa0„Öl“'],
+  ['Descrição', 'DESCRIÇÃO'],
+  ['DESCRIÇÃO', 'não'],
+  ['Activité\xa0;Créée', 'l’été à l’œuvre, 5\xa0€'],
+  ['Año;Índice', '¿Qué?'],
+  ['Città;Perché', 'più'],
+  ['Åäö Försäljning', 'RÄKSMÖRGÅS'],
+  ['Købspris;Beløb', 'Ærø'],
+  ['Onderdeel;Categorieën', 'één'],
+  ['Adreça;Població', 'col·lecció'],
+])('Western words keep their letters, and so does what is typed: %s', (word, typed) => {
+  for (const encoding of ['latin1', 'utf8'] as const) {
+    const file = bytesOf(`${word}\n`, encoding)
+    expect(rowsOf(file)[0]!.join(';')).toBe(word)
+    const saved = new Uint8Array(save(file, set(1, 0, typed)))
+    const again = new Uint8Array(save(saved, set(2, 0, typed)))
+    expect(rowsOf(again).map(([first]) => first)).toEqual([word.split(';')[0], typed, typed])
+  }
+})
+
+test.each([
+  ['婷婷', 'e6c3e6c3'],
+  ['T恤', '54d0f4'],
+  ['A股,电话', '41b9c92cb5e7bbb0'],
+  ['國際電話號碼', '87f8eb48eb8ad492cc96b461'],
+])('Chinese stays Chinese: %s', (text, hex) => {
+  expect(rowsOf(bytesOf(hex, 'hex'))[0]!.join(',')).toBe(text)
+})
+
 test('a character that the encoding lacks fails the save', () => {
   expect(() => save(bytesOf('Mét', 'latin1'), set(1, 0, '中'))).toThrow('windows-1252')
 })

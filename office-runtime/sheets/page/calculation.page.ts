@@ -199,7 +199,7 @@ export function followCalculation(grid: Grid, { onDone, isNew, onSpill }: Listen
     for (const [row, column, result] of cellsIn(cellValue)) {
       if (!result) continue
       // The engine hands on the number formats of the operands, and no undo would take them back.
-      delete result.s
+      if (!grid.isCsv) delete result.s
       const { formula = '', value } = grid.contentAt(sheet, row, column)
       const { f, v, t, ref } = openedCells?.[row]?.[column] ?? {}
       if (f === formula && result.v !== SPILL) noteOverflow(subUnitId, row, column, ref)

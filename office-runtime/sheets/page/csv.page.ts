@@ -67,7 +67,7 @@ function readRows(grid: Grid): string[][] {
   const sheet = grid.workbook.getActiveSheet()
   const rows: string[][] = []
   for (const [row, column] of cellsIn(sheet.getCellMatrix().getMatrix() as never)) {
-    const text = toText(grid.contentAt(sheet, row, column))
+    const text = textAt(grid, row, column)
     if (!text) continue
     while (rows.length <= row) rows.push([])
     while (rows[row]!.length < column) rows[row]!.push('')
@@ -76,9 +76,12 @@ function readRows(grid: Grid): string[][] {
   return rows
 }
 
-function toText({ value = '', formula, runs }: Content): string {
+function textAt(grid: Grid, row: number, column: number): string {
+  const sheet = grid.workbook.getActiveSheet()
+  const { value = '', formula, runs } = grid.contentAt(sheet, row, column)
   if (runs) return textOfRuns(runs)
   if (typeof value === 'boolean') return value ? 'TRUE' : 'FALSE'
+  if (formula && grid.styleAt(sheet, row, column).n) return String(sheet.getCell(row, column)?.v)
   return String(formula && typeof value === 'number' ? Number(value.toPrecision(15)) : value)
 }
 
@@ -102,8 +105,10 @@ function keepTypedText(grid: Grid) {
     priority: BEFORE_NUMBER_FORMATS,
     handler(cell, { worksheet, row, col }, next) {
       const text = typedText(injector)
-      // A text of the file that only looks like a formula stays one until it is changed.
-      if (cell?.f && text !== grid.contentAt(worksheet, row, col).value) return next(cell)
+      // A text that only looks like a formula stays a text, also when it is changed, until its cell is cleared.
+      const { formula, value } = grid.contentAt(worksheet, row, col)
+      const isText = !formula && String(value).startsWith('=')
+      if (cell?.f && !isText) return next(cell)
       return toGridInput(fromText(text), {}, true)
     },
   })
@@ -122,7 +127,7 @@ function copyAndPasteTexts(grid: Grid) {
     const [range] = grid.selectedRanges()
     const rows = readCells(grid, grid.workbook.getActiveSheet(), range!)
     const lines = rows.map(cells =>
-      cells.map(({ value }) => quoted(toText({ value: value ?? '' }))).join('\t'),
+      cells.map(({ row, column }) => quoted(textAt(grid, row, column))).join('\t'),
     )
     await navigator.clipboard.writeText(`${lines.join('\n')}\n`)
     return true

@@ -15,6 +15,10 @@ import {
 import { withEngineTitles } from '../formulas/engine-titles'
 import { cellsIn, type Grid, type Mutation, SET_CELLS } from './grid.page'
 
+/** The format of calculated dates in a csv file, whose cells have no formats. */
+export const CSV_DATE = 'yyyy-mm-dd'
+const DATE_FUNCTIONS = ['TODAY', 'DATE', 'EDATE', 'EOMONTH', 'WORKDAY', 'WORKDAY.INTL']
+
 /** Several ranges in brackets. Univer doesn't export its class. */
 interface Cube {
   getCubeValues(): ArrayValueObject[]
@@ -42,6 +46,7 @@ export function adjustEngine(grid: Grid): ReadonlySet<string> {
   countRecordsWithoutField(functions)
   rankNumbersOnly(functions)
   matchInDescendingOrder(functions)
+  if (grid.isCsv) markDates(functions)
   surviveErrors(functions)
   return listUnparsed(grid)
 }
@@ -65,6 +70,25 @@ function unshareFormulas({ commands, injector }: Grid) {
       cell!.si = null
     }
   })
+}
+
+/** A date is what a function for dates gives, and what such a date is with days added or taken away. */
+function markDates(functions: IFunctionService) {
+  const first = (value?: BaseValueObject) =>
+    value?.isArray() ? (value as ArrayValueObject).getFirstCell() : value
+  const isDate = (value?: BaseValueObject) => first(value)?.getPattern() === CSV_DATE
+  for (const name of [...DATE_FUNCTIONS, 'PLUS', 'MINUS']) {
+    const executor = functions.getExecutor(name)!
+    const calculate = executor.calculate.bind(executor)
+    executor.calculate = (...operands) => {
+      const result = calculate(...operands) as BaseValueObject
+      const isMarked =
+        DATE_FUNCTIONS.includes(name) ||
+        isDate(operands[0] as BaseValueObject) !== isDate(operands[1] as BaseValueObject)
+      first(result)?.setPattern(isMarked ? CSV_DATE : '')
+      return result
+    }
+  }
 }
 
 /** A function that throws would end the calculation for good, and every save waits for that. */

@@ -14,11 +14,19 @@ import {
 } from '@univerjs/core'
 import { AFTER_CELL_EDIT, SheetInterceptorService } from '@univerjs/preset-sheets-core'
 import { editable } from '../../page/setting.page'
-import { CELL_TYPES, MAX_COLUMNS, MAX_ROWS, MAX_TEXT_LENGTH, type Range } from '../model'
+import {
+  CELL_TYPES,
+  MAX_COLUMNS,
+  MAX_ROWS,
+  MAX_TEXT_LENGTH,
+  type Range,
+  type Style,
+} from '../model'
 import { overlap, refusalOf } from '../rules'
 import type { Calculation, CellPlace } from './calculation.page'
 import { reduceRichText, toGridInput, writableStyle } from './cells'
 import { COMMANDS, commandOf } from './commands.page'
+import { CSV_DATE } from './engine.page'
 import { cellsIn, type Grid, type Mutation, rangeAt, SET_CELLS, setsContent } from './grid.page'
 import { LABELS, REFUSALS, type Refusal } from './labels.page'
 import { UNIT_ID } from './univer.page'
@@ -200,13 +208,14 @@ export function guardWorkbook(
   }
 
   function reduceCells({ subUnitId, cellValue }: Mutation) {
-    const keepsStyles = grid.isCsv || grid.openedSheet(subUnitId)?.protection
+    const keepsStyles = grid.openedSheet(subUnitId)?.protection
     for (const [row, column, cell] of cellsIn(cellValue)) {
       if (!cell) continue
       if (cell.p) reduceRichText(cell)
       // The grid would read "0x1F" as 31.
       if (/^\s*0[box]/i.test(`${cell.v}`)) cell.t ??= CELL_TYPES.text
-      if (keepsStyles) delete cell.s
+      if (grid.isCsv) keepDateFormat(cell)
+      else if (keepsStyles) delete cell.s
       else if (cell.s && typeof cell.s === 'object') cell.s = writableStyle(cell.s)
       // The copy of an array formula is an ordinary one.
       if (cell.ref && !lockOf(subUnitId, rangeAt(row, column))) delete cell.ref
@@ -224,6 +233,13 @@ export function guardWorkbook(
       },
     })
   }
+}
+
+/** In a csv file only a calculated date has a format, which goes with its formula. */
+function keepDateFormat(cell: ICellData) {
+  const isDate = (cell.s as Style | undefined)?.n?.pattern === CSV_DATE
+  if (setsContent(cell)) cell.s = { n: isDate ? { pattern: CSV_DATE } : null }
+  else delete cell.s
 }
 
 /** The cells whose content a step sets, and not just their style. */
