@@ -68,7 +68,10 @@ export function* openPackageSteps(file: Bytes, options: PackageOptions = {}) {
 
   return {
     has,
-    sizeOf: (name: string) => find(name).size,
+    sizeOf(name: string) {
+      const { size, packed } = find(name)
+      return { unpacked: size, packed: packed.length }
+    },
     bytes: async (name: string) => unpack(find(name)),
     text,
     xml,

@@ -1,5 +1,6 @@
 /** The slides model. It lives in the main process, because agents read and edit it synchronously. */
 import { errorMessage } from '../../app/src/lib/coded-error'
+import { createSerialQueue } from '../../app/src/lib/serial-queue'
 import { type Fields, fieldsOf, textOf } from '../../app/src/lib/values'
 import type { Backend, DocumentSource } from '../host/backend'
 import { openPackageSteps } from '../package/package'
@@ -17,6 +18,8 @@ const MAX_OPENING_MS = 30_000
 const MAX_PART = { maxTextBytes: 10_000_000, maxElements: 500_000 }
 /** A picture is sent to the page in one message. */
 const MAX_PICTURE_BYTES = 32 * 1024 * 1024
+/** How much more all pictures may take unpacked than packed. Photographs hardly shrink. */
+const MAX_PICTURE_GROWTH = 256 * 1024 * 1024
 const REFUSALS: Record<string, Refusal> = {
   stale: 'stale',
   readOnly: 'readOnly',
@@ -39,6 +42,10 @@ export async function openSlides({ bytes, editable, tellPage }: DocumentSource) 
   const { width, height, lock, parts, pictures } = presentation
   const deck = createLiveDeck(presentation, editable)
   let isOpen = true
+  /** One at a time, since a slide asks for all of its pictures at once. */
+  const pictureQueue = createSerialQueue()
+  const unpackedPictures = new Set<string>()
+  let pictureGrowth = 0
 
   const answers: Answers = {
     edit,
@@ -46,7 +53,7 @@ export async function openSlides({ bytes, editable, tellPage }: DocumentSource) 
     redo: () => deck.travel(1) ?? deck.since(Infinity),
     part: ({ part }) => parts[Number(part)]!,
     catchUp: ({ revision }) => deck.since(revision),
-    picture: ({ picture }) => readPicture(textOf(picture)),
+    picture: ({ picture }) => pictureQueue.run(() => readPicture(textOf(picture))),
     select({ slide, shapes, isComposing }) {
       deck.selection = {
         slide: Number.isInteger(slide) ? Number(slide) : 0,
@@ -89,7 +96,12 @@ export async function openSlides({ bytes, editable, tellPage }: DocumentSource) 
   }
 
   async function readPicture(name: string) {
-    if (!pictures.has(name) || file.sizeOf(name) > MAX_PICTURE_BYTES) return null
+    if (!isOpen || !pictures.has(name)) return null
+    const { unpacked, packed } = file.sizeOf(name)
+    const growth = unpackedPictures.has(name) ? 0 : Math.max(unpacked - packed, 0)
+    if (unpacked > MAX_PICTURE_BYTES || pictureGrowth + growth > MAX_PICTURE_GROWTH) return null
+    unpackedPictures.add(name)
+    pictureGrowth += growth
     try {
       // Copied, since an unpacked picture is a view of the whole file, which would be sent along with it.
       return { name, bytes: new Uint8Array(await file.bytes(name)) }

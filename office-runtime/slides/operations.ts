@@ -25,6 +25,8 @@ const MAX_OPERATIONS = 500
 const MAX_TEXT_LENGTH = 100_000
 /** Lines are limited as well, since the file repeats the properties of paragraph and run for each of them. */
 const MAX_LINES = 5000
+/** An edit reads the whole text again. */
+const MAX_RUNS = 10_000
 /** The limit for a text's XML, in which these properties can have any length. */
 const MAX_WRITTEN_LENGTH = 2_000_000
 /** In points. PowerPoint keeps coordinates in 32 bits. */
@@ -103,6 +105,8 @@ function changeText(
   if (paragraphs === old) return slide
   if (linesIn(paragraphs) > Math.max(linesIn(old), MAX_LINES))
     throw invalid(`a text has at most ${MAX_LINES} lines`)
+  if (paragraphs.reduce((sum, { inlines }) => sum + inlines.length, 0) > MAX_RUNS)
+    throw invalid(`a text has at most ${MAX_RUNS} formats`)
   if (writtenLength(paragraphs) > Math.max(writtenLength(old), MAX_WRITTEN_LENGTH))
     throw invalid('the text would take too much room in the file')
   const xml = replacedIn(outer, [[body, writeBody(body, paragraphs)]])
@@ -130,11 +134,16 @@ function setFrame(slide: SlideState, op: Fields): SlideState {
   if (sides.every(name => frame[name] === shape.frame[name])) return slide
   // The content of a shape is relative to its corner, so a move needs no second reading, however large the shape is.
   const moved = isResized ? undefined : { ...shape, frame }
-  return changePieces(slide, new Map([[piece, writeFrame(piece.node!, frame)]]), moved)
+  return changePieces(slide, new Map([[piece, writeFrame(piece.node!, frame)]]), () => moved)
 }
 
 function deleteShape(slide: SlideState, op: Fields): SlideState {
-  return changePieces(slide, removeShape(slide, findShape(slide, op, 'delete').piece))
+  // Connectors that lose a connection look as before.
+  return changePieces(
+    slide,
+    removeShape(slide, findShape(slide, op, 'delete').piece),
+    ({ shape }) => shape,
+  )
 }
 
 /** The slide joins the section of the one whose place it takes, so every section stays in one piece. */

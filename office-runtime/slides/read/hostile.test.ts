@@ -1,7 +1,9 @@
 /** Small files that are made to cost much. Opened by the square of their size, each would take minutes. */
 import { setImmediate as turn } from 'node:timers/promises'
 import { expect, test } from 'vitest'
-import { openDeck, settingText, shapeXml, type Variation } from '../decks.fixture.ts'
+import { partsOf, zipOf } from '../../package/archives.fixture.ts'
+import { openSlides } from '../backend.ts'
+import { openDeck, SAMPLE, settingText, shapeXml, type Variation } from '../decks.fixture.ts'
 import type { Operation } from '../model.ts'
 
 const DRAWING = 'http://schemas.openxmlformats.org/drawingml/2006/main'
@@ -162,6 +164,32 @@ test.each<[string, string, Operation]>([
   expect(await longestHold(saving)).toBeLessThan(500)
 })
 
+const effect = (paragraph: number) =>
+  `<p:par><p:cTn id="9"><p:childTnLst><p:set><p:cBhvr><p:cTn/><p:tgtEl><p:spTgt spid="9"><p:txEl><p:pRg st="${paragraph}" end="1"/></p:txEl></p:spTgt></p:tgtEl></p:cBhvr></p:set></p:childTnLst></p:cTn></p:par>`
+const animated = (effects: number) =>
+  `<p:timing><p:tnLst><p:par><p:cTn><p:childTnLst>${count(effects, at => effect(at % 2))}</p:childTnLst></p:cTn></p:par></p:tnLst></p:timing>`
+const words = (changed: number) => count(9000, at => `${at}${at % changed ? '' : 'x'} `)
+test.each<[string, string, string, string?]>([
+  ['a text with thousands of animations', animated(3500), 'a\na\na'],
+  ['a text with more animations than anybody makes', animated(20_000), 'a\na\na', 'invalid'],
+  ['thousands of runs of which some are reworded', '', words(7)],
+])('%s never holds up an edit', async (_, timing, text, refusal) => {
+  const runs = words(Infinity).replace(/\d+ /g, '<a:r><a:t>$&</a:t></a:r>')
+  const paragraphs = timing ? '<a:p><a:r><a:t>a</a:t></a:r></a:p>'.repeat(2) : `<a:p>${runs}</a:p>`
+  const deck = await openDeck({
+    'slides/slide1.xml': xml =>
+      inserting(
+        '</p:spTree>',
+        shapeXml(9, '', paragraphs),
+      )(xml)
+        .replace(/<p:timing>.*<\/p:timing>/s, '')
+        .replace('</p:sld>', () => `${timing}</p:sld>`),
+  })
+  const before = process.threadCpuUsage().user
+  expect(deck.edit(settingText(0, '9', text)).refused).toBe(refusal)
+  expect((process.threadCpuUsage().user - before) / 1000).toBeLessThan(500)
+})
+
 test('an edit is refused that would repeat long properties for each of its lines', async () => {
   const style = `<a:rPr><a:extLst>${'<a:ext/>'.repeat(50_000)}</a:extLst></a:rPr>`
   const text = `<a:p><a:r>${style}<a:t>a</a:t></a:r></a:p>`
@@ -171,6 +199,20 @@ test('an edit is refused that would repeat long properties for each of its lines
   expect(deck.edit(settingText(0, '9', 'a\n'.repeat(30))).refused).toBe('invalid')
   expect(deck.edit(settingText(0, '9', 'a\v'.repeat(30))).refused).toBe('invalid')
   expect(deck.edit(settingText(0, '9', 'a\nb')).refused).toBeUndefined()
+})
+
+test('pictures that grow too much when unpacked show as frames', async () => {
+  const parts: Record<string, string | Buffer> = await partsOf(SAMPLE)
+  const names = Array.from({ length: 18 }, (_, at) => `ppt/media/zeros${at}.png`)
+  for (const name of names) parts[name] = Buffer.alloc(15_000_000)
+  const relationships = 'ppt/slides/_rels/slide1.xml.rels'
+  const links = names.map((name, at) => link(at, 'image', `/${name}`)).join('')
+  parts[relationships] = inserting('</Relationships>', links)(String(parts[relationships]))
+  const bytes = await zipOf(parts)
+  const deck = await openSlides({ bytes, extension: 'pptx', editable: true, tellPage() {} })
+  const shown = names.map(picture => deck.answer({ type: 'picture', picture }))
+  const isShown = (await Promise.all(shown)).map(one => one !== null)
+  expect([isShown.indexOf(false), isShown.lastIndexOf(true)]).toEqual([17, 16])
 })
 
 test('the steps that undo would go back to stay within the memory', async () => {

@@ -25,7 +25,8 @@ const MAX_TOTAL = { letters: 50_000_000, elements: 2_000_000 }
 /** As `sizeOf` counts. A slide is sent as a whole after each edit of it. */
 const PART_SIZE = 50_000
 const MAX_SLIDE_SIZE = 500_000
-const MAX_DECK_SIZE = 5_000_000
+/** 400 slides with a table of 200 cells each have half of it. */
+const MAX_DECK_SIZE = 15_000_000
 const VALUES_IN_STEP = 1000
 /** A longer chart shows as a labelled frame. */
 const MAX_CHART_LENGTH = 4_000_000

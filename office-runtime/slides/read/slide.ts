@@ -59,15 +59,16 @@ export function* readPieces(context: ReadContext): Steps<Piece[]> {
 export function changePieces(
   slide: SlideState,
   changes: Map<Piece, string>,
-  /** The changed shape, if it is already known. */
-  known?: Shape,
+  /** The changed shape of a piece, where it is already known and needs no reading. */
+  known: (piece: Piece) => Shape | undefined = () => undefined,
 ): SlideState {
   const pieces = slide.pieces.map(piece => {
     const xml = changes.get(piece)
     if (xml === undefined || (piece.node && xml === outerXml(piece.node))) return piece
     const node = xml ? parseXml(xml, piece.original.scope) : undefined
     const changed = { ...piece, node }
-    return known ? { ...changed, shape: known } : finish(readPiece(changed, slide.context))
+    const shape = node && known(piece)
+    return shape ? { ...changed, shape } : finish(readPiece(changed, slide.context))
   })
   return pieces.every((piece, at) => piece === slide.pieces[at]) ? slide : showing(slide, pieces)
 }

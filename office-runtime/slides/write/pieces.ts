@@ -18,6 +18,14 @@ export const removedFrom = (outer: XmlNode, nodes: XmlNode[]) =>
   )
 
 /** The outermost elements in it that pass the test, in document order. */
-export function search(outer: XmlNode | undefined, test: (node: XmlNode) => boolean): XmlNode[] {
-  return (outer?.children ?? []).flatMap(node => (test(node) ? [node] : search(node, test)))
+export function search(
+  outer: XmlNode | undefined,
+  test: (node: XmlNode) => boolean,
+  found: XmlNode[] = [],
+): XmlNode[] {
+  for (const node of outer?.children ?? []) {
+    if (test(node)) found.push(node)
+    else search(node, test, found)
+  }
+  return found
 }
