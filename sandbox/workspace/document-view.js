@@ -62,12 +62,12 @@ sample.documentView = (slot, showState) => {
     return true
   }
 
-  /** The document is saved without a question, and stays open when that fails. */
+  /** The document is saved without a question. Only when that fails, the user is asked, who may save a copy. */
   async function switchTask() {
     if (!tab) return
     if ((await office.releaseForTaskSwitch(tab.viewId)).succ) return forget()
     place()
-    throw new Error('保存失败，文档仍保持打开')
+    if (!(await close())) throw new Error('保存失败，文档仍保持打开')
   }
 
   async function discard() {

@@ -31,7 +31,7 @@ async function lookUp<Result>(file: string, ask: () => Promise<Result>): Promise
 }
 
 /** On macOS a server can also be mounted in any folder, which its path doesn't tell: there each folder counts by itself. */
-function driveOf(file: string): string {
+export function driveOf(file: string): string {
   const { root, dir } = path.parse(file)
   return root === '/' ? (MOUNTED_DISK.exec(file)?.[0] ?? dir) : root.toLowerCase()
 }

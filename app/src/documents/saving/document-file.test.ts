@@ -158,6 +158,7 @@ test.each([
   ['save', 'open'],
   ['exportCopy', 'open'],
   ['saveCopy', 'writeFile'],
+  ['saveCopy', 'open'],
 ] as const)(
   'a %s that the system holds up fails, changes nothing later, and leaves the next save its turn',
   async (name, call) => {
@@ -180,6 +181,9 @@ test.each([
     await vi.advanceTimersByTimeAsync(21_000)
     await failure
     await expect(save('too soon')).rejects.toMatchObject({ code: 'unavailable' })
+    const elsewhere = path.join(scratchFolder(), 'copy.docx')
+    await session.exportCopy(bytesOf('kept'), elsewhere)
+    expect(fs.readFileSync(elsewhere, 'utf8')).toBe('kept')
     vi.useRealTimers()
     answer()
     await vi.waitFor(() => save('next'))

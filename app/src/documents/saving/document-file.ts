@@ -7,7 +7,7 @@ import fs from 'node:fs'
 import path from 'node:path'
 import { removeLeftover, writeFlushed } from '../../lib/atomic-file'
 import { codedError, publicErrorCode } from '../../lib/coded-error'
-import { foreignFiles } from '../../lib/foreign-files'
+import { driveOf, foreignFiles } from '../../lib/foreign-files'
 import { quietly } from '../../lib/quietly'
 import { withTimeLimit } from '../../lib/time-limit'
 import { replaceFile } from './replace-file'
@@ -52,8 +52,8 @@ export async function openDocumentFile(
 ) {
   let filePath = openedPath
   let known = await readSnapshot(filePath, maxBytes)
-  /** How many calls are late and still run. Each blocks one of the few file threads, so no other is made. */
-  let lateCalls = 0
+  /** The drives of calls that are late and still run. Each blocks one of the few file threads, so no other is made there. */
+  const lateDrives: string[] = []
   if (editable) removeAbandoned(path.dirname(filePath)).catch(() => {}) // the next document tries again
 
   return {
@@ -69,25 +69,29 @@ export async function openDocumentFile(
     /** Also throws "conflict" and "readOnly". The caller runs one save at a time. */
     save(bytes: Bytes, { isWanted = () => true, onResult }: WriteOptions = {}) {
       // The caller takes a late save for a failed one, so it must not go into the file any more.
-      return inTime(bytes.length, isLate =>
+      return inTime(filePath, bytes.length, isLate =>
         save(bytes, { isWanted: () => isWanted() && !isLate(), onResult }),
       )
     },
 
     /** Writes a file under a free name beside this one, or at the place the user chose. It is the document's file from then on. */
     async saveCopy(bytes: Bytes, chosenPath?: string) {
-      const target = chosenPath ?? (await inTime(0, reserveCopy))
-      try {
-        await exportCopy(bytes, target)
-      } catch (error) {
-        if (!chosenPath && !lateCalls) removeLeftover(target)
-        throw error
-      }
+      const target = chosenPath ?? (await inTime(filePath, 0, reserveCopy))
+      await inTime(target, bytes.length, async isLate => {
+        try {
+          await writeTo(target, bytes, isLate)
+        } catch (error) {
+          if (!chosenPath) await removeReserved(target)
+          throw error
+        }
+      })
       filePath = target
       known = { bytes, stat: statOf(target) }
     },
 
-    exportCopy,
+    /** Writes a copy at the place that the user has chosen. The document's own file stays the same. */
+    exportCopy: (bytes: Bytes, chosenPath: string) =>
+      inTime(chosenPath, bytes.length, isLate => writeTo(chosenPath, bytes, isLate)),
 
     /** Returns another text each time that somebody else has written the file, or undefined if nobody has. */
     async foreignStamp(): Promise<string | undefined> {
@@ -96,7 +100,7 @@ export async function openDocumentFile(
     },
 
     /** Returns what others have written since. After `accept`, the next save replaces that content. */
-    readChange: () => inTime(known.bytes.length, readChange),
+    readChange: () => inTime(filePath, known.bytes.length, readChange),
   }
 
   async function readChange() {
@@ -132,19 +136,16 @@ export async function openDocumentFile(
     quietly(() => onResult?.('success'))
   }
 
-  /** Writes a copy at the place that the user has chosen. The document's own file stays the same. */
-  async function exportCopy(bytes: Bytes, chosenPath: string) {
-    await inTime(bytes.length, isLate =>
-      writeBeside(chosenPath, bytes, copyMode(), temporary => {
-        if (isLate()) throw codedError('unavailable')
-        replaceFile(chosenPath, temporary)
-      }),
-    )
+  function writeTo(target: string, bytes: Bytes, isLate: () => boolean) {
+    return writeBeside(target, bytes, copyMode(), temporary => {
+      if (isLate()) throw codedError('unavailable')
+      replaceFile(target, temporary)
+    })
   }
 
   async function reserveCopy(isLate: () => boolean) {
     const name = await reserveName(filePath, copyMode())
-    if (isLate()) removeLeftover(name)
+    if (isLate()) await removeReserved(name)
     return name
   }
 
@@ -153,17 +154,19 @@ export async function openDocumentFile(
    * without a word.
    */
   async function inTime<Result>(
+    place: string,
     size: number,
     work: (isLate: () => boolean) => Promise<Result>,
   ): Promise<Result> {
-    if (lateCalls) throw codedError('unavailable')
+    const drive = driveOf(place)
+    if (lateDrives.includes(drive)) throw codedError('unavailable')
     let isLate = false
     const working = work(() => isLate)
     const halfMs = (ANSWER_LIMIT_MS + size / SLOWEST_BYTES_PER_MS) / 2
     const giveUp = () => {
       isLate = true
-      lateCalls++
-      const noteEnd = () => void lateCalls--
+      lateDrives.push(drive)
+      const noteEnd = () => void lateDrives.splice(lateDrives.indexOf(drive), 1)
       working.then(noteEnd, noteEnd)
       throw codedError('unavailable')
     }
@@ -242,6 +245,12 @@ async function reserveName(filePath: string, mode: bigint): Promise<string> {
       if (publicErrorCode(error, '') !== 'EEXIST') throw error
     }
   }
+}
+
+/** Somebody else may have written the file meanwhile. */
+async function removeReserved(filePath: string) {
+  const stat = await fs.promises.lstat(filePath).catch(() => undefined)
+  if (stat?.isFile() && !stat.size) await fs.promises.rm(filePath).catch(() => {})
 }
 
 /** A client that is killed in the middle of a save leaves its temporary file, with the draft, in the user's folder. */

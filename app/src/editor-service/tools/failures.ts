@@ -22,6 +22,8 @@ const PAGE_ERRORS = {
   INVALID_ARGUMENT: '参数不合法',
 }
 
+const PROTECTED = '文件本身受保护（如限制编辑或数字签名），不能修改，切换到编辑也不行'
+
 type PageErrorCode = keyof typeof PAGE_ERRORS
 
 export function failure(code: PageErrorCode, detail?: string) {
@@ -47,7 +49,11 @@ function pageFailure(answer: unknown): EditorToolError | undefined {
   if (!answer.error) return
   const code = String(answer.error)
   const reason = textOf(answer.detail)
-  const position = Number.isInteger(answer.index) && editPosition(Number(answer.index))
+  const position = Number.isInteger(answer.index) ? editPosition(Number(answer.index)) : ''
+  // The page is asked only in edit mode, so it is the file itself that allows no change.
+  if (code === 'READ_ONLY_VIEW') return new EditorToolError(code, PROTECTED)
+  // What these messages advise would not help then.
+  if (code === 'WRITE_FAILED' && reason) return new EditorToolError(code, reason, position)
   const detail = position && reason ? `${position}（${reason}）` : position || reason
   return failure(
     Object.hasOwn(PAGE_ERRORS, code) ? (code as PageErrorCode) : 'WRITE_FAILED',

@@ -60,7 +60,7 @@ function isWritable(value: unknown, view: View): boolean {
   if (typeof value !== 'string') return true
   // On slides it is a line break within a paragraph.
   const text = view.kind === 'pptx' ? value.replaceAll('\v', '\n') : value
-  return text.isWellFormed() && !UNWRITABLE.test(text)
+  return text.isWellFormed() && !(view.kind === 'text' ? /\0/ : UNWRITABLE).test(text)
 }
 
 function requireOpen(manager: Editors, fileId: string): View {
