@@ -26,6 +26,7 @@ export default async function ({ report, load, folder }: Bench) {
         stateDir: folder,
         binaryPath,
         isPaused,
+        isAttended: async () => true,
         previewFactory,
         onDiagnostic() {},
         platform: 'darwin',

@@ -164,6 +164,8 @@ test('a sign-out, a locked screen and the end of the core take the desktop from 
   const first = await until('a lease', async () => (await begin()).result)
   await signOut(workspace, client)
   await expect.poll(() => ask('renew', first)).toEqual(endedLease)
+  await expect.poll(begin).toEqual({ error: 'CUA_USER_TAKEOVER' })
+  await signIn(OTHER_USER)
 
   const second = await until('a new lease', async () => (await begin()).result)
   await emit('lock-screen')

@@ -131,6 +131,10 @@ describe.each(['win32', 'darwin'] as const)('as %s', async platform => {
     changeOtherWindow(102, { startedAt: 2 }, machine)
     changeOtherWindow(101, { startedAt: 2 }, machine)
     await expect.poll(views).toMatchObject([{ isVisible: false }])
+    await client.evaluate(({ findFrame, webContents }) =>
+      webContents.fromFrame(findFrame(/computer-use-window-preview/)!)!.forcefullyCrashRenderer(),
+    )
+    await expect.poll(views).toEqual([])
     expect(await ask('renew', lease)).toEqual({ result: {} })
   })
 

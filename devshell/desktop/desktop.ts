@@ -65,7 +65,9 @@ export const globalShortcut = shellObject<GlobalShortcut>('globalShortcut', {
   unregisterAll: () => shortcuts.clear(),
 })
 
-export const powerMonitor = shellObject<PowerMonitor>('powerMonitor', {})
+export const powerMonitor = shellObject<PowerMonitor>('powerMonitor', {
+  getSystemIdleState: () => 'active',
+})
 
 export const nativeTheme = shellObject<NativeTheme>('nativeTheme', { shouldUseDarkColors: false })
 

@@ -6,6 +6,7 @@ import { resolveCoreBinaries, resolveOrvodeskStateDir } from '../../src/foundati
 import { errorMessage } from '../../src/lib/coded-error'
 import { keepTrying } from '../../src/lib/keep-trying'
 import type { Needs } from '../bootstrap'
+import { readAccountKey } from '../documents/account-key'
 import type { Windows } from '../shell/windows'
 
 type ClientNeeds = Needs<'handlers' | 'releases' | 'resolvePath' | 'sls'>
@@ -53,6 +54,9 @@ function loadBroker(
     stateDir: resolveOrvodeskStateDir(),
     binaryPath,
     isPaused,
+    // The events come only with a change, and the client may have started behind a locked screen.
+    isAttended: async () =>
+      powerMonitor.getSystemIdleState(1) !== 'locked' && !!(await readAccountKey()),
     onDiagnostic,
     ensurePermissions:
       process.platform === 'darwin'

@@ -12,7 +12,7 @@ function openBroker(leaseMs?: number) {
   const host = {
     start: vi.fn(async () => DRIVER),
     stop: vi.fn(async () => {}),
-    connection: () => DRIVER,
+    connection: () => ({ ...DRIVER, socketPath: '/driver.sock' }),
     waitForExit: () => new Promise(() => {}),
   }
   const preview = { start: vi.fn(), stop: vi.fn(async () => {}) }
@@ -23,6 +23,7 @@ function openBroker(leaseMs?: number) {
     platform: 'darwin',
     leaseMs,
     isPaused: () => false,
+    isAttended: async () => true,
     onDiagnostic() {},
     previewFactory: () => preview,
     hostFactory: () => host,
@@ -73,6 +74,37 @@ test('a lease that is not renewed ends, and its driver with it', async () => {
   await vi.advanceTimersByTimeAsync(1)
   await expect(dispatch(renew)).rejects.toThrow('CUA_LEASE_EXPIRED')
   expect(host.stop).toHaveBeenCalledOnce()
+})
+
+test('a stop ends the driver before anything else is awaited', async () => {
+  const { begin, host, invalidate, preview } = openBroker()
+  await begin()
+  const gone = Promise.withResolvers<void>()
+  preview.stop.mockReturnValueOnce(gone.promise)
+  const stopped = invalidate()
+  await settle()
+  expect(host.stop).toHaveBeenCalledOnce()
+  gone.resolve()
+  await stopped
+})
+
+test('once the core knows the socket of the driver, the end of the lease ends the driver', async () => {
+  const { begin, dispatch, host } = openBroker()
+  const lease = await begin()
+  await dispatch({ ...lease, operation: 'cli' })
+  await dispatch({ ...lease, operation: 'end' })
+  expect(host.stop).toHaveBeenCalledOnce()
+})
+
+test('a start that a stop ends is cancelled, and not broken', async () => {
+  const { begin, host, invalidate } = openBroker()
+  const started = Promise.withResolvers<typeof DRIVER>()
+  host.start.mockReturnValueOnce(started.promise)
+  const refused = expect(begin()).rejects.toThrow('CUA_CANCELLED')
+  await vi.waitUntil(() => host.start.mock.calls.length)
+  void invalidate()
+  started.reject(new Error('the driver ended'))
+  await refused
 })
 
 test('a driver that comes up after its start was cancelled is stopped again', async () => {

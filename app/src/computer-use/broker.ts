@@ -1,6 +1,6 @@
 /**
  * Grants the core one lease on the desktop at a time, and forwards its tool calls to the driver while it lasts. After a
- * normal end the driver stays for the next lease; a cancel, an expiry, a pause or any transport failure stops it.
+ * normal end the driver stays for the next lease; a cancel, an expiry, a pause or any transport failure stops it at once.
  */
 import { randomBytes } from 'node:crypto'
 import fs from 'node:fs'
@@ -30,6 +30,8 @@ interface BrokerOptions {
   stateDir: string
   binaryPath: string
   isPaused: () => boolean
+  /** Whether somebody is signed in and can see the screen. Asked at each begin. */
+  isAttended: () => Promise<boolean>
   ensurePermissions?: () => Promise<void>
   previewFactory: (sources: PreviewSources) => { start(): unknown; stop(): Promise<unknown> }
   onDiagnostic: ActivationOptions['onDiagnostic']
@@ -54,7 +56,8 @@ export function createComputerUseBroker(options: BrokerOptions) {
     `orvo-cu-${randomBytes(8).toString('hex')}`,
   )
   let driver: DriverRun | undefined
-  let lease: { id: string; timer: NodeJS.Timeout } | undefined
+  /** Once the core knows the driver's socket, only the driver's end closes it. */
+  let lease: { id: string; timer: NodeJS.Timeout; isSocketKnown?: true } | undefined
   let starting: Promise<void> | undefined
   let ending: Promise<unknown> | undefined
   let stopping: Promise<void> | undefined
@@ -111,10 +114,14 @@ export function createComputerUseBroker(options: BrokerOptions) {
   }
 
   async function begin() {
-    // The end of the last lease would otherwise take this lease's preview away.
-    while (ending) await ending
+    let isAttended: boolean
+    do {
+      // The end of the last lease would otherwise take this lease's preview away.
+      await ending
+      isAttended = await options.isAttended()
+    } while (ending)
     if (isDisposed) throw codedError('CUA_DESKTOP_UNAVAILABLE')
-    if (isPaused()) throw codedError('CUA_USER_TAKEOVER')
+    if (isPaused() || !isAttended) throw codedError('CUA_USER_TAKEOVER')
     if (lease || stopping || starting) throw codedError('CUA_DESKTOP_BUSY')
     if (driver?.main()?.closed) {
       await invalidate()
@@ -152,19 +159,22 @@ export function createComputerUseBroker(options: BrokerOptions) {
       driver = run
       await run.start()
     } catch (error) {
+      const isHeld = lease?.id === leaseId
       await invalidate().catch(() => {}) // the start's own failure says more
-      throw error
+      throw isHeld ? error : codedError('CUA_CANCELLED')
     }
   }
 
   /** Lets the core run the driver's own command line against this private driver. */
   function describeCli() {
     const socket = driver?.socketPath()
-    if (!socket) throw codedError('CUA_DRIVER_UNAVAILABLE')
+    if (!socket || !lease) throw codedError('CUA_DRIVER_UNAVAILABLE')
+    lease.isSocketKnown = true
     return { binary: binaryPath, socket }
   }
 
   async function end() {
+    if (lease?.isSocketKnown) return invalidate()
     const cleared = dropLease()
     const finished = cleared.then(async () => {
       driver?.closeObservation()
@@ -204,14 +214,16 @@ export function createComputerUseBroker(options: BrokerOptions) {
     return stopping
   }
 
+  /** The driver ends first: until then the agent can still act, whatever else takes its time. */
   async function tearDown() {
-    const cleared = dropLease()
     const run = driver
     driver = undefined
+    const cleared = dropLease()
     run?.closeObservation()
-    await cleared // its revocations need the connections
     run?.closeConnections()
-    await preview.stop().finally(() => run?.stop())
+    const stopped = run?.stop()
+    await Promise.allSettled([stopped, cleared, preview.stop()])
+    await stopped
   }
 
   /** Resolves when the lease's restore references are revoked. */

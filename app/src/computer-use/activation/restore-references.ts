@@ -75,7 +75,8 @@ export function createRestoreReferences({
       live.delete(reference)
       if (isDone) return
       quietly(() => onDiagnostic({ phase: 'tray-revoke', code: 'CUA_OUTCOME_UNKNOWN' }))
-      onCancellationFailure()
+      // Only a restore that was tried can still show the window.
+      if (reference.attempted) onCancellationFailure()
     })
     return reference.revoking
   }

@@ -51,7 +51,7 @@ export function createPreviewView(
   view.setBackgroundColor('#00000000')
   view.setVisible(false)
   place(previewSize())
-  contents.once('destroyed', onGone)
+  contents.once('destroyed', onGone).once('render-process-gone', onGone)
 
   return {
     contents,
@@ -93,7 +93,7 @@ export function createPreviewView(
     },
 
     destroy() {
-      contents.off('destroyed', onGone)
+      contents.off('destroyed', onGone).off('render-process-gone', onGone)
       attachTo(null)
       if (!contents.isDestroyed()) contents.close()
     },

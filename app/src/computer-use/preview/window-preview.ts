@@ -70,8 +70,9 @@ export function createComputerUseWindowPreview(options: WindowPreviewOptions) {
       tracker.stop()
       stopListening()
       view.update()
-      // A page that is still loading has no stream, and would not hear the request.
-      stopping = (isLoaded ? endStreams(view) : Promise.resolve()).finally(view.destroy)
+      // A page that is still loading, or has crashed, has no stream and would not hear the request.
+      const hasStreams = isLoaded && !view.contents.isDestroyed() && !view.contents.isCrashed()
+      stopping = (hasStreams ? endStreams(view) : Promise.resolve()).finally(view.destroy)
     }
     await stopping
   }
