@@ -143,11 +143,11 @@ describe('on Windows', async () => {
     ).toEqual({ succ: false, error: { code: 'ENOENT' } })
   })
 
-  test('edits of a file that its task has renamed can be kept at another place', async () => {
+  test('edits of a file that its task has emptied can be kept at another place', async () => {
     cloud.put(10, 'plan.md', 'one')
     await open(10)
     const draft = await type('a')
-    cloud.put(10, 'renamed.md', 'two')
+    cloud.put(10, 'plan.md', '')
     const syncAndKeepAt = async (kept: string) => {
       await client.evaluate(({ user }, kept) => {
         user.dialogs.length = 0
@@ -164,6 +164,19 @@ describe('on Windows', async () => {
       { length: 2 },
       draft,
     ])
+  })
+
+  test('after the page has changed its address, a newer version replaces a file, but not under a draft', async () => {
+    const moveOn = () => page.run(`history.pushState({}, '', '?' + history.length)`)
+    cloud.put(11, 'notes.md', 'one')
+    await open(11)
+    cloud.put(11, 'notes.md', 'two')
+    await moveOn()
+    expect(await open(11)).toEqual(['已下载', 'two'])
+    const draft = await type('a')
+    cloud.put(11, 'notes.md', 'three')
+    await moveOn()
+    expect(await open(11)).toEqual(['已恢复', draft])
   })
 
   test('a Word file is edited in its own editor, and synced with the unsaved draft', async () => {

@@ -35,6 +35,7 @@ if (window.orvoDesktopCloudArtifactEdit)
       const { remoteVersion } = cloud
       const answer = await call('useCloud', { discardLocal: true, remoteVersion })
       if (answer.refreshed) await show(answer.resourceId, '已使用云端版本')
+      else showResult('云端没有新版本')
     })
     button('close', '关闭', panel.close)
     button('switch', '切换任务', panel.switchAway)

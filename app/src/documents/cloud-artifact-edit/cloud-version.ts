@@ -3,17 +3,20 @@ import { randomUUID } from 'node:crypto'
 import fs from 'node:fs'
 import path from 'node:path'
 import { removeLeftover, retryWhileHeld } from '../../lib/atomic-file'
-import { codedError, errorMessage } from '../../lib/coded-error'
+import { codedError } from '../../lib/coded-error'
 import {
   type CloudArtifactEntry,
   type CopyOwner,
+  hashOfFile,
   isFileDirty,
   stampOf,
   stateOfVersion,
   updateCopy,
 } from './copy'
 import { downloadFixedCopy } from './download'
-import { type CloudFile, describes, inspect, prepare } from './gateway'
+import { type CloudFile, describes, inspect, isRemoved, prepare } from './gateway'
+import { adoptUpload } from './sync'
+import { maxBytesFor } from './validation'
 
 interface CheckRequest {
   owner: CopyOwner
@@ -36,11 +39,16 @@ export async function isDirty(entry: CloudArtifactEntry, { hasUnsavedChanges }: 
 }
 
 export async function checkCopy(entry: CloudArtifactEntry, request: CheckRequest) {
-  const dirty = await isDirty(entry, request)
-  if (dirty === null) throw codedError('EDITOR_STATUS_UNAVAILABLE')
   const cloud = await inspect(request.owner, entry)
   if (!describes(cloud, entry)) throw codedError('INVALID_METADATA')
   const remoteVersion = cloud.base_version
+  const { pendingInputHash } = entry
+  // The new version is the user's own upload, whose answer was lost.
+  if (remoteVersion !== entry.baseVersion && cloud.content_sha256 === pendingInputHash)
+    adoptUpload(entry, remoteVersion, pendingInputHash, await hashOfFile(entry.filePath))
+
+  const dirty = await isDirty(entry, request)
+  if (dirty === null) throw codedError('EDITOR_STATUS_UNAVAILABLE')
   const unchanged = { succ: true, dirty, remoteChanged: false as const, conflict: false }
 
   if (remoteVersion === entry.baseVersion) {
@@ -56,12 +64,18 @@ export async function checkCopy(entry: CloudArtifactEntry, request: CheckRequest
   return { succ: true, dirty, remoteChanged: true as const, conflict: dirty, remoteVersion }
 }
 
-/** Whether the copy holds edits that no sync will take: the task has renamed, emptied or removed its file, or let it grow too large. */
+/**
+ * Whether the copy holds edits that no sync will take: they have grown too large, or the task has emptied or removed its
+ * file, let it grow too large or changed its type.
+ */
 export async function isStranded(entry: CloudArtifactEntry, owner: CopyOwner): Promise<boolean> {
   try {
+    const { size } = await fs.promises.stat(entry.filePath)
+    if (size === 0) return false // there is nothing to keep
+    if (size > maxBytesFor(entry.extension)) return true
     return (await isFileDirty(entry)) && !describes(await inspect(owner, entry), entry)
   } catch (error) {
-    return errorMessage(error) === 'ARTIFACT_FILE_NOT_FOUND'
+    return isRemoved(error)
   }
 }
 

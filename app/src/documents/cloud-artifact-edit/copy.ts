@@ -10,7 +10,9 @@ import { type Fields, isRecord } from '../../lib/values'
 import { maxBytesFor } from './validation'
 
 const MANIFEST = 'manifest.json'
-const DOWNLOAD_LEFTOVER = /^\.download-.*\.tmp$/
+/** The names of temporary files and folders. No document has such a name. */
+const TEMPORARY =
+  /^(\.(backup|incoming)-[\da-f-]{36}|(\.download-|manifest\.json\.\d+\.)[\da-f-]{36}\.tmp)$/
 
 export interface CopyOwner
   extends Pick<
@@ -27,8 +29,8 @@ export interface CopyOwner
   /** Has the owner's page ask the cloud gateway. */
   rpc?: (method: string, params: Fields) => Promise<unknown>
   canEdit?: (extension: string) => boolean
-  /** Whether an editor without an owner still holds changes of the file. */
-  isDraftKept?: (filePath: string) => boolean
+  /** Whether any editor may hold changes that the file lacks, also one that was opened before the page changed its address. */
+  holdsDraft?: (filePath: string) => Promise<boolean>
 }
 
 export interface Target {
@@ -91,15 +93,21 @@ export function updateCopy(entry: CloudArtifactEntry, change: Partial<CopyState>
   Object.assign(entry, change)
 }
 
+/** Removes what a killed client has left beside the copy. Nothing may be under way there. */
+export function removeLeftovers(directory: string) {
+  try {
+    const names = fs.readdirSync(directory).filter(name => TEMPORARY.test(name))
+    for (const name of names) fs.rmSync(path.join(directory, name), { recursive: true })
+  } catch {
+    // There is no folder yet, or a virus scanner holds a file, which the next run removes.
+  }
+}
+
 /** Undefined when the folder holds no copy. Files that no manifest explains may be the user's work, and are refused. */
 export async function readManifest(directory: string): Promise<Fields | undefined> {
   try {
     const names = await fs.promises.readdir(directory)
-    if (names.every(name => DOWNLOAD_LEFTOVER.test(name))) {
-      // What a killed download left behind.
-      for (const name of names) await fs.promises.rm(path.join(directory, name)).catch(() => {})
-      return
-    }
+    if (names.every(name => TEMPORARY.test(name))) return
     const manifest = JSON.parse(await fs.promises.readFile(path.join(directory, MANIFEST), 'utf8'))
     if (isRecord(manifest)) return manifest
   } catch (error) {
@@ -115,10 +123,10 @@ export async function isFileDirty(entry: CloudArtifactEntry): Promise<boolean> {
   return (await hashOfFile(entry.filePath)) !== entry.downloadedHash
 }
 
-/** Changes whenever somebody writes to the file, and is much quicker than its hash. */
+/** Changes whenever somebody writes to the file, and is much quicker than its hash. Empty when there is no file. */
 export function stampOf(filePath: string): string {
-  const { ino, size, mtimeMs } = fs.statSync(filePath)
-  return [ino, size, mtimeMs].join()
+  const stat = fs.statSync(filePath, { throwIfNoEntry: false })
+  return stat ? [stat.ino, stat.size, stat.mtimeMs].join() : ''
 }
 
 export async function hashOfFile(filePath: string): Promise<string> {

@@ -97,6 +97,6 @@ function withAbort<Result>(work: Promise<Result>, signal?: AbortSignal): Promise
   })
 }
 
-function stopIfCancelled(signal?: AbortSignal) {
+export function stopIfCancelled(signal?: AbortSignal) {
   if (signal?.aborted) throw codedError('DOWNLOAD_CANCELLED')
 }

@@ -2,6 +2,7 @@
 import { codedError, errorMessage } from '../../lib/coded-error'
 import { sha256 } from '../../lib/sha256'
 import { type Fields, fieldsOf, textOf } from '../../lib/values'
+import { extensionOf, formatOf } from '../formats'
 import type { CloudArtifactEntry, CopyOwner, Target } from './copy'
 import { maxBytesFor } from './validation'
 
@@ -20,6 +21,8 @@ export type SyncResult = Fields & { new_version: string }
 
 export const isVersion = (value: unknown): value is string => VERSION.test(textOf(value))
 export const isHash = (value: unknown): value is string => HASH.test(textOf(value))
+
+const typeOf = (extension: string) => formatOf(extension)?.name
 
 export function isWithin(value: unknown, least: number, most: number): value is number {
   return Number.isSafeInteger(value) && (value as number) >= least && (value as number) <= most
@@ -44,17 +47,21 @@ export const prepare = (owner: CopyOwner, target: Target) =>
 export const inspect = (owner: CopyOwner, target: Target) =>
   askGateway(owner, 'artifact.edit.inspect', nameOf(target))
 
-/** Whether an answer of `prepare` or `inspect` is sound, and about this very file. */
+/** Whether an answer of `prepare` or `inspect` is sound, and about this file, which may have got another name. */
 export function describes(answer: Fields, entry: CloudArtifactEntry): answer is CloudFile {
   return (
     answer.id === entry.artifactId &&
     answer.session_id === entry.sessionId &&
-    answer.file_name === entry.fileName &&
+    typeOf(extensionOf(textOf(answer.file_name))) === typeOf(entry.extension) &&
     isWithin(answer.size, 1, maxBytesFor(entry.extension)) &&
     isVersion(answer.base_version) &&
     isHash(answer.content_sha256)
   )
 }
+
+/** Whether `prepare` or `inspect` has failed because the cloud no longer has the file. */
+export const isRemoved = (error: unknown) =>
+  ['ARTIFACT_FILE_NOT_FOUND', 'ARTIFACT_NOT_FOUND'].includes(errorMessage(error))
 
 /** Undefined when the gateway knows no such operation. */
 export async function queryOperation(owner: CopyOwner, operationId: string) {

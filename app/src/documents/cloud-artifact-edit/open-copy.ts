@@ -2,7 +2,7 @@
 import { randomUUID } from 'node:crypto'
 import fs from 'node:fs'
 import path from 'node:path'
-import { removeLeftover, retryWhileHeld } from '../../lib/atomic-file'
+import { retryWhileHeld } from '../../lib/atomic-file'
 import { codedError, errorMessage } from '../../lib/coded-error'
 import { sha256 } from '../../lib/sha256'
 import { withTimeLimit } from '../../lib/time-limit'
@@ -18,8 +18,16 @@ import {
   type Target,
   updateCopy,
 } from './copy'
-import { downloadFixedCopy } from './download'
-import { describes, isHash, isVersion, prepare, queryOperation, validSyncResult } from './gateway'
+import { downloadFixedCopy, stopIfCancelled } from './download'
+import {
+  describes,
+  isHash,
+  isRemoved,
+  isVersion,
+  prepare,
+  queryOperation,
+  validSyncResult,
+} from './gateway'
 import { adoptUpload } from './sync'
 import { isMarkdown, isSupported, restoreLimitFor, safeFileName, validOffice } from './validation'
 
@@ -37,12 +45,14 @@ const RESTORE_FAILURES = [
 /** The gateway may answer only once the upload has ended, and the user wants to see the file now. */
 const SETTLE_LIMIT_MS = 5000
 
-interface OpenRequest {
+export interface OpenRequest {
   target: Target
   owner: CopyOwner
   directory: string
   /** Aborting it stops a download, but not the restoring of a copy. */
   signal: AbortSignal
+  /** Lets the user keep a file at another place. */
+  offerCopy: (filePath: string) => Promise<unknown>
 }
 
 export async function openCopy(request: OpenRequest) {
@@ -60,11 +70,11 @@ export async function openCopy(request: OpenRequest) {
 
 interface RestoredCopy {
   entry: CloudArtifactEntry
-  /** The file's `stampOf` when it was read. Another stamp means that somebody has written to it since. */
+  /** The file's `stampOf` when it was looked at. Another stamp means that somebody has written to it since. */
   stamp: string
 }
 
-/** `newer` describes the cloud's file when the copy is unedited and out of date. */
+/** `newer` describes the cloud's file when the copy is unedited and out of date, or its file is missing. */
 async function restoreCopy(
   request: OpenRequest,
   manifest: Fields,
@@ -72,7 +82,8 @@ async function restoreCopy(
   const { owner } = request
   const entry = entryOfManifest(request, manifest)
   const copy = { entry, stamp: stampOf(entry.filePath) }
-  const fileHash = await checkFile(entry)
+  if (!copy.stamp) return { ...copy, newer: await prepare(owner, entry) } // taken by a clean-up or a virus scanner
+  const fileHash = await checkFile(entry, request)
   if (entry.pendingOperationId) await settleUpload(entry, owner, fileHash)
   const isEdited = fileHash !== entry.downloadedHash
   const isUntouched = !isEdited && !entry.pendingOperationId && manifest.status !== 'conflict'
@@ -81,13 +92,12 @@ async function restoreCopy(
   try {
     cloud = await prepare(owner, entry)
   } catch (error) {
-    // The task has removed its file, and the user's edits exist only here.
-    const isGone = errorMessage(error) === 'ARTIFACT_FILE_NOT_FOUND'
-    if (isGone && entry.baseVersion && isEdited) return copy
+    // The user's edits exist only here.
+    if (isRemoved(error) && entry.baseVersion && isEdited) return copy
     throw error
   }
   if (!describes(cloud, entry)) {
-    // The task has renamed its file, has emptied it or let it grow too large.
+    // The task has emptied its file, has let it grow too large or changed its type.
     if (isUntouched) return { ...copy, newer: cloud }
     if (entry.baseVersion) return copy
     throw codedError('INVALID_METADATA')
@@ -96,7 +106,8 @@ async function restoreCopy(
     if (cloud.content_sha256 !== entry.downloadedHash) throw codedError('ARTIFACT_VERSION_CONFLICT')
     updateCopy(entry, { baseVersion: cloud.base_version })
   }
-  return isUntouched && cloud.base_version !== entry.baseVersion ? { ...copy, newer: cloud } : copy
+  const isCurrent = cloud.base_version === entry.baseVersion && cloud.file_name === entry.fileName
+  return isUntouched && !isCurrent ? { ...copy, newer: cloud } : copy
 }
 
 function entryOfManifest(request: OpenRequest, manifest: Fields): CloudArtifactEntry {
@@ -117,11 +128,17 @@ function entryOfManifest(request: OpenRequest, manifest: Fields): CloudArtifactE
 }
 
 /** Returns the file's hash. */
-async function checkFile({ filePath, extension }: CloudArtifactEntry): Promise<string> {
+async function checkFile(
+  { filePath, extension }: CloudArtifactEntry,
+  { offerCopy }: OpenRequest,
+): Promise<string> {
   const limit = restoreLimitFor(extension)
   const stat = await fs.promises.lstat(filePath)
   if (!stat.isFile()) throw codedError('LOCAL_COPY_INVALID')
-  if (stat.size > limit) throw codedError('FILE_TOO_LARGE')
+  if (stat.size > limit) {
+    await offerCopy(filePath).catch(() => {}) // the page hears why the file doesn't open
+    throw codedError('FILE_TOO_LARGE')
+  }
   const bytes = await fs.promises.readFile(filePath)
   const isEmptiedText = bytes.length === 0 && isMarkdown(extension)
   if (!isEmptiedText) await validOffice(bytes, extension, limit)
@@ -133,7 +150,7 @@ async function settleUpload(entry: CloudArtifactEntry, owner: CopyOwner, fileHas
   const question = queryOperation(owner, entry.pendingOperationId).catch(() => undefined)
   const operation = await withTimeLimit(question, SETTLE_LIMIT_MS, () => undefined)
   const result = validSyncResult(operation)
-  if (result) adoptUpload(entry, result, entry.pendingInputHash || fileHash, fileHash)
+  if (result) adoptUpload(entry, result.new_version, entry.pendingInputHash || fileHash, fileHash)
   else if (operation?.status === 'failed') updateCopy(entry, NOTHING_PENDING)
 }
 
@@ -143,23 +160,20 @@ async function downloadCopy(request: OpenRequest, cloud: Fields, old?: RestoredC
   const entry = newEntry(request, cloud.file_name)
   const { extension, filePath } = entry
   if (!isSupported(extension) || !describes(cloud, entry)) throw codedError('INVALID_METADATA')
-  const isEdited = ({ entry: { filePath }, stamp }: RestoredCopy) =>
-    stampOf(filePath) !== stamp || !!owner.isDraftKept?.(filePath)
+  const isEdited = async ({ entry: { filePath }, stamp }: RestoredCopy) =>
+    (await owner.holdsDraft?.(filePath)) || stampOf(filePath) !== stamp
   let taken = entry
-  // File and manifest in one turn: a file without its manifest would be refused for good.
-  await downloadFixedCopy({ ...request, cloud, extension }, downloaded => {
-    if (old && isEdited(old)) {
+  await downloadFixedCopy({ ...request, cloud, extension }, async downloaded => {
+    if (old && (await isEdited(old))) {
       taken = old.entry
       return
     }
+    stopIfCancelled(request.signal)
+    // The old file goes first, as on most computers a name in another case is the same file's. After a kill between
+    // these steps the file is missing, and is downloaded again.
+    if (old) retryWhileHeld(() => fs.rmSync(old.entry.filePath, { force: true }))
+    updateCopy(entry, stateOfVersion(cloud.base_version, cloud.content_sha256))
     retryWhileHeld(() => fs.renameSync(downloaded, filePath))
-    try {
-      updateCopy(entry, stateOfVersion(cloud.base_version, cloud.content_sha256))
-    } catch (error) {
-      if (filePath !== old?.entry.filePath) removeLeftover(filePath)
-      throw error
-    }
-    if (old && filePath !== old.entry.filePath) removeLeftover(old.entry.filePath)
   })
   return taken
 }

@@ -1,90 +1,16 @@
+import { randomUUID } from 'node:crypto'
 import fs from 'node:fs'
-import path from 'node:path'
 import { expect, test, vi } from 'vitest'
-import { createArtifactStore, type Reply, SAMPLE_SESSION } from '../../../../sandbox/artifact-store'
-import { scratchFolder } from '../../lib/scratch-folder.fixture'
+import type { Reply } from '../../../../sandbox/artifact-store'
 import { cloudAccountHash } from './account'
-import type { CopyOwner } from './copy'
 import { CHUNK_BYTES } from './gateway'
-import { createCloudArtifactEditService } from './service'
+import { ORIGIN, refuse, setUp, watchDisk } from './service.fixture'
 
-const ORIGIN = 'https://device.test'
-const TARGET = { sessionId: SAMPLE_SESSION, artifactId: 1 }
 const CONFLICT = 'ARTIFACT_VERSION_CONFLICT'
-const refuse = (code: string) => (): Reply => ({ ok: false, error: { code } })
 const falsify = (change: object) => (proceed: () => Reply) => ({
   ok: true,
   result: { ...proceed().result, ...change },
 })
-
-function setUp() {
-  const root = scratchFolder()
-  const cloud = createArtifactStore()
-  cloud.put(1, 'a.md', 'cloud 1')
-  const newOwner = () =>
-    ({
-      contents: { id: 1 },
-      frame: { url: ORIGIN, isDestroyed: () => false },
-      url: ORIGIN,
-      routingId: Math.random(),
-      ownerOrigin: ORIGIN,
-      accountHash: 'account',
-      assertCurrent: async () => true,
-      rpc: cloud.call,
-    }) as unknown as CopyOwner
-  const owner = newOwner()
-  let service = createCloudArtifactEditService({ root })
-  let resourceId = ''
-  const folder = () => path.join(root, fs.readdirSync(root)[0]!)
-  const editors = {
-    draft: undefined as string | undefined,
-    hasUnsavedChanges: async (): Promise<boolean | null> => editors.draft !== undefined,
-    closeResource: vi.fn(),
-    offerCopy: vi.fn(async () => {}),
-    async saveOffice() {
-      if (editors.draft !== undefined) copy.write(editors.draft)
-      editors.draft = undefined
-      return true
-    },
-  }
-  const copy = {
-    path: (name = 'a.md') => path.join(folder(), name),
-    read: () => fs.readFileSync(copy.path(), 'utf8'),
-    write: (text: string, name?: string) => fs.writeFileSync(copy.path(name), text),
-    /** Every file under the root, with its content. */
-    all: () =>
-      fs
-        .readdirSync(root, { recursive: true, withFileTypes: true })
-        .filter(entry => !entry.isDirectory())
-        .map(({ name, parentPath }) => [
-          name,
-          fs.readFileSync(path.join(parentPath, name), 'utf8'),
-        ]),
-  }
-  async function open(by = owner) {
-    const answer = await service.open(TARGET, by)
-    resourceId = answer.resourceId
-    return answer
-  }
-  return {
-    cloud,
-    copy,
-    editors,
-    newOwner,
-    open,
-    owner,
-    root,
-    resourceIds: () => service.resourceIds(),
-    cancel: (by = owner) => service.cancel(TARGET, by),
-    commits: () => cloud.calls.filter(name => name === 'uploadCommit').length,
-    call: (name: 'status' | 'check' | 'useCloud' | 'sync', input = {}, by = owner) =>
-      service[name]({ resourceId, ...input }, by, editors),
-    restart() {
-      service = createCloudArtifactEditService({ root })
-      return open()
-    },
-  }
-}
 
 type Case = ReturnType<typeof setUp>
 
@@ -138,7 +64,6 @@ test('a download that hangs is cancelled by its own frame alone, and leaves noth
 test.each<[string, (given: Case) => unknown]>([
   ['a damaged manifest', ({ copy }) => copy.write('{"origin', 'manifest.json')],
   ['no manifest', ({ copy }) => fs.rmSync(copy.path('manifest.json'))],
-  ['no file', ({ copy }) => fs.rmSync(copy.path())],
   ['binary content', ({ copy }) => copy.write('a\0b')],
   ['no gateway', ({ cloud }) => Object.assign(cloud.interfere, { prepare: refuse('TIMEOUT') })],
 ])('a copy with %s is refused and left as it is', async (_name, damage) => {
@@ -152,7 +77,7 @@ test.each<[string, (given: Case) => unknown]>([
 })
 
 test('after a restart an unedited copy follows the cloud, and saved edits stay whatever the cloud does', async () => {
-  const { cloud, copy, open, restart } = setUp()
+  const { call, cloud, copy, editors, open, restart } = setUp()
   await open()
   cloud.put(1, 'a.md', 'cloud 2')
   expect([(await restart()).restored, copy.read()]).toEqual([undefined, 'cloud 2'])
@@ -163,13 +88,54 @@ test('after a restart an unedited copy follows the cloud, and saved edits stay w
   }
   cloud.files.get(1)!.content = undefined
   expect([(await restart()).restored, copy.read()]).toEqual([true, 'mine'])
+  cloud.files.delete(1)
+  expect([(await restart()).restored, copy.read()]).toEqual([true, 'mine'])
+  await expect(call('sync')).rejects.toThrow('SYNC_RETRYABLE')
+  expect(editors.offerCopy).toHaveBeenCalledWith(copy.path())
+})
+
+test('a new name that differs only in case names the same file on most computers', async () => {
+  const { cloud, open, restart, root } = setUp()
+  const disk = watchDisk(root)
+  await open()
+  cloud.put(1, 'A.md', 'cloud 2')
+  for (const _time of [1, 2])
+    expect([(await restart()).fileName, disk.read()]).toEqual(['A.md', 'cloud 2'])
+})
+
+test('a copy whose file has vanished is downloaded again, unless an editor still holds its text', async () => {
+  const { cloud, copy, open, owner, restart } = setUp()
+  const { resourceId } = await open()
+  fs.rmSync(copy.path())
+  owner.holdsDraft = async () => true
+  expect(await open()).toMatchObject({ resourceId })
+  owner.holdsDraft = async () => false
+  cloud.put(1, 'a.md', 'cloud 2')
+  for (const openAgain of [open, restart]) {
+    expect([(await openAgain()).restored, copy.read()]).toEqual([undefined, 'cloud 2'])
+    fs.rmSync(copy.path())
+  }
+})
+
+test('what a killed client has left beside a copy goes at the next start', async () => {
+  const { copy, open, restart } = setUp()
+  await open()
+  const id = randomUUID()
+  fs.mkdirSync(copy.path(`.incoming-${id}`))
+  for (const name of [`.backup-${id}`, `.download-${id}.tmp`, `manifest.json.1.${id}.tmp`])
+    copy.write('old', name)
+  copy.write('old', `.incoming-${id}/.download-${id}.tmp`)
+  await open()
+  expect(copy.all()).toHaveLength(6)
+  await restart()
+  expect(copy.all()).toHaveLength(2)
 })
 
 test.each<[string, (given: Case) => unknown, string]>([
   ['the copy is saved', ({ copy }) => copy.write('saved just now'), 'saved just now'],
   [
     'a view keeps a draft of it',
-    ({ owner }) => Object.assign(owner, { isDraftKept: () => true }),
+    ({ owner }) => Object.assign(owner, { holdsDraft: async () => true }),
     'cloud 1',
   ],
 ])(
@@ -206,12 +172,48 @@ test.each<[string, (given: Case) => unknown, unknown]>([
       if (isEdited) {
         expect([answer.restored, given.copy.read()]).toEqual([true, 'mine'])
         await expect(given.call('sync')).rejects.toThrow(CONFLICT)
-        expect(given.editors.offerCopy).toHaveBeenCalledWith(given.copy.path())
+        // A renamed file can still be synced.
+        const offers = typeof outcome === 'string' ? [[given.copy.path()]] : []
+        expect(given.editors.offerCopy.mock.calls).toEqual(offers)
       } else if (typeof outcome === 'string') expect(answer).toBe(outcome)
       else expect([answer, given.copy.all().length]).toMatchObject([outcome, 2])
     }
   },
 )
+
+test.each<[string, (given: Case, remoteVersion: string) => unknown]>([
+  ['overwritten', ({ call }, confirmedVersion) => call('sync', { confirmedVersion })],
+  ['used', ({ call }, remoteVersion) => call('useCloud', { discardLocal: true, remoteVersion })],
+])('a version under another name can be %s', async (_name, answer) => {
+  const given = setUp()
+  const { call, cloud, copy, open, restart } = given
+  await open()
+  copy.write('mine')
+  const remoteVersion = cloud.put(1, 'b.md', 'cloud 2')
+  expect(await call('check')).toMatchObject({ conflict: true, remoteVersion })
+  await answer(given, remoteVersion)
+  expect(copy.read()).toBe(`${cloud.files.get(1)!.content}`)
+  expect(await restart()).toMatchObject({ fileName: 'b.md' })
+})
+
+test.each([
+  ['grown too large', 'x'.repeat(6 * 1024 ** 2), 1],
+  ['been emptied', '', 0],
+])('a text that has %s is not synced', async (_name, text, offers) => {
+  const { call, copy, editors, open } = setUp()
+  await open()
+  copy.write(text)
+  await expect(call('sync')).rejects.toThrow('FILE_TOO_LARGE')
+  expect(editors.offerCopy).toHaveBeenCalledTimes(offers)
+})
+
+test('a text that has grown too large to be opened again can be kept at another place', async () => {
+  const { copy, editors, open, restart } = setUp()
+  await open()
+  copy.write('x'.repeat(11 * 1024 ** 2))
+  await expect(restart()).rejects.toThrow('FILE_TOO_LARGE')
+  expect(editors.offerCopy).toHaveBeenCalledWith(copy.path())
+})
 
 test('syncs, checks and replacements wait for a slow sync; status, open and the ids do not', async () => {
   const { call, cloud, commits, editors, open, resourceIds } = setUp()
@@ -296,16 +298,46 @@ test('a conflict is overwritten only with the version of the last check', async 
 })
 
 /** The cloud takes the upload, and the client hears nothing of it. */
-async function loseAnUpload({ call, cloud, editors, open }: Case) {
-  await open()
-  editors.draft = 'mine'
+async function loseAnswer({ call, cloud }: Case, input = {}) {
   cloud.interfere = {
     uploadCommit: proceed => proceed() && refuse('GATEWAY_TIMEOUT')(),
     operation: refuse('GATEWAY_TIMEOUT'),
   }
-  await expect(call('sync')).rejects.toThrow('GATEWAY_TIMEOUT')
+  await expect(call('sync', input)).rejects.toThrow('GATEWAY_TIMEOUT')
   cloud.interfere = {}
 }
+
+async function loseAnUpload(given: Case) {
+  await given.open()
+  given.editors.draft = 'mine'
+  await loseAnswer(given)
+}
+
+test("the user's own upload is no conflict with what he has typed since", async () => {
+  const given = setUp()
+  const { call, copy, editors } = given
+  await loseAnUpload(given)
+  await editors.saveOffice()
+  editors.draft = 'mine, and more'
+  expect(await call('check')).toMatchObject({ dirty: true, remoteChanged: false, conflict: false })
+  expect(await call('useCloud', { discardLocal: true })).toMatchObject({ refreshed: false })
+  expect([editors.draft, copy.read()]).toEqual(['mine, and more', 'mine'])
+})
+
+test('"overwrite" replaces what somebody has saved over an upload whose answer was lost', async () => {
+  const given = setUp()
+  const { call, cloud, commits } = given
+  await loseAnUpload(given)
+  const confirmedVersion = cloud.put(1, 'a.md', 'cloud 3')
+  await expect(call('sync', { confirmedVersion })).rejects.toThrow(CONFLICT)
+  expect(await call('check')).toMatchObject({ conflict: true })
+
+  cloud.interfere = { uploadBegin: refuse('GATEWAY_TIMEOUT') }
+  await expect(call('sync', { confirmedVersion })).rejects.toThrow('SYNC_RETRYABLE')
+  await loseAnswer(given, { confirmedVersion })
+  expect(await call('sync', { confirmedVersion })).toMatchObject({ succ: true, dirty: false })
+  expect([`${cloud.files.get(1)!.content}`, commits()]).toEqual(['mine', 2])
+})
 
 test('an upload of unknown outcome is asked about, and typing since then is saved and counts', async () => {
   const given = setUp()

@@ -11,9 +11,15 @@ import { createSerialQueue, type SerialQueue } from '../../lib/serial-queue'
 import { sha256 } from '../../lib/sha256'
 import { type Fields, textOf } from '../../lib/values'
 import { checkCopy, isDirty, isStranded, takeCloudVersion } from './cloud-version'
-import type { CloudArtifactEntry, CopyOwner, Target } from './copy'
+import {
+  type CloudArtifactEntry,
+  type CopyOwner,
+  removeLeftovers,
+  stampOf,
+  type Target,
+} from './copy'
 import { isWithin, requireRelay } from './gateway'
-import { openCopy } from './open-copy'
+import { type OpenRequest, openCopy } from './open-copy'
 import { syncCopy } from './sync'
 
 const COPY_OPEN_LIMIT_MS = 120_000
@@ -61,20 +67,20 @@ export function createCloudArtifactEditService({ root }: { root: string }) {
     /** The copies stay on disk. */
     releaseAll: () => copies.clear(),
 
-    async open(input: Fields, owner: CopyOwner) {
+    async open(input: Fields, owner: CopyOwner, { offerCopy }: Pick<CopyEditors, 'offerCopy'>) {
       const target = parseTarget(input)
       requireRelay(owner)
       const copy = copyOf(folderOf(target, owner))
+      await releaseMissingFile(copy, owner)
       const { entry, opening } = copy
       if (entry && isAbandoned(entry)) {
-        copy.entry = undefined
-        copy.abandonedIds.push(entry.resourceId)
+        abandon(copy)
       } else if (entry) {
         if (isOwnedBy(entry, owner)) return describeCopy(entry, true)
         throw codedError('IN_USE')
       }
       if (opening && opening.key !== openingKey(owner)) throw codedError('IN_USE')
-      return opening?.answer ?? startOpening(copy, target, owner)
+      return opening?.answer ?? startOpening(copy, { target, owner, offerCopy })
     },
 
     cancel(input: Fields, owner: CopyOwner): boolean {
@@ -113,7 +119,7 @@ export function createCloudArtifactEditService({ root }: { root: string }) {
       const isConfirmed = confirmedVersion === asked.conflictVersion
       const syncing = inTurn(input, owner, entry => {
         // After a double click on "overwrite" the first upload has settled the conflict, so nothing is left to confirm.
-        const isSettled = isConfirmed && entry.status !== 'conflict'
+        const isSettled = isConfirmed && !entry.conflictVersion
         return syncCopy(entry, {
           owner,
           confirmedVersion: isSettled ? '' : confirmedVersion,
@@ -135,7 +141,7 @@ export function createCloudArtifactEditService({ root }: { root: string }) {
     owner: CopyOwner,
     work: (entry: CloudArtifactEntry) => Promise<Result>,
   ) {
-    const { queue } = copyOf(getOwnedEntry(input, owner).directory)
+    const { queue } = copies.get(getOwnedEntry(input, owner).directory)!
     return queue.run(() => work(getOwnedEntry(input, owner)))
   }
 
@@ -157,17 +163,36 @@ export function createCloudArtifactEditService({ root }: { root: string }) {
 
   function copyOf(directory: string): CloudCopy {
     const known = copies.get(directory)
-    const copy = known ?? { directory, abandonedIds: [], queue: createSerialQueue() }
+    if (known) return known
+    removeLeftovers(directory) // nothing can be under way there before the first opening
+    const copy = { directory, abandonedIds: [], queue: createSerialQueue() }
     copies.set(directory, copy)
     return copy
   }
 
-  function startOpening(copy: CloudCopy, target: Target, owner: CopyOwner) {
+  /** Without its entry, a missing file is downloaded again. The entry stays while an editor holds unsaved text. */
+  async function releaseMissingFile(copy: CloudCopy, owner: CopyOwner) {
+    const { entry, queue } = copy
+    if (!entry || !isOwnedBy(entry, owner) || stampOf(entry.filePath)) return
+    if (await owner.holdsDraft?.(entry.filePath)) return
+    // An upload that still runs would write its manifest beside the new file.
+    await queue.run(() => copy.entry === entry && abandon(copy))
+  }
+
+  function abandon(copy: CloudCopy) {
+    copy.abandonedIds.push(copy.entry!.resourceId)
+    copy.entry = undefined
+  }
+
+  function startOpening(
+    copy: CloudCopy,
+    request: Pick<OpenRequest, 'target' | 'owner' | 'offerCopy'>,
+  ) {
     const { directory } = copy
     const cancellation = new AbortController()
     const { signal } = cancellation
     const limit = setTimeout(() => cancellation.abort(), COPY_OPEN_LIMIT_MS).unref()
-    const answer = openCopy({ target, owner, directory, signal })
+    const answer = openCopy({ ...request, directory, signal })
       .then(({ entry, restored }) => {
         copy.entry = entry
         return describeCopy(entry, restored)
@@ -177,7 +202,7 @@ export function createCloudArtifactEditService({ root }: { root: string }) {
         if (signal.aborted) await fs.rmdir(directory).catch(() => {}) // only an empty folder goes
         copy.opening = undefined
       })
-    copy.opening = { key: openingKey(owner), cancellation, answer }
+    copy.opening = { key: openingKey(request.owner), cancellation, answer }
     return answer
   }
 }

@@ -18,6 +18,8 @@ import {
 import { queryOperation, requireRelay, type SyncResult, upload, validSyncResult } from './gateway'
 import { maxBytesFor, validOffice } from './validation'
 
+const conflict = () => codedError('ARTIFACT_VERSION_CONFLICT')
+
 interface SyncRequest {
   owner: CopyOwner
   /** The cloud version that the user has agreed to overwrite after a conflict. */
@@ -27,24 +29,23 @@ interface SyncRequest {
 
 export async function syncCopy(entry: CloudArtifactEntry, request: SyncRequest) {
   const { owner, confirmedVersion } = request
-  const save = async () => {
-    if ((await request.saveEditor()) !== true) throw codedError('SAVE_FAILED')
-  }
   requireRelay(owner)
+  if (confirmedVersion && confirmedVersion !== entry.conflictVersion) throw conflict()
+  // Whether the conflict that the user has answered is newer than the earlier upload.
+  const isNewConflict = confirmedVersion !== '' && entry.status === 'conflict'
   const earlierHash = entry.pendingInputHash || entry.downloadedHash
   const earlier = entry.pendingOperationId && (await askAboutPendingUpload(entry, owner))
+  if (!earlier && !confirmedVersion && entry.status === 'conflict') throw conflict()
+  // Also before an earlier upload is settled: the page must not hear that a copy with an unsaved draft is clean.
+  if ((await request.saveEditor()) !== true) throw codedError('SAVE_FAILED')
   if (earlier) {
-    await save() // otherwise the page would hear that the copy is clean, although its editor holds unsaved text
-    return finish(entry, earlier, earlierHash)
+    const settled = await finish(entry, earlier, earlierHash)
+    if (!isNewConflict) return settled
   }
 
-  const isConfirmed = confirmedVersion !== '' && confirmedVersion === entry.conflictVersion
-  if (entry.status === 'conflict' ? !isConfirmed : confirmedVersion)
-    throw codedError('ARTIFACT_VERSION_CONFLICT')
-  await save()
   const bytes = await readForUpload(entry)
   if (!entry.baseVersion) throw codedError('ARTIFACT_API_UNAVAILABLE')
-  const operation = await uploadOnce(entry, owner, bytes, confirmedVersion || entry.baseVersion)
+  const operation = await uploadOnce(entry, owner, bytes, confirmedVersion)
   const result = validSyncResult(operation)
   if (result) return finish(entry, result, sha256(bytes))
   if (operation.status === 'succeeded') throw codedError('RESULT_UNKNOWN')
@@ -54,12 +55,12 @@ export async function syncCopy(entry: CloudArtifactEntry, request: SyncRequest) 
 /** The uploaded bytes are the base from now on. The file may have changed again since they were read. */
 export function adoptUpload(
   entry: CloudArtifactEntry,
-  result: SyncResult,
+  version: string,
   uploadedHash: string,
   fileHash: string,
 ) {
   const status = fileHash === uploadedHash ? 'synced' : 'editing'
-  updateCopy(entry, { ...stateOfVersion(result.new_version, uploadedHash), status })
+  updateCopy(entry, { ...stateOfVersion(version, uploadedHash), status })
 }
 
 /** Returns the pending upload's result, or nothing when it has failed and a new upload may begin. */
@@ -85,11 +86,14 @@ async function uploadOnce(
   entry: CloudArtifactEntry,
   owner: CopyOwner,
   bytes: Buffer,
-  baseVersion: string,
+  confirmedVersion: string,
 ): Promise<Fields> {
   const operationId = randomUUID()
   const pending = { pendingOperationId: operationId, pendingInputHash: sha256(bytes) }
-  updateCopy(entry, { ...pending, status: 'pending' })
+  const baseVersion = confirmedVersion || entry.baseVersion
+  // The user's answer holds until an upload succeeds.
+  const conflictVersion = confirmedVersion || entry.conflictVersion
+  updateCopy(entry, { ...pending, status: 'pending', conflictVersion })
   try {
     return await upload(owner, entry, { bytes, baseVersion, operationId })
   } catch (error) {
@@ -104,6 +108,6 @@ async function uploadOnce(
 }
 
 async function finish(entry: CloudArtifactEntry, result: SyncResult, uploadedHash: string) {
-  adoptUpload(entry, result, uploadedHash, await hashOfFile(entry.filePath))
+  adoptUpload(entry, result.new_version, uploadedHash, await hashOfFile(entry.filePath))
   return { ...result, succ: true, dirty: entry.status === 'editing' }
 }

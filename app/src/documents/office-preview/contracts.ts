@@ -112,8 +112,8 @@ export interface OfficePreviewManager {
   /** Whether all these documents have agreed to close, and the user hasn't touched them since. Asks nobody. */
   mayResourcesClose(isAsked: (resourceId: string) => boolean): boolean
   mayHoldDrafts(): boolean
-  /** Whether a view without an owner holds changes that the file lacks. */
-  isDraftKept(filePath: string): boolean
+  /** Whether any editor of the file may hold changes that the file lacks. */
+  holdsDraft(filePath: string): Promise<boolean>
   /** Ends what input methods are composing, which could not be saved otherwise. For a quit. */
   endCompositions(): Promise<void>
   dispose(options?: { preserveResource?: (resourceId: string) => boolean }): void

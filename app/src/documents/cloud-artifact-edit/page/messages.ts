@@ -74,7 +74,7 @@ export function answerCloudEditMessages(options: CloudMessagesOptions) {
       ...owner,
       rpc: (method: string, params: Fields) => relay.cloudRpc(owner, method, params),
       canEdit: extension => office().canEdit(extension),
-      isDraftKept: filePath => office().isDraftKept(filePath),
+      holdsDraft: filePath => office().holdsDraft(filePath),
     }
   }
 

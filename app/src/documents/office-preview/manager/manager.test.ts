@@ -225,3 +225,12 @@ test('each editor tells of unsaved changes in its own way', async () => {
   await pass(2000)
   expect(await unanswered).toBeNull()
 })
+
+test('a file is asked about in all its editors, whoever has opened them', async () => {
+  const { open, manager, otherOwner, root } = createViews()
+  const holdsDraft = () => manager.holdsDraft(path.join(root, 'a.xlsx'))
+  const [, sheet] = [open('b.xlsx'), open('a.xlsx'), open('a.xlsx', { owner: otherOwner })]
+  expect(await holdsDraft()).toBe(false)
+  sheet.tell('workbook:pending-edits', 1)
+  expect(await holdsDraft()).toBe(true)
+})

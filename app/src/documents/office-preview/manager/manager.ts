@@ -176,8 +176,14 @@ export function createOfficePreviewManager(options: ManagerOptions): OfficePrevi
         .views()
         .every(view => view.mayClose || !mayHoldDraft(view) || !isAsked(view.resourceId)),
     mayHoldDrafts: () => stage.views().some(mayHoldDraft),
-    isDraftKept: filePath =>
-      stage.views().some(({ life, sourcePath }) => life === 'kept' && sourcePath === filePath),
+    async holdsDraft(filePath) {
+      const editors = stage.views().filter(view => view.saveReady && view.sourcePath === filePath)
+      const answers = editors.map(
+        async view => view.life === 'kept' || unsaved.recordHasUnsavedChanges(view),
+      )
+      const settled = await Promise.allSettled(answers)
+      return settled.some(answer => answer.status === 'rejected' || answer.value !== false)
+    },
     endCompositions: () => endCompositions(stage.views()),
 
     dispose({ preserveResource } = {}) {
