@@ -78,7 +78,7 @@ test('after a fast failure only a release of the key allows the next request', a
   expect([windows.length, page.state.destroyed]).toEqual([3, true])
 })
 
-test('a failed transcript waits hidden behind the next request, until that is cancelled', async () => {
+test('a failed transcript waits hidden behind the next request, and returns when that is cancelled', async () => {
   const { speak, record, key } = startVoice()
   const failed = await speak('keep me')
   await failed.ask('error', { code: 'ASR_FAILED' })
@@ -86,7 +86,7 @@ test('a failed transcript waits hidden behind the next request, until that is ca
   expect(failed.state).toMatchObject({ visible: false, destroyed: false })
   expect(await failed.ask('openChat')).toEqual(STALE)
   key.tell('cancel')
-  expect(failed.state.destroyed).toBe(true)
+  expect(failed.state).toMatchObject({ visible: true, destroyed: false })
 })
 
 test.each<[string, boolean, (played: ReturnType<typeof startVoice>) => Promise<PlayedWindow>]>([

@@ -49,7 +49,16 @@ export function cancel(voice: Voice, record: VoiceRecord) {
   release(voice, record)
   publish(voice, record)
   destroy(voice, record)
-  clearSuperseded(voice)
+  showSuperseded(voice)
+}
+
+/** The transcript that a recording had hidden is still the latest one that was not sent. */
+function showSuperseded(voice: Voice) {
+  for (const record of voice.records.values()) {
+    if (!record.superseded || record.submitted) continue
+    record.superseded = false
+    reveal(voice, record)
+  }
 }
 
 export function clearSuperseded(voice: Voice) {

@@ -68,6 +68,8 @@ export interface WindowManager {
   openQuickChat(flags?: OpenQuickChatFlags): Result
   isQuickChatOpen(): boolean
   hideQuickChat(): void
+  /** For a second click or press, which is only impatient while the page is still loading. */
+  dismissQuickChat(): void
   /** Ends the quick chats that were opened no later than `time`. */
   endQuickChatsUntil(time: number): void
   showPrompt(image: { handle: string }): boolean
@@ -203,6 +205,8 @@ export interface MessageHost<Page extends PageRecord = PageRecord> {
   takeDragMoved(): boolean
   isQuickChatOpen(): boolean
   hideQuickChat(): void
+  /** For a second click or press, which is only impatient while the page is still loading. */
+  dismissQuickChat(): void
   destroyMenu(): void
   isPromptVisible(): boolean
   hidePrompt(): void
@@ -236,7 +240,9 @@ export interface ImageSlot {
   consume(handle: string): Result<ConsumedImage>
   clear(reason: string): unknown
   /** Spares an image that an action has claimed. */
-  clearUnclaimed(reason: string): unknown
+  clearOffered(reason: string): void
+  isClaimed(handle: string | undefined): boolean
+  drop(handle: string): void
 }
 
 /** What the controller gives the native side, whose callbacks write `state` at once, off the transition queue. */

@@ -7,7 +7,8 @@ import { parseJson } from '../lib/values'
 const MAX_PAYLOAD_BASE64_LENGTH = 32_768
 
 /** An intent that the arguments name. An invalid one is refused with its code and takes no other route. */
-export type Intent<Content> = ({ ok: true } & Content) | { ok: false; error: string }
+export type Intent<Content> =
+  ({ ok: true } & Content) | { ok: false; error: string; hasTooManyFiles?: boolean }
 
 /** Turns the coded error of a parser into the refusal. */
 export function readIntent<Content extends object>(read: () => Content): Intent<Content> {

@@ -15,7 +15,7 @@ function play(steps: string, act: (sign: string, key: string) => void) {
 }
 
 function watchLeftAlt() {
-  const VIRTUAL_KEYS: Record<string, number> = { left: 0xa4, right: 0xa5, tab: 9 }
+  const VIRTUAL_KEYS: Record<string, number> = { left: 0xa4, right: 0xa5, tab: 9, mouse: 1 }
   const down = new Set<number>()
   const seen: string[] = []
   const alt = createWindowsAltShortcut({
@@ -26,6 +26,7 @@ function watchLeftAlt() {
   function act(sign: string, name: string) {
     const key = VIRTUAL_KEYS[name]!
     down[sign === '+' ? 'add' : 'delete'](key)
+    if (name === 'mouse') return void alt.isDown('AltLeft') // as the watchdog of a recording asks
     alt.handle(name === 'tab' ? key : 0x12, Number(sign === '-') | (name === 'right' ? 2 : 0))
   }
   return { alt, act, seen }
@@ -38,6 +39,10 @@ test.each([
   ['+left 300 +tab +tab -tab -left', 'press cancel release'],
   ['+tab +left -tab 500 -left', ''],
   ['+right 500 +left 500 -left -right', ''],
+  ['+mouse +left 500 -left -mouse', ''],
+  ['+left 200 +mouse 300 -mouse -left', ''],
+  ['+left 900 +mouse 50 -mouse -left', 'press cancel release'],
+  ['+left 1400 +mouse 50 -mouse -left', 'press release'],
 ])('Alt on Windows: %s gives "%s"', (steps, expected) => {
   const { act, seen } = watchLeftAlt()
   play(steps, act)

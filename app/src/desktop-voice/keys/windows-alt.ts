@@ -9,12 +9,16 @@ const ALT_KEYS = new Map([
   ['AltLeft', 0xa4],
   ['AltRight', 0xa5],
 ])
-/** Below these lie the mouse buttons. */
-const KEYBOARD_KEYS = { first: 8, last: 254 }
+/** The virtual keys below 8 are the mouse buttons, with which Alt marks columns of text. */
+const MOUSE_BUTTONS = { first: 1, last: 7 }
+const ALL_KEYS = { first: 1, last: 254 }
+/** Editors let the user press the button well after Alt. A later click doesn't end a dictation. */
+const MOUSE_WATCH_MS = 1000
 
 interface Hold {
   side: string
   triggered: boolean
+  triggeredAt?: number
   blocked: boolean
   timer: NodeJS.Timeout
 }
@@ -42,8 +46,13 @@ export function createWindowsAltShortcut({ isKeyDown, onKey }: AltShortcutOption
      * A key whose recording is about to be cancelled, as by Alt+Tab, counts as down. Otherwise the watchdog could take it
      * for released first, and the recording would be sent.
      */
-    isDown: (side: string): boolean =>
-      pendingCancel?.side === side || (hold?.side === side && hold.triggered && isAltDown(side)),
+    isDown(side: string): boolean {
+      if (hold?.triggeredAt && performance.now() - hold.triggeredAt < MOUSE_WATCH_MS)
+        if (isAnotherKeyDown(hold.side, MOUSE_BUTTONS)) block(hold)
+      return (
+        pendingCancel?.side === side || (hold?.side === side && hold.triggered && isAltDown(side))
+      )
+    },
 
     handle(key: number, flags: number) {
       const side = sideOf(key, flags)
@@ -73,6 +82,7 @@ export function createWindowsAltShortcut({ isKeyDown, onKey }: AltShortcutOption
     hold.blocked = !isAltDown(hold.side) || isAnotherKeyDown(hold.side)
     if (hold.blocked) return
     hold.triggered = true
+    hold.triggeredAt = performance.now()
     listeners.get(hold.side)?.()
   }
 
@@ -100,8 +110,8 @@ export function createWindowsAltShortcut({ isKeyDown, onKey }: AltShortcutOption
     return isKeyDown(ALT_KEYS.get(side)!)
   }
 
-  function isAnotherKeyDown(side: string): boolean {
-    for (let key = KEYBOARD_KEYS.first; key <= KEYBOARD_KEYS.last; key++)
+  function isAnotherKeyDown(side: string, { first, last } = ALL_KEYS): boolean {
+    for (let key = first; key <= last; key++)
       if (key !== VK_MENU && key !== ALT_KEYS.get(side) && isKeyDown(key)) return true
     return false
   }

@@ -43,7 +43,11 @@ export function openActions(ball: Ball, openMainAction: () => number | undefined
     action: ImportAction | undefined,
     { intent = { type: 'open' }, presentation }: Opening,
   ): Result {
-    state.launchContext = { ...intent, requestId: randomUUID(), ...(action && { action }) }
+    // The page of quick chat has yet to fetch its picture. Dropped files bring their own action.
+    const keepsContext =
+      presentation?.fromFileDrop && ball.native?.images.isClaimed(state.launchContext.imageHandle)
+    if (!keepsContext)
+      state.launchContext = { ...intent, requestId: randomUUID(), ...(action && { action }) }
     state.mainActionOwner = null
     const isLarge = action ? action.windowMode === 'large' : actionKey === MAIN_WINDOW_ACTION
     if (!isLarge) return withWindows(ball, windows => windows.openQuickChat(presentation))

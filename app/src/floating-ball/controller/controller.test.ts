@@ -22,6 +22,7 @@ async function startController({
     openQuickChat: vi.fn((): Result => OK),
     isQuickChatOpen: () => false,
     hideQuickChat: vi.fn(),
+    dismissQuickChat: vi.fn(),
     hidePrompt: vi.fn(),
     enqueueFiles: vi.fn(),
     destroyBallWindows: vi.fn(),
@@ -36,7 +37,9 @@ async function startController({
       claim: vi.fn((imageHandle, type) => ({ ok: true, value: { type, imageHandle } })),
       consume: () => OK,
       clear: vi.fn(),
-      clearUnclaimed: vi.fn(),
+      clearOffered: vi.fn(),
+      drop: vi.fn(),
+      isClaimed: vi.fn(() => false),
     },
     ensureNativeServices: vi.fn((): Result<object> => ({ ok: true, value: services })),
     services: () => services,
@@ -305,7 +308,19 @@ describe('openings', () => {
     expect(native.images.claim).not.toHaveBeenCalled()
     windows.openQuickChat.mockReturnValueOnce(refusal('UNAVAILABLE'))
     expect(await controller.handlePromptAction('ask', 'picture')).toEqual(refusal('UNAVAILABLE'))
-    expect(native.images.clear).toHaveBeenLastCalledWith('ENTRY_UNAVAILABLE')
+    expect(native.images.drop).toHaveBeenLastCalledWith('picture')
+  })
+
+  test('dropped files leave the picture that quick chat has yet to fetch', async () => {
+    const { controller, signIn, native, given } = await startController()
+    await signIn()
+    await controller.handlePromptAction('ask', 'picture')
+    const context = given.callbacks.onGetLaunchContext()
+    native.images.isClaimed.mockReturnValueOnce(true)
+    await controller.openEntryWithFiles({ paths: ['a'] })
+    expect(given.callbacks.onGetLaunchContext()).toEqual(context)
+    await controller.openEntryWithFiles({ paths: ['a'] })
+    expect(given.callbacks.onGetLaunchContext()).toMatchObject({ type: 'open' })
   })
 
   test.each([

@@ -33,7 +33,7 @@ export function offerOpenings(ball: Ball, actions: Actions) {
           const presentation = { fromShortcut: true }
           if (!windows.isQuickChatOpen())
             return actions.openConfiguredAction(QUICK_CHAT_ACTION, { presentation })
-          windows.hideQuickChat()
+          windows.dismissQuickChat()
           return OK
         }),
       ),
@@ -56,7 +56,7 @@ export function offerOpenings(ball: Ball, actions: Actions) {
       ball.windows()?.hidePrompt()
       const presentation = { fromScreenshot: true }
       const result = actions.openConfiguredAction(actionKey, { intent: claim.value, presentation })
-      if (!result.ok) images.clear('ENTRY_UNAVAILABLE')
+      if (!result.ok) images.drop(handle)
       return result
     },
   }

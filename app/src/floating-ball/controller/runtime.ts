@@ -67,7 +67,7 @@ async function runBall(ball: Ball, native: NativeSide, enter: (stage: string) =>
     if (!listening.ok) return listening.code
   } else {
     enter('clipboard-stop')
-    native.images.clearUnclaimed('DISABLED')
+    native.images.clearOffered('DISABLED')
     await monitor.stop('DISABLED')
   }
   // A window may have failed during the waits.

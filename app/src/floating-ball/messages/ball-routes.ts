@@ -65,7 +65,7 @@ export function ballRoutes(host: MessageHost, callbacks: WindowCallbacks): Route
   function clickBall() {
     if (host.takeDragMoved()) return OK // the click that ends a drag
     if (host.isQuickChatOpen()) {
-      host.hideQuickChat()
+      host.dismissQuickChat()
       return OK
     }
     reportClick({ set: 'open_entry' })

@@ -44,6 +44,7 @@ function openWindow(surface: Surface) {
     recordOf: () => record,
     dragBall: vi.fn(),
     hideQuickChat: vi.fn(),
+    dismissQuickChat: vi.fn(),
     imageHandoffAuthorized: () => true,
     prepareImageHandoff: vi.fn(async () => OK),
     cards: {

@@ -68,6 +68,7 @@ export function createQuickChatWindows(
   return {
     open,
     hide,
+    dismiss: () => current?.isReady && hide(),
     current: () => current,
     work: () => quickChats.get('floating_work'),
     /** For a window that has just been shown on top of it. */
@@ -187,6 +188,8 @@ export function createQuickChatWindows(
     show()
     if (flags.fromImageHandoff) return
     const context = flags.launchContextOverride ?? { ...services.onGetLaunchContext() }
+    // Files were dropped before the page has fetched its picture.
+    if (flags.fromFileDrop && context.requestId === record.launchContext.requestId) return
     // A plain shortcut only brings the page back. Told of its last screenshot again, it would handle that twice.
     const isNews =
       flags.launchContextOverride || !flags.fromShortcut || context.action || record.imageHandoff

@@ -15,13 +15,15 @@ export interface ClipboardMonitorOptions {
 
 /**
  * Lends the clipboard's image to `use`, with no bytes when it holds none, and overwrites it afterwards. Electron offers
- * every bitmap on the clipboard as a PNG.
+ * every bitmap on the clipboard as a PNG. One with a text beside it is only the picture of that text, such as copied cells.
  */
 export async function withClipboardImage<Value>(
   clipboard: Pick<Clipboard, 'read'>,
   use: (image: ClipboardImage) => Value,
 ): Promise<Value> {
-  const item = (await clipboard.read()).find(({ types }) => types.includes(PNG_TYPE))
+  const item = (await clipboard.read()).find(
+    ({ types }) => types.includes(PNG_TYPE) && !types.includes('text/plain'),
+  )
   const blob = await item?.getType(PNG_TYPE)
   const bytes = blob ? Buffer.from(await blob.arrayBuffer()) : Buffer.alloc(0)
   try {

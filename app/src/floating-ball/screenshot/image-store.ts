@@ -1,6 +1,6 @@
 /**
- * The one screenshot that the prompt offers. It expires unless an action claims it, is handed out once, and is
- * overwritten with zeros whenever it goes: a screenshot may show anything that was on the screen.
+ * The screenshot that the prompt offers, and the one that an action has claimed. The first expires, the second is handed
+ * out once. Both are overwritten with zeros when they go: a screenshot may show anything that was on the screen.
  */
 import { randomUUID } from 'node:crypto'
 import {
@@ -34,69 +34,83 @@ export interface ImageSummary {
 interface StoredImage {
   summary: ImageSummary
   bytes: Buffer
-  intent?: ScreenshotIntent
 }
 
 export function createFloatingImageStore({ onExpired }: { onExpired: (reason: string) => void }) {
-  let stored: StoredImage | undefined
+  let offered: StoredImage | undefined
+  /** What an action has taken. It waits for its page, whatever is copied meanwhile. */
+  let claimed: (StoredImage & { intent: ScreenshotIntent }) | undefined
   let expiry: NodeJS.Timeout | undefined
 
   return {
-    /** Removes the image before it, even a claimed one, and even when the new one is refused. */
+    /** Removes the image that was offered before it, even when the new one is refused. */
     put({ bytes, width, height, mimeType = PNG_TYPE }: ClipboardImage): Result<ImageSummary> {
-      clear('REPLACED')
+      clearOffered('REPLACED')
       const byteLength = Buffer.isBuffer(bytes) ? bytes.length : 0
       if (byteLength > MAX_IMAGE_BYTES) return refusal('TOO_LARGE')
       if (!byteLength || !isPixelSize(width, height) || mimeType !== PNG_TYPE)
         return refusal('INVALID_ARGUMENT')
       const summary = { handle: randomUUID(), width, height, mimeType, byteLength }
-      stored = { summary, bytes: copyOf(bytes) }
-      expiry = setTimeout(() => clear('EXPIRED'), PROMPT_TTL_MS).unref()
+      offered = { summary, bytes: copyOf(bytes) }
+      expiry = setTimeout(() => clearOffered('EXPIRED'), PROMPT_TTL_MS).unref()
       return { ok: true, value: { ...summary } }
     },
 
-    peek: () => stored && { ...stored.summary, intent: stored.intent },
+    peek: () => offered && { ...offered.summary },
 
     preview(handle: string): Result<ImagePreview> {
-      const image = find(handle)
-      if (!image || image.intent) return refusal('SOURCE_GONE')
-      return { ok: true, value: { bytes: copyOf(image.bytes), mimeType: PNG_TYPE } }
+      if (offered?.summary.handle !== handle) return refusal('SOURCE_GONE')
+      return { ok: true, value: { bytes: copyOf(offered.bytes), mimeType: PNG_TYPE } }
     },
 
     claim(handle: string, wanted: string): Result<{ type: ScreenshotIntent; imageHandle: string }> {
       const intent = INTENTS.find(known => known === wanted)
       if (!intent) return refusal('INVALID_ARGUMENT')
-      const image = find(handle)
-      if (!image || image.intent) return refusal('SOURCE_GONE')
+      if (offered?.summary.handle !== handle) return refusal('SOURCE_GONE')
       clearTimeout(expiry)
-      image.intent = intent
+      dropClaimed()
+      claimed = { ...offered, intent }
+      offered = undefined
       return { ok: true, value: { type: intent, imageHandle: handle } }
     },
 
+    isClaimed,
+
     consume(handle: string): Result<ConsumedImage> {
-      const image = find(handle)
-      if (!image?.intent) return refusal('SOURCE_GONE')
-      const { width, height, mimeType } = image.summary
-      const value = { bytes: copyOf(image.bytes), width, height, mimeType }
-      clear('CONSUMED')
+      if (!claimed || !isClaimed(handle)) return refusal('SOURCE_GONE')
+      const { width, height, mimeType } = claimed.summary
+      const value = { bytes: copyOf(claimed.bytes), width, height, mimeType }
+      dropClaimed()
       return { ok: true, value }
     },
 
-    clear,
-    clearUnclaimed: (reason: string) => !stored?.intent && clear(reason),
+    /** For an action that could not open. */
+    drop(handle: string) {
+      if (isClaimed(handle)) dropClaimed()
+    },
+
+    clear(reason: string) {
+      dropClaimed()
+      clearOffered(reason)
+    },
+    clearOffered,
   }
 
-  function find(handle: string) {
-    return stored?.summary.handle === handle ? stored : undefined
+  function isClaimed(handle: string | undefined): boolean {
+    return !!claimed && claimed.summary.handle === handle
   }
 
-  function clear(reason: string): boolean {
+  function clearOffered(reason: string) {
     clearTimeout(expiry)
-    if (!stored) return false
-    stored.bytes.fill(0)
-    stored = undefined
+    if (!offered) return
+    offered.bytes.fill(0)
+    offered = undefined
     onExpired(reason)
-    return true
+  }
+
+  function dropClaimed() {
+    claimed?.bytes.fill(0)
+    claimed = undefined
   }
 }
 

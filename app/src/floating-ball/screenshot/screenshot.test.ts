@@ -27,11 +27,8 @@ describe('the image store', () => {
     expect(store.preview(handle)).toMatchObject({ value: { bytes: pngOf(2) } })
     expect(store.consume(handle)).toEqual(GONE)
     vi.advanceTimersByTime(1)
-    expect([store.claim(handle, 'ask'), store.clear('AGAIN'), reasons]).toEqual([
-      GONE,
-      false,
-      ['EXPIRED'],
-    ])
+    store.clear('AGAIN')
+    expect([store.claim(handle, 'ask'), reasons]).toEqual([GONE, ['EXPIRED']])
   })
 
   test('hands a claimed image out once, however late', () => {
@@ -43,10 +40,12 @@ describe('the image store', () => {
       value: { type: 'ask', imageHandle: handle },
     })
     vi.runAllTimers()
-    store.clearUnclaimed('CLIPBOARD_CHANGED')
+    store.put(image())
+    const later = store.peek()!.handle
     expect([store.claim(handle, 'ask'), store.preview(handle)]).toEqual([GONE, GONE])
     expect(store.consume(handle)).toMatchObject({ value: image() })
-    expect([store.consume(handle), reasons]).toEqual([GONE, ['CONSUMED']])
+    expect([store.consume(handle), reasons]).toEqual([GONE, []])
+    expect(store.preview(later)).toHaveProperty('value')
   })
 
   test.each([

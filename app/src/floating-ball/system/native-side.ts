@@ -72,7 +72,7 @@ export function createNativeSide(options: NativeSideOptions, hooks: NativeHooks)
 
   function onStatus(status: string) {
     state.clipboardStatus = status
-    if (status === 'EMPTY' || status === 'TOO_LARGE') images.clearUnclaimed('CLIPBOARD_CHANGED')
+    if (status === 'EMPTY' || status === 'TOO_LARGE') images.clearOffered('CLIPBOARD_CHANGED')
     broadcast()
   }
 

@@ -79,6 +79,7 @@ export function createFloatingBallWindows(options: FloatingWindowsOptions): Wind
     openQuickChat: flags => (isDisposed ? refusal('DISABLED') : quickChats.open(flags)),
     isQuickChatOpen: quickChats.isOpen,
     hideQuickChat: quickChats.hide,
+    dismissQuickChat: quickChats.dismiss,
     endQuickChatsUntil: quickChats.endUntil,
     getQuickChatWindow: () => quickChats.current()?.window ?? null,
     enqueueFiles: batch => quickChats.current()?.fileDrop.enqueue(batch),
@@ -143,6 +144,7 @@ export function createFloatingBallWindows(options: FloatingWindowsOptions): Wind
       hidePrompt: prompt.hide,
       isQuickChatOpen: quickChats.isOpen,
       hideQuickChat: quickChats.hide,
+      dismissQuickChat: quickChats.dismiss,
       quickChatVisibility,
       resizeQuickChat: ({ resizer }, phase, edge) =>
         resizer?.handle(phase, edge) ?? refusal('NOT_READY'),

@@ -29,6 +29,11 @@ const ACCOUNT_GONE = {
   title: '内容未送达',
   message: '账号已退出或切换，未送达的文件和转发内容已取消，请重新发送。',
 }
+const TOO_MANY_FILES = {
+  ...ERROR_BOX,
+  title: '文件过多',
+  message: `一次最多发送 ${MAX_FILE_ATTACH_PATHS} 个文件，请分几次发送。`,
+}
 const FILE_FAILURE = {
   ...ERROR_BOX,
   title: '附件接收失败',
@@ -165,7 +170,10 @@ export function createDeliveries({ showMainWindow, activate, showMessageBox }: D
     target: Target = 'main',
   ): boolean {
     if (!intent) return false
-    if (!intent.ok) return reject('file-attach', source, intent.error)
+    if (!intent.ok) {
+      if (intent.hasTooManyFiles) tell(TOO_MANY_FILES)
+      return reject('file-attach', source, intent.error)
+    }
     const { payload } = intent
     if (isActivationOnly(payload)) {
       log('[file-attach] activation-only', { source })

@@ -39,7 +39,11 @@ test.each<[string[]]>([
     '--file-attach-paths',
   ].map((path): [string[]] => [['--', path]]),
 ])('shared paths are refused, case %$', rest => {
-  expect(sendTo(...rest)).toEqual({ ok: false, error: 'INVALID_SHARED_PATHS' })
+  expect(sendTo(...rest)).toEqual({
+    ok: false,
+    error: 'INVALID_SHARED_PATHS',
+    ...(rest.length > 21 && { hasTooManyFiles: true }),
+  })
 })
 
 test('a payload may come with a window; a window alone attaches nothing', () => {

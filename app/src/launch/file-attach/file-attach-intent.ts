@@ -22,7 +22,10 @@ export function parseFileAttachLaunchIntent(argv: readonly string[]): FileAttach
   const intents = optionValues(argv, OPTIONS.launchIntent)
   const last = intents.at(-1)
   if (last === fileAttach && argv.includes(OPTIONS.fileAttachPaths))
-    return readIntent(() => ({ payload: readSharedPaths(argv, intents) }))
+    return {
+      ...readIntent(() => ({ payload: readSharedPaths(argv, intents) })),
+      ...(sharedPathsOf(argv).length > MAX_FILE_ATTACH_PATHS && { hasTooManyFiles: true }),
+    }
 
   const namesWindow = last === smallWindow || last === mainWindow
   if (last === fileAttach || (namesWindow && hasPayload(argv)))
@@ -35,8 +38,13 @@ export function isFileAttachSupportedPlatform(platform: NodeJS.Platform): boolea
   return platform === 'win32'
 }
 
+/** The first one is a separator. */
+const sharedPathsOf = (argv: readonly string[]) =>
+  argv.slice(argv.indexOf(OPTIONS.fileAttachPaths) + 2)
+
 function readSharedPaths(argv: readonly string[], intents: string[]): FileAttachPayload {
-  const [separator, ...paths] = argv.slice(argv.indexOf(OPTIONS.fileAttachPaths) + 1)
+  const separator = argv[argv.indexOf(OPTIONS.fileAttachPaths) + 1]
+  const paths = sharedPathsOf(argv)
   const isValid =
     intents.length === 1 &&
     separator === '--' &&
