@@ -293,15 +293,16 @@ test("an agent neither sees nor drives another session's tab or the user's own",
   ])
 })
 
-test('a session outlives a cancelled navigation, and ends with another registration or a reload', async () => {
+test('a session outlives a mail link and a download, and ends with another registration or a reload', async () => {
   const agent = await agentOf('task')
   await open('/', { sessionId: 'task' })
-  await client.evaluate(async ({ mainWindow }) => {
-    const { webContents } = mainWindow()
-    const stopped = new Promise<void>(resolve => webContents.once('did-stop-loading', resolve))
-    await webContents.executeJavaScript(`location.href = 'mailto:a@a.test'`)
-    await stopped
-  })
+  for (const link of ['mailto:a@a.test', `${SITE}/report`])
+    await client.evaluate(async ({ mainWindow }, link) => {
+      const { webContents } = mainWindow()
+      const stopped = new Promise<void>(resolve => webContents.once('did-stop-loading', resolve))
+      await webContents.executeJavaScript(`void (location.href = '${link}')`)
+      await stopped
+    }, link)
   await ask('registerSession', 'task')
   expect((await agent.call('Target.getTargets')).targetInfos[0]).toMatchObject({ type: 'page' })
 

@@ -61,6 +61,8 @@ test('the first start shows its progress, then the workspace; the second opens n
   const timeline = await record('desktop.startup.timeline')
   expect(timeline.ext).toMatch(/解压-node.*解压-git/)
   expect(JSON.parse(timeline.ext1!).首次资源准备).toBe(true)
+  const firstPage = await record('desktop.startup.fast_path')
+  expect(JSON.stringify(firstPage.ext)).toMatch(/resLoading\W+true/)
   const install = await record('shared_runtime.langfuse.install')
   expect(JSON.parse(install.ext4!)).toMatchObject({ sourceKind: 'index', indexUrlIndex: 0 })
   expect(await quit(first)).toBe(0)

@@ -89,8 +89,10 @@ test('a double click opens quick chat, and its second click does not close it', 
 })
 
 test("with the page's context the menu opens quick chat on the device, for the configured action", async () => {
+  await workspace.launch('--launch-intent=invoke_client_big') // waits for the account
   await page.click('#ball-context')
   await expect.poll(() => page.text('#ball-state')).toBe('已开启')
+  await expect.poll(() => page.text('#ball-action')).toBe('open invoke_client_big')
   await chooseFromMenu('open_entry')
   await shown(ACCOUNT_CHAT)
   await expect
@@ -129,6 +131,7 @@ test("the menu takes a menu's keys, and Escape closes it", async () => {
 })
 
 test('a large-window launch and a large-window click reach the main window as actions', async () => {
+  await page.run("document.querySelector('#ball-action').textContent = ''")
   await workspace.launch('--launch-intent=invoke_client_big')
   await expect.poll(() => page.text('#ball-action')).toBe('open invoke_client_big')
   expect(await windowOf(ACCOUNT_CHAT)).toMatchObject({ isVisible: false })

@@ -221,6 +221,21 @@ test("a foreign page loads no preview, and another computer's device gets none",
   expect(await read(page, previewUrl)).toBe('failed')
 })
 
+test('a link that turns into a download leaves the previews of its page', async () => {
+  const { previewUrl } = await open(write('kept.txt', 'content'))
+  workspace.route('GET *.work.orvodesk.test/report.bin', () => ({
+    headers: { 'content-disposition': 'attachment' },
+    body: 'report',
+  }))
+  const downloaded = client.evaluate(
+    ({ session }) =>
+      new Promise<void>(resolve => session.defaultSession.once('will-download', () => resolve())),
+  )
+  await page.run(`void (location.href = '/report.bin')`)
+  await downloaded
+  expect(await read(page, previewUrl)).toBe('content')
+})
+
 test('a login change revokes every preview, and the new login opens its own', async () => {
   const file = write('before.txt', 'content')
   const { previewUrl, resourceId } = await open(file)

@@ -1,7 +1,7 @@
 /** Pages that don't load, stay blank or die: each trouble ends somewhere, and never in an endless reload. */
 import { expect, test } from 'vitest'
 import { type Client, hurry, openWorkspace, quit } from './client.ts'
-import { attachArguments, DRAFT, devices } from './launch-content.ts'
+import { attachArguments, DRAFT, devices, shareLink } from './launch-content.ts'
 
 const WORKSPACE = '欧沃Desk 示例工作区'
 
@@ -54,7 +54,7 @@ test('a first page that never arrives gives way to the recovery page', async () 
 
 test('a blank page is loaded once more, then gives way to the recovery page, which can restart the client', async () => {
   const workspace = await openWorkspace({ platform: 'win32', pages: 'blank' })
-  const client = await workspace.start()
+  const client = await workspace.start({ args: ['--background', shareLink('周报')] })
   await hurry(client, { CONTENT_FIRST_CHECK_MS: 100 })
   const loads = client.evaluate(async ({ mainWindow }) => {
     const { webContents } = mainWindow()
@@ -73,6 +73,7 @@ test('a blank page is loaded once more, then gives way to the recovery page, whi
   await (await client.page()).click('#button_restart')
   await client.written('stage=window-ready', 2)
   await shown(client, WORKSPACE)
+  expect(client.output().match(/queued source=initial/g)).toHaveLength(1)
 })
 
 test('a page whose process dies again and again is loaded three times more, then gives way to the recovery page', async () => {

@@ -7,12 +7,14 @@ import { app, ipcMain, net, protocol } from 'electron'
 import type { StrictHost } from '../src/auth/strict-import/host'
 import { createLocalFileGrantStore } from '../src/bridge/files/grant-store'
 import { APPLICATION_ID, type ResolvePath } from '../src/foundation/application'
+import { buildEnv } from '../src/foundation/build-env'
 import { resolveOrvodeskStateDir } from '../src/foundation/core/core-paths'
 import { createCredential } from '../src/foundation/identity/credential'
 import { createDeviceIdentity } from '../src/foundation/identity/device-identity'
 import { configureLogging } from '../src/foundation/logging'
 import { startInstallerSlsReplay } from '../src/foundation/telemetry/installer-replay'
 import { createSls, type Sls } from '../src/foundation/telemetry/sls'
+import { resolveGatewayWsBase } from '../src/foundation/workspace-addresses'
 import { describeRequestsInFlight } from '../src/interception/in-flight'
 import { isPrewarmMode } from '../src/launch/cli/prewarm-intent'
 import {
@@ -149,6 +151,8 @@ export function startClient(resolvePath: ResolvePath, strictHost?: StrictHost) {
   if (!strictHost) logDesktopCliInvocation(sls, launch.argv, 'initial')
   if (needsRunningClient(launch)) return quit.leave()
   launches.serve(launch, strictHost?.session)
+  const gateway = resolveGatewayWsBase()
+  console.log(`[startup] environment=${buildEnv()} gateway=${gateway} packaged=${app.isPackaged}`)
 }
 
 function createIdentity() {

@@ -248,7 +248,7 @@ async function show(
   { runtimes }: Agent,
 ) {
   const isFirstPreparation = runtimes.check()
-  const firstUrl = await firstPage.choose()
+  const firstUrl = await firstPage.choose(isFirstPreparation)
   // A document of the start may need another first page.
   await goOnWithout('documents', client.documentOpen.flushBatch())
   if (client.quit.isQuitting()) return

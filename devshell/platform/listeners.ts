@@ -5,6 +5,8 @@ const LISTENING = '0A'
 
 interface Listener {
   pid: number
+  /** `*` stands for all addresses. */
+  host: string
   port: number
   /** The account that its program runs under. */
   uid: number
@@ -13,9 +15,9 @@ interface Listener {
 export function readListeners(): Listener[] {
   const sockets = ['tcp', 'tcp6'].flatMap(readSockets)
   const owners = sockets.length ? readSocketOwners(new Set(sockets.map(({ inode }) => inode))) : []
-  return sockets.flatMap(({ inode, port }) =>
+  return sockets.flatMap(({ inode, ...address }) =>
     owners.flatMap(owner =>
-      owner.inode === inode ? { pid: owner.pid, port, uid: owner.uid } : [],
+      owner.inode === inode ? { ...address, pid: owner.pid, uid: owner.uid } : [],
     ),
   )
 }
@@ -24,10 +26,19 @@ function readSockets(table: string) {
   const lines = readLines(`/proc/net/${table}`).map(line => line.trim().split(/\s+/))
   return lines
     .filter(columns => columns[3] === LISTENING)
-    .map(columns => ({
-      port: Number.parseInt(columns[1]!.split(':')[1]!, 16),
-      inode: columns[9]!,
-    }))
+    .map(columns => {
+      const [host = '', port = ''] = columns[1]!.split(':')
+      return { host: readHost(host), port: Number.parseInt(port, 16), inode: columns[9]! }
+    })
+}
+
+/** The kernel writes each four bytes of an address in the processor's order. */
+function readHost(hex: string): string {
+  if (/^0+$/.test(hex)) return '*'
+  const bytes = (hex.match(/.{8}/g) ?? []).flatMap(word => [...Buffer.from(word, 'hex')].reverse())
+  if (bytes.length === 4) return bytes.join('.')
+  const isLoopback = bytes.at(-1) === 1 && bytes.slice(0, -1).every(byte => byte === 0)
+  return isLoopback ? '[::1]' : `[${Buffer.from(bytes).toString('hex').match(/.{4}/g)!.join(':')}]`
 }
 
 function readSocketOwners(inodes: Set<string>) {

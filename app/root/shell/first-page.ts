@@ -20,12 +20,13 @@ export function wireFirstPage({
   return {
     api,
 
-    async choose() {
+    async choose(isFirstPreparation: boolean) {
       const { url, uid, report } = await chooseFirstPage({
         api,
         sls,
         session: session.defaultSession,
         isPackaged: app.isPackaged,
+        isFirstPreparation,
         getDeviceIdSource: identity.getDeviceIdSource,
         lastVMId: userConfig.get('lastVMId'),
       })

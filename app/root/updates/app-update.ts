@@ -1,6 +1,5 @@
 /** The client's own update. A start that finds no trace of an install loads little more than where to look for one. */
 
-import path from 'node:path'
 import { app, type BrowserWindow, dialog } from 'electron'
 import type { Chain, Chains } from '../../src/app-update/chains'
 import { APP_UPDATE_STATUS } from '../../src/app-update/channels'
@@ -19,16 +18,10 @@ import type { wireComponentCheck } from './resource-updates'
 type ServiceModule = typeof import('../../src/app-update/package/service')
 type ControllerModule = typeof import('../../src/app-update/install/controller')
 type CoordinatorModule = typeof import('../../src/app-update/coordinator/coordinator')
+type StoreModule = typeof import('../../src/runtimes/updates/pending-store')
 
 type ClientNeeds = Needs<
-  | 'identity'
-  | 'installChannel'
-  | 'quit'
-  | 'settingsFolder'
-  | 'sls'
-  | 'statistic'
-  | 'timeline'
-  | 'timers'
+  'identity' | 'installChannel' | 'quit' | 'sls' | 'statistic' | 'timeline' | 'timers'
 >
 
 interface Neighbours {
@@ -71,7 +64,7 @@ export function wireAppUpdate(client: ClientNeeds) {
 }
 
 function loadCoordinator(
-  { identity, installChannel, quit, settingsFolder, sls, statistic }: ClientNeeds,
+  { identity, installChannel, quit, sls, statistic }: ClientNeeds,
   { full, shell }: Chains,
   onStatusChange: CoordinatorOptions['onStatusChange'],
 ) {
@@ -82,6 +75,7 @@ function loadCoordinator(
   const {
     createAppUpdateCoordinator,
   }: CoordinatorModule = require('../../src/app-update/coordinator/coordinator')
+  const { resourceUpdateRoot }: StoreModule = require('../../src/runtimes/updates/pending-store')
   const reports = loadReports().createUpdateReports({ sls, statistic })
   const mid = identity.getDeviceId()
   const requestHeaders = installChannelHeaders(installChannel.channel)
@@ -93,7 +87,7 @@ function loadCoordinator(
       dialog,
       reports,
       service: createAppUpdateService({ chain, mid, reports, requestHeaders }),
-      resourceUpdateRoot: path.resolve(settingsFolder, 'resource-updates'),
+      resourceUpdateRoot: resourceUpdateRoot(),
       quit: { ...quit, request: () => quit.request({ isForUpdate: true }) },
     })
 

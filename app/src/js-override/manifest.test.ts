@@ -89,7 +89,10 @@ test.each<[message: string, change: object]>([
   ['重复覆盖目标: main.js', files({}, {})],
   ['禁止覆盖可信引导文件: index.js', files({ target: 'index.js' })],
   ['禁止覆盖可信引导文件: package.json', files({ target: 'package.json' })],
-  ['禁止覆盖可信引导文件: src/build-metadata.js', files({ target: 'src/build-metadata.js' })],
+  [
+    '禁止覆盖可信引导文件: src/foundation/build-metadata.js',
+    files({ target: 'src/foundation/build-metadata.js' }),
+  ],
   ['禁止覆盖可信引导文件: src/js-override/x.png', files({ target: 'src/js-override/x.png' })],
   ['仅允许纯 JS/JSON/map 文件: src/icon.png', files({ target: 'src/icon.png' })],
   ['仅允许纯 JS/JSON/map 文件: main.js', files({ source: 'js/new.js.node' })],

@@ -15,7 +15,8 @@ const MAX_TOTAL_BYTES = 32 * 1024 * 1024
 const KINDS = ['main', 'preload', 'renderer'] as const
 const ALLOWED_EXTENSION = /\.(js|cjs|mjs|json|map)$/i
 /** The modules that decide about overrides cannot themselves be overridden. */
-const PROTECTED = /^(index\.js|package\.json|src\/build-metadata\.js|src\/js-override\/.*)$/s
+const PROTECTED =
+  /^(index\.js|package\.json|src\/foundation\/build-metadata\.js|src\/js-override\/.*)$/s
 
 export interface OverrideFile {
   readonly kind: (typeof KINDS)[number]

@@ -118,14 +118,11 @@ export function createLaunchRouter({
       onFileAttachIntent(intent, target, { loginResult }) {
         if (takesFileAttach) attachFiles(intent, 'second-instance', target, loginResult)
       },
-      onSystemShareIntent(intent) {
-        if (deliveries.acceptSystemShareIntent(intent, 'system-share-second-instance'))
-          requestBigWindow()
-      },
+      onSystemShareIntent: intent =>
+        showIfTaken(deliveries.acceptSystemShareIntent(intent, 'system-share-second-instance')),
+      onShareOpenIntent: intent =>
+        showIfTaken(deliveries.acceptShareOpenIntent(intent, 'second-instance')),
       onSystemShareWindowFocused: deliveries.activate,
-      onShareOpenIntent(intent) {
-        if (deliveries.acceptShareOpenIntent(intent, 'second-instance')) requestBigWindow()
-      },
       onFileDropIntent(intent) {
         handleFileDropIntent(intent)
         promote()
@@ -157,9 +154,10 @@ export function createLaunchRouter({
         ? deliveries.acceptSystemShareIntent(systemShare, 'system-share')
         : deliveries.acceptShareOpenIntent(parseShareOpenDeeplink(url), 'open-url')
       if (!isAccepted) return
-      requestBigWindow()
+      requestMainWindow()
       mainWindow.bringForward()
       if (systemShare?.ok) deliveries.activate()
+      requestBigWindowAction() // last: whatever brings the window forward drops a waiting action
     },
   }
 
@@ -171,9 +169,9 @@ export function createLaunchRouter({
     return request ? imageHandoff.request(request, order) : imageHandoff.cancel(cancel)
   }
 
-  function requestBigWindow() {
-    requestMainWindow()
-    requestBigWindowAction()
+  function showIfTaken(isTaken: boolean) {
+    if (isTaken) requestMainWindow()
+    return isTaken
   }
 
   function requestMainWindow() {

@@ -42,7 +42,7 @@ function route(
 
 test.each([
   ['', 'Default focus'],
-  [BIG, 'Default BigWindow focus'],
+  [BIG, 'Default focus BigWindow'],
   [SMALL, 'SmallWindow'],
   [`${SMALL} --image-handoff-request a`, 'WorkWindow'],
   [`${SMALL} --image-handoff-request a --image-handoff-cancel b`, 'ImageHandoffCancel'],

@@ -42,13 +42,15 @@ export interface SecondInstanceHandlerOptions {
     target: 'main' | 'small',
     content: { loginResult?: LoginImportReceipt },
   ) => void
-  onSystemShareIntent: (intent: SystemShareIntent) => void
+  /** Both return whether they have taken the share. */
+  onSystemShareIntent: (intent: SystemShareIntent) => boolean
+  onShareOpenIntent: (intent: ShareOpenIntent) => boolean
   onSystemShareWindowFocused: () => void
-  onShareOpenIntent: (intent: ShareOpenIntent) => void
   onFileDropIntent?: (intent: FileDropIntent) => void
   onSmallWindowLaunch?: (options?: { forFileAttach: true }) => void
   onWorkWindowLaunch: (requestId: string, order?: ImageHandoffOrder) => void
   onImageHandoffCancel: (requestId: string) => void
+  /** Always the last call: whatever brings the window forward drops an action that waits for a login. */
   onBigWindowLaunch?: () => void
   onDefaultLaunch: () => void
 }
@@ -146,18 +148,20 @@ function fileAttachRoute(launch: Launch, options: SecondInstanceHandlerOptions) 
 
 function systemShareRoute({ systemShare }: Launch, options: SecondInstanceHandlerOptions) {
   if (!systemShare) return false
-  options.onSystemShareIntent(systemShare)
+  const isTaken = options.onSystemShareIntent(systemShare)
   if (systemShare.ok) {
     options.focus()
     options.onSystemShareWindowFocused()
   }
+  if (isTaken) options.onBigWindowLaunch?.()
   return true
 }
 
 function shareOpenRoute({ shareOpen }: Launch, options: SecondInstanceHandlerOptions) {
   if (!shareOpen) return false
-  options.onShareOpenIntent(shareOpen)
+  const isTaken = options.onShareOpenIntent(shareOpen)
   options.focus()
+  if (isTaken) options.onBigWindowLaunch?.()
   return true
 }
 
@@ -176,9 +180,8 @@ function smallWindowRoute({ window, imageHandoff }: Launch, options: SecondInsta
 }
 
 function defaultRoute({ window }: Launch, options: SecondInstanceHandlerOptions) {
-  options.onDefaultLaunch()
+  showMainWindow(options)
   if (window === 'big') options.onBigWindowLaunch?.()
-  options.focus()
   return true
 }
 

@@ -198,7 +198,12 @@ test.each<[string, (setting: Setting) => unknown, number, number]>([
   ['another address of the owner', ({ page }) => (page.top.url += '#other'), 403, 0],
   ['another document at the same address', ({ page }) => page.top.routingId++, 403, 0],
   ['the end of the page', ({ page }) => page.contents.emit('destroyed'), 404, 0],
-  ["the owner's navigation", ({ navigate, page }) => navigate(page.top, page.top, WEB), 404, 0],
+  [
+    "the owner's reload, which may keep the frame's ids",
+    ({ page }) => page.contents.emit('did-navigate', {}, page.top.url),
+    404,
+    0,
+  ],
 ])('a preview ends with %s', async (_name, happen, expected, notices) => {
   const setting = setUp()
   const { url } = await setting.open('a.png')

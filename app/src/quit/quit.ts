@@ -5,6 +5,7 @@
 import type { EventEmitter } from 'node:events'
 import { setTimeout as delay } from 'node:timers/promises'
 import type { App, Dialog, Event } from 'electron'
+import { restartArguments } from '../launch/restart-arguments'
 import { errorMessage } from '../lib/coded-error'
 import { quietly } from '../lib/quietly'
 import { withTimeLimit } from '../lib/time-limit'
@@ -159,7 +160,8 @@ export function createQuit({ app, dialog, flushCookies, awaitsFiles, killProcess
     const isReleased = await withTimeLimit(released, CLEANUP_LIMIT_MS, () => false)
     phase = 'leaving'
     isFollowed ||= !!(wishes.restarts || wishes.isForUpdate)
-    if (wishes.restarts) app.relaunch() // not earlier: Electron can't take it back
+    // Not earlier: Electron can't take it back.
+    if (wishes.restarts) app.relaunch({ args: restartArguments() })
     if (!isReleased)
       console.error(`[main] quit cleanup timed out after ${CLEANUP_LIMIT_MS}ms; forcing quit`)
     else if (!isFollowed || (await areFilesAnswered())) return afterRefusal(app.quit)

@@ -40,19 +40,28 @@ export function watchNavigations(page: WebContents, listener: NavigationListener
   return () => void listeners.delete(listener)
 }
 
+type PageDocument = Pick<FrameSnapshot, 'frameTreeNodeId' | 'processId' | 'routingId'> & {
+  contents: WebContents
+}
+
+/**
+ * For `replaced`: whether the document is gone, since it or a frame above it was replaced. The ids alone don't tell: a
+ * page of the same site may get those of the last one.
+ */
+export function hasEnded(document: PageDocument, { isMainFrame, from }: Navigation): boolean {
+  if (isMainFrame || from?.frameTreeNodeId === document.frameTreeNodeId) return true
+  return !allFrames(document.contents).some(frame => isSameFrame(frame, document))
+}
+
 /**
  * Calls back once when a frame's present document is gone: it or a frame above it was replaced, or the page crashed
  * or closed. Electron tells nobody of an iframe that is merely removed; that is noticed at the page's next navigation.
  */
-export function watchDocument(
-  document: FrameSnapshot & { contents: WebContents },
-  onGone: () => void,
-): () => void {
+export function watchDocument(document: PageDocument, onGone: () => void): () => void {
   const { contents } = document
   const stopWatching = watchNavigations(contents, {
-    replaced({ isMainFrame, from }) {
-      const isThere = allFrames(contents).some(frame => isSameFrame(frame, document))
-      if (isMainFrame || isSameFrame(from, document) || !isThere) gone()
+    replaced(navigation) {
+      if (hasEnded(document, navigation)) gone()
     },
   })
   contents.on('render-process-gone', gone).on('destroyed', gone)

@@ -29,6 +29,7 @@ function setUp() {
       ready: null as string | null,
       force: false,
       installError: null as Error | null,
+      userAnswer: 'installing' as string | Promise<string>,
       outcome: { state: 'none' } as Reconciliation,
       async finish(error?: Error) {
         error ? download.reject(error) : download.resolve()
@@ -55,7 +56,7 @@ function setUp() {
         async installNow({ targetVersion }: { targetVersion: string }): Promise<object> {
           events.push(`install ${packageType} ${targetVersion}`)
           if (chain.installError) throw chain.installError
-          return { state: 'installing' }
+          return { state: await chain.userAnswer }
         },
       },
     }
@@ -149,6 +150,38 @@ test.each([
   await full.finish()
   await shell.finish()
   expect(events).toEqual(['download full 1.1.0', ...expected])
+})
+
+test.each([
+  ['cancelled', 'deferred', ['install full 1.1.0', 'download shell 1.2.0']],
+  ['accepted', 'installing', ['install full 1.1.0']],
+])('an update that came during an install waits, until that is %s', async (_, answer, expected) => {
+  const { coordinator, check, full, shell, events } = setUp()
+  full.offer = '1.1.0'
+  await check()
+  await coordinator.installAppUpdateNow()
+  const asked = Promise.withResolvers<string>()
+  full.userAnswer = asked.promise
+  await full.finish()
+  shell.offer = '1.2.0'
+  await check('automatic')
+  asked.resolve(answer)
+  await nextTurn()
+  expect(events).toEqual(['download full 1.1.0', ...expected])
+})
+
+test('an update whose install the user has cancelled waits until he asks for it again', async () => {
+  const { coordinator, check, full, events } = setUp()
+  full.offer = '1.1.0'
+  full.userAnswer = 'deferred'
+  await check()
+  await coordinator.installAppUpdateNow()
+  await full.finish()
+  await check('automatic')
+  await full.finish()
+  expect(events.filter(event => event.startsWith('install'))).toEqual(['install full 1.1.0'])
+  await coordinator.installAppUpdateNow()
+  expect(events.at(-1)).toBe('install full 1.1.0')
 })
 
 test('after a quit that was cancelled, a check does not fetch the installer again', async () => {

@@ -120,11 +120,15 @@ export function createAppUpdateCoordinator(options: CoordinatorOptions) {
     if (install) return install.answer
     const giveUp = () => {
       install = null
+      downloads.startNextQueuedDownload()
       emitStatus()
     }
     const answer = candidate.controller.installNow(candidate.pending).then(
       ({ state }) => {
-        if (state === 'deferred') giveUp()
+        if (state === 'deferred') {
+          downloads.forgetInstallWish()
+          giveUp()
+        }
         return { state, ...nameOf(candidate) }
       },
       error => {

@@ -1,6 +1,7 @@
 /**
  * One download at a time across both chains, with at most one waiting for each. The user may have asked for an update
- * to be installed once it is ready: that wish passes to whatever takes the update's place, and is never taken back.
+ * to be installed once it is ready: that wish passes to whatever takes the update's place, outlives a failed install,
+ * and ends when the user cancels one.
  */
 import { publicErrorCode } from '../../lib/coded-error'
 import {
@@ -31,12 +32,16 @@ export function createDownloads(options: DownloadsOptions) {
 
   return {
     startDownload,
+    startNextQueuedDownload,
     active: () => active,
     firstFailure: () => failures.values().next().value,
 
     installWhenReady(candidate: OnlineCandidate) {
       installWhenReadyKey = candidate.key
       startDownload(candidate)
+    },
+    forgetInstallWish() {
+      installWhenReadyKey = null
     },
 
     stateOf({ source, key }: AppUpdateCandidate) {

@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import fs from 'node:fs'
 import path from 'node:path'
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { expect, onTestFinished, test } from 'vitest'
 import { startSandboxService } from '../../../../sandbox/service'
 import updates from '../../../../sandbox/services/updates'
@@ -151,6 +152,18 @@ test('a finished download removes what older installers and their helpers have l
   offer()
   await update()
   expect(files()).toEqual(['Orvodesk_setup_1.2.0.exe', ...kept, 'pending.json'])
+})
+
+test('an installer that was handed to the helper during the download stays', async () => {
+  const { chain, service, offer } = await setUp()
+  const earlier = placePending(chain)
+  offer()
+  const remote = (await service.check('1.0.0'))!
+  const download = service.downloadOrReuse(remote, '1.0.0')
+  await nextTurn()
+  markInstalling(chain, earlier.operationId, { pid: 1 } as never)
+  await download
+  expect(fs.existsSync(earlier.installerPath)).toBe(true)
 })
 
 test('a partial download of another file is not continued', async () => {

@@ -97,8 +97,8 @@ export function createAppUpdateService(options: ServiceOptions) {
   /** The earlier installer stays usable until the new one is verified and recorded. */
   async function download(remote: AppUpdateRemote, currentVersion: string): Promise<Fetched> {
     const { version, force, platform, arch, md5, size } = remote
-    const earlier = getPending(chain)
     const installerPath = await fetchInstaller(remote, currentVersion)
+    const earlier = getPending(chain) // an install may have begun during the download
     const pending = writePending(chain, {
       schemaVersion: 1,
       operationId: `${Date.now()}-${randomBytes(4).toString('hex')}`,

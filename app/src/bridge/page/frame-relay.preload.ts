@@ -10,12 +10,29 @@ export type FrameRelays = Record<string, (message: Fields, child: HTMLIFrameElem
 
 export function relayChildMessages(relays: FrameRelays) {
   const byAction = new Map<unknown, FrameRelays[string]>(Object.entries(relays))
+  const elements = new WeakMap<object, HTMLIFrameElement>()
   addEventListener('message', ({ source, data, origin }) => {
     const message = fieldsOf(data)
     const relay = byAction.get(message.action)
-    if (!relay || !isAllowedUrl(origin)) return // a workspace page may show foreign ones in frames
-    const children = [...document.querySelectorAll('iframe')]
-    const child = children.find(({ contentWindow }) => contentWindow === source)
-    if (child) relay(message, child)
+    // A workspace page may show foreign ones in frames.
+    if (!relay || !isAllowedUrl(origin) || !isChildFrame(source)) return
+    const child = elements.get(source) ?? findElement(source)
+    if (!child) return
+    elements.set(source, child)
+    relay(message, child)
   })
+}
+
+/**
+ * Whether a message comes from a direct child frame. Ask the sender, not the frames: Electron runs no preload in a frame
+ * whose `contentWindow` was read before its page arrived.
+ */
+export function isChildFrame(source: MessageEventSource | null): source is Window {
+  return source !== null && source !== window && 'parent' in source && source.parent === window
+}
+
+/** Reads the frames after all, so it is called once for each sender. */
+function findElement(source: Window): HTMLIFrameElement | undefined {
+  const frames = [...document.querySelectorAll('iframe')]
+  return frames.find(({ contentWindow }) => contentWindow === source)
 }

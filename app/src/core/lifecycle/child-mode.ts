@@ -90,7 +90,7 @@ async function waitForUnknownOccupant(core: LifecycleContext, startedAt: number)
 }
 
 async function emitPortBlockedHandoff(core: LifecycleContext, waitedMs: number) {
-  const occupier = await core.portOccupierProbe(core.addr.port).catch(error => {
+  const occupier = await core.portOccupierProbe(core.addr).catch(error => {
     core.log(`port occupier probe failed: ${errorMessage(error)}`)
   })
   sendRecord(core.sls, {

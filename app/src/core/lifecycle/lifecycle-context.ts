@@ -71,7 +71,7 @@ export interface LifecycleOptions
   portProbe?: typeof probePort
   /** Each time a core that the client does not start itself has been found, or has started again. */
   onOutsideCore?: () => void
-  portOccupierProbe?: (port: number) => Promise<PortOccupier | null>
+  portOccupierProbe?: (core: CoreAddress) => Promise<PortOccupier | null>
   isAlive?: typeof isProcessAlive
   delay?: (ms: number) => Promise<unknown>
 }
@@ -95,7 +95,7 @@ export function createLifecycleContext({
   supervisorFactory = createCoreSupervisor,
   healthProbe = probeCoreHealth,
   portProbe = probePort,
-  portOccupierProbe = port => describePortOccupier(port),
+  portOccupierProbe = core => describePortOccupier(core),
   isAlive = isProcessAlive,
   delay = wait,
 }: LifecycleOptions) {
@@ -181,7 +181,7 @@ export function createLifecycleContext({
   }
 
   async function isConfirmed({ pid, runMode }: CoreHealthResponse): Promise<boolean> {
-    const occupier = await portOccupierProbe(addr.port)
+    const occupier = await portOccupierProbe(addr)
     if (occupier && occupier.occupierPid !== pid) return false
     if (occupier && mayControl(pid)) return true
     // A service can run under another account, and some systems name no listeners. The system's word must do then.

@@ -1,6 +1,7 @@
 /** Which process listens on the core's port, as the system says. Only its pid: its path may hold the user's name. */
 import { execFile } from 'node:child_process'
 import { promisify } from 'node:util'
+import type { CoreAddress } from '../../foundation/core/core-address'
 import { macTool, windowsTool } from '../../lib/system-tools'
 import { fieldsOf, textOf } from '../../lib/values'
 
@@ -9,39 +10,60 @@ export interface PortOccupier {
   occupierPid: number | undefined
 }
 
+interface Listener {
+  pid: number
+  /** With the port. */
+  address: string
+}
+
 /** Null when the system won't tell. */
 export async function describePortOccupier(
-  port: number,
+  core: CoreAddress,
   { platform = process.platform, execText = runHidden, timeoutMs = 5000 } = {},
 ): Promise<PortOccupier | null> {
   if (platform === 'win32') {
     const listing = execText(windowsTool('netstat.exe'), ['-ano', '-p', 'tcp'], timeoutMs)
-    const occupierPid = parseNetstatListeningPid(await listing.catch(() => ''), port)
+    const occupierPid = findOccupier(readNetstat(await listing.catch(() => '')), core)
     return occupierPid ? { occupierPid } : null
   }
-  const args = ['-nP', '-t', `-iTCP:${port}`, '-sTCP:LISTEN']
+  const args = ['-nP', '-Fpn', `-iTCP:${core.port}`, '-sTCP:LISTEN']
   const output = await execText(macTool('lsof'), args, timeoutMs).catch(readFailedLsof)
-  return output === null ? null : { occupierPid: Number.parseInt(output, 10) || undefined }
+  return output === null ? null : { occupierPid: findOccupier(readLsof(output), core) }
+}
+
+/** Several programs can listen on one port, each at another address. One at all addresses gets what is left. */
+function findOccupier(listeners: Listener[], { host, port, addr }: CoreAddress) {
+  const own = host === 'localhost' ? [`127.0.0.1:${port}`, `[::1]:${port}`] : [addr]
+  const all = ['0.0.0.0', '[::]', '*'].map(address => `${address}:${port}`)
+  const listenerAt = (addresses: string[]) =>
+    listeners.find(({ address }) => addresses.includes(address))
+  return (listenerAt(own) ?? listenerAt(all))?.pid
+}
+
+/** Windows translates the state of a listener, but its foreign port is always 0. */
+function readNetstat(output: string): Listener[] {
+  return output.split(/\r?\n/).flatMap(line => {
+    const columns = line.trim().split(/\s+/)
+    const [protocol, address = '', foreign] = columns
+    const pid = Number.parseInt(columns.at(-1)!, 10)
+    const isListener = protocol?.toUpperCase() === 'TCP' && foreign?.endsWith(':0') && pid > 0
+    return isListener ? [{ pid, address }] : []
+  })
+}
+
+/** A line for each process, `p` and its pid, and under it one for each of its addresses, `n` and the address. */
+function readLsof(output: string): Listener[] {
+  let pid = 0
+  return output.split('\n').flatMap(line => {
+    if (line.startsWith('p')) pid = Number.parseInt(line.slice(1), 10)
+    return line.startsWith('n') ? [{ pid, address: line.slice(1) }] : []
+  })
 }
 
 /** Finding nothing counts as a failure with lsof, and so does a warning beside what it has found. */
 function readFailedLsof(error: unknown): string | null {
   const { code, stdout, stderr } = fieldsOf(error)
   return code === 1 && (stdout || !stderr) ? textOf(stdout) : null
-}
-
-function parseNetstatListeningPid(output: string, port: number): number | null {
-  let fallback: number | null = null
-  for (const line of output.toUpperCase().split(/\r?\n/)) {
-    const columns = line.trim().split(/\s+/)
-    const [protocol, local, foreign] = columns
-    if (columns.length < 4 || protocol !== 'TCP' || !local?.endsWith(`:${port}`)) continue
-    const pid = Number.parseInt(columns.at(-1)!, 10)
-    if (!(pid > 0)) continue
-    if (line.includes('LISTEN')) return pid
-    if (foreign?.endsWith(':0')) fallback ??= pid // a listener whose state Windows has translated
-  }
-  return fallback
 }
 
 async function runHidden(file: string, args: string[], timeout: number): Promise<string> {

@@ -20,7 +20,7 @@ export async function identifyOwner(
   { pid, parentPid }: CoreHealthResponse,
 ): Promise<PortOwner> {
   if (state.child?.pid === pid) return { isLeftOver: true }
-  const occupier = await options.portOccupierProbe(options.addr.port)
+  const occupier = await options.portOccupierProbe(options.addr)
   if (occupier && occupier.occupierPid !== pid) return { isLeftOver: false }
   const startTime = await startTimeOf(pid)
   const record = options.coreRecord.read()
@@ -48,7 +48,7 @@ export async function identifySilentOwner({
   const record = options.coreRecord.read()
   if (state.child || !record) return { isLeftOver: false } // the health check ends a child that hangs
   const { core } = record
-  const occupier = await options.portOccupierProbe(options.addr.port)
+  const occupier = await options.portOccupierProbe(options.addr)
   const isCore =
     (!occupier || occupier.occupierPid === core.pid) &&
     (await startTimeOf(core.pid)) === core.startTime

@@ -3,6 +3,7 @@ import path from 'node:path'
 import { buildCoreProcessEnv } from '../../foundation/core/core-environment'
 import { steadyNow } from '../../lib/clock'
 import { errorMessage } from '../../lib/coded-error'
+import { withTimeLimit } from '../../lib/time-limit'
 import { fieldsOf } from '../../lib/values'
 import { codeOf } from '../diagnostics'
 import * as gitBash from '../git-bash'
@@ -230,6 +231,8 @@ async function waitForHealth(attempt: AttemptContext, child: ManagedChild): Prom
   const spawnedAt = steadyNow()
   const isAwaited = () => !isVoid() && state.child === child
   const deadline = performance.now() + options.startupLimitMs
+  // A retry joins this attempt while it lasts, so it ends at once with its child.
+  const gone = new Promise(resolve => child.proxy?.once('exit', resolve))
   let last: HealthProbeResult | undefined
 
   for (let leftMs = options.startupLimitMs; leftMs > 0 && isAwaited(); ) {
@@ -247,7 +250,7 @@ async function waitForHealth(attempt: AttemptContext, child: ManagedChild): Prom
       attempt.markRunning(reason)
       return { running: true, reason: 'spawned', health: last.payload }
     }
-    await options.delay(options.bindWaitIntervalMs)
+    await withTimeLimit<unknown, void>(gone, options.bindWaitIntervalMs, () => {})
     leftMs = deadline - performance.now()
   }
 
@@ -261,7 +264,7 @@ async function waitForHealth(attempt: AttemptContext, child: ManagedChild): Prom
 
 /** Another program can take the port while the core starts, and answer in its name. */
 async function isAnsweredByOther({ options }: AttemptContext, child: ManagedChild) {
-  const occupier = await options.portOccupierProbe(options.addr.port)
+  const occupier = await options.portOccupierProbe(options.addr)
   return !!occupier && occupier.occupierPid !== child.pid
 }
 

@@ -4,6 +4,7 @@ import path from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import type { CoreRuntimeRecord } from '../../foundation/core/core-environment'
 import {
+  type CoreAddress,
   parseCoreAddr,
   resolveCoreBinaries,
   resolveOrvodeskStateDir,
@@ -125,7 +126,7 @@ function defaultOptions() {
     processHost: createCoreProcessHost() as Omit<CoreProcessHost, 'close'>,
     probe: probeCoreHealth,
     portProbe: probePort,
-    portOccupierProbe: (port: number) => describePortOccupier(port),
+    portOccupierProbe: (core: CoreAddress) => describePortOccupier(core),
     isAlive: isProcessAlive,
     coreRecord: createCoreRecordFile(
       path.join(resolveOrvodeskStateDir(), 'desktop', 'core-process.json'),

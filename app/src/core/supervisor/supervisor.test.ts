@@ -234,6 +234,19 @@ describe('a core that fails', () => {
     expect(supervisor.getStatus().error).toMatchObject(error)
   })
 
+  test('at its start can be started again at once', async () => {
+    const { computer, supervisor } = setUp()
+    const { onSpawn } = computer
+    computer.onSpawn = () => {}
+    const first = supervisor.start(BINARIES)
+    await pass(100)
+    computer.onSpawn = onSpawn
+    computer.exit()
+    await pass(0)
+    expect((await settle(supervisor.ensureRunning('retry'))).reason).toBe('spawned')
+    expect((await first).reason).toBe('health-timeout')
+  })
+
   test('by hanging is ended after a minute and a half, and replaced', async () => {
     const { computer, supervisor, start } = setUp()
     computer.isMute = true

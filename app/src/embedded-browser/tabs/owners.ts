@@ -1,8 +1,8 @@
 /** Tabs and agent sessions belong to one document of one frame, and end with it. */
 import type { WebContents } from 'electron'
 import type { FrameOwner } from '../../bridge/frame-owner'
-import { allFrames, isSameFrame, readFrameSnapshot, sendToFrame } from '../../lib/frames'
-import { watchNavigations } from '../../window/navigation-watcher'
+import { isSameFrame, readFrameSnapshot, sendToFrame } from '../../lib/frames'
+import { hasEnded, watchNavigations } from '../../window/navigation-watcher'
 import { BROWSER_STATE, type EmbeddedBrowserState, type TargetEvent } from '../channels'
 
 export type IsGone = (owner: FrameOwner) => boolean
@@ -19,18 +19,8 @@ export function createOwnerWatch(release: (isGone: IsGone) => void) {
       const releaseAll = () => releaseIf(() => true)
 
       const stopWatching = watchNavigations(contents, {
-        // A dropped file or a mail link starts a navigation too, which the window then cancels.
-        started({ isMainFrame, url }) {
-          if (isMainFrame && /^https?:/i.test(url)) releaseAll()
-        },
-        replaced({ isMainFrame, from }) {
-          const living = isMainFrame ? [] : allFrames(contents)
-          releaseIf(
-            owner =>
-              owner.frameTreeNodeId === from?.frameTreeNodeId ||
-              !living.some(frame => isSameFrame(frame, owner)),
-          )
-        },
+        // Not when one starts: a download and a mail link leave the page as it is.
+        replaced: navigation => releaseIf(owner => hasEnded(owner, navigation)),
       })
       const onClosed = () => {
         releaseAll()

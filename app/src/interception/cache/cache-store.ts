@@ -8,8 +8,9 @@ import path from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { errorMessage, publicErrorCode } from '../../lib/coded-error'
 import { fieldsOf, isRecord } from '../../lib/values'
+import { isHashedAssetUrl } from '../classification'
 import { type Log, offlineCacheLog } from '../forwarder'
-import { cacheKeyFor } from './cache-rules'
+import { cacheKeyFor, isMatchingHashedAssetContentType } from './cache-rules'
 
 export const MAX_ENTRIES = 2000
 /** The number of writes between two checks of the limit: listing a large folder is slow. */
@@ -93,8 +94,11 @@ export function createCacheStore({
       const lineEnd = stored.indexOf('\n')
       const { status, headers, owner } = fieldsOf(JSON.parse(stored.toString('utf8', 0, lineEnd)))
       if (status !== 200 || !isHeaderMap(headers)) throw new Error('cache entry is damaged')
-      // An answer that was stored while nobody was logged in is for everybody.
-      if (owner !== '' && !(await isOwner(owner))) throw new Error('cache entry of another login')
+      const type = headers['content-type'] ?? ''
+      const isHashedAsset = isHashedAssetUrl(url) && isMatchingHashedAssetContentType(url, type)
+      // For everybody are the workspace's own scripts and styles, and what was stored while nobody was logged in.
+      if (!isHashedAsset && owner !== '' && !(await isOwner(owner)))
+        throw new Error('cache entry of another login')
       return { status, headers, body: stored.subarray(lineEnd + 1) }
     },
 

@@ -281,6 +281,17 @@ describe('the user', () => {
   })
 })
 
+test.each([
+  [ASSET, JS, 'stored'],
+  [ASSET, HTML, GONE],
+  [`${WORK}/a.js`, JS, GONE],
+])('once the login has expired, %s stored as %s is: %s', async (url, type, expected) => {
+  const { visit, text, signedIn } = setUpRouter()
+  await visit(url, type)
+  signedIn.account = ''
+  expect(await text(url)).toBe(expected)
+})
+
 test("a page behind a followed redirect does not replace the workspace's page", async () => {
   const { visit, network, text } = setUpRouter()
   await visit(`${WORK}/`, 'text/html', 'workspace')

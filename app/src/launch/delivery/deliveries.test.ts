@@ -267,7 +267,7 @@ test('45 opened documents become attachments of 20, 20 and 5', () => {
   })
 })
 
-test.each(['show', 'restore'])(
+test.each(['show', 'restore', 'enter-full-screen'])(
   'shares that fail before there is a window are told once, at its %s',
   event => {
     const { deliveries, boxes, openWindow } = setUp()

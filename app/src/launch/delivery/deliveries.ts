@@ -4,6 +4,7 @@ import { isAllowedUrl } from '../../bridge/trusted-hosts'
 import { codedError } from '../../lib/coded-error'
 import { logToken } from '../../lib/log-token'
 import type { MessageHandlers, Sender } from '../../lib/message-handlers'
+import { onAppeared } from '../../window/appearance'
 import {
   DIRECT_FILE_ATTACH_ACTION_KEY,
   type FileAttachPayload,
@@ -121,6 +122,7 @@ export function createDeliveries({ showMainWindow, activate, showMessageBox }: D
 
     attachMainWindow(window: BrowserWindow) {
       lastMainWindow = window
+      onAppeared(window, showOwed)
       showOwed()
       shareOpen.attachWindow(window)
       fileAttach.attachWindow(window)
@@ -197,9 +199,7 @@ export function createDeliveries({ showMainWindow, activate, showMessageBox }: D
   /** A box on a window that is still hidden would not be seen. */
   function showOwed() {
     const window = mainWindow()
-    if (!owed.size || !window) return
-    // A window that comes back from the taskbar is only restored.
-    if (!window.isVisible()) return void window.once('show', showOwed).once('restore', showOwed)
+    if (!owed.size || !window?.isVisible()) return
     if (owed.has(SHARE_FAILURE)) activate() // the user has just sent it from another program
     for (const box of owed) showMessageBox(window, box)
     owed.clear()

@@ -1,5 +1,6 @@
 /** Tells the user why a link could not be opened: one message box for each failure, on a main window that is in sight. */
 import type { BrowserWindow, Dialog } from 'electron'
+import { onAppeared } from '../../window/appearance'
 import { watchNavigations } from '../../window/navigation-watcher'
 
 const BAD_LINK = '文件下载失败：请提供有效的 HTTPS 文件直链，重定向也须使用 HTTPS。'
@@ -44,7 +45,7 @@ export function createExternalDownloadErrorPrompt({
         lookAgain()
       }
       window.once('ready-to-show', onReady)
-      window.on('show', lookAgain).on('restore', lookAgain) // from the taskbar only the latter
+      onAppeared(window, lookAgain)
       watchNavigations(window.webContents, { loaded: onReady })
     },
 

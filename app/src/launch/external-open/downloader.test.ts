@@ -96,8 +96,7 @@ test('a stalled download ends at its time limit, or with the quit', async () => 
   expect([fs.readdirSync(folder), await outcome]).toEqual([[], 'DOWNLOAD_CANCELLED'])
 })
 
-// A window that comes back from the taskbar is only restored.
-test.each(['show', 'restore'])(
+test.each(['show', 'restore', 'enter-full-screen'])(
   'the message waits for a main window that is ready, and its %s',
   async event => {
     const showMessageBox = vi.fn()

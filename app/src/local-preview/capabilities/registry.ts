@@ -2,8 +2,7 @@
 import { randomBytes, randomUUID } from 'node:crypto'
 import type { WebContents } from 'electron'
 import { type AttestedOwner, isUnchanged, type VmAuthorizer } from '../../bridge/frame-owner'
-import { isSameFrame, readFrameSnapshot } from '../../lib/frames'
-import { watchNavigations } from '../../window/navigation-watcher'
+import { hasEnded, watchNavigations } from '../../window/navigation-watcher'
 import { describeVersion, type LocalPreviewCapability, type PreviewScope } from './capability'
 import type { FileReport } from './watcher'
 
@@ -143,9 +142,8 @@ export function createCapabilityRegistry({ authorizer, now, onRevoked }: Registr
       for (const capability of all())
         if (capability.owner.contents === contents && isOver(capability.owner)) revoke(capability)
     }
-    // A reload, and whatever the client loads itself, passes no navigation guard.
     const stopWatching = watchNavigations(contents, {
-      replaced: () => revokeWhere(owner => !isSameFrame(owner, readFrameSnapshot(owner.frame))),
+      replaced: navigation => revokeWhere(owner => hasEnded(owner, navigation)),
     })
     contents.on('destroyed', revokeOwned)
     pages.set(contents, () => {

@@ -10,9 +10,6 @@ import type { CapabilityRegistry } from '../capabilities/registry'
 import { isBuiltinPdfViewerUrl, parseLocalPreviewRequestUrl } from '../preview-urls'
 import { type FrameBindings, frameIdOf } from './frame-bindings'
 
-/** The addresses to which a page can really go. The window cancels all other navigations, and the page stays. */
-const REPLACES_DOCUMENT = /^(https?|blob):/i
-
 export type FrameNavigation = Pick<
   WebContentsWillFrameNavigateEventParams,
   'url' | 'frame' | 'initiator'
@@ -28,11 +25,7 @@ export function createNavigationPolicy(registry: CapabilityRegistry, bindings: F
     const shown = bindings.boundTo(targetId)
     const fenced = shown?.isHtml ? shown : bindings.quarantineOf(targetId)
     if (fenced) return mayReplace(fenced, navigation) ? 'allow' : 'block'
-
-    if (REPLACES_DOCUMENT.test(navigation.url))
-      for (const capability of registry.all())
-        if (capability.owner.frameTreeNodeId === targetId) registry.revoke(capability)
-    return 'pass'
+    return 'pass' // previews end with their owner's document, and a download leaves that alive
   }
 
   /** Chromium creates the viewer's documents inside the PDF's frame, with a scheme that the window would refuse. */

@@ -6,7 +6,7 @@ import { createPendingStore } from './pending-store'
 
 const IDENTITY = { artifact: 'node', version: '1.2.3', revision: 2 }
 
-afterEach(() => void vi.restoreAllMocks())
+afterEach(() => void vi.restoreAllMocks().unstubAllEnvs())
 
 function setUp(platform = 'win32') {
   const stateDir = scratchFolder()
@@ -36,6 +36,13 @@ const holdFiles = () =>
   vi.spyOn(fs, 'renameSync').mockImplementation(() => {
     throw Object.assign(new Error('held by a scanner'), { code: 'EPERM' })
   })
+
+test("the store lies in the user's profile, whatever HOME says", () => {
+  vi.stubEnv('ORVODESK_STATE_DIR', '')
+  vi.stubEnv('HOME', '/git/home')
+  vi.stubEnv('USERPROFILE', '/users/ada')
+  expect(createPendingStore().updateRoot).toBe('/users/ada/.orvodesk/desktop/resource-updates')
+})
 
 test('the highest valid version wins, and among equals the folder of its name', () => {
   const { store, canonical, put } = setUp()

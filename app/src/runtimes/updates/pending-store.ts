@@ -3,6 +3,7 @@
  * operation reads the disk anew. Every start loads this file, so it knows nothing of the network.
  */
 import fs from 'node:fs'
+import os from 'node:os'
 import path from 'node:path'
 import { resolveOrvodeskStateDir } from '../../foundation/core/core-paths'
 import { retryWhileHeld } from '../../lib/atomic-file'
@@ -48,10 +49,18 @@ export interface PendingStoreOptions extends Partial<Target>, ReportSinks {
   log?: (message: string) => void
 }
 
+/** On Windows some programs set HOME too, but the components lie in the user's profile. */
+export function updateStateDir(): string {
+  return resolveOrvodeskStateDir({ homeDir: process.env.USERPROFILE || os.homedir() })
+}
+
+export function resourceUpdateRoot(stateDir = updateStateDir()): string {
+  return path.resolve(stateDir, 'desktop', 'resource-updates')
+}
+
 export function createPendingStore(options: PendingStoreOptions = {}) {
   const { platform = process.platform, arch = process.arch, log = logUpdate } = options
-  const { stateDir = resolveOrvodeskStateDir() } = options
-  const updateRoot = path.resolve(stateDir, 'desktop', 'resource-updates')
+  const updateRoot = resourceUpdateRoot(options.stateDir)
   const { slsUpdate, count } = createUpdateReports(options)
 
   return {

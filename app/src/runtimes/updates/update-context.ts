@@ -1,8 +1,12 @@
 /** What the steps of an update share. */
-import { resolveOrvodeskStateDir } from '../../foundation/core/core-paths'
 import { createBinaryUpdateManager } from './binary/binary-manager'
 import { DEFAULT_DOWNLOAD_PROTOCOLS } from './offers'
-import { createPendingStore, logUpdate, type PendingStoreOptions } from './pending-store'
+import {
+  createPendingStore,
+  logUpdate,
+  type PendingStoreOptions,
+  updateStateDir,
+} from './pending-store'
 import type { DownloadProgress } from './protocol/download'
 import { createUpdateReports } from './protocol/update-reports'
 import { type EndpointOptions, resolveUpgradeEndpoint } from './protocol/upgrade-check'
@@ -21,7 +25,7 @@ export type UpdateContext = ReturnType<typeof createUpdateContext>
 
 export function createUpdateContext(options: ResourceUpdateOptions) {
   const { platform = process.platform, arch = process.arch, log = logUpdate } = options
-  const { stateDir = resolveOrvodeskStateDir(), onProgress } = options
+  const { stateDir = updateStateDir(), onProgress } = options
   const { verbose = process.env.ORVODESK_UPDATE_VERBOSE === '1' } = options
   const { clientVersion, mid, requestHeaders } = options
   const store = createPendingStore(options)

@@ -12,6 +12,8 @@ export interface FirstPageOptions {
   session: Session
   sls: Pick<Sls, 'log' | 'setBaseData'>
   isPackaged: boolean
+  /** The runtimes are deployed first, and the main window waits for that. */
+  isFirstPreparation: boolean
   getDeviceIdSource: () => string
   lastVMId: Parameters<typeof resolveStartupUrl>[0]['lastVMId']
 }
@@ -20,12 +22,12 @@ type Trace = Record<string, unknown>
 
 /** The signed-in user's own device page; no address when the launcher is to open. */
 export async function chooseFirstPage(options: FirstPageOptions) {
-  const { sls, isPackaged } = options
+  const { sls, isPackaged, isFirstPreparation: resLoading } = options
   const startedAt = steadyNow()
   const trace: Trace = {}
   const url = await findDevicePage(options, trace)
   if (trace.uid) sls.setBaseData({ uid: trace.uid })
-  Object.assign(trace, { packaged: isPackaged, ms: steadyNow() - startedAt })
+  Object.assign(trace, { resLoading, packaged: isPackaged, ms: steadyNow() - startedAt })
   const uid = trace.uid ? String(trace.uid) : undefined
   return { url, uid, report: () => reportFirstPage(options, trace) }
 }
