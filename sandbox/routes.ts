@@ -12,6 +12,8 @@ export interface Behaviour {
   offline: boolean
   /** The login cookies no longer count. */
   loggedOut: boolean
+  /** Every answer to a user renews his login, as the real service does now and then. */
+  renewsLogin: boolean
   devices: SampleDevice[]
   cloudConfig: Record<string, object>
   /** The device page begins with a task's chat, as the real one does, and not with the board of single functions. */

@@ -21,6 +21,7 @@ import {
   type Sandbox,
   type Upgrade,
 } from './routes.ts'
+import { renewLogin } from './sample-login.ts'
 import { SAMPLE_CLOUD_CONFIG, SAMPLE_DEVICES } from './samples.ts'
 import telemetry from './services/telemetry.ts'
 
@@ -36,6 +37,7 @@ export async function startSandboxService(options: Partial<Behaviour> = {}) {
     answers: {},
     offline: false,
     loggedOut: false,
+    renewsLogin: false,
     devices: SAMPLE_DEVICES,
     cloudConfig: SAMPLE_CLOUD_CONFIG,
     startsInChat: false,
@@ -111,6 +113,8 @@ export async function startSandboxService(options: Partial<Behaviour> = {}) {
     if (delayMs) await pause(delayMs, undefined, { ref: false })
     if (hang) return
     const { status = 200, headers, body = '' } = { ...usual, ...changed }
+    if (behaviour.renewsLogin && question.isLoggedIn)
+      response.setHeader('set-cookie', renewLogin(question))
     response.writeHead(status, headers)
     if (typeof body === 'string' || body instanceof Uint8Array) return response.end(body)
     response.flushHeaders()

@@ -2,6 +2,7 @@
 import fs from 'node:fs'
 import path from 'node:path'
 import { expect, test } from 'vitest'
+import deployment from '../app/deployment.json' with { type: 'json' }
 import { isRunning } from '../sandbox/core/behaviour.ts'
 import { findBroker } from '../sandbox/core/desktop-task.ts'
 import { installSampleDriver } from '../sandbox/driver/install.ts'
@@ -10,7 +11,7 @@ import { loginOf, OTHER_USER, SAMPLE_USER } from '../sandbox/samples.ts'
 import { shareClient, until } from './client.ts'
 import { withSampleCore } from './core.ts'
 import { attachArguments, DRAFT, devices, sampleFile, takeReceived } from './launch-content.ts'
-import { ENTRY, loginAtCore, setLogin, signOut } from './login.ts'
+import { ENTRY, loginAtCore, loginInBrowser, setLogin, signOut } from './login.ts'
 
 const BALL = /ball\.html$/
 const ANONYMOUS_CHAT = /^https:\/\/desktop\..*floating_work/
@@ -153,6 +154,54 @@ test('tasks in the tray, the bot helper, an unsent message and an image for the 
   expect(await next.run('orvoImageEdit.state()')).toEqual({ succ: true, deliveries: [] })
   expect(await next.text('#image-edit-images')).toBe('')
 })
+
+/** Long, so that these routes win over the workspace's own pages. */
+const LATE = '/account-change/tests/late'
+
+test.each([
+  ['the work site', `https://${deployment.workHost}${LATE}/answer`],
+  ['a redirect', `https://${deployment.workHost}${LATE}/redirect`],
+  ['a device', `${devices[0]!.url}${LATE}/answer`],
+])(
+  'an answer of %s renews a login, and signs nobody in once its account has left',
+  async (_, url) => {
+    const renewed = loginOf({ uid: `${SAMPLE_USER.uid}&renewed=1` })
+    const place = `; Domain=${deployment.webDomain}; Path=/; Secure; HttpOnly`
+    const waiting: (() => void)[] = []
+    workspace.route(`* *${new URL(url).pathname}`, async () => {
+      await new Promise<void>(resolve => waiting.push(resolve))
+      const cookies = Object.entries(renewed).map(([name, value]) => `${name}=${value}${place}`)
+      const headers = { 'set-cookie': cookies, location: '/api/user/info' }
+      return { status: url.endsWith('redirect') ? 302 : 200, headers }
+    })
+
+    await signIn(SAMPLE_USER)
+    const page = await openDevice()
+    /** Returns once the request has reached the service, with how to let the answer come. */
+    async function ask() {
+      const answer = page.run(url => fetch(url).then(({ status }) => status, String), url)
+      const answerNow = await until('the request', () => waiting.shift())
+      return async () => {
+        answerNow()
+        await answer
+      }
+    }
+
+    await (await ask())()
+    expect(await loginInBrowser(client)).toEqual(renewed)
+
+    const afterSignOut = await ask()
+    await page.command('ClearOrvoDeskAuthCookies')
+    await afterSignOut()
+    expect(await loginInBrowser(client)).toEqual({})
+
+    await setLogin(client, loginOf(SAMPLE_USER))
+    const underTheNext = await ask()
+    await setLogin(client, loginOf(OTHER_USER))
+    await underTheNext()
+    expect(await loginInBrowser(client)).toEqual(loginOf(OTHER_USER))
+  },
+)
 
 test('a sign-out, a locked screen and the end of the core take the desktop from the agent', async () => {
   const begin = async () => (await ask('begin')) as { result?: object; error?: string }

@@ -6,11 +6,13 @@ import fs from 'node:fs'
 import path from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { expect, onTestFinished, test } from 'vitest'
-import { loginOf, OTHER_USER, SAMPLE_USER } from '../sandbox/samples.ts'
+import deployment from '../app/deployment.json' with { type: 'json' }
+import { startConnectProxy } from '../sandbox/connect-proxy.ts'
+import { loginOf, OTHER_USER, SAMPLE_USER, SAMPLE_USERS } from '../sandbox/samples.ts'
 import { openWorkspace, until } from './client.ts'
 import { withSampleCore } from './core.ts'
 import { devices, shareLink, takeReceived } from './launch-content.ts'
-import { loginAtCore, setLogin, signOut } from './login.ts'
+import { loginAtCore, loginInBrowser, setLogin, signOut } from './login.ts'
 
 const steps = Number(process.env.CHANCE_STEPS) || 40
 const seed = Number(process.env.CHANCE_SEED) || Math.floor(Math.random() * 2 ** 31)
@@ -35,7 +37,7 @@ function createChance(state: number) {
 test.each(['win32', 'darwin'] as const)(
   `on %s, seed ${seed}, ${steps} steps`,
   async platform => {
-    const workspace = await openWorkspace({ platform, devices })
+    const workspace = await openWorkspace({ platform, devices, renewsLogin: true })
     const core = withSampleCore(workspace)
     const client = await workspace.start({ signedIn: true, hurry: HASTE })
     await client.settled()
@@ -146,6 +148,74 @@ test.each(['win32', 'darwin'] as const)(
         return user + system < 300_000
       }),
     )
+  },
+  600_000,
+)
+
+/** How long the slowest answer takes. */
+const SLOWEST_MS = 400
+
+test.each(['win32', 'darwin'] as const)(
+  `on %s, seed ${seed}, accounts come and go while the service renews their login with slow answers`,
+  async platform => {
+    const workspace = await openWorkspace({ platform, devices, renewsLogin: true })
+    withSampleCore(workspace)
+    const client = await workspace.start({ signedIn: true })
+    await client.settled()
+    const proxy = await startConnectProxy(workspace.port)
+    onTestFinished(proxy.close)
+    await client.evaluate(({ session }, rule) => {
+      session.defaultSession.resolveProxy = async () => rule
+    }, proxy.rule)
+    const chance = createChance(seed)
+    workspace.behaviour.answers = new Proxy({}, { get: () => ({ delayMs: chance() * SLOWEST_MS }) })
+    const page = await client.show(devices[0]!.url)
+    await page.run(work => {
+      const ask = (url: string, init?: RequestInit) => void fetch(url, init).catch(() => {})
+      setInterval(() => {
+        ask('/api/user/info')
+        ask(`${work}/api/user/info`, { mode: 'no-cors' })
+        ask('/api/vude/my', { method: 'POST' })
+      }, 1000)
+      Object.assign(window, {
+        upload: (uid: string) =>
+          ask(`/api/s3/upload?of=${uid}`, {
+            method: 'POST',
+            body: new Blob([new Uint8Array(1e6)]),
+          }),
+      })
+    }, `https://${deployment.workHost}`)
+
+    const accountIn = (text = '') => /qid%3D(\d+)/.exec(text)?.[1] ?? null
+    /** The accounts that the browser and the service know; null for none. */
+    async function whoIsSignedIn() {
+      const { Q, T } = await loginInBrowser(client)
+      const known = await page.run<{ data?: { uid: string } }>(
+        `fetch('/api/user/info').then(answer => answer.json())`,
+      )
+      return [Q && T ? accountIn(Q) : (Q ?? T ?? null), known.data?.uid ?? null]
+    }
+
+    const outcomes = []
+    for (let step = 0; step < steps; step += 4) {
+      const [user, next] = chance() < 0.5 ? SAMPLE_USERS : SAMPLE_USERS.toReversed()
+      await setLogin(client, loginOf(user!))
+      await delay(chance() * 500)
+      await page.run(`upload('${user!.uid}')`)
+      await delay(chance() * 50)
+      await page.command('ClearOrvoDeskAuthCookies')
+      const now = chance() < 0.5 ? next!.uid : null
+      if (now) await setLogin(client, loginOf(next!))
+      await delay(2 * SLOWEST_MS)
+      outcomes.push({ now, known: await whoIsSignedIn() })
+      await expect.poll(async () => accountIn((await loginAtCore(workspace)).cookie)).toBe(now)
+    }
+    expect(outcomes).toEqual(outcomes.map(({ now }) => ({ now, known: [now, now] })))
+    const strayed = workspace.requests.filter(({ url, headers: { cookie = '' } }) => {
+      const of = url.searchParams.get('of')
+      return of && /qid%3D/.test(cookie) && !cookie.includes(`qid%3D${of}`)
+    })
+    expect(strayed).toEqual([])
   },
   600_000,
 )

@@ -7,7 +7,7 @@ import { loginOf, SAMPLE_USER } from '../sandbox/samples.ts'
 import { type Client, openWorkspace, shareClient } from './client.ts'
 import { withSampleCore } from './core.ts'
 import { openText, showOwnDevice, TEXT_EDITOR, typeText } from './documents.ts'
-import { BINDING, encryptFor, runStrictImport } from './login.ts'
+import { BINDING, encryptFor, runStrictImport, setLogin } from './login.ts'
 import { OWN_DEVICE, writeArtifact } from './previews.ts'
 
 const read = (file: string) => fs.readFileSync(file, 'utf8')
@@ -193,6 +193,17 @@ describe('on macOS', async () => {
     opened.push(again.resourceId)
     expect(await again.editor.run('orvoTextEditorState().text')).toBe('mine a')
     await call('discard', again.viewId)
+  })
+
+  test('a page that closes a document because a renewed login has ended its preview loses no draft', async () => {
+    const { file, resourceId } = await open('a')
+    await typeText(client, '1')
+    await page.run(`orvoDesktopLocalPreview.subscribe(({ resourceId, eventType }) => {
+      if (eventType === 'revoked') orvoDesktopLocalPreview.release(resourceId)
+    }); 0`)
+    await setLogin(client, loginOf({ uid: `${SAMPLE_USER.uid}&renewed=${resourceId}` }))
+    await expect.poll(() => listViews(client)).toEqual([])
+    expect(read(file)).toBe('1a')
   })
 
   test('a file that was moved away gets the draft at its old place, and without the folder at a new one', async () => {

@@ -4,13 +4,13 @@ import path from 'node:path'
 import { beforeEach, expect, test } from 'vitest'
 import { installSampleRecorder } from '../sandbox/recorder.ts'
 import { html } from '../sandbox/routes.ts'
-import { SAMPLE_DEVICES } from '../sandbox/samples.ts'
+import { loginOf, SAMPLE_DEVICES, SAMPLE_USER } from '../sandbox/samples.ts'
 import { SAMPLE_DOWNLOAD, SAMPLE_SITE as SITE } from '../sandbox/services/browsing.ts'
 import { agentAddress, connectAgent } from './agent.ts'
 import { type Page, quit, shareClient } from './client.ts'
 import { withSampleCore } from './core.ts'
 import { openProbePage, serveProbePage } from './harness/probe-page.ts'
-import { ENTRY } from './login.ts'
+import { ENTRY, loginAtCore, setLogin } from './login.ts'
 
 const [CLOUD, COMPUTER] = [SAMPLE_DEVICES[0]!, SAMPLE_DEVICES[1]!]
 const TAB = /^https:\/\/sites\./
@@ -340,10 +340,16 @@ test("an agent finds the recorder's background page, and is told when that crash
     .toContainEqual({ method: 'Target.targetDestroyed', params: { targetId } })
 })
 
-test('the sign-out closes tabs and sessions and takes the login out of the browser; the quit ends the rest', async () => {
+test('tabs and sessions survive a renewed login; the sign-out closes them and takes the login out of the browser; the quit ends the rest', async () => {
   const agent = await agentOf('before')
   await open('/')
   await reaches({ title: '示例网站' })
+  for (const renewal of [1, 2]) {
+    const login = loginOf({ uid: `${SAMPLE_USER.uid}&renewal=${renewal}` })
+    await setLogin(client, login)
+    await expect.poll(async () => (await loginAtCore(workspace)).cookie).toContain(login.T)
+  }
+  expect(await views()).toHaveLength(1)
   await (await client.page()).command('ClearOrvoDeskAuthCookies')
   expect(await agent.closed).toBe('1008 session revoked')
   expect(await views()).toEqual([])

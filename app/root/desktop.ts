@@ -206,10 +206,15 @@ function answerPages(
 /** From here on every request of the workspace passes through the client. */
 function routeRequests(
   client: Client,
-  { coreSockets, requestHooks }: Connections,
+  { coreSockets, loginCookies, requestHooks }: Connections,
   { previews }: Files,
 ) {
-  const interception = wireInterception(client, { coreSockets, previews, requestHooks })
+  const interception = wireInterception(client, {
+    coreSockets,
+    loginCookies,
+    previews,
+    requestHooks,
+  })
   wirePageSockets(client, { coreSockets, requestHooks })
   return interception
 }

@@ -89,7 +89,7 @@ export function listWhatEndsWithLogin(
     WAIT,
     always('preview authorization', previews.withdrawAuthorization),
     always('documents and films', drafts.releaseAccountViews),
-    always('embedded browser', embeddedBrowser.clearSessions),
+    atEnd('embedded browser', embeddedBrowser.clearSessions),
     always('local preview', previews.releaseAll),
     WAIT,
     atEnd('offline cache', interception.clearOfflineCache),

@@ -28,23 +28,28 @@ export function createCookies({ read, write, flush }: CookieStore) {
   const cookies = shellObject<Cookies>(
     'session.cookies',
     {
-      get: async filter =>
-        (await read()).filter(cookie => matches(filter, cookie)).map(toShellCookie),
+      get: filter =>
+        inTurn(async () =>
+          (await read()).filter(cookie => matches(filter, cookie)).map(toShellCookie),
+        ),
       async set(details) {
         const cookie = fromDetails(details)
         const isHidden = (other: StoredCookie) =>
           other.httpOnly && identityOf(other) === identityOf(cookie)
-        if (!cookie.httpOnly && (await read()).some(isHidden))
-          throw new Error('Failed to set cookie - only another HttpOnly cookie may replace it')
-        await change([cookie])
+        await change(held => {
+          if (!cookie.httpOnly && held.some(isHidden))
+            throw new Error('Failed to set cookie - only another HttpOnly cookie may replace it')
+          return [cookie]
+        })
       },
-      async remove(url, name) {
-        const found = (await read()).filter(cookie => matches({ url, name }, cookie))
-        await change(
-          found.map(cookie => ({ ...cookie, expires: LONG_AGO })),
+      remove: (url, name) =>
+        change(
+          held =>
+            held
+              .filter(cookie => matches({ url, name }, cookie))
+              .map(cookie => ({ ...cookie, expires: LONG_AGO })),
           'explicit',
-        )
-      },
+        ),
       flushStore: flush,
     },
     { events },
@@ -52,7 +57,7 @@ export function createCookies({ read, write, flush }: CookieStore) {
 
   /** What the cookies were, as long as somebody listens for changes. */
   let known: Map<string, StoredCookie> | undefined
-  let lastStep = Promise.resolve()
+  let lastStep: Promise<unknown> = Promise.resolve()
   // Chromium does not tell when cookies change.
   setInterval(() => void look(), LOOK_EVERY_MS).unref()
 
@@ -73,7 +78,7 @@ export function createCookies({ read, write, flush }: CookieStore) {
         .map(header => fromHeader(url, header))
         .filter(cookie => !!cookie)
         .filter(cookie => crosses(url, origin, cookie))
-      if (set.length) await change(set)
+      if (set.length) await change(() => set)
     },
   }
 
@@ -86,15 +91,20 @@ export function createCookies({ read, write, flush }: CookieStore) {
   }
 
   /** A change is told before the next one is made. */
-  function change(written: StoredCookie[], removal?: string): Promise<void> {
+  function change(
+    choose: (held: StoredCookie[]) => StoredCookie[],
+    removal?: string,
+  ): Promise<void> {
     return inTurn(async () => {
       await compare()
+      const written = choose(await read())
       await write(written)
       await compare(written, removal)
     })
   }
 
-  function inTurn(step: () => Promise<void>): Promise<void> {
+  /** As in Chromium, each operation finds what the ones before it have made. */
+  function inTurn<Result>(step: () => Promise<Result>): Promise<Result> {
     const done = lastStep.then(step)
     lastStep = done.catch(() => {})
     return done

@@ -61,7 +61,11 @@ export function wireBinding(client: ClientNeeds, neighbours: Neighbours) {
   const commands = bindCommands({
     ensureCurrentDeviceBound: () => binding().runCurrentDeviceBinding(),
     managerOf: owner => tasks().managerOf(owner),
-    clearOrvoAuthCookies: () => authCookies().clearOrvoAuthCookies(session.defaultSession.cookies),
+    clearOrvoAuthCookies: () =>
+      authCookies().clearOrvoAuthCookies(
+        session.defaultSession.cookies,
+        loginCookies.account.noteRemovalBegun,
+      ),
   })
   return {
     commands,

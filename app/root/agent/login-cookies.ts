@@ -41,6 +41,7 @@ export function wireLoginCookies(
   const companions: (() => void)[] = []
 
   return {
+    account,
     /** The bridge, whether it watches yet or not: credentials may be bound and imported before. */
     cookieBridge,
     /** The bridge, watching. Not before the core's start has run, with which its retries would compete. */

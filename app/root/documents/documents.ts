@@ -1,7 +1,10 @@
 /** Native document views. Their requests are answered from the start; all behind them loads with the first one. */
 import { app, BrowserWindow, dialog, WebContentsView } from 'electron'
 import { createCallerChecks } from '../../src/bridge/frame-owner'
-import type { DocumentSources } from '../../src/documents/office-preview/contracts'
+import type {
+  DocumentSources,
+  OfficePreviewManager,
+} from '../../src/documents/office-preview/contracts'
 import { createDraftGuards } from '../../src/documents/office-preview/page/draft-guards'
 import type { PageOpenerOptions } from '../../src/documents/office-preview/page/page-opener'
 import {
@@ -9,7 +12,6 @@ import {
   type ViewMessageOptions,
 } from '../../src/documents/office-preview/page/view-messages'
 import { lazy } from '../../src/lib/lazy'
-import type { Sender } from '../../src/lib/message-handlers'
 import type { GetAuthorizationScope } from '../../src/video-workspace/agent/edit-service'
 import { makeView } from '../../src/window/view-layers'
 import type { CoreSockets } from '../agent/core-sockets'
@@ -92,9 +94,8 @@ export function wireDocuments(
     manager,
     drafts,
     videoAgents,
-    /** A view that is being saved in the background closes when that is done. */
-    closeViews(resourceId: string, owner: Sender) {
-      manager.ifMade()?.closeResource(resourceId, owner, true)
+    closeViews(...views: Parameters<OfficePreviewManager['closeResource']>) {
+      manager.ifMade()?.closeResource(...views)
     },
   }
 }

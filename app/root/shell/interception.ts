@@ -8,6 +8,7 @@ import { parseProxyConfig } from '../../src/interception/local-proxy'
 import { interceptRequests } from '../../src/interception/registration'
 import type { RequestHooks } from '../../src/interception/request-hooks'
 import type { CoreSockets } from '../agent/core-sockets'
+import type { LoginCookies } from '../agent/login-cookies'
 import type { Needs } from '../bootstrap'
 import { getCloudAccountHash } from '../documents/cloud-edits'
 
@@ -22,13 +23,14 @@ type ClientNeeds = Needs<'installChannel' | 'sls' | 'statistic' | 'timeline'>
 
 interface Neighbours {
   coreSockets: Pick<CoreSockets, 'open'>
+  loginCookies: Pick<LoginCookies, 'account'>
   previews: { handleRequest: Forwarder }
   requestHooks: RequestHooks
 }
 
 export function wireInterception(
   { installChannel, sls, statistic, timeline }: ClientNeeds,
-  { coreSockets, previews, requestHooks }: Neighbours,
+  { coreSockets, loginCookies, previews, requestHooks }: Neighbours,
 ) {
   const cacheDir = getOfflineCacheDir(app.getPath('userData'))
   const endSpan = timeline.markSpan('离线缓存注册')
@@ -36,6 +38,7 @@ export function wireInterception(
     net,
     fromPartition: name => session.fromPartition(name),
     requestHooks,
+    login: loginCookies.account,
     isPackaged: app.isPackaged,
     cacheDir,
     readOwner: getCloudAccountHash,

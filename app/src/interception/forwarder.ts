@@ -10,6 +10,8 @@ export interface InterceptedRequest {
   headers: RequestHeaders
   body?: ReadableStream<Uint8Array> | null
   signal?: AbortSignal
+  /** When the page has asked, by `performance.now()`. The request belongs to the login of that time. */
+  askedAt?: number
   /**
    * The page isn't the workspace's. It gets nothing that the client adds for the workspace's pages, and its redirects
    * back: Chromium then judges each step, which could lead to a program on this computer.

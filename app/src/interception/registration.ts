@@ -10,10 +10,12 @@ import { notifyLocalUserInfoSet } from './cache/user-identity'
 import { FAQ_INJECT_HEADERS } from './classification'
 import { applyDevCertBypass, extraCertificateHosts, isDevCertificateHost } from './dev-certificates'
 import { type Forwarder, offlineCacheLog as log } from './forwarder'
+import { type CookieSession, withCookies } from './forwarders/cookies'
 import { keepWayForDocuments } from './forwarders/document-way'
 import { createFaithfulForwarder, type FaithfulOptions } from './forwarders/faithful'
 import { createPlainFetch } from './forwarders/plain-fetch'
 import { createRequestClient, type RequestClient } from './forwarders/request-client'
+import type { UploadSession } from './forwarders/upload'
 import { parseProxyConfig } from './local-proxy'
 import { createPreflight } from './preflight'
 import { createRequestHooks, type RequestHooks, WEB_URLS } from './request-hooks'
@@ -40,6 +42,7 @@ interface RegistrationOptions
   fromPartition: (name: string) => Session
   /** The hooks of the workspace's session. */
   requestHooks: RequestHooks
+  login: CookieSession['login']
   isPackaged: boolean
   sls: Pick<Sls, 'log' | 'setBaseData'>
   openCoreSocket: OpenCoreSocket
@@ -110,11 +113,22 @@ interface Sessions {
 }
 
 function buildForwarders(
-  { session, anonymous, forwarding, isDebugging }: Sessions,
-  { net, isPackaged, sls: slsLogger }: RegistrationOptions,
+  { session: browser, anonymous, forwarding, isDebugging }: Sessions,
+  { net, isPackaged, login, requestHooks, sls: slsLogger }: RegistrationOptions,
 ) {
-  const inSession = createRequestClient(net, { session, credentials: 'include' })
-  const fetchImpl = createPlainFetch({ inSession, outside: forwarding, session })
+  const session: UploadSession = {
+    cookies: browser.cookies,
+    resolveProxy: url => browser.resolveProxy(url),
+    login,
+  }
+  // In the pages' own session, for its HTTP cache on disk, which holds nothing for a foreign page.
+  const inSession = createRequestClient(net, { session: browser }, requestHooks)
+  const ownPages = keepWayForDocuments(inSession, forwarding)
+  const plain = withCookies(
+    request => (request.isForeign ? forwarding : ownPages)(request),
+    session,
+  )
+  const fetchImpl = createPlainFetch(plain)
   const reporting = { log, slsLogger }
   const faithful = (variant: Partial<FaithfulOptions>) =>
     createFaithfulForwarder(forwarding, session, { ...reporting, ...variant })
@@ -150,7 +164,7 @@ function buildForwarders(
       load('login-jump').createVkpassPspJumpForwarder(fetchImpl, reporting),
     ),
     pushPlatformForwarder: onFirstUse(() =>
-      load('push-platform').createPushPlatformForwarder(inSession, { log }),
+      load('push-platform').createPushPlatformForwarder(plain, { log }),
     ),
   }
 }

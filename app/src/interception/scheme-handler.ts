@@ -67,6 +67,7 @@ export function createSchemeHandler(
   const claim = watchRequests(hooks)
 
   return async (request: SchemeRequest): Promise<Response> => {
+    const askedAt = performance.now()
     const { url, method, body, referrer, initiatorOrigin } = request
     const headers = Object.fromEntries(request.headers)
     const claimed = claim(request)
@@ -85,7 +86,7 @@ export function createSchemeHandler(
 
     let answer: InterceptedResponse
     try {
-      const asked = { url, method, headers, body, signal, isUntrusted, isForeign }
+      const asked = { url, method, headers, body, signal, askedAt, isUntrusted, isForeign }
       if (isForeign && isSentByScript(purpose) && !(await passesPreflight(asked))) {
         log(`request refused resource=${safeUrl(url)}: not allowed to ${initiatorOrigin}`)
         return Response.error()

@@ -35,9 +35,9 @@ export function createDeliveryQueue<Payload extends object>({
     pending,
     resend,
 
-    enqueue(payload: Payload): string {
+    enqueue(payload: Payload, receivedAt = performance.now()): string {
       const deliveryId = `${name}-${process.pid}-${Date.now()}-${++sequence}`
-      waiting.push({ ...payload, deliveryId, receivedAt: performance.now() })
+      waiting.push({ ...payload, deliveryId, receivedAt })
       flush()
       return deliveryId
     },

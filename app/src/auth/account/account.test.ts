@@ -109,19 +109,22 @@ describe("the browser's login", () => {
       ['q', 'other name', APEX],
       ['Q', 'other site', '.notorvodesk.test'],
     )
-    expect(await clearOrvoAuthCookies(store.cookies)).toEqual({ succ: true, removedCount: 2 })
+    expect(await clearOrvoAuthCookies(store.cookies, () => {})).toEqual({
+      succ: true,
+      removedCount: 2,
+    })
     expect(store.all().map(({ value }) => value)).toEqual(['other name', 'other site'])
   })
 
   test('that survives its removal is a failure', async () => {
     const { cookies, failing } = storeWith(['sdt', 's', APEX])
-    expect(await clearOrvoAuthCookies({ get: cookies.get, async remove() {} })).toEqual({
+    expect(await clearOrvoAuthCookies({ get: cookies.get, async remove() {} }, () => {})).toEqual({
       succ: false,
       error: { code: 'COOKIE_CLEAR_INCOMPLETE' },
       remainingCount: 1,
     })
     failing.push('get')
-    expect(await clearOrvoAuthCookies(cookies)).toEqual({
+    expect(await clearOrvoAuthCookies(cookies, () => {})).toEqual({
       succ: false,
       error: { code: 'COOKIE_CLEAR_FAILED', message: 'store unavailable' },
     })

@@ -47,10 +47,14 @@ export async function waitForOrvoAuthCookiePair(
 }
 
 /** Signs the user out for a page, which can't remove the HttpOnly cookies itself. Never rejects. */
-export async function clearOrvoAuthCookies(store: Pick<Cookies, 'get' | 'remove'>) {
+export async function clearOrvoAuthCookies(
+  store: Pick<Cookies, 'get' | 'remove'>,
+  noteRemovalBegun: () => void,
+) {
   const readLoginSet = async () => (await store.get({})).filter(isOrvoAuthCookie)
   try {
     const targets = await readLoginSet()
+    noteRemovalBegun()
     await Promise.all(targets.map(cookie => store.remove(removalUrl(cookie), cookie.name)))
     const remainingCount = (await readLoginSet()).length
     if (remainingCount) return { ...failure('COOKIE_CLEAR_INCOMPLETE'), remainingCount }
@@ -60,7 +64,8 @@ export async function clearOrvoAuthCookies(store: Pick<Cookies, 'get' | 'remove'
   }
 }
 
-function isOrvoAuthCookie({ name, domain }: Cookie): boolean {
+/** Whether a sign-out removes it. */
+export function isOrvoAuthCookie({ name, domain }: Pick<Cookie, 'name' | 'domain'>): boolean {
   const isOurs = `.${normalizeCookieDomain(domain)}`.endsWith(`.${deployment().webDomain}`)
   return isOurs && ORVO_AUTH_COOKIE_NAMES.includes(name)
 }

@@ -1,4 +1,4 @@
-import { describe, expect, test } from 'vitest'
+import { describe, expect, onTestFinished, test, vi } from 'vitest'
 import type { LoginPair } from '../../foundation/login-cookie-names'
 import { codedError } from '../../lib/coded-error'
 import type { Fields } from '../../lib/values'
@@ -6,6 +6,7 @@ import { createAccountClient } from '../account/account-client'
 import { createEnsureCurrentDeviceBound } from './binder'
 import type { BinderOptions, BindingRuntime } from './binding-run'
 import { type BindingRunnerOptions, createCurrentDeviceBindingRunner } from './binding-runner'
+import { createDeviceBinding } from './device-binding'
 
 const ANNA = { Q: 'anna-q', T: 'anna-t' }
 const BEN = { Q: 'ben-q', T: 'ben-t' }
@@ -39,7 +40,7 @@ function setUp({ browser, answers = {}, options }: Scene) {
       return { ok: true, status: 200, text }
     },
   })
-  const bind = createEnsureCurrentDeviceBound({
+  const collaborators: BinderOptions = {
     account,
     getIdentity: () => ({ orvoSn: 'sealed', orvoSnSource: 'mid_1', mid: 'mid' }),
     getClientLogin: async () => browser ?? null,
@@ -50,9 +51,10 @@ function setUp({ browser, answers = {}, options }: Scene) {
     },
     emit: record => records.push(record),
     ...options,
-  })
+  }
+  const bind = createEnsureCurrentDeviceBound(collaborators)
   const lastEvent = () => `${records.at(-1)!.arrt}/${records.at(-1)!.phase}`
-  return { bind, calls, records, lastEvent }
+  return { bind, collaborators, calls, records, lastEvent }
 }
 
 const refusal = (code: number, msg = `no for ${ANNA.T}`) => ({ code, msg })
@@ -310,4 +312,44 @@ describe("the entry page's binding", () => {
     })({})
     expect([result.code, !!result.data?.targetUrl]).toEqual([code, code === 0])
   })
+})
+
+test('an import waits 15 s for the answer about a draft, and a late yes still reloads the page, once', async () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const { collaborators } = setUp({})
+  const steps: string[] = []
+  let answer = Promise.withResolvers<boolean>()
+  const { ensureBound } = createDeviceBinding({
+    ...collaborators,
+    clearWebContext: async () => steps.push('clear'),
+    prepareReload() {
+      steps.push('ask')
+      return answer.promise
+    },
+    getMainWindow() {
+      steps.push('reload')
+      return null
+    },
+    handleConfirmedLogin() {},
+    waitForAuthCookiePair: async () => true,
+    waitForCoreStartup: async () => ({ status: 'running' }),
+    activateRuntime: async () => {},
+  })
+  const deferred = { code: 0, data: { loginSync: 'deferred' } }
+
+  for (let imports = 0; imports < 2; imports++) {
+    const bound = ensureBound(ANNA, STRICT)
+    await vi.advanceTimersByTimeAsync(15_000)
+    expect(await bound).toMatchObject(deferred)
+  }
+  expect(steps).toEqual(['ask'])
+  answer.resolve(true)
+  await vi.advanceTimersByTimeAsync(0)
+  expect(steps).toEqual(['ask', 'clear', 'reload'])
+
+  answer = Promise.withResolvers()
+  answer.resolve(false)
+  expect(await ensureBound(ANNA, STRICT)).toMatchObject(deferred)
+  expect(steps.slice(3)).toEqual(['ask'])
 })

@@ -16,11 +16,13 @@ export interface BinderOptions {
   /** Resolves to true if the browser's store contains the login. */
   syncBrowserLogin: (login: LoginPair, report: ImportReport) => Promise<boolean>
   /** Reloads the workspace page with the new login. If absent, the caller does that. */
-  refreshPage?: () => Promise<'refreshed' | 'deferred' | 'failed'>
+  refreshPage?: () => Promise<PageRefresh>
   emit: (record: Fields) => void
   /** If true, binds the client's own login instead of one that the caller gives. */
   bindCurrentClientSession?: boolean
 }
+
+export type PageRefresh = 'refreshed' | 'deferred' | 'failed'
 
 export type DeviceCheck = Answer<{ device: DeviceRecord | undefined }>
 

@@ -1,11 +1,15 @@
 /** The two ways to bind, by an imported login and from the entry page, and what the client does after each. */
 import type { BrowserWindow, WebContents } from 'electron'
 import type { LoginPair } from '../../foundation/login-cookie-names'
+import { withTimeLimit } from '../../lib/time-limit'
 import type { DeviceBindResult } from '../bind-result'
 import { createEnsureCurrentDeviceBound } from './binder'
-import type { BinderOptions, BindingRuntime } from './binding-run'
+import type { BinderOptions, BindingRuntime, PageRefresh } from './binding-run'
 import { type BindingRunnerOptions, createCurrentDeviceBindingRunner } from './binding-runner'
 import { followBinding, refreshMainPage } from './main-page'
+
+/** How long an import waits for the user's answer about an open draft. Its caller gives up after a minute. */
+const RELOAD_ANSWER_MS = 15_000
 
 export interface DeviceBindingOptions
   extends Omit<BinderOptions, 'refreshPage' | 'bindCurrentClientSession'>,
@@ -20,13 +24,9 @@ export interface DeviceBindingOptions
 
 export function createDeviceBinding(options: DeviceBindingOptions) {
   const { getMainWindow, handleConfirmedLogin } = options
-  const bindImport = createEnsureCurrentDeviceBound({
-    ...options,
-    async refreshPage() {
-      await options.clearWebContext()
-      return (await options.prepareReload()) ? refreshMainPage(getMainWindow()) : 'deferred'
-    },
-  })
+  /** Whether the page may reload. While it is open, further imports wait for the same answer. */
+  let question: ReturnType<typeof askAndReload> | undefined
+  const bindImport = createEnsureCurrentDeviceBound({ ...options, refreshPage })
   const runBinding = createCurrentDeviceBindingRunner({
     ...options,
     bindCurrentSession: createEnsureCurrentDeviceBound({
@@ -50,5 +50,25 @@ export function createDeviceBinding(options: DeviceBindingOptions) {
       void followBinding(getMainWindow(), result, owner, options.prepareReload)
       return result
     },
+  }
+
+  /** A late yes still reloads the page. */
+  async function refreshPage() {
+    question ??= askAndReload().finally(() => {
+      question = undefined
+    })
+    const late = () => ({ outcome: 'deferred' as const })
+    return (await withTimeLimit(question, RELOAD_ANSWER_MS, late)).outcome
+  }
+
+  /** Resolves with the user's answer, and not only after the reload. */
+  async function askAndReload(): Promise<{ outcome: PageRefresh | Promise<PageRefresh> }> {
+    const mayReload = await options.prepareReload()
+    return { outcome: mayReload ? reload().catch(() => 'failed') : 'deferred' }
+  }
+
+  async function reload() {
+    await options.clearWebContext()
+    return refreshMainPage(getMainWindow())
   }
 }

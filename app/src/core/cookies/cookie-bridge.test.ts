@@ -57,6 +57,18 @@ test('a start without cookies delivers the empty header, and a login arrives as 
   expect(onLogout).not.toHaveBeenCalled()
 })
 
+test('a login arrives although the service renews it with every answer', async () => {
+  const { bridge, store, delivered } = await setUp()
+  bridge.startCookieBridge()
+  await expect.poll(delivered).toEqual([''])
+  let renewals = 0
+  const renewing = setInterval(() => {
+    store.put({ name: 'T', value: `secret-${++renewals}`, domain: APEX })
+  }, 50)
+  onTestFinished(() => clearInterval(renewing))
+  await expect.poll(delivered, { timeout: 10_000 }).toContainEqual(expect.stringContaining('T='))
+})
+
 test("the header has one login, the product's own, in whatever order the store lists", async () => {
   const { bridge, store, delivered, logIn } = await setUp()
   store.put({ name: 'Q', value: 'a-stale-one', domain: '.velk.test' })

@@ -25,6 +25,8 @@ const NO_LOGIN_CHANGE = [
 
 /** A login writes several cookies on several domains; they become one delivery. */
 const DEBOUNCE_MS = 300
+/** A service that renews the login with every answer may never leave that much quiet time. */
+const LONGEST_WAIT_MS = 2000
 /** A core that answers does so at once; the quit doesn't wait longer for one that is ending as well. */
 const LAST_DELIVERY_LIMIT_MS = 3000
 
@@ -51,6 +53,8 @@ export function createCookieBridge(options: CookieBridgeOptions) {
   /** The pair that the last import wrote, by which the watch knows the bridge's own writes. */
   let importedLogin: LoginPair | undefined
   let debounceTimer: NodeJS.Timeout | undefined
+  /** When the first of the changes came that the timer is for. */
+  let waitsSince = 0
   /** The delivery of the last change of cookies to the core, which the quit waits for. */
   let flushing: Promise<unknown> | undefined
 
@@ -129,14 +133,19 @@ export function createCookieBridge(options: CookieBridgeOptions) {
       delivery.discardBoundCredentials()
       void announceLoginChange({ name: cookie.name, value: removed ? '' : cookie.value, removed })
     }
+    const now = performance.now()
+    if (!debounceTimer) waitsSince = now
     clearTimeout(debounceTimer)
-    debounceTimer = setTimeout(() => {
-      debounceTimer = undefined
-      const flush = repairAndFlush().finally(() => {
-        if (flushing === flush) flushing = undefined
-      })
-      flushing = flush
-    }, DEBOUNCE_MS)
+    debounceTimer = setTimeout(
+      () => {
+        debounceTimer = undefined
+        const flush = repairAndFlush().finally(() => {
+          if (flushing === flush) flushing = undefined
+        })
+        flushing = flush
+      },
+      Math.min(DEBOUNCE_MS, waitsSince + LONGEST_WAIT_MS - now),
+    )
   }
 
   function forgetImportedPair() {

@@ -26,8 +26,12 @@ export interface IntakeOptions {
   onDownloadError?: (code: string, maxBytes: number) => unknown
   /** Awaited before a batch with documents is delivered. */
   onDocumentsOpened?: () => unknown
-  /** Rejects when no page has taken the files. */
-  onAttachmentsOpened?: (paths: string[], contexts: { fileOpenId: string }[]) => unknown
+  /** Rejects when no page has taken the files. They belong to the login of the time `arrivedAt`. */
+  onAttachmentsOpened?: (
+    paths: string[],
+    contexts: { fileOpenId: string }[],
+    arrivedAt: number,
+  ) => unknown
 }
 
 interface IntakeParts {
@@ -54,7 +58,8 @@ export function createIntake(
   { analytics, announcer, entries }: IntakeParts,
   { downloader, onDownloadError, onDocumentsOpened, onAttachmentsOpened }: IntakeOptions,
 ) {
-  const batch = new Set<unknown>()
+  /** What waits for the rest of its batch, with the time at which it came. */
+  const batch = new Map<unknown, number>()
   const localIngests = createSerialQueue()
   const arriving = new Set<Promise<void>>()
   const downloads = new Set<Promise<unknown>>()
@@ -67,12 +72,12 @@ export function createIntake(
   return {
     flushBatch,
     whenIdle,
-    hasLinks: () => downloads.size > 0 || [...batch].some(isRemoteFileInput),
+    hasLinks: () => downloads.size > 0 || [...batch.keys()].some(isRemoteFileInput),
     claimAttachmentAnalytics: (fileOpenId: unknown) => attachmentCycles.delete(fileOpenId),
 
     accept(inputs: readonly unknown[]) {
       if (signal.aborted) return
-      for (const input of inputs) batch.add(input)
+      for (const input of inputs) batch.set(input, performance.now())
       clearTimeout(timer)
       timer = setTimeout(flushBatch, DOCUMENT_BATCH_MS).unref()
     },
@@ -95,14 +100,15 @@ export function createIntake(
     clearTimeout(timer)
     const inputs = [...batch]
     batch.clear()
-    for (const url of inputs.filter(isRemoteFileInput)) {
-      const running = download(url)
+    for (const [url, at] of inputs) {
+      if (!isRemoteFileInput(url)) continue
+      const running = download(url, at)
         .catch(() => {}) // only the error prompt can fail here
         .finally(() => downloads.delete(running))
       downloads.add(running)
     }
-    const local = inputs.filter(input => !isRemoteFileInput(input))
-    const ingesting = ingestInTime(local.map(input => inspect(input))).finally(() =>
+    const local = inputs.filter(([input]) => !isRemoteFileInput(input))
+    const ingesting = ingestInTime(local.map(([input, at]) => inspect(input, at))).finally(() =>
       arriving.delete(ingesting),
     )
     arriving.add(ingesting)
@@ -124,7 +130,7 @@ export function createIntake(
     await ingestLocal(arrivals.filter(arrival => known.has(arrival)))
   }
 
-  function inspect(input: unknown, at = performance.now()): Arrival {
+  function inspect(input: unknown, at: number): Arrival {
     const cycle = analytics.cycle(input)
     analytics.start(cycle)
     return { input, at, cycle, file: entries.inspect(input) }
@@ -135,12 +141,11 @@ export function createIntake(
     while (downloads.size) await Promise.all(downloads)
   }
 
-  async function download(url: string) {
+  async function download(url: string, at: number) {
     const maxBytes = MAX_DOCUMENT_DOWNLOAD_BYTES
-    const startedAt = performance.now()
     try {
       const copy = await downloader?.download(url, { maxBytes, formats: FORMATS, signal })
-      if (!signal.aborted) await ingest([inspect(copy, startedAt)], false)
+      if (!signal.aborted) await ingest([inspect(copy, at)], false)
     } catch (error) {
       if (!signal.aborted) await onDownloadError?.(errorMessage(error), maxBytes)
     }
@@ -156,7 +161,7 @@ export function createIntake(
     if (signal.aborted) return
     const arrivedAt = Math.max(...arrivals.map(({ at }) => at))
     if (files.length || errors.length) announcer.deliver({ files, errors }, arrivedAt)
-    if (attachments.length) await handOn(attachments)
+    if (attachments.length) await handOn(attachments, arrivedAt)
   }
 
   async function registerAll(arrivals: Arrival[], allowAttachment: boolean) {
@@ -192,15 +197,15 @@ export function createIntake(
     }
   }
 
-  async function handOn(attachments: Attachment[]) {
+  async function handOn(attachments: Attachment[], arrivedAt: number) {
     const paths = attachments.map(({ realPath }) => realPath)
     const contexts = attachments.map(({ fileOpenId }) => ({ fileOpenId }))
     for (const { fileOpenId } of contexts) attachmentCycles.add(fileOpenId)
     try {
-      await onAttachmentsOpened?.(paths, contexts)
+      await onAttachmentsOpened?.(paths, contexts, arrivedAt)
     } catch {
       const errors = paths.map(each => ({ name: path.basename(each), code: 'FILE_UNAVAILABLE' }))
-      announcer.deliver({ files: [], errors }, performance.now())
+      announcer.deliver({ files: [], errors }, arrivedAt)
     }
   }
 }

@@ -156,6 +156,23 @@ test('a download belongs to the account under which it began, also when it ends 
   expect(names()).toEqual(['c.txt'])
 })
 
+test('a file belongs to the account under which it was last opened, not to the one that its batch reaches', async () => {
+  vi.useFakeTimers({ toFake: ['performance'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const onAttachmentsOpened = vi.fn()
+  const { service, owner, write } = setUp({ onAttachmentsOpened })
+  const [left, again, archive] = ['left.txt', 'again.txt', 'a.zip'].map(name => write(name))
+  service.accept([left, again, archive])
+  await vi.advanceTimersByTimeAsync(1) // the account leaves
+  await vi.advanceTimersByTimeAsync(1)
+  await service.flushBatch()
+  expect(onAttachmentsOpened.mock.lastCall?.[2]).toBe(0)
+  service.accept([again])
+  await service.flushBatch()
+  service.forgetUntil(1)
+  expect(service.state(owner, 'guest').files.map(({ name }) => name)).toEqual(['again.txt'])
+})
+
 test('a server that does not answer holds up no other document, and its own follows', async () => {
   const { service, owner, write } = setUp()
   const names = () =>

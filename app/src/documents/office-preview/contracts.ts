@@ -18,6 +18,8 @@ import type {
 export type ViewKind = DocumentKind | 'video'
 export type ViewMode = 'edit' | 'preview'
 export type Surface = 'right-panel' | 'preview-modal'
+/** A draft is given up, or is so unless it is being saved or could not be saved, or is saved before its view closes. */
+export type Closing = 'release' | 'close' | 'abandon'
 export type PdfZoom = 'page-fit' | 'page-width' | 'actual-size'
 
 /** The frame that asked, with its document at that time, and the window that holds it. */
@@ -105,7 +107,7 @@ export interface OfficePreviewManager {
   saveResource(resourceId: string, owner: Sender): Promise<boolean>
   /** Null when the editor can't tell. */
   resourceHasUnsavedChanges(resourceId: string, owner: Sender): Promise<boolean | null>
-  closeResource(resourceId: string, owner: Sender, preservePendingSave?: boolean): boolean
+  closeResource(resourceId: string, owner: Sender, closing?: Closing): boolean
   /** Saves these documents, or all of them when no list is given. */
   saveResources(resourceIds?: readonly string[]): Promise<boolean>
   requestCloseResources(isAsked: (resourceId: string) => boolean): Promise<boolean>

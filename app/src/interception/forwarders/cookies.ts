@@ -1,10 +1,22 @@
-/** Reads and stores the cookies of the workspace's session, for requests that are made outside that session. */
+/**
+ * Reads and stores the cookies of the workspace's session for all requests of its pages. Chromium itself would store a
+ * login that comes with a late answer, after the user has signed out.
+ */
 import type { Cookie, Cookies, CookiesSetDetails } from 'electron'
+import type { AccountWatch, LoginHistory } from '../../auth/account/account-watch'
+import { isOrvoAuthCookie } from '../../auth/account/auth-cookies'
 import { errorMessage } from '../../lib/coded-error'
-import type { InterceptedRequest, RequestHeaders, ResponseHeaders } from '../forwarder'
+import {
+  headerOf,
+  type InterceptedRequest,
+  type RequestHeaders,
+  type ResponseHeaders,
+} from '../forwarder'
+import type { RequestClient } from './request-client'
 
 export interface CookieSession {
   cookies: Pick<Cookies, 'get' | 'set'>
+  login: Pick<AccountWatch, 'since' | 'noteRemovalBegun'>
 }
 
 const SAME_SITE = new Map<string, CookiesSetDetails['sameSite']>([
@@ -13,18 +25,32 @@ const SAME_SITE = new Map<string, CookiesSetDetails['sameSite']>([
   ['none', 'no_restriction'],
 ])
 
-/** Applied in this order, whatever the line's own: `Max-Age` wins over `Expires`, which needs a right clock. */
-const ATTRIBUTES = new Map<string, (value: string) => Partial<CookiesSetDetails>>([
+/** Applied in this order, whatever the line's own: `Max-Age` wins over `Expires`. */
+const ATTRIBUTES = new Map<
+  string,
+  (value: string, clockAheadMs: number) => Partial<CookiesSetDetails>
+>([
   ['domain', domain => ({ domain })],
   ['path', path => ({ path })],
   ['secure', () => ({ secure: true })],
   ['httponly', () => ({ httpOnly: true })],
-  ['expires', date => expiringAt(Date.parse(date) / 1000)],
+  ['expires', (date, clockAheadMs) => expiringAt((Date.parse(date) + clockAheadMs) / 1000)],
   ['max-age', age => expiringAt(Date.now() / 1000 + Number.parseInt(age, 10))],
   ['samesite', value => ({ sameSite: SAME_SITE.get(value.toLowerCase()) ?? 'unspecified' })],
 ])
 
-type Asking = Pick<InterceptedRequest, 'url' | 'isForeign'>
+type Asking = Pick<InterceptedRequest, 'url' | 'askedAt' | 'isForeign'>
+
+/** Sends the session's cookies with each request, and stores those of its answer before it returns that. */
+export function withCookies(send: RequestClient, session: CookieSession): RequestClient {
+  return async request => {
+    const cookies = await readCookies(session, request).catch(() => []) // the request goes without cookies
+    const headers = { ...request.headers, ...cookieHeader(cookies) }
+    const answer = await send({ ...request, headers })
+    await storeCookies(session, request, answer.headers)
+    return answer
+  }
+}
 
 /** The cookies that the request may send to its address. */
 export async function readCookies(
@@ -47,42 +73,65 @@ export function nodeCookieHeader(cookies: Cookie[]): RequestHeaders {
   return cookie ? { cookie: Buffer.from(cookie).toString('latin1') } : {}
 }
 
-export const setCookieLines = (headers: ResponseHeaders) => [headers['set-cookie'] ?? []].flat()
-
 /**
  * Stores what the request's answer has set, in order, and returns a note on each. As in a browser, a cookie that is
  * refused stops nothing, and an untrusted page can't have the user logged in as somebody else.
+ *
+ * All cookies go to the store at once, which keeps their order: no sign-out can come between the decision and them.
  */
 export async function storeCookies(
-  { cookies }: CookieSession,
-  { url, isForeign }: Asking,
-  lines: string[],
+  { cookies, login }: CookieSession,
+  { url, isForeign, askedAt = performance.now() }: Asking,
+  headers: ResponseHeaders,
 ) {
-  const results: string[] = []
-  for (const line of lines) {
-    const details = parseSetCookieHeader(url, line)
-    try {
-      if (isForeign && details && details.sameSite !== 'no_restriction')
-        throw new Error('not marked for other sites')
-      if (details) await setCookie(cookies, details)
-      results.push(
-        details
-          ? `${details.name}@${details.domain || '(host)'}=ok`
-          : `(parse-null:${line.slice(0, 40)})`,
-      )
-    } catch (error) {
-      results.push(`(set-err:${errorMessage(error)})`)
-    }
-  }
-  return results
+  const clockAheadMs = Date.now() - Date.parse(headerOf(headers, 'date')) || 0
+  const lines = [headers['set-cookie'] ?? []].flat()
+  const parsed = lines.map(line => parseSetCookieHeader(url, line, clockAheadMs))
+  const ofLogin = parsed.filter(isOfLogin)
+  // Once for the whole answer, since its first cookie may itself begin another login.
+  const history = login.since(askedAt)
+  const isSignOut = !isForeign && ofLogin.length > 0 && ofLogin.every(isRemoval)
+  if (isSignOut && !history.hasBegun) login.noteRemovalBegun()
+
+  return Promise.all(
+    parsed.map(async (details, index) => {
+      if (!details) return `(parse-null:${lines[index]!.slice(0, 40)})`
+      try {
+        if (isForeign && details.sameSite !== 'no_restriction')
+          throw new Error('not marked for other sites')
+        if (isOfLogin(details) && isTooLate(details, history))
+          throw new Error('its login has ended')
+        await setCookie(cookies, details)
+        return `${details.name}@${details.domain || '(host)'}=ok`
+      } catch (error) {
+        return `(set-err:${errorMessage(error)})`
+      }
+    }),
+  )
+}
+
+function isOfLogin(details?: CookiesSetDetails): details is CookiesSetDetails {
+  if (!details) return false
+  const { name = '', domain = new URL(details.url).hostname } = details
+  return isOrvoAuthCookie({ name, domain })
+}
+
+/** A sign-out arrives in several answers. All of them count, until somebody signs in. */
+function isTooLate(details: CookiesSetDetails, { mayHaveEnded, hasBegun }: LoginHistory): boolean {
+  return isRemoval(details) ? hasBegun : mayHaveEnded
+}
+
+const isRemoval = (details: CookiesSetDetails) => !details.value || hasExpired(details)
+
+function hasExpired({ expirationDate = Infinity }: CookiesSetDetails): boolean {
+  return expirationDate <= Date.now() / 1000
 }
 
 /**
  * Like a Set-Cookie line, this can replace or delete an HttpOnly cookie by one that isn't. `cookies.set` alone can't.
  */
-export async function setCookie(cookies: Pick<Cookies, 'set'>, details: CookiesSetDetails) {
-  const { expirationDate = Infinity } = details
-  if (expirationDate <= Date.now() / 1000) return cookies.set({ ...details, httpOnly: true })
+async function setCookie(cookies: Pick<Cookies, 'set'>, details: CookiesSetDetails) {
+  if (hasExpired(details)) return cookies.set({ ...details, httpOnly: true })
   try {
     await cookies.set(details)
   } catch (error) {
@@ -93,7 +142,12 @@ export async function setCookie(cookies: Pick<Cookies, 'set'>, details: CookiesS
   }
 }
 
-export function parseSetCookieHeader(url: string, line: string): CookiesSetDetails | undefined {
+/** The server means its dates by its own clock, which this computer's may be ahead of. */
+export function parseSetCookieHeader(
+  url: string,
+  line: string,
+  clockAheadMs = 0,
+): CookiesSetDetails | undefined {
   const [pair = '', ...attributes] = line.split(/;\s*/)
   if (!pair.includes('=')) return undefined
   const [name, value] = splitAtEquals(pair)
@@ -103,7 +157,7 @@ export function parseSetCookieHeader(url: string, line: string): CookiesSetDetai
   )
   for (const [attribute, read] of ATTRIBUTES) {
     const text = texts.get(attribute)
-    if (text !== undefined) Object.assign(details, read(text))
+    if (text !== undefined) Object.assign(details, read(text, clockAheadMs))
   }
   return details
 }

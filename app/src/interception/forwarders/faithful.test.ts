@@ -1,10 +1,11 @@
 import type { Cookie, CookiesSetDetails } from 'electron'
 import { expect, test, vi } from 'vitest'
 import { createCookieStore } from '../../core/cookies/cookie-store.fixture'
+import { deployment } from '../../foundation/deployment'
 import { WORK_SITE_HEADERS } from '../classification'
 import { parseSetCookieHeader, storeCookies } from './cookies'
 import { createFaithfulForwarder } from './faithful'
-import { type PlayedAnswer, playUpstream } from './upstream.fixture'
+import { createLogin, type PlayedAnswer, playUpstream } from './upstream.fixture'
 
 const URL = 'https://a.test/login'
 
@@ -24,7 +25,7 @@ function setUp(...answers: PlayedAnswer[]) {
   }
   const forward = createFaithfulForwarder(
     upstream.send,
-    { cookies },
+    { cookies, login: createLogin() },
     { ...upstream.reporting, redirect: 'follow' },
   )
   return {
@@ -80,7 +81,8 @@ test('a server may delete an HttpOnly cookie or replace it with a plain one', as
   for (const name of ['gone', 'plain', 'kept'])
     put({ name, value: 'old', domain: 'a.test', httpOnly: true })
   const lines = ['gone=; Max-Age=0; Path=/', 'plain=new; Path=/']
-  expect(await storeCookies({ cookies }, { url: URL }, lines)).toEqual([
+  const session = { cookies, login: createLogin() }
+  expect(await storeCookies(session, { url: URL }, { 'set-cookie': lines })).toEqual([
     'gone@(host)=ok',
     'plain@(host)=ok',
   ])
@@ -88,6 +90,23 @@ test('a server may delete an HttpOnly cookie or replace it with a plain one', as
     ['kept', 'old', true],
     ['plain', 'new', undefined],
   ])
+})
+
+test.each([
+  ['of the same login', {}, ['T', 'other']],
+  ['of a login that has ended', { mayHaveEnded: true }, ['other']],
+  ['sent before anybody had signed in', { hasBegun: true }, ['Q', 'T', 'other']],
+  ['of the login before this one', { mayHaveEnded: true, hasBegun: true }, ['Q', 'other']],
+])('an answer %s', async (_, history, expected) => {
+  const { cookies, put, all } = createCookieStore()
+  const domain = `.${deployment().webDomain}`
+  const at = `; Domain=${domain}; Path=/`
+  put({ name: 'Q', value: 'old', domain })
+  const session = { cookies, login: createLogin(history) }
+  const url = `https://${deployment().workHost}/`
+  const lines = [`Q=; Max-Age=0${at}`, `T=new${at}`, `other=1${at}`]
+  await storeCookies(session, { url }, { 'set-cookie': lines })
+  expect(all().map(({ name }) => name)).toEqual(expected)
 })
 
 test.each([
@@ -109,6 +128,8 @@ test.each([
   [`Max-Age=0; Expires=${LONG_AGO}`, NOW],
   [`Expires=${LONG_AGO}; Max-Age=soon`, 9],
   ['Expires=never', undefined],
-])('the expiry of a cookie with "%s"', (attributes, expected) => {
-  expect(parseSetCookieHeader(URL, `a=; ${attributes}`)?.expirationDate).toEqual(expected)
+  [`Expires=${LONG_AGO}`, 12, 3000],
+])('the expiry of a cookie with "%s"', (attributes, expected, clockAheadMs = 0) => {
+  const details = parseSetCookieHeader(URL, `a=; ${attributes}`, clockAheadMs)
+  expect(details?.expirationDate).toEqual(expected)
 })

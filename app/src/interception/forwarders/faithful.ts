@@ -20,13 +20,7 @@ import {
   safeUrl,
   withoutHeaders,
 } from '../forwarder'
-import {
-  type CookieSession,
-  cookieHeader,
-  readCookies,
-  setCookieLines,
-  storeCookies,
-} from './cookies'
+import { type CookieSession, cookieHeader, readCookies, storeCookies } from './cookies'
 import { describeError, type RequestClient, sendFollowing } from './request-client'
 import { filterResponseHeaders } from './response-headers'
 
@@ -61,11 +55,7 @@ export function createFaithfulForwarder(
     const body = await readWithin(MAX_HELD_BYTES, answer.body, { maxMs: HOLD_MS })
     const size = body instanceof ReadableStream ? '(streamed)' : body.length
     // Against the address that answered: the target of a redirect must not set cookies for the workspace.
-    const results = await storeCookies(
-      session,
-      { ...request, url: answer.url },
-      setCookieLines(headers),
-    )
+    const results = await storeCookies(session, { ...request, url: answer.url }, headers)
 
     const [method, url] = [request.method, safeUrl(request.url)]
     const encoding = headerOf(headers, 'content-encoding') || '(none)'

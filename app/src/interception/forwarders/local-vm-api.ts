@@ -12,13 +12,7 @@ import {
   readWhole,
   withoutHeaders,
 } from '../forwarder'
-import {
-  nodeCookieHeader,
-  parseSetCookieHeader,
-  readCookies,
-  setCookie,
-  setCookieLines,
-} from './cookies'
+import { nodeCookieHeader, readCookies, storeCookies } from './cookies'
 import { NOT_COPIED } from './faithful'
 import { exchange, type NodeAnswer } from './node-client'
 import { filterResponseHeaders } from './response-headers'
@@ -67,15 +61,9 @@ export function createLocalVmApiForwarder(
     )
   }
 
-  async function answerPage(
-    { url, method }: InterceptedRequest,
-    { status, headers, body }: NodeAnswer,
-  ) {
-    for (const line of setCookieLines(headers)) {
-      const details = parseSetCookieHeader(url, line)
-      if (details) await setCookie(session.cookies, details)
-    }
-    const hasBody = method !== 'HEAD' && !isBodyless(status)
+  async function answerPage(request: InterceptedRequest, { status, headers, body }: NodeAnswer) {
+    await storeCookies(session, request, headers)
+    const hasBody = request.method !== 'HEAD' && !isBodyless(status)
     return { status, headers: filterResponseHeaders(headers), body: hasBody ? body : null }
   }
 

@@ -3,15 +3,16 @@ import { type Forwarder, headerOf, isBodyless, type Log, readWhole, safeUrl } fr
 import { type RequestClient, sendFollowing } from './request-client'
 
 export function createPushPlatformForwarder(send: RequestClient, { log }: { log: Log }): Forwarder {
-  return async ({ url, method, headers: asked, isUntrusted, isForeign }) => {
+  return async ({ url, method, askedAt, isUntrusted, isForeign }) => {
     const upstream = new URL(url)
     upstream.protocol = 'http:'
     const answer = await sendFollowing(send, {
       url: upstream.href,
       method,
+      headers: {},
+      askedAt,
       isUntrusted,
-      // Electron then sends only the cookies that the origin may use there.
-      headers: isForeign ? { origin: asked.origin ?? 'null' } : {},
+      isForeign,
     })
     const { status } = answer
     const body = await readWhole(answer.body)

@@ -72,7 +72,7 @@ export function createRequestClient(
   options: Pick<ClientRequestConstructorOptions, 'session' | 'credentials'>,
   hooks?: RequestHooks,
 ): RequestClient {
-  const takeRedirectCookies = hooks && watchRedirectCookies(hooks)
+  const expectRedirect = hooks && watchRedirectCookies(hooks)
 
   return ({ url, method, headers, body, signal, onSkippedHeaders, onEnd }) => {
     signal?.throwIfAborted()
@@ -91,6 +91,7 @@ export function createRequestClient(
     const skipped = setHeaders(request, headers)
     if (skipped.length) onSkippedHeaders?.(skipped)
 
+    const redirect = expectRedirect?.(method, url)
     return new Promise((resolve, reject) => {
       let response: Readable | undefined
       const silence = isReadOnly(method)
@@ -101,11 +102,15 @@ export function createRequestClient(
         onEnd?.()
       }
       const onAbort = () => fail(signal?.reason)
+      function endWait() {
+        clearTimeout(silence)
+        redirect?.forget()
+      }
       function onSilence() {
         fail(codedError('ERR_TIMED_OUT', 'no answer in time'))
       }
       function fail(error: Error) {
-        clearTimeout(silence)
+        endWait()
         release()
         reject(error)
         response?.destroy(error)
@@ -116,14 +121,14 @@ export function createRequestClient(
       request.on('abort', () => fail(codedError(TRANSPORT_ABORTED, 'request was aborted')))
 
       request.on('redirect', (status, nextMethod, location, given) => {
-        clearTimeout(silence)
-        const cookies = takeRedirectCookies?.(method, url) ?? []
+        endWait()
+        const cookies = redirect?.cookies ?? []
         const headers = { ...withoutHeaders(given, ['location']), location, 'set-cookie': cookies }
         resolve({ url, status, headers, body: null, next: { method: nextMethod, url: location } })
         request.abort() // without it Electron raises an error for the redirect that was not followed
       })
       request.on('response', (message: IncomingMessage) => {
-        clearTimeout(silence)
+        endWait()
         const { statusCode: status, statusMessage: statusText, headers } = message
         response = message as unknown as Readable // it is a `Readable`, though Electron's types don't say so
         message.on('aborted', () => fail(codedError(TRANSPORT_ABORTED, 'response was aborted')))
@@ -229,8 +234,9 @@ function toWebStream(response: Readable): ReadableStream<Uint8Array> {
   })
 }
 
+/** Only for the requests that wait for an answer, since the session's pages and other clients have redirects too. */
 function watchRedirectCookies(hooks: RequestHooks) {
-  const waiting = new Map<string, string[]>()
+  const waiting = new Set<{ key: string; cookies: string[] }>()
   const keyOf = (method: string, url: string) => `${method} ${url.split('#')[0]}`
 
   hooks.onHeadersReceived(WEB_URLS, ({ method, url, statusCode, responseHeaders = {} }) => {
@@ -240,13 +246,14 @@ function watchRedirectCookies(hooks: RequestHooks) {
       )
     if (!REDIRECT_STATUSES.includes(statusCode) || !valuesOf('location').length) return
     const key = keyOf(method, url)
-    waiting.set(key, [...(waiting.get(key) ?? []), ...valuesOf('set-cookie')])
+    const asked = [...waiting].filter(request => request.key === key)
+    const request = asked.find(({ cookies }) => !cookies.length) ?? asked[0]
+    request?.cookies.push(...valuesOf('set-cookie'))
   })
 
-  return (method: string, url: string): string[] => {
-    const key = keyOf(method, url)
-    const lines = waiting.get(key) ?? []
-    waiting.delete(key)
-    return lines
+  return (method: string, url: string) => {
+    const request = { key: keyOf(method, url), cookies: [] as string[] }
+    waiting.add(request)
+    return { cookies: request.cookies, forget: () => void waiting.delete(request) }
   }
 }

@@ -17,6 +17,7 @@ import type { InterceptedRequest } from '../forwarder'
 import { createLocalVmApiForwarder } from './local-vm-api'
 import { decompressResponse } from './node-client'
 import { createDiskUploadForwarder, type UploadOptions } from './upload'
+import { createLogin } from './upstream.fixture'
 
 const { workHost } = deployment()
 const LARGE = 24 * 1024 ** 2
@@ -51,6 +52,7 @@ async function setUp(
       set: vi.fn(async (_details: CookiesSetDetails) => {}),
     },
     resolveProxy: vi.fn(async () => ''),
+    login: createLogin(),
   }
   const forward = createDiskUploadForwarder(session, { tempRoot, ...options })
   const url = `${secure ? 'https' : 'http'}://127.0.0.1:${port}/s3/upload`
@@ -77,8 +79,16 @@ test('sends the exact length with the cookies, and succeeds although a cookie of
     cookie: 'Q=1',
   })
   expect(answer.headers).not.toHaveProperty('set-cookie')
-  expect(session.cookies.set).toHaveBeenLastCalledWith(expect.objectContaining({ name: 'b' }))
+  expect(session.cookies.set).toHaveBeenCalledWith(expect.objectContaining({ name: 'b' }))
   expect(left()).toEqual([])
+})
+
+test('a file whose account has left goes to nobody', async () => {
+  const listener = vi.fn(echo)
+  const { upload, session, left } = await setUp(listener)
+  session.login.since.mockReturnValue({ hasEnded: true, mayHaveEnded: true, hasBegun: true })
+  await expect(upload(10, { askedAt: 5 })).rejects.toThrow('UPLOAD_LOGIN_ENDED')
+  expect([session.login.since.mock.calls, listener.mock.calls, left()]).toEqual([[[5]], [], []])
 })
 
 test('sends a cookie with Chinese text as UTF-8', async () => {

@@ -20,13 +20,7 @@ import {
   safeUrl,
   withoutHeaders,
 } from '../forwarder'
-import {
-  type CookieSession,
-  nodeCookieHeader,
-  readCookies,
-  setCookieLines,
-  storeCookies,
-} from './cookies'
+import { type CookieSession, nodeCookieHeader, readCookies, storeCookies } from './cookies'
 import { NOT_COPIED } from './faithful'
 import { exchange, type NodeAnswer } from './node-client'
 import { openTunnel } from './proxy-tunnel'
@@ -75,13 +69,16 @@ export function createDiskUploadForwarder(
   }
 
   async function send(request: InterceptedRequest, file: FileHandle, size: number) {
-    const { method, signal } = request
+    const { method, signal, askedAt = performance.now() } = request
+    // The login may have been renewed since then, so its cookies are read only now. The next user's would be wrong.
+    const cookies = await readCookies(session, request)
+    if (session.login.since(askedAt).hasEnded) throw codedError('UPLOAD_LOGIN_ENDED')
     const url = new URL(request.url)
     const headers = {
       ...(!request.isUntrusted && WORK_SITE_HEADERS),
       ...withoutHeaders(request.headers, [...NOT_COPIED, 'transfer-encoding']),
       'content-length': size,
-      ...nodeCookieHeader(await readCookies(session, request)),
+      ...nodeCookieHeader(cookies),
     }
     const settings = {
       method,
@@ -103,7 +100,7 @@ export function createDiskUploadForwarder(
 
   async function answerPage(request: InterceptedRequest, { status, headers, body }: NodeAnswer) {
     // The server already has the file. If a cookie is refused, the user must not have to upload it again.
-    const results = await storeCookies(session, request, setCookieLines(headers))
+    const results = await storeCookies(session, request, headers)
     const refused = results.filter(result => result.startsWith('(set-err:'))
     if (refused.length)
       offlineCacheLog(`upload cookies refused ${safeUrl(request.url)} [${refused.join(', ')}]`)

@@ -3,6 +3,7 @@ import { EventEmitter } from 'node:events'
 import { PassThrough } from 'node:stream'
 import type { Net } from 'electron'
 import { vi } from 'vitest'
+import type { LoginHistory } from '../../auth/account/account-watch'
 import type { RequestHeaders, ResponseHeaders } from '../forwarder'
 import { createRequestClient } from './request-client'
 
@@ -60,4 +61,10 @@ export function playUpstream(...answers: PlayedAnswer[]) {
     records: () => reporting.slsLogger.log.mock.calls.flat(),
     lines: () => reporting.log.mock.calls.flat(),
   }
+}
+
+/** A login that has been there all the time, unless the history says otherwise. */
+export function createLogin(history: Partial<LoginHistory> = {}) {
+  const all = { hasEnded: false, mayHaveEnded: false, hasBegun: false, ...history }
+  return { since: vi.fn((_time: number): LoginHistory => all), noteRemovalBegun: vi.fn() }
 }

@@ -267,6 +267,20 @@ test('45 opened documents become attachments of 20, 20 and 5', () => {
   })
 })
 
+test('a file that was opened before its account left reaches nobody else', () => {
+  const { deliveries, boxes, openWindow } = setUp()
+  const open = (name: string, arrivedAt: number) =>
+    deliveries.onAttachmentsOpened([name], [{ fileOpenId: name }], arrivedAt)
+  open('waits', 1)
+  deliveries.dropUntil(2)
+  const page = openWindow()
+  expect(boxes).toEqual(['内容未送达'])
+  open('comes late', 1)
+  open('of the next', 3)
+  expect(page.messages.map(({ paths }) => paths)).toEqual([['of the next']])
+  expect(boxes).toHaveLength(2)
+})
+
 test.each(['show', 'restore', 'enter-full-screen'])(
   'shares that fail before there is a window are told once, at its %s',
   event => {

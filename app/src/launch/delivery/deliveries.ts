@@ -86,7 +86,8 @@ export function createDeliveries({ showMainWindow, activate, showMessageBox }: D
         tell(ACCOUNT_GONE)
         return true
       }
-      if (result.ok && !result.failed) return acceptFileAttachIntent(result, source)
+      if (result.ok && !result.failed)
+        return acceptFileAttachIntent(result, source, 'main', arrivedAt)
       if (!result.ok) reject('file-attach', source, result.error)
       showMainWindow()
       tell(SHARE_FAILURE)
@@ -104,7 +105,12 @@ export function createDeliveries({ showMainWindow, activate, showMessageBox }: D
     tellOfDropped: () => tell(ACCOUNT_GONE),
 
     /** Documents that the system opened with the client, and that no viewer takes, become attachments. */
-    onAttachmentsOpened(paths: string[], contexts: { fileOpenId: string }[]) {
+    onAttachmentsOpened(
+      paths: string[],
+      contexts: { fileOpenId: string }[],
+      arrivedAt = performance.now(),
+    ) {
+      if (arrivedAt <= accountEndedAt) return tell(ACCOUNT_GONE)
       for (let start = 0; start < paths.length; start += MAX_FILE_ATTACH_PATHS) {
         const end = start + MAX_FILE_ATTACH_PATHS
         const payload: FileAttachContent = {
@@ -115,7 +121,7 @@ export function createDeliveries({ showMainWindow, activate, showMessageBox }: D
           query: '',
           autoSend: false,
         }
-        if (!acceptFileAttachIntent({ ok: true, payload }, 'document-open'))
+        if (!acceptFileAttachIntent({ ok: true, payload }, 'document-open', 'main', arrivedAt))
           throw codedError(FILE_UNAVAILABLE)
       }
     },
@@ -170,6 +176,7 @@ export function createDeliveries({ showMainWindow, activate, showMessageBox }: D
     intent: Intent<{ payload: FileAttachContent }> | undefined,
     source: string,
     target: Target = 'main',
+    arrivedAt?: number,
   ): boolean {
     if (!intent) return false
     if (!intent.ok) {
@@ -181,7 +188,7 @@ export function createDeliveries({ showMainWindow, activate, showMessageBox }: D
       log('[file-attach] activation-only', { source })
       return true
     }
-    const id = fileAttach.enqueue(payload, target)
+    const id = fileAttach.enqueue(payload, target, arrivedAt)
     const { paths, actionKey } = payload
     log('[file-attach] queued', { source, id, files: paths.length, actionKey })
     return id !== null

@@ -78,9 +78,9 @@ export function createWindowQueue<Content>(policy: WindowQueuePolicy<Content>) {
     },
 
     /** Returns the delivery's id, or null when the queue is full. */
-    enqueue(content: Content, target: Target = 'main'): string | null {
+    enqueue(content: Content, target: Target = 'main', receivedAt?: number): string | null {
       const isFull = queue.pending().length + (provisional?.length ?? 0) >= policy.capacity
-      return isFull ? null : queue.enqueue({ content, target })
+      return isFull ? null : queue.enqueue({ content, target }, receivedAt)
     },
 
     /** Accepted only for the oldest delivery, and only while its page is ready, not when it is about to be replaced. */

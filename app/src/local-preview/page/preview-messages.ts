@@ -16,7 +16,7 @@ interface PreviewMessageOptions {
   service: Lazy<LocalPreviewService>
   opens: Lazy<PageOpens>
   /** Closes the owner's document views of a preview's file. */
-  closeViews: (resourceId: string, owner: Sender) => void
+  closeViews: (resourceId: string, owner: Sender, closing: 'close' | 'abandon') => void
 }
 
 export function answerPreviewMessages(options: PreviewMessageOptions) {
@@ -37,8 +37,10 @@ export function answerPreviewMessages(options: PreviewMessageOptions) {
   // Giving a preview up never waits for the attestation or the network.
   handlers.answer(PREVIEW_RELEASE, inspect, { succ: false }, (resourceId, owner) => {
     if (typeof resourceId !== 'string') return { succ: false }
-    options.closeViews(resourceId, owner)
-    return { succ: service().release(resourceId, owner) }
+    const succ = service().release(resourceId, owner)
+    // When the preview had ended before, the page gives it up because of that, and the user may still be writing.
+    options.closeViews(resourceId, owner, succ ? 'close' : 'abandon')
+    return { succ }
   })
 }
 

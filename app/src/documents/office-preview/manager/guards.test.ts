@@ -63,7 +63,7 @@ test('a background save is not cut short, and the file opens again after it', as
   const endSave = holdSave(view)
   const released = manager.releaseForTaskSwitch(view.viewId, owner)
   expect(view.host.setVisible).toHaveBeenLastCalledWith(false)
-  expect(manager.closeResource('a.txt', owner, true)).toBe(true)
+  expect(manager.closeResource('a.txt', owner, 'close')).toBe(true)
   const reopened = start('a.txt').result
   await vi.waitFor(() => expect(view.host.saveChanges).toHaveBeenCalledWith({ background: true }))
   expect([editors.length, view.host.dispose.mock.calls]).toEqual([1, []])

@@ -4,6 +4,7 @@ import { runInFrame, topFrame } from '../../../lib/frames'
 import type { Sender } from '../../../lib/message-handlers'
 import { whilePageLives } from '../../../lib/page-life'
 import { quietly } from '../../../lib/quietly'
+import type { Closing } from '../contracts'
 import { askEditor } from '../view-script'
 import { buildOfficeAutoSaveQueryScript } from './kinds'
 import type { Stage, View } from './stage'
@@ -81,22 +82,24 @@ export async function discardView(stage: Stage, view: View): Promise<boolean> {
   return isDiscarded
 }
 
-/** With `preservePendingSave`, no draft goes that a task switch has left to the background. */
+const CLOSINGS = {
+  release: releaseView,
+  close: closeView,
+  abandon: abandonView,
+} satisfies Record<Closing, unknown>
+
 export function closeResource(
   stage: Stage,
   resourceId: string,
   owner: Sender,
-  preservePendingSave = false,
+  closing: Closing = 'release',
 ): boolean {
   const resumable = stage.defaultsOf(owner)?.resumablePdfs
   const suspended = [...(resumable ?? [])].filter(([, pdf]) => pdf.resourceId === resourceId)
   for (const [key] of suspended) resumable?.delete(key)
 
   const views = stage.viewsOf(owner).filter(view => view.resourceId === resourceId)
-  for (const view of views) {
-    if (preservePendingSave) closeView(stage, view)
-    else releaseView(stage, view)
-  }
+  for (const view of views) CLOSINGS[closing](stage, view)
   return suspended.length + views.length > 0
 }
 

@@ -137,7 +137,7 @@ export function createOfficePreviewManager(options: ManagerOptions): OfficePrevi
     close(viewId, owner) {
       const view = owned(viewId, owner)
       if (view) closeView(stage, view)
-      return !!view || closeResource(stage, viewId, owner, true)
+      return !!view || closeResource(stage, viewId, owner, 'close')
     },
 
     closeRequest(requestId, owner) {
