@@ -248,6 +248,11 @@ describe('rich text', () => {
         bold: { nativeDefinition: () => 'no arguments', nativeExecute: () => editor.commands.setBold() },
         broken: { nativeDefinition: () => 'throws', nativeExecute: () => Promise.reject(Error('why')) },
         hidden: { nativeExecute() {} },
+        asking: {
+          nativeDefinition: () => 'waits for the user',
+          nativeExecute: () =>
+            new Promise(answer => (window.answer = answer)).then(text => editor.commands.insertContent(text)),
+        },
       }
       window.__aidocs = { editor, getNativeActions: () => actions }
     }`
@@ -385,13 +390,46 @@ describe('rich text', () => {
     expect(await html()).toBe('<p>abc</p>')
   })
 
+  test("the user's caret stays where he has it while an agent's commands change the text", async () => {
+    const { html, page } = await show('<p>ab</p><p>cd</p>')
+    const type = (text: string) => page.run(`editor.commands.insertContent('${text}')`)
+    const moveTo = (place: number) => page.run(`editor.commands.setTextSelection(${place})`)
+    const execute = async (command: string, args: unknown[], anchor?: object) => {
+      const { documentHash } = await call('editor_capabilities')
+      return call('editor_execute', { command, arguments: args, documentHash, anchor })
+    }
+    await moveTo(6)
+    await execute('ribbon.bold', [], { from: 1, to: 2 })
+    await execute('setBold', [], { from: 1, to: 3 })
+    await execute('insertContentAt', [1, 'new '])
+    await type('1')
+    expect(await html()).toBe('<p><strong>new ab</strong></p><p>c1d</p>')
+
+    await replace([1, 4, 'old'])
+    await moveTo(11)
+    await call('undo_edit')
+    await type('2')
+    expect(await html()).toBe('<p><strong>new ab</strong></p><p>c12d</p>')
+
+    for (const movesOn of [false, true]) {
+      const asking = execute('ribbon.asking', [], { from: 1, to: 4 })
+      await page.waitFor('!!window.answer')
+      expect(await page.run('editor.state.selection.to')).toBe(4)
+      if (movesOn) await moveTo(5)
+      await page.run(`answer('${movesOn ? '!' : 'a'}'), void (window.answer = null)`)
+      await asking
+      await type('3')
+    }
+    expect(await html()).toBe('<p><strong>a ab!3</strong></p><p>c123d</p>')
+  })
+
   test('native commands are listed, described and run', async () => {
     const { html, page } = await show('<p>ab</p>')
     const found = await call('editor_capabilities', {
       command: 'setHeading',
       includeDocument: true,
     })
-    expect(found.commands.slice(-2)).toEqual(['ribbon.bold', 'ribbon.broken'])
+    expect(found.commands.slice(-3)).toEqual(['ribbon.bold', 'ribbon.broken', 'ribbon.asking'])
     expect(found).toMatchObject({
       command: { argumentsType: 'array', definition: expect.stringContaining('level') },
       document: { type: 'doc' },

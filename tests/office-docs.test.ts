@@ -170,6 +170,20 @@ test("an agent runs the toolbar's actions and the editor's commands, as far as t
   expect(await doc.isDirty()).toBe(false)
 })
 
+test('a press on the white page puts the caret at the nearest place in the text', async () => {
+  const doc = await open(await wordFile(paragraph(run('first')) + paragraph(run('last'))))
+  for (const [place, typed, words] of [
+    ['.doc-page', ' below', 'first|last below'],
+    ['.doc-header', ' above', 'first above|last below'],
+    ['.doc-footer', ' it', 'first above|last below it'],
+  ] as const) {
+    await doc.click(place)
+    await doc.editor.waitFor(`${EDITOR}.isFocused`)
+    await doc.type(typed)
+    await doc.shows(words)
+  }
+})
+
 test('the toolbar and its keys format, make lists and delete a picture', async () => {
   const doc = await open(report)
   await doc.select((await doc.find('The end')).anchor)

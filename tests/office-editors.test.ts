@@ -174,6 +174,25 @@ test("an agent's save of an unchanged document fails once its file has gone", as
   expect((await agent.call('save_file', { fileId })).error.code).toBe('SAVE_FAILED')
 })
 
+test.each(['docx', 'md', 'xlsx'] as const)(
+  'the toolbar of a %s editor gives the keyboard back to the text, unless the user came by Tab',
+  async extension => {
+    const { click, editor, press } = await open(extension)
+    const isInText = () => editor.waitFor(`!!document.activeElement.closest('main')`)
+    await isInText()
+    await click('.switch')
+    await isInText()
+    await click('select')
+    await editor.waitFor(`document.activeElement.matches('select:open')`)
+    await press('Escape')
+    await isInText()
+
+    await editor.run(`document.querySelector('.switch input').focus()`)
+    await press('Space')
+    await editor.waitFor(`document.activeElement.matches('.switch :not(:checked)')`)
+  },
+)
+
 test('with auto-save on, losing the focus and closing save without a question', async () => {
   const { change, click, editor, isDirty, read, requestClose } = await open('md')
   await click('.switch input')

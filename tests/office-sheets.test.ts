@@ -694,6 +694,33 @@ test("an agent's save leaves a cell that the user is typing alone", async () => 
   expect(await doc.save()).toBe(true)
 })
 
+test('while an agent works elsewhere, the user types on in his cell, also when it moves', async () => {
+  const doc = await open(office.write('sales.xlsx', XLSX))
+  const { fileId } = doc
+  const { sheets } = (await agent.call('editor_capabilities', { fileId })).context
+  const other = { sheetId: sheets[1].sheetId, range: 'A1' }
+  await doc.select('C12')
+  const bold = { property: 'bold', value: true }
+  for (const answer of [
+    await doc.execute('set-style', { range: 'A9:B9', ...bold }),
+    await doc.execute('set-style', { ...other, range: 'H9', ...bold }),
+    await doc.execute('insert-sheet', {}),
+  ])
+    expect(answer).toMatchObject({ applied: true })
+  const { hash: originalHash } = await agent.call('sheet_read', { fileId, ...other })
+  const refused = { fileId, ...other, originalHash, values: [['x']] }
+  expect(await agent.call('sheet_write', refused)).toHaveProperty('error')
+  await doc.type('mine')
+  await doc.press('Enter')
+  await expect.poll(() => doc.values('C12')).toEqual(['mine'])
+  expect((await agent.call('sheet_read', { fileId, range: 'C12' })).sheetId).toBe(sheets[0].sheetId)
+
+  const csv = await open(office.write('a.csv', CSV))
+  await csv.select('B3')
+  await csv.execute('insert-row-by-range', { range: 'A1:A2' })
+  expect(await csv.selection()).toBe('B5')
+})
+
 test('a preview changes nothing', async () => {
   const doc = await open(office.write('preview.xlsx', XLSX), 'preview')
   await doc.editor.run(`localStorage.removeItem('ai-sheets-auto-save')`)

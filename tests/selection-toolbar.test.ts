@@ -337,6 +337,31 @@ test.each([
   expect(request).toMatchObject({ instruction: 'make it bolder', selection: { text } })
 })
 
+test('after half a word in the wish field and a press on a switch, the user types on in the document', async () => {
+  const { editor, type, click, press } = await openAnywhere('txt', 'one\ntwo')
+  await click('#editor')
+  await press('Home', 'shift')
+  await editor.waitFor(`!document.querySelector('.file-selection').hidden`)
+  await click('.file-selection__first')
+  await client.evaluate(async ({ user, webContents }) => {
+    const { debugger: input } = webContents.getFocusedWebContents()!
+    input.attach()
+    const caret = { selectionStart: 2, selectionEnd: 2 }
+    await input.sendCommand('Input.imeSetComposition', { text: 'ni', ...caret })
+    input.detach()
+    await user.scroll({ x: 0, y: 100 })
+  })
+  await editor.waitFor(`document.querySelector('.file-selection').hidden`)
+  await click('#switch-text')
+  await editor.waitFor(`document.activeElement.id === 'editor'`)
+  await type('2')
+  await expect
+    .poll(() => editor.run('orvoTextEditorState()'))
+    .toMatchObject({ text: 'one\n2', composing: false })
+  expect(await editor.run(`document.querySelector('#save').disabled`)).toBe(false)
+  await click('#switch-text')
+})
+
 test("the toolbar's field and the text next to it are undone apart", async () => {
   const { editor, fileId, type, click, press } = await openAnywhere('txt', 'one\ntwo')
   const text = () => editor.run(`document.querySelector('#editor').value`)

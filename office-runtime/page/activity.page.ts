@@ -1,4 +1,5 @@
 /** Tells when an editor's page can be loaded again without taking anything from the user, who then finds the same place. */
+import { watchComposition } from '../../app/src/lib/composition.page'
 import type { Saving } from './saving.page'
 
 const KEY = 'place'
@@ -19,9 +20,7 @@ export interface Place {
 }
 
 export function watchActivity(editor: Place, saving: Saving, main: HTMLElement) {
-  let isComposing = false
-  addEventListener('compositionstart', () => (isComposing = true), true)
-  addEventListener('compositionend', () => (isComposing = false), true)
+  const composingField = watchComposition()
   let lastInputAt = 0
   const received = { keydown: 0, pointerdown: 0 }
   const onInput = ({ type }: Event) => {
@@ -41,7 +40,7 @@ export function watchActivity(editor: Place, saving: Saving, main: HTMLElement) 
     isIdle() {
       const focused = document.activeElement as HTMLInputElement | null
       const isWriting = !!focused?.matches(FIELDS) && focused.value !== ''
-      const isBusy = isComposing || isWriting || !!document.querySelector('.slideshow')
+      const isBusy = composingField() || isWriting || !!document.querySelector('.slideshow')
       return !isBusy && !saving.state.isSaving && !saving.isUnsaved()
     },
 

@@ -2,7 +2,13 @@
 import { Editor, type EditorOptions, Extension, type JSONContent } from '@tiptap/core'
 import { redoDepth, undoDepth } from '@tiptap/pm/history'
 import type { Node as ModelNode } from '@tiptap/pm/model'
-import { type EditorState, Plugin, TextSelection, type Transaction } from '@tiptap/pm/state'
+import {
+  type EditorState,
+  Plugin,
+  Selection,
+  TextSelection,
+  type Transaction,
+} from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
 import type {} from '@tiptap/starter-kit' // declares the commands undo and redo
 import { type CaretPlace, describeCaret, findCaret } from '../../app/src/lib/caret-place'
@@ -119,6 +125,13 @@ export function createRichText(
       editor.view.dispatch(tr.setSelection(TextSelection.between(find(anchor), find(head))))
       if (hasFocus) editor.view.focus()
     },
+    focusText(press) {
+      const { view } = editor
+      if (!view.editable) return
+      const place = press && placeNear(view, press)
+      if (place) view.dispatch(view.state.tr.setSelection(place))
+      view.focus()
+    },
     // Unchanged blocks are the same objects in both documents, so this compares only what was edited.
     isDirty: () => !editor.state.doc.eq(saved),
     async takeDraft() {
@@ -131,8 +144,8 @@ export function createRichText(
       }
     },
     history: {
-      undo: () => editor.chain().focus().undo().run(),
-      redo: () => editor.chain().focus().redo().run(),
+      undo: () => editor.commands.undo(),
+      redo: () => editor.commands.redo(),
       canUndo: () => undoDepth(editor.state) > 0,
       canRedo: () => redoDepth(editor.state) > 0,
     },
@@ -156,6 +169,14 @@ function paragraphsOf(doc: ModelNode) {
     texts.push(node.textBetween(0, node.content.size, '', '\uFFFC'))
   })
   return { starts, texts }
+}
+
+function placeNear(view: EditorView, { x, y }: PointerEvent): Selection | undefined {
+  const { left, right, top, bottom } = view.dom.getBoundingClientRect()
+  const within = (value: number, from: number, to: number) =>
+    Math.min(Math.max(value, from + 1), to - 1)
+  const found = view.posAtCoords({ left: within(x, left, right), top: within(y, top, bottom) })
+  return found ? Selection.near(view.state.doc.resolve(found.pos)) : undefined
 }
 
 /** Chromium shows the caret, and types, in a paragraph that came in above it, until the selection is set again. */

@@ -2,6 +2,7 @@
 import type { ViewKind } from '../../app/src/documents/office-preview/contracts'
 import { OFFICE_AUTO_SAVE_STORAGE_KEYS } from '../../app/src/documents/office-preview/editor-channels'
 import { codedError } from '../../app/src/lib/coded-error'
+import { keepFocusInText } from '../../app/src/lib/text-focus.page'
 import { fieldsOf, textOf } from '../../app/src/lib/values'
 import type { OpenedDocument, PageControls } from '../host/channels'
 import { type Place, watchActivity } from './activity.page'
@@ -32,6 +33,8 @@ export interface Shell<Content> extends OpenedDocument<Content> {
 }
 
 export interface Editor extends Saveable, Place {
+  /** Lets the user type on, after a press beside the text at the place that is nearest. */
+  focusText(press?: PointerEvent): void
   history?: { undo(): unknown; redo(): unknown; canUndo(): boolean; canRedo(): boolean }
   /** In the first row, in previews too: zoom, search, slide show. */
   viewControls?: Control[]
@@ -102,6 +105,7 @@ export function startEditor<Content>(
     for (const row of [quick, ribbon]) row.hidden = !row.firstChild
     host.answerCloseCheck(saving.isUnsaved)
     activity = watchActivity(editor, saving, main)
+    keepFocusInText(editor.focusText)
     refresh()
     return saving
   }

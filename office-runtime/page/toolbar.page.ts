@@ -32,8 +32,6 @@ export function button({ label, icon: outline, isEnabled, isActive, run }: Butto
     { type: 'button', className: 'tool', title: label, ariaLabel: label },
     outline ? icon(outline) : label,
   )
-  // The document keeps its focus and selection.
-  element.onmousedown = event => event.preventDefault()
   element.onclick = () => void run()
   return {
     element,

@@ -76,7 +76,7 @@ export function startEditing(options: EditingOptions) {
         },
       }
     },
-  } satisfies Editor
+  } satisfies Omit<Editor, 'focusText'>
 
   function loadPage(number: number) {
     if (!loads.has(number)) loads.set(number, load())

@@ -30,11 +30,13 @@ startEditor<Uint8Array>('pdf', async ({ content, main, fileKey, refresh }) => {
     allowsFields && startEditing({ viewer, pdf, preamble, openPdf, allowsNotes, refresh })
   await showDocument(viewer, pdf, fileKey)
   document.documentElement.dataset.pdfReady = 'true'
-  viewer.container.focus({ preventScroll: true })
+  const focusText = () => viewer.container.focus({ preventScroll: true })
+  focusText()
 
   const { place, search } = viewControls(viewer, refresh)
-  if (!editable) return { ...UNCHANGING, viewControls: [...place, separator(), ...search] }
+  if (!editable)
+    return { ...UNCHANGING, focusText, viewControls: [...place, separator(), ...search] }
   // In a narrow view the first row has no room for all of them beside the save status.
   const { editControls, ...saveable } = editing || UNCHANGING
-  return { ...saveable, viewControls: search, editControls: [...place, ...editControls] }
+  return { ...saveable, focusText, viewControls: search, editControls: [...place, ...editControls] }
 })

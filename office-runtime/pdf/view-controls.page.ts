@@ -50,6 +50,8 @@ function pageNumber(viewer: PDFViewer): Control {
   }
   field.onfocus = () => field.select()
   field.onblur = show
+  field.onkeydown = ({ key, isComposing }) =>
+    void (key === 'Enter' && !isComposing && viewer.container.focus())
   field.onchange = () => {
     const page = parseInt(field.value.normalize('NFKC'), 10)
     if (page) viewer.currentPageNumber = Math.min(Math.max(page, 1), viewer.pagesCount)

@@ -94,6 +94,7 @@ async function openWorkbook(shell: Shell<void>): Promise<Editor> {
       grid.grow(grid.book.setActiveSheet(id).getSheet(), row, column)
       grid.book.getActiveSheet().getRange(row, column).activate()
     },
+    focusText: grid.focus,
     isTyping: () => grid.isEditing() && grid.injector.get(IEditorBridgeService).getEditorDirty(),
     finishTyping: () => grid.finishTyping().then(calculation.settle),
     editControls: grid.file.isSigned ? [lockNotice(SIGNED)] : editControls(grid),

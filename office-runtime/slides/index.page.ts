@@ -43,6 +43,7 @@ startEditor<DeckOpening>('pptx', async shell => {
     history: deck.history,
     place: () => [position()],
     goTo: ([place]: [number]) => stage.goTo((deck.slides()[place] ?? deck.slides()[0])?.id ?? ''),
+    focusText: () => (stage.typing() ?? stage.element).focus(),
     isTyping,
     finishTyping() {
       stage.typing()?.sendComposed()

@@ -51,7 +51,6 @@ export function createRibbon(
   const run =
     (name: keyof Actions['all']) =>
     (...args: unknown[]) => {
-      editor.view.focus()
       try {
         ;(actions.all[name].nativeExecute as (...args: unknown[]) => void)(...args)
       } catch {} // the editor has told the user of the refusal

@@ -29,7 +29,7 @@ export function editControls(editor: Editor): Control[] {
   const hasMarks = () => !editor.state.selection.$from.parent.type.spec.code
   const isTask = () => typeof itemAt(editor.state.selection.$from)?.attrs.checked === 'boolean'
   const does = (command: Command, isEnabled: () => boolean, active?: string) => ({
-    run: () => command(editor.chain().focus()).run(),
+    run: () => command(editor.chain()).run(),
     isEnabled,
     isActive: active ? () => editor.isActive(active) : undefined,
   })
@@ -115,7 +115,7 @@ function styleChoice(editor: Editor, isEnabled: () => boolean): Control {
     },
     run(value) {
       const level = Number(value)
-      const chain = editor.chain().focus()
+      const chain = editor.chain()
       return (level ? chain.setNode('heading', { level }) : chain.setNode(value)).run()
     },
   })
@@ -130,7 +130,7 @@ function linkControl(editor: Editor, isEnabled: () => boolean): Control {
   })
   const setLink = (href: string) => {
     form.hidePopover()
-    const chain = editor.chain().focus()
+    const chain = editor.chain()
     return (href ? chain.setLinkTarget({ href }) : chain.removeLink()).run()
   }
   const apply = () => setLink(address.value.trim())

@@ -23,11 +23,12 @@ import { boundsOf, type Grid, placesIn, rangeAt } from './grid.page'
 import type { Guard, Refused } from './guard.page'
 import { REFUSALS } from './labels.page'
 import { cellCount, readCells, writeCells } from './regions.page'
+import { rememberUserPlace } from './user-place.page'
 
 const MAX_COMMAND_CELLS = 200_000
 const A1 = /^[A-Z]{1,3}[1-9]\d{0,6}(:[A-Z]{1,3}[1-9]\d{0,6})?$/i
 
-/** Every command takes them; they become the selection. */
+/** Every command takes them; they are the selection while it runs. */
 const TARGET: Record<string, Argument> = {
   sheetId: {
     description: 'optional; the current sheet without it',
@@ -158,8 +159,10 @@ export function createAgent({
     const wrong = wrongArgument(args, { ...TARGET, ...command.arguments })
     if (wrong) return { error: 'INVALID_ARGUMENT', detail: wrong }
     const { sheetId, range, ...own } = args as { sheetId?: string; range?: string }
-    select(sheetOf(grid, sheetId)!, range)
-    const refusal = await attempt(() => runCommand(grid, input.command, own))
+    const refusal = await attempt(() => {
+      select(sheetOf(grid, sheetId)!, range)
+      return runCommand(grid, input.command, own)
+    })
     if (!refusal) return { applied: true }
     return { error: 'COMMAND_REJECTED', detail: refusal.reason && REFUSALS[refusal.reason] }
   }
@@ -182,7 +185,9 @@ export function createAgent({
     change: () => boolean | Promise<boolean>,
   ): Promise<Partial<Refused> | undefined> {
     const { count } = guard.refusals
-    const isDone = await filter.runForAgent(change)
+    const bringUserBack = rememberUserPlace(grid)
+    // At once: during the calculation the user may move on.
+    const isDone = await filter.runForAgent(change).finally(bringUserBack)
     await calculation.settle()
     if (guard.refusals.count > count) return guard.refusals.last
     return isDone ? undefined : {}

@@ -132,7 +132,8 @@ export const COMMANDS: Record<string, Command> = {
   },
   'sheet.command.insert-sheet': {
     ...FORMATS,
-    description: 'Adds an empty sheet after the last one. It cannot be renamed afterwards.',
+    description:
+      'Adds an empty sheet after the last one, whose sheetId the context then lists. It cannot be renamed afterwards.',
     arguments: {
       name: optional({
         description: 'at most 31 characters, none of \\ / ? * [ ] :',

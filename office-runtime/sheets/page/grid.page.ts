@@ -12,6 +12,7 @@ import {
   ILayoutService,
   SheetsSelectionsService,
 } from '@univerjs/preset-sheets-core'
+import { watchComposition } from '../../../app/src/lib/composition.page'
 import {
   type Content,
   MAX_COLUMNS,
@@ -46,9 +47,7 @@ export function createGrid(container: HTMLElement, file: Workbook, isDark: boole
   const selections = injector.get(SheetsSelectionsService)
   const rawCell = (sheet: Worksheet, row: number, column: number) =>
     sheet.getCellRaw(row, column) ?? undefined
-  let composingIn: HTMLElement | undefined
-  addEventListener('compositionstart', ({ target }) => (composingIn = target as HTMLElement), true)
-  addEventListener('compositionend', () => (composingIn = undefined), true)
+  const composingField = watchComposition()
 
   return {
     ...univer,
@@ -69,7 +68,7 @@ export function createGrid(container: HTMLElement, file: Workbook, isDark: boole
 
     finishTyping() {
       // This ends the input method's composition, whose later text would find no editor and be lost.
-      const input = composingIn
+      const input = composingField()
       input?.blur()
       input?.focus()
       return book.endEditingAsync(true)

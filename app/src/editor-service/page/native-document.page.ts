@@ -13,7 +13,7 @@ import type {
   NativePageInput,
   RibbonAction,
 } from '../editor-agents'
-import { closeHistory, findEditor } from './rich-editor.page'
+import { closeHistory, findEditor, followUser } from './rich-editor.page'
 import { isSpanWithin, type Span } from './text-operations.page'
 
 type Page = DocsAgent<Editor>
@@ -65,6 +65,7 @@ async function execute(page: Page, input: NativeExecute): Promise<NativeAnswer> 
   }
 
   closeHistory(editor)
+  const user = followUser(editor)
   try {
     const chain = editor.chain()
     if (anchor) chain.setTextSelection({ from: anchor.from, to: anchor.to } as Span)
@@ -73,13 +74,17 @@ async function execute(page: Page, input: NativeExecute): Promise<NativeAnswer> 
       return chain.run() ? { applied: true } : { error: 'COMMAND_REJECTED' }
     }
     if (anchor) chain.run()
-    await command.action.nativeExecute(...(args as never[]))
+    const action = command.action.nativeExecute(...(args as never[]))
+    user.comesBack()
+    await action
     return { applied: true }
   } catch (error) {
     // After a key's handler has thrown, Tiptap would go on collecting changes instead of showing them.
     editor.captureTransaction(() => {})
     return { error: 'COMMAND_REJECTED', detail: String((error as Error)?.message ?? error) }
   } finally {
+    user.comesBack()
+    user.stop()
     closeHistory(editor)
   }
 }

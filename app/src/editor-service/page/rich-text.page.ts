@@ -3,7 +3,7 @@ import type { Editor } from '@tiptap/core'
 import type { Node } from '@tiptap/pm/model'
 import type {} from '@tiptap/starter-kit' // declares the commands undo and redo
 import type { TextPageInput } from '../page-calls'
-import { findEditor } from './rich-editor.page'
+import { findEditor, followUser } from './rich-editor.page'
 import { writeRichText } from './rich-text-write.page'
 import { findAll, operate, type Span, type TextSurface } from './text-operations.page'
 
@@ -16,6 +16,7 @@ export function richTextPage(input: TextPageInput) {
 
 function surfaceOf(editor: Editor): TextSurface<Node> {
   const size = () => editor.state.doc.content.size
+  const { selection } = editor.state
   return {
     anchorFields: ['from', 'to'],
     positionsPerChar: 2,
@@ -28,8 +29,19 @@ function surfaceOf(editor: Editor): TextSurface<Node> {
     textOf: ({ from, to }) => editor.state.doc.textBetween(from, Math.min(to, size()), '\n', '\n'),
     find: (query, limit) => find(editor.state.doc, query, limit),
     write: edits => writeRichText(editor, edits),
-    undo: () => editor.commands.undo(),
-    redo: () => editor.commands.redo(),
+    // The editor by itself would select what was selected at the time of the edit.
+    undo() {
+      const user = followUser(editor)
+      const isDone = editor.commands.undo()
+      user.comesBack()
+      user.stop()
+      return isDone
+    },
+    redo() {
+      editor.commands.redo()
+      const { tr } = editor.state
+      editor.view.dispatch(tr.setSelection(selection.map(tr.doc, tr.mapping)))
+    },
   }
 }
 

@@ -1,5 +1,7 @@
 /** The plain-text editor's page: one text area, whose native history is the editor's undo and redo. */
 import { type CaretPlace, describeCaret, findCaret } from '../../../lib/caret-place'
+import { watchComposition } from '../../../lib/composition.page'
+import { keepFocusInText } from '../../../lib/text-focus.page'
 import type { LoadAnswer, LoadError, SaveError, TextEditorBridge } from './channels'
 import type { TextLabels } from './labels'
 
@@ -24,12 +26,14 @@ const state = {
   baseline: '',
   editable: false,
   saving: false,
-  composing: false,
   error: '' as LoadError | SaveError | '',
   autoSave: false,
   canUndo: false,
   canRedo: false,
 }
+/** Also in the selection toolbar's field: an agent's edit moves the focus for a moment, which ends a composition. */
+const composingField = watchComposition()
+const isComposing = () => !!composingField()
 let labels: TextLabels
 let autoSaveTimer: number | undefined
 /** Where the last refresh has put both ends of the selection, and the places that it looked for. */
@@ -38,7 +42,7 @@ const refreshed = { carets: [] as number[], places: [] as CaretPlace[] }
 /** What is saved. A pasted text may contain what no file can: a NUL, or half an emoji. */
 const draft = () => editor.value.toWellFormed().replaceAll('\0', '')
 const isDirty = () => draft() !== state.baseline
-const isBlocked = () => !state.editable || state.composing
+const isBlocked = () => !state.editable || isComposing()
 
 followTheme()
 orvoTextEditor
@@ -69,7 +73,9 @@ function start(answer: LoadAnswer) {
   labels = answer.labels
   editor.value = answer.text
   editor.setSelectionRange(0, 0)
-  editor.focus({ preventScroll: true })
+  const focusText = () => editor.focus({ preventScroll: true })
+  focusText()
+  keepFocusInText(focusText)
   Object.assign(state, { baseline: answer.text, editable: answer.editable })
   state.error = answer.error ?? ''
   labelControls()
@@ -82,11 +88,11 @@ function start(answer: LoadAnswer) {
   Object.assign(window, {
     orvoTextEditorState: () => ({
       text: draft(),
-      composing: state.composing,
+      composing: isComposing(),
       isDirty: isDirty(),
       unreadable,
     }),
-    orvoTextEditorDirty: () => (state.composing ? null : isDirty()),
+    orvoTextEditorDirty: () => (isComposing() ? null : isDirty()),
     orvoTextEditorRefresh: refresh,
   })
   configureAutoSave()
@@ -108,9 +114,8 @@ function listenToEditor() {
     if (state.editable && isDirty()) orvoTextEditor.edited().catch(() => {}) // only a statistic
     change({ error: '' })
   })
-  // Also in the selection toolbar's field: an agent's edit moves the focus for a moment, which ends a composition.
-  document.addEventListener('compositionstart', () => change({ composing: true }), true)
-  document.addEventListener('compositionend', () => change({ composing: false }), true)
+  document.addEventListener('compositionstart', update, true)
+  document.addEventListener('compositionend', update, true)
   editor.addEventListener('focus', update)
   document.addEventListener('selectionchange', update)
   editor.addEventListener('keydown', event => {
@@ -127,8 +132,6 @@ function listenToControls() {
     event.preventDefault()
     void save()
   })
-  // The text area keeps the focus, and with it its selection and history.
-  for (const button of Object.values(buttons)) button.onmousedown = event => event.preventDefault()
   buttons.save.onclick = () => save()
   buttons.undo.onclick = () => travel('undo')
   buttons.redo.onclick = () => travel('redo')
@@ -154,7 +157,7 @@ function travel(direction: 'undo' | 'redo') {
 
 /** Shows what others have written to the file, unless there are changes here. Returns whether it does. */
 function refresh(text: string): boolean {
-  if (state.composing || state.saving || isDirty()) return false
+  if (isComposing() || state.saving || isDirty()) return false
   const { selectionStart, selectionEnd, selectionDirection, scrollTop, value } = editor
   const carets = [selectionStart, selectionEnd]
   // An unfinished file may lack the user's place, to which he then returns later.

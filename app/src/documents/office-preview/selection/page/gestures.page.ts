@@ -21,8 +21,6 @@ export function followGestures({ state, view, toolbar, capture }: Parts): () => 
   const isEngaged = () => view.isShown() || !!state.submission
   /** The Enter that has submitted is released after the field has gone. */
   let isSubmittingEnterDown = false
-  /** What had the focus before the field. */
-  let editorInput: EventTarget | null = null
 
   document.addEventListener('pointerdown', onPress, capturing)
   document.addEventListener('pointerup', onReleaseAnywhere, capturing)
@@ -45,9 +43,6 @@ export function followGestures({ state, view, toolbar, capture }: Parts): () => 
   shortcuts.addEventListener('click', ({ target }) => {
     const position = [...shortcuts.children].indexOf(target as Element)
     if (position >= 0) toolbar.choose(position + 1)
-  })
-  field.addEventListener('focus', ({ relatedTarget }) => {
-    if (!view.contains(relatedTarget)) editorInput = relatedTarget
   })
   field.addEventListener('input', toolbar.render)
   field.addEventListener('keydown', onFieldKey)
@@ -92,17 +87,7 @@ export function followGestures({ state, view, toolbar, capture }: Parts): () => 
     const isDismissible = state.config.kind === 'xlsx' || capture.isPending() || isEngaged()
     if (event.key === 'Enter' && isSubmittingEnterDown) isSubmittingEnterDown = false
     else if (event.key === 'Escape' && isDismissible) toolbar.dismiss()
-    else return capture.now(event)
-    if (!view.isShown()) returnFocus()
-  }
-
-  /** Lets the user type on in the document. The slides editor takes keys from the body, and knows its caret. */
-  function returnFocus() {
-    const { activeElement, body } = document
-    const isLost = activeElement === body || view.contains(activeElement)
-    if (isLost && state.config.kind !== 'pptx' && editorInput instanceof HTMLElement)
-      editorInput.focus({ preventScroll: true })
-    editorInput = null
+    else capture.now(event)
   }
 
   function onFieldKey(event: KeyboardEvent) {
@@ -118,7 +103,6 @@ export function followGestures({ state, view, toolbar, capture }: Parts): () => 
   }
 
   function onComposition(event: CompositionEvent) {
-    state.isComposing = event.type === 'compositionstart'
     if (view.contains(event.target)) toolbar.render()
     else if (!state.isComposing) capture.now(event)
   }

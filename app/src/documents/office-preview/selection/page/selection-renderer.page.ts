@@ -2,6 +2,7 @@
  * Installs the selection toolbar. A document view lies above the workspace page, so the toolbar has to live in the
  * document's own page: the selection host runs this script there, with the first configuration.
  */
+import { watchComposition } from '../../../../lib/composition.page'
 import {
   MAX_IMAGE_URL_LENGTH,
   type SelectionBridge,
@@ -30,12 +31,16 @@ function installSelectionRenderer(config: SelectionConfig) {
   if (!bridge) return
 
   const lastPoint = { x: 24, y: 80 }
+  const listening = new AbortController()
+  const composingField = watchComposition(listening)
   const state: ToolbarState = {
     config,
     lastPoint,
     isFieldOpen: false,
     isWishReturned: false,
-    isComposing: false,
+    get isComposing() {
+      return !!composingField()
+    },
   }
   const view = createToolbarView(state)
   const toolbar = createToolbar({ state, view, bridge, onDismiss: stopCapturing })
@@ -46,6 +51,7 @@ function installSelectionRenderer(config: SelectionConfig) {
     bridge.onState(toolbar.follow),
     followGestures({ state, view, toolbar, capture }),
     view.dispose,
+    () => listening.abort(),
   ]
   page.orvoOfficeSelectionController = {
     snapshot: selectionId => (toolbar.followSelection() ? takeSnapshot(state, selectionId) : null),

@@ -21,7 +21,8 @@ export interface ToolbarState {
   isFieldOpen: boolean
   /** The wish could not be sent, because the selected content had changed. It waits in the field for a new selection. */
   isWishReturned: boolean
-  isComposing: boolean
+  /** Whether an input method composes, in the toolbar's field or in the editor. */
+  readonly isComposing: boolean
   /** The last position of the pointer or the caret. */
   lastPoint: Point
   /** The press of the primary button in progress. */
@@ -77,6 +78,8 @@ export function createToolbarView(state: ToolbarState) {
     root.classList.toggle('is-editing', isFieldOpen)
     renderButtons(isBusy)
     row.hidden = isFieldOpen || isBusy || noticeText !== undefined
+    // The user types on in the document. This also ends an input method's composition, while the page can tell of it.
+    if (isBusy || !isFieldOpen) field.blur()
     // All fields of a page share one undo history, which forgets what was typed in a field that leaves the page.
     if (!isFieldOpen && !form.hidden) form.before(form)
     form.hidden = !isFieldOpen
