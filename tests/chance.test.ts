@@ -1,7 +1,4 @@
-/**
- * Trouble of every kind in any order. Afterwards the client works, for the account that is signed in, and rests.
- * `CHANCE_SEED` repeats a run, and `CHANCE_STEPS=200` makes a long one.
- */
+/** Trouble of every kind in any order. Afterwards the client works, for the account that is signed in, and rests. */
 import fs from 'node:fs'
 import path from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
@@ -9,13 +6,13 @@ import { expect, onTestFinished, test } from 'vitest'
 import deployment from '../app/deployment.json' with { type: 'json' }
 import { startConnectProxy } from '../sandbox/connect-proxy.ts'
 import { loginOf, OTHER_USER, SAMPLE_USER, SAMPLE_USERS } from '../sandbox/samples.ts'
+import { createChance, seed, stepsOr } from './chance.ts'
 import { openWorkspace, until } from './client.ts'
 import { withSampleCore } from './core.ts'
 import { devices, shareLink, takeReceived } from './launch-content.ts'
 import { loginAtCore, loginInBrowser, setLogin, signOut } from './login.ts'
 
-const steps = Number(process.env.CHANCE_STEPS) || 40
-const seed = Number(process.env.CHANCE_SEED) || Math.floor(Math.random() * 2 ** 31)
+const steps = stepsOr(40)
 
 /** A core that hangs or dies is replaced in seconds. */
 const HASTE = {
@@ -24,14 +21,6 @@ const HASTE = {
   RESTART_BASE_DELAY_MS: 100,
   RESTART_WINDOW_MS: 5000,
   STARTUP_LIMIT_MS: 10_000,
-}
-
-/** Returns random numbers below 1, the same ones for the same seed. */
-function createChance(state: number) {
-  return () => {
-    state = (state * 48_271) % 2_147_483_647
-    return state / 2_147_483_647
-  }
 }
 
 test.each(['win32', 'darwin'] as const)(

@@ -73,7 +73,7 @@ describe.each(['win32', 'darwin'] as const)('as %s', async platform => {
     }, OVERLAY)
     await expect
       .poll(views)
-      .toMatchObject([{ isFocused: true }, { isOverlay: true, isVisible: false }])
+      .toMatchObject([{ isFocused: false }, { isOverlay: true, isVisible: false }]) // he hasn't worked in the view
     await client.evaluate(({ user }, point) => user.click(point), button)
     expect(await (await client.page(/^data:/)).waitFor('clicks')).toBe(1)
 

@@ -12,6 +12,7 @@ import { OWN_DEVICE, writeArtifact } from './previews.ts'
 const PAGE = RegExp(OWN_DEVICE.id)
 const MENU = /menu\.html$/
 const TAB = /^https:\/\/sites\./
+const OVERLAY = /desktop-overlay/
 
 describe.each(['win32', 'darwin'] as const)('on %s', async platform => {
   const { workspace, client } = await shareClient({ platform, signedIn: true })
@@ -39,7 +40,7 @@ describe.each(['win32', 'darwin'] as const)('on %s', async platform => {
   const turnBack = () =>
     client.evaluate(async ({ mainWindow }) => {
       mainWindow().focus()
-      await new Promise(setImmediate)
+      await new Promise(resolve => setTimeout(resolve, 10)) // nobody types sooner
     })
   const isActive = () => client.evaluate(({ mainWindow }) => mainWindow().isFocused())
   const setDialog = (visible: boolean) =>
@@ -112,18 +113,40 @@ describe.each(['win32', 'darwin'] as const)('on %s', async platform => {
     },
   )
 
-  test('a document takes it also when the user has chosen it in a file dialog for a while', async () => {
+  test.each([
+    ['a document takes it', 'a file dialog', 'a'],
+    ['what an agent opens leaves it alone', 'another program', ''],
+  ])('%s when the user comes back from %s after a while', async (_name, place, typed) => {
     await click(PAGE, '#open')
-    await client.evaluate(({ dialog, mainWindow, user }) => {
-      const now = performance.now.bind(performance)
-      const choose = () => {
+    const isDialog = place === 'a file dialog'
+    if (!isDialog) await turnAway()
+    await client.evaluate(async ({ dialog, mainWindow, user }, isDialog) => {
+      const stay = new Promise(resolve => setTimeout(resolve, 10)).then(() => {
+        const now = performance.now.bind(performance)
         performance.now = () => now() + 3000
         return { paths: ['chosen.txt'] }
-      }
-      user.answerDialog(new Promise(setImmediate).then(choose))
-      return dialog.showOpenDialog(mainWindow(), {})
-    })
+      })
+      if (!isDialog) return void (await stay)
+      user.answerDialog(stay)
+      await dialog.showOpenDialog(mainWindow(), {})
+    }, isDialog)
+    if (!isDialog) await turnBack()
     await open()
+    await type('a')
+    expect(await landed()).toEqual(['', typed, ''])
+  })
+
+  test('a tap on a touchscreen takes it as a click does', async () => {
+    await click(PAGE, '#chat')
+    await open()
+    await client.evaluate(({ findFrame, webContents }, address) => {
+      const frame = findFrame(address)!
+      const editor = webContents.getAllWebContents().find(one => one.mainFrame === frame)!
+      editor.focus()
+      editor.emit('input-event', {}, { type: 'gestureTap' })
+    }, TEXT_EDITOR)
+    await turnAway()
+    await turnBack()
     await type('a')
     expect(await landed()).toEqual(['', 'a', ''])
   })
@@ -192,6 +215,43 @@ describe.each(['win32', 'darwin'] as const)('on %s', async platform => {
     // The document doesn't get the keyboard, although it is the topmost view.
     await expect.poll(() => client.evaluate(hasKeyboard)).toBe(true)
     expect(await landed()).toEqual(['', 'a', ''])
+  })
+
+  test('a notice of the page has it only while he types there, whatever dialog came before', async () => {
+    await openByUser()
+    await type('a')
+    await page.click('#overlay-show')
+    const overlay = await client.page(OVERLAY)
+    await overlay.waitFor(`!!document.querySelector('button')`)
+    const height = () =>
+      client.evaluate(({ mainWindow }, address) => {
+        const views = mainWindow().contentView.children as Electron.WebContentsView[]
+        const shown = views.find(one => address.test(one.webContents.getURL()) && one.getVisible())
+        return shown?.getBounds().height
+      }, OVERLAY)
+    const notify = async (wanted?: number) => {
+      const bounds = { x: 80, y: 300, width: 200, height: wanted ?? 9 }
+      const layout = { id: 'sample', mode: 'notification', visible: !!wanted, bounds }
+      await page.run(`orvoDesktopOverlay.layout(${JSON.stringify(layout)})`)
+      await expect.poll(height).toBe(wanted)
+    }
+    await expect.poll(height).toBeGreaterThan(200)
+    await click(OVERLAY, 'button')
+    await expect.poll(height).toBe(undefined)
+    await click(PAGE, '#chat')
+    await type('b')
+
+    await overlay.run(`document.body.innerHTML = '<input>'`)
+    await notify(100)
+    await type('c')
+    await click(OVERLAY, 'input')
+    await type('d')
+    await notify(150)
+    await type('e')
+    expect(await overlay.run(`document.querySelector('input').value`)).toBe('de')
+    await notify()
+    await type('f')
+    expect(await landed()).toEqual(['bcf', 'a', ''])
   })
 
   test.each([

@@ -9,6 +9,7 @@ import path from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import { workbookOf } from '../office-runtime/sheets/workbooks.fixture.ts'
+import { createChance } from './chance.ts'
 import { shareClient } from './client.ts'
 import { connectAgent, type Payload } from './editor-agent.ts'
 import { type OfficeDocument, showOffice } from './office.ts'
@@ -295,11 +296,3 @@ const keysOf = (text: string): Key[] =>
     modifiers: /[A-Z]/.test(letter) ? ['shift'] : [],
     text: letter,
   }))
-
-/** Numbers below 1 that the seed repeats. */
-function createChance(state: number) {
-  return () => {
-    state = (state * 48_271) % 2_147_483_647
-    return state / 2_147_483_647
-  }
-}

@@ -1,5 +1,5 @@
 /** All windows of the client, and how they are stacked on the desktop. */
-import type { BrowserWindow } from 'electron'
+import type { BrowserWindow, WebContents } from 'electron'
 
 interface WindowControl {
   /** Resolves with whether the window has closed. */
@@ -14,6 +14,8 @@ interface WindowControl {
   isPanel: boolean
   /** The client's window that was active before this one; null after another program. */
   activatedAfter: BrowserWindow | null
+  /** Had the keyboard when the window was last active. */
+  lastPage: WebContents | null
   /** The foremost window of another program when this one last became active. */
   activatedAbove?: number
 }

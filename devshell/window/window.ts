@@ -13,12 +13,14 @@ import { nativeHandleOf } from '../platform/native-handle.ts'
 import { readOtherWindows } from '../platform/other-windows.ts'
 import { messageHooksOf } from '../platform/window-messages.ts'
 import { nameGaps, shellObject, tell } from '../shell-object.ts'
-import { areaOf, arrange, createView, holds } from './view.ts'
+import { areaOf, arrange, createView, holds, visiblePages } from './view.ts'
 import { stackedWindows, windows } from './window-list.ts'
 import { createShape } from './window-shape.ts'
 import { createTraits } from './window-traits.ts'
 
 let focused: ShellWindow | null = null
+/** During its `focus` event on macOS a window isn't focused yet. */
+let becomingKey: ShellWindow | null = null
 let lastId = 0
 let lastRaise = 0
 
@@ -55,6 +57,7 @@ export function createWindow(
     outline: [] as Electron.Rectangle[],
     isPanel: process.platform === 'darwin' && options.type === 'panel',
     activatedAfter: null as ShellWindow | null,
+    lastPage: null as WebContents | null,
   }
   let parent = (options.parent as ShellWindow | undefined) ?? null
   let isClosed = false
@@ -97,7 +100,7 @@ export function createWindow(
       const next = isAbovePrograms && lower.findLast(other => other.isAlwaysOnTop())
       activate(next || null)
     },
-    isFocused: () => focused === window,
+    isFocused: () => focused === window && becomingKey !== window,
     setShape(rectangles: Electron.Rectangle[]) {
       control.outline = rectangles
     },
@@ -183,10 +186,11 @@ export function createWindow(
 
 /**
  * Makes a window active, or another program. As in Electron, the keyboard goes to the window's own page, whichever view had
- * it before, and the events come a little later.
+ * it before, and the events come a little later. On Windows that view gets it for a moment first.
  */
 export function activate(next: ShellWindow | null) {
   const before = focused
+  if (before && before !== next) windows.get(before)!.lastPage = webContents.getFocusedWebContents()
   focused = next
   if (next && process.platform !== hostPlatform)
     windows.get(next)!.activatedAbove = readOtherWindows().at(-1)?.id
@@ -194,21 +198,43 @@ export function activate(next: ShellWindow | null) {
     if (next) windows.get(next)!.activatedAfter = before
     if (before && (next || !windows.get(before)?.isPanel)) tellSoon(before, 'blur')
     if (next) tellSoon(next, 'focus')
+    if (next && process.platform === 'win32') focusLastPage(next)
     focusContents(next?.webContents)
   } else if (next && !webContents.getFocusedWebContents()) focusContents(next.webContents)
 }
 
-/** For system dialogs. Only Windows deactivates the window meanwhile, whose own page then gets the keyboard. */
+function focusLastPage(window: ShellWindow) {
+  const { lastPage } = windows.get(window)!
+  const isInSight = visiblePages(areaOf(window.contentView)).some(
+    ({ contents }) => contents === lastPage,
+  )
+  if (lastPage && isInSight) focusContents(lastPage)
+}
+
+/**
+ * For system dialogs. Windows disables the dialog's window and deactivates it, and its own page then gets the keyboard. On
+ * macOS the dialog is a sheet of the window, which stays active.
+ */
 export async function duringDialog<Value>(answer: () => Value | Promise<Value>): Promise<Value> {
   const window = focused
   const page = webContents.getFocusedWebContents()
-  if (process.platform === 'win32') activate(null)
-  else focusContents(undefined)
+  const isWindows = process.platform === 'win32'
+  if (isWindows) {
+    window?.setEnabled(false)
+    activate(null)
+  } else {
+    if (window) tell(window, 'sheet-begin')
+    focusContents(undefined)
+  }
   try {
     return await answer()
   } finally {
+    if (window && !window.isDestroyed()) {
+      if (isWindows) window.setEnabled(true)
+      else tell(window, 'sheet-end')
+    }
     if (window && !window.isDestroyed() && [window, null].includes(focused)) {
-      if (process.platform === 'win32') activate(window)
+      if (isWindows) activate(window)
       else if (page && !page.isDestroyed()) focusContents(page)
     }
   }
@@ -217,7 +243,9 @@ export async function duringDialog<Value>(answer: () => Value | Promise<Value>):
 function tellSoon(window: ShellWindow, name: 'focus' | 'blur') {
   setImmediate(() => {
     if (window.isDestroyed()) return
+    if (process.platform === 'darwin' && name === 'focus') becomingKey = window
     tell(window, name)
+    becomingKey = null
     tell(app, `browser-window-${name}`, window)
   })
 }

@@ -1,7 +1,8 @@
 /**
- * Who has the keyboard in a window with native views: the page in which the user works. Electron would give it to the
- * window's own page whenever the window becomes active, and `focus()` brings the whole window to the front. So no view
- * focuses its page by itself.
+ * Who has the keyboard in a window with native views. It changes only by what the user does: a click, a key, a dialog that
+ * he must answer, or something that he has opened and still waits for. When a view goes that has it, he is back where he
+ * worked before. Electron would give it to the window's own page whenever the window becomes active, and `focus()` brings
+ * the whole window to the front. So no view focuses its page by itself, and nobody else remembers who had the keyboard.
  */
 import type { BrowserWindow, View, WebContents, WebContentsView } from 'electron'
 
@@ -26,20 +27,19 @@ function followKeyboard(window: BrowserWindow) {
   const awaited = new WeakMap<View, () => boolean>()
   /** Has the keyboard while the window is active. */
   let holder = own
-  /** As the holder, but a click into the window's own page may only have pressed a button beside a document. */
-  let inUse: WebContents | undefined
+  /** The pages in which the user has worked, the latest last. Pressing a button of the window's own page is no work there. */
+  let worked: WebContents[] = []
   let clickedAt = Number.NEGATIVE_INFINITY
-  let inputs = 0
-  let leftAt = 0
+  let clicks = 0
+  let keys = 0
 
   follow(own, true)
-  window.on('focus', settle)
-  // The time in a file dialog doesn't count. macOS reports it only to the page, not to the window.
-  own.on('blur', () => {
-    leftAt = performance.now()
+  window.on('focus', () => {
+    settle()
+    setImmediate(settle) // on macOS the window is focused only after this event
   })
-  own.on('focus', () => {
-    if (clickedAt < leftAt) clickedAt += performance.now() - leftAt
+  leaveOutDialogs(window, duration => {
+    clickedAt += duration
   })
 
   return {
@@ -52,14 +52,11 @@ function followKeyboard(window: BrowserWindow) {
       if (page) follow(page, opensViews)
     },
 
-    /** The user has clicked into a text of the window's own page. He types there, whatever an agent opens. */
+    /** The user has clicked into a text of the window's own page or of its overlay. He types there, whatever an agent opens. */
     noteTextClick() {
       clickedAt = Number.NEGATIVE_INFINITY
-      use(own)
+      if (holder === own) use(own) // otherwise he has already clicked elsewhere
     },
-
-    /** The page in which the user has last worked. Undefined if there is none, or if it is no longer visible. */
-    pageInUse: () => (inUse && isInSight(inUse) ? inUse : undefined),
 
     /**
      * To be asked when a page requests to open something, since the user and his agents open things by the same requests.
@@ -67,75 +64,90 @@ function followKeyboard(window: BrowserWindow) {
      */
     noteOpening({ isBySystem = false } = {}): () => boolean {
       const isByUser = isBySystem || performance.now() - clickedAt <= CLICK_LASTS_MS
-      const before = inputs
-      return () => isByUser && inputs === before
+      const before = clicks + keys
+      return () => isByUser && clicks + keys === before
     },
 
     /** The view gets the keyboard when it appears, if the user still waits for it then. */
     awaitView: (view: View, isAwaited: () => boolean) => void awaited.set(view, isAwaited),
 
-    /** If a dialog lies above the view, the dialog keeps the keyboard. */
     viewAppeared(view: View) {
       const isAwaited = awaited.get(view)
       awaited.delete(view)
-      const isOnTop = !isInSight(holder) || placeOf(pageOf(view)) > placeOf(holder)
-      if (isAwaited?.() && isOnTop) give(pageOf(view))
+      if (isAwaited?.()) give(pageOf(view))
     },
 
     viewHidden: (view: View) => release(pageOf(view)),
 
-    /** For work that gives the keyboard to a view by the way: afterwards the page that had it gets it back. */
+    /** For work that gives the keyboard to a view by the way. What the user types meanwhile doesn't say that he works there. */
     async keepDuring<Value>(work: () => Promise<Value>): Promise<Value> {
-      const before = holder
+      const [before, clicksBefore] = [holder, clicks]
       try {
         return await work()
       } finally {
-        give(before)
+        if (clicks === clicksBefore) use(before)
+        settle()
       }
     },
   }
 
-  /** Gives the page the keyboard, now or when the window becomes active. The default is the window's own page. */
+  /**
+   * Gives the page the keyboard, now or when the window becomes active. The default is the window's own page. A dialog above
+   * the page keeps it, and the page gets it afterwards.
+   */
   function give(page = own) {
-    use(page)
+    const isCovered = page !== own && isInSight(holder) && placeOf(holder) > placeOf(page)
+    for (const each of isCovered ? [page, holder] : [page]) use(each)
     settle()
   }
 
-  function settle() {
-    if (!isInSight(holder)) use(own)
-    if (!window.isDestroyed() && window.isFocused() && !holder.isFocused()) holder.focus()
+  /** To be called when the page no longer needs the keyboard. If it had it, `next` gets it: where the user worked before. */
+  function release(page: WebContents | undefined, next?: WebContents) {
+    worked = worked.filter(other => other !== page)
+    if (holder !== page) return
+    use(next ?? lastWorked())
+    settle()
   }
 
-  /** To be called when the page no longer needs the keyboard. If it had it, `next` gets it. */
-  function release(page: WebContents | undefined, next?: WebContents) {
-    if (holder === page) give(next)
+  /** Undoes what Electron has done to the keyboard. */
+  function settle() {
+    if (!isInSight(holder)) use(lastWorked())
+    if (isInSight(holder) && window.isFocused() && !holder.isFocused()) holder.focus()
   }
 
   function follow(page: WebContents, opensViews: boolean) {
     if (followed.has(page)) return
     followed.add(page)
-    // The window's own page also gets the focus when nobody has chosen it.
-    if (page !== own) page.on('focus', () => isInSight(page) && use(page))
     // Agents press keys and buttons in pages too, but don't give them the focus.
     const isByUser = () => page === own || (isInSight(page) && page.isFocused())
     page.on('before-input-event', (_event, { type }) => {
       if (type !== 'keyDown' || !isByUser()) return
-      inputs++
+      keys++
       clickedAt = Number.NEGATIVE_INFINITY
       use(page)
     })
-    page.on('before-mouse-event', (_event, { type }) => {
-      if (type !== 'mouseDown' || !isByUser()) return
-      inputs++
+    const press = () => {
+      if (!isByUser()) return
+      clicks++
       clickedAt = opensViews ? performance.now() : Number.NEGATIVE_INFINITY
-      holder = page
+      if (page !== own) return use(page)
+      holder = own
       // The click may have made the window active, whose event then came first.
-      if (page === own && !own.isFocused()) own.focus()
-    })
+      if (!own.isFocused()) own.focus()
+    }
+    page.on('before-mouse-event', (_event, { type }) => type === 'mouseDown' && press())
+    // A touchscreen sends no mouse events.
+    page.on('input-event', (_event, { type }) => type === 'gestureTap' && press())
+    if (page !== own) page.once('destroyed', () => release(page))
   }
 
   function use(page: WebContents) {
-    holder = inUse = page
+    holder = page
+    worked = [...worked.filter(other => other !== page), page]
+  }
+
+  function lastWorked(): WebContents {
+    return worked.findLast(isInSight) ?? own
   }
 
   function isInSight(page: WebContents): boolean {
@@ -144,9 +156,27 @@ function followKeyboard(window: BrowserWindow) {
   }
 
   /** The view's position, which is higher for views further up. The window's own page is below all of them. */
-  function placeOf(page: WebContents | undefined): number {
+  function placeOf(page: WebContents): number {
     return window.contentView.children.findIndex(view => pageOf(view) === page)
   }
+}
+
+/**
+ * Reports how long each system dialog of the window was open, also those that its pages open to choose files. macOS shows
+ * them as sheets of the window; Windows disables the window before it loses the focus to one.
+ */
+function leaveOutDialogs(window: BrowserWindow, leaveOut: (duration: number) => void) {
+  const isMac = process.platform === 'darwin'
+  const events: NodeJS.EventEmitter = window
+  let openedAt: number | undefined
+  events.on(isMac ? 'sheet-begin' : 'blur', () => {
+    if (window.isDestroyed()) return
+    if (isMac || !window.isEnabled()) openedAt = performance.now()
+  })
+  events.on(isMac ? 'sheet-end' : 'focus', () => {
+    if (openedAt !== undefined) leaveOut(performance.now() - openedAt)
+    openedAt = undefined
+  })
 }
 
 const pageOf = (view: View) => (view as Partial<WebContentsView>).webContents

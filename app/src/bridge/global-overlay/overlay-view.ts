@@ -18,8 +18,6 @@ export function createOverlayView(window: BrowserWindow, view: WebContentsView) 
   let isVisible = false
   let mode: OverlayMode | undefined
   let pendingHide: { ended: Promise<OverlayAnswer>; end: () => void } | undefined
-  /** Gets the keyboard back when the overlay no longer needs it. */
-  let focused: WebContents | undefined
 
   view.setBackgroundColor(TRANSPARENT)
   view.setVisible(false)
@@ -31,12 +29,14 @@ export function createOverlayView(window: BrowserWindow, view: WebContentsView) 
 
     /** When it hides the overlay, the answer waits until the view is really hidden. */
     layOut(layout: Layout): OverlayAnswer | Promise<OverlayAnswer> {
+      const tookInput = takesInput()
       const zoom = window.webContents.getZoomFactor()
       view.setBounds(viewBounds(layout.bounds, zoom, window.getContentBounds()))
       page.setZoomFactor(zoom)
       if (layout.visible) show(layout.mode)
       else hide()
-      if (!takesInput()) release()
+      if (takesInput() && !tookInput) keyboard.give(page)
+      if (!isVisible || (tookInput && !takesInput())) release()
       return pendingHide?.ended ?? { active: isVisible }
     },
 
@@ -56,13 +56,10 @@ export function createOverlayView(window: BrowserWindow, view: WebContentsView) 
   /** Never waits for a paint: a hidden page may get no animation frames. */
   function show(newMode: OverlayMode) {
     pendingHide?.end()
-    const appears = newMode !== 'notification' && !takesInput()
-    if (appears) focused = keyboard.pageInUse() ?? coveredViewPages().at(-1)
     mode = newMode
     isVisible = true
     view.setVisible(true)
     resurface()
-    if (appears) keyboard.give(page)
   }
 
   function hide() {
@@ -106,10 +103,10 @@ export function createOverlayView(window: BrowserWindow, view: WebContentsView) 
   /** Gives the covered pages their drag regions and the keyboard back. */
   function release() {
     dragRegions.restore()
-    keyboard.release(page, focused)
+    keyboard.release(page)
   }
 
-  /** A notification only shows something; the user goes on working below it. */
+  /** A notification only shows something; the user goes on working below it, or types into it after a click. */
   function takesInput() {
     return isVisible && mode !== 'notification'
   }

@@ -5,6 +5,7 @@ import type { ResolvePath } from '../../foundation/application'
 import { sendToFrame, topFrame } from '../../lib/frames'
 import type { PushChannel } from '../../lib/messages'
 import { keepPageAtHome } from '../../lib/static-page'
+import { keyboardOf } from '../../window/keyboard'
 import { addView, makeView } from '../../window/view-layers'
 import { previewPosition, previewSize } from './geometry'
 
@@ -85,9 +86,10 @@ export function createPreviewView(
         })
     },
 
-    /** Returns whether the pointer never left its place. */
+    /** Returns whether the pointer never left its place. The user goes on typing where he worked before. */
     endDrag(): boolean {
       const wasClick = drag?.hasMoved === false
+      if (parent) keyboardOf(parent).release(contents)
       drag = undefined
       return wasClick
     },

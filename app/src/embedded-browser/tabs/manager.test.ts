@@ -99,7 +99,7 @@ test('200 tabs share one watch of their window and session, and leave none behin
   expect(views.filter(view => view.webContents.close.mock.calls.length === 1)).toHaveLength(200)
   manager.dispose()
   // The keyboard follows the window for as long as that lives.
-  expect([...win.eventNames(), ...session.eventNames()]).toEqual(['focus'])
+  expect([...win.eventNames(), ...session.eventNames()]).toEqual(['focus', 'blur'])
 })
 
 test('the tabs of a frame that was removed from its page go at the next opening', () => {

@@ -19,7 +19,8 @@ export function createKeyboardReturn(platform: NodeJS.Platform = process.platfor
   const handles = new Set<bigint>()
   let program = 0n
   const note = () => {
-    if (!handles.has(foreground())) program = foreground()
+    const active = foreground() // none for a moment while the keyboard goes from one window to the next
+    if (active && !handles.has(active)) program = active
   }
 
   return function returnKeyboardOf(window: BrowserWindow) {

@@ -109,10 +109,10 @@ function controlOverlay({ view, page, run, close }: OverlayView, win: BrowserWin
     try {
       place()
       const drawn = fieldsOf(await run(`window.__orvoSetOfficeModal?.(${JSON.stringify(payload)})`))
-      const isDialog = payload.type !== 'session-notify'
       request.height = Number(drawn.height)
-      if (wanted === request && drawn.rendered === true && (isDialog || request.height > 0)) {
-        commit(isDialog)
+      if (wanted === request && drawn.rendered === true && (isDialog() || request.height > 0)) {
+        commit()
+        if (isDialog()) keyboardOf(win).give(page)
         return true
       }
     } catch {
@@ -122,15 +122,20 @@ function controlOverlay({ view, page, run, close }: OverlayView, win: BrowserWin
     return false
   }
 
-  function commit(takesKeyboard: boolean) {
+  function isDialog(): boolean {
+    return !!wanted && wanted.payload.type !== 'session-notify'
+  }
+
+  function commit() {
     place()
     isRendered = true
     view.setVisible(true)
-    if (takesKeyboard) keyboardOf(win).give(page)
-    addView(win, view, wanted?.payload.type === 'session-notify' ? 'notification' : 'dialog')
+    addView(win, view, isDialog() ? 'dialog' : 'notification')
   }
 
   function hide() {
+    // The page whose dialog it was goes on.
+    if (isDialog()) quietly(() => keyboardOf(win).release(page, win.webContents))
     wanted = undefined
     isRendered = false
     for (const name of WINDOW_EVENTS) windowEvents.off(name, followWindow)
@@ -143,7 +148,7 @@ function controlOverlay({ view, page, run, close }: OverlayView, win: BrowserWin
   }
 
   function raise() {
-    if (isRendered) quietly(() => commit(false))
+    if (isRendered) quietly(() => commit())
   }
 
   function place() {

@@ -4,7 +4,7 @@ import path from 'node:path'
 import type { BrowserWindow, WebContents } from 'electron'
 import { pageScript } from '../../../lib/page-script'
 import { quietly } from '../../../lib/quietly'
-import { addView } from '../../../window/view-layers'
+import { addView, setViewVisible } from '../../../window/view-layers'
 import type { Bounds } from '../channels'
 import { createOverlayView, type OverlayNeeds } from './overlay-view'
 
@@ -62,7 +62,7 @@ export function createDefaultTooltipOverlay(needs: OverlayNeeds, win: BrowserWin
 
   function hide() {
     revision++
-    quietly(() => view.setVisible(false))
+    quietly(() => setViewVisible(win, view, false))
   }
 }
 

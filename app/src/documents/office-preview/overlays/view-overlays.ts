@@ -124,7 +124,7 @@ export function createViewOverlays(options: ViewOverlayOptions): ViewOverlays {
   }
 
   function serveNotificationAction(record: OfficeViewRecord, detail: OfficeModalAction) {
-    if (isNotificationClick(detail)) focusOwner(record)
+    if (isNotificationClick(detail)) quietly(() => keyboardOf(record.win).give()) // the window may be closing
     emit(record, 'session-notify', detail)
   }
 
@@ -133,7 +133,6 @@ export function createViewOverlays(options: ViewOverlayOptions): ViewOverlays {
     const type = overlay?.type
     if (!type) return
     overlay.hide()
-    if (layer === 'dialog') focusOwner(record)
     if (action) emit(record, type, { action })
   }
 
@@ -160,10 +159,6 @@ export function createViewOverlays(options: ViewOverlayOptions): ViewOverlays {
 
 function isOnScreen({ life, state, desiredVisible, playback }: OfficeViewRecord): boolean {
   return life !== 'gone' && state === 'ready' && desiredVisible && !playback
-}
-
-function focusOwner({ win }: OfficeViewRecord) {
-  quietly(() => keyboardOf(win).give()) // the window may be closing
 }
 
 function emit(record: OfficeViewRecord, type: string, detail: OfficeModalAction) {
