@@ -175,6 +175,7 @@ function createPerson(model: SheetModel, origin: { x: number; y: number }) {
     [3, () => type(formula(), oneOf('Enter', 'Enter', 'Tab'))],
     [1, () => press('typing, Escape', ...keysOf('oops'), { keyCode: 'Escape' })],
     [2, moveOn],
+    [2, openAndLeave],
     [1, () => model.clear() && press('Delete', { keyCode: 'Delete' })],
     [1, () => model.fillDown() && press('fill down', control('d'))],
     [3, () => model.copy() && press('copy', control('c'))],
@@ -222,6 +223,14 @@ function createPerson(model: SheetModel, origin: { x: number; y: number }) {
     model.move(end)
     const last = { keyCode: end, text: end === 'Enter' ? '\r' : undefined }
     return press(`${content} ${end}`, ...keysOf(`${content}`), last)
+  }
+
+  /** Nothing may change by it. */
+  function openAndLeave() {
+    if (!model.isSingle()) return false
+    model.move('Enter')
+    const keys = [{ keyCode: 'F2' }, ...keysOf('0'), { keyCode: 'Backspace' }]
+    return press('F2, Enter', ...keys, { keyCode: 'Enter', text: '\r' })
   }
 
   function moveOn() {

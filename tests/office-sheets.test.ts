@@ -1,14 +1,22 @@
 /** The sheets editor in the running client: what the user and agents do in the grid, and what reaches the file. */
 import fs from 'node:fs'
-import { describe, expect, test } from 'vitest'
+import { describe, expect, onTestFinished, test } from 'vitest'
 import { changedParts, withSignature } from '../office-runtime/package/archives.fixture.ts'
+import {
+  cellsOf,
+  FORMATS,
+  VALUES,
+  workbookOfFormats,
+} from '../office-runtime/sheets/formats.fixture.ts'
 import { CELL_TYPES } from '../office-runtime/sheets/model.ts'
+import { typedValue } from '../office-runtime/sheets/page/cells.ts'
 import { GRID } from '../office-runtime/sheets/read/styles.ts'
 import { readWorkbook } from '../office-runtime/sheets/read/workbook.ts'
 import { MAIN, relationships, workbookOf } from '../office-runtime/sheets/workbooks.fixture.ts'
 import { shareClient } from './client.ts'
 import { connectAgent, type Payload } from './editor-agent.ts'
 import { showOffice } from './office.ts'
+import { nameOf } from './sheet-model.ts'
 
 const sample = (extension: string) =>
   fs.readFileSync(new URL(`../office-runtime/sheets/samples/sample.${extension}`, import.meta.url))
@@ -24,6 +32,18 @@ const { workspace, client } = await shareClient({
 const office = await showOffice(workspace, client)
 const agent = await connectAgent(workspace)
 const countQuestions = () => client.evaluate(({ user }) => user.dialogs.length)
+
+/** From the next opening on. */
+async function speak(language: string) {
+  const set = (language: string) =>
+    client.evaluate(({ app }, language) => {
+      const before = app.getLocale()
+      app.getLocale = () => language
+      return before
+    }, language)
+  const before = await set(language)
+  onTestFinished(() => void set(before))
+}
 
 function workbookWithRow(cells: string[]) {
   const sheet = `<sheetData><row>${cells.map(cell => `<c>${cell}</c>`).join('')}</row></sheetData>`
@@ -383,6 +403,13 @@ test('formulas over a column with signs in its name, and functions that the engi
     'RANK(B3,(B2:B3,B4))': 3,
     'MATCH(4,B2:B4,-1)': 1,
     'DROP(B2+0,0)': undefined,
+    'IF(VLOOKUP("c",A1:C4,3,FALSE)="","not paid","paid")': 'not paid',
+    'IF(XLOOKUP("c",A1:A4,C1:C4)="","not paid","paid")': 'not paid',
+    'IFERROR(VLOOKUP("c",A1:C4,3,FALSE),"none")=""': true,
+    'XLOOKUP("c",A1:A4,C1:C4)': 0,
+    '""=IF(B2,C4)': true,
+    'LEN(B2/18)': 17,
+    'SECOND(B2/6*0.562673611)': 15,
   }
   const text = (content: string) => `<c t="inlineStr"><is><t>${content}</t></is></c>`
   const record = (name: string, sold: string, more = '') => `<row>${text(name)}${sold}${more}</row>`
@@ -399,7 +426,7 @@ test('formulas over a column with signs in its name, and functions that the engi
   const doc = await open(office.write('signs.xlsx', await workbookOf({ sheet, parts })))
   await doc.write('B2', [[6]], true)
   const [, , ...saved] = Object.values((await doc.saved()).sheets[0]!.cellData[1]!)
-  expect(saved.map(cell => cell.v)).toEqual(Object.values(results))
+  expect(saved.map(typedValue)).toEqual(Object.values(results))
 })
 
 test('typed and pasted texts stay texts, and formatted cells keep their formats', async () => {
@@ -441,6 +468,109 @@ test('typed and pasted texts stay texts, and formatted cells keep their formats'
     [1, undefined, undefined],
   ])
   expect(row.at(-1)!.t).toBe(CELL_TYPES.boolean)
+})
+
+/** `EVERY_CELL=1` opens each kind of value in each format, which takes minutes; else only in two. */
+test.each(['en-US', 'zh-CN'])(
+  'in the client for %s, a cell that is opened and left stays as it is, and an edited date keeps its day',
+  { timeout: process.env.EVERY_CELL ? 3_600_000 : 300_000 },
+  async language => {
+    await speak(language)
+    const book = await workbookOfFormats()
+    const doc = await open(office.write('formats.xlsx', book))
+    const names = Object.keys(VALUES)
+    const rowOf = (format: string) => FORMATS.findIndex(({ pattern }) => pattern === format)
+    const dates = rowOf('dd/mm/yyyy')
+    for (const row of process.env.EVERY_CELL ? FORMATS.keys() : [dates, rowOf('@')]) {
+      await doc.select(nameOf([row, 0]))
+      for (const _ of names) {
+        await doc.press('F2')
+        await doc.type('0')
+        await doc.press('Backspace')
+        await doc.press('Tab')
+      }
+      await expect.poll(doc.selection).toBe(nameOf([row, names.length]))
+    }
+    expect(await doc.isDirty()).toBe(false)
+
+    await doc.select(nameOf([dates, names.indexOf('date')]))
+    await doc.press('F2')
+    await doc.press('Backspace')
+    await doc.type('8')
+    await doc.press('Tab')
+    const percent = nameOf([rowOf('0%'), 0])
+    await doc.write(percent, [[null]])
+    await doc.select(percent)
+    for (const digit of '12') await doc.type(digit)
+    await doc.press('Tab')
+    await expect.poll(() => doc.values(percent)).toEqual([0.12])
+    expect(await doc.save()).toBe(true)
+    expect(cellsOf(await doc.saved())).toEqual({
+      ...cellsOf(await readWorkbook(new Uint8Array(book))),
+      [`date in ${FORMATS[dates]!.id} dd/mm/yyyy`]: 'number | 46150 | dd/mm/yyyy',
+      'zero in 9 0%': 'number | 0.12 | 0%',
+    })
+  },
+)
+
+test.each([
+  ['Up', 'Enter', 'C3', '=C1'],
+  ['Left', 'Tab', 'D2', '=B2'],
+])(
+  'after a reference that is chosen with %s, %s moves on from the typed cell',
+  async (arrow, end, reached, formula) => {
+    const doc = await open(
+      office.write('chosen.xlsx', await workbookWithRow(['<v>1</v>', '<v>2</v>', '<v>3</v>'])),
+    )
+    const settle = () => doc.editor.run('new Promise(done => requestIdleCallback(() => done(1)))')
+    // The editor needs a moment to see that a reference is due. A key that comes earlier ends the typing.
+    const choose = async () => {
+      await doc.startTyping('C2', '=')
+      await settle()
+      await doc.press(arrow)
+      await settle()
+      await doc.press(end)
+      await expect.poll(doc.selection).toBeTruthy()
+      const { cells } = await agent.call('sheet_read', { fileId: doc.fileId, range: 'C2' })
+      return [cells[0][0].formula, await doc.selection()]
+    }
+    await expect.poll(choose).toEqual([formula, reached])
+  },
+)
+
+test('what is selected leaves the toolbar as it is, so that a click marks the cell under the pointer', async () => {
+  const doc = await open(office.write('formats.xlsx', await workbookOfFormats()))
+  const places = () =>
+    doc.editor.run(
+      `[...document.querySelectorAll('.ribbon > *')].map(tool => tool.offsetLeft + ',' + tool.offsetTop)`,
+    )
+  await doc.select('A1')
+  const before = await places()
+  await doc.select(`A${FORMATS.length}`)
+  expect(await doc.editor.run(`document.querySelector('[aria-label="Number format"]').value`)).toBe(
+    'Custom',
+  )
+  expect(await places()).toEqual(before)
+})
+
+test('an agent that reads too long texts is told what to begin with', async () => {
+  // Out of sight, so that nothing draws them.
+  const rows = Array.from(
+    { length: 10 },
+    (_, row) => `<row r="${500 + row}">${'<c t="s"><v>0</v></c>'.repeat(10)}</row>`,
+  )
+  const contents = {
+    sheet: `<sheetData>${rows.join('')}</sheetData>`,
+    sharedStrings: `<si><t>${'x'.repeat(30_000)}</t></si>`,
+  }
+  const doc = await open(office.write('long.xlsx', await workbookOf(contents)))
+  const range = 'A500:J509'
+  const { error } = await agent.call('sheet_read', { fileId: doc.fileId, range })
+  expect(error).toEqual({
+    code: 'INVALID_ARGUMENT',
+    message: expect.stringMatching(/A500:J505$/),
+  })
+  expect(await doc.values('A500:J505')).toHaveLength(60)
 })
 
 test('Enter ends a formula as it was typed, and Tab takes the function that is offered', async () => {
@@ -593,20 +723,20 @@ test('a workbook that asks to be calculated shows and saves right totals', async
   const unknown = ['<f>NOSUCH(9)</f><v>5</v>', '<f>D1+1</f><v>0</v>']
   const row = (all: string[]) => all.map(cell => `<c>${cell}</c>`).join('')
   const names = '<calcPr fullCalcOnLoad="1"/>'
-  for (const [content, asks] of [
-    [cells, false],
-    [[...cells, ...unknown], true],
+  for (const [content, totals] of [
+    [cells, [2, 4, 6]],
+    [
+      [...cells, ...unknown],
+      [2, 4, 6, 5, 0],
+    ],
   ] as const) {
     const sheet = `<sheetData><row>${row([...content])}</row></sheetData>`
     const doc = await open(office.write('totals.xlsx', await workbookOf({ sheet, names })))
-    expect(await doc.values('A1:D1')).toEqual([1, 2, 3, asks ? 5 : null])
+    expect(await doc.values('A1:D1')).toEqual([1, 2, 3, totals[3] ?? null])
     expect(await doc.isDirty()).toBe(false)
     await doc.write('A1', [[2]], true)
-    const saved = await doc.saved()
-    expect(saved.hasStaleResults).toBe(asks)
-    expect(Object.values(saved.sheets[0]!.cellData[0]!).map(cell => cell.v)).toEqual(
-      asks ? [2, 4, 6, 5, 0] : [2, 4, 6],
-    )
+    const saved = Object.values((await doc.saved()).sheets[0]!.cellData[0]!)
+    expect(saved.map(cell => cell.v)).toEqual(totals)
   }
 })
 

@@ -8,6 +8,8 @@ const PALETTE = `
   C00000 ED7D31 FFC000 00A650 2B6BF3
   FFCCC7 FFE0C2 FFFF00 C6EFCE D6E4FF
   7030A0 EB2F96 00B0F0 1F3864 7F6000`
+/** Of the choices in a narrow list, such as that of font sizes. */
+const SHORT = 3
 
 export interface Control {
   element: HTMLElement
@@ -53,6 +55,10 @@ export function select({ label, choices, isEnabled, value, run }: SelectOptions)
   const other = html('option', { hidden: true })
   const options = choices.map(([value, text]) => html('option', { value }, text))
   const element = html('select', { className: 'tool', title: label, ariaLabel: label }, ...options)
+  element.classList.toggle(
+    'short',
+    choices.every(([, text]) => text.length <= SHORT),
+  )
   element.append(other)
   element.onchange = () => void run(element.value)
   return {

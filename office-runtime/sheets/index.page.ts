@@ -21,7 +21,7 @@ import { REFUSALS } from './page/labels.page'
 import { showNotes } from './page/notes.page'
 import { readSelection } from './page/regions.page'
 import { editControls, offerContextMenu } from './page/toolbar.page'
-import { typeAsExcel } from './page/typing.page'
+import { followEditing, typeAsExcel } from './page/typing.page'
 import { UNIT_ID, whenRendered } from './page/univer.page'
 import './page/sheets.css'
 
@@ -51,6 +51,7 @@ async function openWorkbook(shell: Shell<void>): Promise<Editor> {
   const saveable = csv?.saveable ?? trackWorkbook(grid, calculation)
   offerFunctions(grid)
   copyAndPasteAtOnce(grid)
+  followEditing(grid)
   if (!csv) {
     typeAsExcel(grid)
     pasteAsExcel(grid)

@@ -156,8 +156,6 @@ export type Draft = XlsxDraft | CsvDraft
 
 export interface XlsxDraft {
   format: 'xlsx'
-  /** Every result that the file has with these changes is right, so nobody needs to calculate it again. */
-  isCalculated: boolean
   /** The changed sheets and all new ones. New ones go last, in this order. */
   sheets: SheetChange[]
 }

@@ -116,6 +116,8 @@ export interface SheetRead {
   /** Absent for the current sheet. */
   sheetId?: string
   range: CellRegion
+  /** How many letters the cells may have together: INVALID_ARGUMENT, with a smaller range. A write reads without it. */
+  maxLength?: number
 }
 
 export interface SheetWrite {

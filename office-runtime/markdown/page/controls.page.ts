@@ -90,12 +90,13 @@ export function editControls(editor: Editor): Control[] {
   ]
 }
 
+/** A hidden tool keeps its room, so that the toolbar's height stays. */
 function shownWhileEnabled({ element, refresh }: Control): Control {
   return {
     element,
     refresh() {
       refresh?.()
-      element.hidden = element.matches(':disabled')
+      element.style.visibility = element.matches(':disabled') ? 'hidden' : ''
     },
   }
 }

@@ -50,6 +50,14 @@ export function shownFormula(stored: string): string {
   return `=${shown}`
 }
 
+/** Within a table [Net] is the table's own column, also in SUBTOTAL(109,[Net]). Elsewhere only Sales[Net] says which. */
+export function withTableName(formula: string, table: string): string {
+  if (!formula.includes('[')) return formula
+  return tokenize(formula)
+    .map(({ kind, text }) => (kind === 'table' && text.startsWith('[') ? table + text : text))
+    .join('')
+}
+
 /** Returns what the formula reads in a cell that lies so many rows and columns further on. */
 export function movableFormula(formula: string): (rows: number, columns: number) => string {
   const tokens = tokenize(formula)

@@ -21,8 +21,8 @@ import { type Argument, COMMANDS, commandOf, runCommand } from './commands.page'
 import type { Filter } from './filter.page'
 import { boundsOf, type Grid, placesIn, rangeAt } from './grid.page'
 import type { Guard, Refused } from './guard.page'
-import { REFUSALS } from './labels.page'
-import { cellCount, readCells, writeCells } from './regions.page'
+import { LABELS, REFUSALS } from './labels.page'
+import { cellCount, readablePart, readCells, writeCells } from './regions.page'
 import { rememberUserPlace } from './user-place.page'
 
 const MAX_COMMAND_CELLS = 200_000
@@ -80,11 +80,17 @@ export function createAgent({
     },
   }
 
-  async function read({ sheetId, range }: SheetRead): Promise<SheetAnswer> {
+  async function read({ sheetId, range, maxLength }: SheetRead): Promise<SheetAnswer> {
     await calculation.settle()
     const sheet = sheetOf(grid, sheetId)
     if (!sheet) return { error: 'SHEET_NOT_FOUND' }
     if (await calculation.isAwaited(sheet, range)) return { error: 'RANGE_NOT_LOADED' }
+    const readable = maxLength ? readablePart(grid, sheet, range, maxLength) : range
+    if (readable !== range)
+      return {
+        error: 'INVALID_ARGUMENT',
+        detail: `${LABELS.longTexts} ${serializeRange(readable)}`,
+      }
     const text = textOf(sheet, range)
     return {
       sheetId: sheet.getSheetId(),

@@ -120,13 +120,6 @@ export function followCalculation(grid: Grid, { onDone, isNew, onSpill }: Listen
       return isOpening && [...placesIn([range])].some(at => grid.contentAt(sheet, ...at).formula)
     },
 
-    /** Whether nobody needs to calculate the workbook again. */
-    areResultsRight: () =>
-      !isOpening &&
-      !grid.file.calculatesOtherwise &&
-      !doubts().wrong.size &&
-      !doubts().unconfirmed.size,
-
     async settle() {
       while (edits.done < edits.made) {
         const { made, started } = edits

@@ -78,11 +78,7 @@ export function trackWorkbook(grid: Grid, calculation: Calculation): Saveable {
       compareTouched()
       const taken = new Map(changes)
       return {
-        payload: toBytes({
-          format: 'xlsx',
-          isCalculated: calculation.areResultsRight(),
-          sheets: sheetChanges(),
-        }),
+        payload: toBytes({ format: 'xlsx', sheets: sheetChanges() }),
         onSaved() {
           saved = taken
           unsaved.clear()

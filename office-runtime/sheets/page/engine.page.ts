@@ -2,15 +2,20 @@
 import { CellValueType } from '@univerjs/core'
 import {
   ArrayValueObject,
+  BaseFunction,
   BaseReferenceObject,
   type BaseValueObject,
   ErrorType,
   ErrorValueObject,
+  type FunctionVariantType,
   IFunctionService,
+  Interpreter,
   ISheetRowFilteredService,
   Lexer,
   LexerTreeBuilder,
+  NullValueObject,
   NumberValueObject,
+  StringValueObject,
 } from '@univerjs/preset-sheets-core'
 import { withEngineTitles } from '../formulas/engine-titles'
 import { cellsIn, type Grid, type Mutation, SET_CELLS } from './grid.page'
@@ -23,6 +28,17 @@ const DATE_FUNCTIONS = ['TODAY', 'DATE', 'EDATE', 'EOMONTH', 'WORKDAY', 'WORKDAY
 interface Cube {
   getCubeValues(): ArrayValueObject[]
 }
+
+/** The steps of Univer's interpreter for IF and IFERROR, which calculate only the operand that they need. */
+type LazyFunctions = Record<
+  '_toLazyIfSelectedValue' | '_toLazyIfErrorValue',
+  (value: FunctionVariantType | null, ...rest: unknown[]) => unknown
+>
+
+const TEXT_FUNCTIONS =
+  `CONCAT CONCATENATE EXACT FIND LEFT LEN LOWER MID PROPER REPLACE REPT RIGHT SEARCH SUBSTITUTE TEXTJOIN TRIM UPPER`.split(
+    ' ',
+  )
 
 /** Returns the formulas that the engine couldn't parse so far. It neither calculates nor reports them. */
 export function adjustEngine(grid: Grid): ReadonlySet<string> {
@@ -47,6 +63,9 @@ export function adjustEngine(grid: Grid): ReadonlySet<string> {
   rankNumbersOnly(functions)
   matchInDescendingOrder(functions)
   if (grid.isCsv) markDates(functions)
+  keepBlanks(functions)
+  writeNumbersAsExcel(functions)
+  roundSeconds(functions)
   surviveErrors(functions)
   return listUnparsed(grid)
 }
@@ -184,6 +203,91 @@ function findDescending(list: ArrayValueObject, sought: BaseValueObject) {
     return !item.isEqual(sought).getValue()
   })
   return found
+}
+
+/**
+ * What a formula finds in an empty cell is neither 0 nor "" yet: it equals both, and is nothing in a text. Univer would
+ * take it for 0, and IF(VLOOKUP(…)="",…) would go the wrong way.
+ */
+function keepBlanks(functions: IFunctionService) {
+  const keep = (value: BaseValueObject) => value
+  for (const name of ['VLOOKUP', 'HLOOKUP', 'XLOOKUP'])
+    Object.assign(functions.getExecutor(name)!, { _blankResultAsZero: keep })
+  Object.assign(functions.getExecutor('IF')!, { _coerceSelectedValue: keep })
+
+  const search = BaseFunction.prototype.binarySearch
+  BaseFunction.prototype.binarySearch = function (value, searched, results, ...how) {
+    const found = search.call(this, value, searched, results, ...how)
+    if (found.isError() || found.getValue() !== 0) return found
+    const at = searched.binarySearch(value, ...how)!
+    const cell = results.getRowCount() === 1 ? results.get(0, at) : results.get(at, 0)
+    return cell ?? NullValueObject.create()
+  }
+
+  // Only as the result of the whole formula it is 0.
+  const settle = (value: FunctionVariantType) =>
+    !value.isReferenceObject() && isBlank(value) ? NumberValueObject.create(0) : value
+  const { execute, executeAsync } = Interpreter.prototype
+  Interpreter.prototype.execute = function (formula) {
+    return settle(execute.call(this, formula))
+  }
+  Interpreter.prototype.executeAsync = async function (formula) {
+    return settle(await executeAsync.call(this, formula))
+  }
+
+  const interpreter = Interpreter.prototype as unknown as LazyFunctions
+  for (const step of ['_toLazyIfSelectedValue', '_toLazyIfErrorValue'] as const) {
+    const take = interpreter[step]
+    interpreter[step] = function (value, ...rest) {
+      return isBlank(value) ? NullValueObject.create() : take.call(this, value, ...rest)
+    }
+  }
+
+  const compare = StringValueObject.prototype.compare
+  StringValueObject.prototype.compare = function (other, ...how) {
+    return compare.call(this, other.isNull() ? StringValueObject.create('') : other, ...how)
+  }
+}
+
+function isBlank(value: FunctionVariantType | null): boolean {
+  if (value?.isValueObject()) return (value as BaseValueObject).isNull()
+  if (!value?.isReferenceObject()) return false
+  const cells = value as BaseReferenceObject
+  const isSingle = cells.getRowCount() === 1 && cells.getColumnCount() === 1
+  return isSingle && cells.getCellByPosition().isNull()
+}
+
+/** In a text a number has up to 15 digits, and never the format of its cell. */
+function writeNumbersAsExcel(functions: IFunctionService) {
+  const write = (value: BaseValueObject): BaseValueObject => {
+    if (value.isArray()) return (value as ArrayValueObject).mapValue(write)
+    if (!value.isNumber()) return value
+    const number = Number(value.getValue())
+    // It may as well be a count of letters.
+    if (Number.isInteger(number)) return NumberValueObject.create(number)
+    return value.concatenateBack(StringValueObject.create(''))
+  }
+  for (const name of TEXT_FUNCTIONS) {
+    const executor = functions.getExecutor(name)!
+    const calculate = executor.calculate.bind(executor)
+    executor.calculate = (...operands) => calculate(...(operands as BaseValueObject[]).map(write))
+  }
+}
+
+/** 13:30:15 is stored as a fraction of a day, which may lie a little below. */
+function roundSeconds(functions: IFunctionService) {
+  const executor = functions.getExecutor('SECOND')!
+  const calculate = executor.calculate.bind(executor)
+  const round = (value: BaseValueObject): BaseValueObject => {
+    if (value.isArray()) return (value as ArrayValueObject).mapValue(round)
+    if (!value.isNumber()) return value
+    const seconds = Math.round(Number(value.getValue()) * 86_400)
+    return seconds < 0 ? value : NumberValueObject.create(seconds % 60)
+  }
+  executor.calculate = time => {
+    const rounded = round(time as BaseValueObject)
+    return rounded === time ? calculate(time) : rounded
+  }
 }
 
 /** A number stays one when its cell is given the text format afterwards. */

@@ -6,7 +6,7 @@ import type { CellRecord } from '../../../app/src/editor-service/editor-agents'
 import type { Content, Range } from '../model'
 import { overlap } from '../rules'
 import { isSameContent, textOfRuns, toGridInput } from './cells'
-import { type CellMatrix, cellsIn, type Grid, rangeAt } from './grid.page'
+import { type CellMatrix, cellsIn, type Grid, placesIn, rangeAt } from './grid.page'
 import { UNIT_ID } from './univer.page'
 
 const MAX_SELECTED_CELLS = 5000
@@ -31,6 +31,19 @@ export function readCells(grid: Grid, sheet: Worksheet, range: Range): CellRecor
     rows.push(cells)
   }
   return rows
+}
+
+/** The range itself, or its first part where the cells have more letters than that together. One cell is never too long. */
+export function readablePart(grid: Grid, sheet: Worksheet, range: Range, maxLength: number): Range {
+  let length = 0
+  for (const [row, column] of placesIn([range])) {
+    const { value = '', formula = '', runs } = grid.contentAt(sheet, row, column)
+    length += formula.length + (runs ? 2 * textOfRuns(runs).length : String(value).length)
+    if (length <= maxLength || (row === range.startRow && column === range.startColumn)) continue
+    if (row > range.startRow) return { ...range, endRow: row - 1 }
+    return { ...range, endRow: row, endColumn: column - 1 }
+  }
+  return range
 }
 
 /** One step to undo. Cells that hold their content already are left alone, so they may be locked. */

@@ -1,33 +1,116 @@
-/** What is typed into a cell that has a format, where Univer by itself would take it otherwise than Excel. */
+/** What the user types into a cell, and what its editor shows, where Univer by itself would change values. */
 import {
+  BaselineOffset,
+  type CellValue,
   DOCS_NORMAL_EDITOR_UNIT_ID_KEY,
   type DocumentDataModel,
+  type IDocumentBody,
   type Injector,
+  type ITextStyle,
   IUniverInstanceService,
+  isDefaultFormat,
 } from '@univerjs/core'
 import {
   AFTER_CELL_EDIT,
+  BEFORE_CELL_EDIT,
+  DeviceInputEventType,
+  factorySetNumfmtUndoMutation,
+  IEditorBridgeService,
+  type IEditorBridgeServiceVisibleParam,
   INumfmtService,
+  type ISelectionWithStyle,
+  KeyCode,
+  SetNumfmtMutation,
   SheetInterceptorService,
+  SheetsSelectionsService,
 } from '@univerjs/preset-sheets-core'
+import { translate } from '../../page/setting.page'
 import { withLineFeeds } from '../csv/records'
-import { toGridInput } from './cells'
-import type { Grid } from './grid.page'
+import { CELL_TYPES, type Content } from '../model'
+import { constantOf, isSameContent, toGridInput } from './cells'
+import { cellsIn, type Grid, type Mutation, rangeAt } from './grid.page'
+import { editText, readNumber } from './typed-numbers'
+import { UNIT_ID } from './univer.page'
 
-/** Not one that is quoted or escaped, and only shown behind the number. */
-const PERCENT = /^(?:"[^"]*"|\\.|[^"\\%])*%/
+const SHOW_EDITOR = 'sheet.operation.set-cell-edit-visible'
+const SET_VALUES = 'sheet.command.set-range-values'
+/** Univer's own steps of reading and showing a cell have the priority 0, and its end of them has -1. */
+const [FIRST, LAST] = [Number.MAX_SAFE_INTEGER, -0.5]
 const BOOLEAN = /^(true|false)$/i
-const GROUPED = /^\s*[-+]?\d{1,3}(,\d{3})+(\.\d*)?\s*$/
+
+interface TypedValue {
+  value: number | boolean
+  /** See `readNumber`. */
+  pattern?: string
+}
+
+/**
+ * An edit that was begun by F2 or a double click, and ends with the same words and formats, writes nothing. And whatever a
+ * formula refers to, Enter and Tab move on from its own cell: Univer would from the reference that an arrow key has chosen.
+ */
+export function followEditing({ injector, commands, workbook }: Grid) {
+  const bridge = injector.get(IEditorBridgeService)
+  const selections = injector.get(SheetsSelectionsService)
+  const typed = (): Content => {
+    const value = typedText(injector)
+    // The colours of a formula's parts come and go.
+    if (value.startsWith('=')) return { value }
+    return constantOf({ p: editorOf(injector).getSnapshot() }, () => ({}))
+  }
+  let editing: { sheetId: string; selected: ISelectionWithStyle[]; from?: Content } | undefined
+
+  commands.beforeCommandExecuted(({ id, params }) => {
+    const { visible, keycode } = (params ?? {}) as IEditorBridgeServiceVisibleParam
+    if (id !== SHOW_EDITOR || visible || !editing) return
+    const { sheetId, selected, from } = editing
+    editing = undefined
+    if (from && isSameContent(from, typed())) bridge.changeEditorDirty(false)
+    const hasMoved = JSON.stringify(selections.getCurrentSelections()) !== JSON.stringify(selected)
+    if (keycode !== undefined && hasMoved) selections.setSelections(UNIT_ID, sheetId, selected)
+  })
+  commands.onCommandExecuted(({ id, params }) => {
+    const { visible, eventType, keycode } = (params ?? {}) as IEditorBridgeServiceVisibleParam
+    if (id !== SHOW_EDITOR || !visible || editing) return
+    const isTypedOver = eventType === DeviceInputEventType.Keyboard && keycode !== KeyCode.F2
+    editing = {
+      sheetId: workbook.getActiveSheet().getSheetId(),
+      selected: [...selections.getCurrentSelections()],
+      ...(!isTypedOver && { from: typed() }),
+    }
+  })
+}
 
 export function typeAsExcel({ injector, workbook, styleAt }: Grid) {
+  const dateSystem = workbook.getDateSystem()
+  const locale = translate<'en' | 'zh-CN'>({ en: 'en', zh: 'zh-CN' })
   // Univer would look only into the cell itself, and miss the format of its column.
   injector.get(INumfmtService).getValue = (_, sheetId, row, column) =>
     styleAt(workbook.getSheetBySheetId(sheetId)!, row, column).n
-  injector.get(SheetInterceptorService).writeCellInterceptor.intercept(AFTER_CELL_EDIT, {
-    priority: Number.MAX_SAFE_INTEGER,
+  const { writeCellInterceptor } = injector.get(SheetInterceptorService)
+  const setFormat = formatTypedCells(injector)
+
+  const typedValueAt = (pattern?: string, body?: IDocumentBody): TypedValue | undefined => {
+    const text = typedText(injector)
+    if (pattern === '@' || (body && hasRaisedLetters(body))) return
+    if (BOOLEAN.test(text)) return { value: /true/i.test(text) }
+    return readNumber(text, { pattern, locale, dateSystem })
+  }
+
+  writeCellInterceptor.intercept(BEFORE_CELL_EDIT, {
+    priority: LAST,
+    handler(cell, { worksheet, row, col }, next) {
+      const { v, t, f, si, p } = worksheet.getCellRaw(row, col) ?? {}
+      if (f || si || p || t !== CELL_TYPES.number || typeof v !== 'number') return next(cell)
+      const { pattern } = styleAt(worksheet, row, col).n ?? {}
+      return next({ ...cell, v: editText(v, { pattern, locale, dateSystem }) })
+    },
+  })
+
+  writeCellInterceptor.intercept(AFTER_CELL_EDIT, {
+    priority: FIRST,
     handler(cell, { worksheet, row, col }, next) {
       const style = styleAt(worksheet, row, col)
-      const pattern = style.n?.pattern ?? ''
+      const { pattern } = style.n ?? {}
       const text = typedText(injector)
       // Univer would write "true" in capitals, and a formula in the colours of its parts.
       if (pattern === '@' && cell && (!cell.p || text.startsWith('=')))
@@ -35,23 +118,66 @@ export function typeAsExcel({ injector, workbook, styleAt }: Grid) {
           ...toGridInput({ value: text }, style, false),
           ...(!text.startsWith('=') && { s: cell.s }),
         }
-      // Univer would keep these as texts, with which no formula can calculate.
-      if (pattern !== '@' && BOOLEAN.test(text))
-        return { ...cell, ...toGridInput({ value: /true/i.test(text) }, style, false) }
-      // For a number with separators, such as 1,234, Univer would replace the cell's format.
-      const number = pattern && GROUPED.test(text) ? text.replaceAll(',', '') : text
-      const isNumber = /^[-+]?[\d.]+$/.test(number.trim())
-      const isWholePercent = PERCENT.test(pattern) && isNumber && Math.abs(Number(number)) >= 1
-      if (isWholePercent) return next({ ...cell, v: `${number}%` })
-      return next(number === text ? cell : { ...cell, v: number })
+      // Univer reads a text by other rules, and leaves a plain 0 alone. The last step sets the value.
+      return next(typedValueAt(pattern, cell?.p?.body) ? { ...cell, v: 0, p: null } : cell)
+    },
+  })
+  writeCellInterceptor.intercept(AFTER_CELL_EDIT, {
+    priority: LAST,
+    handler(cell, { worksheet, row, col }, next) {
+      const style = styleAt(worksheet, row, col)
+      const { pattern } = style.n ?? {}
+      const typed = typedValueAt(pattern, cell?.p?.body)
+      if (!typed) return next(cell)
+      const input = toGridInput({ value: typed.value }, style, false)
+      setFormat(input.v!, isDefaultFormat(pattern) ? typed.pattern : undefined)
+      return next({ ...cell, ...input })
     },
   })
 }
 
+/** Returns how to give the cell that is about to be set a number format in the same step, on a protected sheet too. */
+function formatTypedCells(injector: Injector) {
+  let due: { value: CellValue; pattern?: string } | undefined
+  injector.get(SheetInterceptorService).interceptCommand({
+    getMutations({ id, params }) {
+      const { subUnitId, cellValue } = (params ?? {}) as Mutation
+      const cells = id === SET_VALUES && due?.pattern ? [...cellsIn(cellValue)] : []
+      const ranges = cells
+        .filter(([, , cell]) => cell?.v === due!.value)
+        .map(([row, column]) => rangeAt(row, column))
+      if (!ranges.length) return { redos: [], undos: [] }
+      const format = {
+        unitId: UNIT_ID,
+        subUnitId,
+        values: { 0: { ranges } },
+        refMap: { 0: { pattern: due!.pattern! } },
+      }
+      due = undefined
+      return {
+        redos: [{ id: SetNumfmtMutation.id, params: format }],
+        undos: factorySetNumfmtUndoMutation(injector, format),
+      }
+    },
+  })
+  return (value: CellValue, pattern?: string) => {
+    due = { value, pattern }
+  }
+}
+
 /** As the cell's editor holds it. */
 export function typedText(injector: Injector): string {
-  const editor = injector
-    .get(IUniverInstanceService)
-    .getUnit<DocumentDataModel>(DOCS_NORMAL_EDITOR_UNIT_ID_KEY)
-  return withLineFeeds(editor!.getBody()!.dataStream.replace(/\r\n$/, ''))
+  return withLineFeeds(editorOf(injector).getBody()!.dataStream.replace(/\r\n$/, ''))
+}
+
+function editorOf(injector: Injector): DocumentDataModel {
+  const units = injector.get(IUniverInstanceService)
+  return units.getUnit<DocumentDataModel>(DOCS_NORMAL_EDITOR_UNIT_ID_KEY)!
+}
+
+/** 10² is no number. */
+function hasRaisedLetters({ dataStream, textRuns = [] }: IDocumentBody): boolean {
+  const length = dataStream.replace(/\r\n$/, '').length
+  const isRaised = (style?: ITextStyle) => (style?.va ?? 0) > BaselineOffset.NORMAL
+  return textRuns.some(({ st, ed, ts }) => isRaised(ts) && ed - st < length)
 }

@@ -103,6 +103,19 @@ test('a rule for whole columns covers no more cells than the grid can work out',
   expect(sheets[0]!.conditionalFormats[0]!.ranges).toEqual([range('A1:J50000')])
 })
 
+test("a table's own column is read with the table's name, as Excel writes it", async () => {
+  const cells = ['SUBTOTAL(109,[Net])+N("[Net]")', '[@Net]*2'].map(text => `<c><f>${text}</f></c>`)
+  const { sheets } = await read({
+    sheet: `<sheetData><row>${cells.join('')}<c><f>[1]Far!A1</f></c></row></sheetData>`,
+    parts: {
+      'xl/worksheets/_rels/sheet1.xml.rels': relationships(['table', '../tables/table1.xml']),
+      'xl/tables/table1.xml': `<table xmlns="${MAIN}" name="Sales" ref="A1:C1"/>`,
+    },
+  })
+  const formulas = Object.values(sheets[0]!.cellData[0]!).map(cell => cell.f)
+  expect(formulas).toEqual(['=SUBTOTAL(109,Sales[Net])+N("[Net]")', '=Sales[@Net]*2', '=[1]Far!A1'])
+})
+
 test('a note is read with its text, and a conversation with all its messages', async () => {
   const note = (ref: string, text: string) =>
     `<comment ref="${ref}"><text><r><t>${text}</t></r><r><t>!</t></r></text></comment>`

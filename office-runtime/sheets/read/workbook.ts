@@ -3,8 +3,8 @@ import { unreadable } from '../../package/failure'
 import { child, childrenNamed } from '../../package/xml'
 import type { Bytes } from '../../package/zip'
 import { findNeededFunctions } from '../formulas/inputs'
-import { shownFormula } from '../formulas/tokens'
-import type { Sheet, Workbook } from '../model'
+import { shownFormula, withTableName } from '../formulas/tokens'
+import type { Sheet, Table, Workbook } from '../model'
 import { readSharedStrings } from './cells'
 import { readConditionalFormats } from './conditional-formats'
 import { readDrawings } from './drawings'
@@ -19,6 +19,9 @@ import {
   type Structure,
 } from './structure'
 import { isOff, isOn, numberOf } from './values'
+
+/** The `calcId` of the files that this editor has saved, and so calculated. No version of Excel has it. */
+export const OWN_CALCULATION = 1062
 
 export async function readWorkbook(bytes: Bytes): Promise<Workbook> {
   const structure = await readStructure(bytes)
@@ -49,7 +52,7 @@ export async function readWorkbook(bytes: Bytes): Promise<Workbook> {
     isSigned,
     isStructureLocked: isStructureLocked || isLocked,
     calculatesOtherwise: isOn(settings.iterate) || isOff(settings.fullPrecision),
-    hasStaleResults: isOn(settings.fullCalcOnLoad),
+    hasStaleResults: isOn(settings.fullCalcOnLoad) && numberOf(settings.calcId) !== OWN_CALCULATION,
     neededFunctions: findNeededFunctions({ names, tables, sheets }),
     activeSheetId: shown.id,
     styles: { 0: styles.ofCell(undefined), ...Object.fromEntries(cellStyles.entries()) },
@@ -75,6 +78,7 @@ export async function readWorkbook(bytes: Bytes): Promise<Workbook> {
       readSheet(sheet, large, context)
       const found = await readTables(file, part, id)
       tables.push(...found.tables)
+      for (const table of found.tables) nameTable(sheet, table)
       sheet.locks.push(...found.locks)
       sheet.filtered = [...filteredRangesOf(large.root), ...found.filtered]
     }
@@ -87,6 +91,13 @@ export async function readWorkbook(bytes: Bytes): Promise<Workbook> {
     sheet.columnData = upTo(sheet.columnCount, sheet.columnData)
     return sheet
   }
+}
+
+function nameTable({ cellData }: Sheet, { name, range }: Table) {
+  for (let row = range.startRow; row <= range.endRow; row++)
+    for (const [column, cell] of Object.entries(cellData[row] ?? {}))
+      if (cell.f && range.startColumn <= +column && +column <= range.endColumn)
+        cell.f = withTableName(cell.f, name)
 }
 
 /** Without Excel's own names, such as the print area. */

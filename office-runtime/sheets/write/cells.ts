@@ -53,9 +53,6 @@ export function rewriteCell(node: XmlNode, edit: CellEdit): string {
   return rewrite(node, { attributes: { ...attributes, t: stored?.t }, children, order: CELL_ORDER })
 }
 
-/** Whoever opens the file works out a result that it can't hold. */
-export const canStoreResult = (value: Value | null) => storeResult(value).children.v !== null
-
 function storeContent(content: Content, edit: CellEdit, old: XmlNode | undefined): Stored {
   const { formula, runs } = content
   const parsed = formula && parseFormula(formula)

@@ -14,15 +14,8 @@ const SHEET = 'xl/worksheets/sheet1.xml'
 const range = (text: string) => parseRange(text)!
 const at = (text: string) => ({ row: range(text).startRow, column: range(text).startColumn })
 
-async function save(
-  file: Bytes | Promise<Bytes>,
-  change: Omit<SheetChange, 'id'>,
-  isCalculated = false,
-) {
-  const bytes = await writeWorkbook(await file, {
-    isCalculated,
-    sheets: [{ id: 'sheet-1', ...change }],
-  })
+async function save(file: Bytes | Promise<Bytes>, change: Omit<SheetChange, 'id'>) {
+  const bytes = await writeWorkbook(await file, { sheets: [{ id: 'sheet-1', ...change }] })
   const parts = await partsOf(bytes)
   const book = await readWorkbook(bytes)
   return { bytes, sheet: book.sheets[0]!, text: (name = SHEET) => String(parts[name]) }
@@ -57,16 +50,18 @@ test('changing an input and the first shared cell touches nothing else', async (
   expect(outside(text())).toBe(outside(String((await partsOf(SAMPLE))[SHEET])))
 })
 
-test('a file asks to be calculated unless all its results are right', async () => {
+test('a saved value has other programs calculate the file, but not this editor again', async () => {
   const sheet = '<sheetData><row><c><v>1</v></c><c><f>A1*2</f><v>0</v></c></row></sheetData>'
-  const file = workbookOf({ sheet, names: '<calcPr calcId="7" fullCalcOnLoad="1"/>' })
-  const settingsWith = async (result: number | string, isCalculated: boolean) => {
-    const { text } = await save(file, { results: [[0, 1, result]] }, isCalculated)
-    return text('xl/workbook.xml').match(/<calcPr.*?>/)?.[0]
+  const file = await workbookOf({ sheet, names: '<calcPr calcId="7"/>' })
+  const settingsWith = async (change: Omit<SheetChange, 'id'>) => {
+    const { bytes, text } = await save(file, change)
+    const { hasStaleResults } = await readWorkbook(bytes)
+    return [text('xl/workbook.xml').match(/<calcPr.*?>/)?.[0], hasStaleResults]
   }
-  expect(await settingsWith(2, true)).toBe('<calcPr calcId="7"/>')
-  expect(await settingsWith(2, false)).toContain('fullCalcOnLoad="1"')
-  expect(await settingsWith('#CALC!', true)).toContain('fullCalcOnLoad="1"') // no file can hold it
+  const asks = [expect.stringContaining('fullCalcOnLoad="1"'), false]
+  expect(await settingsWith({ results: [[0, 1, 2]] })).toEqual(asks)
+  expect(await settingsWith({ cells: [{ ...at('A1'), content: { value: 3 } }] })).toEqual(asks)
+  expect(await settingsWith({ merges: [range('A3:B3')] })).toEqual(['<calcPr calcId="7"/>', false])
 })
 
 test.each<[Content, object | undefined]>([
@@ -205,7 +200,7 @@ test('new sheets get parts and ids of their own, and styles where the file has n
     { id: 'x', newName: '新 & 表', cells },
     { id: 'y', newName: 'Empty' },
   ]
-  const bytes = await writeWorkbook(file, { isCalculated: false, sheets: added })
+  const bytes = await writeWorkbook(file, { sheets: added })
   const { sheets, styles } = await readWorkbook(bytes)
   expect(sheets.map(sheet => sheet.name)).toEqual(['Data', '新 & 表', 'Empty'])
   expect(styles[sheets[1]!.cellData[1]![1]!.s!]).toMatchObject({ bl: 1 })

@@ -4,13 +4,13 @@ import { child, parseXml } from '../../package/xml'
 import { element, replacing, rewrite, splice } from '../../package/xml-edit'
 import type { Bytes } from '../../package/zip'
 import { createArrayTest } from '../formulas/arrays'
-import type { SheetChange, Value, XlsxDraft } from '../model'
+import type { SheetChange, XlsxDraft } from '../model'
 import { splitSheet } from '../read/large-part'
 import { readStructure, readTables, type Structure } from '../read/structure'
-import { isOn, numberOf } from '../read/values'
-import { readNames } from '../read/workbook'
+import { numberOf } from '../read/values'
+import { OWN_CALCULATION, readNames } from '../read/workbook'
 import { isSheetName } from '../rules'
-import { canStoreResult, escapeText } from './cells'
+import { escapeText } from './cells'
 import { checkChange } from './draft'
 import { changeSheet, type SheetWriting } from './sheet'
 import { createStyleWriter, type StyleWriter } from './styles'
@@ -23,7 +23,7 @@ const WORKBOOK_ORDER =
 
 export async function writeWorkbook(
   bytes: Bytes,
-  { sheets: draft, isCalculated }: Omit<XlsxDraft, 'format'>,
+  { sheets: draft }: Omit<XlsxDraft, 'format'>,
 ): Promise<Bytes> {
   const changes = draft.filter(isChange)
   if (!changes.length) return bytes
@@ -44,9 +44,7 @@ export async function writeWorkbook(
   const added = changes.filter(one => one.newName !== undefined)
   const sheets = added.length ? await addSheets(added, structure, edit, writing) : undefined
   await writeStyles(structure, edit, writer)
-  const calcPr = changes.some(changesValues)
-    ? await settleCalculation(structure, edit, isCalculated && changes.every(storesResults))
-    : undefined
+  const calcPr = changes.some(changesValues) ? await askForCalculation(structure, edit) : undefined
 
   if (sheets || calcPr) {
     const changed = rewrite(root, { children: { sheets, calcPr }, order: WORKBOOK_ORDER })
@@ -63,14 +61,6 @@ function isChange({ newName, cells, results, rows, columns, merges }: SheetChang
 
 function changesValues({ cells, results }: SheetChange): boolean {
   return !!results?.length || !!cells?.some(cell => cell.content)
-}
-
-function storesResults({ cells = [], results = [] }: SheetChange): boolean {
-  const isStored = ([, , value]: [number, number, Value | null]) => canStoreResult(value)
-  return (
-    results.every(isStored) &&
-    cells.every(({ content }) => !content?.formula || canStoreResult(content.value ?? null))
-  )
 }
 
 /** Returns the workbook's new list of sheets. */
@@ -122,20 +112,14 @@ async function writeStyles(
 }
 
 /**
- * Excel calls a file damaged whose calculation chain names a cell without a formula. Returns the new `calcPr`, which asks
- * whoever opens the file to calculate unless all its results are right; nothing when it stays as it is.
+ * Returns the new `calcPr`. It asks other programs to calculate everything, as no engine can vouch for its own results. And
+ * Excel calls a file damaged whose calculation chain names a cell without a formula.
  */
-async function settleCalculation(
-  { file, part, root }: Structure,
-  edit: PackageEdit,
-  isCalculated: boolean,
-) {
+async function askForCalculation({ file, part, root }: Structure, edit: PackageEdit) {
   const chain = await file.related(part, 'calcChain')
   if (chain) await edit.remove(chain, part)
-  const settings = child(root, 'calcPr')
-  if (isCalculated && !isOn(settings?.attributes.fullCalcOnLoad)) return undefined
-  const attributes = { fullCalcOnLoad: isCalculated ? null : 1 }
-  return rewrite(settings ?? parseXml('<calcPr/>'), { attributes })
+  const attributes = { calcId: OWN_CALCULATION, fullCalcOnLoad: 1 }
+  return rewrite(child(root, 'calcPr') ?? parseXml('<calcPr/>'), { attributes })
 }
 
 const beside = (part: string, name: string) => part.slice(0, part.lastIndexOf('/') + 1) + name

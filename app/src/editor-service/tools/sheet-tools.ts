@@ -29,6 +29,9 @@ import {
 
 const SHEET_KINDS: KindGroup = { kinds: ['xlsx'], label: '表格文件（xlsx、csv）' }
 
+/** A longer text would hold up the client. Excel allows 32,767 letters in each cell. */
+const MAX_READ_LENGTH = 2_000_000
+
 const RANGE_SCHEMA = {
   description:
     'A1 区域如 "B2:C5"，或选区 anchor 里的 range 对象 { startRow, endRow, startColumn, endColumn }（从 0 开始）',
@@ -78,7 +81,8 @@ const SHEET_WRITE = {
 export function createSheetTools(manager: Editors, log: EditLog): EditorTool[] {
   async function read(args: Fields) {
     const view = requireKind(requireReady(manager, requireFileId(args)), SHEET_KINDS)
-    const input = { sheetId: sheetIdArg(args.sheetId), range: rangeArg(args.range) }
+    const place = { sheetId: sheetIdArg(args.sheetId), range: rangeArg(args.range) }
+    const input = { ...place, maxLength: MAX_READ_LENGTH }
     return sheetView(view, await askSheetsPage(view, { op: 'read', input }))
   }
 

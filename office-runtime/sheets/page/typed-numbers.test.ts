@@ -1,0 +1,92 @@
+import { DateSystem } from '@univerjs/core'
+import { expect, test } from 'vitest'
+import { FORMATS, VALUES } from '../formats.fixture'
+import { type CellSetting, editText, readNumber } from './typed-numbers'
+
+const LOCALES = ['en', 'zh-CN'] as const
+const THIS_YEAR = new Date().getFullYear()
+const MILLISECOND = 1 / 86_400_000
+
+const setting = (pattern: string, locale: CellSetting['locale'] = 'en') => ({
+  pattern: pattern === 'General' ? undefined : pattern,
+  locale,
+  dateSystem: DateSystem.Date1900,
+})
+
+test.each(LOCALES)(
+  'in the client for %s, every number in every format reads as it is shown',
+  locale => {
+    const wrong: string[] = []
+    for (const dateSystem of [DateSystem.Date1900, DateSystem.Date1904]) {
+      for (const { pattern } of FORMATS.filter(format => format.pattern !== '@')) {
+        for (const { number } of Object.values(VALUES)) {
+          if (number === undefined) continue
+          const cell = { ...setting(pattern, locale), dateSystem }
+          const text = editText(number, cell)
+          const { value = Number.NaN } = readNumber(text, cell) ?? {}
+          if (Math.abs(value - number) < MILLISECOND) continue
+          wrong.push(`${number} in ${pattern} is shown as ${text} and read as ${value}`)
+        }
+      }
+    }
+    expect(wrong).toEqual([])
+  },
+)
+
+test.each([
+  [46149, 'dd/mm/yyyy', '2026-05-07'],
+  [46149.5625, 'm/d/yyyy', '2026-05-07 13:30:00'],
+  [0.5625, 'h:mm AM/PM', '13:30:00'],
+  [1.09375, '[h]:mm', '26:15:00'],
+  [0.5, '# ?/?', '0.5'],
+  [0.07, '0%', '7%'],
+  [1 / 3, '0.00', '0.333333333333333'],
+  [-0.5, 'h:mm', '-0.5'],
+])('%d in a cell formatted %s is edited as %s', (number, pattern, text) => {
+  expect(editText(number, setting(pattern))).toBe(text)
+  expect(editText(number, setting(pattern, 'zh-CN'))).toBe(text)
+})
+
+/** Beside the value, the format that a cell without one takes. LibreOffice reads these alike, but for percent cells. */
+test.each<[string, string, number | undefined, string?]>([
+  ['12', '0%', 0.12],
+  ['1,234', '0%', 12.34],
+  ['0.5', '0%', 0.5],
+  ['12%', 'General', 0.12, '0%'],
+  ['1,234.5', 'General', 1234.5, '#,##0.00'],
+  ['7', '0.0"%"', 7],
+  ['26:15', 'General', 1.09375, '[h]:mm:ss'],
+  ['26:15:30', 'h:mm', 94_530 / 86_400],
+  ['13:30', 'General', 0.5625, 'hh:mm'],
+  ['1/2', '# ?/?', 0.5],
+  ['1/2', '0.00', 46_024 + daysSince2026()],
+  ['1 1/2', 'General', 1.5, '# ?/?'],
+  ['-1 1/2', 'yyyy', -1.5],
+  ['1/0', '# ?/?', undefined],
+  ['5/7/2026', 'dd/mm/yyyy', 46_149],
+  ['2026年5月17日', 'General', undefined],
+  ['12345678901234567890', 'General', undefined],
+  ['7 pieces', '0', undefined],
+])('%s typed into a cell formatted %s is %s', (text, pattern, value, format) => {
+  const read = readNumber(text, setting(pattern))
+  expect(read?.value).toBe(value)
+  if (format) expect(read?.pattern).toBe(format)
+})
+
+test.each([
+  ['2026年5月17日', 46_159, 'yyyy"年"m"月"d"日"'],
+  ['2026年5月17日 13时30分', 46_159.5625, 'yyyy"年"m"月"d"日"'],
+  ['5月17日', 46_159 + daysSince2026(), 'm"月"d"日"'],
+  ['１２．５％', 0.125, '0.00%'],
+  ['2026年5月', 46_143, 'yyyy"年"m"月"'],
+  ['2026年13月1日', undefined, undefined],
+  ['5月', undefined, undefined],
+])('in the Chinese client %s is %s', (text, value, pattern) => {
+  const read = readNumber(text, setting('General', 'zh-CN'))
+  expect([read?.value, read?.pattern]).toEqual([value, pattern])
+})
+
+/** A date without its year is one of this year. */
+function daysSince2026(): number {
+  return (Date.UTC(THIS_YEAR, 4, 1) - Date.UTC(2026, 4, 1)) / 86_400_000
+}

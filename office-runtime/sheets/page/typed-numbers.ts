@@ -1,0 +1,113 @@
+/**
+ * Numbers, dates and times as a user types them, and as a cell's editor shows them. What the editor shows reads as the
+ * same number in every language, so that editing a date can't swap its day and month.
+ */
+import {
+  type DateSystem,
+  getNumfmtParseValueFilter,
+  numfmt,
+  willLoseNumericPrecision,
+} from '@univerjs/core'
+
+export interface CellSetting {
+  /** The cell's number format. */
+  pattern?: string
+  /** Univer's name of the client's language. */
+  locale: 'en' | 'zh-CN'
+  dateSystem: DateSystem
+}
+
+interface TypedNumber {
+  value: number
+  /** The format that the way of typing asks for. Only a cell without a format takes it. */
+  pattern?: string
+}
+
+const FRACTION = /^([-+]?)(?:(\d+) +)?(\d+)\/(\d+)$/
+const DURATION = /^(\d{1,4}):([0-5]?\d)(?::([0-5]?\d(?:\.\d+)?))?$/
+const CHINESE_DATE = /^(?:(\d{4})年)?(\d{1,2})月(?:(\d{1,2})日)?(?= |$)/
+const CHINESE_TIME = /(\d{1,2})时(\d{1,2})分(?:(\d{1,2})秒)?$/
+const PLAIN = /^[-+]?[\d.,]+$/
+const HALF_A_MILLISECOND = 0.5 / 86_400_000
+const DIGITS = 15
+
+export function readNumber(typed: string, setting: CellSetting): TypedNumber | undefined {
+  const { pattern = '', locale, dateSystem } = setting
+  const isChinese = locale === 'zh-CN'
+  const text = isChinese ? withColons(toHalfWidth(typed.trim())) : typed.trim()
+  const own = readFraction(text, pattern) ?? readDuration(text)
+  if (own) return own
+  const [date, year, month, day] = (isChinese && CHINESE_DATE.exec(text)) || []
+  // "5月" alone is a heading, and stays a text.
+  if (date && (year || day)) {
+    const iso = `${year ?? new Date().getFullYear()}-${month}-${day ?? 1}`
+    const number = read(iso + text.slice(date.length))
+    const shown = [year && 'yyyy"年"', 'm"月"', day && 'd"日"'].filter(Boolean).join('')
+    return number && { ...number, pattern: shown }
+  }
+  const number = read(text)
+  // Excel takes 12 in a percent cell as 12 %, and 0.12 too.
+  const isPercent = number && PLAIN.test(text) && numfmt.isPercentFormat(pattern)
+  if (isPercent && Math.abs(number.value) >= 1) return { value: rounded(number.value / 100) }
+  return number
+
+  function read(text: string): TypedNumber | undefined {
+    const { v: value, z } = getNumfmtParseValueFilter(text, { locale, dateSystem }) ?? {}
+    if (typeof value !== 'number') return
+    // A long number without a format, such as that of a bank card, stays a text with all its digits.
+    if (!z && !pattern && willLoseNumericPrecision(text)) return
+    return { value: z?.includes('%') ? rounded(value) : value, pattern: z }
+  }
+}
+
+export function editText(value: number, setting: CellSetting): string {
+  const { pattern = 'General', dateSystem } = setting
+  if (numfmt.isPercentFormat(pattern)) return `${plain(value * 100)}%`
+  if (!numfmt.isDateFormat(pattern) || value < 0) return plain(value)
+  const format = (code: string) => numfmt.format(code, value, { dateSystem, throws: false })
+  const time = (hours: string) => format(`${hours}:mm:ss.000`).replace(/\.?0+$/, '')
+  const parts = [value >= 1 && format('yyyy-mm-dd'), (value < 1 || value % 1) && time('hh')]
+  const text = numfmt.getFormatDateInfo(pattern).isDuration
+    ? time('[h]')
+    : parts.filter(Boolean).join(' ')
+  const read = readNumber(text, setting)?.value ?? Number.NaN
+  return Math.abs(read - value) <= HALF_A_MILLISECOND ? text : plain(value)
+}
+
+/** 1/2 is a date but in a cell for fractions, and 1 1/2 is always a number. */
+function readFraction(text: string, pattern: string): TypedNumber | undefined {
+  const [, sign, whole, above, below] = FRACTION.exec(text) ?? []
+  const isFraction = whole || numfmt.getFormatInfo(pattern).type === 'fraction'
+  if (!isFraction || !Number(below)) return
+  const size = Number(whole ?? 0) + Number(above) / Number(below)
+  return { value: sign === '-' ? -size : size, pattern: below!.length > 1 ? '# ??/??' : '# ?/?' }
+}
+
+/** More than a day. */
+function readDuration(text: string): TypedNumber | undefined {
+  const [, hours, minutes, seconds = 0] = DURATION.exec(text) ?? []
+  if (Number(hours ?? 0) < 24) return
+  const value = (Number(hours) * 3600 + Number(minutes) * 60 + Number(seconds)) / 86_400
+  return { value, pattern: '[h]:mm:ss' }
+}
+
+function plain(value: number): string {
+  const number = rounded(value)
+  const isLong = Math.abs(number) >= 10 ** DIGITS || (number && Math.abs(number) < 10 ** -DIGITS)
+  return isLong
+    ? number.toExponential().toUpperCase()
+    : number.toLocaleString('en', { useGrouping: false, maximumFractionDigits: 2 * DIGITS })
+}
+
+const rounded = (value: number) => Number(value.toPrecision(DIGITS))
+
+const withColons = (text: string) =>
+  text.replace(
+    CHINESE_TIME,
+    (_, hours, minutes, seconds = '00') => `${hours}:${minutes}:${seconds}`,
+  )
+
+const toHalfWidth = (text: string) =>
+  text
+    .replace(/[！-～]/g, sign => String.fromCharCode(sign.charCodeAt(0) - 0xfee0))
+    .replaceAll('　', ' ')
