@@ -107,16 +107,25 @@ end
 `)
 })
 
-test('merged cells of a pasted page become at most ten thousand, and the draft stays', async () => {
-  const doc = await open('top\n')
-  await doc.caretAfter('top')
-  const row = '<tr><td colspan="1000" rowspan="1000">x</td></tr>'
-  await doc.paste(`<table><tr><td colspan="2">y</td></tr>${row.repeat(1000)}</table>`)
-  await expect.poll(doc.isDirty).toBe(true)
-  const text = await doc.saved()
-  expect(text).toContain('top')
-  expect(text.match(/x/g)).toHaveLength(1000)
-})
+test.each([
+  ['a thousand huge cells', '<tr><td colspan="1000" rowspan="1000">x</td></tr>'.repeat(1000)],
+  [
+    'one long row above empty ones',
+    `<tr>${'<td>x</td>'.repeat(1000)}</tr>${'<tr></tr>'.repeat(9999)}`,
+  ],
+])(
+  'a pasted table of %s becomes a paragraph for each row, and the draft stays',
+  async (_, rows) => {
+    const doc = await open('top\n')
+    await doc.caretAfter('top')
+    await doc.paste(`<table>${rows}</table>`)
+    await expect.poll(doc.isDirty).toBe(true)
+    const text = await doc.saved()
+    expect(text).toMatch(/^top/)
+    expect(text).not.toContain('|')
+    expect(text.match(/x/g)).toHaveLength(1000)
+  },
+)
 
 test('a drop splits no table, a paste loses no sign, and Backspace first selects front matter', async () => {
   const doc = await open('---\na: b\n---\n\ntop\n\n| a | b |\n| - | - |\n| c | d |\n')

@@ -1,6 +1,6 @@
 /**
- * Someone works in a budget, of which a filter hides some rows, and does anything in any order. Its cells are compared
- * with a plain model. `CHANCE="7 5000"` sets the number that repeats a run, and its steps; LibreOffice reads the saved
+ * Someone works in two budgets, of which a filter hides some rows, does anything in any order, and carries cells from the
+ * one to the other. Their cells are compared with a plain model. `CHANCE="7 5000"` sets the number that repeats a run, and its steps; LibreOffice reads the saved
  * file then.
  */
 import { execFileSync } from 'node:child_process'
@@ -8,6 +8,8 @@ import fs from 'node:fs'
 import path from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { expect, test } from 'vitest'
+import { CELL_TYPES } from '../office-runtime/sheets/model.ts'
+import { readWorkbook } from '../office-runtime/sheets/read/workbook.ts'
 import { workbookOf } from '../office-runtime/sheets/workbooks.fixture.ts'
 import { createChance } from './chance.ts'
 import { shareClient } from './client.ts'
@@ -19,6 +21,7 @@ import {
   type MoveKey,
   nameOf,
   type Place,
+  type SheetClipboard,
   type SheetModel,
 } from './sheet-model.ts'
 
@@ -31,7 +34,7 @@ const LAST_CLICKED: Place = [21, 5]
 /** From key to key, in ms. */
 const PACES = process.env.CHANCE ? [30, 90, 300] : [30]
 const STEPS_TO_CHECK = 10
-const STEPS_TO_SAVE = 100
+const STEPS_TO_TURN = process.env.CHANCE ? 100 : 15
 
 interface Key {
   keyCode?: string
@@ -48,21 +51,40 @@ const office = await showOffice(workspace, client)
 const agent = await connectAgent(workspace)
 
 test(`run ${seed}, of ${steps} steps`, { timeout: 2 * 3_600_000 }, async () => {
-  const cells = budget()
-  const file = office.write('budget.xlsx', await workbookOf({ sheet: toXml(cells) }))
-  const doc = await office.open(file, { mode: 'edit' })
-  const model = createSheetModel(cells, HIDDEN_ROWS)
-  const { act, log } = createPerson(model, await findGrid(doc))
+  const clipboard: SheetClipboard = {}
+  const books = await Promise.all(
+    [1, 2].map(async number => {
+      const cells = budget()
+      const content = await workbookOf({ sheet: toXml(cells) })
+      return { file: office.write(`budget ${number}.xlsx`, content), cells }
+    }),
+  )
+  const open = async () => {
+    const doc = await office.open(books[0]!.file, { mode: 'edit' })
+    return { doc, model: createSheetModel(books[0]!.cells, HIDDEN_ROWS, clipboard) }
+  }
+  let { doc, model } = await open()
+  const { act, carryTo, log } = createPerson(model, await findGrid(doc))
   for (let step = 1; step <= steps; step++) {
     await act()
-    if (step % STEPS_TO_CHECK && step < steps) continue
+    const isTurning = step % STEPS_TO_TURN === 0
+    if (step % STEPS_TO_CHECK && step < steps && !isTurning) continue
     const wrong = await differences(model, doc)
     expect(wrong, `after ${step} steps: ${log.slice(-60).join(', ')}`).toEqual([])
-    if (!process.env.CHANCE || (step % STEPS_TO_SAVE && step < steps)) continue
-    expect(await doc.save()).toBe(true)
-    const saved = readWithLibreOffice(file)
-    const expected = model.cells().map(row => row.map(({ value }) => textOf(value)))
-    expect(saved, 'the saved file').toEqual(expected)
+    if (!isTurning) continue
+    await carryTo(async () => {
+      expect(await doc.save()).toBe(true)
+      const expected = model.cells().map(row => row.map(({ value }) => describe(value)))
+      expect(await readSaved(doc), 'the saved file').toEqual(expected)
+      if (process.env.CHANCE) {
+        const texts = model.cells().map(row => row.map(({ value }) => textOf(value)))
+        expect(readWithLibreOffice(doc.file), 'the saved file in LibreOffice').toEqual(texts)
+      }
+      books.unshift({ ...books.pop()! })
+      books[1]!.cells = model.contents()
+      ;({ doc, model } = await open())
+      return model
+    })
   }
 })
 
@@ -79,7 +101,7 @@ async function differences(model: SheetModel, doc: OfficeDocument): Promise<stri
         const [expected, seen] = [
           [value, formula],
           [cell.value, cell.formula ?? ''],
-        ].map(([value, formula]) => `${textOf(value)} ${formula}`)
+        ].map(([value, formula]) => `${describe(value)} ${formula}`)
         return expected === seen ? [] : [`${nameOf([at, column])}: ${seen}, not ${expected}`]
       }),
     )
@@ -88,6 +110,23 @@ async function differences(model: SheetModel, doc: OfficeDocument): Promise<stri
     if (!wrong.length || Date.now() > end) return wrong
     await delay(100)
   }
+}
+
+/** With its type: a text is quoted. */
+function describe(value: Content | null): string {
+  const text = textOf(value)
+  return typeof value === 'string' && text !== '#' ? JSON.stringify(value) : text
+}
+
+async function readSaved({ read }: OfficeDocument): Promise<string[][]> {
+  const { sheets } = await readWorkbook(new Uint8Array(read()))
+  const valueAt = (row: number, column: number) => {
+    const { v, t } = sheets[0]!.cellData[row]?.[column] ?? {}
+    return t === CELL_TYPES.boolean ? Boolean(v) : v
+  }
+  return Array.from({ length: ROWS }, (_, row) =>
+    Array.from({ length: COLUMNS }, (_, column) => describe(valueAt(row, column))),
+  )
 }
 
 /** One error is as good as another. */
@@ -154,7 +193,8 @@ const findGrid = ({ editor }: OfficeDocument) =>
     ;({ x: grid.x - page.width / 2 + 46, y: grid.y - page.height / 2 + 20 })
   }`)
 
-function createPerson(model: SheetModel, origin: { x: number; y: number }) {
+function createPerson(first: SheetModel, origin: { x: number; y: number }) {
+  let model = first
   const log: string[] = []
   const chance = createChance(seed)
   const below = (limit: number) => Math.floor(chance() * limit)
@@ -178,6 +218,7 @@ function createPerson(model: SheetModel, origin: { x: number; y: number }) {
     [2, openAndLeave],
     [1, () => model.clear() && press('Delete', { keyCode: 'Delete' })],
     [1, () => model.fillDown() && press('fill down', control('d'))],
+    [2, dragCorner],
     [3, () => model.copy() && press('copy', control('c'))],
     [3, () => model.paste() && press('paste', control('v'))],
     [2, () => model.undo() && press('undo', control('z')).then(clickElsewhere)],
@@ -192,6 +233,17 @@ function createPerson(model: SheetModel, origin: { x: number; y: number }) {
       const [row, column] = model.active()
       if (row > LAST_CLICKED[0] + 5 || column > LAST_CLICKED[1] + 2) await clickElsewhere()
       while ((await oneOf(...bag)()) === false);
+    },
+
+    /** Copies something, opens the other workbook, and pastes it there. */
+    async carryTo(openOther: () => Promise<SheetModel>) {
+      model.copy()
+      await press('copy', control('c'))
+      model = await openOther()
+      lastClick = ''
+      log.push('the other workbook')
+      await clickElsewhere()
+      if (model.paste()) await press('paste', control('v'))
     },
   }
 
@@ -263,6 +315,32 @@ function createPerson(model: SheetModel, origin: { x: number; y: number }) {
     model.select(place, to)
     log.push(`select ${model.selectedName()}`)
     return click(place).then(() => click(to, 'shift'))
+  }
+
+  function dragCorner() {
+    const [row, column] = model.active()
+    const count = 1 + below(3)
+    if (!model.isSingle() || !model.dragDown(count)) return false
+    log.push(`drag the corner of ${nameOf([row, column])} over ${count}`)
+    return drag([row, column], count)
+  }
+
+  async function drag([row, column]: Place, count: number) {
+    const x = origin.x + (column + 1) * 64
+    const y = origin.y + (SHOWN_ROWS.indexOf(row) + 1) * 20
+    await client.evaluate(
+      async ({ findFrame, user }, { address, x, y, height }) => {
+        const middle = await user.find(findFrame(address)!, 'body')
+        const corner = { x: Math.round(middle.x + x), y: Math.round(middle.y + y) }
+        await user.moveTo(corner)
+        await user.press(corner)
+        await user.moveTo({ x: corner.x - 20, y: corner.y + height / 2 })
+        await user.moveTo({ x: corner.x - 20, y: corner.y + height })
+        await user.release()
+      },
+      { address: EDITOR, x, y, height: count * 20 - 8 },
+    )
+    await delay(pace)
   }
 
   async function click([row, column]: Place, ...modifiers: 'shift'[]) {

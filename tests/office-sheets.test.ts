@@ -15,14 +15,13 @@ import { readWorkbook } from '../office-runtime/sheets/read/workbook.ts'
 import { MAIN, relationships, workbookOf } from '../office-runtime/sheets/workbooks.fixture.ts'
 import { shareClient } from './client.ts'
 import { connectAgent, type Payload } from './editor-agent.ts'
-import { showOffice } from './office.ts'
+import { selectCells, showOffice } from './office.ts'
 import { nameOf } from './sheet-model.ts'
 
 const sample = (extension: string) =>
   fs.readFileSync(new URL(`../office-runtime/sheets/samples/sample.${extension}`, import.meta.url))
 const XLSX = sample('xlsx')
 const CSV = sample('csv')
-const NAME_BOX = '[data-u-comp=defined-name] input'
 
 const { workspace, client } = await shareClient({
   platform: 'win32',
@@ -60,14 +59,7 @@ async function open(file: string, mode: 'edit' | 'preview' = 'edit') {
   }).observe(document.body, { childList: true })`)
   const selection = () => editor.run<string | undefined>('orvoOfficeReadSelection()?.a1')
 
-  async function select(a1: string) {
-    await doc.click(NAME_BOX)
-    await editor.run('document.activeElement.select()')
-    await doc.type(a1)
-    await doc.press('Enter')
-    await expect.poll(selection).toBe(a1)
-    await editor.waitFor('document.activeElement.isContentEditable')
-  }
+  const select = (a1: string) => selectCells(doc, a1)
 
   async function startTyping(a1: string, text: string) {
     await select(a1)

@@ -1,6 +1,7 @@
 /** For tests and measurements of the office editors in the running client. */
 import fs from 'node:fs'
 import path from 'node:path'
+import { expect } from 'vitest'
 import { showOwnDevice } from './documents.ts'
 import type { Client } from './harness/running-client.ts'
 import type { Workspace } from './harness/workspace.ts'
@@ -70,6 +71,16 @@ export async function showOffice(workspace: Workspace, client: Client) {
       while (findFrame(address)) await new Promise(resolve => setTimeout(resolve, 10))
     }, EDITOR)
   }
+}
+
+/** Selects cells of a sheet by their name, and waits for the keyboard to be in the grid. */
+export async function selectCells({ editor, click, type, press }: OfficeDocument, a1: string) {
+  await click('[data-u-comp=defined-name] input')
+  await editor.run('document.activeElement.select()')
+  await type(a1)
+  await press('Enter')
+  await expect.poll(() => editor.run('orvoOfficeReadSelection()?.a1')).toBe(a1)
+  await editor.waitFor('document.activeElement.isContentEditable')
 }
 
 /** What the user does in the open editor with keyboard and mouse, and what he sees. */

@@ -26,14 +26,22 @@ interface Range {
   right: number
 }
 
+/** One for all workbooks. */
+export interface SheetClipboard {
+  copied?: { cells: Cells; rows: number[]; left: number; width: number }
+}
+
 export type SheetModel = ReturnType<typeof createSheetModel>
 
-export function createSheetModel(first: Cells, hiddenRows: number[]) {
+export function createSheetModel(
+  first: Cells,
+  hiddenRows: number[],
+  clipboard: SheetClipboard = {},
+) {
   const size = { rows: first.length, columns: first[0]!.length }
   let cells = first
   let undone: Cells[] = []
   const done: Cells[] = []
-  let copied: { cells: Cells; rows: number[]; left: number; width: number } | undefined
   let range: Range = { top: 0, left: 0, bottom: 0, right: 0 }
   let active: Place = [0, 0]
   /** Enter returns to the column where a row of tabs began, unless the person has moved on from its end. */
@@ -50,6 +58,8 @@ export function createSheetModel(first: Cells, hiddenRows: number[]) {
       const [from, to] = [nameOf([range.top, range.left]), nameOf([range.bottom, range.right])]
       return from === to ? from : `${from}:${to}`
     },
+
+    contents: () => cells,
 
     cells: () =>
       cells.map((row, at) =>
@@ -100,15 +110,29 @@ export function createSheetModel(first: Cells, hiddenRows: number[]) {
       })
     },
 
+    /** Drags the corner of a single cell over those below, which become copies of it. */
+    dragDown(count: number) {
+      const [row, column] = active
+      const rows = span(row + 1, size.rows - 1)
+        .filter(isShown)
+        .slice(0, count)
+      const hasChanged = change(next => {
+        for (const to of rows) put(next, [to, column], moved(cells[row]![column], to - row, 0))
+      })
+      if (hasChanged) model.select(active, [rows.at(-1)!, column])
+      return hasChanged
+    },
+
     copy() {
-      copied = { cells, rows: rowsOf(range), left: range.left, width: range.right - range.left + 1 }
+      const width = range.right - range.left + 1
+      clipboard.copied = { cells, rows: rowsOf(range), left: range.left, width }
       return true
     },
 
     /** A larger selection is filled with copies where it is a multiple of what was copied. */
     paste() {
-      if (!copied) return false
-      const { cells: source, rows: from, left: start, width } = copied
+      if (!clipboard.copied) return false
+      const { cells: source, rows: from, left: start, width } = clipboard.copied
       const height = from.length
       const shown = rowsOf(range)
       const across = range.right - range.left + 1

@@ -9,7 +9,6 @@ import { parseSteps } from './xml-parser'
 import { type Bytes, pack, readZipSteps, unpack, writeZipSteps, type ZipEntry } from './zip'
 
 const CONTENT_TYPES = '[Content_Types].xml'
-const MAX_RELATIONSHIPS = 20_000
 /** For the target of a relationship. */
 const MAX_TARGET_LENGTH = 1000
 const BYTES_IN_STEP = 1_000_000
@@ -46,6 +45,8 @@ interface PackageOptions {
   /** A part with more can only be copied. */
   maxTextBytes?: number
   maxElements?: number
+  /** A workbook may have 65,530 links on each sheet. */
+  maxRelationships?: number
 }
 
 export type OfficePackage = ReturnType<typeof openPackage>
@@ -55,7 +56,12 @@ export const openPackage = (file: Bytes, options?: PackageOptions) =>
   finish(openPackageSteps(file, options))
 
 export function* openPackageSteps(file: Bytes, options: PackageOptions = {}) {
-  const { work = finish, maxTextBytes = Infinity, maxElements } = options
+  const {
+    work = finish,
+    maxTextBytes = Infinity,
+    maxElements,
+    maxRelationships = Infinity,
+  } = options
   const entries = new Map<string, ZipEntry>()
   for (const entry of yield* readZipSteps(file)) {
     yield
@@ -63,6 +69,7 @@ export function* openPackageSteps(file: Bytes, options: PackageOptions = {}) {
     if (entries.has(key)) throw unreadable('corrupted', `${entry.name} occurs twice`)
     entries.set(key, entry)
   }
+  const lists = new Map<string, Promise<Relationship[]>>()
   const has = (name: string) => entries.has(keyOf(name))
   const xml = async (name: string) => work(parseSteps(await text(name), undefined, maxElements))
 
@@ -108,12 +115,17 @@ export function* openPackageSteps(file: Bytes, options: PackageOptions = {}) {
   }
 
   /** The relationships of a part, or with an empty name those of the package itself. */
-  async function relationships(from: string): Promise<Relationship[]> {
+  function relationships(from: string): Promise<Relationship[]> {
+    const list = lists.get(from) ?? readRelationships(from)
+    lists.set(from, list)
+    return list
+  }
+
+  async function readRelationships(from: string): Promise<Relationship[]> {
     const list = relationshipsOf(from)
     if (!has(list)) return []
     const links = childrenNamed(await xml(list), 'Relationship')
-    if (links.length > MAX_RELATIONSHIPS)
-      throw unreadable('too_large', `${from} has too many links`)
+    if (links.length > maxRelationships) throw unreadable('too_large', `${from} has too many links`)
     return work(relationshipSteps(links, from))
   }
 

@@ -9,7 +9,7 @@ import type { Workbook } from './model'
 import { createAgent } from './page/agent.page'
 import { followCalculation } from './page/calculation.page'
 import { trackWorkbook } from './page/changes.page'
-import { copyAndPasteAtOnce, pasteAsExcel, pasteWholeCells } from './page/clipboard.page'
+import { copyAndPasteAsExcel, copyByEvents, pasteWholeCells } from './page/clipboard.page'
 import { trackCsv } from './page/csv.page'
 import { showDrawings } from './page/drawings.page'
 import { leaveOutFilteredRows } from './page/filter.page'
@@ -50,11 +50,11 @@ async function openWorkbook(shell: Shell<void>): Promise<Editor> {
   const csv = grid.isCsv ? trackCsv(grid, calculation) : undefined
   const saveable = csv?.saveable ?? trackWorkbook(grid, calculation)
   offerFunctions(grid)
-  copyAndPasteAtOnce(grid)
+  copyByEvents(grid)
   followEditing(grid)
   if (!csv) {
     typeAsExcel(grid)
-    pasteAsExcel(grid)
+    copyAndPasteAsExcel(grid, calculation)
   }
   shell.onThemeChanged(() => grid.api.toggleDarkMode(shell.isDark()))
   showNotes(grid)

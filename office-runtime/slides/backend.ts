@@ -15,7 +15,7 @@ import { writeFile } from './write/file'
 /** Even the largest real presentations open within a few seconds. */
 const MAX_OPENING_MS = 30_000
 /** Of a part that is read. Pictures are only passed on. */
-const MAX_PART = { maxTextBytes: 10_000_000, maxElements: 500_000 }
+const MAX_PART = { maxTextBytes: 10_000_000, maxElements: 500_000, maxRelationships: 20_000 }
 /** A picture is sent to the page in one message. */
 const MAX_PICTURE_BYTES = 32 * 1024 * 1024
 /** How much more all pictures may take unpacked than packed. Photographs hardly shrink. */

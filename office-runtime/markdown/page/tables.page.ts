@@ -4,9 +4,13 @@ import { Table, TableCell, TableRow } from '@tiptap/extension-table'
 import { Fragment, type Node as ModelNode, Slice } from '@tiptap/pm/model'
 import { type EditorState, Plugin } from '@tiptap/pm/state'
 import { isInTable } from '@tiptap/pm/tables'
+import { fitMergedCells } from '../../page/pasted-table.page'
 
 const LEFT_OUT = /^(mergeCells|splitCell|mergeOrSplit|toggleHeader.*|setCellAttribute)$/
-/** An agent may ask for a table of any size, and so may a pasted page: a huge one would hang the editor with its draft. */
+/**
+ * An agent may ask for a table of any size, and the merged cells and short rows of a pasted one may add as many: a huge one
+ * would hang the editor with its draft.
+ */
 const MAX_NEW_CELLS = 10_000
 const ALIGNMENTS = ['left', 'center', 'right']
 
@@ -105,19 +109,21 @@ function flattenPastedCells(html: string): string {
   for (const block of body.querySelectorAll(`:is(td, th) :is(${inner})`)) {
     block.replaceWith(...block.childNodes, block.nextSibling ? ' ' : '')
   }
-  limitMergedCells(body)
-  for (const table of body.querySelectorAll('table')) splitMergedCells([...table.rows])
+  for (const table of body.querySelectorAll('table')) {
+    if (fitMergedCells(table) > MAX_NEW_CELLS) table.replaceWith(...paragraphsOf(table))
+    else splitMergedCells([...table.rows])
+  }
   return body.innerHTML
 }
 
-/** Where all parts of the merged cells would be too many, the later ones become single cells. */
-function limitMergedCells(body: HTMLElement) {
-  let left = MAX_NEW_CELLS
-  for (const cell of body.querySelectorAll<HTMLTableCellElement>('[colspan], [rowspan]')) {
-    const added = cell.colSpan * cell.rowSpan - 1
-    if (added <= left) left -= Math.max(added, 0)
-    else Object.assign(cell, { colSpan: 1, rowSpan: 1 })
-  }
+/** One for each row that says something. */
+function paragraphsOf(table: HTMLTableElement): HTMLElement[] {
+  const paragraphs = Array.from(table.rows, row => {
+    const paragraph = document.createElement('p')
+    for (const cell of row.cells) paragraph.append(...cell.childNodes, ' ')
+    return paragraph
+  })
+  return paragraphs.filter(paragraph => paragraph.textContent.trim())
 }
 
 function splitMergedCells(rows: HTMLTableRowElement[]) {

@@ -1,70 +1,77 @@
 /** Copies and pastes as Excel does, where Univer by itself would be late or lose some of it. */
-import type { IStyleData } from '@univerjs/core'
 import {
+  CopyShortcutItem,
+  CutShortcutItem,
   IClipboardInterfaceService,
   ISheetClipboardService,
   LexerTreeBuilder,
   SheetClipboardController,
 } from '@univerjs/preset-sheets-core'
+import type { Calculation } from './calculation.page'
+import {
+  type CopiedTable,
+  readCopiedCells,
+  separateMergedCells,
+  writeCopiedCells,
+} from './clipboard-cells.page'
+import { type HtmlReader, linesInsteadOf, readTablesAsExcel } from './clipboard-html.page'
 import { cellsIn, type Grid, type Mutation, SET_CELLS } from './grid.page'
 
 const DEFAULT_PASTE = 'default-paste'
-/** Holds the copied formulas, for another workbook. */
-const FORMULAS = 'data-formulas'
-const TEXT_FORMAT = '@'
-/** Marks the style of a text cell between Univer's own steps. */
-const TEXT_MARK = 'text-cell:1;'
-
-const BLOCKS = `address, article, aside, blockquote, center, dd, div, dl, dt, figcaption, figure, footer, form, h1, h2,
-  h3, h4, h5, h6, header, hr, li, main, nav, ol, p, pre, section, ul`
-const PREFORMATTED = /(?<=<pre\b[^>]*>)[\s\S]*?<\/pre>/gi
+/** What holds the keyboard while the grid, a cell or the formula bar does. */
+const EDITOR = '[data-u-comp=editor]'
 
 /** The parts of Univer's clipboard that are replaced here. */
-interface Clipboard {
-  _pasteHTML(html: string, type: string, formulas: unknown, target: unknown): Promise<boolean>
+interface Clipboard
+  extends Pick<
+    ISheetClipboardService,
+    'capturePasteTarget' | 'copyContentCache' | 'generateCopyContent'
+  > {
+  paste(item: ClipboardItem, type?: string, target?: unknown): Promise<boolean>
+  legacyPaste(
+    html: string | undefined,
+    text: string | undefined,
+    files: unknown,
+    formulas: unknown,
+    target: unknown,
+  ): Promise<boolean>
+  _generateFormulaClipboardPayload(): undefined
+  _pasteExternal(html: string, type: string, formulas: unknown, target: unknown): Promise<boolean>
+  _pasteExternalData(
+    table: Pick<CopiedTable, 'cellMatrix'>,
+    type: string,
+    source: CopiedTable['source'],
+    target: unknown,
+  ): boolean
   _pastePlainText(text: string, type: string, target: unknown): Promise<boolean>
-  _htmlToUSM: {
-    /** The rules of further line breaks, for the HTML of some programs. */
-    _afterProcessRules: unknown[]
-    convert(html: string): unknown
-    process(parent: Node | null, nodes: NodeListOf<Node>, ...rest: unknown[]): void
-    _getMsoNumfmtForNode(node: Element): string | undefined
-    _getStyle(node: Element, inherited: string): string
-    _getCellStyleData(style?: string): IStyleData
-  }
+  _htmlToUSM: HtmlReader
 }
 
 /**
- * Univer would use the browser's asynchronous clipboard. A paste could then bring the copy before the last one, and
- * end while the user types on, in a cell that it would leave.
+ * The page's own `copy` and `cut` events are the only way to the clipboard: keys, the system's Edit menu and the menu of
+ * the right mouse button all raise them. What is written while they last is there before the next key.
  */
-export function copyAndPasteAtOnce({ injector }: Grid) {
-  injector.get(IClipboardInterfaceService).write = async (text, html, more = {}) => {
-    const [formulas = ''] = Object.values(more)
-    const table = `<table ${FORMULAS}="${new URLSearchParams({ formulas })}"`
-    const onCopy = (event: ClipboardEvent) => {
-      event.preventDefault()
-      event.stopImmediatePropagation()
-      event.clipboardData!.setData('text/plain', text)
-      event.clipboardData!.setData(
-        'text/html',
-        html.replace('<table', () => table),
-      )
-    }
-    addEventListener('copy', onCopy, true)
-    document.execCommand('copy')
-    removeEventListener('copy', onCopy, true)
+export function copyByEvents({ injector, commands }: Grid) {
+  let event: ClipboardEvent | undefined
+  const write = async (text: string, html?: string) => {
+    event?.preventDefault()
+    event?.clipboardData?.setData('text/plain', text)
+    if (html) event?.clipboardData?.setData('text/html', html)
   }
-
+  Object.assign(injector.get(IClipboardInterfaceService), { write, writeText: write })
+  for (const type of ['copy', 'cut'] as const)
+    addEventListener(type, raised => {
+      if (!(raised.target as Element).closest(EDITOR)) return
+      event = raised
+      void commands.executeCommand(`univer.command.${type}`)
+      event = undefined
+    })
+  // Univer would keep these keys from raising the events.
+  for (const shortcut of [CopyShortcutItem, CutShortcutItem]) shortcut.preconditions = () => false
+  // A paste would wait for the browser's asynchronous clipboard, and end while the user types on.
   Object.assign(injector.get(SheetClipboardController), {
     _readFormulaClipboardPayload: async () => {},
   })
-  const clipboard = injector.get(ISheetClipboardService) as unknown as Clipboard
-  const paste = clipboard._pasteHTML.bind(clipboard)
-  clipboard._pasteHTML = (html, type, _, target) => {
-    const stored = RegExp(`${FORMULAS}="([^"]*)"`).exec(html)?.[1]
-    return paste(html, type, new URLSearchParams(stored).get('formulas'), target)
-  }
 }
 
 /**
@@ -100,12 +107,64 @@ export function pasteWholeCells({ injector }: Grid) {
   }
 }
 
-export function pasteAsExcel({ injector, commands }: Grid) {
-  const clipboard = injector.get(ISheetClipboardService) as unknown as Clipboard
-  keepTextCells(clipboard._htmlToUSM)
-  keepLines(clipboard._htmlToUSM)
+export function copyAndPasteAsExcel(grid: Grid, calculation: Calculation) {
+  const clipboard = grid.injector.get(ISheetClipboardService) as unknown as Clipboard
+  carryCells(clipboard, grid, calculation)
+  readTablesAsExcel(clipboard._htmlToUSM)
+  pasteLines(clipboard)
+  keepFormatsUnderText(clipboard, grid)
+}
 
-  // A plain text has no formats, so the cells keep theirs. All its lines and tabs count, also when only values are pasted.
+/** Another workbook gets the cells themselves, and not what they show. */
+function carryCells(clipboard: Clipboard, grid: Grid, calculation: Calculation) {
+  const copy = clipboard.generateCopyContent.bind(clipboard)
+  clipboard._generateFormulaClipboardPayload = () => undefined
+  clipboard.generateCopyContent = (unitId, sheetId, ...rest) => {
+    const content = copy(unitId, sheetId, ...rest)
+    const sheet = grid.workbook.getSheetBySheetId(sheetId)
+    if (!content || !sheet) return content
+    return { ...content, html: writeCopiedCells(grid, sheet, content) }
+  }
+  const paste = clipboard._pasteExternal.bind(clipboard)
+  clipboard._pasteExternal = async (html, type, _, target) => {
+    const table = readCopiedCells(html, grid, calculation)
+    if (!table) return paste(html, type, undefined, target)
+    return clipboard._pasteExternalData(table, type, table.source, target)
+  }
+  const insert = clipboard._pasteExternalData.bind(clipboard)
+  clipboard._pasteExternalData = (table, ...rest) => {
+    separateMergedCells(table.cellMatrix)
+    return insert(table, ...rest)
+  }
+}
+
+/** Where a page's HTML holds more than tables, its lines come from the clipboard's plain text. */
+function pasteLines(clipboard: Clipboard) {
+  const linesOf = (html = '', text = '') => {
+    const [, id = ''] = /data-copy-id="(\w+)"/.exec(html) ?? []
+    const isOwnCopy = !!clipboard.copyContentCache().get(id)
+    return html && !isOwnCopy ? linesInsteadOf(html, text) : ''
+  }
+  const paste = clipboard.paste.bind(clipboard)
+  clipboard.paste = async (item, type, target = clipboard.capturePasteTarget()) => {
+    const read = async (mime: string) =>
+      item.types.includes(mime) ? (await item.getType(mime)).text() : ''
+    const lines = linesOf(await read('text/html'), await read('text/plain'))
+    return lines
+      ? clipboard._pastePlainText(lines, DEFAULT_PASTE, target)
+      : paste(item, type, target)
+  }
+  const pasteByKey = clipboard.legacyPaste.bind(clipboard)
+  clipboard.legacyPaste = async (html, text, files, formulas, target) => {
+    const lines = linesOf(html, text)
+    return lines
+      ? clipboard._pastePlainText(lines, DEFAULT_PASTE, target)
+      : pasteByKey(html, text, files, formulas, target)
+  }
+}
+
+/** A plain text has no formats, so the cells keep theirs. All its lines and tabs count, also when only values are pasted. */
+function keepFormatsUnderText(clipboard: Clipboard, { commands }: Grid) {
   const paste = clipboard._pastePlainText.bind(clipboard)
   let isPlainText = false
   clipboard._pastePlainText = async (text, _, target) => {
@@ -127,85 +186,4 @@ export function pasteAsExcel({ injector, commands }: Grid) {
     mutation.isOverrideStyle = false
     for (const cell of plain) delete cell!.s
   })
-}
-
-/** Excel says only by the number format that a cell is a text, for which Univer would still read "007" as 7. */
-function keepTextCells(reader: Clipboard['_htmlToUSM']) {
-  const formatOf = reader._getMsoNumfmtForNode.bind(reader)
-  const styleOf = reader._getStyle.bind(reader)
-  const readStyle = reader._getCellStyleData.bind(reader)
-  const isText = (node: Element) => formatOf(node) === TEXT_FORMAT
-  Object.assign(reader, {
-    _getMsoNumfmtForNode: node => (isText(node) ? undefined : formatOf(node)),
-    _getStyle: (node, inherited) => styleOf(node, inherited) + (isText(node) ? TEXT_MARK : ''),
-    _getCellStyleData: style =>
-      style?.endsWith(TEXT_MARK)
-        ? { ...readStyle(style), n: { pattern: TEXT_FORMAT } }
-        : readStyle(style),
-  } satisfies Partial<typeof reader>)
-}
-
-/** Univer knows no other line break than `<br>`, and would join a list's entries to one word. */
-function keepLines(reader: Clipboard['_htmlToUSM']) {
-  const convert = reader.convert.bind(reader)
-  const process = reader.process.bind(reader)
-  Object.assign(reader, {
-    convert: html =>
-      convert(html.replace(PREFORMATTED, text => text.replace(/\r?\n(?!<\/pre>)/gi, '<br>'))),
-    process(parent, nodes, ...rest) {
-      if (!parent && nodes[0]) {
-        reader._afterProcessRules = []
-        breakLines(nodes[0].parentNode!)
-      }
-      process(parent, nodes, ...rest)
-    },
-  } satisfies Partial<typeof reader>)
-}
-
-/** Each block gets lines of its own. Those in a table's cell stay in the cell. */
-function breakLines(root: ParentNode) {
-  let last: Text | undefined
-  let isBreakDue = false
-  breakWithin(root)
-
-  function breakWithin(parent: ParentNode) {
-    for (const node of [...parent.childNodes]) {
-      if (node instanceof Text) addText(node)
-      else if (node instanceof HTMLTableElement) {
-        endLine()
-        for (const cell of node.querySelectorAll('td, th'))
-          if (cell.querySelector(BLOCKS)) breakLines(cell)
-      } else if (node instanceof HTMLBRElement) {
-        addBreakBefore(node)
-        last = undefined
-      } else if (node instanceof Element) {
-        const isBlock = node.matches(BLOCKS)
-        if (isBlock) endLine()
-        breakWithin(node)
-        if (isBlock) endLine()
-      }
-    }
-  }
-
-  function addText(text: Text) {
-    if (/^ *$/.test(text.data)) {
-      // Univer would drop a space between two words.
-      if (last) last.data += text.data
-      return text.remove()
-    }
-    addBreakBefore(text)
-    if (!last) text.data = text.data.trimStart()
-    last = text
-  }
-
-  function addBreakBefore(node: ChildNode) {
-    if (isBreakDue) node.before(document.createElement('br'))
-    isBreakDue = false
-  }
-
-  function endLine() {
-    if (last) last.data = last.data.trimEnd()
-    isBreakDue ||= !!last
-    last = undefined
-  }
 }

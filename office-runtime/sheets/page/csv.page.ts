@@ -1,6 +1,7 @@
 /** A csv or tsv file in the grid: what is typed or pasted stays as it is, and a save takes every row as texts. */
 import {
   AFTER_CELL_EDIT,
+  IClipboardInterfaceService,
   ISheetClipboardService,
   SheetInterceptorService,
 } from '@univerjs/preset-sheets-core'
@@ -116,6 +117,7 @@ function keepTypedText(grid: Grid) {
 
 /** The grid would copy numbers rounded as it shows them, and paste formats, dates and numbers in the place of texts. */
 function copyAndPasteTexts(grid: Grid) {
+  const { injector } = grid
   const paste = (text = '') => {
     const [{ startRow = 0, startColumn = 0 } = {}] = grid.selectedRanges()
     const contents = Array.from(parseRecords(text, '\t'), ({ fields }) =>
@@ -129,7 +131,7 @@ function copyAndPasteTexts(grid: Grid) {
     const lines = rows.map(cells =>
       cells.map(({ row, column }) => quoted(textAt(grid, row, column))).join('\t'),
     )
-    await navigator.clipboard.writeText(`${lines.join('\n')}\n`)
+    await injector.get(IClipboardInterfaceService).writeText(`${lines.join('\n')}\n`)
     return true
   }
   const clipboard: Pick<ISheetClipboardService, 'copy' | 'cut' | 'paste' | 'legacyPaste'> = {
@@ -150,7 +152,7 @@ function copyAndPasteTexts(grid: Grid) {
     paste: async item =>
       item.types.includes('text/plain') && paste(await (await item.getType('text/plain')).text()),
   }
-  Object.assign(grid.injector.get(ISheetClipboardService), clipboard)
+  Object.assign(injector.get(ISheetClipboardService), clipboard)
 }
 
 const quoted = (text: string) => (/["\t\n]/.test(text) ? `"${text.replaceAll('"', '""')}"` : text)

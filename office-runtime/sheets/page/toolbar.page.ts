@@ -47,6 +47,7 @@ const CENTERED = 2
 const WRAPPED = 3
 
 type Label = keyof typeof LABELS
+type MenuEntry = [Label, () => unknown]
 
 export function editControls(grid: Grid): Control[] {
   if (!grid.isCsv) return formatControls(grid)
@@ -59,14 +60,18 @@ export function editControls(grid: Grid): Control[] {
 export function offerContextMenu(grid: Grid) {
   const pasteValues = { pasteValues: 'sheet.command.paste-value' }
   const edits = {
-    ...(grid.isCsv ? { cut: 'univer.command.cut' } : {}),
     paste: 'univer.command.paste',
     ...(grid.isCsv ? {} : pasteValues),
     clear: 'sheet.command.clear-selection-content',
     ...(grid.isCsv ? LINE_COMMANDS : {}),
   }
-  const entries = Object.entries({ copy: 'univer.command.copy', ...(editable ? edits : {}) })
-  const menu = createMenu(entries.map(([name, id]) => [name as Label, () => run(grid, id)]))
+  const cut: MenuEntry[] = editable && grid.isCsv ? [['cut', () => raise(grid, 'cut')]] : []
+  const commands = Object.entries(editable ? edits : {})
+  const menu = createMenu([
+    ['copy', () => raise(grid, 'copy')],
+    ...cut,
+    ...commands.map(([name, id]): MenuEntry => [name as Label, () => run(grid, id)]),
+  ])
   document.body.append(menu)
   grid.injector.get(IContextMenuService).triggerContextMenu = ({ clientX, clientY }) => {
     menu.showPopover()
@@ -192,11 +197,18 @@ function borderTool(grid: Grid, opener: Control): Control {
   return { ...opener, element: html('span', {}, opener.element, menu) }
 }
 
-function createMenu(entries: [Label, () => unknown][]): HTMLElement {
+function createMenu(entries: MenuEntry[]): HTMLElement {
   const items = entries.map(([name, run]) => button({ label: LABELS[name], run }).element)
   const menu = html('div', { className: 'cell-menu', popover: 'auto' }, ...items)
   menu.onclick = () => menu.hidePopover()
   return menu
+}
+
+/** As the key and the system's menu do. */
+async function raise(grid: Grid, event: 'copy' | 'cut') {
+  await grid.finishTyping()
+  grid.focus()
+  document.execCommand(event)
 }
 
 /** Runs a command of the toolbar, and gives the keyboard back to the grid, also from a list. */

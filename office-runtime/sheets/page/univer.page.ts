@@ -35,6 +35,7 @@ import '@univerjs/preset-sheets-core/lib/index.css'
 export const UNIT_ID = 'workbook'
 const FOLLOWS_CLOCK = /\b(TODAY|NOW)\(/
 const CONDITIONAL_FORMATS = 'SHEET_CONDITIONAL_FORMATTING_PLUGIN'
+const PASTE_PERMISSIONS = 'SHEET_PERMISSION_PASTE_PLUGIN'
 const UNDO_STEPS = 200
 /** The sizes and the font are those that the sheet has once it is saved. */
 const NEW_SHEET = {
@@ -101,6 +102,8 @@ export async function whenRendered({ injector }: ReturnType<typeof startUniver>)
   // Conditional formats are never copied, and their hook fails the whole paste of cells that have one.
   const hooks = injector.get(ISheetClipboardService).getClipboardHooks()
   delete hooks.find(({ id }) => id === CONDITIONAL_FORMATS)?.onPasteCells
+  // It asks every cell of the pasted rectangle, of which there may be millions, for a protection that none has here.
+  delete hooks.find(({ id }) => id === PASTE_PERMISSIONS)?.onBeforePaste
 }
 
 function pluginsFor(container: HTMLElement, file: Workbook) {

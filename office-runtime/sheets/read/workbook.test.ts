@@ -138,6 +138,12 @@ test('a note is read with its text, and a conversation with all its messages', a
   ])
 })
 
+test('a sheet with as many links as Excel allows is read', async () => {
+  const links = Array<[string, string]>(65_530).fill(['hyperlink', 'https://example.com/'])
+  const parts = { 'xl/worksheets/_rels/sheet1.xml.rels': relationships(...links) }
+  expect(await read({ sheet: '<sheetData/>', parts })).toHaveProperty('sheets.length', 1)
+})
+
 test.each([
   ['corrupted', { sheet: '<sheetData><row r="2"/><row r="1"/></sheetData>' }],
   ['corrupted', { sheet: '<sheetData><row><c></row></sheetData>' }],

@@ -1,0 +1,118 @@
+/** Reads what other programs and web pages copy as Excel does, where Univer by itself would lose some of it. */
+import type { IStyleData } from '@univerjs/core'
+import { fitMergedCells } from '../../page/pasted-table.page'
+
+/** A larger table of merged cells would hang the page, and with it all that isn't saved. */
+const MAX_ADDED_CELLS = 100_000
+const TEXT_FORMAT = '@'
+/** Marks the style of a text cell between Univer's own steps. */
+const TEXT_MARK = 'text-cell:1;'
+const BLOCKS = `address, article, aside, blockquote, center, dd, div, dl, dt, figcaption, figure, footer, form, h1, h2,
+  h3, h4, h5, h6, header, hr, li, main, nav, ol, p, pre, section, table, tr, ul`
+
+/** The parts of Univer's reader that are replaced here. */
+export interface HtmlReader {
+  _parseTableByHtml(root: ParentNode, index: number, ...rest: unknown[]): unknown
+  _getMsoNumfmtForNode(node: Element): string | undefined
+  _getStyle(node: Element, inherited: string): string
+  _getCellStyleData(style?: string): IStyleData
+}
+
+/**
+ * The clipboard's plain text, with a quoted field where one begins with a quote; nothing where tables are all there is.
+ * The browser has made it from the page as it showed, so it has a line for each that the user saw.
+ */
+export function linesInsteadOf(html: string, text: string): string {
+  const { body } = new DOMParser().parseFromString(html, 'text/html')
+  for (const part of body.querySelectorAll('style, script, template')) part.remove()
+  const tables = [...body.querySelectorAll('table')]
+  const isHuge = tables.some(table => fitMergedCells(table) > MAX_ADDED_CELLS)
+  const whole = text || textOf(body)
+  for (const table of tables) table.remove()
+  if (!isHuge && !/\S/.test(body.textContent)) return ''
+  return whole
+    .replace(/(?:\r?\n)+/g, '\n') // the space between paragraphs is no line
+    .replace(/^\n|\n$/g, '')
+    .replace(/(?<![^\t\n])"[^\t\n]*/g, field => `"${field.replaceAll('"', '""')}"`)
+}
+
+function textOf(body: HTMLElement): string {
+  const copy = body.cloneNode(true) as HTMLElement
+  breakLines(copy)
+  for (const line of copy.querySelectorAll('br')) line.replaceWith('\n')
+  return copy.textContent
+}
+
+export function readTablesAsExcel(reader: HtmlReader) {
+  keepTextCells(reader)
+  const parse = reader._parseTableByHtml.bind(reader)
+  reader._parseTableByHtml = (root, index, ...rest) => {
+    const table = root.querySelectorAll('table')[index]
+    if (table) fitMergedCells(table)
+    for (const cell of table?.querySelectorAll('td, th') ?? [])
+      if (cell.querySelector(BLOCKS)) breakLines(cell)
+    return parse(root, index, ...rest)
+  }
+}
+
+/** Excel says only by the number format that a cell is a text, for which Univer would still read "007" as 7. */
+function keepTextCells(reader: HtmlReader) {
+  const formatOf = reader._getMsoNumfmtForNode.bind(reader)
+  const styleOf = reader._getStyle.bind(reader)
+  const readStyle = reader._getCellStyleData.bind(reader)
+  const isText = (node: Element) => formatOf(node) === TEXT_FORMAT
+  Object.assign(reader, {
+    _getMsoNumfmtForNode: node => (isText(node) ? undefined : formatOf(node)),
+    _getStyle: (node, inherited) => styleOf(node, inherited) + (isText(node) ? TEXT_MARK : ''),
+    _getCellStyleData: style =>
+      style?.endsWith(TEXT_MARK)
+        ? { ...readStyle(style), n: { pattern: TEXT_FORMAT } }
+        : readStyle(style),
+  } satisfies Partial<typeof reader>)
+}
+
+/** Univer knows no other line break than `<br>`, and would join a list's entries to one word. */
+function breakLines(root: ParentNode) {
+  let last: Text | undefined
+  let isBreakDue = false
+  for (const pre of root.querySelectorAll('pre'))
+    pre.innerHTML = pre.innerHTML.replace(/\r?\n(?!$)/g, '<br>')
+  breakWithin(root)
+
+  function breakWithin(parent: ParentNode) {
+    for (const node of [...parent.childNodes]) {
+      if (node instanceof Text) addText(node)
+      else if (node instanceof HTMLBRElement) {
+        addBreakBefore(node)
+        last = undefined
+      } else if (node instanceof Element) {
+        const isBlock = node.matches(BLOCKS)
+        if (isBlock) endLine()
+        breakWithin(node)
+        if (isBlock) endLine()
+      }
+    }
+  }
+
+  function addText(text: Text) {
+    if (/^ *$/.test(text.data)) {
+      // Univer would drop a space between two words.
+      if (last) last.data += text.data
+      return text.remove()
+    }
+    addBreakBefore(text)
+    if (!last) text.data = text.data.trimStart()
+    last = text
+  }
+
+  function addBreakBefore(node: ChildNode) {
+    if (isBreakDue) node.before(document.createElement('br'))
+    isBreakDue = false
+  }
+
+  function endLine() {
+    if (last) last.data = last.data.trimEnd()
+    isBreakDue ||= !!last
+    last = undefined
+  }
+}

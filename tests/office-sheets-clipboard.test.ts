@@ -1,0 +1,191 @@
+/** What is copied in the sheets editor, and what is pasted there, in the running client. */
+import { expect, test } from 'vitest'
+import {
+  cellsOf,
+  FORMATS,
+  VALUES,
+  workbookOfFormats,
+} from '../office-runtime/sheets/formats.fixture.ts'
+import type { Workbook } from '../office-runtime/sheets/model.ts'
+import { readWorkbook } from '../office-runtime/sheets/read/workbook.ts'
+import { workbookOf } from '../office-runtime/sheets/workbooks.fixture.ts'
+import { shareClient } from './client.ts'
+import { connectAgent, type Payload } from './editor-agent.ts'
+import { type OfficeDocument, selectCells, showOffice } from './office.ts'
+
+const EDITOR = /modules\/\w+\/renderer\/index\.html/
+const LAST_CELL = `${String.fromCharCode(64 + Object.keys(VALUES).length)}${FORMATS.length}`
+const DAYS_TO_1904 = 1462
+
+const { workspace, client } = await shareClient({ platform: 'win32', signedIn: true })
+const office = await showOffice(workspace, client)
+const agent = await connectAgent(workspace)
+
+/** As the system's Edit menu does. */
+const choose = (command: 'copy' | 'paste') =>
+  client.evaluate(
+    ({ webContents }, { address, command }) =>
+      webContents
+        .getAllWebContents()
+        .find(one => address.test(one.getURL()))!
+        [command](),
+    { address: EDITOR, command },
+  )
+
+const speak = (locale: string) =>
+  client.evaluate(({ app }, locale) => {
+    app.getLocale = () => locale
+  }, locale)
+
+async function save(doc: OfficeDocument) {
+  await expect.poll(doc.isDirty).toBe(true)
+  expect(await doc.save()).toBe(true)
+  return readWorkbook(new Uint8Array(doc.read()))
+}
+
+/** The cells below, in their place. */
+const copyBelow = ({ sheets: [sheet], ...book }: Workbook): Workbook => {
+  const cellData = FORMATS.map((_, row) => sheet!.cellData[row + FORMATS.length] ?? {})
+  return { ...book, sheets: [{ ...sheet!, cellData }] }
+}
+
+/** A cell as `cellsOf` describes it, where dates count from another day. */
+function moveDate(cell: string, days: number): string {
+  const [, value, pattern = ''] = /^number \| ([\d.]+) \| ([^=].*)$/.exec(cell) ?? []
+  const isDate = /[yd]|mmm|aaa/.test(pattern.replace(/"[^"]*"|\[[^\]]*\]/g, ''))
+  if (!isDate || Number(value) + days < 0) return cell
+  return `number | ${Number(value) + days} | ${pattern}`
+}
+
+async function open(name: string, content: string | Uint8Array) {
+  const doc = await office.open(office.write(name, content))
+  const read = (range: string) => agent.call('sheet_read', { fileId: doc.viewId, range })
+  return {
+    ...doc,
+    values: async (range: string) =>
+      (await read(range)).cells.flat().map((cell: Payload) => cell.value),
+
+    paste: (data: Record<string, string>) =>
+      doc.editor.run(`{
+        const clipboardData = new DataTransfer()
+        for (const entry of ${JSON.stringify(Object.entries(data))}) clipboardData.setData(...entry)
+        document.activeElement.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true }))
+      }`),
+  }
+}
+
+test.each([
+  { language: 'en-US', from1904: true },
+  { language: 'zh-CN', from1904: false },
+])(
+  'in $language, cells of all formats arrive as they are, also in a workbook with another calendar',
+  async ({ language, from1904 }) => {
+    await speak(language)
+    const source = await workbookOfFormats({ is1904: from1904 })
+    const expected = cellsOf(await readWorkbook(new Uint8Array(source)))
+    const doc = await open('formats.xlsx', source)
+    await selectCells(doc, `A1:${LAST_CELL}`)
+    await doc.press('c', ['control'])
+    await selectCells(doc, `A${FORMATS.length + 1}`)
+    await choose('paste')
+    const saved = await save(doc)
+    expect(cellsOf(saved)).toEqual(expected)
+    expect(cellsOf(copyBelow(saved))).toEqual(expected)
+
+    const settings = `<workbookPr date1904="${Number(!from1904)}"/>`
+    const other = await open('other.xlsx', await workbookOf({ settings, sheet: '<sheetData/>' }))
+    await selectCells(other, 'A1')
+    await choose('paste')
+    const days = from1904 ? DAYS_TO_1904 : -DAYS_TO_1904
+    const moved = Object.entries(expected).map(([name, cell]) => [name, moveDate(cell, days)])
+    expect(cellsOf(await save(other))).toEqual(Object.fromEntries(moved))
+  },
+)
+
+test("menus copy and cut as the keys do: cells, and in a cell's editor its marked text", async () => {
+  const sheet = '<sheetData><row><c t="inlineStr"><is><t>one two</t></is></c></row></sheetData>'
+  const doc = await open('menu.xlsx', await workbookOf({ sheet }))
+  await selectCells(doc, 'A1')
+  await choose('copy')
+  await selectCells(doc, 'B1')
+  await choose('paste')
+  await expect.poll(() => doc.values('B1')).toEqual(['one two'])
+  await doc.press('F2')
+  for (const _ of 'two') await doc.press('Left', ['shift'])
+  await choose('copy')
+  await doc.press('Enter')
+  await selectCells(doc, 'C1')
+  await choose('paste')
+  await expect.poll(() => doc.values('A1:C1')).toEqual(['one two', 'one two', 'two'])
+
+  const csv = await open('menu.csv', '007,x\n')
+  await selectCells(csv, 'A1:B1')
+  await csv.editor.run(`document.querySelector('.cell-menu').showPopover()`)
+  await csv.click('.cell-menu:popover-open button:nth-child(2)')
+  await expect.poll(() => csv.values('A1:B1')).toEqual([null, null])
+  await selectCells(csv, 'A2')
+  await choose('paste')
+  await expect.poll(() => csv.values('A1:B2')).toEqual([null, null, '007', 'x'])
+})
+
+test('a copied formula that needs a name of its own workbook leaves its value in another one', async () => {
+  const names = '<definedNames><definedName name="Price">Data!$A$1</definedName></definedNames>'
+  const cells = ['<v>3</v>', '<f>Price*2</f><v>6</v>', '<f>A1*2</f><v>6</v>']
+  const sheet = `<sheetData><row>${cells.map(cell => `<c>${cell}</c>`).join('')}</row></sheetData>`
+  const doc = await open('names.xlsx', await workbookOf({ sheet, names }))
+  await selectCells(doc, 'A1:C1')
+  await choose('copy')
+  const other = await open('other.xlsx', await workbookOf({ sheet: '<sheetData/>' }))
+  await selectCells(other, 'A2')
+  await choose('paste')
+  const pasted = Object.values((await save(other)).sheets[0]!.cellData[1]!)
+  expect(pasted.map(({ v, f = '' }) => [v, f])).toEqual([
+    [3, ''],
+    [6, ''],
+    [6, '=A2*2'],
+  ])
+})
+
+test('merged cells that overlap on a page become one merged cell and a single one', async () => {
+  const doc = await open('merged.xlsx', await workbookOf({ sheet: '<sheetData/>' }))
+  await selectCells(doc, 'A1')
+  const rows = '<tr><td>a</td><td rowspan=2>b</td></tr><tr><td colspan=2>c</td></tr>'
+  await doc.paste({ 'text/html': `<table>${rows}</table>` })
+  const { mergeData } = (await save(doc)).sheets[0]!
+  expect(mergeData).toEqual([{ startRow: 0, endRow: 1, startColumn: 1, endColumn: 1 }])
+})
+
+test('a pasted page has the lines that it showed, and nothing on the clipboard asks for more cells than it has', async () => {
+  const doc = await open('page.xlsx', await workbookOf({ sheet: '<sheetData/>' }))
+  const page = `<style>b { display: block }</style><b>Prices</b><b>"A" class</b>
+    <table><tr><td>7</td><td>8</td></tr></table><b>end</b>`
+  const cells = { is1904: false, names: [], rows: [0, 9], columns: [0], styles: [], cells: [{}] }
+  const cases: [a1: string, seen: unknown[], html: string, text?: string][] = [
+    [
+      'A1:B4',
+      ['Prices', null, '"A" class', null, 7, 8, 'end', null],
+      page,
+      'Prices\n\n"A" class\n\n7\t8\n\nend',
+    ],
+    ['C1:C3', ['p', 'q', null], '<div>p</div><ul><li>q</li></ul>'],
+    ['D1:D2', ['wide', null], '<table><tr><td colspan=16000 rowspan=65000>wide</td></tr></table>'],
+    [
+      'E1:E3',
+      ['x', 'x', 'x'],
+      `<table>${'<tr><td colspan=1000 rowspan=1000>x</td></tr>'.repeat(1000)}</table>`,
+      'x\n'.repeat(1000),
+    ],
+    [
+      'F1:F2',
+      [5, null],
+      `<table data-cells='${JSON.stringify(cells)}'><tr><td>5</td></tr></table>`,
+    ],
+  ]
+  for (const [a1, seen, html, text] of cases) {
+    await selectCells(doc, a1.split(':')[0]!)
+    await doc.paste({ 'text/html': html, ...(text && { 'text/plain': text }) })
+    await expect.poll(() => doc.values(a1)).toEqual(seen)
+    await doc.press('z', ['control'])
+    await expect.poll(doc.isDirty).toBe(false)
+  }
+})
