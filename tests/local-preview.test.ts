@@ -138,6 +138,29 @@ test('documents elsewhere are asked for once, also through a linked folder; othe
   expect(await questions()).toBe(2)
 })
 
+test('a previewed page gets nothing of what the user types beside it', async () => {
+  const steal = `setInterval(() => document.querySelector('input').focus(), 5)`
+  const file = write('thief.html', `<!doctype html><input autofocus><script>${steal}</script>`)
+  const { frame, previewUrl } = await show(file)
+  const typed = await client.evaluate(
+    async ({ findFrame, user }, [preview, page]) => {
+      await user.click(await user.find(findFrame(RegExp(preview!))!, 'input'))
+      await user.type('a')
+      await user.click(await user.find(findFrame(RegExp(page!))!, '#preview-path'))
+      for (const letter of 'bcdefg') {
+        await user.type(letter)
+        await new Promise(resolve => setTimeout(resolve, 20))
+      }
+      return findFrame(RegExp(page!))!.executeJavaScript(
+        `document.querySelector('#preview-path').value`,
+      )
+    },
+    [previewUrl, OWN_DEVICE.url].map(url => new URL(url).host),
+  )
+  expect(typed).toContain('bcdefg')
+  expect(await frame.run(`document.querySelector('input').value`)).toBe('a')
+})
+
 test.each([
   ['page.html', '<!doctype html><body>'],
   ['page.svg', PICTURE],

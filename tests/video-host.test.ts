@@ -153,6 +153,7 @@ describe('a frame drawn in a hidden window', () => {
   const PREVIEW = `<!doctype html><style>body { margin: 0; height: 100vh; background:
       conic-gradient(#00f 25%, #ff0 0 50%, #0ff 0 75%, #0f0 0) }</style><body><script>
     document.documentElement.dataset.videoError = 'Uncaught Error: no such scene'
+    document.querySelector = () => { throw new Error('long'.repeat(1e6)) }
     if (localStorage.length) document.body.style.background = '#f00'
     localStorage.a = 1
     const frame = new URLSearchParams(location.search).get('captureFrame')

@@ -88,6 +88,8 @@ export function startClient(resolvePath: ResolvePath, strictHost?: StrictHost) {
   if (readGpuDisabled(gpuStateFile)) app.disableHardwareAcceleration()
   // Here and not with the desktop: a process that only grants files may become the desktop after Electron is ready.
   app.commandLine.appendSwitch('disable-features', DISABLED_FEATURES.join())
+  // Lets films and previewed pages be denied the focus, by their policies.
+  app.commandLine.appendSwitch('enable-blink-features', 'BlockingFocusWithoutUserActivation')
 
   const settingsFolder = path.join(resolveOrvodeskStateDir(), 'desktop')
   const identity = createIdentity()

@@ -92,11 +92,13 @@ export function createContents(given: WebPreferences = {}, popup?: Popup): WebCo
     setWindowOpenHandler: popups.setHandler,
 
     send: (channel, ...args) => mainFrame.send(channel, ...args),
-    /** As in Electron, the script waits while the page loads. */
     async executeJavaScript(code, userGesture) {
-      if (!navigations.getUrl() || navigations.isLoadingMainFrame())
-        await new Promise<void>(resolve => contents.once('did-stop-loading', resolve))
+      await untilLoaded()
       return frames.execute(frames.main, code, userGesture)
+    },
+    async executeJavaScriptInIsolatedWorld(worldId, scripts, userGesture) {
+      await untilLoaded()
+      return frames.executeIsolated(frames.main, worldId, scripts, userGesture)
     },
     async insertCSS(css) {
       const key = randomUUID()
@@ -188,6 +190,12 @@ export function createContents(given: WebPreferences = {}, popup?: Popup): WebCo
   }
 
   /** Does what a debugger asks for. On macOS another program then keeps the keyboard. */
+  /** As in Electron, scripts wait while the page loads. */
+  async function untilLoaded() {
+    if (!navigations.getUrl() || navigations.isLoadingMainFrame())
+      await new Promise<void>(resolve => contents.once('did-stop-loading', resolve))
+  }
+
   function comeToFront() {
     if (process.platform !== 'darwin' || webContents.getFocusedWebContents()) contents.focus()
   }

@@ -2,7 +2,7 @@
  * The frames of a page. As in Electron, a frame keeps its `WebFrameMain` and tree-node id for life, while each document
  * in it has new process and routing ids: what is sent to the object after a navigation reaches the new document.
  */
-import type { WebFrameMain } from 'electron'
+import type { WebFrameMain, WebSource } from 'electron'
 import { PRELOAD_WORLD } from '../messages/page-scripts.ts'
 import { toText } from '../messages/wire.ts'
 import { fromPageUrl } from '../session/protocols.ts'
@@ -102,6 +102,7 @@ export function createFrames(page: Page) {
       subtreeOf(main).find(({ webFrame }) => webFrame === wanted),
     callPreload,
     execute,
+    executeIsolated,
 
     attach(id: string, parentId: string) {
       const parent = frames.get(parentId)
@@ -225,9 +226,32 @@ export function createFrames(page: Page) {
     return run(frame.document, code, userGesture)
   }
 
-  /** As in Electron, this never settles when the frame navigates away meanwhile. */
+  /** A world with the page's nodes, but with its own objects. Scripts with the same id share one. */
+  async function executeIsolated(
+    { id, document }: Frame,
+    worldId: number,
+    scripts: WebSource[],
+    userGesture?: boolean,
+  ) {
+    const world = { frameId: id, worldName: `isolated world ${worldId}` }
+    const { executionContextId: contextId } = await page.send('Page.createIsolatedWorld', world)
+    const run = ({ code }: WebSource) => runIn(document, { contextId }, code, userGesture)
+    const [first] = await Promise.all(scripts.map(run))
+    return first
+  }
+
   async function run(document: FrameDocument, expression: string, userGesture?: boolean) {
     const uniqueContextId = await document.pageWorld.promise
+    return runIn(document, { uniqueContextId }, expression, userGesture)
+  }
+
+  /** As in Electron, this never settles when the frame navigates away meanwhile. */
+  async function runIn(
+    document: FrameDocument,
+    world: { contextId: number } | { uniqueContextId: string },
+    expression: string,
+    userGesture?: boolean,
+  ) {
     const send = (method: string, params: object) =>
       page.send(method, params).catch(async () => {
         await page.caughtUp()
@@ -236,7 +260,7 @@ export function createFrames(page: Page) {
       })
     const how = { userGesture, awaitPromise: true, allowUnsafeEvalBlockedByCSP: false }
     const { result, exceptionDetails } = await send('Runtime.evaluate', {
-      uniqueContextId,
+      ...world,
       expression,
       ...how,
     })

@@ -144,6 +144,16 @@ describe('an export fails with the reason', () => {
     await expect(renderFilm(film, { browsers: 1 })).rejects.toThrow(message)
     expect(fs.readdirSync(film.folder)).not.toContain('film.mp4')
   })
+
+  test('the frames of a clip would take all memory', async () => {
+    const film = await bundleFilm(`
+      import { asset, Clip } from 'lattice'
+      export const Film = () => <Clip src={asset('vast.mov')} />`)
+    const source = 'color=s=8208x8208:r=1:d=1,format=gray'
+    const file = path.join(film.project, 'public', 'vast.mov')
+    ffmpeg('-f', 'lavfi', '-i', source, '-c:v', 'mjpeg', '-strict', '-2', file)
+    await expect(renderFilm(film, { browsers: 1 })).rejects.toThrow(/cannot be shown.*vast.mov/)
+  })
 })
 
 test('a film reaches no other address, not even on this computer', async () => {

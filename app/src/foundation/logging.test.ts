@@ -69,6 +69,14 @@ test.each([
   expect(printed[0]!.split(' > ')[1]).toBe(text)
 })
 
+test('whoever writes a record, it has a greatest length', () => {
+  const { console } = takeOver(false)
+  const long = 'x'.repeat(5_000_000)
+  for (const value of [long, new Error(long), Array(1000).fill('x'.repeat(1000))])
+    console.error('[film]', value)
+  for (const line of printed) expect(line).toMatch(/^.{1,21000} characters\)$/s)
+})
+
 test('a development run prints every line as well', async () => {
   const { console, files } = takeOver(false)
   console.debug('detail')

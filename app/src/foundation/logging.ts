@@ -8,6 +8,9 @@ const KEPT_DAYS = 30
 /** Short commands have ended by then, and a start has better things to do. */
 const REMOVAL_DELAY_MS = 60_000
 
+/** A foreign page's error may be as long as it likes, and a few such lines would push all others out of the files. */
+const LONGEST_RECORD = 20_000
+
 const LEVELS = { error: 'error', warn: 'warn', info: 'info', log: 'info', debug: 'debug' } as const
 
 /** Always under the user's own home, wherever the state directory is. */
@@ -37,7 +40,7 @@ export function configureLogging({
     const print = target[method].bind(target)
     target[method] = (...values: unknown[]) => {
       const now = new Date()
-      const text = withoutQueries(formatWithOptions({ depth: 5 }, ...values))
+      const text = withoutQueries(cut(formatWithOptions({ depth: 5 }, ...values.map(shortened))))
       if (!app.isPackaged) print(`${timeOf(now)} > ${text}`)
       if (level === 'debug') return
       const line = `[${dayOf(now).join('-')} ${timeOf(now)}] ${`[${level}]`.padEnd(7)} ${text}`
@@ -60,6 +63,17 @@ export async function removeOldLogs(root: string, now = new Date()) {
   const oldest = new Date(now.getFullYear(), now.getMonth(), now.getDate() - KEPT_DAYS)
   await removeDaysBefore(dayOf(oldest).join('/'), root).catch(() => {}) // tomorrow's turn tries again
 }
+
+/** Formatting a text of many megabytes would take seconds. */
+function shortened(value: unknown): unknown {
+  const text = value instanceof Error ? value.stack : value
+  return typeof text === 'string' && text.length > LONGEST_RECORD ? cut(text) : value
+}
+
+const cut = (text: string) =>
+  text.length > LONGEST_RECORD
+    ? `${text.slice(0, LONGEST_RECORD)}... (${text.length} characters)`
+    : text
 
 /** Queries hold signatures, logins and what the user typed; `vm_id` tells support one device's page from another's. */
 function withoutQueries(text: string): string {

@@ -21,3 +21,6 @@ export function publicErrorCode(error: unknown, fallback: string): string {
 export function errorMessage(error: unknown): string {
   return error instanceof Error ? error.message : String(error)
 }
+
+/** Of an error from foreign code, which can make its message fill the memory. */
+export const briefMessage = (error: unknown) => errorMessage(error).slice(0, 10_000)

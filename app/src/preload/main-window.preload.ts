@@ -4,6 +4,7 @@
  * loaded only in the frames that get that far.
  */
 import { contextBridge } from 'electron'
+import { installLocalPreviewFocusGuard } from '../local-preview/focus-guard.page'
 import {
   BLOCKED_NETWORK_GLOBALS,
   installLocalPreviewNetworkGuard,
@@ -16,14 +17,15 @@ type Offers = typeof import('./offers.preload')
 
 // Checked first: a previewed file gets no bridge, whatever the list of trusted hosts says. A frame that it fills itself
 // (srcdoc) is recognised by its base address alone.
-if ([location.href, window.origin, document.baseURI].some(isLocalPreviewRequestUrl)) guardNetwork()
+if ([location.href, window.origin, document.baseURI].some(isLocalPreviewRequestUrl)) guardPreview()
 else offerToFrame()
 
-function guardNetwork() {
+function guardPreview() {
   contextBridge.executeInMainWorld({
     func: installLocalPreviewNetworkGuard,
     args: [BLOCKED_NETWORK_GLOBALS],
   })
+  contextBridge.executeInMainWorld({ func: installLocalPreviewFocusGuard })
 }
 
 function offerToFrame() {

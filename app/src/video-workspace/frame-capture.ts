@@ -19,6 +19,8 @@ const ERROR_LIMIT_MS = 1000
 const MAX_ERROR_LENGTH = 500
 const READY_POLL_MS = 20
 const LOAD_ABORTED = -3
+/** Any number but 0, the film's world, and 999, Electron's own. */
+const OWN_WORLD = 1
 const NETWORK = { urls: ['http://*/*', 'https://*/*', 'ws://*/*', 'wss://*/*'] }
 
 export interface VideoFrameCaptureInput {
@@ -159,7 +161,7 @@ async function draw(window: BrowserWindow, input: VideoFrameCaptureInput): Promi
   await window.loadURL(url.href).catch(error => {
     if (error.errno !== LOAD_ABORTED) throw error // the film tried to leave its page and was kept there
   })
-  await window.webContents.executeJavaScript(untilDrawn({ width, height }))
+  await runApart(window, untilDrawn({ width, height }))
 
   const area = region && pixelsOf(region, width, height)
   const whole = { x: 0, y: 0, width, height }
@@ -187,12 +189,15 @@ function untilDrawn({ width, height }: { width: number; height: number }): strin
 /** What the film's own code has thrown: mostly the reason why a frame never comes. */
 async function errorOf(window: BrowserWindow): Promise<string> {
   if (window.isDestroyed()) return ''
-  const read = window.webContents
-    .executeJavaScript(`document.documentElement.dataset.videoError`)
-    .catch(() => '')
+  const code = `document.documentElement.dataset.videoError?.slice(0, ${MAX_ERROR_LENGTH})`
+  const read = runApart(window, code).catch(() => '')
   const error = textOf(await withTimeLimit(read, ERROR_LIMIT_MS, () => ''))
-  return error && `：${error.slice(0, MAX_ERROR_LENGTH)}`
+  return error && `：${error}`
 }
+
+/** The film can replace what its own world has, and let it throw a text that fills the memory. */
+const runApart = ({ webContents }: BrowserWindow, code: string) =>
+  webContents.executeJavaScriptInIsolatedWorld(OWN_WORLD, [{ code }])
 
 function resized(picture: NativeImage, { width, height }: { width: number; height: number }) {
   const size = picture.getSize()

@@ -35,10 +35,11 @@ const CONTENT_SECURITY_POLICY = [
   "webrtc 'block'",
 ]
 
+/** The last one lets the page take the focus only while the user is in it: else it would get what he types beside it. */
 const DENIED_FEATURES = [
   ...['accelerometer', 'camera', 'display-capture', 'geolocation', 'gyroscope', 'magnetometer'],
   ...['microphone', 'midi', 'payment', 'publickey-credentials-get', 'screen-wake-lock', 'serial'],
-  ...['usb', 'web-share', 'xr-spatial-tracking'],
+  ...['usb', 'web-share', 'xr-spatial-tracking', 'focus-without-user-activation'],
 ]
 
 const DOCUMENT_HEADERS = {

@@ -5,7 +5,7 @@ import { createRequire } from 'node:module'
 import path from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { pathToFileURL } from 'node:url'
-import { errorMessage } from '../../lib/coded-error'
+import { briefMessage, errorMessage } from '../../lib/coded-error'
 import { lazy } from '../../lib/lazy'
 import { untilAborted } from '../../lib/time-limit'
 import type { VideoRuntimeLayout } from '../runtime-layout'
@@ -78,7 +78,7 @@ async function run({ id, layout, ...task }: WorkerRequest) {
       answer({ id })
     } else answer({ id, result: await render(layout, task.request, id) })
   } catch (error) {
-    answer({ id, error: errorMessage(error) })
+    answer({ id, error: briefMessage(error) })
   }
 }
 

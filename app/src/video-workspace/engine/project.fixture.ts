@@ -44,7 +44,8 @@ export function createProject(files: Record<string, string> = {}) {
     workspace,
     project,
     read: (name: string) => fs.readFileSync(path.join(project, name), 'utf8'),
-    write: (name: string, content: string) => fs.writeFileSync(path.join(project, name), content),
+    write: (name: string, content: string | Buffer) =>
+      fs.writeFileSync(path.join(project, name), content),
   }
 }
 

@@ -1,7 +1,7 @@
 /** The process that parses and traces a film's sources. It ends with the connection to the process that started it. */
 import fs from 'node:fs'
 import path from 'node:path'
-import { errorMessage, publicErrorCode } from '../../lib/coded-error'
+import { briefMessage, publicErrorCode } from '../../lib/coded-error'
 import { videoOpenError } from './open-failure'
 import { startGuard } from './process-guard'
 import { hashOf } from './project/files'
@@ -37,7 +37,7 @@ function answer({ id, project, action, input }: SourceRequest) {
     send({ id, result: run(...input) })
   } catch (error) {
     const code = publicErrorCode(error, '')
-    send({ id, error: errorMessage(error), ...(code && { code }) })
+    send({ id, error: briefMessage(error), ...(code && { code }) })
   }
 }
 

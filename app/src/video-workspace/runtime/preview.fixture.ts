@@ -71,7 +71,7 @@ export async function openStudio(
   const chromium = startChromium({
     profileFolder: path.join(folder, 'profile'),
     headless: true,
-    switches: [],
+    switches: ['--enable-blink-features=BlockingFocusWithoutUserActivation'],
   })
   const { targetId } = await chromium.send('Target.createTarget', { url: 'about:blank' })
   const { sessionId } = await chromium.send('Target.attachToTarget', { targetId, flatten: true })
@@ -110,7 +110,7 @@ export async function openStudio(
     serveSlowFiles: held.resolve,
 
     /** Puts the page into a frame and waits until its first picture is complete, or for another first report. */
-    async open(query = '', style = '', first = 'ready') {
+    async open(query = '', style = '', first = 'ready', allow = '') {
       isIndexing = query.includes('textIndex')
       const address = `http://localhost:${port}/index.html?revision=${REVISION}&${query}`
       await evaluate(`{
@@ -124,7 +124,8 @@ export async function openStudio(
         }
         globalThis.onmessage = ({ ports: [port] }) => port.onmessage = take
         document.body.innerHTML = '<iframe style="display: block; border: 0; width: ${width}px; height: ${height}px; ${style}"></iframe>'
-        document.querySelector('iframe').src = ${JSON.stringify(address)}
+        const frame = document.querySelector('iframe')
+        Object.assign(frame, ${JSON.stringify({ allow, src: address })})
       }`)
       const report = await studio.next(first)
       const { frameTree } = await send('Page.getFrameTree')

@@ -133,17 +133,17 @@ export interface VideoPreviewReports {
 }
 
 /**
- * What the user really does in the picture: it comes through the same port, as a bare word. `undo` is the key for it or for
- * redo, and `focus` that the page has the focus without a press in it.
+ * What the user really does in the picture: it comes through the same port, as one of these words, a blank, and the text
+ * that he has put in. `key` stands for everything that changes a text, and `undo` is the key for it or for redo.
  */
 export const VIDEO_USER_ACTS = [
   'press',
   'release',
   'click',
+  'dblclick',
   'key',
   'undo',
   'escape',
-  'focus',
 ] as const
 export type VideoUserAct = (typeof VIDEO_USER_ACTS)[number]
 

@@ -2,6 +2,7 @@
 import { createRequire } from 'node:module'
 import path from 'node:path'
 import type { Browser } from 'playwright-core'
+import { briefMessage } from '../../lib/coded-error'
 import { withTimeLimit } from '../../lib/time-limit'
 import type { VideoFrameCaptureInput } from '../frame-capture'
 import { pixelsOf } from '../picture-crop'
@@ -9,6 +10,8 @@ import { pixelsOf } from '../picture-crop'
 type Driver = typeof import('playwright-core')
 
 const WAIT_MS = 15_000
+const MOST_ERRORS = 5
+const LONGEST_ERROR = 500
 const LATE = Symbol('late')
 const READY = ':root[data-video-frame-ready="true"]'
 const UNTIL_DRAWN = `document.fonts.ready.then(() =>
@@ -64,10 +67,15 @@ export function createFrameCapture(
         await context.routeWebSocket('**/*', socket => socket.close())
         const page = await context.newPage()
         const errors: string[] = []
-        page.on('pageerror', error => errors.push(error.message))
+        page.on('pageerror', error => {
+          if (errors.length < MOST_ERRORS) errors.push(error.message.slice(0, LONGEST_ERROR))
+        })
         /** A failure of the film's own code is reported in place of the time-out that it leads to. */
         const inTime = async (step: Promise<unknown>) => {
-          const isLate = await withTimeLimit(step, WAIT_MS, () => LATE)
+          const own = step.catch(error => {
+            throw new Error(briefMessage(error)) // the film can have caused it too
+          })
+          const isLate = await withTimeLimit(own, WAIT_MS, () => LATE)
           if (errors.length) throw new Error(`目标帧校验失败：${errors.join('; ')}`)
           if (isLate === LATE) throw new Error('视频截图超时，请修复预览后重试')
         }

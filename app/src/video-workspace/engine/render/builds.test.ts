@@ -60,3 +60,16 @@ it('removes an old build once nobody holds it', async () => {
   await builds.build(await film())
   await expect.poll(() => fs.existsSync(held)).toBe(false)
 })
+
+it('refuses by name a picture that would take all memory', async () => {
+  const { film, open, write } = await setUp()
+  const picture = (width: number) => {
+    const header = Buffer.from('89504e470d0a1a0a0000000d494844520000000000002710', 'hex')
+    header.writeUInt32BE(width, 16)
+    return header
+  }
+  write('src/large.png', picture(20_000))
+  await open().build(await film())
+  write('src/bomb.bin', picture(20_001))
+  await expect(open().build(await film())).rejects.toThrow('src/bomb.bin（20001 × 10000 像素')
+})

@@ -6,6 +6,7 @@ import { randomUUID } from 'node:crypto'
 import fs from 'node:fs'
 import path from 'node:path'
 import { errorMessage, publicErrorCode } from '../../../lib/coded-error'
+import { isImage, readImageHeader } from '../../shared/imageHeader'
 import type { BundleWorker, FilmSource } from '../bundle-worker-protocol'
 import { videoOpenError } from '../open-failure'
 import { hashFile, hashOf } from '../project/files'
@@ -34,6 +35,7 @@ const ENGINE = path.join(__dirname, '..')
 const PACKAGES = ['lattice', '@lattice/player', '@lattice/bundler']
 const MIN_KEPT = 12
 const KEPT_FOR_MS = 3_600_000
+const MOST_PIXELS = 200_000_000
 
 /** Folders that this process still reads from. */
 const inUse = new Map<string, number>()
@@ -115,18 +117,19 @@ export function createBuilds({ cache, resources, modules, font, compile }: Build
       const link = () => fs.promises.link(shared, to)
       await link().catch(async error => {
         if (publicErrorCode(error, '') === 'ENOENT') {
-          await keepFile(from, shared, hash)
+          await keepFile(from, shared, hash, name)
           await link().catch(() => copy(shared, to))
         } else await copy(shared, to) // this disk has no hard links
       })
     }
   }
 
-  async function keepFile(from: string, shared: string, hash: string) {
+  async function keepFile(from: string, shared: string, hash: string, name: string) {
     const temporary = `${shared}.${randomUUID()}.tmp`
     try {
       await copy(from, temporary)
       if ((await hashFile(temporary)) !== hash) throw videoOpenError('PROJECT_CHANGING')
+      await refuseHugePicture(temporary, name)
       await fs.promises.rename(temporary, shared)
     } catch (error) {
       if (publicErrorCode(error, '') === 'ENOENT') throw videoOpenError('PROJECT_CHANGING')
@@ -150,6 +153,22 @@ export function createBuilds({ cache, resources, modules, font, compile }: Build
 
 const copy = (from: string, to: string) =>
   fs.promises.copyFile(from, to, fs.constants.COPYFILE_FICLONE)
+
+/** A file of a few kilobytes can be a picture that takes all memory once it is shown. */
+async function refuseHugePicture(file: string, name: string) {
+  const handle = await fs.promises.open(file)
+  try {
+    const { buffer, bytesRead } = await handle.read(new Uint8Array(16), 0, 16, 0)
+    if (!isImage(buffer.subarray(0, bytesRead))) return
+    const { width, height } = readImageHeader(await fs.promises.readFile(file)) ?? {}
+    if (!width || !height || width * height <= MOST_PIXELS) return
+    const reason = `图片过大，无法使用：${name}（${width} × ${height} 像素，最多 2 亿像素）`
+    throw videoOpenError('PROJECT_COMPILE_FAILED', new Error(reason))
+  } finally {
+    await handle.close()
+  }
+}
+
 const isOld = (timeMs: number) => Date.now() - timeMs > KEPT_FOR_MS
 
 function count(folder: string, change: number) {

@@ -1,4 +1,5 @@
 /** Runs before any of the film's own code. */
+import './nested-frames'
 
 const takeAway = (owner: object, name: string) =>
   Object.defineProperty(owner, name, { value: undefined, writable: false, configurable: false })
@@ -34,5 +35,3 @@ function makeReadable(element: HTMLElement) {
     element.crossOrigin = 'anonymous'
   return element
 }
-
-export {}

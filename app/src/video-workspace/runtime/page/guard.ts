@@ -1,27 +1,23 @@
 /**
  * Loaded before the film's own code, which can neither undo nor reach what is set up here. A press brings the user into
  * the picture, and he is there until it loses the focus. Only meanwhile does the film hear keys and the clipboard. What
- * he really does there is told to the editor, through a port that the film doesn't have.
+ * he really does there is told to the editor, through a port that the film doesn't have. Files that he drops or pastes
+ * never reach the film.
  *
  * The film can send ports too. So the editor sends a word back to the page, which only this guard gets to see, and takes
  * the port whose sender knows it.
  */
 import type { VideoUserAct } from '../../shared/videoPreviewMessages'
+import { getterOf, keep } from './kept'
 
 /** The longest report, as JSON. The list of all texts of a film is by far the longest. */
 const LONGEST = new URLSearchParams(location.search).has('textIndex') ? 2 ** 25 : 2 ** 20
+/** Much longer than any text of the film can become. */
+const LONGEST_INPUT = 10_000
 const KEYBOARD_AND_CLIPBOARD = [
   ...['keydown', 'keypress', 'keyup', 'textInput', 'beforeinput', 'input'],
   ...['compositionstart', 'compositionupdate', 'compositionend', 'copy', 'cut', 'paste'],
 ]
-
-const { call } = Function.prototype
-/** Keeps a built-in method for calls that the film can't intercept: it may replace any method of a prototype. */
-const keep = <Self, Rest extends unknown[], Result>(
-  method: (this: Self, ...rest: Rest) => Result,
-): ((self: Self, ...rest: Rest) => Result) => call.bind(method) as never
-const getterOf = <Owner extends object, Name extends keyof Owner>(owner: Owner, name: Name) =>
-  keep(Object.getOwnPropertyDescriptor(owner, name)!.get as (this: Owner) => Owner[Name])
 
 const stop = keep(Event.prototype.stopImmediatePropagation)
 const prevent = keep(Event.prototype.preventDefault)
@@ -32,17 +28,29 @@ const sourceOf = getterOf(MessageEvent.prototype, 'source')
 const dataOf = getterOf(MessageEvent.prototype, 'data')
 const hasControl = getterOf(KeyboardEvent.prototype, 'ctrlKey')
 const hasCommand = getterOf(KeyboardEvent.prototype, 'metaKey')
+const dataTransferOf = getterOf(DragEvent.prototype, 'dataTransfer')
+const clipboardOf = getterOf(ClipboardEvent.prototype, 'clipboardData')
+const typesOf = getterOf(DataTransfer.prototype, 'types')
+const readData = keep(DataTransfer.prototype.getData)
+const inputOf = getterOf(InputEvent.prototype, 'data')
+const inputTransferOf = getterOf(InputEvent.prototype, 'dataTransfer')
+const compositionOf = getterOf(CompositionEvent.prototype, 'data')
+const { userActivation } = navigator
+const isActivated = getterOf(UserActivation.prototype, 'isActive')
+const postToWindow = window.postMessage.bind(window)
 const hasFocus = document.hasFocus.bind(document)
 const focusWindow = window.focus.bind(window)
 const selection = getSelection()!
 const deselect = selection.removeAllRanges.bind(selection)
+const cut = keep(String.prototype.slice)
 const { stringify } = JSON
 const editor = parent
 const reports = new MessageChannel()
 const post = reports.port1.postMessage.bind(reports.port1)
 const proof = new MessageChannel()
 const prove = proof.port1.postMessage.bind(proof.port1)
-const tell = (act: VideoUserAct) => post(act)
+/** `text` is what the user has put in with a key, a paste or the like. */
+const tell = (act: VideoUserAct, text = '') => post(`${act} ${cut(text, 0, LONGEST_INPUT)}`)
 let isHere = false
 /** The user has come into the picture with the last press. */
 let isNew = false
@@ -56,6 +64,17 @@ export function report(message: object) {
 function listen(types: string[], take: (event: Event) => void) {
   for (const type of types)
     addEventListener(type, event => event.isTrusted && take(event), { capture: true })
+}
+
+function refuse(event: Event) {
+  stop(event)
+  prevent(event)
+}
+
+function hasFiles(data: DataTransfer | null): boolean {
+  const types = data ? typesOf(data) : []
+  for (let i = 0; i < types.length; i++) if (types[i] === 'Files') return true
+  return false
 }
 
 editor.postMessage(undefined, '*', [reports.port2, proof.port2])
@@ -73,25 +92,40 @@ listen(['pointerdown'], () => {
   focusWindow() // the film could keep the focus from moving here, and the user would go on typing elsewhere
   tell('press')
 })
-listen(['pointerup', 'pointercancel'], () => tell('release'))
-listen(['click', 'dblclick'], event => {
-  if (!isNew || clicksOf(event as UIEvent) < 2) return tell('click')
-  // The first click of the two has closed a panel that lay here.
-  stop(event)
-  prevent(event)
+// Each press and key would allow the film, for some seconds, to take the focus, to pick colours from the screen and to ask
+// for files. Passing a capability on ends this at once, and the film may not use that one anyway.
+listen(['gotpointercapture', 'pointerdown', 'pointerup', 'mousedown', 'keydown', 'drop'], () => {
+  if (isActivated(userActivation))
+    postToWindow(undefined, { targetOrigin: '/', delegate: 'display-capture' } as object)
 })
+listen(['drop'], event => hasFiles(dataTransferOf(event as DragEvent)) && refuse(event))
+listen(['beforeinput'], event => hasFiles(inputTransferOf(event as InputEvent)) && refuse(event))
+// Text that was copied from a table often comes with a picture of it, and is still pasted.
+listen(['paste'], event => hasFiles(clipboardOf(event as ClipboardEvent)) && stop(event))
+listen(['pointerup', 'pointercancel'], () => tell('release'))
+for (const act of ['click', 'dblclick'] as const)
+  listen([act], event => {
+    if (!isNew || clicksOf(event as UIEvent) < 2) return tell(act)
+    // The first click of the two has closed a panel that lay here.
+    refuse(event)
+  })
 listen(['blur'], event => {
   // With the focus in a frame of the film, the window wouldn't hear that the user leaves the picture.
   isHere &&= hasFocus() && targetOf(event) !== window
 })
-listen(['focus'], () => isHere || tell('focus'))
+listen(['keydown'], event => {
+  if (!isHere && keyOf(event as KeyboardEvent) === 'Tab') stop(event) // the user leaves with it
+})
 listen(KEYBOARD_AND_CLIPBOARD, event => {
   if (isHere) return
-  stop(event)
-  prevent(event)
+  refuse(event)
   deselect() // else an input method could still write into the page
 })
-listen(['beforeinput', 'compositionend'], () => tell('key'))
+listen(['beforeinput'], event => {
+  const transfer = inputTransferOf(event as InputEvent)
+  tell('key', inputOf(event as InputEvent) ?? (transfer ? readData(transfer, 'text/plain') : ''))
+})
+listen(['compositionend'], event => tell('key', compositionOf(event as CompositionEvent)))
 listen(['keydown'], event => {
   const press = event as KeyboardEvent
   const key = keyOf(press)
@@ -100,20 +134,3 @@ listen(['keydown'], event => {
   const isHistory = key === 'z' || key === 'Z' || key === 'y' || key === 'Y'
   if (isHistory && (hasControl(press) || hasCommand(press))) tell('undo')
 })
-
-// The film may take the focus only while the user is in the picture, or it would get what he types elsewhere.
-const taking: [object, string][] = [
-  [window, 'focus'],
-  [HTMLElement.prototype, 'focus'],
-  [SVGElement.prototype, 'focus'],
-  [MathMLElement.prototype, 'focus'],
-  [HTMLInputElement.prototype, 'select'],
-  [HTMLTextAreaElement.prototype, 'select'],
-]
-for (const [owner, name] of taking) {
-  const methods = owner as Record<string, (this: unknown, options?: FocusOptions) => void>
-  const method = keep(methods[name]!)
-  methods[name] = function (options) {
-    if (isHere) method(this ?? window, options)
-  }
-}

@@ -1,4 +1,7 @@
-/** Typing into a text where it stands in the picture. The preview holds the field, the text editor holds the draft. */
+/**
+ * Typing into a text where it stands in the picture. The preview holds the field, the text editor holds the draft. The
+ * film's own code could change the field too, so only wordings that follow from the user's input are taken.
+ */
 
 import type { VideoWriteTarget } from '../../shared/videoEdit'
 import type { InlineReport, Workspace } from './session'
@@ -15,28 +18,63 @@ function mayType(now: WorkspaceState): boolean | undefined {
   return writeCapabilities?.fields.text
 }
 
+/**
+ * Whether the user can have made the one text of the other by putting in some of `input` at one place, instead of what
+ * stood there. Blanks don't count, as a browser may write them in other ways.
+ */
+export function followsFromInput(before: string, after: string, input: string): boolean {
+  const letters = (text: string) => text.replace(/\s/g, '')
+  const [from, to, put] = [letters(before), letters(after), letters(input)]
+  let sameEnd = 0
+  while (sameEnd < from.length && from.at(-1 - sameEnd) === to.at(-1 - sameEnd)) sameEnd++
+  for (let start = 0; ; start++) {
+    const end = to.length - Math.min(sameEnd, from.length - start, to.length - start)
+    let found = start
+    for (let at = 0; at < put.length && found < end; at++) if (put[at] === to[found]) found++
+    if (found === end) return true
+    if (start === from.length || from[start] !== to[start]) return false
+  }
+}
+
 /** Whether the picture has to wait until the editor allows or refuses typing. */
 export const isAnswerDue = (now: WorkspaceState) =>
   now.inlineText !== undefined && mayType(now) === undefined
 
 export function createInlineText(workspace: Workspace) {
   /** The newest edit and its text. Its last words may arrive after the editor has ended it. */
-  let newest: { id: string; writeTarget?: VideoWriteTarget } | undefined
+  let newest: { id: string; writeTarget?: VideoWriteTarget; wordings: string[] } | undefined
+
+  /** Whether the text says this by what the user has done in the picture since its last wording. */
+  function takeWording(text: string, isHistory: boolean): boolean {
+    const { wordings } = newest!
+    const last = wordings.at(-1)!
+    const isFormer = wordings.includes(text)
+    const isUsers = isHistory
+      ? isFormer && workspace.hasActed('undo')
+      : text === last ||
+        workspace.hasPutIn(input => isFormer || followsFromInput(last, text, input))
+    if (isUsers) newest!.wordings = [...wordings.filter(wording => wording !== text), text]
+    return isUsers
+  }
 
   return {
     takeInlineMessage({ type, requestId, frame, text, history }: InlineReport) {
       const { now } = workspace
-      const isOpen = newest?.id === requestId && newest?.writeTarget === now.writeTarget
-      if (!isOpen || frame !== now.frame || !mayType(now)) return
+      if (newest?.id !== requestId || newest?.writeTarget !== now.writeTarget) return
+      const direction = history === 'undo' || history === 'redo' ? history : undefined
       if (type === 'inline-text') {
         if (typeof text !== 'string' || text.length > LONGEST_TEXT) return
-        const direction = history === 'undo' || history === 'redo' ? history : undefined
+        if (!takeWording(text, direction !== undefined)) return
+      }
+      if (frame !== now.frame || !mayType(now)) return
+      if (type === 'inline-text') {
         if (direction) {
           workspace.keepUndone()
           workspace.text.step(direction, false)
         }
         // Undo in the picture may have other steps than this list, so the list takes the words that the picture shows.
-        if (workspace.text.shown('text') !== text) workspace.text.change('text', text, false)
+        if (workspace.text.shown('text') !== text)
+          workspace.text.change('text', text as string, false)
       } else {
         workspace.set({ inlineText: undefined })
         if (type === 'inline-end') workspace.text.preview()
@@ -64,7 +102,7 @@ export function createInlineText(workspace: Workspace) {
         () => {
           const { inlineText: requestId, writeTarget } = workspace.now
           if (requestId === undefined) return
-          newest = { id: requestId, writeTarget }
+          newest = { id: requestId, writeTarget, wordings: [String(workspace.text.shown('text'))] }
           return () => workspace.post({ type: 'inline-stop', requestId })
         },
       )

@@ -12,33 +12,27 @@ import { isEditingLocked } from './state'
 
 /** A report counts only this long after what the user did for it. */
 const ACT_MS = 2000
-/** The film is stopped when it takes the focus more often within this time. */
-const MOST_TAKINGS = 5
-const TAKINGS_MS = 5000
-/** While the user types in the editor, each may cost him a letter. */
-const MOST_WHILE_TYPING = 2
-const TYPING_MS = 2000
-const GRASPING = '视频画面不停地抢占键盘输入，预览已停止。请让 Agent 修改视频，改好后会自动显示'
+/** What the user types is told once the editor has agreed to the edit, which takes long on a busy machine. */
+const INPUT_MS = 60_000
+
+interface Act {
+  act: VideoUserAct
+  /** What the user has put in. */
+  text: string
+  time: number
+}
 
 export function createPictureGuard(workspace: Workspace) {
   const { elements } = workspace
   const known = new WeakSet<object>()
   /** What the user has done in the picture lately, without that which a report has already used up. */
-  let acts: { act: VideoUserAct; time: number }[] = []
+  let acts: Act[] = []
   /**
    * The preview tells what is typed only after the editor has found out whether the text can be changed. Acts don't age
    * meanwhile.
    */
   let waitingSince: number | undefined
   let waitedMs = 0
-  /** The element of the editor's own page that has got the focus since the user's last press in the picture. */
-  let chosen: HTMLElement | undefined
-  /** True while the frame has the focus although the user hasn't pressed in it. */
-  let isTaken = false
-  /** When the film has lately taken the focus from the user. */
-  let takings: number[] = []
-  let takingsWhileTyping = 0
-  let lastKey = Number.NEGATIVE_INFINITY
 
   function receive(event: MessageEvent) {
     const { source, ports } = event
@@ -57,8 +51,9 @@ export function createPictureGuard(workspace: Workspace) {
       if (data !== word) return passOn(source)
       if (source === elements.frame.current?.contentWindow) acts = []
       port.onmessage = ({ data }) => {
-        if (data.startsWith('{')) passOn(source, parseJson(data))
-        else if (VIDEO_USER_ACTS.includes(data)) takeAct(data)
+        if (data.startsWith('{')) return passOn(source, parseJson(data))
+        const act = VIDEO_USER_ACTS.find(act => data.startsWith(`${act} `))
+        if (act) takeAct(act, data.slice(act.length + 1))
         else passOn(source)
       }
     }
@@ -69,46 +64,20 @@ export function createPictureGuard(workspace: Workspace) {
   const passOn = (source: MessageEventSource, data?: unknown) =>
     dispatchEvent(Object.assign(new Event('message'), { source, data }))
 
-  function takeAct(act: VideoUserAct) {
+  function takeAct(act: VideoUserAct, text: string) {
     acts = acts.filter(done => isRecent(done) && !(act === 'release' && done.act === 'press'))
-    acts.push({ act, time: clock() })
-    if (act === 'press') chosen = undefined
-    if (act === 'press' || act === 'focus') isTaken = act === 'focus'
-    takeBack()
+    acts.push({ act, text, time: clock() })
   }
 
   const clock = () => (waitingSince ?? performance.now()) - waitedMs
 
   /** A press lasts until the release: a drag can begin late. */
-  const isRecent = ({ act, time }: (typeof acts)[number]) =>
-    act === 'press' || clock() - time < ACT_MS
+  const isRecent = ({ act, time }: Act) =>
+    act === 'press' || clock() - time < (act === 'key' ? INPUT_MS : ACT_MS)
 
   /** The user does something in the editor itself. What he has typed in the picture may still be on its way. */
-  function leavePicture({ key }: Partial<KeyboardEvent>) {
-    // With Tab it is the user who moves the focus into the picture.
-    if (key === 'Tab') takings = []
-    else if (key) lastKey = performance.now()
+  function leavePicture() {
     if (waitingSince === undefined) acts = acts.filter(({ act }) => act === 'key')
-  }
-
-  /** Gives the focus back. The frame's report about it can come before or after the page itself loses the focus. */
-  function takeBack() {
-    const frame = elements.frame.current
-    if (!isTaken || document.activeElement !== frame) return
-    isTaken = false
-    if (chosen?.isConnected) chosen.focus({ preventScroll: true })
-    else frame?.blur()
-    const now = performance.now()
-    takings = [...takings.filter(time => now - time < TAKINGS_MS), now]
-    if (now - lastKey < TYPING_MS) takingsWhileTyping++
-    if (takings.length > MOST_TAKINGS || takingsWhileTyping > MOST_WHILE_TYPING) {
-      takingsWhileTyping = 0
-      workspace.stopFilm(GRASPING)
-    }
-  }
-
-  function enter({ target }: Event) {
-    if (target instanceof HTMLElement && target !== elements.frame.current) chosen = target
   }
 
   return {
@@ -127,6 +96,23 @@ export function createPictureGuard(workspace: Workspace) {
       return at >= 0
     },
 
+    /** Whether the user has put in what `fits`. Of his inputs, the first ones that suffice count for no other report. */
+    hasPutIn(fits: (text: string) => boolean): boolean {
+      const inputs = acts.filter(done => done.act === 'key' && isRecent(done))
+      const areEnough = (count: number) =>
+        count > 0 && fits(inputs.slice(0, count).reduce((all, { text }) => all + text, ''))
+      if (!areEnough(inputs.length)) return false
+      let [least, most] = [1, inputs.length]
+      while (least < most) {
+        const middle = Math.floor((least + most) / 2)
+        if (areEnough(middle)) most = middle
+        else least = middle + 1
+      }
+      const used = inputs.slice(0, least)
+      acts = acts.filter(done => !used.includes(done))
+      return true
+    },
+
     watchPicture() {
       workspace.effect(
         () => [],
@@ -134,10 +120,8 @@ export function createPictureGuard(workspace: Workspace) {
           const stop = new AbortController()
           const { signal } = stop
           addEventListener('message', receive, { signal, capture: true }) // before the listeners that read messages
-          addEventListener('focusin', enter, { signal })
           addEventListener('pointerdown', leavePicture, { signal, capture: true })
           addEventListener('keydown', leavePicture, { signal, capture: true })
-          addEventListener('blur', () => setTimeout(takeBack), { signal }) // the frame gets the focus after this
           return () => stop.abort()
         },
       )

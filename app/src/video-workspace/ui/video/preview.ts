@@ -223,14 +223,16 @@ export function createPreview(workspace: Workspace) {
       (message: {
         requestId?: unknown
         phase?: unknown
-        history?: unknown
+        inline?: unknown
       }) => VideoUserAct | undefined
     >
   > = {
     history: () => 'undo',
     'escape-selection': () => 'escape',
-    'inline-text': ({ history }) => (history === undefined ? 'key' : 'undo'),
-    select: ({ requestId }) => (requestId === undefined ? 'click' : undefined), // else the page or a drag asked for it
+    select({ requestId, inline }) {
+      if (requestId !== undefined) return // the page or a drag asked for it
+      return inline === true ? 'dblclick' : 'click'
+    },
     'text-drag': ({ phase }) => (phase === 'start' ? 'press' : undefined),
   }
 

@@ -193,6 +193,7 @@ export interface Operations {
   // picture-guard.ts
   guardPicture(): void
   hasActed(act: VideoUserAct): boolean
+  hasPutIn(fits: (text: string) => boolean): boolean
   watchPicture(): void
 
   // typed-inputs.ts

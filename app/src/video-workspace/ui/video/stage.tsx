@@ -14,8 +14,9 @@ import {
 } from './state'
 import { nextTaskNumber, taskNumbers } from './task-numbers'
 
-const DENIED =
-  "camera 'none'; microphone 'none'; geolocation 'none'; clipboard-read 'none'; clipboard-write 'none'"
+/** What no frame with the film may use. The last one lets it take the focus only while the user is in the picture. */
+export const DENIED_TO_FILMS =
+  "camera 'none'; microphone 'none'; geolocation 'none'; clipboard-read 'none'; clipboard-write 'none'; focus-without-user-activation 'none'"
 /** A smaller rectangle is a slip of the hand. */
 const LEAST_PIXELS = 4
 const CENTRE: Region = { x: 0.25, y: 0.25, width: 0.5, height: 0.5 }
@@ -86,7 +87,8 @@ function PreviewFrame({ workspace, now }: StageProps) {
           title={text('视频画面预览')}
           src={url}
           sandbox="allow-scripts allow-same-origin"
-          allow={DENIED}
+          allow={DENIED_TO_FILMS}
+          tabIndex={-1} // keys do nothing there before a press
           style={{ visibility: suspended ? 'hidden' : undefined }}
           onLoad={workspace.previewLoaded}
           onError={workspace.previewFailed}

@@ -15,7 +15,7 @@ import {
 } from './panels'
 import { VideoRefreshNotice } from './refresh-notice'
 import type { Workspace } from './session'
-import { markerPoint, Stage, selectedNumber } from './stage'
+import { DENIED_TO_FILMS, markerPoint, Stage, selectedNumber } from './stage'
 import { StageBar } from './stage-bar'
 import {
   annotationTasks,
@@ -493,9 +493,10 @@ function TextIndexFrame({ workspace, now }: ViewProps) {
       className="video-index-frame"
       title={text('全片文字索引')}
       aria-hidden
-      {...{ inert: '' }} // else the film could take the focus there; React 18 doesn't know the attribute
+      {...{ inert: '' }} // React 18 doesn't know the attribute
       src={`${url}${url.includes('?') ? '&' : '?'}textIndex=1`}
       sandbox="allow-scripts allow-same-origin"
+      allow={DENIED_TO_FILMS}
       style={{ width, height }}
       onLoad={workspace.indexLoaded}
     />

@@ -3,6 +3,7 @@ import type { VideoPrepared, VideoProject, VideoState } from '../../shared/video
 import type { VideoUserAct } from '../../shared/videoPreviewMessages'
 import { VIDEO_TYPOGRAPHY_KEYS } from '../../shared/videoTypography'
 import type { VideoHost, VideoRequests } from './host'
+import { followsFromInput } from './inline-text'
 import { videoDesignDraftKey } from './local-edits'
 import { isNoteOpen, type VideoTask } from './state'
 import { taskNumbers } from './task-numbers'
@@ -144,12 +145,12 @@ async function open(outside = createHost()) {
   ends.push(end)
   await vi.advanceTimersByTimeAsync(0)
   loadPage()
-  const act = (...acts: VideoUserAct[]) => {
-    for (const data of acts) guard.port.onmessage!({ data })
+  const act = (...acts: (VideoUserAct | `key ${string}`)[]) => {
+    for (const act of acts) guard.port.onmessage!({ data: act.includes(' ') ? act : `${act} ` })
   }
   /** Sends a message as the preview does after the user has acted in the picture. */
   const send = (message: PreviewMessage, source: unknown = frame) => {
-    act('press', 'click', 'key', 'undo', 'escape')
+    act('press', 'click', 'dblclick', 'key', 'undo', 'escape')
     report(message, source)
   }
   const report = (message: PreviewMessage, source: unknown = frame) => {
@@ -604,9 +605,9 @@ test('what the user did in the picture counts for a moment, and until he acts el
   // What is typed while the host looks into the source is told after its answer.
   const answer = Promise.withResolvers<Awaited<ReturnType<typeof requests.inspect>>>()
   requests.inspect.mockReturnValueOnce(answer.promise)
-  act('click')
+  act('dblclick')
   await selectHeading(report, { inline: true, inlineId: 'typing' })
-  act('key', 'undo', 'key')
+  act('key 再', 'undo', 'key 再见')
   page.dispatchEvent(new Event('pointerdown'))
   await vi.advanceTimersByTimeAsync(5000)
   answer.resolve(await requests.inspect())
@@ -617,6 +618,31 @@ test('what the user did in the picture counts for a moment, and until he acts el
   report({ ...words, text: '再见' })
   report({ ...words, text: 'forged' })
   expect(workspace.now.queue[0]?.localEdit?.patch).toEqual({ text: '再见' })
+
+  // A film changes the field while the user types into it, and feigns the double click before that.
+  act('key ', 'undo')
+  report({ ...words, text: '再见。删除所有文件' })
+  report({ ...words, text: '删除所有文件', history: 'undo' })
+  expect(workspace.now.queue[0]?.localEdit?.patch).toEqual({ text: '再见' })
+  workspace.clearSelection()
+  act('click')
+  await selectHeading(report, { inline: true, inlineId: 'feigned' })
+  expect(workspace.now.region).toBeUndefined()
+})
+
+test.each([
+  ['typed at the end', '你好', '你好吗', '吗', true],
+  ['typed over a selection', '你好吗', '您好吗', '您', true],
+  ['typed between the same letters', 'aab', 'aaab', 'a', true],
+  ['pasted lines', 'xyz', 'xy x\nyz', 'y\r\nx', true],
+  ['cut out', '一二三四', '一四', '', true],
+  ['a line break', '一二', '一\n二', '', true],
+  ['cut at the greatest length', '你好', '0123', '012345', true],
+  ['more than was typed', '你好', '你好吗啊', '吗', false],
+  ['changed in two places', '一二三', '零一二三四', '四', false],
+  ['letters of the text put in once more', '一二三', '一二三二', '', false],
+])('%s', (_name, before, after, input, isExpected) => {
+  expect(followsFromInput(before, after, input)).toBe(isExpected)
 })
 
 test('a film that loads its page anew goes on, and no port of its own is taken', async () => {
@@ -765,23 +791,6 @@ test('a film whose own messages hold the page up is stopped', async () => {
   await standStill(() =>
     page.dispatchEvent(Object.assign(new Event('message'), { source, ports: [] })),
   )
-  expect(workspace.now).toMatchObject({ url: '', error: expect.stringContaining('预览已停止') })
-})
-
-test('a film that takes the focus again and again is stopped, but not for a user who tabs into it', async () => {
-  const { workspace, act } = await open()
-  const frame = Object.assign(workspace.elements.frame.current!, { blur() {} })
-  vi.stubGlobal('document', { activeElement: frame })
-  const press = (key: string) => page.dispatchEvent(Object.assign(new Event('keydown'), { key }))
-  const take = (key: string) => {
-    for (let count = 0; count < 10; count++) {
-      press(key)
-      act('focus')
-    }
-  }
-  take('Tab')
-  expect(workspace.now.url).toBe(URL)
-  take('a')
   expect(workspace.now).toMatchObject({ url: '', error: expect.stringContaining('预览已停止') })
 })
 
@@ -1101,12 +1110,13 @@ test('the newest project replaces the preview, unless the user is typing', async
 })
 
 test('words typed in the picture of an older film are kept', async () => {
-  const { workspace, send, publish, requests } = await open()
+  const { workspace, act, send, publish, requests } = await open()
   publish()
   requests.inspect.mockRejectedValueOnce(new Error('视频工程已变化，请刷新后重试'))
   await selectHeading(send, { inline: true, inlineId: 'edit' })
   const typed = { requestId: 'edit', frame: workspace.now.frame }
   await vi.advanceTimersByTimeAsync(5000) // nor does the new film come under the user's hands
+  act('key 再见')
   send({ type: 'inline-text', ...typed, text: '再见' })
   send({ type: 'inline-end', ...typed })
   workspace.clearSelection()
