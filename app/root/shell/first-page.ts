@@ -1,8 +1,11 @@
 /** The account service's answers that decide the first page. */
 import { app, net, session } from 'electron'
+import { cookieHeader } from '../../src/interception/forwarders/cookies'
 import { createAccountApi } from '../../src/startup/first-page/account-api'
 import { chooseFirstPage } from '../../src/startup/first-page/first-page'
 import type { Needs } from '../bootstrap'
+
+type RequestModule = typeof import('../../src/auth/account/isolated-request')
 
 const UID_LIMIT_MS = 2500
 
@@ -13,6 +16,16 @@ export function wireFirstPage({
 }: Needs<'identity' | 'sls' | 'userConfig'>) {
   const api = createAccountApi({
     fetch: net.fetch,
+    async requestDirect(url, init) {
+      const {
+        createIsolatedRequest,
+      }: RequestModule = require('../../src/auth/account/isolated-request')
+      const cookies = await session.defaultSession.cookies.get({ url })
+      return createIsolatedRequest(net)(url, {
+        ...init,
+        headers: { ...init.headers, ...cookieHeader(cookies) },
+      })
+    },
     getDeviceId: identity.getDeviceId,
     getUserAgent: () => app.userAgentFallback,
   })

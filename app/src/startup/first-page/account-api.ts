@@ -1,5 +1,6 @@
 /** What the start asks the workspace's service about the account: is somebody logged in, who, and with which devices. */
 import type { net, Session } from 'electron'
+import type { IsolatedRequest } from '../../auth/account/isolated-request'
 import { isWithin } from '../../core/cookies/cookie-domains'
 import { deployment } from '../../foundation/deployment'
 import { buildSignHeaders } from '../../foundation/identity/sign-headers'
@@ -10,12 +11,7 @@ import type { DeviceRecord } from './device-selection'
 
 const MY_RAW_CAP = 2000
 
-/** The request bypasses the client's own interception, which could answer with a list kept for offline use. */
-const DIRECT_MY_DEVICES_FETCH_OPTIONS = {
-  bypassCustomProtocolHandlers: true,
-  cache: 'no-store',
-  headers: { 'Cache-Control': 'no-cache', Pragma: 'no-cache' },
-} as const
+const UNCACHED = { 'Cache-Control': 'no-cache', Pragma: 'no-cache' }
 
 type Log = (line: string) => void
 
@@ -31,6 +27,11 @@ export interface MyDevicesOutcome {
 
 export interface AccountApiOptions {
   fetch: typeof net.fetch
+  /**
+   * Sends the login's cookies, and bypasses the client's own interception, which could answer with a list kept for offline
+   * use. It stores no cookies: those of a late answer would sign the user in again.
+   */
+  requestDirect: IsolatedRequest
   getDeviceId: () => string
   getUserAgent: () => string
 }
@@ -40,11 +41,16 @@ const API = `https://${deployment().workHost}/api`
 export const MY_DEVICES_URL = `${API}/vude/my?appsource=kx&app_name=orvoclaw`
 const USER_INFO_URL = `${API}/user/info?appsource=kx`
 
-export function createAccountApi({ fetch, getDeviceId, getUserAgent }: AccountApiOptions) {
+export function createAccountApi({
+  fetch,
+  requestDirect,
+  getDeviceId,
+  getUserAgent,
+}: AccountApiOptions) {
   return {
     /** A timeout is final, since a second attempt would double the wait for the first page. */
     async fetchMyDevices(timeoutMs: number, log: Log): Promise<MyDevicesOutcome> {
-      const ask = () => askForDevices(timeoutMs)
+      const ask = () => askForDevices(get(MY_DEVICES_URL, timeoutMs))
       const first = await ask()
       if (['ok', 'timeout'].includes(first.outcome)) return first
       return { ...(await retry('my devices', first, ask, log)), attempts: 2 }
@@ -52,7 +58,7 @@ export function createAccountApi({ fetch, getDeviceId, getUserAgent }: AccountAp
 
     /** No cache answers this request, so that an answer also proves that the client is online. */
     async fetchMyDevicesDirect(timeoutMs: number, log: Log): Promise<MyDevicesOutcome> {
-      const ask = () => askForDevices(timeoutMs, DIRECT_MY_DEVICES_FETCH_OPTIONS)
+      const ask = () => askForDevices(getDirectly(MY_DEVICES_URL, timeoutMs))
       const first = await ask()
       if (['ok', 'timeout', 'http_401', 'http_403'].includes(first.outcome)) return first
       const second = await retry('direct my devices', first, ask, log)
@@ -77,9 +83,11 @@ export function createAccountApi({ fetch, getDeviceId, getUserAgent }: AccountAp
     },
   }
 
-  async function askForDevices(timeoutMs: number, options: object = {}): Promise<MyDevicesOutcome> {
+  async function askForDevices(
+    answer: Promise<{ ok: boolean; status: number; body: string }>,
+  ): Promise<MyDevicesOutcome> {
     try {
-      const { ok, status, body } = await get(MY_DEVICES_URL, timeoutMs, options)
+      const { ok, status, body } = await answer
       const raw = capped(body)
       if (!ok) return { outcome: `http_${status}`, status, raw, attempts: 1 }
       const list = dataOf(body)?.list
@@ -92,20 +100,26 @@ export function createAccountApi({ fetch, getDeviceId, getUserAgent }: AccountAp
     }
   }
 
-  /** A late answer still serves the offline cache, unless the request was a direct one. */
-  async function get(url: string, timeoutMs: number, options: object) {
-    const wait = new AbortController()
-    const signal = options === DIRECT_MY_DEVICES_FETCH_OPTIONS ? wait.signal : undefined
-    const init = { credentials: 'include', signal, ...options } as const
-    const response = fetch(url, init).then(async answer => ({
+  /** A late answer still serves the offline cache. */
+  async function get(url: string, timeoutMs: number, options: object = {}) {
+    const response = fetch(url, { credentials: 'include', ...options }).then(async answer => ({
       ok: answer.ok,
       status: answer.status,
       body: await answer.text().catch(() => ''),
     }))
     return withTimeLimit(response, timeoutMs, () => {
+      throw codedError('TIMEOUT')
+    })
+  }
+
+  async function getDirectly(url: string, timeoutMs: number) {
+    const wait = new AbortController()
+    const response = requestDirect(url, { headers: UNCACHED, signal: wait.signal })
+    const { ok, status, text } = await withTimeLimit(response, timeoutMs, () => {
       wait.abort()
       throw codedError('TIMEOUT')
     })
+    return { ok, status, body: text }
   }
 }
 

@@ -45,6 +45,10 @@ const client: AccountApiOptions = {
     const { pathname, search } = new URL(String(url))
     return fetch(`http://127.0.0.1:${port}${pathname}${search}`, options)
   },
+  async requestDirect(url, init) {
+    const answer = await client.fetch(url, init as RequestInit)
+    return { ok: answer.ok, status: answer.status, text: await answer.text() }
+  },
   getDeviceId: () => 'mid',
   getUserAgent: () => 'agent',
 }
