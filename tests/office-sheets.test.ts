@@ -886,7 +886,7 @@ test('a csv file: one edit changes one record, and only the user is asked about 
 })
 
 test('a csv file keeps texts that look like formulas, and calculated dates', async () => {
-  const doc = await open(office.write('rent.csv', '=Miete Februar,="00456",5\n,,\n'))
+  const doc = await open(office.write('rent.csv', '=Miete Februar,="00456",5\n,,\n2026-06-01,,\n'))
   for (const [cell, typed] of [
     ['A1', '3'],
     ['B1', ''],
@@ -901,10 +901,13 @@ test('a csv file keeps texts that look like formulas, and calculated dates', asy
   await doc.enter('A2', '=DATE(2026,5,17)')
   await doc.enter('B2', '=EOMONTH(A2,0)+1')
   await doc.enter('C2', '=B2-A2')
+  await doc.enter('B3', '=A3-A2')
   await doc.enter('C1', '=A2')
   await doc.press('z', ['control'])
-  expect(await doc.write('A3', [['end']], true)).toMatchObject({ saved: true })
-  expect(String(doc.read())).toBe('=Miete Februar3,="00456",5\n2026-05-17,2026-06-01,15\nend,,\n')
+  expect(await doc.write('A4', [['end']], true)).toMatchObject({ saved: true })
+  expect(String(doc.read())).toBe(
+    '=Miete Februar3,="00456",5\n2026-05-17,2026-06-01,15\n2026-06-01,15,\nend,,\n',
+  )
 })
 
 test('a tsv file keeps texts as they are typed and pasted, and as they were', async () => {

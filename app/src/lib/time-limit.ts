@@ -16,8 +16,10 @@ export async function untilAborted<Result>(
   work: Promise<Result>,
   signal: AbortSignal,
 ): Promise<Result> {
-  const { promise: aborted, reject } = Promise.withResolvers<never>()
-  const abort = () => reject(signal.reason)
+  let abort = () => {}
+  const aborted = new Promise<never>((_resolve, reject) => {
+    abort = () => reject(signal.reason)
+  })
   if (signal.aborted) abort()
   signal.addEventListener('abort', abort)
   return Promise.race([work, aborted]).finally(() => signal.removeEventListener('abort', abort))

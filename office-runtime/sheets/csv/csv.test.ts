@@ -111,6 +111,7 @@ test.each([
   ['GB18030', 'd6d0cec40a61', '中文', '镕¥😀', 'd6d0cec40ae946813084369439fc36'],
   ["GB18030 with Excel's euro sign", 'd6d0cec4800a61', '中文€', 'b', 'd6d0cec4800a62'],
   ['Western', '4de9740a61', 'Mét', 'ü€', '4de9740afc80'],
+  ['Western without accents', '4a9273', 'J’s', 'ü', '4a92730d0afc'],
 ])('%s is kept', (_, before, first, typed, after) => {
   expect(rowsOf(bytesOf(before, 'hex'))[0]).toEqual([first])
   expect(save(bytesOf(before, 'hex'), set(1, 0, typed)).toString('hex')).toBe(after)
@@ -128,6 +129,7 @@ test.each([
   ['Købspris;Beløb', 'Ærø'],
   ['Onderdeel;Categorieën', 'één'],
   ['Adreça;Població', 'col·lecció'],
+  ['1\xa0250 EUR', 'Ça'],
 ])('Western words keep their letters, and so does what is typed: %s', (word, typed) => {
   for (const encoding of ['latin1', 'utf8'] as const) {
     const file = bytesOf(`${word}\n`, encoding)
@@ -142,9 +144,11 @@ test.each([
   ['婷婷', 'e6c3e6c3'],
   ['T恤', '54d0f4'],
   ['A股,电话', '41b9c92cb5e7bbb0'],
+  ['编号,血型\n1,A型', 'b1e0bac52cd1aad0cd0a312c41d0cd'],
+  ['USB线', '555342cfdf'],
   ['國際電話號碼', '87f8eb48eb8ad492cc96b461'],
 ])('Chinese stays Chinese: %s', (text, hex) => {
-  expect(rowsOf(bytesOf(hex, 'hex'))[0]!.join(',')).toBe(text)
+  expect(rowsOf(bytesOf(hex, 'hex')).join('\n')).toBe(text)
 })
 
 test('a character that the encoding lacks fails the save', () => {

@@ -5,8 +5,8 @@ import type { Bytes } from '../../package/zip'
 
 const BYTE_ORDER_MARKS = { 'utf-8': '\xef\xbb\xbf', 'utf-16le': '\xff\xfe', 'utf-16be': '\xfe\xff' }
 const LINE = /[^\r\n]+/g
-/** Without the Western apostrophe and the no-break space, which stand between words. */
-const LEGACY_RUN = /[^\0-\x7f\x92\xa0]+/g
+/** The Western apostrophe and the no-break space stand between words, and so for themselves. */
+const LEGACY_RUN = /[\x92\xa0]|[^\0-\x7f\x92\xa0]+/g
 /** GB18030 counts its four-byte codes: first the rest of the basic plane, and from here on the other planes. */
 const FOUR_BYTE_CODES = { basicPlane: 39_420, otherPlanesFrom: 189_000 }
 
@@ -44,12 +44,16 @@ function* candidates(bytes: Buffer) {
   if (/^(?:..)*?[\n\t,;]\0/s.test(start.slice(0, 1024))) yield 'utf-16le'
   if (/^(?:..)*?\0[\n\t,;]/s.test(start.slice(0, 1024))) yield 'utf-16be'
   yield 'utf-8'
-  // Western text is often valid GB18030 too. Read as Western, Chinese is runs of signs and letters of either case.
+  // Western text is often valid GB18030 too. Read as Western, Chinese is runs of signs and letters of either case, and a
+  // Latin letter may stand before or behind one, as in "USB线".
   let score = 0
   const text = bytes.toString('latin1')
   for (const { 0: run, index } of text.matchAll(LEGACY_RUN)) {
-    const isInWord = /[a-z]/i.test(text.charAt(index - 1) + text.charAt(index + run.length))
-    const isWestern = run.length === 1 || (isInWord && /^([À-ß]+|[ß-ÿ]+)$/.test(run))
+    const neighbours = text.charAt(index - 1) + text.charAt(index + run.length)
+    const isWestern =
+      run.length === 1 ||
+      (/^[À-ß]+$/.test(run) && /^[a-z]{2}$/i.test(neighbours)) ||
+      (/^[ß-ÿ]+$/.test(run) && /[a-z]/i.test(neighbours))
     score += isWestern ? -1 : Math.floor(run.length / 2)
   }
   yield score >= 0 ? 'gb18030' : 'windows-1252'

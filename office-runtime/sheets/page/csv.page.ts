@@ -82,7 +82,8 @@ function textAt(grid: Grid, row: number, column: number): string {
   const { value = '', formula, runs } = grid.contentAt(sheet, row, column)
   if (runs) return textOfRuns(runs)
   if (typeof value === 'boolean') return value ? 'TRUE' : 'FALSE'
-  if (formula && grid.styleAt(sheet, row, column).n) return String(sheet.getCell(row, column)?.v)
+  const shown = formula && grid.styleAt(sheet, row, column).n && sheet.getCell(row, column)?.v
+  if (/^\d{4}-/.test(String(shown))) return String(shown) // and not ###### for a day before 1900
   return String(formula && typeof value === 'number' ? Number(value.toPrecision(15)) : value)
 }
 

@@ -91,20 +91,24 @@ function unshareFormulas({ commands, injector }: Grid) {
   })
 }
 
-/** A date is what a function for dates gives, and what such a date is with days added or taken away. */
+/**
+ * A date is what a function for dates gives, and what such a date is with days added or taken away. The dates that stand in
+ * the file are texts, and the difference to one is a number of days.
+ */
 function markDates(functions: IFunctionService) {
   const first = (value?: BaseValueObject) =>
     value?.isArray() ? (value as ArrayValueObject).getFirstCell() : value
   const isDate = (value?: BaseValueObject) => first(value)?.getPattern() === CSV_DATE
+  const isDays = (value?: BaseValueObject) => !isDate(value) && !first(value)?.isString()
   for (const name of [...DATE_FUNCTIONS, 'PLUS', 'MINUS']) {
     const executor = functions.getExecutor(name)!
     const calculate = executor.calculate.bind(executor)
     executor.calculate = (...operands) => {
       const result = calculate(...operands) as BaseValueObject
-      const isMarked =
-        DATE_FUNCTIONS.includes(name) ||
-        isDate(operands[0] as BaseValueObject) !== isDate(operands[1] as BaseValueObject)
-      first(result)?.setPattern(isMarked ? CSV_DATE : '')
+      const [one, other] = operands as BaseValueObject[]
+      const isMoved =
+        (isDate(one) && isDays(other)) || (name === 'PLUS' && isDays(one) && isDate(other))
+      first(result)?.setPattern(DATE_FUNCTIONS.includes(name) || isMoved ? CSV_DATE : '')
       return result
     }
   }

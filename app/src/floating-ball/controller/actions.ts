@@ -43,9 +43,11 @@ export function openActions(ball: Ball, openMainAction: () => number | undefined
     action: ImportAction | undefined,
     { intent = { type: 'open' }, presentation }: Opening,
   ): Result {
-    // The page of quick chat has yet to fetch its picture. Dropped files bring their own action.
+    // The page of the open quick chat has yet to fetch its picture. Dropped files bring their own action.
     const keepsContext =
-      presentation?.fromFileDrop && ball.native?.images.isClaimed(state.launchContext.imageHandle)
+      presentation?.fromFileDrop &&
+      ball.windows()?.isQuickChatOpen() &&
+      ball.native?.images.isClaimed(state.launchContext.imageHandle)
     if (!keepsContext)
       state.launchContext = { ...intent, requestId: randomUUID(), ...(action && { action }) }
     state.mainActionOwner = null

@@ -20,7 +20,7 @@ async function startController({
     start: vi.fn(),
     showBall: vi.fn(),
     openQuickChat: vi.fn((): Result => OK),
-    isQuickChatOpen: () => false,
+    isQuickChatOpen: vi.fn(() => false),
     hideQuickChat: vi.fn(),
     dismissQuickChat: vi.fn(),
     hidePrompt: vi.fn(),
@@ -312,13 +312,15 @@ describe('openings', () => {
   })
 
   test('dropped files leave the picture that quick chat has yet to fetch', async () => {
-    const { controller, signIn, native, given } = await startController()
+    const { controller, signIn, native, given, windows } = await startController()
     await signIn()
     await controller.handlePromptAction('ask', 'picture')
     const context = given.callbacks.onGetLaunchContext()
-    native.images.isClaimed.mockReturnValueOnce(true)
+    native.images.isClaimed.mockReturnValue(true)
+    windows.isQuickChatOpen.mockReturnValueOnce(true)
     await controller.openEntryWithFiles({ paths: ['a'] })
     expect(given.callbacks.onGetLaunchContext()).toEqual(context)
+    // Its page has failed to load, and nobody will fetch the picture.
     await controller.openEntryWithFiles({ paths: ['a'] })
     expect(given.callbacks.onGetLaunchContext()).toMatchObject({ type: 'open' })
   })

@@ -39,11 +39,13 @@ new net.Socket({ fd: 0 })
   .resume()
 
 async function watch(work: number) {
-  const since = performance.now()
+  // The looks are counted: while the computer sleeps, the code doesn't run.
+  let ranMs = 0
   for (await delay(LOOK_EVERY_MS); running.has(work); await delay(LOOK_EVERY_MS)) {
+    ranMs += LOOK_EVERY_MS
     const bytes = process.memoryUsage.rss() + (await memoryOf([...children]))
     const isTooLarge = bytes > limitMib * MEMORY_FACTOR * 2 ** 20
-    if (isTooLarge || performance.now() - since > limitMs) end()
+    if (isTooLarge || ranMs > limitMs) end()
   }
 }
 
