@@ -311,6 +311,8 @@ describe('rich text', () => {
     ['an unchanged block keeps its formats', '<p>a<b>b</b></p><p>cd</p>', [[1, 7, 'ab\nx']], '<p>a<strong>b</strong></p><p>x</p>'],
     ['the same text changes nothing', '<p>a<b>b</b></p>', [[1, 3, 'ab']], '<p>a<strong>b</strong></p>'],
     ['other lines take the type of the first block', THREE, [[1, 13, '1\r\n2']], '<h1>1</h1><h1>2</h1>', ['1\n2']],
+    ['what stays at the edges keeps its type', THREE, [[1, 13, 'ab\nef']], '<h1>ab</h1><ul><li><p>ef</p></li></ul>'],
+    ['also in front of a new line', '<h1>ab</h1><p>cd</p>', [[1, 7, 'ab\ncd\nx']], '<h1>ab</h1><p>cd</p><p>x</p>'],
     ['a block touched only at its start stays', '<p>ab</p><h1>cd</h1>', [[1, 5, 'x']], '<p>x</p><h1>cd</h1>'],
     ['also when the new text repeats the separator', '<p>ab</p><h1>cd</h1>', [[1, 5, 'x\n']], '<p>x</p><h1>cd</h1>', ['x']],
     ['a block touched only at its end stays', '<p>ab</p><h1>cd</h1>', [[3, 7, '\nx']], '<p>ab</p><h1>x</h1>', ['x']],

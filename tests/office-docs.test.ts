@@ -3,6 +3,8 @@ import fs from 'node:fs'
 import path from 'node:path'
 import { expect, test } from 'vitest'
 import {
+  heading,
+  item,
   paragraph,
   REPORT,
   run,
@@ -314,6 +316,28 @@ test("copied text has a line for each paragraph, Word's bullets become a list, a
   expect(await doc.saved()).toMatch(/<\/w:numPr><\/w:pPr><w:r><w:t[^>]*>乙</)
 })
 
+test('another file gets the words, headings and lists of a copy, but no labels of the editor', async () => {
+  const picture = /<w:r><w:drawing>.*?<\/w:drawing><\/w:r>/.exec(REPORT)![0]
+  const source = await open(
+    await wordFile(
+      paragraph(`${run('See the plan')}${picture}${run(' and the prices')}`) +
+        heading(run('数据')) +
+        item(run('扩大产能'), 1) +
+        paragraph(`${run('End of part one.')}<w:r><w:br w:type="page"/></w:r>${run('Part two')}`),
+    ),
+  )
+  const copied = await source.editor.run<string>(`{
+    ${EDITOR}.commands.selectAll()
+    ${EDITOR}.view.serializeForClipboard(${EDITOR}.state.selection.content()).dom.innerHTML }`)
+  const doc = await open(await wordFile(paragraph(run('The start. '))))
+  await doc.caretAfter('The start. ')
+  await doc.editor.run(`${EDITOR}.view.pasteHTML(${JSON.stringify(copied)})`)
+  expect(await doc.editor.run(`${EDITOR}.getText({ blockSeparator: '|' })`)).toBe(
+    'The start. See the plan and the prices|数据|扩大产能|End of part one.Part two',
+  )
+  expect(await doc.saved()).toMatch(/<w:pStyle w:val="1"\/>.*>数据<.*<w:numPr>.*>扩大产能</)
+})
+
 test.each([
   [
     'restricted',
@@ -344,10 +368,11 @@ test('the selection toolbar sends selected text, and selected cells with their s
     office.page.run(
       `sample.overlays.events.findLast(event => event.type === 'submit')?.request.selection`,
     )
-  const { anchor } = await doc.find('海外市场表现突出')
+  const words = '表现突出，详见 our web site。统计截至 2024-12-31'
+  const { anchor } = await doc.find(words)
   await doc.select(anchor)
   await submit()
-  await expect.poll(sent).toMatchObject({ text: '海外市场表现突出', anchor })
+  await expect.poll(sent).toMatchObject({ text: words, anchor })
 
   await doc.click('td[rowspan="2"] .run')
   await doc.caretAfter('华东')

@@ -201,7 +201,25 @@ test('an agent reads, replaces, undoes, saves and runs commands', async () => {
     expect((await agent.execute(doc.viewId, command, args, cell)).error?.code, command).toBe(code)
   }
   expect((await replace('title: 季度报告', 'a')).error.code).toBe('WRITE_FAILED')
+  expect((await replace('华南', 'a\nb')).error.message).toContain('只能写一行')
   expect(await doc.saved()).toBe(edited)
+})
+
+test("an agent rewords a link and what stands around a formula, and the user pastes over a link's words", async () => {
+  const text = '见[官网](/a)的 $x$ 公式。\n'
+  const doc = await open(text)
+  const replace = async (query: string, text: string) => {
+    const { anchor, hash } = await doc.find(query)
+    return doc.call('text_replace', { edits: [{ anchor, originalHash: hash, text }] })
+  }
+  expect(await replace('官网', '新的主页')).toMatchObject({ saved: true })
+  expect(await replace('的 $x$ 公式', '里的 $x$ 算式')).toMatchObject({ saved: true })
+  expect((await replace('里的 $x$ 算式', '里的算法')).error.message).toContain('$x$')
+  expect(doc.read().toString()).toBe('见[新的主页](/a)里的 $x$ 算式。\n')
+  const { anchor } = await doc.find('新的主页')
+  await doc.editor.run(`void ${EDITOR}.commands.setTextSelection(${JSON.stringify(anchor)})`)
+  await doc.editor.run(`${EDITOR}.view.pasteText('首页')`)
+  expect(await doc.saved()).toBe('见[首页](/a)里的 $x$ 算式。\n')
 })
 
 test('the page takes up what others have written also around a user who pauses, and keeps his caret', async () => {
@@ -250,7 +268,7 @@ test("the user can type on after an agent's command that throws", async () => {
   expect(await doc.saved()).toMatch(/^one!\n/)
 })
 
-test('the clipboard keeps what the file has, and brings in no other source text', async () => {
+test('the clipboard keeps what the file has, and brings in no other HTML', async () => {
   const text =
     '- a $x$ <b>\n\n- [ ] [007][r] ![1](b.png "c")\n  wrapped\n\n```js x\n```\n\n<hr>\n\n[r]: /r\n'
   const doc = await open(text)
@@ -258,8 +276,25 @@ test('the clipboard keeps what the file has, and brings in no other source text'
     const { view, commands } = ${EDITOR}
     commands.selectAll()
     view.serializeForClipboard(view.state.selection.content()).dom.innerHTML }`)
-  await doc.paste(copied.replace('$x$', '$y$').replace('wrapped', 'pasted'))
-  expect(await doc.saved()).toBe(text.replace('$x$', () => '`$y$`').replace('wrapped', 'pasted'))
+  await doc.paste(copied.replace('&lt;b&gt;', '&lt;i&gt;').replace('wrapped', 'pasted'))
+  expect(await doc.saved()).toBe(text.replace('<b>', '`<i>`').replace('wrapped', 'pasted'))
+})
+
+test('formulas and footnotes of another file stay what they are, and keep their notes', async () => {
+  const copy = (kind: string, source: string) =>
+    `<span class="source" data-kind="${kind}">${source}</span>`
+  const note = (source: string) =>
+    `<pre class="source" data-kind="footnote" data-pm-slice="0 0 []">${source}</pre>`
+  const doc = await open('a[^1]\n\n[^1]: old\n')
+  await doc.caretAfter('a')
+  await doc.editor.run(`void ${EDITOR}.commands.setTextSelection(${EDITOR}.state.doc.content.size)`)
+  await doc.paste(
+    `<p>b ${copy('formula', '$y$')} c${copy('footnote', '[^1]')} ${copy('formula', '$&lt;i&gt;$')}</p>` +
+      `${note('[^1]: new')}${note('[^3]: &lt;script&gt;')}`,
+  )
+  expect(await doc.saved()).toBe(
+    'a[^1]\n\n[^1]: old\n\nb $y$ c[^2] `$<i>$`\n\n[^2]: new\n\n```\n[^3]: <script>\n```\n',
+  )
 })
 
 test('the selection toolbar sends the selected text with its anchor', async () => {

@@ -4,9 +4,11 @@ import { closeHistory, undoDepth } from '@tiptap/pm/history'
 import type { Node, ResolvedPos, Slice } from '@tiptap/pm/model'
 import { Plugin, TextSelection } from '@tiptap/pm/state'
 import { expect, test } from 'vitest'
+import { writeRichText } from '../../app/src/editor-service/page/rich-text-write.page'
 import { changedParts, partsOf } from '../package/archives.fixture'
 import { outerXml } from '../package/xml'
 import type { Bytes } from '../package/zip'
+import { textByPosition } from '../page/inline-content'
 import { createEditing } from './edit/editing'
 import { fromForeign, fromOwn, pasteParagraphs } from './edit/pasting'
 import { PARAGRAPH, RUN } from './format/properties'
@@ -59,9 +61,7 @@ async function open(bytes: Bytes) {
   function find(words: string) {
     let from = -1
     editor.state.doc.descendants((node, position) => {
-      const index = node.isTextblock
-        ? node.textBetween(0, node.content.size, '', '*').indexOf(words)
-        : -1
+      const index = node.isTextblock ? textByPosition(node, '*').indexOf(words) : -1
       if (index >= 0) from = position + 1 + index
     })
     return { from, to: from + words.length }
@@ -205,7 +205,11 @@ test('after any edits the file reads back as the editor showed it, and undoing t
     const again = await open(await opened.save())
     const xml = await opened.xml()
     expect(meaning(again), `seed ${seed}`).toBe(meaning(opened))
-    expect(markersOf(again), `seed ${seed}`).toEqual(markersOf(first))
+    // A table of contents whose lines are all deleted goes with its codes.
+    const remains = (marker: string) => xml.includes(' TOC ') || !/fldChar|instrText/.test(marker)
+    expect(markersOf(again), `seed ${seed}`).toEqual(
+      markersOf(first).map(all => all.filter(remains)),
+    )
     for (const ids of [
       /<w:(?:ins|del|\w+Change) w:id="(\d+)/g,
       /<w:id w:val="(\d+)/g,
@@ -337,6 +341,49 @@ test('pasted paragraphs keep their formats, and so does the text that they come 
     ['a', 'bullet-1'],
     ['b', 'bullet-1'],
   ])
+})
+
+// biome-ignore format: a case a line
+test.each<[string, [old: string, text: string][], string]>([
+  ['left-out line feeds', [['增长\n', '增长']], '今年的营业收入稳步增长*，其中海外市场表现突出，详见 <our web site>。统计截至 [2024-12-31]。'],
+  ['new words on both sides', [['稳步', '大幅'], ['\n', ''], ['海外', '国外'], ['统计', '数据']], '今年的营业收入大幅增长*，其中国外市场表现突出，详见 <our web site>。数据截至 [2024-12-31]。'],
+  ["a link's words", [['our web site', '官网']], '今年的营业收入稳步增长*，其中海外市场表现突出，详见 <官网>。统计截至 [2024-12-31]。'],
+  ['a deleted part', [['稳步增长\n，其中', '']], '今年的营业收入海外市场表现突出，详见 <our web site>。统计截至 [2024-12-31]。'],
+  ['a new paragraph', [['\n', ''], ['统计', '\n统计']], '今年的营业收入稳步增长*，其中海外市场表现突出，详见 <our web site>。|统计截至 [2024-12-31]。'],
+  ['a field that comes later', [['截至 ', '从 2023-12-31 到 ']], '今年的营业收入稳步增长*，其中海外市场表现突出，详见 <our web site>。统计从 2023-12-31 到 [2024-12-31]。'],
+  ['a note left out of new words', [['增长\n，其中', '上升；而且']], '新文字里少了“object”'],
+  ['another date', [['2024-12-31', '2025-12-31'], ['统计', '数据']], '新文字里少了“2024-12-31”'],
+  ['a link left out of new words', [['详见 our web site。统计', '请看网页；数字']], '新文字里少了“our web site”'],
+])('an agent rewords a sentence: %s', async (_, changes, expected) => {
+  const { editor, original, find } = await open(report)
+  const { from } = find('今年的')
+  const to = from + editor.state.doc.resolve(from).parent.content.size
+  const old = original.textBetween(from, to, '\n', '\n')
+  const text = changes.reduce((text, [before, after]) => text.replace(before, after), old)
+  const result = writeRichText(editor, [{ index: 0, from, to, expected: old, text }])
+  if ('error' in result) {
+    expect(result).toMatchObject({ index: 0, detail: expect.stringContaining(expected) })
+    return expect(editor.state.doc).toBe(original)
+  }
+  const show = (node: Node): string => {
+    if (node.isTextblock) return node.children.map(show).join('')
+    const isLink = node.marks.some(mark => mark.type.spec.isLink(mark))
+    return isLink ? `<${node.text}>` : node.isText ? node.text! : node.isLeaf ? '*' : `[${node.textContent}]`
+  }
+  const end = editor.state.doc.resolve(result[0]!.to).indexAfter(0)
+  const blocks = editor.state.doc.children.slice(editor.state.doc.resolve(from).index(0), end)
+  expect(blocks.map(show).join('|')).toBe(expected)
+})
+
+test('an edit that covers an object alone replaces or deletes it', async () => {
+  const { editor, find, original } = await open(report)
+  const field = { from: find('统计截至 ').to, expected: '2024-12-31', text: '昨天' }
+  const note = { from: find('增长*').to - 1, expected: '\n', text: '' }
+  const edits = [note, field].map((edit, index) => {
+    return { ...edit, index, to: edit.from + original.nodeAt(edit.from)!.nodeSize }
+  })
+  expect(writeRichText(editor, edits)).toHaveLength(2)
+  expect([find('增长，其中').from, find('截至 昨天。').from]).not.toContain(-1)
 })
 
 test('a note goes with its reference', async () => {

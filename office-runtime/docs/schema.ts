@@ -1,6 +1,6 @@
 /** The shape of the editor's document. Numbers in attributes are indexes into the lists of the body's `Story`. */
 import { type Attributes, Mark, Node } from '@tiptap/core'
-import type { Node as ModelNode } from '@tiptap/pm/model'
+import type { Mark as ModelMark, Node as ModelNode } from '@tiptap/pm/model'
 import { PARAGRAPH_FORMATS, RUN_FORMATS } from './format/properties'
 
 /** Word wants a paragraph at the end of the body and of each cell. */
@@ -41,6 +41,16 @@ export const NODES = [
     renderText: () => '\n',
   }),
   Node.create({ name: 'object', group: 'inline', inline: true, addAttributes: attributes(['id']) }),
+  // An object whose words are its content, so that agents and the selection toolbar read them. The caret never enters.
+  Node.create({
+    name: 'field',
+    group: 'inline',
+    inline: true,
+    atom: true,
+    content: 'text*',
+    marks: '',
+    addAttributes: attributes(['id']),
+  }),
   Node.create({
     name: 'blockObject',
     group: 'block',
@@ -92,8 +102,10 @@ export const MARKS = [
 
 export const runOf = (node: ModelNode) => node.marks.find(mark => mark.type.name === 'run')
 
+export const isWrapper = ({ type }: ModelMark) => type.name !== 'run'
+
 /** The innermost one. */
 export function wrapperOf(node: ModelNode): number | null {
   if (!node.isInline) return node.attrs.wrapper ?? null
-  return node.marks.find(mark => mark.type.name !== 'run')?.attrs.id ?? null
+  return node.marks.find(isWrapper)?.attrs.id ?? null
 }

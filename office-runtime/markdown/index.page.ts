@@ -7,7 +7,7 @@ import { startEditor } from '../page/shell.page'
 import { editControls } from './page/controls.page'
 import { EXTENSIONS } from './page/extensions.page'
 import { LABELS } from './page/labels.page'
-import { withoutForeignSource } from './page/source.page'
+import { withOwnNotes, withoutForeignSource } from './page/source.page'
 import { readMarkdown } from './read/file'
 import { UnwritableBlock, writeMarkdown } from './write/file'
 import { createLimits } from './write/limits'
@@ -35,8 +35,12 @@ startEditor<Uint8Array>('markdown', shell => {
           if (state.selection instanceof AllSelection) dispatch(state.tr.deleteSelection())
         },
       },
-      transformPasted: ({ content, openStart, openEnd }) =>
-        new Slice(withoutForeignSource(content, canHold), openStart, openEnd),
+      transformPasted: ({ content, openStart, openEnd }, { state }) =>
+        new Slice(
+          withoutForeignSource(withOwnNotes(content, state.doc), canHold),
+          openStart,
+          openEnd,
+        ),
     },
     canHold: ({ doc }) => canHold(doc),
     write({ doc }) {

@@ -14,6 +14,7 @@ import type {} from '@tiptap/starter-kit' // declares the commands undo and redo
 import { type CaretPlace, describeCaret, findCaret } from '../../app/src/lib/caret-place'
 import { unreadable } from '../package/failure'
 import { ICONS } from './icons.page'
+import { textByPosition } from './inline-content'
 import { editable, translate } from './setting.page'
 import type { Shell, Editor as ShellEditor } from './shell.page'
 import { button, type Control } from './toolbar.page'
@@ -159,14 +160,14 @@ interface SelectionPlace {
   hasFocus: boolean
 }
 
-/** Where each paragraph begins, and its text, in which a picture counts as the one position that it takes. */
+/** Where each paragraph begins, and its text, in which a picture or a formula counts as the positions that it takes. */
 function paragraphsOf(doc: ModelNode) {
   const starts: number[] = []
   const texts: string[] = []
   doc.descendants((node, position) => {
     if (!node.isTextblock) return
     starts.push(position + 1)
-    texts.push(node.textBetween(0, node.content.size, '', '\uFFFC'))
+    texts.push(textByPosition(node, '\uFFFC'))
   })
   return { starts, texts }
 }

@@ -1,5 +1,6 @@
 /** The edits of a deck. They come from the page or from an agent, so each checks its arguments; a refusal is thrown. */
 import { codedError } from '../../app/src/lib/coded-error'
+import { type Replacement, splitsCharacter } from '../../app/src/lib/text-difference'
 import { type Fields, fieldsOf } from '../../app/src/lib/values'
 import { child, descendants } from '../package/xml'
 import type { Operation, Shape } from './model'
@@ -11,15 +12,8 @@ import { followParagraphs } from './write/animations'
 import { writeFrame } from './write/frame'
 import { replacedIn } from './write/pieces'
 import { removeShape } from './write/removal'
-import {
-  type EditedParagraph,
-  paragraphsOf,
-  type Replacement,
-  replace,
-  writeBody,
-  writtenLength,
-} from './write/text'
-import { differences, splitsCharacter } from './write/text-difference'
+import { type EditedParagraph, paragraphsOf, replace, writeBody, writtenLength } from './write/text'
+import { differences } from './write/text-difference'
 
 const MAX_OPERATIONS = 500
 const MAX_TEXT_LENGTH = 100_000

@@ -2,11 +2,12 @@
 import { type Command, Extension } from '@tiptap/core'
 import { gapCursor } from '@tiptap/pm/gapcursor'
 import { history, redo, undo } from '@tiptap/pm/history'
+import type { Mark } from '@tiptap/pm/model'
 import { Plugin, Selection, TextSelection, type Transaction } from '@tiptap/pm/state'
 import { goToNextCell, isInTable, tableEditing } from '@tiptap/pm/tables'
 import type {} from '@tiptap/starter-kit' // declares the commands undo and redo
 import type { Formats } from '../format/properties'
-import type { WordFile } from '../model'
+import { type WordFile, wrapperChain } from '../model'
 import {
   alignmentInFile,
   changeListLevel,
@@ -46,6 +47,13 @@ export function createEditing(file: WordFile) {
     name: 'word',
     // Before Tiptap's own keys.
     priority: 200,
+    // An agent's edit must not lose a link by mistake.
+    extendMarkSchema: () => ({
+      isLink: ({ attrs }: Mark) =>
+        wrapperChain(file.body, attrs.id ?? null).some(
+          id => file.body.wrappers[id]!.node.name === 'w:hyperlink',
+        ),
+    }),
     addCommands: () => ({
       ...createCommands(file),
       undo:

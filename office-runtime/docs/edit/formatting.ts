@@ -41,7 +41,7 @@ export function formatText(file: WordFile, tr: Transaction, change: (run: Format
   if (tr.selection.empty) tr.addStoredMark(type.create(change(selectedRun(file, tr))))
   for (const { $from, $to } of tr.selection.empty ? [] : tr.selection.ranges) {
     tr.doc.nodesBetween($from.pos, $to.pos, (node, position) => {
-      if (!takesFormat(file.body, node)) return
+      if (!takesFormat(file.body, node)) return !node.isInline
       const [from, to] = [
         Math.max(position, $from.pos),
         Math.min(position + node.nodeSize, $to.pos),

@@ -3,10 +3,10 @@
 import { isHistoryTransaction } from '@tiptap/pm/history'
 import type { Mark, Node } from '@tiptap/pm/model'
 import { type EditorState, Plugin, type Transaction } from '@tiptap/pm/state'
+import { keepOverwritten } from '../../page/inline-content'
 import { RUN } from '../format/properties'
 import type { Story } from '../model'
-import { runOf } from '../schema'
-import { overwritesOf } from './rules'
+import { isWrapper, runOf } from '../schema'
 
 export function formatNewText(story: Story): Plugin {
   return new Plugin({
@@ -15,7 +15,7 @@ export function formatNewText(story: Story): Plugin {
       if (changes.some(one => one.getMeta('composition') !== undefined)) return
       const { tr } = state
       if (state.doc !== before.doc && !changes.some(isHistoryTransaction)) {
-        if (changes.length === 1) keepWrappers(changes[0]!, tr)
+        if (changes.length === 1) keepOverwritten(changes[0]!, tr, isWrapper)
         settleRuns(story, before, tr)
       }
       const { empty, $from } = tr.selection
@@ -38,13 +38,6 @@ export function runOfParagraph(story: Story, paragraph: Node): Mark {
 /** Fields and the like bring their own runs. */
 export const takesFormat = (story: Story, node: Node) =>
   node.isInline && story.objects[node.attrs.id]?.level !== 'inline'
-
-/** Words written over a hyperlink's text stay its text. A typed character begins something new. */
-function keepWrappers(change: Transaction, tr: Transaction) {
-  for (const { mark, from, to } of overwritesOf(change)) {
-    if (to - from > 1) tr.addMark(from, to, mark)
-  }
-}
 
 function settleRuns(story: Story, before: EditorState, tr: Transaction) {
   const { doc } = tr

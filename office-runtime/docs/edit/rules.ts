@@ -3,11 +3,12 @@ import { isHistoryTransaction } from '@tiptap/pm/history'
 import type { Node } from '@tiptap/pm/model'
 import type { Transaction } from '@tiptap/pm/state'
 import { TableMap } from '@tiptap/pm/tables'
-import { ReplaceStep } from '@tiptap/pm/transform'
+import { overwritesOf } from '../../page/inline-content'
 import { PARAGRAPH, RUN } from '../format/properties'
 import { isGap, slotsOf } from '../grid'
 import type { Level, Story, WordFile } from '../model'
-import { runOf, wrapperOf } from '../schema'
+import { fieldText } from '../read/inlines'
+import { isWrapper, runOf, wrapperOf } from '../schema'
 import type { Markers } from './markers'
 
 const LEVELS: Record<string, Level> = { tableRow: 'row', tableCell: 'cell' }
@@ -35,7 +36,9 @@ export function createRules(file: WordFile, markers: Markers) {
       change.getMeta('addToHistory') !== false &&
       new Set(facts.uniqueObjects).size === facts.uniqueObjects.length &&
       [...lockedTextsOf(facts)].every(([id, text]) => original!.get(id) === text) &&
-      !overwritesOf(change).some(({ mark }) => story.wrappers[mark.attrs.id]!.isLocked) &&
+      !overwritesOf(change, isWrapper).some(
+        ({ mark }) => story.wrappers[mark.attrs.id]!.isLocked,
+      ) &&
       !(hasPinned && removesPinned(story, change)) &&
       keepsSections(story, change.doc, markers.positionsAfter(change))
     )
@@ -87,10 +90,12 @@ function isWritable({ body: story, styles, numbering }: WordFile, node: Node): b
       )
     }
     case 'object':
+    case 'field':
     case 'blockObject':
       return (
         isIndex(story.objects, attrs.id) &&
-        node.isBlock === (story.objects[attrs.id]!.level === 'block')
+        node.isBlock === (story.objects[attrs.id]!.level === 'block') &&
+        node.textContent === fieldText(story.objects[attrs.id]!)
       )
     case 'table':
       return keepsColumns(story, node)
@@ -143,20 +148,6 @@ function hasValidRun(story: Story, node: Node): boolean {
   if (!attrs) return true
   const list = story.runProperties
   return RUN.accepts(list[attrs.properties], attrs) && isOptionalIndex(list, attrs.properties)
-}
-
-/** The steps that wrote text over a part of one wrapper: the wrapper's mark, and where the text is now. */
-export function overwritesOf({ steps, docs, mapping }: Transaction) {
-  return steps.flatMap((step, index) => {
-    if (!(step instanceof ReplaceStep) || !step.slice.content.firstChild?.isText) return []
-    const [$from, $to] = [docs[index]!.resolve(step.from), docs[index]!.resolve(step.to)]
-    const mark = $from.nodeAfter?.marks.find(one => one.type.name !== 'run')
-    if (!mark || step.from === step.to || !$from.sameParent($to)) return []
-    const old = $from.parent.content.cut($from.parentOffset, $to.parentOffset).content
-    if (!old.every(node => mark.isInSet(node.marks))) return []
-    const later = mapping.slice(index + 1)
-    return [{ mark, from: later.map(step.from), to: later.map(step.from + step.slice.size, -1) }]
-  })
 }
 
 function removesPinned(story: Story, { mapping, docs }: Transaction): boolean {

@@ -14,7 +14,6 @@ import type { EditorProps } from '@tiptap/pm/view'
 import { newList } from '../edit/formatting'
 import { type ForeignParagraph, fromForeign, fromOwn, pasteParagraphs } from '../edit/pasting'
 import type { ListKind } from '../format/numbering'
-import { textIn } from '../format/values'
 import type { WordFile } from '../model'
 import type { Drawing } from './drawing.page'
 
@@ -60,7 +59,21 @@ const FOREIGN = new Schema({
 })
 
 export function clipboardProps(file: WordFile, { nodes, marks }: Drawing): EditorProps {
-  const serializer = new DOMSerializer(nodes, marks)
+  const serializer = new DOMSerializer(
+    {
+      ...nodes,
+      // Another document has other styles and lists, and finds its own for these.
+      paragraph(node) {
+        const style = file.styles.find('paragraph', node.attrs.style)?.name ?? ''
+        const level = /^heading ([1-6])$/i.exec(style)?.[1]
+        if (level) return [`h${level}`, 0]
+        const [tag, attributes, content] = nodes.paragraph!(node) as [string, object, 0]
+        const list = file.numbering.itemOf(node.attrs)?.kind ?? null
+        return [tag, { ...attributes, 'data-list': list }, content]
+      },
+    },
+    marks,
+  )
   let copied: { slice: Slice; token: string } | undefined
   let pasted = { html: '', text: '' }
   let $drop: ResolvedPos | undefined
@@ -78,9 +91,7 @@ export function clipboardProps(file: WordFile, { nodes, marks }: Drawing): Edito
       },
     }),
     clipboardTextSerializer: ({ content }) =>
-      content.content
-        .map(node => plainText(file, node))
-        .join(content.firstChild?.isInline ? '' : '\n'),
+      content.content.map(plainText).join(content.firstChild?.isInline ? '' : '\n'),
     // Keeps what is pasted for our own reader, and leaves ProseMirror's parser nothing.
     transformPastedHTML(html) {
       pasted = { html, text: '' }
@@ -120,16 +131,16 @@ export function clipboardProps(file: WordFile, { nodes, marks }: Drawing): Edito
   }
 }
 
-function plainText(file: WordFile, node: ModelNode): string {
+function plainText(node: ModelNode): string {
   if (node.isText) return node.text!
   if (node.type.name === 'hardBreak') return '\n'
-  const field = file.body.objects[node.attrs.id]?.field
-  if (field) return field.result.map(piece => textIn(piece.node)).join('')
   const between = node.isTextblock ? '' : node.type.name === 'tableRow' ? '\t' : '\n'
-  return node.children.map(inner => plainText(file, inner)).join(between)
+  return node.children.map(plainText).join(between)
 }
 
 function listKindOf(element: HTMLElement): ListKind | null {
+  const own = element.dataset.list
+  if (own === 'bullet' || own === 'ordered') return own
   const label = element.querySelector(WORD_LABEL)?.textContent.trim()
   if (label) return /^\D$/.test(label) ? 'bullet' : 'ordered'
   if (!element.closest('li')) return null

@@ -15,7 +15,7 @@ import { cssText, pt } from '../look/css'
 import { tableLook } from '../look/tables'
 import { createTextLook } from '../look/text'
 import { type Story, type WordFile, wrapperChain } from '../model'
-import { drawObject } from './objects.page'
+import { drawObject, nameOf } from './objects.page'
 import type { Part } from './parts.page'
 
 const WRAPPER_CLASSES: Record<string, string> = {
@@ -55,6 +55,7 @@ export function createDrawing(file: WordFile, story: Story, part: Part) {
     },
     hardBreak: () => ['br'],
     object,
+    field: object,
     blockObject: node => html('div', {}, object(node)),
     table({ attrs }) {
       const { css, columns } = tableLook(file, story.tables[attrs.properties]!)
@@ -80,6 +81,7 @@ export function createDrawing(file: WordFile, story: Story, part: Part) {
     adorn,
     nodes,
     marks,
+    nameOf: ({ attrs }: ModelNode) => story.objects[attrs.id] && nameOf(story.objects[attrs.id]!),
 
     whole(schema: Schema): Node[] {
       const doc = schema.nodeFromJSON({ type: 'doc', content: story.content })

@@ -27,6 +27,8 @@ export const LABELS = translate({
     drawing: 'Drawing',
     object: 'Object',
     formula: 'Formula',
+    footnote: 'Footnote',
+    endnote: 'Endnote',
     pageBreak: 'Page break',
     sectionBreak: 'Section break',
     styleNames: {} as Record<string, string>,
@@ -61,6 +63,8 @@ export const LABELS = translate({
     drawing: '图形',
     object: '对象',
     formula: '公式',
+    footnote: '脚注',
+    endnote: '尾注',
     pageBreak: '分页符',
     sectionBreak: '分节符',
     styleNames: {

@@ -44,7 +44,7 @@ const KINDS = new Map<string, (node: XmlNode, context: Context) => HTMLElement>(
     'w:endnoteReference': noteReference('endnote'),
     'w:endnoteRef': noteReference('endnote'),
     'w:br': ({ attributes }) =>
-      attributes['w:type'] === 'page' ? span('break', LABELS.pageBreak) : span('clear'),
+      attributes['w:type'] === 'page' ? labelled(span('break'), LABELS.pageBreak) : span('clear'),
     'w:ptab': ({ attributes }) => {
       const tab = span('tab', '\t')
       const [align, leader] = [attributes['w:alignment'], attributes['w:leader']]
@@ -79,6 +79,19 @@ export function drawObject({ node, field }: KeptObject, context: Context): HTMLE
   const known = choices.find(one => KINDS.has(one.name))
   return known ? KINDS.get(known.name)!(known, context) : frame(LABELS.object)
 }
+
+const NAMES: [pattern: RegExp, name: string][] = [
+  [/^<w:footnoteReference/, LABELS.footnote],
+  [/^<w:endnoteReference/, LABELS.endnote],
+  [/^<w:br/, LABELS.pageBreak],
+  [/^<m:/, LABELS.formula],
+  [/<c:chart/, LABELS.chart],
+  [/<pic:pic|<v:imagedata/, LABELS.picture],
+  [/^<(w:drawing|w:pict|mc:AlternateContent)/, LABELS.drawing],
+]
+
+export const nameOf = ({ xml }: KeptObject) =>
+  NAMES.find(([pattern]) => pattern.test(xml))?.[1] ?? LABELS.object
 
 function drawField(
   node: XmlNode,
@@ -160,7 +173,7 @@ function drawLegacy(node: XmlNode, context: Context): HTMLElement {
       border: shape?.attributes.stroked === 'f' ? 'none' : '1px solid',
     })
   if (isOn(shape?.attributes['o:hr']?.replace(/^t$/, '1'))) return span('rule')
-  return watermark ? frame(watermark) : frame(LABELS.drawing, size)
+  return watermark ? span('kept-frame', watermark) : frame(LABELS.drawing, size)
 }
 
 function textBox(text: XmlNode | undefined, { width, height }: Size, context: Context, css: Css) {
@@ -247,12 +260,20 @@ function placeOf(anchor: XmlNode): Css {
 }
 
 function formula(node: XmlNode): HTMLElement {
-  return Object.assign(frame(textIn(node) || LABELS.formula), { title: LABELS.formula })
+  const text = textIn(node)
+  const element = text ? span('kept-frame', text) : frame(LABELS.formula)
+  return Object.assign(element, { title: LABELS.formula })
+}
+
+/** The label is no text, or it would be copied into other documents. */
+function labelled(element: HTMLElement, label: string) {
+  element.dataset.label = label
+  return element
 }
 
 function frame(label: string, { width, height }: Size = {}): HTMLElement {
   const style = cssText({ width: pt(width || undefined), height: pt(height || undefined) })
-  return html('span', { className: 'kept-frame', style }, label)
+  return labelled(html('span', { className: 'kept-frame', style }), label)
 }
 
 function emu(text: string | undefined): number | undefined {

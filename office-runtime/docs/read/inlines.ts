@@ -2,6 +2,7 @@
 import type { JSONContent } from '@tiptap/core'
 import { child, outerXml, type XmlNode } from '../../package/xml'
 import { order, RUN } from '../format/properties'
+import { textIn } from '../format/values'
 import type { KeptObject, Piece } from '../model'
 import { fieldStep, hasLooseEnd, type Reader } from './reader'
 
@@ -81,7 +82,10 @@ export function readInlines(reader: Reader, all: Piece[]): JSONContent[] {
       pieces.map(({ node }) => node),
     )
     const run = object.level === 'run' ? pieces[0]!.run : undefined
-    inlines.push({ type: 'object', attrs: { id }, marks: marksOf(wrapper, run) })
+    const [text, marks] = [fieldText(object), marksOf(wrapper, run)]
+    if (!text) return void inlines.push({ type: 'object', attrs: { id }, marks })
+    inlines.push({ type: 'field', attrs: { id }, content: [{ type: 'text', text }], marks })
+    reader.position += text.length + 1
   }
 
   function marksOf(id: number | null, run: XmlNode | undefined) {
@@ -121,6 +125,12 @@ function findField(pieces: Piece[], start: number) {
     if (INVISIBLE_FIELDS.test(instruction) || hasLooseEnd(own.map(one => one.node))) return
     return { own, field: { instruction, result: pieces.slice(resultStart ?? at, at) } }
   }
+}
+
+/** The words that a field shows. Empty for other objects. */
+export function fieldText({ field }: Pick<KeptObject, 'field'>): string {
+  const shown = field?.result.filter(({ node }) => !/^w:(del|moveFrom)$/.test(node.name)) ?? []
+  return shown.map(({ node }) => textIn(node).replace(/[\r\n]/g, ' ')).join('')
 }
 
 /** Text typed at the edge of a field stays outside it. */

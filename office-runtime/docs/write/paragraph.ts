@@ -2,6 +2,7 @@
 import type { Node } from '@tiptap/pm/model'
 import { parseXml, type XmlNode } from '../../package/xml'
 import { element, escapeXml, rewrite } from '../../package/xml-edit'
+import { textByPosition } from '../../page/inline-content'
 import { PARAGRAPH, PARAGRAPH_ORDER, RUN, untracked } from '../format/properties'
 import type { Marker, Story, WordFile } from '../model'
 import { CHARACTERS } from '../read/inlines'
@@ -57,7 +58,7 @@ function itemsOf(story: Story, paragraph: Node, markers: PlacedMarker[]): Item[]
     }
     from = to
   }
-  const text = markers.length ? paragraph.textBetween(0, paragraph.content.size, '', ' ') : ''
+  const text = markers.length ? textByPosition(paragraph, ' ') : ''
   for (const { marker, offset } of markers) {
     // Half a surrogate pair is no character, and would be left out.
     addContent((text.codePointAt(offset - 1) ?? 0) > 0xffff ? offset + 1 : offset)
@@ -68,7 +69,7 @@ function itemsOf(story: Story, paragraph: Node, markers: PlacedMarker[]): Item[]
 }
 
 function writeInline(story: Story, node: Node): string {
-  const object = node.type.name === 'object' ? story.objects[node.attrs.id] : undefined
+  const object = story.objects[node.attrs.id]
   if (object?.level === 'inline') return object.xml
   const formats = runOf(node)?.attrs
   const properties = formats ? RUN.write(story.runProperties[formats.properties], formats) : ''

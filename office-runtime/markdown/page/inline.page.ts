@@ -1,6 +1,10 @@
 /** Links, pictures and wrapped lines. Nothing here ever loads or opens an address. */
 import { Mark } from '@tiptap/core'
 import Image from '@tiptap/extension-image'
+import { isHistoryTransaction } from '@tiptap/pm/history'
+import type { Mark as ModelMark, Node } from '@tiptap/pm/model'
+import { Plugin } from '@tiptap/pm/state'
+import { keepOverwritten } from '../../page/inline-content'
 import { carried } from './attributes.page'
 
 declare module '@tiptap/core' {
@@ -27,8 +31,24 @@ export const Link = Mark.create({
   priority: 1000,
   inclusive: false,
   keepOnSplit: false,
+  extendMarkSchema: ({ name }) => ({ isLink: () => name === 'link' }),
   addAttributes: () => ({ href: text('href'), title: text('title'), ...REFERENCE }),
   parseHTML: () => [{ tag: 'a[href]' }, { tag: 'a[data-href]' }],
+  addProseMirrorPlugins() {
+    const isLink = ({ type }: ModelMark) => type === this.type
+    return [
+      new Plugin({
+        appendTransaction(changes, _before, { tr }) {
+          const [change, more] = changes.filter(({ docChanged }) => docChanged)
+          // Changing marks would end the input method's composition.
+          const isKept = !change || more || isHistoryTransaction(change)
+          if (isKept || change.getMeta('composition') !== undefined) return
+          keepOverwritten(change, tr, isLink)
+          return tr.docChanged ? tr : undefined
+        },
+      }),
+    ]
+  },
   renderHTML({ mark: { attrs }, HTMLAttributes }) {
     // A web address stays a link when it is copied into another program.
     const href = /^(https?|mailto):/i.test(attrs.href) ? attrs.href : null
@@ -56,6 +76,7 @@ export const Link = Mark.create({
 
 /** The page has neither paths nor a network, so only a picture inside the file can show. */
 export const Picture = Image.extend({
+  extendNodeSchema: () => ({ nameOf: ({ attrs }: Node) => attrs.alt || attrs.src }),
   addAttributes: () => ({ src: text('src'), alt: text('alt'), title: text('title'), ...REFERENCE }),
   parseHTML: () => [{ tag: 'img[src]' }, { tag: 'span[data-src]' }],
   renderHTML({ node, HTMLAttributes }) {

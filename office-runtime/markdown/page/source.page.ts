@@ -70,7 +70,7 @@ export const SourceInline = Node.create({
   ],
 })
 
-/** Source text that is pasted from another file arrives as code. */
+/** Source text that is pasted from another file arrives as code, unless the file can hold it. */
 export function withoutForeignSource(
   content: Fragment,
   canHold: (node: ModelNode) => boolean,
@@ -84,4 +84,45 @@ export function withoutForeignSource(
     return node.textContent ? schema.text(node.textContent, [schema.mark('code')]) : []
   })
   return Fragment.fromArray(nodes)
+}
+
+const DEFINED_NOTE = /^\[\^([^\]]+)\]:/
+const NOTE = /\[\^([^\]]+)\]/g
+
+/** Footnotes from another file get new names where this file has other notes of their names. */
+export function withOwnNotes(content: Fragment, doc: ModelNode): Fragment {
+  const [own, pasted] = [notesIn(doc.content), notesIn(content)]
+  const names = new Map<string, string>()
+  let number = 0
+  for (const [name, text] of pasted) {
+    if ((own.get(name) ?? text) === text) continue
+    do number++
+    while (own.has(String(number)) || pasted.has(String(number)))
+    names.set(name, String(number))
+  }
+  return names.size ? rename(content) : content
+
+  function rename(nodes: Fragment): Fragment {
+    const renamed = nodes.content.map(node => {
+      if (node.attrs.kind !== 'footnote')
+        return node.isText ? node : node.copy(rename(node.content))
+      const text = node.textContent.replace(NOTE, (all, name) =>
+        names.has(name.toLowerCase()) ? `[^${names.get(name.toLowerCase())}]` : all,
+      )
+      const holder = node.isBlock ? node.firstChild! : node
+      const changed = holder.copy(textOf({ textContent: text }, node.type.schema))
+      return node.isBlock ? node.copy(Fragment.from(changed)) : changed
+    })
+    return Fragment.fromArray(renamed)
+  }
+}
+
+function notesIn(content: Fragment): Map<string, string> {
+  const notes = new Map<string, string>()
+  content.descendants(node => {
+    const name = node.type.name === 'sourceBlock' && DEFINED_NOTE.exec(node.textContent)?.[1]
+    if (name) notes.set(name.toLowerCase(), node.textContent)
+    return !node.isTextblock
+  })
+  return notes
 }

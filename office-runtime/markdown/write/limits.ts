@@ -1,8 +1,14 @@
 /** What markdown can't hold although the editor's schema could. A change that leads there is refused. */
 import type { Attrs, Node as ModelNode } from '@tiptap/pm/model'
+import type * as Md from 'mdast'
+import { blockContent } from '../read/content'
+import { parseFragment } from '../read/syntax'
 import { isFrontMatter, staysApart } from './file'
+import { textIn } from './phrasing'
 
 const MAX_LIST_NUMBER = 999_999_999
+/** For source text from elsewhere, since the parser's time grows with the square of the length. */
+const MAX_SOURCE_LENGTH = 8 * 1024
 
 const isWithin = (value: number, least: number, most: number) =>
   Number.isInteger(value) && value >= least && value <= most
@@ -42,7 +48,7 @@ const RULES: Record<string, (node: ModelNode) => boolean> = {
     attrs.kind !== 'definition' || marks.every(mark => mark.type.name !== 'link'),
 }
 
-/** Source text can be moved, copied and deleted, but neither changed nor made. */
+/** HTML and front matter can be moved, copied and deleted, but neither changed nor made. */
 export function createLimits(opened: ModelNode) {
   const sources = new Set<string>()
   /** Such as a `<script>` without its end tag, which would swallow a block that followed it. */
@@ -61,7 +67,7 @@ export function createLimits(opened: ModelNode) {
     const isFine =
       node.type.validContent(node.content) &&
       (RULES[node.type.name]?.(node) ?? true) &&
-      (!('kind' in node.attrs) || sources.has(sourceKey(node))) &&
+      (!('kind' in node.attrs) || sources.has(sourceKey(node)) || isHarmless(node)) &&
       node.marks.every(({ type, attrs }) => type.name !== 'link' || isTarget(attrs.href, attrs)) &&
       node.children.every((child, index) => canHold(child) && isInPlace(child, index, node))
     if (isFine) passed.add(node)
@@ -74,6 +80,30 @@ export function createLimits(opened: ModelNode) {
     return index === parent.childCount - 1 || !unclosed.has(node.textContent)
   }
 }
+
+/**
+ * Formulas and footnotes may come from other files. Any web page could pass off its HTML as one, and programs that know
+ * no formulas would read it as HTML.
+ */
+function isHarmless(node: ModelNode): boolean {
+  const { attrs, textContent: text } = node
+  if (!isOneOf(attrs.kind, 'formula', 'footnote')) return false
+  if (text.length > MAX_SOURCE_LENGTH || /[\0\r]/.test(text)) return false
+  const [block, more] = parseFragment(text, [text.slice(1, -1)]).children
+  if (!block || more || hasHtml(parseFragment(text.replaceAll('$', 'x')))) return false
+  const read = blockContent(block, text, new Map())
+  const [inline, another] = node.isBlock ? [read] : (read.content ?? [])
+  return (
+    !another &&
+    inline?.type === node.type.name &&
+    inline.attrs!.kind === attrs.kind &&
+    textIn(inline) === text &&
+    !isUnclosed(node)
+  )
+}
+
+const hasHtml = (node: Md.Nodes): boolean =>
+  node.type === 'html' || ('children' in node && node.children.some(hasHtml))
 
 const isUnclosed = (node: ModelNode) =>
   node.type.name === 'sourceBlock' && !staysApart(node.textContent, '\n\n', 'text')

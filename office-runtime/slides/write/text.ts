@@ -1,16 +1,10 @@
 /** Changes the text of a `p:txBody`. Paragraphs, runs and fields that an edit doesn't touch keep their XML. */
+import type { Replacement } from '../../../app/src/lib/text-difference'
 import { child, childrenNamed, outerXml, type XmlNode } from '../../package/xml'
 import { element, escapeXml, rewrite } from '../../package/xml-edit'
 import { inlinesOf } from '../read/text'
 
 const LINKS = ['a:hlinkClick', 'a:hlinkMouseOver']
-
-/** Offsets count in the text with "\n" between its paragraphs. */
-export interface Replacement {
-  from: number
-  to: number
-  text: string
-}
 
 interface Inline {
   text: string
@@ -40,7 +34,10 @@ export function paragraphsOf(body: XmlNode, slideNumber: number): EditedParagrap
   })
 }
 
-/** Each new line takes the place of one of the paragraphs in the range; further lines are like the last of them. */
+/**
+ * Each new line takes the place of one of the paragraphs in the range; further lines are like the last of them. Offsets
+ * count in the text with "\n" between its paragraphs.
+ */
 export function replace(paragraphs: EditedParagraph[], { from, to, text }: Replacement) {
   if (from === to && !text) return paragraphs
   const [start, end] = [locate(paragraphs, from), locate(paragraphs, to)]

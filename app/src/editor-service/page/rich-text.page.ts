@@ -4,6 +4,7 @@ import type { Node } from '@tiptap/pm/model'
 import type {} from '@tiptap/starter-kit' // declares the commands undo and redo
 import type { TextPageInput } from '../page-calls'
 import { findEditor, followUser } from './rich-editor.page'
+import { piecesOf, positionAt } from './rich-text-pieces.page'
 import { writeRichText } from './rich-text-write.page'
 import { findAll, operate, type Span, type TextSurface } from './text-operations.page'
 
@@ -51,11 +52,16 @@ function find(doc: Node, query: string, limit: number): Span[] {
   doc.descendants((node, position) => {
     if (spans.length >= limit) return false
     if (!node.isTextblock) return true
-    // One character for every position, so that an index into the text is an offset into the block.
-    const text = node.children.map(child => child.text ?? OBJECT_REPLACEMENT.repeat(child.nodeSize))
+    const pieces = piecesOf(node, { from: 0, to: node.content.size })
+    const text = pieces.map(({ node, text }) =>
+      node.isText || !node.isLeaf ? text : OBJECT_REPLACEMENT,
+    )
     for (const index of findAll(text.join(''), query, limit - spans.length)) {
-      const from = position + 1 + index
-      spans.push({ from, to: from + query.length })
+      const [from, to] = [
+        positionAt(pieces, index),
+        positionAt(pieces, index + query.length, 'end'),
+      ]
+      spans.push({ from: position + 1 + from, to: position + 1 + to })
     }
     return false
   })
