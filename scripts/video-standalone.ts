@@ -4,6 +4,7 @@
  * `video-workspace/standalone/install.js`.
  */
 import { execFileSync } from 'node:child_process'
+import { createHash } from 'node:crypto'
 import fs from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
@@ -81,13 +82,17 @@ async function packLattice(folder: string): Promise<Record<string, string>> {
     return Object.fromEntries(
       LATTICE.map(name => {
         const source = path.join(scratch, name)
-        for (const [file, text] of files) {
-          const inside = path.relative(name, file)
-          if (inside.startsWith('..')) continue
+        const own = [...files]
+          .map(([file, text]) => [path.relative(name, file), text] as const)
+          .filter(([inside]) => !inside.startsWith('..'))
+          .sort(([one], [other]) => (one < other ? -1 : 1))
+        for (const [inside, text] of own) {
           fs.mkdirSync(path.join(source, 'package'), { recursive: true })
           fs.writeFileSync(path.join(source, 'package', inside), text)
         }
-        const archive = `${name.replace('@', '').replace('/', '-')}.tgz`
+        // An update is installed only if the name differs: the version stays the same.
+        const hash = createHash('sha256').update(JSON.stringify(own)).digest('hex').slice(0, 12)
+        const archive = `${name.replace('@', '').replace('/', '-')}-${hash}.tgz`
         execFileSync('tar', ['-czf', path.join(folder, archive), '-C', source, 'package'])
         return [name, `file:${archive}`]
       }),

@@ -190,8 +190,19 @@ test.each(['docx', 'md', 'xlsx'] as const)(
     await editor.run(`document.querySelector('.switch input').focus()`)
     await press('Space')
     await editor.waitFor(`document.activeElement.matches('.switch :not(:checked)')`)
+    await press('Tab')
+    await editor.waitFor(`!document.activeElement.closest('.switch, main, body:focus')`)
   },
 )
+
+test('Tab leads through the fields of a form', async () => {
+  const { editor, press } = await open('pdf')
+  const fields = `[...document.querySelectorAll('main :is(input, select, textarea)')]`
+  await editor.waitFor(`${fields}.length > 1`)
+  await editor.run(`${fields}[0].focus()`)
+  await press('Tab')
+  await editor.waitFor(`${fields}.indexOf(document.activeElement) > 0`)
+})
 
 test('with auto-save on, losing the focus and closing save without a question', async () => {
   const { change, click, editor, isDirty, read, requestClose } = await open('md')

@@ -66,9 +66,9 @@ function runCli(input: string) {
   return spawnSync(process.execPath, [script('cli.js')], options)
 }
 
-async function openHost(workspace: string, options: object = {}) {
+async function openHost(workspace: string, options: object = {}, node = process.execPath) {
   const temporary = fs.mkdtempSync(path.join(folder, 'tmp-'))
-  const host = spawn(process.execPath, [script('cli.js')], {
+  const host = spawn(node, [script('cli.js')], {
     env: { ...environment, TMPDIR: temporary },
     stdio: ['pipe', 'pipe', 'inherit'],
   })
@@ -148,6 +148,76 @@ test('a browser opens the editor, changes a text and saves the film', async () =
   await stranger.goto(page.url())
   await stranger.getByText('编辑会话已失效，请重新打开').waitFor()
 }, 400_000)
+
+test('changes that are in no version yet are there when the editor is opened again', async () => {
+  const { workspace } = createProject()
+  const browser = await chromium.launch({ executablePath: findChromium(), args: ['--no-sandbox'] })
+  onTestFinished(() => browser.close())
+  const open = async () => {
+    const host = await openHost(workspace)
+    const page = await browser.newPage()
+    page.setDefaultTimeout(100_000)
+    await page.goto(host.url)
+    await page.waitForSelector('[data-video-preview-revision]')
+    await page.getByText('编辑文字').click()
+    return { host, page, field: page.getByLabel('修改文字：你好') }
+  }
+  const first = await open()
+  const { revision } = await first.host.ask('state')
+  const note = { revision, sceneId: 'intro', frame: 2, note: '换成晚安' }
+  const item = await first.host.request('annotate', { ...note, includeScreenshot: false })
+  const copy = { batchId: crypto.randomUUID(), revision, items: [{ ...item, number: 1 }] }
+  await first.host.request('transfer', copy)
+  await first.field.fill('早上好')
+  const stored = path.join(workspace, '.video-editor.json')
+  await vi.waitFor(() => expect(fs.readFileSync(stored, 'utf8')).toContain('早上好'), 60_000)
+  await first.host.ask('close', {})
+  await first.host.ended
+  await first.page.getByRole('status').getByText('编辑服务已结束').waitFor()
+
+  const second = await open()
+  expect(await second.field.inputValue()).toBe('早上好')
+  // This host knows nothing of a note that was copied before, until the user copies it again.
+  const { editingId, projectPath } = await second.host.ask('agent/prepare', {
+    revision,
+    frames: [0],
+  })
+  const scene = 'export default () => <h1>晚安</h1>'
+  fs.writeFileSync(path.join(projectPath, 'src/Intro.tsx'), scene)
+  const commit = { editingId, annotationPaths: [item.contextPath] }
+  expect((await second.host.ask('agent/commit', commit)).error).toContain('请重新复制')
+  const again = await second.host.request('annotate', { ...note, includeScreenshot: false })
+  const batch = { batchId: crypto.randomUUID(), revision, items: [{ ...again, number: 1 }] }
+  await second.host.request('transfer', batch)
+  const annotationPaths = [again.contextPath]
+  expect(await second.host.ask('agent/commit', { editingId, annotationPaths })).toMatchObject({
+    resolvedAnnotationIds: [again.annotation.id],
+  })
+}, 300_000)
+
+test('a film is exported on the oldest Node.js that an agent may have', async () => {
+  const own = path.join(folder, 'old-node')
+  const packageName = `node-${process.platform}-${process.arch}`
+  execFileSync('npm', [
+    'install',
+    '--no-audit',
+    '--no-fund',
+    '--prefix',
+    own,
+    `${packageName}@20.19.0`,
+  ])
+  const node = path.join(own, 'node_modules', packageName, 'bin', 'node')
+  const { workspace, project } = createProject()
+  const host = await openHost(workspace, {}, node)
+  const { revision } = await host.ask('state')
+  await host.ask('export', { revision })
+  await vi.waitFor(async () => expect((await host.ask('status')).status).not.toBe('rendering'), {
+    timeout: 200_000,
+    interval: 500,
+  })
+  expect(await host.ask('status')).toMatchObject({ status: 'done' })
+  expect(fs.readdirSync(path.join(project, 'exports'))).toHaveLength(1)
+}, 300_000)
 
 test('one key closes one thing, one drag is one step, and everything can be reached', async () => {
   const film = `import { useFrame } from 'lattice'

@@ -16,8 +16,11 @@ export function keepFocusInText(focusText: (press?: PointerEvent) => void) {
     if (!isWithin(event, TAKES_KEYS)) event.preventDefault()
   })
   addEventListener('pointerdown', waitForEnd, true)
-  // What had the focus may have been hidden. If it is only drawn anew, it gets the focus back by itself.
-  addEventListener('focusout', () => queueMicrotask(() => isInUse() || giveBack()))
+  // What had the focus may have been hidden. If it is only drawn anew, it gets the focus back by itself. With a related
+  // target the focus is on its way there, as by Tab.
+  addEventListener('focusout', ({ relatedTarget }) => {
+    if (!relatedTarget) queueMicrotask(() => isInUse() || giveBack())
+  })
   // A field that was closed while the window was in the background has lost the focus without an event.
   addEventListener('focus', () => giveBack())
 

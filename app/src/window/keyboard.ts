@@ -8,6 +8,8 @@ import type { BrowserWindow, View, WebContents, WebContentsView } from 'electron
 
 /** What a page opens this soon after a click, the user has opened. */
 const CLICK_LASTS_MS = 2000
+/** A long press selects a word. */
+const TOUCHES = ['gestureTap', 'gestureLongPress']
 /** Stored on the window, since the office runtime has its own copy of this module. */
 const KEYBOARD = Symbol.for('orvodesk.keyboard')
 
@@ -137,7 +139,7 @@ function followKeyboard(window: BrowserWindow) {
     }
     page.on('before-mouse-event', (_event, { type }) => type === 'mouseDown' && press())
     // A touchscreen sends no mouse events.
-    page.on('input-event', (_event, { type }) => type === 'gestureTap' && press())
+    page.on('input-event', (_event, { type }) => TOUCHES.includes(type) && press())
     if (page !== own) page.once('destroyed', () => release(page))
   }
 

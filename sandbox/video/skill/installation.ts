@@ -30,7 +30,7 @@ function writeSourceManifest(root: string) {
       if (fs.statSync(path.join(folder, file)).isFile())
         hash.update(`${name}/${file}\n`).update(fs.readFileSync(path.join(folder, file)))
   }
-  const manifest = { commonSourceHash: hash.digest('hex'), nodeMinimum: '20.12.0' }
+  const manifest = { commonSourceHash: hash.digest('hex'), nodeMinimum: '20.19.0' }
   fs.writeFileSync(path.join(root, 'source-manifest.json'), JSON.stringify(manifest))
 }
 

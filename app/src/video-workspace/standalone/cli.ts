@@ -20,7 +20,7 @@ async function run(text: string) {
   if (input.action !== 'open') throw new Error('独立编辑器启动动作无效')
   const host = await createStandaloneHost({ ...input, layout })
   const close = () => void host.close().catch(() => {}) // nobody is left to tell
-  process.once('SIGINT', close).once('SIGTERM', close)
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.once(signal, close)
   print({
     success: true,
     url: host.url,

@@ -16,6 +16,7 @@ import { VideoRuntime } from '../engine/VideoRuntime'
 import { VideoService } from '../engine/VideoService'
 import type { VideoRuntimeLayout } from '../runtime-layout'
 import { type CopyItem, createAnnotationCopies } from './annotation-copies'
+import { createEditorStorage } from './editor-storage'
 import { createFrameCapture } from './frame-capture'
 import { createHttpServer, readJsonBody, refuse, sendValue } from './http-answers'
 import { startIdleTimer } from './idle-timer'
@@ -78,6 +79,7 @@ export async function createStandaloneHost(options: StandaloneOptions) {
     allowed: async () => Boolean(await checkWorkspace()) && !closing,
   })
   const copies = createAnnotationCopies(projectFolder)
+  const storage = createEditorStorage(workspace)
   const requests = createVideoRequests({
     service,
     runtime,
@@ -202,6 +204,8 @@ export async function createStandaloneHost(options: StandaloneOptions) {
 
   async function answerPage({ action, input }: Fields): Promise<unknown> {
     if (action === 'initialize') return { sessionId: SESSION, transferMode: 'copy' }
+    if (action === 'storage') return storage.read()
+    if (action === 'store') return storage.write(fieldsOf(input))
     const resolvedAnnotationIds = copies.resolvedIds()
     const answer = await requests.request(textOf(action), input)
     if (action === 'open') return { ...fieldsOf(answer), resolvedAnnotationIds }

@@ -1,6 +1,7 @@
 /** Says that the newest state of the project can't be shown yet; the preview before it stays in use. */
 import { ChevronDown, CircleAlert, LoaderCircle, RotateCw } from 'lucide-react'
 import { useEffect, useState } from 'react'
+import { EDITOR_GONE } from '../../shared/editorGone'
 import { Button } from '../design-system'
 import { useUiText } from '../lib/ui-text'
 import type { VideoRefreshIssue } from './state'
@@ -27,9 +28,11 @@ export function VideoRefreshNotice(props: VideoRefreshNoticeProps) {
         <strong>{text(isPersistent ? '新画面暂时未就绪' : '正在同步修改')}</strong>
         <span>
           {text(
-            hasPreview
-              ? '已保留当前预览，准备好后会自动切换。'
-              : '正在准备视频预览，就绪后会自动显示。',
+            issue.message.includes(EDITOR_GONE)
+              ? EDITOR_GONE
+              : hasPreview
+                ? '已保留当前预览，准备好后会自动切换。'
+                : '正在准备视频预览，就绪后会自动显示。',
           )}
         </span>
       </div>
