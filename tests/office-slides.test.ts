@@ -73,7 +73,14 @@ function input(method: string, parameters: object) {
   )
 }
 
-const KEY_CODES: Record<string, number> = { Backspace: 8, Enter: 13, End: 35, Home: 36, Delete: 46 }
+const KEY_CODES: Record<string, number> = {
+  Backspace: 8,
+  Tab: 9,
+  Enter: 13,
+  End: 35,
+  Home: 36,
+  Delete: 46,
+}
 const [CONTROL, SHIFT] = [2, 8]
 
 async function keys(...presses: (string | [key: string, modifiers: number])[]) {
@@ -103,6 +110,23 @@ function drag(from: string, to: string | { x: number; y: number }) {
       await user.release()
     },
     { address: EDITOR, from, to },
+  )
+}
+
+/** Clicks at a place in an element, measured from 0 to 1 on both axes. */
+async function clickAt(selector: string, [x, y]: [x: number, y: number], times = 1) {
+  await client.evaluate(
+    async ({ findFrame, user }, { address, selector, x, y, times }) => {
+      const frame = findFrame(address)!
+      const middle = await user.find(frame, selector)
+      const { width, height } = (await frame.executeJavaScript(
+        `document.querySelector(${JSON.stringify(selector)}).getBoundingClientRect().toJSON()`,
+      )) as DOMRect
+      const point = { x: middle.x + (x - 0.5) * width, y: middle.y + (y - 0.5) * height }
+      for (let clickCount = 1; clickCount <= times; clickCount++)
+        await user.click(point, { clickCount })
+    },
+    { address: EDITOR, selector, x, y, times },
   )
 }
 
@@ -192,7 +216,7 @@ test('typing, Enter, Shift+Enter, deleting and pasting keep the look of each run
   await doc.click(`${shape('3')} span:nth-child(2)`)
   await doc.editor.run('getSelection().collapse(getSelection().anchorNode, 2)')
   await type('.5')
-  await keys('End', 'Enter', 'Enter', 'Backspace')
+  await keys('End', 'Enter', 'Enter', 'Backspace', ['Tab', SHIFT])
   await type('甲')
   await keys(['Enter', SHIFT])
   await type('乙')
@@ -220,6 +244,42 @@ test('typing, Enter, Shift+Enter, deleting and pasting keep the look of each run
   expect([await doc.textInModel(2, '3'), await doc.textOnStage('3')]).toEqual(['空', '空'])
 })
 
+test('the first click on a paragraph puts the caret there, and one on a cell deletes nothing', async () => {
+  const doc = await open()
+  await doc.click(thumbnail(2))
+  const [first, second, ...rest] = (await doc.textInModel(2, '3')).split('\n')
+  const paragraph = `${shape('3')} p:nth-child(2)`
+  const places: [place: [number, number], text: string][] = [
+    [[0.98, 0.7], `${second}字`], // right of its last letter
+    [[0.07, 0.7], `字${second}`], // on its sign
+    [[0.98, 0.05], `字${second}`], // in the gap above it
+  ]
+  for (const [place, text] of places) {
+    await clickAt(paragraph, place)
+    await type('字')
+    expect(await doc.textInModel(2, '3')).toBe([first, text, ...rest].join('\n'))
+    await keys('Backspace', 'Escape', 'Escape')
+  }
+
+  await clickAt(paragraph, [0.5, 0.7], 3)
+  await type('新')
+  expect(await doc.textInModel(2, '3')).toBe([first, '新', ...rest].join('\n'))
+  await clickAt(paragraph, [0.15, 0.7], 3)
+  await compose('xin')
+  await type('心')
+  expect(await doc.textInModel(2, '3')).toBe([first, '心', ...rest].join('\n'))
+  await clickAt(paragraph, [0.15, 0.7], 3)
+  await keys('Backspace')
+  expect(await doc.textInModel(2, '3')).toBe([first, ...rest].join('\n'))
+
+  await doc.click(thumbnail(4))
+  await doc.click(`${shape('3')} td`)
+  await keys('Backspace')
+  expect(await doc.frameInModel(4, '3')).toBeDefined()
+  await keys('Delete')
+  expect(await doc.frameInModel(4, '3')).toBe(undefined)
+})
+
 test('paragraphs that are cut and pasted come back as they were', async () => {
   const doc = await open()
   await doc.click(thumbnail(2))
@@ -229,7 +289,11 @@ test('paragraphs that are cut and pasted come back as they were', async () => {
   await command('cut')
   expect(await doc.textInModel(2, '3')).toBe('')
   await command('paste')
-  expect(await doc.textInModel(2, '3')).toBe(before.replaceAll('\v', '\n'))
+  expect(await doc.textInModel(2, '3')).toBe(before)
+  expect(await doc.save()).toBe(true)
+  const slide = await doc.part('slides/slide2')
+  expect(slide).toMatch(/b="1">(?:(?!<a:r>).)*<a:t>38%<\/a:t>/)
+  expect(slide.match(/<a:pPr[^>]*lvl="1"/g)).toHaveLength(3)
 })
 
 test('a composition outlives an agent’s edit of its box, and a save, which takes it in', async () => {
@@ -314,6 +378,18 @@ test('shapes are moved, sized and deleted with mouse and keys, and slides reorde
   await keys(['z', CONTROL])
   expect((await doc.frameInModel(3, '8')).width).toBeGreaterThan(star.width)
 
+  // Dragged onto a thumbnail, it stays in sight.
+  await drag(shape('8'), thumbnail(1))
+  const { x, width } = await doc.frameInModel(3, '8')
+  expect(x + width).toBeGreaterThan(0)
+
+  // Delete after typing in a member of a group would take all of them.
+  await doc.click(`${shape('11')} span`)
+  await keys('Escape', 'Delete')
+  expect(await doc.frameInModel(3, '10')).toBeDefined()
+  await keys('Tab', 'Delete')
+  expect(await doc.frameInModel(3, '10')).toBe(undefined)
+
   await drag(thumbnail(1), thumbnail(4))
   await doc.shows('.slide-counter', '4 / 5')
   await doc.click('.ribbon button')
@@ -366,23 +442,42 @@ test('a preview changes nothing; its show skips hidden slides, and Escape ends o
   expect([await doc.settle(), await doc.textOnStage('2')]).toEqual([false, TITLE])
   expect((await doc.agentWrites(1, '2', '新')).error.code).toBe('READ_ONLY_VIEW')
 
+  const width = await doc.editor.run<number>('innerWidth')
+  const fillsWindow = `document.querySelector('.slideshow .slide').clientWidth > ${width}`
+  const isOver = `!document.querySelector('.slideshow') && innerWidth === ${width}`
   await keys('F5')
   await doc.shows('.slideshow', TITLE)
+  await doc.editor.waitFor(fillsWindow)
   await keys(' ')
   await doc.shows('.slideshow', '从想法到客户')
   await doc.click('.slideshow')
   await keys('ArrowRight', 'ArrowLeft')
   await doc.shows('.slideshow', '各区域业绩')
   await keys('Escape')
-  expect(await doc.editor.text('.slideshow')).toBe(null)
+  await doc.editor.waitFor(isOver)
   await doc.shows('.slide-counter', '4 / 5')
 
-  const width = await doc.editor.run<number>('innerWidth')
   await office.call('play', doc.viewId)
   await doc.shows('.slideshow', TITLE)
-  await doc.editor.waitFor(`document.querySelector('.slideshow .slide').clientWidth > ${width}`)
+  await doc.editor.waitFor(fillsWindow)
   await keys('End', ' ', ' ')
-  await doc.editor.waitFor(`!document.querySelector('.slideshow') && innerWidth === ${width}`)
+  await doc.editor.waitFor(isOver)
+})
+
+test('after a look at the slide show the user types on where he was', async () => {
+  const doc = await open()
+  const width = await doc.editor.run<number>('innerWidth')
+  await doc.click(thumbnail(2))
+  await clickAt(`${shape('2')} p`, [0.9, 0.5])
+  await keys('F5')
+  await doc.editor.waitFor(`innerWidth > ${width}`)
+  await doc.shows('.slideshow', TITLE)
+  await command('selectAll')
+  await command('cut')
+  await keys('Escape')
+  await type('！')
+  expect(await doc.textInModel(2, '2')).toBe('今年的三件大事！')
+  await doc.editor.waitFor(`innerWidth === ${width}`)
 })
 
 test('of a long deck only the thumbnails near the view are drawn', async () => {

@@ -7,6 +7,7 @@ import {
   MARKDOWN_DIRTY_CHANGED,
   MENU_COMMAND,
   OFFICE_PREVIEW_RENDERER_STATUS_CHANNEL,
+  SLIDE_SHOW_STARTED,
   THEME_CHANGED,
   WORKBOOK_PENDING_EDITS,
 } from '../../app/src/documents/office-preview/editor-channels'
@@ -40,6 +41,7 @@ contextBridge.exposeInMainWorld('orvoOfficeHost', {
     if (kind === 'xlsx') tell(WORKBOOK_PENDING_EDITS, Number(isDirty))
     if (kind === 'markdown') tell(MARKDOWN_DIRTY_CHANGED, isDirty)
   },
+  reportSlideShow: () => tell(SLIDE_SHOW_STARTED),
 
   onModelNews: listener => void subscribe(MODEL_NEWS, listener),
   onThemeChanged: listener => void subscribe(THEME_CHANGED, listener),

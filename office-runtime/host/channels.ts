@@ -40,6 +40,7 @@ export interface HostBridge {
   reportStatus(status: RendererStatus): void
   reportOperation(type: 'edit' | 'parse-start' | 'parse-result', failure?: string): void
   reportDirty(kind: string, isDirty: boolean): void
+  reportSlideShow(): void
   onModelNews(listener: (news: unknown) => void): void
   onThemeChanged(listener: (theme: Theme) => void): void
   onMenuCommand(listener: (command: ZoomCommand) => void): void

@@ -54,6 +54,10 @@ export async function openSlides({ bytes, editable, tellPage }: DocumentSource) 
     part: ({ part }) => parts[Number(part)]!,
     catchUp: ({ revision }) => deck.since(revision),
     picture: ({ picture }) => pictureQueue.run(() => readPicture(textOf(picture))),
+    copy(message) {
+      deck.copyText(message)
+      return null
+    },
     select({ slide, shapes, isComposing }) {
       deck.selection = {
         slide: Number.isInteger(slide) ? Number(slide) : 0,

@@ -21,7 +21,7 @@ startEditor<DeckOpening>('pptx', async shell => {
   const deck = await loadDeck(shell.content)
   const stage = createStage(deck, shell)
   const list = createSlideList({ deck, stage, moveSlide: (id, to) => moveSlide(id, () => to) })
-  const show = createSlideShow(deck, stage.goTo)
+  const show = createSlideShow(deck, endShow)
   const { lock } = shell.content
   const count = deck.slides().length
   const position = () => deck.positionOf(stage.slideId())
@@ -33,7 +33,7 @@ startEditor<DeckOpening>('pptx', async shell => {
   shell.main.append(html('div', { className: 'slides' }, list.element, stage.element))
   stage.fit()
   followMouse(stage)
-  followKeys({ deck, stage, play, moveSlideBy })
+  followKeys({ deck, stage, play: show.start, moveSlideBy })
   const slidesApi = { isDirty: () => deck.settle().then(() => deck.isDirty() || isTyping()) }
   Object.assign(window, { slidesApi, orvoOfficeReadSlideSelection: stage.readSelection })
 
@@ -55,7 +55,7 @@ startEditor<DeckOpening>('pptx', async shell => {
         label: LABELS.play,
         icon: PLAY_ICON,
         isEnabled: () => count > 0,
-        run: () => play(stage.slideId()),
+        run: () => show.start(stage.slideId()),
       }),
     ],
     editControls: lock ? [lockNotice(lock === 'signed' ? SIGNED : LABELS.locked)] : editControls(),
@@ -83,9 +83,12 @@ startEditor<DeckOpening>('pptx', async shell => {
     ]
   }
 
-  function play(fromId?: string) {
+  /** After a mere look the user types on where he was. Otherwise a key too many must not change anything. */
+  function endShow(lastId: string | undefined, hasPaged: boolean) {
+    const typing = stage.typing()
+    if (typing && !hasPaged) return typing.focus()
     stage.select([])
-    show.start(fromId)
+    if (lastId) stage.goTo(lastId)
   }
 
   function moveSlideBy(steps: number) {

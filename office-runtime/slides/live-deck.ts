@@ -1,8 +1,9 @@
 /** The deck that the user and agents edit together: its history, and what its page has yet to hear of. */
 import { codedError } from '../../app/src/lib/coded-error'
+import type { Fields } from '../../app/src/lib/values'
 import { createHistory } from './history'
 import type { Change, ModelState } from './model'
-import { applyOperations } from './operations'
+import { applyOperations, type Copy, copyFrom } from './operations'
 import type { Presentation } from './read/presentation'
 import type { SlideState } from './read/slide'
 
@@ -24,6 +25,7 @@ export function createLiveDeck({ slides: opened, lock }: Presentation, editable:
   let revision = 0
   /** The last revision that didn't come from the page's own edits, such as an agent's. */
   let surprise = 0
+  let copy: Copy | undefined
 
   return {
     editable,
@@ -34,13 +36,17 @@ export function createLiveDeck({ slides: opened, lock }: Presentation, editable:
     selection: { slide: 0, shapes: [] as string[], isComposing: false },
     slidesToSave: (version: unknown) => history.keep(version).slides,
 
+    copyText(message: Fields) {
+      copy = copyFrom(slides(), message)
+    },
+
     editForPage(seen: unknown, ops: unknown, burst: string | undefined): Change {
       requireEditable()
       if (typeof seen !== 'number' || !(seen >= surprise && seen <= revision))
         throw codedError('stale')
       const before = slides()
       try {
-        const next = applyOperations(before, ops)
+        const next = applyOperations(before, ops, copy)
         if (next.slides.some((slide, at) => slide !== before[at])) history.push(next, burst)
       } catch (error) {
         // The page has sent its next edits in the belief that this one would succeed, so these must be refused too.

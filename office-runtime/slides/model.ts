@@ -228,7 +228,15 @@ export type ShapeTarget = { slide: number; el: string }
 
 export type Operation =
   /** Offsets are those of `textOfBody`. New text takes the style of the text it replaces, or else of what precedes it. */
-  | { op: 'replaceText'; target: ShapeTarget; from: number; to: number; text: string }
+  | {
+      op: 'replaceText'
+      target: ShapeTarget
+      from: number
+      to: number
+      text: string
+      /** The name of the copy that `text` comes from. If the model has it, the text keeps its own style. */
+      copied?: string
+    }
   /** The whole text. Whatever stays the same keeps its style. */
   | { op: 'setText'; target: ShapeTarget; paragraphs: { runs: { text: string }[] }[] }
   /** Values that are left out stay as they are. */
@@ -277,6 +285,8 @@ export interface ModelCalls {
   redo: { message: object; answer: Change }
   /** Returns everything that has changed since that revision. A save needs it, as news may still be on their way. */
   catchUp: { message: { revision: number }; answer: Change }
+  /** Keeps this text with its style, until the next copy. */
+  copy: { message: { name: string; target: ShapeTarget; from: number; text: string }; answer: null }
   /** The number of the part, from 0. */
   part: { message: { part: number }; answer: DeckPart }
   /** Null when it is missing, damaged or too large. */

@@ -1,6 +1,6 @@
 /** The edits of a deck. They come from the page or from an agent, so each checks its arguments; a refusal is thrown. */
 import { codedError } from '../../app/src/lib/coded-error'
-import { type Replacement, splitsCharacter } from '../../app/src/lib/text-difference'
+import { splitsCharacter } from '../../app/src/lib/text-difference'
 import { type Fields, fieldsOf } from '../../app/src/lib/values'
 import { child, descendants } from '../package/xml'
 import type { Operation, Shape } from './model'
@@ -12,7 +12,16 @@ import { followParagraphs } from './write/animations'
 import { writeFrame } from './write/frame'
 import { replacedIn } from './write/pieces'
 import { removeShape } from './write/removal'
-import { type EditedParagraph, paragraphsOf, replace, writeBody, writtenLength } from './write/text'
+import {
+  type CopiedParagraph,
+  copyText,
+  type EditedParagraph,
+  paragraphsOf,
+  replace,
+  type TextReplacement,
+  writeBody,
+  writtenLength,
+} from './write/text'
 import { differences } from './write/text-difference'
 
 const MAX_OPERATIONS = 500
@@ -27,9 +36,16 @@ const MAX_WRITTEN_LENGTH = 2_000_000
 const MAX_COORDINATE = 50_000
 
 type Slides = SlideState[]
-type Edit = (slide: SlideState, op: Fields) => SlideState
+type Edit = (slide: SlideState, op: Fields, copy?: Copy) => SlideState
 
-const OPERATIONS: Record<Operation['op'], (slides: Slides, op: Fields) => Slides> = {
+/** The text that was last copied or cut. The clipboard only knows its name. */
+export interface Copy {
+  name: string
+  text: string
+  paragraphs: CopiedParagraph[]
+}
+
+const OPERATIONS: Record<Operation['op'], (slides: Slides, op: Fields, copy?: Copy) => Slides> = {
   replaceText: onSlide(replaceText),
   setText: onSlide(setText),
   setFrame: onSlide(setFrame),
@@ -38,7 +54,7 @@ const OPERATIONS: Record<Operation['op'], (slides: Slides, op: Fields) => Slides
 }
 
 /** Returns the new slides, which share what is unchanged with the old ones, and the id of the last one edited. */
-export function applyOperations(before: Slides, ops: unknown) {
+export function applyOperations(before: Slides, ops: unknown, copy?: Copy) {
   if (!Array.isArray(ops) || !ops.length || ops.length > MAX_OPERATIONS)
     throw invalid(`a transaction has 1 to ${MAX_OPERATIONS} operations`)
   let [slides, slideId] = [before, '']
@@ -46,26 +62,40 @@ export function applyOperations(before: Slides, ops: unknown) {
     const apply = typeof op.op === 'string' && lookUp(OPERATIONS, op.op)
     if (!apply) throw invalid('there is no such operation')
     slideId = slides[positionOf(slides, op)]!.view.id
-    slides = apply(slides, op)
+    slides = apply(slides, op, copy)
   }
   return { slides, slideId }
 }
 
+/** Keeps the style of a text. Nothing if it isn't there any more, since an agent may have changed it. */
+export function copyFrom(slides: Slides, { name, text, from, ...op }: Fields): Copy | undefined {
+  const { paragraphs } = findText(slides[positionOf(slides, op)]!, op)
+  const whole = paragraphs.map(one => one.text).join('\n')
+  const start = integer(from, 'from', whole.length)
+  if (typeof name !== 'string' || typeof text !== 'string' || !whole.startsWith(text, start)) return
+  return { name, text, paragraphs: copyText(paragraphs, start, start + text.length) }
+}
+
 function onSlide(edit: Edit) {
-  return (slides: Slides, op: Fields) => {
+  return (slides: Slides, op: Fields, copy?: Copy) => {
     const position = positionOf(slides, op)
-    return slides.with(position, edit(slides[position]!, op))
+    return slides.with(position, edit(slides[position]!, op, copy))
   }
 }
 
-function replaceText(slide: SlideState, op: Fields): SlideState {
+function replaceText(slide: SlideState, op: Fields, copy?: Copy): SlideState {
   return changeText(slide, op, paragraphs => {
     const whole = paragraphs.map(one => one.text).join('\n')
     const to = integer(op.to, 'to', whole.length)
     const from = integer(op.from, 'from', to)
     if (splitsCharacter(whole, from) || splitsCharacter(whole, to))
       throw invalid('an offset lies inside a character')
-    return [{ from, to, text: withLineFeeds(checkedText(op.text)) }]
+    const text = withLineFeeds(checkedText(op.text))
+    if (!copy || copy.name !== op.copied) return [{ from, to, text }]
+    // The clipboard has a line feed where the text has a line break, and a paste may leave out the last one.
+    const pasted = copy.text.replaceAll('\v', '\n')
+    if (pasted !== text && pasted !== `${text}\n`) return [{ from, to, text }]
+    return [{ from, to, text: copy.text.slice(0, text.length), copied: copy.paragraphs }]
   })
 }
 
@@ -85,16 +115,9 @@ function setText(slide: SlideState, op: Fields): SlideState {
 function changeText(
   slide: SlideState,
   op: Fields,
-  plan: (old: EditedParagraph[]) => Replacement[],
+  plan: (old: EditedParagraph[]) => TextReplacement[],
 ) {
-  const { piece, shape } = findShape(slide, op, 'editText')
-  const outer = piece.node!
-  const label = descendants(outer, 'p:cNvPr')[piece.ids.indexOf(shape.id)]
-  const owner = [outer, ...descendants(outer, 'p:sp')].find(
-    one => child(identityOf(one), 'p:cNvPr') === label,
-  )
-  const body = child(owner, 'p:txBody')!
-  const old = paragraphsOf(body, slide.view.number)
+  const { piece, outer, label, body, paragraphs: old } = findText(slide, op)
   const paragraphs = plan(old).reduceRight(replace, old)
   if (paragraphs === old) return slide
   if (linesIn(paragraphs) > Math.max(linesIn(old), MAX_LINES))
@@ -106,6 +129,17 @@ function changeText(
   const xml = replacedIn(outer, [[body, writeBody(body, paragraphs)]])
   const animations = followParagraphs(slide, label?.attributes.id, old, paragraphs)
   return changePieces(slide, new Map([[piece, xml], ...animations]))
+}
+
+function findText(slide: SlideState, op: Fields) {
+  const { piece, shape } = findShape(slide, op, 'editText')
+  const outer = piece.node!
+  const label = descendants(outer, 'p:cNvPr')[piece.ids.indexOf(shape.id)]
+  const owner = [outer, ...descendants(outer, 'p:sp')].find(
+    one => child(identityOf(one), 'p:cNvPr') === label,
+  )
+  const body = child(owner, 'p:txBody')!
+  return { piece, outer, label, body, paragraphs: paragraphsOf(body, slide.view.number) }
 }
 
 const linesIn = (paragraphs: EditedParagraph[]) =>

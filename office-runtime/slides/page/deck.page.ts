@@ -3,7 +3,16 @@ import type { SaveOptions } from '../../../app/src/documents/office-preview/cont
 import { createSerialQueue } from '../../../app/src/lib/serial-queue'
 import type { Draft } from '../../page/saving.page'
 import { editable } from '../../page/setting.page'
-import type { Change, Deck, DeckOpening, ModelState, Operation, Refusal, Slide } from '../model'
+import type {
+  Change,
+  Deck,
+  DeckOpening,
+  ModelMessage,
+  ModelState,
+  Operation,
+  Refusal,
+  Slide,
+} from '../model'
 import { renumber } from '../slide-numbers'
 import { callModel, onNews } from './model-calls.page'
 
@@ -59,6 +68,10 @@ function copyDeck(opened: Deck) {
     edit(build: () => Operation[], options: EditOptions = {}): Promise<Refusal | undefined> {
       return change('edit', () => transact(build, options))
     },
+
+    /** If the text can't be kept, a paste gets its letters only. */
+    keepCopy: (build: () => ModelMessage<'copy'>) =>
+      queue.run(() => callModel(build())).catch(() => {}),
 
     history: {
       undo: () => change('history', () => callModel({ type: 'undo' })),

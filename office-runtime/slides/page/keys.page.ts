@@ -51,10 +51,11 @@ export function followKeys({ deck, stage, play, moveSlideBy }: KeyOptions) {
 
   function inText({ key, shiftKey, target }: KeyboardEvent): Action {
     const typing = stage.typing()!
-    if (key === 'Escape') return () => stage.select(stage.selected().map(shape => shape.id))
+    if (key === 'Escape') return stage.leaveText
     if (target === document.body) typing.focus()
     const isInText = (target as HTMLElement).isContentEditable
-    return key === 'Tab' && !shiftKey && isInText && (() => typing.insert('\t'))
+    // Shift+Tab does nothing. Otherwise it would leave the text, and what the user types next would be lost.
+    return key === 'Tab' && isInText && (() => shiftKey || typing.insert('\t'))
   }
 
   function onSlide(event: KeyboardEvent): Action {
@@ -69,15 +70,16 @@ export function followKeys({ deck, stage, play, moveSlideBy }: KeyOptions) {
     const { key, shiftKey } = event
     const ids = stage.shapes().map(shape => shape.id)
     const [first] = stage.selected()
+    const { isOnWords, leftGroup } = stage.selection()
     if (key === 'a' && isCommand(event)) return () => stage.select(ids)
     if (key === 'Tab') {
       // After the last shape the focus moves on as usual.
-      const next = ids[ids.indexOf(first?.id ?? '') + (shiftKey ? -1 : 1)]
+      const next = leftGroup ?? ids[ids.indexOf(first?.id ?? '') + (shiftKey ? -1 : 1)]
       return next === undefined ? void stage.select([]) : () => stage.select([next])
     }
     if (!first) return
     if (key === 'Escape') return () => stage.select([])
-    if (key === 'Delete' || key === 'Backspace') return stage.deleteSelected
+    if (key === 'Delete' || (key === 'Backspace' && !isOnWords)) return stage.deleteSelected
     if (key === 'Enter' || key === 'F2') return () => stage.beginTyping(first.id)?.focus()
     const arrow = ARROWS[key]
     return arrow && (() => nudge(arrow, event))

@@ -6,6 +6,8 @@ import { findShape, moved, type Point, resized, textOfShape } from './shapes'
 import type { Stage } from './stage.page'
 
 const WHEEL_PAUSE_MS = 200
+/** A paragraph over its whole width, or a table's cells. A shape without words has none, though it has a paragraph. */
+const WORDS = '.text:has(> :not(.empty)) > p, table'
 
 export function followMouse(stage: Stage) {
   let lastWheel = -Infinity
@@ -34,12 +36,13 @@ export function followMouse(stage: Stage) {
       )
     const isAmongOthers = wasSelected && before.length > 1
     // Chromium itself then sets the caret where the user has pressed.
-    if (target.closest('.text span') && !isAmongOthers && stage.beginTyping(id)) return
+    const isOnWords = !!target.closest(WORDS)
+    if (isOnWords && !isAmongOthers && stage.beginTyping(id)) return
 
-    stage.select(wasSelected ? before : [outer.id])
-    const isEmptyPlaceholder = outer.placeholder && !textOfShape(outer)
+    stage.select(wasSelected ? before : [outer.id], { isOnWords: isOnWords && !isAmongOthers })
+    const isEmptyPlaceholder = outer.placeholder && !textOfShape(outer).trim()
     drag(event, handle, () => {
-      if (isAmongOthers) return stage.select([outer.id])
+      if (isAmongOthers) return stage.select([outer.id], { isOnWords })
       if (handle || target.matches('.edge')) return
       if (wasSelected || isEmptyPlaceholder) stage.beginTyping(id)?.focus()
     })
@@ -52,7 +55,8 @@ export function followMouse(stage: Stage) {
       click,
       cancel: () => stage.preview(),
 
-      move({ x, y }, { shiftKey }) {
+      move(distance, { shiftKey }) {
+        const { x, y } = handle ? distance : withinPane(distance, event)
         const by = { x: x / stage.view.scale(), y: y / stage.view.scale() }
         frames = new Map(shapes.map(shape => [shape.id, dragged(shape, handle, by, shiftKey)]))
         stage.preview(frames)
@@ -67,6 +71,15 @@ export function followMouse(stage: Stage) {
         stage.preview()
       },
     })
+  }
+
+  /** The point that the user holds stays in sight. */
+  function withinPane({ x, y }: Point, { clientX, clientY }: PointerEvent): Point {
+    const { left, right, top, bottom } = stage.element.getBoundingClientRect()
+    return {
+      x: Math.min(Math.max(x, left - clientX), right - 1 - clientX),
+      y: Math.min(Math.max(y, top - clientY), bottom - 1 - clientY),
+    }
   }
 }
 

@@ -1,5 +1,6 @@
 /** The slide show. While `.slideshow` is in the page, the client lets the view fill the whole window. */
 import { html } from '../../page/dom.page'
+import { host } from '../../page/setting.page'
 import type { DeckCopy } from './deck.page'
 import { createSlideView } from './draw/slide.page'
 import { LABELS } from './labels.page'
@@ -16,13 +17,17 @@ const STEPS: Record<string, number> = {
   Backspace: -1,
 }
 
-/** `onEnd` gets the slide that was shown last. */
-export function createSlideShow(deck: DeckCopy, onEnd: (slideId: string) => void) {
+/** `onEnd` gets the slide that was shown last, and whether the user has paged. */
+export function createSlideShow(
+  deck: DeckCopy,
+  onEnd: (slideId: string | undefined, hasPaged: boolean) => void,
+) {
   const view = createSlideView(deck)
   const element = html('dialog', { className: 'slideshow' })
   const shown = () => deck.slides().filter(slide => !slide.isHidden)
   /** The position among the visible slides. After the last comes the closing screen. */
   let position = 0
+  let hasPaged = false
 
   element.onkeydown = takeKey
   element.onclick = () => goTo(position + 1)
@@ -35,8 +40,11 @@ export function createSlideShow(deck: DeckCopy, onEnd: (slideId: string) => void
       if (element.open) return
       const skipped = deck.slides().slice(0, fromId ? deck.positionOf(fromId) : 0)
       position = skipped.filter(slide => !slide.isHidden).length
+      hasPaged = false
       document.body.append(element)
       element.showModal()
+      getSelection()?.empty() // so that no key cuts text that isn't in sight
+      host.reportSlideShow()
       fit()
       draw()
     },
@@ -58,7 +66,9 @@ export function createSlideShow(deck: DeckCopy, onEnd: (slideId: string) => void
 
   function goTo(next: number) {
     if (next > shown().length) return end()
+    const before = position
     position = Math.max(next, 0)
+    hasPaged ||= position !== before
     draw()
   }
 
@@ -72,6 +82,6 @@ export function createSlideShow(deck: DeckCopy, onEnd: (slideId: string) => void
     element.close()
     element.remove()
     const last = shown()[position] ?? shown().at(-1)
-    if (last) onEnd(last.id)
+    onEnd(last?.id, hasPaged)
   }
 }

@@ -13,6 +13,15 @@ import { startTyping, type Typing } from './typing.page'
 
 const MARGIN = 16
 
+interface Selection {
+  /** Shapes of the slide itself, never those within a group. */
+  ids: string[]
+  /** The user has clicked on words that can't be edited, so his Backspace is meant for a letter. */
+  isOnWords?: boolean
+  /** The group whose text he has just left, which Tab takes. */
+  leftGroup?: string
+}
+
 export type Stage = ReturnType<typeof createStage>
 
 export function createStage(deck: DeckCopy, shell: Pick<Shell<unknown>, 'notify' | 'refresh'>) {
@@ -20,12 +29,11 @@ export function createStage(deck: DeckCopy, shell: Pick<Shell<unknown>, 'notify'
   const overlay = html('div', { className: 'overlay' })
   const element = html('div', { className: 'stage-wrap', tabIndex: 0 }, view.element)
   let slideId = deck.slides()[0]?.id ?? ''
-  /** Shapes of the slide itself, never those within a group. */
-  let selectedIds: string[] = []
+  let selection: Selection = { ids: [] }
   let typing: Typing | undefined
   let announced = ''
   const shapes = () => deck.slide(slideId)?.shapes ?? []
-  const selected = () => shapes().filter(shape => selectedIds.includes(shape.id))
+  const selected = () => shapes().filter(shape => selection.ids.includes(shape.id))
 
   view.element.classList.add('stage-rel')
   view.element.classList.toggle('is-editable', deck.isEditable)
@@ -40,6 +48,7 @@ export function createStage(deck: DeckCopy, shell: Pick<Shell<unknown>, 'notify'
     isEditable: deck.isEditable,
     shapes,
     selected,
+    selection: () => selection,
     slideId: () => slideId,
     typing: () => typing,
     fit,
@@ -58,12 +67,19 @@ export function createStage(deck: DeckCopy, shell: Pick<Shell<unknown>, 'notify'
       if (!deck.isEditable || !editableText(findShape(shapes(), shapeId))) return
       if (typing?.shapeId === shapeId) return typing
       endTyping()
-      selectedIds = shapes().flatMap(shape => (findShape([shape], shapeId) ? shape.id : []))
+      selection = { ids: shapes().flatMap(one => (findShape([one], shapeId) ? one.id : [])) }
       const findBox = () => view.textBoxOf(shapeId)
       const { notify } = shell
       typing = startTyping({ deck, slideId, shapeId, findBox, notify, onActivity: () => draw() })
       draw()
       return typing
+    },
+
+    /** The text's shape stays selected. A group doesn't, since Delete would take all its members. */
+    leaveText() {
+      const [outer] = selection.ids
+      if (outer === typing?.shapeId) select(selection.ids)
+      else select([], { leftGroup: outer })
     },
 
     /** Shows where a drag would put the selected shapes. Without frames they are back in their places. */
@@ -105,9 +121,9 @@ export function createStage(deck: DeckCopy, shell: Pick<Shell<unknown>, 'notify'
     select([])
   }
 
-  function select(ids: string[]) {
+  function select(ids: string[], how: Omit<Selection, 'ids'> = {}) {
     endTyping()
-    selectedIds = ids
+    selection = { ids, ...how }
     draw()
   }
 
@@ -124,7 +140,7 @@ export function createStage(deck: DeckCopy, shell: Pick<Shell<unknown>, 'notify'
     operationFor: (shape: Shape, target: ShapeTarget) => Operation | false,
     burst?: string,
   ) {
-    const [id, ids] = [slideId, selectedIds]
+    const [id, { ids }] = [slideId, selection]
     const build = () =>
       (deck.slide(id)?.shapes ?? [])
         .filter(shape => ids.includes(shape.id))
@@ -135,7 +151,8 @@ export function createStage(deck: DeckCopy, shell: Pick<Shell<unknown>, 'notify'
 
   /** If an agent edits another slide, the user stays on his own while something is selected there. */
   function follow({ reveal }: Change, cause: Cause) {
-    if (reveal && (cause === 'history' || (cause === 'agent' && !selectedIds.length))) goTo(reveal)
+    if (reveal && (cause === 'history' || (cause === 'agent' && !selection.ids.length)))
+      goTo(reveal)
     draw(cause)
     // The same shapes are still selected, but have changed, so the selection toolbar must read them again.
     if (cause !== 'agent' && !typing) dispatchEvent(new Event(SLIDE_SELECTION_EVENT))
@@ -147,7 +164,7 @@ export function createStage(deck: DeckCopy, shell: Pick<Shell<unknown>, 'notify'
     if (!slide) return
     view.show(slide, typing && { id: typing.shapeId, isComposing: typing.isComposing() })
     typing?.sync(cause)
-    selectedIds = selected().map(shape => shape.id)
+    selection.ids = selected().map(shape => shape.id)
     drawSelection(overlay, selected())
     view.element.classList.toggle('is-typing', !!typing)
     announce()
@@ -157,7 +174,7 @@ export function createStage(deck: DeckCopy, shell: Pick<Shell<unknown>, 'notify'
   function announce() {
     const where = {
       slide: deck.positionOf(slideId),
-      shapes: typing ? [typing.shapeId] : selectedIds,
+      shapes: typing ? [typing.shapeId] : selection.ids,
       isComposing: !!typing?.isComposing(),
     }
     const key = JSON.stringify([where, !typing])

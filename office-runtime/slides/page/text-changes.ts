@@ -29,6 +29,12 @@ export function locate(lengths: number[], offset: number) {
   return { index, offset: Math.min(offset, lengths[index]!) }
 }
 
+/** What new text takes the place of: whole paragraphs keep the end of the last one, or the next would be joined to it. */
+export function withoutLastEnd(text: string, { from, to }: Span): Span {
+  const areWhole = from < to && text[to - 1] === '\n' && (!from || text[from - 1] === '\n')
+  return { from, to: areWhole ? to - 1 : to }
+}
+
 /** Moves a span to the same place in a text that somebody else has changed. It never includes their change. */
 export function carryOver({ from, to }: Span, before: string, after: string): Span {
   const change = difference(before, after)

@@ -8,9 +8,18 @@ import type { Cause, DeckCopy } from './deck.page'
 import { drawParagraphs } from './draw/text.page'
 import { LABELS } from './labels.page'
 import { editableText, findShape } from './shapes'
-import { carryOver, difference, plainText, replaceIn, type Span } from './text-changes'
+import {
+  carryOver,
+  difference,
+  plainText,
+  replaceIn,
+  type Span,
+  withoutLastEnd,
+} from './text-changes'
 
 const QUOTED_LENGTH = 200
+/** Beside the plain text, the clipboard holds the name by which the model knows the copy. */
+const COPY_NAME = 'application/x-slides-copy'
 
 /** What each kind of input inserts. Deletions insert nothing. Kinds that are missing, such as bold, are ignored. */
 const INSERTED: Record<string, (event: InputEvent) => string> = {
@@ -45,6 +54,7 @@ export function startTyping({
 }: TypingOptions) {
   const burst = `typing:${crypto.randomUUID()}`
   const inModel = () => editableText(findShape(deck.slide(slideId)?.shapes ?? [], shapeId))
+  const target = () => ({ slide: deck.positionOf(slideId), el: shapeId })
   const text = () => textOfBody({ paragraphs })
   let { paragraphs } = inModel()!
   let selection: Span = { from: text().length, to: text().length }
@@ -60,7 +70,7 @@ export function startTyping({
     isComposing: () => !!composition,
     hasUnsent,
     exists: () => !!inModel(),
-    insert: (text: string) => replace(selectedSpan(box) ?? selection, text),
+    insert: (text: string) => insert(selectedSpan(box) ?? selection, text),
     focus,
     sync,
 
@@ -124,7 +134,8 @@ export function startTyping({
     if (inputType === 'historyRedo') return void deck.history.redo()
     if (span && inputType.startsWith('delete')) return replace(span, '')
     const inserted = plainText(INSERTED[inputType]?.(event) ?? '')
-    if (span && inserted) replace(span, inserted)
+    const copied = event.dataTransfer?.getData(COPY_NAME) || undefined
+    if (span && inserted) insert(span, inserted, copied)
   }
 
   /** Copies the text itself: Chromium would add an empty line after each paragraph, which a paste would keep. */
@@ -133,12 +144,18 @@ export function startTyping({
     if (composition || !span || span.from === span.to) return
     event.preventDefault()
     const copied = text().slice(span.from, span.to)
+    const [before, name] = [text(), crypto.randomUUID()]
     event.clipboardData?.setData('text/plain', copied.replaceAll('\v', '\n'))
+    event.clipboardData?.setData(COPY_NAME, name)
+    void deck.keepCopy(() => {
+      const { from } = carryOver(span, before, textOfBody(inModel()!))
+      return { type: 'copy', name, target: target(), from, text: copied }
+    })
     if (event.type === 'cut') replace(span, '')
   }
 
   function beginComposition() {
-    composition = { ...(selectedSpan(box) ?? selection) }
+    composition = withoutLastEnd(text(), selectedSpan(box) ?? selection)
     onActivity()
   }
 
@@ -149,21 +166,28 @@ export function startTyping({
     onActivity()
   }
 
-  function replace({ from, to }: Span, inserted: string) {
+  function insert(span: Span, inserted: string, copied?: string) {
+    const place = withoutLastEnd(text(), span)
+    // Pasted paragraphs may end like those that they replace.
+    const content = place.to < span.to ? inserted.replace(/(?<=.)\n$/s, '') : inserted
+    replace(place, content, copied)
+  }
+
+  function replace({ from, to }: Span, inserted: string, copied?: string) {
     const before = text()
     const caret = from + inserted.length
     show(replaceIn(paragraphs, { from, to, text: inserted }), { from: caret, to: caret })
-    if (from < to || inserted) void send(before, { from, to }, inserted)
+    if (from < to || inserted) void send(before, { from, to }, inserted, copied)
   }
 
   /** If an agent has changed the box since the user saw `before`, the typed text is inserted beside that change. */
-  async function send(before: string, span: Span, inserted: string) {
+  async function send(before: string, span: Span, inserted: string, copied?: string) {
     const build = (): Operation[] => {
       const body = inModel()
       if (!body) return []
       const { from, to } = carryOver(span, before, textOfBody(body))
-      const target = { slide: deck.positionOf(slideId), el: shapeId }
-      return from < to || inserted ? [{ op: 'replaceText', target, from, to, text: inserted }] : []
+      if (from === to && !inserted) return []
+      return [{ op: 'replaceText', target: target(), from, to, text: inserted, copied }]
     }
     unanswered++
     const answer = deck.edit(build, { burst, canAdapt: true })

@@ -118,6 +118,45 @@ test.each<[string, string[], Operation, string[]]>([
   expect(slide.match(/.*<a:bodyPr\/>(.*)<\/p:txBody>/)![1]).toBe(after.join(''))
 })
 
+test('copied text keeps its style, without links and picture bullets, until the next copy', async () => {
+  const picture = '<a:buBlip><a:blip r:embed="rId9"/></a:buBlip>'
+  const source = [
+    paragraph(`<a:pPr lvl="1">${picture}</a:pPr>`, run('甲', BOLD), '<a:br/>', run('乙', LINK)),
+    paragraph(CENTRED, run('丙丁', BOLD)),
+    paragraph(run('戊')),
+  ]
+  const place = [paragraph(INDENTED), paragraph(INDENTED, run('己'))]
+  const shapes = shapeXml(8, '', source.join('')) + shapeXml(9, '', place.join(''))
+  const deck = await openDeck(adding(shapes))
+  const copy = (name: string, from: number, text: string) =>
+    deck.call({ type: 'copy', name, target: { slide: 0, el: '8' }, from, text })
+  const paste = async (name: string, from: number, to: number, text: string) => {
+    deck.edit({ op: 'replaceText', target, from, to, text, copied: name })
+    const slide = (await deck.save()).part('slides/slide1.xml')
+    return slide.match(/.*<a:bodyPr\/>(.*)<\/p:txBody>/)![1]
+  }
+  const [first, second] = [
+    paragraph(INDENTED, run('甲', BOLD), '<a:br/>', run('乙', UNLINKED)),
+    paragraph(CENTRED, run('丙丁', BOLD)),
+  ]
+  copy('one', 0, '甲\v乙\n丙丁\n')
+  expect(await paste('one', 0, 0, '甲\n乙\n丙丁')).toBe(first + second + place[1])
+  // Part of a paragraph joins the one where it is pasted.
+  copy('two', 5, '丁')
+  expect(await paste('two', 7, 7, '丁')).toBe(
+    first + second + paragraph(INDENTED, run('丁', BOLD), run('己')),
+  )
+  expect(await paste('one', 8, 9, '甲')).toBe(
+    first + second + paragraph(INDENTED, run('丁', BOLD), run('甲')),
+  )
+  // A text without a list, such as a title, becomes an item like the others.
+  deck.edit(settingText(0, '8', '丙丁'))
+  copy('three', 0, '丙丁')
+  expect(await paste('three', 7, 9, '丙丁')).toBe(
+    first + second + paragraph(INDENTED, run('丙丁', BOLD)),
+  )
+})
+
 test('whatever text is set is the text afterwards', async () => {
   const deck = await openDeck(adding(shapeXml(9, '', paragraph(ODD, run('ab', BOLD), DATE))))
   const pieces = ['a', 'ab', '保留', '5月1日', '\n', '\n', '\v', '😀', '😁']

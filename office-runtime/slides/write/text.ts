@@ -6,6 +6,18 @@ import { inlinesOf } from '../read/text'
 
 const LINKS = ['a:hlinkClick', 'a:hlinkMouseOver']
 
+export interface TextReplacement extends Replacement {
+  /** The paragraphs of `text`, if it was copied from this deck. */
+  copied?: CopiedParagraph[]
+}
+
+export interface CopiedParagraph {
+  inlines: Inline[]
+  /** A whole paragraph of a list brings its properties along, and other text only the style of its letters. */
+  isListItem: boolean
+  properties?: XmlNode
+}
+
 interface Inline {
   text: string
   /** An `a:rPr` or `a:endParaRPr`. */
@@ -15,8 +27,10 @@ interface Inline {
 }
 
 export interface EditedParagraph {
-  /** The `a:p` whose properties it has. */
+  /** The `a:p` that it continues. */
   node: XmlNode
+  /** An `a:pPr`. Pasted paragraphs bring their own. */
+  properties?: XmlNode
   inlines: Inline[]
   text: string
   /** The style that new text gets while the paragraph is empty. */
@@ -30,7 +44,27 @@ export function paragraphsOf(body: XmlNode, slideNumber: number): EditedParagrap
       text,
       style: child(node, 'a:rPr'),
     }))
-    return paragraphOf(paragraph, inlines, child(paragraph, 'a:endParaRPr'))
+    return {
+      node: paragraph,
+      properties: child(paragraph, 'a:pPr'),
+      inlines,
+      text: textOf(inlines),
+      endStyle: child(paragraph, 'a:endParaRPr'),
+    }
+  })
+}
+
+/** Text of a deck as it can be pasted anywhere in it. */
+export function copyText(paragraphs: EditedParagraph[], from: number, to: number) {
+  const [start, end] = [locate(paragraphs, from), locate(paragraphs, to)]
+  return paragraphs.slice(start.index, end.index + 1).map((paragraph, at): CopiedParagraph => {
+    const isLast = start.index + at === end.index
+    const inlines = slice(paragraph.inlines, at ? 0 : start.offset, isLast ? end.offset : Infinity)
+    return {
+      inlines: inlines.map(({ text, style }) => ({ text, style: withoutReferences(style) })),
+      isListItem: paragraphs.length > 1 && textOf(inlines) === paragraph.text,
+      properties: withoutReferences(paragraph.properties),
+    }
   })
 }
 
@@ -38,7 +72,10 @@ export function paragraphsOf(body: XmlNode, slideNumber: number): EditedParagrap
  * Each new line takes the place of one of the paragraphs in the range; further lines are like the last of them. Offsets
  * count in the text with "\n" between its paragraphs.
  */
-export function replace(paragraphs: EditedParagraph[], { from, to, text }: Replacement) {
+export function replace(
+  paragraphs: EditedParagraph[],
+  { from, to, text, copied }: TextReplacement,
+) {
   if (from === to && !text) return paragraphs
   const [start, end] = [locate(paragraphs, from), locate(paragraphs, to)]
   const [first, last] = [paragraphs[start.index]!, paragraphs[end.index]!]
@@ -55,10 +92,14 @@ export function replace(paragraphs: EditedParagraph[], { from, to, text }: Repla
     const source = isLast ? last : paragraphs[Math.min(start.index + at, end.index)]!
     const isAtCaret = source === first && (!at || !line)
     const own = isAtCaret ? style : withoutLink(source.inlines[0]?.style ?? source.endStyle)
-    const typed = join(before, line ? [{ text: line, style: own }] : [])
+    const pasted = copied?.[at]
+    const typed = join(before, pasted?.inlines ?? (line ? [{ text: line, style: own }] : []))
     const inlines = join(typed, isFinal ? tail : [], from === to && !before.length)
     const isEmptied = !inlines.length && source.inlines.length > 0
-    return paragraphOf(source.node, inlines, isEmptied ? withoutLink(own) : source.endStyle)
+    const isNewItem = pasted?.isListItem && !before.length && !(isFinal && tail.length)
+    const { properties } = isNewItem ? pasted : source
+    const endStyle = isEmptied ? withoutLink(own) : source.endStyle
+    return { node: source.node, properties, inlines, text: textOf(inlines), endStyle }
   })
   return paragraphs.slice(0, start.index).concat(made, paragraphs.slice(end.index + 1))
 }
@@ -68,9 +109,9 @@ export function writtenLength(paragraphs: EditedParagraph[]): number {
   const lengthOf = (node?: XmlNode) => (node ? node.end - node.start : 0)
   const inlineLength = ({ node, text, style }: Inline) =>
     node ? lengthOf(node) : text.length + (2 * text.split('\v').length - 1) * lengthOf(style)
-  return paragraphs.reduce((sum, { node, inlines, endStyle }) => {
-    const start = child(node, 'a:pPr')?.end ?? node.children[0]?.start ?? node.end
-    const own = start - node.start + lengthOf(endStyle)
+  return paragraphs.reduce((sum, { node, properties, inlines, endStyle }) => {
+    const start = node.children[0]?.start ?? node.end
+    const own = start - node.start + lengthOf(properties) + lengthOf(endStyle)
     return inlines.reduce((length, one) => length + inlineLength(one), sum + own)
   }, 0)
 }
@@ -79,9 +120,7 @@ export function writeBody(body: XmlNode, paragraphs: EditedParagraph[]): string 
   return rewrite(body, { children: { 'a:p': paragraphs.map(writeParagraph).join('') } })
 }
 
-function paragraphOf(node: XmlNode, inlines: Inline[], endStyle?: XmlNode): EditedParagraph {
-  return { node, inlines, endStyle, text: inlines.map(one => one.text).join('') }
-}
+const textOf = (inlines: Inline[]) => inlines.map(one => one.text).join('')
 
 function locate(paragraphs: EditedParagraph[], position: number) {
   let [index, offset] = [0, position]
@@ -119,6 +158,19 @@ function withoutLink(style: XmlNode | undefined): XmlNode | undefined {
   return { ...style, children: style.children.filter(one => !LINKS.includes(one.name)) }
 }
 
+/** Links, pictures and extensions depend on the slide's own part. */
+function withoutReferences(style: XmlNode | undefined): XmlNode | undefined {
+  if (!style) return
+  const isFree = (one: XmlNode) =>
+    one.name.startsWith('a:') && /^<a:(?!.*[\s<](?!a:)[^\s<>="'/]+:)/s.test(outerXml(one))
+  const attributes = Object.entries(style.attributes).filter(([name]) => !name.includes(':'))
+  return {
+    ...style,
+    attributes: Object.fromEntries(attributes),
+    children: style.children.filter(isFree),
+  }
+}
+
 /**
  * Merges the runs that meet, or every keystroke would leave a run of its own. A whole run after the seam stays as it
  * is, unless the new text is typed at its start.
@@ -137,15 +189,17 @@ function join(before: Inline[], after: Inline[], isTypedAtStart = false): Inline
   return [...before.slice(0, -1), merged, ...after.slice(1)]
 }
 
-function writeParagraph({ node, inlines, endStyle }: EditedParagraph): string {
+function writeParagraph({ node, properties, inlines, endStyle }: EditedParagraph): string {
+  const ownProperties = child(node, 'a:pPr')
   const ownEnd = child(node, 'a:endParaRPr')
   const own = inlinesOf(node, undefined)
   const isSame =
     own.length === inlines.length && own.every((one, at) => one.node === inlines[at]!.node)
-  if (isSame && endStyle === ownEnd) return outerXml(node)
-  const properties = child(node, 'a:pPr')
+  if (isSame && properties === ownProperties && endStyle === ownEnd) return outerXml(node)
   const content = [
-    properties ? outerXml(properties) : '',
+    properties && properties === ownProperties
+      ? outerXml(properties)
+      : writeStyle(properties, 'a:pPr'),
     ...inlines.map(writeInline),
     writeStyle(endStyle, 'a:endParaRPr'),
   ]

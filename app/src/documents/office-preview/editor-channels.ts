@@ -30,6 +30,8 @@ export interface DocumentUse {
 export const THEME_CHANGED = push<Theme>('app:theme-changed')
 export const MENU_COMMAND = push<ZoomCommand>('menu:command')
 
+/** The user has started a slide show in the editor. */
+export const SLIDE_SHOW_STARTED = notice('slides:show-started')
 export const WORKBOOK_PENDING_EDITS = notice<number>('workbook:pending-edits')
 export const MARKDOWN_DIRTY_CHANGED = notice<boolean>('markdown:dirty-changed')
 export const DOCS_CLOSE_CHECK = push('docs:close-check')

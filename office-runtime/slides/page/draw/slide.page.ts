@@ -136,6 +136,7 @@ function drawShape(shape: Shape, outer: Setting): HTMLElement {
   element.dataset.shape = shape.id
   const holder = element.querySelector<HTMLElement>(':scope > :is(.text, table)')
   if (holder) holder.dataset.orvoSelectionObject = shape.id
+  if (holder && shape.can.editText) holder.classList.add('can-type')
   if (holder && shape.placeholder && shape.can.editText) {
     const prompt = /^(ctrT|t)itle$/.test(shape.placeholder) ? LABELS.titlePrompt : LABELS.textPrompt
     holder.classList.add('placeholder')

@@ -58,6 +58,7 @@ function drawParagraph(paragraph: Paragraph, { number }: TextSetting) {
     align: align === 'justify' ? 'left' : align,
     before: `${spaceBefore}px`,
     after: `${spaceAfter}px`,
+    shift: `${(height - SINGLE_SPACING * size) * SPACING_SHIFT}px`,
     ...(bullet && {
       'bullet-color': bullet.color,
       'bullet-font': `${bullet.size}px / 0 ${bullet.font}`,
@@ -70,7 +71,6 @@ function drawParagraph(paragraph: Paragraph, { number }: TextSetting) {
     fontFamily: runs[0]!.font,
     fontSize: `${size}px`,
     lineHeight: 'points' in lineSpacing ? `${height}px` : String(height / size),
-    top: `${(height - SINGLE_SPACING * size) * SPACING_SHIFT}px`,
     textAlign: align,
     // The first line never starts left of the box.
     paddingInlineStart: `${Math.max(marginLeft, bullet ? -indent : 0)}px`,

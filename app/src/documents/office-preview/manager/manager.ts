@@ -16,7 +16,7 @@ import type {
   ViewKind,
   ViewOwner,
 } from '../contracts'
-import { OFFICE_PREVIEW_RENDERER_STATUS_CHANNEL } from '../editor-channels'
+import { OFFICE_PREVIEW_RENDERER_STATUS_CHANNEL, SLIDE_SHOW_STARTED } from '../editor-channels'
 import type { ModuleHostFactory } from '../module-hosts'
 import { createAgentAccess } from './agent-access'
 import {
@@ -68,11 +68,15 @@ export function createOfficePreviewManager(options: ManagerOptions): OfficePrevi
   const unsaved = trackUnsavedChanges(stage, handlers)
   const { ensureWindowCleanup, dispose: stopCleanup } = createWindowCleanup(stage)
   const hardenPreviewSession = createSessionHardener(stage)
-  const stopHearing = handlers.listen(
-    OFFICE_PREVIEW_RENDERER_STATUS_CHANNEL,
-    sender => stage.viewOfPage(sender.contents) ?? null,
-    (message, view) => view.readiness?.hear(message),
-  )
+  const sendingView = (sender: Sender) => stage.viewOfPage(sender.contents) ?? null
+  const stopHearing = [
+    handlers.listen(OFFICE_PREVIEW_RENDERER_STATUS_CHANNEL, sendingView, (message, view) =>
+      view.readiness?.hear(message),
+    ),
+    handlers.listen(SLIDE_SHOW_STARTED, sendingView, (_, view) => {
+      playSlideShow(stage, view, { isOpen: true })
+    }),
+  ]
 
   /** Finds a view for the page around its owner's frame, which may place the view and its tooltip. */
   const inPage = (viewId: string, page: WebContents) => {
@@ -196,7 +200,7 @@ export function createOfficePreviewManager(options: ManagerOptions): OfficePrevi
       if (preserveResource) return // after a login change the page lives on
       stage.previewDefaults.clear()
       stopCleanup()
-      stopHearing()
+      for (const stop of stopHearing) stop()
       unsaved.stop()
     },
   }

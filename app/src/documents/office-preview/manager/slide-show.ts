@@ -9,7 +9,8 @@ const PLAYBACK_POLL_MS = 100
 const PLAYBACK_START_TIMEOUT_MS = 2000
 const PLAYBACK_FULLSCREEN_TIMEOUT_MS = 5000
 
-export function playSlideShow(stage: Stage, view: View): boolean {
+/** `isOpen`: the user has started the show in the editor itself, which needs only the window. */
+export function playSlideShow(stage: Stage, view: View, { isOpen = false } = {}): boolean {
   if (view.kind !== 'pptx' || view.state !== 'ready' || view.playback) return false
   const { win, page, host } = view
   const isMac = process.platform === 'darwin'
@@ -17,14 +18,14 @@ export function playSlideShow(stage: Stage, view: View): boolean {
   const playback = { cover, finish }
   let timer: NodeJS.Timeout | undefined
   let startedAt = 0
-  let wasSeen = false
+  let wasSeen = isOpen
 
   view.playback = playback
   syncSelection(stage, view)
   stage.overlays.renderTooltip(view, { visible: false })
   win.on('resize', cover)
   // On macOS an F5 before the window is in full screen would make the editor enter the simple full screen instead.
-  const waitsForWindow = isMac && entersFullScreen
+  const waitsForWindow = isMac && entersFullScreen && !isOpen
   if (waitsForWindow) {
     win.once('enter-full-screen', start)
     timer = setTimeout(finish, PLAYBACK_FULLSCREEN_TIMEOUT_MS).unref()
@@ -38,8 +39,10 @@ export function playSlideShow(stage: Stage, view: View): boolean {
     startedAt = performance.now()
     cover()
     keyboardOf(win).give(page)
-    page.sendInputEvent({ type: 'keyDown', keyCode: 'F5' })
-    page.sendInputEvent({ type: 'keyUp', keyCode: 'F5' })
+    if (!isOpen) {
+      page.sendInputEvent({ type: 'keyDown', keyCode: 'F5' })
+      page.sendInputEvent({ type: 'keyUp', keyCode: 'F5' })
+    }
     timer = setTimeout(poll, PLAYBACK_POLL_MS).unref()
   }
 
