@@ -1,6 +1,7 @@
 /** Browser tabs beside the workspace page, as the page, the user and an agent use them. */
 import fs from 'node:fs'
 import path from 'node:path'
+import { text } from 'node:stream/consumers'
 import { beforeEach, expect, test } from 'vitest'
 import { installSampleRecorder } from '../sandbox/recorder.ts'
 import { html } from '../sandbox/routes.ts'
@@ -260,6 +261,148 @@ test('an agent opens a tab, clicks, types, takes a picture and follows pop-ups',
   const [popup] = (await agent.call('Target.getTargets')).targetInfos
   void (await agent.attach(popup.targetId)).send('Page.close').catch(() => {})
   await expect.poll(views).toEqual([])
+})
+
+/** A page that asks not to be left, with a link. */
+const EDITOR = `<title>editor</title><input id="text"> <a href="/search">away</a>
+  <script>onbeforeunload = () => false</script>`
+
+const asUser = (tab: RegExp, selector: string, text = '') =>
+  client.evaluate(
+    async ({ findFrame, user }, { tab, selector, text }) => {
+      await user.click(await user.find(findFrame(tab)!, selector))
+      await user.type(text)
+    },
+    { tab, selector, text },
+  )
+
+test('what the user has typed in a tab goes only when he says so, and an agent is refused without a question', async () => {
+  workspace.route('GET sites.orvodesk.test/editor', () => html(EDITOR))
+  workspace.route('GET sites.orvodesk.test/empty', () => ({ status: 204 }))
+  const questions = () => client.evaluate(({ user }) => user.dialogs.length)
+  const agent = await agentOf('writing')
+  await open('/editor', { sessionId: 'writing' })
+  const { send, evaluate } = await agent.attach((await ask('list', 'writing')).tabs[0].targetId)
+  await reaches({ title: 'editor' })
+  const asked = await questions()
+  const editor = /editor$/
+  const stays = { url: `${SITE}/editor`, title: 'editor', loading: false }
+
+  await asUser(editor, '#text', 'draft')
+  const navigation = send('Page.navigate', { url: `${SITE}/search` })
+  await expect(navigation).rejects.toThrow('PAGE_IN_USE')
+  expect(await questions()).toBe(asked)
+
+  await asUser(editor, 'a')
+  await expect.poll(questions).toBe(asked + 1)
+  await asUser(editor, '#text')
+  await ask('navigate', { browserId, url: `${SITE}/search` })
+  await expect.poll(questions).toBe(asked + 2)
+  await reaches(stays)
+  await asUser(editor, '#text')
+  await ask('action', { browserId, action: 'reload' })
+  await expect.poll(questions).toBe(asked + 3)
+  await reaches(stays)
+  expect(await evaluate(`document.querySelector('#text').value`)).toBe('draft')
+  await expect(send('Page.reload')).rejects.toThrow('PAGE_IN_USE')
+  expect(await page.run('told.filter(state => state.error)')).toEqual([])
+  expect(await views()).toMatchObject([{ isVisible: true }])
+
+  await client.evaluate(({ user }) => user.answerDialog({ button: '离开' }))
+  await asUser(editor, 'a')
+  await reaches({ title: '搜索' })
+  await ask('navigate', { browserId, url: `${SITE}/empty` })
+  await reaches({ title: '搜索', url: `${SITE}/search` })
+  expect(await page.run('told.filter(state => state.error)')).toEqual([])
+
+  // Where only the agent has typed, it leaves.
+  await send('Page.navigate', { url: `${SITE}/editor` })
+  await reaches(stays)
+  await evaluate(`document.querySelector('#text').value = 'mine'`)
+  await send('Page.navigate', { url: `${SITE}/search` })
+  await reaches({ title: '搜索' })
+  expect(await questions()).toBe(asked + 4)
+})
+
+test("an agent's commands stay in its tab and on the web, and fail while its page has crashed", async () => {
+  const agent = await agentOf('careful')
+  const { targetId } = await agent.call('Target.createTarget', { url: SITE })
+  const { send, evaluate } = await agent.attach(targetId)
+  await reaches({ title: '示例网站' })
+  const refused: [string, object, string][] = [
+    ['Browser.grantPermissions', { permissions: ['videoCapture'] }, "wasn't found"],
+    ['Browser.crash', {}, "wasn't found"],
+    ['SystemInfo.getInfo', {}, "wasn't found"],
+    ['Target.getBrowserContexts', {}, "wasn't found"],
+    ['Storage.getCookies', {}, "wasn't found"],
+    ['Page.navigate', { url: 'file:///etc/hosts' }, 'INVALID_URL'],
+    ['Page.navigate', { url: 'chrome-extension://undefined/' }, 'INVALID_URL'],
+  ]
+  for (const [method, params, reason] of refused)
+    await expect(send(method, params), method).rejects.toThrow(reason)
+  expect((await send('Network.getCookies')).cookies).not.toEqual([])
+
+  // The user is asked about the downloads of his own tab.
+  const folder = path.join(workspace.home, 'for the agent')
+  await send('Browser.setDownloadBehavior', { behavior: 'allow', downloadPath: folder })
+  await evaluate(`void (location.href = '/report')`)
+  const saved = path.join(folder, 'report.csv')
+  await expect
+    .poll(() => fs.existsSync(saved) && fs.readFileSync(saved, 'utf8'))
+    .toBe(SAMPLE_DOWNLOAD)
+  const asked = await client.evaluate(({ user }) => user.dialogs.length)
+  await open('/report')
+  await expect.poll(() => client.evaluate(({ user }) => user.dialogs.length)).toBe(asked + 1)
+
+  const hanging = send('Runtime.evaluate', {
+    expression: 'new Promise(() => {})',
+    awaitPromise: true,
+  })
+  void send('Page.crash').catch(() => {})
+  await expect(hanging).rejects.toThrow('PAGE_CRASHED')
+  await expect(evaluate('1')).rejects.toThrow('PAGE_CRASHED')
+  expect((await ask('list', 'careful')).tabs).toMatchObject([{ error: { code: 'LOAD_FAILED' } }])
+  await send('Page.reload')
+  await expect.poll(() => evaluate('document.title').catch(() => '')).toBe('示例网站')
+  expect((await ask('list', 'careful')).tabs[0].error).toBeUndefined()
+})
+
+test('a form that opens a tab sends its data there, or in the tab without a session', async () => {
+  workspace.route('GET sites.orvodesk.test/shop', () =>
+    html(`<title>shop</title><form method="post" target="_blank" action="/order">
+      <input name="order" value="4711"></form>`),
+  )
+  workspace.route('POST sites.orvodesk.test/order', async ({ request }) =>
+    html(`<title>${await text(request)}</title>`),
+  )
+  await agentOf('shopping')
+  for (const sessionId of ['shopping', undefined]) {
+    await open('/shop', { sessionId, browserId: `browser:${sessionId}` })
+    await reaches({ title: 'shop' })
+    await (await client.page(/shop$/)).run(`document.forms[0].submit()`)
+    await reaches({ title: 'order=4711' })
+    if (sessionId) await ask('close', `browser:${sessionId}`)
+  }
+})
+
+test('two agents on one tab: each gets its script contexts, and one that dies holds up no requests', async () => {
+  const [first, second] = [await agentOf('shared'), await agentOf('shared')]
+  const { targetId } = await first.call('Target.createTarget', { url: SITE })
+  await reaches({ title: '示例网站' })
+  const [dying, living] = [await first.attach(targetId), await second.attach(targetId)]
+  await dying.send('Runtime.enable')
+  await dying.send('Runtime.addBinding', { name: 'kept' })
+  await dying.send('Fetch.enable')
+  second.heard.length = 0
+  await living.send('Runtime.enable')
+  expect(second.heard[0]).toMatchObject({ method: 'Runtime.executionContextCreated' })
+  void living.send('Page.navigate', { url: `${SITE}/search` })
+  await expect
+    .poll(() => second.heard)
+    .toContainEqual(expect.objectContaining({ method: 'Fetch.requestPaused' }))
+  first.socket.terminate()
+  await reaches({ title: '搜索' })
+  expect(await living.evaluate('typeof kept')).toBe('function')
 })
 
 test("an agent neither sees nor drives another session's tab or the user's own", async () => {

@@ -224,6 +224,28 @@ test.each([
   expect(await client.evaluate(({ shell }) => shell.opened)).toEqual([])
 })
 
+test('a link to another file leaves the preview as it is', async () => {
+  write('linked/page2.html', 'second')
+  write('linked/own.svg', PICTURE)
+  const links = ['page2.html', './', 'own.svg', 'missing.pdf', 'own.svg" download="'].map(
+    href => `<a href="${href}">link</a>`,
+  )
+  const { frame, previewUrl } = await show(write('linked/page.html', links.join('')))
+  await frame.run('window.isSame = true')
+  for (let link = 0; link < links.length; link++) {
+    await frame.run(link => document.links[link]!.click(), link)
+    await client.evaluate(async ({ mainWindow }) => {
+      const { webContents } = mainWindow()
+      if (webContents.isLoading())
+        await new Promise<void>(resolve => webContents.once('did-stop-loading', resolve))
+    })
+    expect(await frame.run('[location.href, window.isSame]'), links[link]).toEqual([
+      previewUrl,
+      true,
+    ])
+  }
+})
+
 test("a foreign page loads no preview, and another computer's device gets none", async () => {
   const localPath = write('private.svg', PICTURE)
   const { previewUrl, resourceId } = await open(localPath)

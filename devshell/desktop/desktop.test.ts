@@ -70,12 +70,16 @@ test('dialogs take the queued answers in order, and are cancelled without one', 
   expect(await dialog.showSaveDialog({})).toEqual({ canceled: false, filePath: '/chosen' })
   expect(await dialog.showOpenDialog({})).toEqual({ canceled: true, filePaths: [] })
   expect(await dialog.showMessageBox(question)).toMatchObject({ response: 1 })
+  dialogAnswers.push({ button: 'Quit' })
+  expect([dialog.showMessageBoxSync(question), dialog.showMessageBoxSync(question)]).toEqual([0, 1])
   dialogAnswers.push({ button: 'OK' }) // the only button of a message without any
   expect(await dialog.showMessageBox({ message: 'Saved.' })).toMatchObject({ response: 0 })
   expect(shownDialogs.map(({ kind }) => kind)).toEqual([
     'message',
     'save',
     'open',
+    'message',
+    'message',
     'message',
     'message',
   ])

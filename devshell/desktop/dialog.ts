@@ -1,7 +1,7 @@
 /** Electron's `dialog`. A test reads what was shown and queues the user's answers; otherwise a person is asked. */
 import type { Dialog, MessageBoxOptions, OpenDialogOptions, SaveDialogOptions } from 'electron'
 import { makers } from '../makers.ts'
-import { shellObject } from '../shell-object.ts'
+import { gap, shellObject } from '../shell-object.ts'
 import { type Answer, person } from './person.ts'
 
 type DialogOptions = Partial<
@@ -33,13 +33,19 @@ export const dialog = shellObject<Dialog>('dialog', {
   },
   async showMessageBox(...args: unknown[]) {
     const options = args.at(-1) as MessageBoxOptions
-    const { cancelId, defaultId, message, detail = '' } = options
-    const buttons = options.buttons?.length ? options.buttons : ['OK']
     const { button, checkboxChecked = options.checkboxChecked } = await show('message', args)
-    const response = button === undefined ? (cancelId ?? defaultId ?? 0) : buttons.indexOf(button)
-    if (response < 0) throw new Error(`The message box has no button "${button}": ${buttons}`)
-    console.log(`[dialog] ${message}\n${detail} -> ${buttons[response]}`)
-    return { response, checkboxChecked: checkboxChecked ?? false }
+    return { response: responseOf(options, button), checkboxChecked: checkboxChecked ?? false }
+  },
+  /** As in Electron, nothing else runs in the main process until the user has answered. */
+  showMessageBoxSync(...args: unknown[]) {
+    const shown = describe('message', args)
+    if (dialogAnswers[0] instanceof Promise) throw gap('a late answer to showMessageBoxSync')
+    let given: Answer = {}
+    void makers.duringDialog(() => {
+      given = (dialogAnswers.shift() as Answer | undefined) ?? person.askSync?.(shown) ?? {}
+    })
+    answeredDialogs++
+    return responseOf(args.at(-1) as MessageBoxOptions, given.button)
   },
   async showOpenDialog(...args: unknown[]) {
     const { paths } = await show('open', args)
@@ -54,14 +60,28 @@ export const dialog = shellObject<Dialog>('dialog', {
 /** How many dialogs the user has answered: each answer may have cancelled a quit. */
 export let answeredDialogs = 0
 
-/** The arguments are the options, with or without a window before them. */
 async function show(kind: ShownDialog['kind'], args: unknown[]) {
-  const [options, window] = args.toReversed() as [DialogOptions, { id: number } | undefined]
-  const { icon: _icon, signal: _signal, ...plain } = options // a test could not receive these two
-  const shown = { kind, ...plain, ...(window && { windowId: window.id }) }
-  shownDialogs.push(shown)
+  const shown = describe(kind, args)
   const answer = dialogAnswers.shift() ?? person.ask?.(shown) ?? {}
   const given = await makers.duringDialog(() => answer)
   answeredDialogs++
   return given
+}
+
+/** The arguments are the options, with or without a window before them. */
+function describe(kind: ShownDialog['kind'], args: unknown[]): ShownDialog {
+  const [options, window] = args.toReversed() as [DialogOptions, { id: number } | undefined]
+  const { icon: _icon, signal: _signal, ...plain } = options // a test could not receive these two
+  const shown = { kind, ...plain, ...(window && { windowId: window.id }) }
+  shownDialogs.push(shown)
+  return shown
+}
+
+function responseOf(options: MessageBoxOptions, button?: string): number {
+  const { cancelId, defaultId, message, detail = '' } = options
+  const buttons = options.buttons?.length ? options.buttons : ['OK']
+  const response = button === undefined ? (cancelId ?? defaultId ?? 0) : buttons.indexOf(button)
+  if (response < 0) throw new Error(`The message box has no button "${button}": ${buttons}`)
+  console.log(`[dialog] ${message}\n${detail} -> ${buttons[response]}`)
+  return response
 }

@@ -13,4 +13,6 @@ export interface Answer {
 
 export const person: {
   ask?(question: { kind: string; message?: string; detail?: string }): Promise<Answer>
+  /** Blocks the process until the person has answered. */
+  askSync?(question: { kind: string; message?: string; detail?: string }): Answer
 } = {}

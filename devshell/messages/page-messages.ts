@@ -54,6 +54,7 @@ export function receivePageMessages({ page, frames, popups, contents, events }: 
 
     mayOpen: (document, id, url, name, features) =>
       answer(document, id, JSON.stringify(popups.mayOpen(url, name, features, document))),
+    form: (_document, url, body) => popups.noteForm(url, body),
     compile(document, id, text) {
       try {
         new Script(`(${text}\n)`)

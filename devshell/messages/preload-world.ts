@@ -178,6 +178,16 @@ export function preloadWorld(options: PreloadWorldOptions) {
     })
   }
 
+  /** Chromium reports the window that a form opens, but not what the form sends there. */
+  function tellForm({ target, formData }: FormDataEvent) {
+    const form = target as HTMLFormElement
+    if (form.method !== 'post') return
+    const url = new URL(form.getAttribute('action') ?? '', document.baseURI).href
+    const isEncoded = form.enctype === 'application/x-www-form-urlencoded'
+    tell('form', url, isEncoded && String(new URLSearchParams([...formData] as [string, string][])))
+  }
+
+  addEventListener('formdata', tellForm)
   // A listener added during the capture phase runs after all of the page's own.
   const waitForMenu = () => addEventListener('contextmenu', tellContextMenu, { once: true })
   addEventListener('contextmenu', waitForMenu, { capture: true })

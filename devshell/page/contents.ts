@@ -78,10 +78,7 @@ export function createContents(given: WebPreferences = {}, popup?: Popup): WebCo
     getTitle: () => title,
     isLoading: navigations.isLoading,
     isLoadingMainFrame: navigations.isLoadingMainFrame,
-    loadURL(url, options = {}) {
-      for (const name of Object.keys(options)) throw gap(`loadURL with ${name}`)
-      return navigations.load(url)
-    },
+    loadURL: (url, options) => navigations.load(url, options),
     loadFile(file, { query, search = '', hash = '' } = {}) {
       const url = pathToFileURL(path.resolve(app.getAppPath(), file))
       Object.assign(url, { search: search || String(new URLSearchParams(query)), hash })

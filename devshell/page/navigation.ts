@@ -1,8 +1,8 @@
 /** Turns Chromium's reports of a navigation into Electron's events, and lets the client cancel it. */
 import type { EventEmitter } from 'node:events'
-import type { WebFrameMain } from 'electron'
+import type { LoadURLOptions, WebFrameMain } from 'electron'
 import { fromPageUrl, toPageUrl } from '../session/protocols.ts'
-import { createEvent, emit, tell } from '../shell-object.ts'
+import { createEvent, emit, gap, tell } from '../shell-object.ts'
 import type { Frame, FrameInfo, Frames } from './frames.ts'
 import { createLoadError, numberOf } from './net-errors.ts'
 import type { Page } from './page.ts'
@@ -18,6 +18,13 @@ interface CommitInfo {
   loaderId: string
   /** On an error page: the address that failed to load. */
   unreachableUrl?: string
+}
+
+interface Upload {
+  url: string
+  headers: Record<string, string>
+  /** Turns the request into a POST. */
+  body?: Buffer
 }
 
 interface Navigation {
@@ -48,6 +55,8 @@ export function createNavigations({ page, frames, refreshHistory, events }: Navi
   /** Until the awaited navigation has started, a stop belongs to the previous document's load. */
   let isAwaitedUnderway = false
   let isGone = false
+  /** What `loadURL` sends with its request. */
+  let upload: Upload | undefined
 
   const isMain = (frame: Frame) => frame === frames.main
 
@@ -176,6 +185,13 @@ export function createNavigations({ page, frames, refreshHistory, events }: Navi
 
     load,
 
+    /** Returns what the client has given `loadURL` for the request of this document, once. */
+    takeUpload(url: string): Upload | undefined {
+      const taken = upload?.url === url ? upload : undefined
+      if (taken) upload = undefined
+      return taken
+    },
+
     /** A first document that is still on its way is asked for again: Chromium itself would reload the blank one before it. */
     reload() {
       if (shownUrl) page.order('Page.reload')
@@ -189,11 +205,14 @@ export function createNavigations({ page, frames, refreshHistory, events }: Navi
     },
   }
 
-  async function load(url: string): Promise<void> {
+  async function load(url: string, options: LoadURLOptions = {}): Promise<void> {
+    upload = readUpload(url, options)
+    const { httpReferrer } = options
+    const referrer = typeof httpReferrer === 'object' ? httpReferrer.url : httpReferrer
     awaitedUrl = url
     isAwaitedUnderway = false
     const answer = await page
-      .send('Page.navigate', { url: toPageUrl(url) })
+      .send('Page.navigate', { url: toPageUrl(url), referrer })
       .catch(error => refuse(url, error))
     await page.caughtUp()
     const navigation = navigations.get(answer.loaderId)
@@ -202,7 +221,11 @@ export function createNavigations({ page, frames, refreshHistory, events }: Navi
     if (navigation) return navigation.outcome.promise
     // No navigation: the address lies within the same document, or `beforeunload` has refused.
     if (awaitedUrl === url) awaitedUrl = ''
-    if (answer.errorText) throw createLoadError('ERR_FAILED', url)
+    if (!answer.errorText) return
+    const error = answer.errorText === 'net::ERR_ABORTED' ? 'ERR_ABORTED' : 'ERR_FAILED'
+    if (error === 'ERR_ABORTED')
+      tell(events, 'did-fail-load', numberOf(error), error, url, true, ...idsOf(frames.main))
+    throw createLoadError(error, url)
   }
 
   /** A stop or the next navigation usually follows, but neither does when the page's process dies at that moment. */
@@ -315,4 +338,21 @@ export function createNavigations({ page, frames, refreshHistory, events }: Navi
 
 function idsOf({ document }: Frame): [processId: number, routingId: number] {
   return [document.processId, document.routingId]
+}
+
+function readUpload(url: string, options: LoadURLOptions): Upload | undefined {
+  const { httpReferrer: _referrer, extraHeaders = '', postData, ...others } = options
+  for (const name of Object.keys(others)) throw gap(`loadURL with ${name}`)
+  if (!extraHeaders && !postData) return undefined
+  const lines = extraHeaders.split('\n').filter(Boolean)
+  const headers = lines.map(line => line.split(/:\s*(.*)/, 2) as [string, string])
+  const parts = postData?.map(part => {
+    if (part.type === 'rawData') return part.bytes
+    throw gap('loadURL with a file')
+  })
+  return {
+    url: new URL(toPageUrl(url)).href,
+    headers: Object.fromEntries(headers),
+    ...(parts && { body: Buffer.concat(parts) }),
+  }
 }

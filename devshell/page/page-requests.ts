@@ -30,12 +30,14 @@ interface PausedRequest {
   /** The id that the "Network" events have; for a document, that of its navigation. */
   networkId: string
   redirectedRequestId?: string
+  /** What the request is sent with instead of what Chromium has prepared. */
+  changes?: { method: string; postData?: string; headers: ReturnType<typeof toEntries> }
 }
 
 interface RequestsOptions {
   page: Pick<Page, 'handle' | 'send' | 'order'>
   frames: Pick<Frames, 'byId'>
-  navigations: Pick<ReturnType<typeof createNavigations>, 'mayRequest'>
+  navigations: Pick<ReturnType<typeof createNavigations>, 'mayRequest' | 'takeUpload'>
   session: Session
   /** Undefined for a service worker, which has an origin of its own. */
   contents?: WebContents
@@ -110,6 +112,7 @@ export function decidePageRequests(options: RequestsOptions): void {
 
   async function route(paused: PausedRequest) {
     restoreReferrer(paused)
+    if (paused.resourceType === 'Document') addUpload(paused)
     const { method, headers } = paused.request
     const details = describe(paused)
     begin(paused, details)
@@ -138,7 +141,20 @@ export function decidePageRequests(options: RequestsOptions): void {
       const headers = { 'content-type': 'text/html' }
       if (changed !== html) return answerAtOnce(paused, new Response(changed, { headers }))
     }
-    decide(paused, 'continueRequest', { headers: requestHeaders && toEntries(requestHeaders) })
+    decide(paused, 'continueRequest', {
+      ...paused.changes,
+      ...(requestHeaders && { headers: toEntries(requestHeaders) }),
+    })
+  }
+
+  function addUpload(paused: PausedRequest) {
+    const { request } = paused
+    const { headers, body } = navigations.takeUpload(request.url) ?? {}
+    if (!headers) return
+    Object.assign(request.headers, headers)
+    if (body) Object.assign(request, { method: 'POST', hasPostData: true })
+    const postData = body?.toString('base64')
+    paused.changes = { method: request.method, postData, headers: toEntries(request.headers) }
   }
 
   function restoreReferrer({ request, redirectedRequestId = '' }: PausedRequest) {
@@ -208,13 +224,13 @@ export function decidePageRequests(options: RequestsOptions): void {
   }
 
   async function relay(
-    { requestId, request }: PausedRequest,
+    { requestId, request, changes }: PausedRequest,
     answer: Answer,
     onAbandoned?: () => void,
   ) {
     const asked = { url: fromPageUrl(request.url), headers: request.headers }
     const { url, withdraw } = await offer({ ...asked, answer, onAbandoned })
-    await page.send('Fetch.continueRequest', { requestId, url }).catch(withdraw)
+    await page.send('Fetch.continueRequest', { requestId, url, ...changes }).catch(withdraw)
   }
 
   async function answerAtOnce(paused: PausedRequest, response: Response) {

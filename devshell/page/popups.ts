@@ -10,7 +10,7 @@ import type {
 import { makers } from '../makers.ts'
 import { isSandboxed } from '../messages/page-scripts.ts'
 import { fromPageUrl } from '../session/protocols.ts'
-import { emit, guarded } from '../shell-object.ts'
+import { emit, gap, guarded } from '../shell-object.ts'
 import type { FrameDocument, Frames } from './frames.ts'
 import { openPage, type Page, type Popup } from './page.ts'
 import { controlOf } from './web-contents.ts'
@@ -36,6 +36,8 @@ export function createPopups({ page, frames, getPreferences, events }: PopupOpti
   let handler: OpenHandler = () => ({ action: 'allow' })
   let wanted = { url: '', windowName: '' }
   let decided: Decision | undefined
+  /** The latest form that a page has sent. The body is missing if the form isn't URL-encoded. */
+  let form: { url: string; body: string | false } | undefined
 
   page.handle({
     // Comes just before the new page, whether a script, a link or a form opens it.
@@ -44,10 +46,16 @@ export function createPopups({ page, frames, getPreferences, events }: PopupOpti
     },
     popup(popup: Popup) {
       const url = fromPageUrl(wanted.url)
+      const sent = form?.url === wanted.url ? form : undefined
+      form = undefined
+      if (sent?.body === false) {
+        console.error(gap('a window that a form opens with anything but URL-encoded data'))
+        return refuse(popup)
+      }
       const opener = frames.byId(popup.openerFrameId) ?? frames.main
       const name = wanted.windowName.replace('_blank', '')
       const decision =
-        decided?.details.url === url ? decided : decide(url, name, '', opener.document)
+        decided?.details.url === url ? decided : decide(url, name, '', opener.document, sent?.body)
       decided = undefined
       if (decision.response.action === 'allow') openWindow(popup, decision)
       else refuse(popup)
@@ -57,6 +65,9 @@ export function createPopups({ page, frames, getPreferences, events }: PopupOpti
   return {
     setHandler(next: OpenHandler) {
       handler = next
+    },
+    noteForm(url: string, body: string | false) {
+      form = { url, body }
     },
     /**
      * Asked by `window.open` before the page exists. Electron puts a sandboxed popup of an unsandboxed page, or the
@@ -76,6 +87,7 @@ export function createPopups({ page, frames, getPreferences, events }: PopupOpti
     frameName: string,
     features: string,
     opener: FrameDocument,
+    body?: string,
   ): Decision {
     const isSameOrigin = URL.parse(url)?.origin === opener.origin
     const details: HandlerDetails = {
@@ -87,6 +99,12 @@ export function createPopups({ page, frames, getPreferences, events }: PopupOpti
         url: isSameOrigin ? opener.url : `${opener.origin}/`,
         policy: 'strict-origin-when-cross-origin',
       },
+      ...(body !== undefined && {
+        postBody: {
+          data: [{ type: 'rawData', bytes: Buffer.from(body) }],
+          contentType: 'application/x-www-form-urlencoded',
+        },
+      }),
     }
     return { details, response: ask(details) }
   }

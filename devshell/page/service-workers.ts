@@ -20,7 +20,7 @@ function adopt(worker: Pick<Page, 'handle' | 'send' | 'order'>, url: string, con
   decidePageRequests({
     page: worker,
     frames: { byId: () => undefined },
-    navigations: { mayRequest: () => true },
+    navigations: { mayRequest: () => true, takeUpload: () => undefined },
     session: sessionsByContext.get(contextId) ?? sessions.defaultSession,
     workerOrigin: new URL(url).origin,
   })

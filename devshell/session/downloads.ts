@@ -13,6 +13,11 @@ import { shellObject, tell } from '../shell-object.ts'
 
 type Outcome = 'completed' | 'cancelled' | 'interrupted'
 
+interface Progress {
+  totalBytes: number
+  receivedBytes: number
+}
+
 interface Beginning {
   guid: string
   frameId: string
@@ -23,7 +28,10 @@ interface Beginning {
 export function createDownloads(contextId: () => Promise<string | undefined>) {
   const events = new EventEmitter()
   const pages = new Map<WebContents, { hasFrame(id: string): boolean; chain: string[] }>()
-  const transfers = new Map<string, (isComplete: boolean) => void>()
+  const transfers = new Map<
+    string,
+    { finish(isComplete: boolean): void; note(progress: Progress): void }
+  >()
   const folder = path.join(getPath('sessionData'), 'Transfers')
   let isEnabled = false
 
@@ -53,8 +61,10 @@ export function createDownloads(contextId: () => Promise<string | undefined>) {
     const chromium = await browser()
     chromium.listen(({ method, params }) => {
       if (method === 'Browser.downloadWillBegin') void begin(params)
-      if (method === 'Browser.downloadProgress' && params.state !== 'inProgress')
-        transfers.get(params.guid)?.(params.state === 'completed')
+      if (method !== 'Browser.downloadProgress') return
+      transfers.get(params.guid)?.note(params)
+      if (params.state !== 'inProgress')
+        transfers.get(params.guid)?.finish(params.state === 'completed')
     })
     await chromium.send('Browser.setDownloadBehavior', {
       behavior: 'allowAndName',
@@ -67,17 +77,31 @@ export function createDownloads(contextId: () => Promise<string | undefined>) {
   async function begin({ guid, frameId, url, suggestedFilename }: Beginning) {
     const [contents, page] = [...pages].find(([, { hasFrame }]) => hasFrame(frameId)) ?? []
     if (!page) return // another session's
-    const transfer = new Promise<boolean>(resolve => transfers.set(guid, resolve))
+    let progress: Progress = { totalBytes: 0, receivedBytes: 0 }
+    let savePath = ''
+    const { promise: transfer, resolve: finish } = Promise.withResolvers<boolean>()
+    const note = (next: Progress) => {
+      progress = next
+      if (savePath) tell(item, 'updated', 'progressing')
+    }
     const chain = page.chain.at(-1) === url ? [...page.chain] : [url]
     const item = shellObject<DownloadItem>('DownloadItem', {
       getURL: () => url,
       getURLChain: () => chain,
       getFilename: () => suggestedFilename,
+      getTotalBytes: () => progress.totalBytes,
+      getReceivedBytes: () => progress.receivedBytes,
+      getSavePath: () => savePath,
+      setSavePath(file) {
+        savePath = file
+      },
     })
+    transfers.set(guid, { finish, note })
     const isAllowed = tell(events, 'will-download', item, contents)
-    const chosen = isAllowed && (await dialog.showSaveDialog({ defaultPath: suggestedFilename }))
+    if (isAllowed && !savePath)
+      savePath = (await dialog.showSaveDialog({ defaultPath: suggestedFilename })).filePath
     const outcome =
-      chosen && !chosen.canceled ? await save(guid, transfer, chosen.filePath) : await cancel(guid)
+      isAllowed && savePath ? await save(guid, transfer, savePath) : await cancel(guid)
     transfers.delete(guid)
     fs.rmSync(path.join(folder, guid), { force: true })
     tell(item, 'done', outcome)
@@ -85,6 +109,7 @@ export function createDownloads(contextId: () => Promise<string | undefined>) {
 
   async function save(guid: string, transfer: Promise<boolean>, file: string): Promise<Outcome> {
     if (!(await transfer)) return 'interrupted'
+    fs.mkdirSync(path.dirname(file), { recursive: true })
     fs.copyFileSync(path.join(folder, guid), file)
     return 'completed'
   }

@@ -70,6 +70,7 @@ test('a person answers dialogs, chooses from menus and finds minimized windows a
       const filters = [{ name: 'Film', extensions: ['mp4'] }]
       const { filePath } = await dialog.showSaveDialog({ defaultPath: app.getPath('home') + '/film', filters })
       log('saved as ' + filePath)
+      log('chosen at once ' + dialog.showMessageBoxSync({ message: 'Go?', buttons: ['Go', 'Remain'] }))
     })`,
     { home, env },
   )
@@ -102,6 +103,8 @@ test('a person answers dialogs, chooses from menus and finds minimized windows a
   expect(client.output()).not.toContain('saved as')
   await inPage(`self.confirm = () => true; press('Save')`)
   await client.written(`saved as ${film}\n`)
+  await inPage(`press('Remain')`)
+  await client.written('chosen at once 1')
   await inPage(`press('Tray').then(() => press('This & that'))`)
   await client.written('item chosen')
   await inPage(`press('Done')`)

@@ -4,6 +4,8 @@
  * they lie, and the played user (user.ts) repeats what the real one does there.
  */
 import { randomBytes } from 'node:crypto'
+import fs from 'node:fs'
+import type { Socket } from 'node:net'
 import path from 'node:path'
 import type { BrowserWindow, KeyboardInputEvent, WebContents } from 'electron'
 import type { WebSocket } from 'ws'
@@ -57,7 +59,7 @@ export async function serveClient(): Promise<string> {
   process.once('exit', () => Object.assign(process.env, { DEVSHELL_VIEWER: address }))
   setInterval(followWindows, LOOK_EVERY_MS)
   // A test answers its dialogs by itself, also when somebody watches it.
-  if (!process.send) person.ask = ask
+  if (!process.send) Object.assign(person, { ask, askSync })
   return address
 }
 
@@ -126,6 +128,45 @@ function ask(question: Question): Promise<Answer> {
   broadcast('ask', id, question)
   return new Promise(answer => questions.set(id, { question, answer }))
 }
+
+/** The main process stands still, so the viewers' messages are read from their sockets by hand. */
+function askSync(question: Question): Answer {
+  const id = ++lastQuestion
+  let given: Answer | undefined
+  questions.set(id, {
+    question,
+    answer(answer) {
+      given = answer
+    },
+  })
+  broadcast('ask', id, question)
+  const pause = new Int32Array(new SharedArrayBuffer(4))
+  const chunk = Buffer.alloc(65_536)
+  // What could not be sent at once stays behind until the main process goes on.
+  const open = new Set([...viewers.keys()].map(connectionOf).filter(it => !it.writableLength))
+  while (!given && open.size > 0) {
+    Atomics.wait(pause, 0, 0, LOOK_EVERY_MS)
+    for (const connection of open) {
+      const length = readNow(connection, chunk)
+      if (length === 0) open.delete(connection)
+      if (length) connection.emit('data', Buffer.from(chunk.subarray(0, length)))
+    }
+  }
+  questions.delete(id)
+  return given ?? {} // nobody is left to answer
+}
+
+/** Undefined while nothing has come, and 0 once the other side has closed the connection. */
+function readNow(connection: Connection, chunk: Buffer): number | undefined {
+  try {
+    return fs.readSync(connection._handle.fd, chunk)
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code === 'EAGAIN' ? undefined : 0
+  }
+}
+
+type Connection = Socket & { _handle: { fd: number } }
+const connectionOf = (socket: WebSocket) => (socket as unknown as { _socket: Connection })._socket
 
 function takeAnswer(id: number, given: Answer) {
   questions.get(id)?.answer(given)

@@ -1,5 +1,5 @@
 /** The embedded browser: its tabs, their login, the agents' endpoint and the recorder. Each loads when first needed. */
-import { BrowserWindow, session, WebContentsView, webContents } from 'electron'
+import { BrowserWindow, dialog, session, WebContentsView, webContents } from 'electron'
 import { createCallerChecks, type FrameOwner } from '../../src/bridge/frame-owner'
 import { EMBEDDED_BROWSER_PARTITION } from '../../src/embedded-browser/channels'
 import { answerBrowserRequests } from '../../src/embedded-browser/requests'
@@ -51,6 +51,7 @@ export function wireEmbeddedBrowser(
       createNotificationOverlay: (win, onAction) => overlayFactory()(win, onAction),
       syncAuthCookies: () => mirror().sync(),
       getActiveWindow: () => BrowserWindow.getFocusedWindow(),
+      dialog,
       log,
     })
   })

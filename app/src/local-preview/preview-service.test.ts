@@ -258,16 +258,17 @@ test('an HTML frame is fenced in, also after its revocation, until its owner rep
   const [{ url, resourceId }, next] = [await open('a.html'), await open('b.html')]
   const frame = show(url)!
   const attempts = () => [
-    navigate(frame, frame, beside(url, 'c.html')),
+    navigate(frame, frame, `${url}&q=a`),
     navigate(page.top, frame, next.url),
+    navigate(frame, frame, beside(url, 'c.html')),
     navigate(frame, frame, WEB),
     navigate(frame, frame, next.url),
     navigate(frame, page.top, url),
     navigate(page.top, frame, WEB),
   ]
-  expect(attempts().join()).toBe('allow,allow,block,block,block,block')
+  expect(attempts().join()).toBe('allow,allow,block,block,block,block,block')
   service.release(resourceId, owner)
-  expect(attempts().join()).toBe('block,allow,block,block,block,block')
+  expect(attempts().join()).toBe('block,allow,block,block,block,block,block')
   expect(navigate(page.top, frame, 'about:blank')).toBe('allow')
   expect(navigate(page.top, frame, WEB)).toBe('pass')
 })

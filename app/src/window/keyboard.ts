@@ -32,6 +32,10 @@ function followKeyboard(window: BrowserWindow) {
   /** The pages in which the user has worked, the latest last. Pressing a button of the window's own page is no work there. */
   let worked: WebContents[] = []
   let clickedAt = Number.NEGATIVE_INFINITY
+  /** When he last clicked, or pressed a key that can press a button or a link. */
+  let actedAt = Number.NEGATIVE_INFINITY
+  /** The pages whose present document he has typed into. */
+  const typedInto = new WeakSet<WebContents>()
   let clicks = 0
   let keys = 0
 
@@ -42,6 +46,7 @@ function followKeyboard(window: BrowserWindow) {
   })
   leaveOutDialogs(window, duration => {
     clickedAt += duration
+    actedAt += duration
   })
 
   return {
@@ -80,6 +85,12 @@ function followKeyboard(window: BrowserWindow) {
     },
 
     viewHidden: (view: View) => release(pageOf(view)),
+
+    hasTypedInto: (page: WebContents) => typedInto.has(page),
+
+    /** Whether what happens now is the user's doing: he has just pressed a button, a link or Enter, and that after `since`. */
+    hasJustActed: (since = Number.NEGATIVE_INFINITY) =>
+      actedAt > since && performance.now() - actedAt <= CLICK_LASTS_MS,
 
     /** For work that gives the keyboard to a view by the way. What the user types meanwhile doesn't say that he works there. */
     async keepDuring<Value>(work: () => Promise<Value>): Promise<Value> {
@@ -122,16 +133,20 @@ function followKeyboard(window: BrowserWindow) {
     followed.add(page)
     // Agents press keys and buttons in pages too, but don't give them the focus.
     const isByUser = () => page === own || (isInSight(page) && page.isFocused())
-    page.on('before-input-event', (_event, { type }) => {
+    page.on('did-navigate', () => typedInto.delete(page))
+    page.on('before-input-event', (_event, { type, key }) => {
       if (type !== 'keyDown' || !isByUser()) return
       keys++
       clickedAt = Number.NEGATIVE_INFINITY
+      typedInto.add(page)
+      if (key === 'Enter' || key === ' ') actedAt = performance.now()
       use(page)
     })
     const press = () => {
       if (!isByUser()) return
       clicks++
-      clickedAt = opensViews ? performance.now() : Number.NEGATIVE_INFINITY
+      actedAt = performance.now()
+      clickedAt = opensViews ? actedAt : Number.NEGATIVE_INFINITY
       if (page !== own) return use(page)
       holder = own
       // The click may have made the window active, whose event then came first.

@@ -10,6 +10,8 @@ import { createMethods, targetInfo } from './methods'
 
 const SERVER_ERROR = -32000
 const POLICY_VIOLATION = 1008
+/** What an agent may leave unread. A page can fill its console with any amount while the agent thinks. */
+export const MAX_UNREAD_BYTES = 64 * 1024 ** 2
 
 export function createConnections(manager: EmbeddedBrowserManager) {
   /** A connection that has left is never served or sent anything again. */
@@ -27,8 +29,10 @@ export function createConnections(manager: EmbeddedBrowserManager) {
           return false
         },
         send(message) {
-          if (connection.isServed() && socket.readyState === socket.OPEN)
-            socket.send(JSON.stringify(message))
+          if (!connection.isServed() || socket.readyState !== socket.OPEN) return
+          // Tested before the message is added, so that a single large one always passes.
+          if (socket.bufferedAmount <= MAX_UNREAD_BYTES) socket.send(JSON.stringify(message))
+          else socket.terminate() // close() would wait until the agent has read everything
         },
       }
       live.set(connection, socket)

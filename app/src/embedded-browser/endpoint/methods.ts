@@ -7,6 +7,7 @@ import { type Fields, textOf } from '../../lib/values'
 import type { EmbeddedBrowserManager } from '../tabs/manager'
 import { describePage, type Target } from '../tabs/tab'
 import { type Attachments, type Connection, DEBUGGER_VERSION } from './attachments'
+import { createTabCommands } from './tab-commands'
 
 export const EMBEDDED_CDP_PROTOCOL_VERSION = 1
 
@@ -88,14 +89,14 @@ export function createMethods(manager: EmbeddedBrowserManager, attachments: Atta
     },
   }
 
+  const runInTab = createTabCommands(manager, attachments)
+
   /** The method decides first: one of the table is answered here even when the request names a protocol session. */
   return async function answer(method: string, protocolSessionId: string, call: Call) {
     if (Object.hasOwn(methods, method)) return methods[method]?.(call)
     const target = attachedTarget(call.connection, protocolSessionId)
-    const send = () => target.webContents.debugger.sendCommand(method, call.params)
-    // Some agents send it before every picture, and it takes the keyboard from the user.
-    const takesKeyboard = method === 'Page.bringToFront'
-    call.reply(await (takesKeyboard ? manager.keepKeyboard(target, send) : send()))
+    const { connection, params } = call
+    call.reply(await runInTab({ connection, sessionId: protocolSessionId, target, method, params }))
   }
 
   function namedTarget({ connection, params }: Call): Target {

@@ -4,6 +4,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { agentAddress, connectAgent } from '../../../../tests/agent'
 import { createLoopbackServer } from '../../lib/loopback-server'
 import { createBrowser } from '../tabs/browser.fixture'
+import { MAX_UNREAD_BYTES } from './connections'
 import { createEmbeddedBrowserCdpServer } from './server'
 
 function createEndpoint(port = 0) {
@@ -120,6 +121,19 @@ test('protocol sessions share a debugger, which the last one detaches', async ()
   agent.socket.close()
   await vi.waitUntil(() => !inspector.attached)
   expect(inspector.eventNames()).toEqual([])
+})
+
+test('an agent that reads nothing is cut off before its events fill the memory', async () => {
+  const { agent, views } = await connect()
+  await agent.attach((await agent.call('Target.createTarget')).targetId)
+  const inspector = views[0]!.webContents.debugger
+  agent.socket.pause()
+  const noise = 'x'.repeat(MAX_UNREAD_BYTES / 4)
+  for (let count = 0; count < 8; count++)
+    inspector.emit('message', {}, 'Runtime.consoleAPICalled', { noise })
+  await vi.waitUntil(() => !inspector.attached)
+  agent.socket.resume()
+  expect(await agent.closed).toMatch('1006')
 })
 
 test('no tab is made for a connection that was revoked during the wait for the login', async () => {

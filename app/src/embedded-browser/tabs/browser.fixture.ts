@@ -36,6 +36,7 @@ export function createBrowser() {
     syncAuthCookies,
     getActiveWindow: () => null,
     createNotificationOverlay: vi.fn(),
+    dialog: { showMessageBoxSync: () => 0 },
     log() {},
   })
   const owner = { ...ids, frame, contents, win } as unknown as FrameOwner
@@ -61,9 +62,10 @@ function createView(session: EventEmitter) {
     getTitle: () => '',
     getUserAgent: () => '',
     isDestroyed: () => false,
+    isCrashed: () => false,
     isLoading: () => false,
     setUserAgent() {},
-    setWindowOpenHandler() {},
+    setWindowOpenHandler: vi.fn(),
     stop() {},
     close: vi.fn(),
   })

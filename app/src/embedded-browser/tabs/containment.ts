@@ -1,6 +1,7 @@
 /** Keeps a foreign page inside its tab: no other scheme, no window of its own, no permission. Downloads are let out. */
-import type { DownloadItem, HandlerDetails, Session, WebContents } from 'electron'
-import { normalizeBrowserUrl, type Tab } from './tab'
+import type { HandlerDetails, Session } from 'electron'
+import type { Downloads } from './downloads'
+import { normalizeBrowserUrl, type SentForm, type Tab } from './tab'
 
 export const VIEW_PREFERENCES = {
   contextIsolation: true,
@@ -11,23 +12,13 @@ export const VIEW_PREFERENCES = {
   allowRunningInsecureContent: false,
 }
 
-interface ContainmentOptions {
-  tabOf: (page: WebContents) => Tab | undefined
+interface ContainmentOptions extends Pick<Downloads, 'watchDownload'> {
   /** The page wanted a new window for this address. */
-  onPopup: (opener: Tab, url: string) => void
-  /** The tab's own navigation has turned into a download. */
-  onDownload: (tab: Tab) => void
-  closeTab: (tab: Tab) => void
+  onPopup: (opener: Tab, url: string, form?: SentForm) => void
   log: (line: string) => void
 }
 
-export function createContainment({
-  tabOf,
-  onPopup,
-  onDownload,
-  closeTab,
-  log,
-}: ContainmentOptions) {
+export function createContainment({ watchDownload, onPopup, log }: ContainmentOptions) {
   const hardened = new Set<Session>()
 
   return {
@@ -56,9 +47,9 @@ export function createContainment({
     session.on('will-download', watchDownload)
   }
 
-  function followPopup(tab: Tab, { url, referrer }: HandlerDetails) {
+  function followPopup(tab: Tab, { url, referrer, postBody }: HandlerDetails) {
     const address = normalizeBrowserUrl(url)
-    if (address) return onPopup(tab, address)
+    if (address) return onPopup(tab, address, postBody && { ...postBody, referrer })
     const asking =
       normalizeBrowserUrl(referrer?.url) ?? normalizeBrowserUrl(tab.webContents.getURL())
     const blob = URL.parse(url)
@@ -68,19 +59,6 @@ export function createContainment({
     } catch {
       log(`popup download failed browserId=${tab.browserId}`)
     }
-  }
-
-  /** No save path is set, so Electron asks the user. */
-  function watchDownload(_event: unknown, item: DownloadItem, page: WebContents) {
-    const tab = tabOf(page)
-    if (!tab || ![...item.getURLChain(), item.getURL()].includes(tab.requestedUrl)) return
-    const generation = tab.navigationGeneration
-    onDownload(tab)
-    if (!tab.openerTargetId || tab.hasLoadedPage) return
-    // A pop-up that was only a download stays as long as the save dialog and the transfer need its page.
-    item.once('done', () => {
-      if (!tab.hasLoadedPage && tab.navigationGeneration === generation) closeTab(tab)
-    })
   }
 }
 

@@ -3,11 +3,12 @@
  * when it can be shown or has failed. Links and agents' navigations are followed through the same events.
  */
 import type { EventEmitter } from 'node:events'
+import type { LoadURLOptions } from 'electron'
 import { errorMessage } from '../../lib/coded-error'
 import { runInFrame, topFrame } from '../../lib/frames'
 import { fieldsOf } from '../../lib/values'
 import { watchNavigations } from '../../window/navigation-watcher'
-import { BLANK_URL, isAtGeneration, normalizeBrowserUrl, type Tab } from './tab'
+import { BLANK_URL, isAtGeneration, normalizeBrowserUrl, type SentForm, type Tab } from './tab'
 
 const ABORTED = -3
 const FAILED = -2
@@ -43,29 +44,26 @@ export function createTabLoading({
     followPage,
     action: (tab: Tab, name: unknown) => actions.get(name)?.(tab) ?? false,
 
-    /** Also undoes the failure that the page may have reported just before the download began. */
-    markDownload(tab: Tab) {
-      tab.downloadGeneration = tab.navigationGeneration
-      tab.navigationPending = false
-      tab.errorCode = ''
-      tab.pageReady = tab.hasLoadedPage
-      if (tab.hasLoadedPage) rememberUrl(tab, tab.webContents.getURL())
-      publish(tab)
-    },
+    endWithoutPage,
   }
 
   /** Returns at once; false for an address that a tab must not load. */
-  function navigate(tab: Tab, address: unknown, { allowBlank = false } = {}): boolean {
+  function navigate(
+    tab: Tab,
+    address: unknown,
+    { allowBlank = false, form }: { allowBlank?: boolean; form?: SentForm } = {},
+  ): boolean {
     const url = normalizeBrowserUrl(address, { allowBlank })
     if (tab.disposed || !url) return false
     tab.requestedUrl = url
     begin(tab)
     tab.navigationPreparing = true
-    void load(tab, url, tab.navigationGeneration)
+    void load(tab, url, form)
     return true
   }
 
-  async function load(tab: Tab, url: string, generation: number) {
+  async function load(tab: Tab, url: string, form?: SentForm) {
+    const generation = tab.navigationGeneration
     let starts = 0
     let stopCounting = () => {}
     try {
@@ -78,7 +76,7 @@ export function createTabLoading({
           if (isMainFrame) starts++
         },
       })
-      await tab.webContents.loadURL(url)
+      await tab.webContents.loadURL(url, form && postOptions(form))
     } catch (error) {
       if (!isAtGeneration(tab, generation)) return
       tab.navigationPreparing = false
@@ -92,11 +90,15 @@ export function createTabLoading({
 
   async function judgeFailure(tab: Tab, generation: number, error: unknown) {
     const isGeneric = isNetError(error, 'ERR_FAILED', FAILED)
-    // Electron rejects the load of a download with either of the two.
-    const mayBeDownload = isGeneric || isNetError(error, 'ERR_ABORTED', ABORTED)
-    if (mayBeDownload && tab.downloadGeneration === generation) return
-    if (isGeneric && tab.readyNavigationGeneration === generation && !tab.errorCode) {
-      if ((await playsMedia(tab)) || !isAtGeneration(tab, generation)) return
+    const isAborted = isNetError(error, 'ERR_ABORTED', ABORTED)
+    if (isGeneric || isAborted) {
+      // Electron rejects the load with either of the two if it turns into a download, or comes to nothing: the answer was
+      // empty, or the old page has refused to go.
+      if (tab.downloadGeneration === generation) return
+      const hasNewPage = tab.readyNavigationGeneration === generation
+      if (tab.pageReady && (isAborted || !hasNewPage)) return endWithoutPage(tab)
+      if (hasNewPage && !tab.errorCode)
+        if ((await playsMedia(tab)) || !isAtGeneration(tab, generation)) return
     }
     log(`load failed browserId=${tab.browserId}: ${errorMessage(error)}`)
     markFailed(tab)
@@ -122,6 +124,7 @@ export function createTabLoading({
       'page-title-updated': () => emitState(tab),
       'dom-ready': () => markReady(tab),
       'did-finish-load': () => markReady(tab),
+      'render-process-gone': () => markFailed(tab),
       'did-fail-load'(code: number, description = '', _url: string, isMainFrame: boolean) {
         if (code === ABORTED || !isMainFrame) return
         log(`load failed browserId=${tab.browserId} code=${code} description=${description}`)
@@ -188,6 +191,19 @@ export function createTabLoading({
     publish(tab)
   }
 
+  /**
+   * The navigation has turned into a download, or came to nothing over a loaded page, which the tab goes on showing. Also
+   * undoes the failure that the page may have reported just before the download began.
+   */
+  function endWithoutPage(tab: Tab) {
+    tab.downloadGeneration = tab.navigationGeneration
+    tab.navigationPending = false
+    tab.errorCode = ''
+    tab.pageReady = tab.hasLoadedPage
+    if (tab.hasLoadedPage) rememberUrl(tab, tab.webContents.getURL())
+    publish(tab)
+  }
+
   function markFailed(tab: Tab) {
     if (tab.disposed) return
     settleInitialNavigation(tab)
@@ -208,6 +224,11 @@ function settleInitialNavigation(tab: Tab) {
   if (!tab.initialNavigationPending || tab.requestedUrl === BLANK_URL) return
   tab.webContents.navigationHistory.clear()
   tab.initialNavigationPending = false
+}
+
+function postOptions({ data, contentType, boundary, referrer }: SentForm): LoadURLOptions {
+  const type = boundary ? `${contentType}; boundary=${boundary}` : contentType
+  return { postData: data, extraHeaders: `content-type: ${type}`, httpReferrer: referrer }
 }
 
 function rememberUrl(tab: Tab, url: string) {

@@ -1,6 +1,6 @@
 /** The orders of events that a real page gives only now and then. */
 import { setImmediate as settle } from 'node:timers/promises'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { createBrowser } from './browser.fixture'
 import { sanitizeBounds } from './presentation'
 
@@ -13,7 +13,7 @@ function openTab(browser = createBrowser()) {
   browser.manager.open({ browserId, initialUrl: ADDRESS }, browser.owner)
   const view = browser.views.at(-1)!
   const page = view.webContents
-  const download = { getURLChain: () => [ADDRESS], getURL: () => ADDRESS }
+  const download = { getURLChain: () => [ADDRESS], getURL: () => ADDRESS, once() {} }
   return {
     ...browser,
     view,
@@ -85,7 +85,7 @@ test.each(['fails', 'is overtaken by a stop'])(
 
     manager.action(browserId, owner, 'reload')
     await settle()
-    expect(page.loadURL).toHaveBeenCalledExactlyOnceWith(ADDRESS)
+    expect(page.loadURL).toHaveBeenCalledExactlyOnceWith(ADDRESS, undefined)
   },
 )
 
@@ -100,6 +100,41 @@ test('200 tabs share one watch of their window and session, and leave none behin
   manager.dispose()
   // The keyboard follows the window for as long as that lives.
   expect([...win.eventNames(), ...session.eventNames()]).toEqual(['focus', 'blur'])
+})
+
+test('while the user does nothing, a page that asks to stay is left for an agent only', () => {
+  const { page } = openTab()
+  const leave = vi.fn()
+  page.emit('will-prevent-unload', { preventDefault: leave })
+  expect(leave).not.toHaveBeenCalled()
+  page.debugger.attach()
+  page.emit('will-prevent-unload', { preventDefault: leave })
+  expect(leave).toHaveBeenCalled()
+})
+
+test('a page that opens tabs without end gets 50 for its session', async () => {
+  const { manager, owner, views } = createBrowser()
+  manager.registerSession('task', owner)
+  manager.createForSession('task', ADDRESS)
+  const askForTab = views[0]!.webContents.setWindowOpenHandler.mock.lastCall![0]
+  for (let count = 0; count < 60; count++) askForTab({ url: ADDRESS })
+  await settle()
+  expect(views).toHaveLength(50)
+  manager.createForSession('task', ADDRESS)
+  expect(views).toHaveLength(51)
+})
+
+test.each([
+  [5, ''],
+  [8, '/home/a/saved.csv'],
+])('of 8 downloads the user is asked about %i while their save path is "%s"', (count, savePath) => {
+  const { page, session } = openTab()
+  const refuse = vi.fn()
+  for (let started = 0; started < 8; started++) {
+    const item = { getURLChain: () => [], getURL: () => '', getSavePath: () => savePath, once() {} }
+    session.emit('will-download', { preventDefault: refuse }, item, page)
+  }
+  expect(8 - refuse.mock.calls.length).toBe(count)
 })
 
 test('the tabs of a frame that was removed from its page go at the next opening', () => {

@@ -19,20 +19,32 @@ import {
   refusal,
   type TargetEventName,
 } from '../channels'
+import { createAgentCommands, type LeaveDialog } from './agent-commands'
 import { createAgentSessions, SESSION_ID_RE } from './agent-sessions'
 import { createContainment, VIEW_PREFERENCES } from './containment'
+import { type AgentDownloads, createDownloads } from './downloads'
 import { createTabLoading } from './loading'
 import { createNotifications, type NotificationOptions } from './notifications'
 import { createObservers } from './observers'
 import { createOwnerWatch, type IsGone, ownerIsLive, tellOwner } from './owners'
 import { createPresentation, type Layout } from './presentation'
 import { createRecorderHost } from './recorder-host'
-import { NOTHING_LOADED, normalizeBrowserUrl, stateFor, type Tab, type Target } from './tab'
+import {
+  NOTHING_LOADED,
+  normalizeBrowserUrl,
+  type SentForm,
+  stateFor,
+  type Tab,
+  type Target,
+} from './tab'
 
 const BROWSER_ID_RE = /^browser:[a-z0-9-]{1,96}$/i
 const USER_AGENT_MARK = 'ORVODESK_IN_APP_BROWSER'
 
-interface ManagerOptions extends NotificationOptions {
+/** A page may open tabs without a click. With this many, its session gets no more of them. */
+const MAX_TABS_WITH_POPUPS = 50
+
+interface ManagerOptions extends NotificationOptions, LeaveDialog {
   createView: (options: { webPreferences: WebPreferences }) => WebContentsView
   syncAuthCookies: () => Promise<void>
   /** Null while another program has the keyboard. */
@@ -62,13 +74,15 @@ export function createEmbeddedBrowserManager(options: ManagerOptions) {
   const notifications = createNotifications(tabs, options)
   const { present, applyLayout, syncVisibility } = createPresentation(notifications.followTab)
   const loading = createTabLoading({ syncAuthCookies, syncVisibility, emitState, log })
-  const containment = createContainment({
+  const commands = createAgentCommands(options)
+  const downloads = createDownloads({
     tabOf: page => [...tabs.values()].find(tab => tab.webContents === page),
-    onPopup: openPopup,
-    onDownload: loading.markDownload,
+    openerOf: tab => tabsByTarget.get(tab.openerTargetId ?? ''),
+    onDownload: loading.endWithoutPage,
     closeTab,
-    log,
   })
+  const { watchDownload } = downloads
+  const containment = createContainment({ watchDownload, onPopup: openPopup, log })
 
   return {
     open,
@@ -142,6 +156,16 @@ export function createEmbeddedBrowserManager(options: ManagerOptions) {
       return keepActiveWindow(options.getActiveWindow, () => keepDuring(work))
     },
 
+    runCommand: commands.run,
+
+    /** Leaves the target's downloads to its agent. Returns how to end that. */
+    leaveDownloads({ targetId }: Target, wanted: AgentDownloads): () => void {
+      const tab = tabsByTarget.get(targetId)
+      if (!tab) return () => {} // the recorder downloads nothing
+      downloads.leaveToAgent(tab, wanted)
+      return () => downloads.leaveToUser(tab, wanted)
+    },
+
     setRecorderHost: recorder.set,
     recorderHostForSession,
     recorderCapability() {
@@ -170,11 +194,9 @@ export function createEmbeddedBrowserManager(options: ManagerOptions) {
     const isAwaited = keyboard.noteOpening()
     const tab = tabs.get(browserId)
     if (!tab)
-      return createTab(
-        { browserId, sessionId, owner, pushesState, requestedUrl: url },
-        request,
+      return createTab({ browserId, sessionId, owner, pushesState, requestedUrl: url }, request, {
         isAwaited,
-      )
+      })
     const isOtherSession = sessionId && tab.sessionId && tab.sessionId !== sessionId
     if (isOtherSession || !isSameOwner(tab.owner, owner)) return refusal('FORBIDDEN')
     tab.sessionId ??= sessionId
@@ -186,23 +208,34 @@ export function createEmbeddedBrowserManager(options: ManagerOptions) {
   }
 
   /** The tab stays hidden until the session's page places it. */
-  function createForSession(sessionId: string, url: string, openerTargetId?: string): OpenAnswer {
+  function createForSession(
+    sessionId: string,
+    url: string,
+    openerTargetId?: string,
+    form?: SentForm,
+  ): OpenAnswer {
     const owner = sessions.ownerOf(sessionId)
     if (!owner || !ownerIsLive(owner)) return refusal('SESSION_NOT_READY')
     const requestedUrl = normalizeBrowserUrl(url, { allowBlank: true })
     if (!requestedUrl) return refusal('INVALID_URL')
     const browserId = `browser:${randomUUID()}`
     const given = { browserId, sessionId, openerTargetId, owner, pushesState: false, requestedUrl }
-    return createTab(given, { visible: false })
+    return createTab(given, { visible: false }, { form })
   }
 
-  function openPopup(opener: Tab, url: string) {
+  function openPopup(opener: Tab, url: string, form?: SentForm) {
     const { sessionId, targetId } = opener
-    if (sessionId && sessions.isReady(sessionId)) createForSession(sessionId, url, targetId)
-    else loading.navigate(opener, url)
+    if (!sessionId || !sessions.isReady(sessionId)) loading.navigate(opener, url, { form })
+    else if (tabsOf(sessionId).length < MAX_TABS_WITH_POPUPS)
+      createForSession(sessionId, url, targetId, form)
+    else log(`pop-up refused browserId=${opener.browserId}: its session has too many tabs`)
   }
 
-  function createTab(given: NewTab, layout: Layout, isAwaited = () => false): OpenAnswer {
+  function createTab(
+    given: NewTab,
+    layout: Layout,
+    { isAwaited = () => false, form }: { isAwaited?: () => boolean; form?: SentForm },
+  ): OpenAnswer {
     const { win } = given.owner
     const view = makeView(win)
     if (!view) return refusal('NOT_READY')
@@ -220,12 +253,13 @@ export function createEmbeddedBrowserManager(options: ManagerOptions) {
     tabs.set(tab.browserId, tab)
     tabsByTarget.set(tab.targetId, tab)
     containment.contain(tab)
+    commands.followPage(tab)
     tab.removeListeners = loading.followPage(tab)
     // A page can close itself, and so can an agent's command.
     tab.webContents.once('destroyed', () => closeTab(tab))
     owners.watch(tab.owner)
     present(tab, layout)
-    loading.navigate(tab, tab.requestedUrl, { allowBlank: true })
+    loading.navigate(tab, tab.requestedUrl, { allowBlank: true, form })
     emitTargetEvent(tab, 'created')
     return opened(tab)
   }

@@ -1,5 +1,5 @@
 /** What the client keeps of a tab, and what pages and agents are told of it. */
-import type { WebContents, WebContentsView } from 'electron'
+import type { PostBody, Referrer, WebContents, WebContentsView } from 'electron'
 import type { FrameOwner } from '../../bridge/frame-owner'
 import { textOf } from '../../lib/values'
 import {
@@ -23,6 +23,9 @@ export interface Target {
   windowId?: number
   actorState?: ActorState
 }
+
+/** What a form sends to the page that it opens, and from where. */
+export type SentForm = PostBody & { referrer: Referrer }
 
 export interface Tab extends Target, Loading {
   browserId: string

@@ -52,7 +52,8 @@ export function createNavigationPolicy(registry: CapabilityRegistry, bindings: F
   function mayReplace(fenced: LocalPreviewCapability, { url, frame, initiator }: FrameNavigation) {
     const address = parseLocalPreviewRequestUrl(url)
     const next = registry.byToken(address?.token)
-    if (next === fenced) return true
+    // The gate would refuse every other file as a document, and Chromium's error page would replace the preview.
+    if (next === fenced) return !!address && isEntryRequest(fenced, address.url)
     const ownerId = fenced.owner.frameTreeNodeId
     if (frameIdOf(initiator) !== ownerId) return false
     if (url === 'about:blank') {

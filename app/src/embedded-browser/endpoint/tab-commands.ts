@@ -1,0 +1,72 @@
+/** What agents send to a tab's debugger. It goes there unchanged, unless it would reach beyond the tab or leave the web. */
+import path from 'node:path'
+import { codedError } from '../../lib/coded-error'
+import { type Fields, textOf } from '../../lib/values'
+import type { EmbeddedBrowserManager } from '../tabs/manager'
+import { normalizeBrowserUrl, type Target } from '../tabs/tab'
+import type { Attachments, Connection } from './attachments'
+
+/** Chromium carries these out for the whole client, or for the session of the workspace's own pages. */
+const BEYOND_THE_TAB = [
+  /^(Browser|SystemInfo|Target|Tethering)\./,
+  /^Storage\.(clearCookies|getCookies|setCookies)$/,
+  /^Memory\.(setPressureNotificationsSuppressed|simulatePressureNotification)$/,
+  // An empty list of features ends Chromium's main process, which is the client.
+  /^Emulation\.setDisplayFeaturesOverride$/,
+]
+
+export interface TabCommand {
+  connection: Connection
+  /** The protocol session. */
+  sessionId: string
+  target: Target
+  method: string
+  params: Fields
+}
+
+export function createTabCommands(manager: EmbeddedBrowserManager, attachments: Attachments) {
+  return async function run(command: TabCommand): Promise<object> {
+    const { target, sessionId, method, params } = command
+    if (/^(Browser|Page)\.setDownloadBehavior$/.test(method)) return setDownloadBehavior(command)
+    if (BEYOND_THE_TAB.some(pattern => pattern.test(method)))
+      throw new Error(`'${method}' wasn't found`) // as Chromium says it
+    if (method === 'Page.navigate' && !mayNavigate(target, textOf(params.url)))
+      throw codedError('INVALID_URL')
+
+    const send = () => target.webContents.debugger.sendCommand(method, params)
+    // Some agents send it before every picture, and it takes the keyboard from the user.
+    if (method === 'Page.bringToFront') return manager.keepKeyboard(target, send)
+    attachments.noteCommand(sessionId, method)
+    return manager.runCommand(target, method, send)
+  }
+
+  function mayNavigate({ type }: Target, url: string): boolean {
+    const ownPages = `chrome-extension://${manager.recorderCapability().extensionId}/`
+    return !!normalizeBrowserUrl(url, { allowBlank: true }) || (!!type && url.startsWith(ownPages))
+  }
+
+  /** Chromium would send all downloads of the tabs' session to the agent's folder, the user's own too. */
+  async function setDownloadBehavior({ connection, sessionId, target, params }: TabCommand) {
+    const behavior = textOf(params.behavior)
+    const downloadPath = textOf(params.downloadPath)
+    const saves = behavior === 'allow' || behavior === 'allowAndName'
+    if (!(saves ? path.isAbsolute(downloadPath) : ['default', 'deny'].includes(behavior)))
+      throw codedError('INVALID_ARGUMENT')
+    const frameId = params.eventsEnabled === true && (await mainFrameOf(target))
+    const tell = (event: string, details: object) =>
+      connection.send({ method: `Browser.${event}`, params: { frameId, ...details }, sessionId })
+    const wanted = {
+      folder: saves ? downloadPath : undefined,
+      byId: behavior === 'allowAndName',
+      tell: frameId ? tell : undefined,
+    }
+    const end = behavior === 'default' ? () => {} : manager.leaveDownloads(target, wanted)
+    attachments.atEnd(sessionId, 'downloads', end)
+    return {}
+  }
+
+  async function mainFrameOf({ webContents }: Target): Promise<string> {
+    const { frameTree } = await webContents.debugger.sendCommand('Page.getFrameTree')
+    return frameTree.frame.id
+  }
+}

@@ -1,0 +1,112 @@
+/**
+ * The commands that agents have sent to a tab and that go on. They tell who is leaving a page that asks not to be left,
+ * as editors with unsaved text do: the user is asked, and an agent is refused where the user has typed.
+ */
+import type { Dialog, WebContents } from 'electron'
+import { codedError } from '../../lib/coded-error'
+import { withTimeLimit } from '../../lib/time-limit'
+import { keyboardOf } from '../../window/keyboard'
+import { watchNavigations } from '../../window/navigation-watcher'
+import type { Tab, Target } from './tab'
+
+const LEAVE_BUTTON = 1
+const QUESTION = {
+  type: 'warning',
+  title: '离开此页面',
+  message: '要离开此页面吗？您所做的更改可能不会保存。',
+  buttons: ['留在此页', '离开'],
+  defaultId: 0,
+  cancelId: 0,
+  noLink: true,
+} as const
+
+const NAVIGATIONS = ['Page.navigate', 'Page.reload', 'Page.navigateToHistoryEntry']
+/** What loads a page again that has crashed. */
+const REVIVALS = ['Page.navigate', 'Page.reload']
+const DECISION_LIMIT_MS = 2000
+const PAGE_CRASHED = 'ORVO_EMBEDDED_CDP_PAGE_CRASHED'
+
+export interface LeaveDialog {
+  dialog: Pick<Dialog, 'showMessageBoxSync'>
+}
+
+interface Command {
+  page: WebContents
+  method: string
+  startedAt: number
+  /** Set when the page stays because the user has typed there. */
+  isRefused: boolean
+  crash(): void
+}
+
+export function createAgentCommands({ dialog }: LeaveDialog) {
+  /** In the order of their start. */
+  const running = new Set<Command>()
+
+  return {
+    followPage(tab: Tab) {
+      const page = tab.webContents
+      page.on('will-prevent-unload', event => {
+        // Already prevented, the page goes without a question: the client is quitting.
+        if (!event.defaultPrevented && mayLeave(tab)) event.preventDefault()
+      })
+      page.on('render-process-gone', () => {
+        for (const { method, crash } of runningIn(page)) if (!REVIVALS.includes(method)) crash()
+      })
+    },
+
+    /** Chromium never replies to most commands for a crashed page, so they fail. */
+    async run<Result>(
+      { webContents: page }: Target,
+      method: string,
+      send: () => Promise<Result>,
+    ): Promise<Result> {
+      if (page.isCrashed() && !REVIVALS.includes(method)) throw codedError(PAGE_CRASHED)
+      const crashed = Promise.withResolvers<never>()
+      const crash = () => crashed.reject(codedError(PAGE_CRASHED))
+      const command = { page, method, startedAt: performance.now(), isRefused: false, crash }
+      const decision = NAVIGATIONS.includes(method) ? decisionOf(page) : undefined
+      running.add(command)
+      try {
+        const result = await Promise.race([send(), crashed.promise])
+        // Chromium replies to the others before it has asked the page.
+        if (method !== 'Page.navigate' || command.isRefused) await decision?.made
+        if (command.isRefused) throw codedError('ORVO_EMBEDDED_CDP_PAGE_IN_USE')
+        return result
+      } finally {
+        running.delete(command)
+        decision?.stop()
+      }
+    },
+  }
+
+  function mayLeave({ webContents: page, owner: { win } }: Tab): boolean {
+    const keyboard = keyboardOf(win)
+    const commands = runningIn(page)
+    if (keyboard.hasJustActed(commands.at(-1)?.startedAt)) {
+      const question = { ...QUESTION, buttons: [...QUESTION.buttons] }
+      return dialog.showMessageBoxSync(win, question) === LEAVE_BUTTON
+    }
+    // The user may be away, and a question would hold up the whole client. A page without an agent leaves by itself.
+    if (page.debugger.isAttached() && !keyboard.hasTypedInto(page)) return true
+    for (const command of commands) command.isRefused = NAVIGATIONS.includes(command.method)
+    return false
+  }
+
+  function runningIn(page: WebContents): Command[] {
+    return [...running].filter(command => command.page === page)
+  }
+}
+
+/** Whether the page is left is decided when the next navigation starts, or when loading stops without one. */
+function decisionOf(page: WebContents) {
+  const { promise, resolve } = Promise.withResolvers<void>()
+  const decide = () => resolve()
+  const stopWatching = watchNavigations(page, { started: decide, movedInPage: decide })
+  page.once('did-stop-loading', decide)
+  const stop = () => {
+    stopWatching()
+    page.off('did-stop-loading', decide)
+  }
+  return { made: withTimeLimit(promise, DECISION_LIMIT_MS, () => {}), stop }
+}
