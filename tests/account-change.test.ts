@@ -163,14 +163,14 @@ test.each([
   ['a redirect', `https://${deployment.workHost}${LATE}/redirect`],
   ['a device', `${devices[0]!.url}${LATE}/answer`],
 ])(
-  'an answer of %s renews a login, and signs nobody in once its account has left',
+  'an answer of %s renews a login and signs the next user in, but nobody once the account has left',
   async (_, url) => {
     const renewed = loginOf({ uid: `${SAMPLE_USER.uid}&renewed=1` })
     const place = `; Domain=${deployment.webDomain}; Path=/; Secure; HttpOnly`
-    const waiting: (() => void)[] = []
+    const waiting: ((login: typeof renewed) => void)[] = []
     workspace.route(`* *${new URL(url).pathname}`, async () => {
-      await new Promise<void>(resolve => waiting.push(resolve))
-      const cookies = Object.entries(renewed).map(([name, value]) => `${name}=${value}${place}`)
+      const login = await new Promise<typeof renewed>(resolve => waiting.push(resolve))
+      const cookies = Object.entries(login).map(([name, value]) => `${name}=${value}${place}`)
       const headers = { 'set-cookie': cookies, location: '/api/user/info' }
       return { status: url.endsWith('redirect') ? 302 : 200, headers }
     })
@@ -181,8 +181,8 @@ test.each([
     async function ask() {
       const answer = page.run(url => fetch(url).then(({ status }) => status, String), url)
       const answerNow = await until('the request', () => waiting.shift())
-      return async () => {
-        answerNow()
+      return async (login = renewed) => {
+        answerNow(login)
         await answer
       }
     }
@@ -191,9 +191,12 @@ test.each([
     expect(await loginInBrowser(client)).toEqual(renewed)
 
     const afterSignOut = await ask()
+    const ofTheNextUser = await ask()
     await page.command('ClearOrvoDeskAuthCookies')
     await afterSignOut()
     expect(await loginInBrowser(client)).toEqual({})
+    await ofTheNextUser(loginOf(OTHER_USER))
+    expect(await loginInBrowser(client)).toEqual(loginOf(OTHER_USER))
 
     await setLogin(client, loginOf(SAMPLE_USER))
     const underTheNext = await ask()

@@ -38,38 +38,3 @@ test('another account replaces the last one, and a renewed login or a lost copy 
   signIn('cleo')
   expect(onReplaced.mock.calls).toEqual([[3], [4]])
 })
-
-test('knows what has become of the login of some time', async () => {
-  const store = createCookieStore()
-  const setTime = (now: number) => vi.mocked(performance.now).mockReturnValue(now)
-  const signIn = (account: string) =>
-    store.put({ ...LOGIN, name: 'Q', value: encodeURIComponent(`qid=${account}`) })
-  store.put({ ...LOGIN, name: 'Q', value: 'without an id' })
-  store.put({ ...LOGIN, name: 'T', value: 'proof' })
-  const { since } = watchAccount({ cookies: store.cookies, onReplaced() {} })
-  await settled()
-  const SAME = { hasEnded: false, mayHaveEnded: false, hasBegun: false }
-  const ENDED = { ...SAME, hasEnded: true, mayHaveEnded: true }
-  expect(since(0)).toEqual(SAME)
-
-  setTime(2)
-  store.drop(({ name }) => name === 'Q')
-  expect(since(1)).toEqual({ ...SAME, mayHaveEnded: true })
-  await settled()
-  expect(since(1)).toEqual(ENDED)
-  setTime(3)
-  store.drop(() => true)
-  expect(since(2)).toEqual(SAME) // a login that was asked for then may come
-  setTime(4)
-  signIn('ann')
-  setTime(5)
-  signIn('ann') // renewed
-  expect([1, 3, 4].map(since)).toEqual([
-    { ...ENDED, hasBegun: true },
-    { ...SAME, hasBegun: true },
-    SAME,
-  ])
-  setTime(6)
-  signIn('bob')
-  expect([5, 6].map(since)).toEqual([{ ...ENDED, hasBegun: true }, SAME])
-})

@@ -2,9 +2,9 @@
  * Knows when the user has signed in and out, and notices when another account takes the place of the last one, whether
  * the user has signed out in between or not. All times are by `performance.now()`.
  */
-import type { Cookie, Cookies } from 'electron'
+import type { Cookies } from 'electron'
 import { isPrimaryAuthCookie } from '../../core/cookies/cookie-domains'
-import { ACCOUNT_COOKIE } from '../../foundation/login-cookie-names'
+import { PROOF_COOKIE } from '../../foundation/login-cookie-names'
 import { accountOf, readClientLogin } from './auth-cookies'
 
 export interface AccountWatchOptions {
@@ -13,30 +13,28 @@ export interface AccountWatchOptions {
   onReplaced: (endedAt: number) => unknown
 }
 
-/** What has happened since some time. The renewed login of an account is the same login. */
-export interface LoginHistory {
-  /** The user has signed out, or another account has taken over. */
-  hasEnded: boolean
-  /** Also true when a login cookie was removed. Whether that is a sign-out is known only a moment later. */
-  mayHaveEnded: boolean
-  hasBegun: boolean
+/** What an answer may still do to the login. */
+export interface AnswerRights {
+  maySignIn: boolean
+  maySignOut: boolean
 }
 
 export type AccountWatch = ReturnType<typeof watchAccount>
 
 export function watchAccount({ cookies, onReplaced }: AccountWatchOptions) {
-  /** The account that signed in last. `endedAt` is when it signed out, and infinite until then. */
+  /** The account that signed in last. `endedAt` is when its login ended, and infinite until then. */
   let last: { id: string | null; beganAt: number; endedAt: number } | undefined
-  /** When the login before that one ended. */
-  let earlierEnd = -Infinity
-  let removedAt = -Infinity
+  /** When each account signed out or was replaced. One whose login has merely expired may still renew it. */
+  const leftAt = new Map<string | null, number>()
+  /** `cameAt` is when the proof last came or was renewed, `beganAt` when it came where there was none. */
+  const proof = { cameAt: -Infinity, beganAt: -Infinity }
 
   cookies.on('changed', (_event, cookie, cause, removed) => {
-    if (!isPrimaryAuthCookie(cookie as Cookie)) return
-    if (removed && cause !== 'overwrite') noteRemovalBegun()
-    if (cookie.name !== ACCOUNT_COOKIE) return
-    if (removed) void noteRemoval(performance.now())
-    else if (cookie.value) noteAccount(cookie.value)
+    if (!isPrimaryAuthCookie(cookie) || cause === 'overwrite') return // the new value is told next
+    const isGone = removed || !cookie.value
+    if (cookie.name === PROOF_COOKIE) noteProof(isGone)
+    else if (isGone) void noteRemoval({ hasExpired: cause === 'expired' })
+    else noteAccount(cookie.value)
   })
   // It has been there since before the client's start.
   void readAccount().then(Q => Q && !last && noteAccount(Q, -Infinity))
@@ -45,19 +43,45 @@ export function watchAccount({ cookies, onReplaced }: AccountWatchOptions) {
     /** When the last account signed out; now while it is signed in, and 0 before the first one. */
     endedAt: () => Math.min(last?.endedAt ?? 0, performance.now()),
 
-    since(time: number): LoginHistory {
-      const { beganAt = -Infinity, endedAt = Infinity } = last ?? {}
-      const hasEnded = (endedAt === Infinity ? earlierEnd : endedAt) > time
-      return { hasEnded, mayHaveEnded: hasEnded || removedAt > time, hasBegun: beganAt > time }
+    hasLeftSince,
+
+    /**
+     * Which account does the answer belong to, and has that one left since the request was sent? `Q` is the account
+     * cookie that the answer sets: empty if it removes it, and undefined if it has none.
+     */
+    rightsOfAnswer(askedAt: number, Q?: string): AnswerRights {
+      const hasBegun = !!last && last.beganAt > askedAt
+      const isProven = proof.cameAt > askedAt
+      const hasProofOnly = Q === undefined
+      return {
+        // A sign-in may arrive in two answers. The proof that a new account still lacks is its own.
+        maySignIn: !hasLeftSince(askedAt, Q) || (hasProofOnly && hasBegun && !isProven),
+        // A sign-out arrives in several answers. All of them count, until somebody signs in. The end of a session may
+        // remove only the proof, and so the same account's next sign-in brings only that one anew.
+        maySignOut: !hasBegun && !(hasProofOnly && isProven && proof.beganAt > askedAt),
+      }
     },
 
-    /** For whoever signs the user out, just before: the event comes too late for an answer that is stored meanwhile. */
-    noteRemovalBegun,
+    /**
+     * For whoever signs the user out, as soon as the store has been told to remove the cookies: its event comes too late
+     * for an answer that is stored meanwhile.
+     */
+    noteSignOut(): void {
+      void noteRemoval({ hasExpired: false })
+    },
   }
 
-  /** While nobody is signed in, answers may go on to delete cookies, and another one may bring a login. */
-  function noteRemovalBegun() {
-    if (last?.endedAt === Infinity) removedAt = performance.now()
+  /** Whether the account that `Q` names has left; if it names none, whether any has. */
+  function hasLeftSince(time: number, Q = ''): boolean {
+    const id = idOf(Q)
+    const departures = id ? [leftAt.get(id) ?? -Infinity] : [...leftAt.values()]
+    return departures.some(at => at > time)
+  }
+
+  function noteProof(isGone: boolean) {
+    const now = performance.now()
+    if (!isGone) proof.cameAt = now
+    proof.beganAt = isGone ? Infinity : Math.min(proof.beganAt, now) // infinite until one comes
   }
 
   function noteAccount(Q: string, now = performance.now()) {
@@ -65,16 +89,22 @@ export function watchAccount({ cookies, onReplaced }: AccountWatchOptions) {
     const id = idOf(Q) ?? before?.id ?? null // a login that doesn't name its account takes nobody's place
     const isRenewal = before?.id === id && before.endedAt === Infinity
     last = { id, beganAt: isRenewal ? before.beganAt : now, endedAt: Infinity }
-    if (!before || isRenewal) return
-    earlierEnd = Math.min(before.endedAt, now)
-    if (before.id && before.id !== id) onReplaced(earlierEnd)
+    if (!before || before.id === id) return
+    const endedAt = Math.min(before.endedAt, now)
+    leftAt.set(before.id, endedAt)
+    if (before.id) onReplaced(endedAt)
   }
 
-  /** A removed cookie may not mean a sign-out: renewing a login also removes it, and it can exist in several copies. */
-  async function noteRemoval(at: number) {
+  /** Counts as a sign-out until the store has been read, since the cookie can exist in several copies. */
+  async function noteRemoval({ hasExpired }: { hasExpired: boolean }) {
     const leaving = last
+    if (!leaving) return
+    const at = performance.now()
+    if (!hasExpired) leftAt.set(leaving.id, Math.min(leaving.endedAt, at))
     const isSignedIn = !!(await readAccount())
-    if (leaving && leaving === last && !isSignedIn) leaving.endedAt = Math.min(leaving.endedAt, at)
+    if (leaving !== last) return // a newer login has come
+    if (!isSignedIn) leaving.endedAt = Math.min(leaving.endedAt, at)
+    if (!hasExpired) leftAt.set(leaving.id, isSignedIn ? -Infinity : leaving.endedAt)
   }
 
   async function readAccount(): Promise<string | undefined> {

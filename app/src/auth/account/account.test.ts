@@ -109,10 +109,13 @@ describe("the browser's login", () => {
       ['q', 'other name', APEX],
       ['Q', 'other site', '.notorvodesk.test'],
     )
-    expect(await clearOrvoAuthCookies(store.cookies, () => {})).toEqual({
+    // Whoever reads the store when the sign-out is noted finds no login any more.
+    const noteSignOut = () => void store.journal.push('signed out')
+    expect(await clearOrvoAuthCookies(store.cookies, noteSignOut)).toEqual({
       succ: true,
       removedCount: 2,
     })
+    expect(store.journal.at(-1)).toBe('signed out')
     expect(store.all().map(({ value }) => value)).toEqual(['other name', 'other site'])
   })
 

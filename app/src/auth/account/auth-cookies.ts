@@ -49,13 +49,14 @@ export async function waitForOrvoAuthCookiePair(
 /** Signs the user out for a page, which can't remove the HttpOnly cookies itself. Never rejects. */
 export async function clearOrvoAuthCookies(
   store: Pick<Cookies, 'get' | 'remove'>,
-  noteRemovalBegun: () => void,
+  noteSignOut: () => void,
 ) {
   const readLoginSet = async () => (await store.get({})).filter(isOrvoAuthCookie)
   try {
     const targets = await readLoginSet()
-    noteRemovalBegun()
-    await Promise.all(targets.map(cookie => store.remove(removalUrl(cookie), cookie.name)))
+    const removals = targets.map(cookie => store.remove(removalUrl(cookie), cookie.name))
+    noteSignOut()
+    await Promise.all(removals)
     const remainingCount = (await readLoginSet()).length
     if (remainingCount) return { ...failure('COOKIE_CLEAR_INCOMPLETE'), remainingCount }
     return { succ: true, removedCount: targets.length }
@@ -64,8 +65,7 @@ export async function clearOrvoAuthCookies(
   }
 }
 
-/** Whether a sign-out removes it. */
-export function isOrvoAuthCookie({ name, domain }: Pick<Cookie, 'name' | 'domain'>): boolean {
+function isOrvoAuthCookie({ name, domain }: Cookie): boolean {
   const isOurs = `.${normalizeCookieDomain(domain)}`.endsWith(`.${deployment().webDomain}`)
   return isOurs && ORVO_AUTH_COOKIE_NAMES.includes(name)
 }

@@ -64,7 +64,7 @@ export function leadingScope(scopes: Cookie[]): Cookie | undefined {
   return scopes.find(isCanonical) ?? scopes[0]
 }
 
-export function isPrimaryAuthCookie(cookie: Cookie): boolean {
+export function isPrimaryAuthCookie(cookie: Pick<Cookie, 'name' | 'domain'>): boolean {
   return isWithin(cookie, webDomain) && isLoginCookieName(cookie.name)
 }
 
@@ -72,7 +72,7 @@ export function isPrimaryAuthCookie(cookie: Cookie): boolean {
  * Whether a cookie belongs to the domain or to one of its subdomains. `cookies.get({ domain })` leaves the subdomains
  * out, whatever Electron's documentation says: it returns what would be sent to the domain itself.
  */
-export function isWithin({ domain }: Cookie, apex: string): boolean {
+export function isWithin({ domain }: Pick<Cookie, 'domain'>, apex: string): boolean {
   return `.${normalizeCookieDomain(domain)}`.endsWith(`.${normalizeCookieDomain(apex)}`)
 }
 

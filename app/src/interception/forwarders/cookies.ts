@@ -3,8 +3,9 @@
  * login that comes with a late answer, after the user has signed out.
  */
 import type { Cookie, Cookies, CookiesSetDetails } from 'electron'
-import type { AccountWatch, LoginHistory } from '../../auth/account/account-watch'
-import { isOrvoAuthCookie } from '../../auth/account/auth-cookies'
+import type { AccountWatch } from '../../auth/account/account-watch'
+import { isPrimaryAuthCookie } from '../../core/cookies/cookie-domains'
+import { ACCOUNT_COOKIE } from '../../foundation/login-cookie-names'
 import { errorMessage } from '../../lib/coded-error'
 import {
   headerOf,
@@ -16,7 +17,7 @@ import type { RequestClient } from './request-client'
 
 export interface CookieSession {
   cookies: Pick<Cookies, 'get' | 'set'>
-  login: Pick<AccountWatch, 'since' | 'noteRemovalBegun'>
+  login: Pick<AccountWatch, 'rightsOfAnswer' | 'hasLeftSince' | 'noteSignOut'>
 }
 
 const SAME_SITE = new Map<string, CookiesSetDetails['sameSite']>([
@@ -34,7 +35,7 @@ const ATTRIBUTES = new Map<
   ['path', path => ({ path })],
   ['secure', () => ({ secure: true })],
   ['httponly', () => ({ httpOnly: true })],
-  ['expires', (date, clockAheadMs) => expiringAt((Date.parse(date) + clockAheadMs) / 1000)],
+  ['expires', (date, clockAheadMs) => expiringAt((parseDate(date) + clockAheadMs) / 1000)],
   ['max-age', age => expiringAt(Date.now() / 1000 + Number.parseInt(age, 10))],
   ['samesite', value => ({ sameSite: SAME_SITE.get(value.toLowerCase()) ?? 'unspecified' })],
 ])
@@ -87,19 +88,17 @@ export async function storeCookies(
   const clockAheadMs = Date.now() - Date.parse(headerOf(headers, 'date')) || 0
   const lines = [headers['set-cookie'] ?? []].flat()
   const parsed = lines.map(line => parseSetCookieHeader(url, line, clockAheadMs))
-  const ofLogin = parsed.filter(isOfLogin)
+  const Q = accountIn(parsed.filter(isOfLogin))
   // Once for the whole answer, since its first cookie may itself begin another login.
-  const history = login.since(askedAt)
-  const isSignOut = !isForeign && ofLogin.length > 0 && ofLogin.every(isRemoval)
-  if (isSignOut && !history.hasBegun) login.noteRemovalBegun()
+  const rights = login.rightsOfAnswer(askedAt, Q)
 
-  return Promise.all(
+  const stored = Promise.all(
     parsed.map(async (details, index) => {
       if (!details) return `(parse-null:${lines[index]!.slice(0, 40)})`
       try {
         if (isForeign && details.sameSite !== 'no_restriction')
           throw new Error('not marked for other sites')
-        if (isOfLogin(details) && isTooLate(details, history))
+        if (isOfLogin(details) && !rights[isRemoval(details) ? 'maySignOut' : 'maySignIn'])
           throw new Error('its login has ended')
         await setCookie(cookies, details)
         return `${details.name}@${details.domain || '(host)'}=ok`
@@ -108,17 +107,22 @@ export async function storeCookies(
       }
     }),
   )
+  if (Q === '' && !isForeign && rights.maySignOut) login.noteSignOut()
+  return stored
+}
+
+/** Empty if the answer removes the account cookie. It may also remove an outdated copy and set the right one. */
+function accountIn(ofLogin: CookiesSetDetails[]): string | undefined {
+  const values = ofLogin
+    .filter(({ name }) => name === ACCOUNT_COOKIE)
+    .map(details => (isRemoval(details) ? '' : details.value))
+  return values.find(value => value) ?? values[0]
 }
 
 function isOfLogin(details?: CookiesSetDetails): details is CookiesSetDetails {
   if (!details) return false
   const { name = '', domain = new URL(details.url).hostname } = details
-  return isOrvoAuthCookie({ name, domain })
-}
-
-/** A sign-out arrives in several answers. All of them count, until somebody signs in. */
-function isTooLate(details: CookiesSetDetails, { mayHaveEnded, hasBegun }: LoginHistory): boolean {
-  return isRemoval(details) ? hasBegun : mayHaveEnded
+  return isPrimaryAuthCookie({ name, domain })
 }
 
 const isRemoval = (details: CookiesSetDetails) => !details.value || hasExpired(details)
@@ -160,6 +164,11 @@ export function parseSetCookieHeader(
     if (text !== undefined) Object.assign(details, read(text, clockAheadMs))
   }
   return details
+}
+
+/** Chromium ignores a date without a time of day, such as "0", which JavaScript takes for the year 2000. */
+function parseDate(date: string): number {
+  return /\d:\d/.test(date) ? Date.parse(date) : Number.NaN
 }
 
 /** A time that can't be parsed is ignored. */

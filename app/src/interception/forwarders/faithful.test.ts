@@ -1,5 +1,7 @@
-import type { Cookie, CookiesSetDetails } from 'electron'
-import { expect, test, vi } from 'vitest'
+import { setImmediate as nextTurn } from 'node:timers/promises'
+import type { Cookie, Cookies, CookiesSetDetails } from 'electron'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { watchAccount } from '../../auth/account/account-watch'
 import { createCookieStore } from '../../core/cookies/cookie-store.fixture'
 import { deployment } from '../../foundation/deployment'
 import { WORK_SITE_HEADERS } from '../classification'
@@ -92,21 +94,80 @@ test('a server may delete an HttpOnly cookie or replace it with a plain one', as
   ])
 })
 
-test.each([
-  ['of the same login', {}, ['T', 'other']],
-  ['of a login that has ended', { mayHaveEnded: true }, ['other']],
-  ['sent before anybody had signed in', { hasBegun: true }, ['Q', 'T', 'other']],
-  ['of the login before this one', { mayHaveEnded: true, hasBegun: true }, ['Q', 'other']],
-])('an answer %s', async (_, history, expected) => {
-  const { cookies, put, all } = createCookieStore()
-  const domain = `.${deployment().webDomain}`
-  const at = `; Domain=${domain}; Path=/`
-  put({ name: 'Q', value: 'old', domain })
-  const session = { cookies, login: createLogin(history) }
-  const url = `https://${deployment().workHost}/`
-  const lines = [`Q=; Max-Age=0${at}`, `T=new${at}`, `other=1${at}`]
-  await storeCookies(session, { url }, { 'set-cookie': lines })
-  expect(all().map(({ name }) => name)).toEqual(expected)
+const DOMAIN = `.${deployment().webDomain}`
+const AT = `; Domain=${DOMAIN}; Path=/`
+const RENEWED = [`Q=qid%3Dann${AT}`, `T=renewed${AT}`]
+const BOB = [`Q=qid%3Dbob${AT}`, `T=his${AT}`]
+const SIGN_OUT = [`Q=; Max-Age=0${AT}`, `T=; Max-Age=0${AT}`]
+const OUTDATED_COPIES = ['Q=old; Path=/', 'T=old; Path=/']
+const WITHOUT_COPIES = ['Q=; Max-Age=0; Path=/', 'T=; Max-Age=0; Path=/']
+const OTHER = `sdt=1${AT}`
+const EXPIRY: string[] = []
+const account = ([Q]: string[]) => [Q!]
+const proof = ([, T]: string[]) => [T!]
+
+/** What an answer sets, and how many answers had come when its request was sent. */
+type Answer = [cookies: string[], askedAfter?: number]
+
+/** Ann is signed in at first. Returns the cookies in the end. */
+async function answerAll(answers: Answer[], { atOnce = false } = {}) {
+  let now = 0
+  vi.spyOn(performance, 'now').mockImplementation(() => ++now)
+  onTestFinished(() => void vi.restoreAllMocks())
+  const { cookies, put, drop, all } = createCookieStore()
+  put({ name: 'Q', value: 'qid%3Dann', domain: DOMAIN })
+  put({ name: 'T', value: 'first', domain: DOMAIN })
+  // Chromium tells of a change a moment later.
+  const on = (_: string, listen: (...change: unknown[]) => void) =>
+    cookies.on('changed', (...change) => void setImmediate(() => listen(...change)))
+  const login = watchAccount({
+    cookies: { get: cookies.get, on } as unknown as Cookies,
+    onReplaced() {},
+  })
+  await nextTurn()
+
+  const times: number[] = []
+  for (const [lines, askedAfter = 0] of answers) {
+    times.push(performance.now())
+    const request = { url: `https://${deployment().workHost}/`, askedAt: times[askedAfter] }
+    if (lines === EXPIRY) drop(() => true, 'expired')
+    const stored = storeCookies({ cookies, login }, request, { 'set-cookie': lines })
+    if (!atOnce) await stored.then(() => nextTurn())
+  }
+  await nextTurn()
+  return all().map(({ name, value }) => `${name}=${value}${AT}`)
+}
+
+test.each<[string, Answer[], string[]]>([
+  // A late answer brings nobody back who has left, and takes nothing from the next one.
+  ['renews a login', [[RENEWED]], RENEWED],
+  ['comes after a sign-out', [[SIGN_OUT], [[...RENEWED, OTHER]]], [OTHER]],
+  ['brings only a proof after a sign-out', [[SIGN_OUT], [proof(RENEWED)]], []],
+  ['comes amid a sign-out', [[account(SIGN_OUT)], [RENEWED], [proof(SIGN_OUT)]], []],
+  ['comes after the next account', [[BOB], [RENEWED]], BOB],
+  ['brings only a proof after the next account', [[BOB], [proof(RENEWED)]], BOB],
+  ['signs out after the next account has come', [[BOB], [SIGN_OUT]], BOB],
+  // Whoever signs in is signed in.
+  ['signs in, and was asked for before the sign-out', [[SIGN_OUT], [BOB]], BOB],
+  ['signs in amid a long sign-out', [[SIGN_OUT], [SIGN_OUT], [RENEWED, 1], [SIGN_OUT]], RENEWED],
+  ['is one of two that sign in', [[account(BOB)], [proof(BOB)]], BOB],
+  [
+    'signs in while others say that the session has ended',
+    [[proof(SIGN_OUT)], [proof(SIGN_OUT)], [RENEWED], [proof(SIGN_OUT)]],
+    RENEWED,
+  ],
+  ['renews a login that has just expired', [[EXPIRY], [RENEWED]], RENEWED],
+  [
+    'renews a login of which outdated copies have just gone',
+    [[OUTDATED_COPIES], [WITHOUT_COPIES], [RENEWED]],
+    RENEWED,
+  ],
+])('an answer that %s', async (_, answers, expected) => {
+  expect((await answerAll(answers)).sort()).toEqual(expected)
+})
+
+test('an answer that comes in the same moment as a sign-out', async () => {
+  expect(await answerAll([[SIGN_OUT], [RENEWED]], { atOnce: true })).toEqual([])
 })
 
 test.each([
@@ -128,6 +189,8 @@ test.each([
   [`Max-Age=0; Expires=${LONG_AGO}`, NOW],
   [`Expires=${LONG_AGO}; Max-Age=soon`, 9],
   ['Expires=never', undefined],
+  ['Expires=0', undefined],
+  ['Expires=-1', undefined],
   [`Expires=${LONG_AGO}`, 12, 3000],
 ])('the expiry of a cookie with "%s"', (attributes, expected, clockAheadMs = 0) => {
   const details = parseSetCookieHeader(URL, `a=; ${attributes}`, clockAheadMs)

@@ -86,9 +86,13 @@ test('sends the exact length with the cookies, and succeeds although a cookie of
 test('a file whose account has left goes to nobody', async () => {
   const listener = vi.fn(echo)
   const { upload, session, left } = await setUp(listener)
-  session.login.since.mockReturnValue({ hasEnded: true, mayHaveEnded: true, hasBegun: true })
+  session.login.hasLeftSince.mockReturnValue(true)
   await expect(upload(10, { askedAt: 5 })).rejects.toThrow('UPLOAD_LOGIN_ENDED')
-  expect([session.login.since.mock.calls, listener.mock.calls, left()]).toEqual([[[5]], [], []])
+  expect([session.login.hasLeftSince.mock.calls, listener.mock.calls, left()]).toEqual([
+    [[5]],
+    [],
+    [],
+  ])
 })
 
 test('sends a cookie with Chinese text as UTF-8', async () => {

@@ -72,7 +72,7 @@ export function createDiskUploadForwarder(
     const { method, signal, askedAt = performance.now() } = request
     // The login may have been renewed since then, so its cookies are read only now. The next user's would be wrong.
     const cookies = await readCookies(session, request)
-    if (session.login.since(askedAt).hasEnded) throw codedError('UPLOAD_LOGIN_ENDED')
+    if (session.login.hasLeftSince(askedAt)) throw codedError('UPLOAD_LOGIN_ENDED')
     const url = new URL(request.url)
     const headers = {
       ...(!request.isUntrusted && WORK_SITE_HEADERS),

@@ -3,7 +3,6 @@ import { EventEmitter } from 'node:events'
 import { PassThrough } from 'node:stream'
 import type { Net } from 'electron'
 import { vi } from 'vitest'
-import type { LoginHistory } from '../../auth/account/account-watch'
 import type { RequestHeaders, ResponseHeaders } from '../forwarder'
 import { createRequestClient } from './request-client'
 
@@ -63,8 +62,11 @@ export function playUpstream(...answers: PlayedAnswer[]) {
   }
 }
 
-/** A login that has been there all the time, unless the history says otherwise. */
-export function createLogin(history: Partial<LoginHistory> = {}) {
-  const all = { hasEnded: false, mayHaveEnded: false, hasBegun: false, ...history }
-  return { since: vi.fn((_time: number): LoginHistory => all), noteRemovalBegun: vi.fn() }
+/** A login that has been there all the time. */
+export function createLogin() {
+  return {
+    rightsOfAnswer: () => ({ maySignIn: true, maySignOut: true }),
+    hasLeftSince: vi.fn((_time: number) => false),
+    noteSignOut() {},
+  }
 }
