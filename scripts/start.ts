@@ -10,6 +10,7 @@ import { createRequire } from 'node:module'
 import os from 'node:os'
 import path from 'node:path'
 import { readListeners } from '../devshell/platform/listeners.ts'
+import { readBehaviour, setBehaviour, setTaskBusy } from '../sandbox/core/behaviour.ts'
 import { installSampleCore } from '../sandbox/core/install.ts'
 import { installSampleDriver } from '../sandbox/driver/install.ts'
 import { buildLanLibrary, canBuildLanLibrary } from '../sandbox/lan-library.ts'
@@ -27,6 +28,7 @@ import { buildNativePrograms } from './native.ts'
 const ROOT = path.join(import.meta.dirname, '..')
 const FOLDER = path.join(ROOT, '.sandbox')
 const HOME = path.join(FOLDER, 'home')
+const STATE = path.join(FOLDER, 'state')
 /** Not the port of an installed client, whose core would be taken for a stale one and ended. */
 const CORE_ADDRESS = '127.0.0.1:19898'
 const EDITOR_PORT = 19897
@@ -53,9 +55,9 @@ if (process.platform === 'linux')
 if (canBuildLanLibrary()) buildLanLibrary(path.dirname(core))
 if (process.platform !== 'win32')
   process.env.ORVO_OVBOT_BIN ??= path.join(ROOT, 'sandbox', 'bot-helper.ts')
-process.env.OVCORE_CONFIG_DIR = path.join(FOLDER, 'state')
-const film = placeSampleFilm(path.join(FOLDER, 'state'))
-placeSampleDocuments(path.join(FOLDER, 'state'))
+process.env.OVCORE_CONFIG_DIR = STATE
+const film = placeSampleFilm(STATE)
+placeSampleDocuments(STATE)
 
 const service = await startSandboxService({
   binding: { credentialKey, stateFile: path.join(FOLDER, 'bindings.json') },
@@ -63,7 +65,13 @@ const service = await startSandboxService({
   startsInChat: true,
 })
 process.env.ORVO_EDITOR_SERVICE_PORT = String(EDITOR_PORT)
-startSampleAgent({ service, port: EDITOR_PORT, folder: path.dirname(path.dirname(film)) })
+setBehaviour(STATE, { ...readBehaviour(STATE), tasks: {} }) // no agent of an earlier start works any more
+startSampleAgent({
+  service,
+  port: EDITOR_PORT,
+  folder: path.dirname(path.dirname(film)),
+  onBusy: (taskId, isBusy) => setTaskBusy(STATE, taskId, isBusy),
+})
 process.env.SAMPLE_PACKAGE_INDEX = `http://127.0.0.1:${service.plainPort}`
 Object.assign(process.env, updateEnvironment(service, FOLDER))
 const client = open([
@@ -72,7 +80,7 @@ const client = open([
   ...(hasElectron ? ['--no-proxy-server'] : []),
   `--ignore-certificate-errors-spki-list=${service.fingerprint}`,
   `--orvodesk-user-data-dir=${path.join(FOLDER, 'user-data')}`,
-  `--orvodesk-state-dir=${path.join(FOLDER, 'state')}`,
+  `--orvodesk-state-dir=${STATE}`,
   `--orvodesk-device-namespace=${deviceNamespace}`,
   `--orvodesk-core-addr=${CORE_ADDRESS}`,
   ...process.argv.slice(2),

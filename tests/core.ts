@@ -1,6 +1,6 @@
 /** The sample core for a test's installation. Without it the client finds none, and starts none. */
 import path from 'node:path'
-import { type Behaviour, setBehaviour } from '../sandbox/core/behaviour.ts'
+import { type Behaviour, readBehaviour, setBehaviour } from '../sandbox/core/behaviour.ts'
 import { installSampleCore } from '../sandbox/core/install.ts'
 import { startService, stopService } from '../sandbox/core/service.ts'
 import { placeDeployedRuntimes } from '../sandbox/runtimes/deployed.ts'
@@ -19,6 +19,7 @@ export function withSampleCore(workspace: Workspace, behaviour: Behaviour = {}) 
   return {
     resources,
     executable: installSampleCore(resources, { platform }),
+    behaviour: () => readBehaviour(stateFolder),
     behave: (next: Behaviour) => setBehaviour(stateFolder, next),
     stopService: () => void stopService(stateFolder),
     startService: () => void startService(stateFolder, ports.core, { HOME: home }),

@@ -215,3 +215,19 @@ test('texts that are worded anew, undone and redone are those of the list and of
   await press(['control+enter'])
   await expect.poll(() => fs.readFileSync(source, 'utf8')).toContain('{"written"}')
 }, 600_000)
+
+test('words typed right before the film is closed are in the list when it opens again', async () => {
+  await page.run(`sample.film.open('modal')`)
+  const film = await openFilmEditor(client)
+  // The film is ready a moment before its view comes into the window.
+  const begin = () => film.clickAt(PLACES[1]!, 2).then(() => true)
+  await expect.poll(() => begin().catch(() => false)).toBe(true)
+  await press([...'last'])
+  await page.run(`sample.film.close('modal')`)
+  await page.run(`sample.film.open('modal')`)
+  const next = await openFilmEditor(client)
+  await next.press('编辑文字')
+  await next.waitFor(() =>
+    [...document.querySelectorAll('textarea')].some(({ value }) => value === 'last'),
+  )
+}, 300_000)

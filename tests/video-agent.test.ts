@@ -2,6 +2,7 @@
 import fs from 'node:fs'
 import path from 'node:path'
 import { beforeEach, expect, test } from 'vitest'
+import { setTaskBusy } from '../sandbox/core/behaviour.ts'
 import { loginOf, SAMPLE_USER } from '../sandbox/samples.ts'
 import chat from '../sandbox/services/chat.ts'
 import { startSampleAgent } from '../sandbox/video/agent.ts'
@@ -17,12 +18,13 @@ const LIMIT_MS = 400_000
 const SESSION = { sessionId: 'sample-task' }
 
 let film = ''
+let core: ReturnType<typeof withSampleCore>
 const { workspace, client } = await shareClient({
   platform: 'darwin',
   signedIn: true,
   hurry: PATIENCE,
   prepare(workspace) {
-    withSampleCore(workspace)
+    core = withSampleCore(workspace)
     film = placeShortFilm(workspace.stateFolder)
   },
 })
@@ -33,6 +35,7 @@ startSampleAgent({
   port: workspace.ports.editor,
   folder: path.dirname(project),
   patienceMs: 4000,
+  onBusy: (taskId, isBusy) => setTaskBusy(workspace.stateFolder, taskId, isBusy),
 })
 await client.settled()
 await setLogin(client, loginOf(SAMPLE_USER))
@@ -88,6 +91,24 @@ test(
     expect(messagesOf('sample-task')).toHaveLength(2)
     await editor.waitFor(`/视频已合成/.test(document.querySelector('dialog')?.textContent)`)
     expect(fs.readFileSync(sourceOf(project), 'utf8')).toContain('黄昏的海边')
+  },
+  LIMIT_MS,
+)
+
+test(
+  'a film whose agent has given up can be edited again, and the notes are back',
+  async () => {
+    core.behave({ videoRuntime: { frameworkVersion: '0.0.0' } })
+    const editor = await openFilm()
+    await addNote(editor, '把“清晨的海边”改成“黄昏的海边”')
+    await editor.press('生成新版')
+    await expect.poll(lastMessage, { timeout: LIMIT_MS }).toContain('没有完成')
+    core.behave({ ...core.behaviour(), videoRuntime: undefined })
+    await editor.waitFor(
+      `/Agent 已停止处理/.test(document.querySelector('.video-banner')?.textContent)`,
+    )
+    await editor.isLocked(false)
+    expect(await editor.text('[data-video-pending-count]')).toBe('1')
   },
   LIMIT_MS,
 )

@@ -37,6 +37,13 @@ export function setBehaviour(folder: string, behaviour: Behaviour) {
   writeJson(path.join(folder, 'sample-core.json'), behaviour)
 }
 
+/** Says of one task whether an agent works on it, and leaves everything else as it is. */
+export function setTaskBusy(folder: string, taskId: string, isBusy: boolean) {
+  const behaviour = readBehaviour(folder)
+  const tasks = { ...behaviour.tasks, [taskId]: { ...behaviour.tasks?.[taskId], isBusy } }
+  setBehaviour(folder, { ...behaviour, tasks })
+}
+
 export function readBehaviour(folder = stateDir): Behaviour {
   return readJson(path.join(folder, 'sample-core.json')) ?? {}
 }

@@ -14,7 +14,9 @@ import { tokenFile } from './gateway.ts'
 export const VIDEO_RUNTIME_PATH = /^\/desktop\/runtime-dependencies\/(prepare|get|wait)$/
 
 const VERSION = `${lattice.version}-v1`
-const ROOT = path.join(stateDir, 'runtimes', 'video-export', VERSION)
+const PLATFORM = process.env.DEVSHELL_PLATFORM ?? process.platform
+/** Each played system has programs of its own, as the same state directory serves one after the other. */
+const ROOT = path.join(stateDir, 'runtimes', 'video-export', `${VERSION}-${PLATFORM}`)
 const STEPS = ['queued', 'downloading', 'installing', 'verifying', 'ready'] as const
 const TOTAL_BYTES = 96 * 1_048_576
 
@@ -65,7 +67,6 @@ async function deploy() {
   // A film may just be rendered with it.
   if (readJson<{ lattice: string }>(manifest)?.lattice === frameworkVersion) return
   const { stageNativeRuntime } = await import('../../scripts/video-runtime.ts') // loads a compiler
-  if (!stageNativeRuntime(ROOT, process.env.DEVSHELL_PLATFORM ?? process.platform))
-    throw new Error('No programs for films on this system')
+  if (!stageNativeRuntime(ROOT, PLATFORM)) throw new Error('No programs for films on this system')
   writeJson(manifest, { ...readJson<object>(manifest), lattice: frameworkVersion })
 }

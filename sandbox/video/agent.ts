@@ -22,6 +22,8 @@ interface SampleAgentOptions {
   folder: string
   /** For an answer, before it is asked for again. */
   patienceMs?: number
+  /** Tells the core when the agent begins to work on a task, and when it has stopped. */
+  onBusy?(taskId: string, isBusy: boolean): void
 }
 
 const REPLACEMENT = /把[“「"](.+?)[”」"](?:改成|换成)[“「"](.+?)[”」"]/g
@@ -29,14 +31,29 @@ const FILM = `[${ENTRY_NAME}](${ENTRY_NAME})`
 const HELP = '这里是示例 Agent，只会替换文字。打开影片或文档，写“把“旧文字”改成“新文字””试试。'
 /** How long the film may take to open, which a suggestion does together with its message. */
 const OPENING_LIMIT_MS = 60_000
+/** The client asks the core every 2.5 s, and unlocks a film only after an agent that it has seen at work. */
+const LEAST_BUSY_MS = 4000
 const NOT_OPEN = 'VIDEO_EDIT_SESSION_UNAVAILABLE'
 
-export function startSampleAgent({ service, port, folder, patienceMs }: SampleAgentOptions) {
+export function startSampleAgent(options: SampleAgentOptions) {
+  const { service, port, folder, patienceMs, onBusy } = options
   const { addAgent, readFile } = service.stateOf(chat)
+  /** The tasks of the messages that the agent is at. */
+  const atWork: string[] = []
 
-  addAgent((sessionId, message) =>
-    answer(sessionId, message).catch(error => `没有完成：${error.message}`),
-  )
+  addAgent((sessionId, message) => {
+    const answered = answer(sessionId, message).catch(error => `没有完成：${error.message}`)
+    void showBusy(sessionId, answered)
+    return answered
+  })
+
+  async function showBusy(taskId: string, answered: Promise<string>) {
+    atWork.push(taskId)
+    onBusy?.(taskId, true)
+    await Promise.all([answered, delay(LEAST_BUSY_MS, undefined, { ref: false })])
+    atWork.splice(atWork.indexOf(taskId), 1)
+    if (!atWork.includes(taskId)) onBusy?.(taskId, false)
+  }
 
   async function answer(sessionId: string, message: ChatMessage): Promise<string> {
     const task = readAttachment(message, /^视频生成任务-/)

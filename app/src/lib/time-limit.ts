@@ -4,7 +4,7 @@ export async function withTimeLimit<Result, Late>(
   limitMs: number,
   onLate: () => Late,
 ): Promise<Result | Late> {
-  let timer: NodeJS.Timeout | undefined
+  let timer: ReturnType<typeof setTimeout> | undefined
   const late = new Promise<void>(resolve => {
     timer = setTimeout(resolve, limitMs)
   }).then(onLate)

@@ -77,7 +77,8 @@ export function createFrameCapture(
     input.signal?.addEventListener('abort', end)
     try {
       return await withTimeLimit(draw(window, input), CAPTURE_LIMIT_MS, async () => {
-        throw new Error(CAPTURE_TIMED_OUT + (await errorOf(window)))
+        const cause = await errorOf(window)
+        throw new Error(CAPTURE_TIMED_OUT + (cause && `：${cause}`), { cause })
       })
     } finally {
       input.signal?.removeEventListener('abort', end)
@@ -191,8 +192,7 @@ async function errorOf(window: BrowserWindow): Promise<string> {
   if (window.isDestroyed()) return ''
   const code = `document.documentElement.dataset.videoError?.slice(0, ${MAX_ERROR_LENGTH})`
   const read = runApart(window, code).catch(() => '')
-  const error = textOf(await withTimeLimit(read, ERROR_LIMIT_MS, () => ''))
-  return error && `：${error}`
+  return textOf(await withTimeLimit(read, ERROR_LIMIT_MS, () => ''))
 }
 
 /** The film can replace what its own world has, and let it throw a text that fills the memory. */

@@ -31,6 +31,9 @@ const PREVIEW_STATUS_MS = 2000
 const HANDED_OVER = new Set(['applyDesigns', 'transfer'])
 /** Which revision and frame the page shows. `ui/video/workspace-view.tsx` sets these attributes. */
 const READ_PREVIEW = `({ ...document.querySelector('.video-workspace')?.dataset })`
+const TYPED_TEXTS_MS = 3500
+/** `ui/video/workspace.ts` sets this function. */
+const TAKE_TYPED_TEXTS = 'globalThis.videoTypedTextsTaken?.()'
 /** Earlier versions let films store data in these. The editor itself uses only local storage. */
 const FILM_STORAGES: ClearStorageDataOptions['storages'] = [
   'filesystem',
@@ -98,9 +101,9 @@ export function createVideoEditors(options: VideoEditorOptions) {
       setVisible: visible => editor?.setVisible(visible),
       finishPreparing: () => editor?.finishPreparing(),
 
-      // Nothing is left to save: the engine writes changes at once, and the page stores the rest.
-      requestClose: async () => true,
-      saveChanges: async () => true,
+      // The engine writes changes at once, and the page stores the rest as soon as it has it.
+      requestClose: async () => (await editor?.takeTypedTexts()) ?? true,
+      saveChanges: async () => (await editor?.takeTypedTexts()) ?? true,
       discardChanges() {},
 
       dispose() {
@@ -177,6 +180,13 @@ function createEditorOpener(options: VideoEditorOptions) {
         const previewReady = shown.videoPreviewRevision === revision
         const number = Number.parseInt(textOf(shown.videoPreviewFrame), 10)
         return { editorOpen: true, previewReady, ...(number >= 0 && { frame: number }) }
+      },
+
+      /** Waits for what the user is just typing. Always true: a film that doesn't answer keeps nobody from leaving. */
+      async takeTypedTexts(): Promise<true> {
+        const frame = isAlive() && isLoaded ? topFrame(page) : undefined
+        if (frame) await runInFrame(frame, TAKE_TYPED_TEXTS, { deadlineMs: TYPED_TEXTS_MS })
+        return true
       },
 
       setBounds(next: Bounds) {

@@ -240,6 +240,24 @@ it('renders a film once for each revision and saves that very film', async () =>
   expect(films.sort()).toEqual([`${outputId}.json`, `${outputId}.mp4`])
 })
 
+it('makes no film that would lack a change from the list', async () => {
+  const film = (title: string) =>
+    `const title = '${title}'\nexport default () => <h1>{title}</h1>\n`
+  const { ask, write, service } = open({ 'src/Intro.tsx': film('你好') })
+  const { revision } = await ask('open')
+  const { target, ...heading } = await headingTarget(service)
+  const design = { ...heading, target, patch: { text: '早上好' }, original: { text: '你好' } }
+  await ask('design', { revision, ...design })
+  write('src/Intro.tsx', film('晚安'))
+  const now = await ask('open')
+  await ask('generate', { revision: now.revision, changes: [heading] })
+  await expect.poll(() => ask('exportStatus')).toMatchObject({ status: 'error' })
+  expect((await ask('exportStatus')).error).toContain('缺少对“你好”的修改')
+  // Others may have been lost long ago.
+  await ask('generate', { revision: now.revision, changes: [ELEMENT_TARGET] })
+  await expect.poll(() => ask('exportStatus')).toMatchObject({ status: 'done' })
+})
+
 it('finishes a film whose editor is closed, and the next editor follows it', async () => {
   const { ask, runtime, service } = open()
   const { options } = runtime

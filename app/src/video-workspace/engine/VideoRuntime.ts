@@ -8,16 +8,19 @@ import { untilAborted } from '../../lib/time-limit'
 import type { VideoRuntimeLayout } from '../runtime-layout'
 import {
   parseVideoAnnotation,
+  parseVideoWriteTarget,
   type VideoExport,
   type VideoProject,
   type VideoRegion,
+  type VideoWriteTarget,
+  videoSourceInstanceKey,
 } from '../shared/videoEdit'
 import { type BundleWorker, createBundleWorker } from './bundle-worker-protocol'
 import { previewPolicy } from './content-policy'
 import { videoPath } from './entry'
 import { framesOf } from './project/film'
 import type { FilmFolder } from './project/snapshot'
-import { type Build, createBuilds, lostEditsOf } from './render/builds'
+import { type Build, createBuilds, leftOutOf } from './render/builds'
 import {
   createExports,
   createRenderer,
@@ -30,6 +33,7 @@ import { type PreparedNote, writeNote } from './render/notes'
 import { copyOutput, findOutput, type Output } from './render/outputs'
 import { answerFile, notFound } from './render/resource'
 import type { Design } from './source/draft'
+import type { LeftOutEdit } from './source/lost-edits'
 import { parseDesigns, STALE, type VideoService } from './VideoService'
 
 export interface FrameRequest {
@@ -75,6 +79,9 @@ const MAX_DESIGNS_LENGTH = 500_000
 const MAX_PREVIEWS = 20
 /** Each is drawn by a browser page of its own. */
 const PICTURES_AT_ONCE = 4
+const LONGEST_NAME = 20
+const MOST_NAMED = 3
+const TO_GO_ON = '请重新选择后修改，或在修改列表中撤销此项修改，再重新生成'
 const BUILT = /^\/(index\.html|preview\.js|font\.ttf)$/
 
 export function VideoRuntime(service: VideoService, options: VideoRuntimeOptions) {
@@ -141,9 +148,10 @@ export function VideoRuntime(service: VideoService, options: VideoRuntimeOptions
       return { fingerprint }
     },
 
-    /** Rejects when the film doesn't compile. Returns the texts of changes that no longer apply to any element. */
+    /** Rejects when the film doesn't compile. Returns the texts whose changes the picture doesn't show. */
     async compile(film: FilmFolder): Promise<string[]> {
-      return lostEditsOf(await builds.build(film))
+      const leftOut = await leftOutOf(await builds.build(film))
+      return leftOut.map(({ text }) => text)
     },
 
     /** A small picture for the timeline, or a large one as evidence of a note, drawn with changes that aren't written. */
@@ -209,12 +217,21 @@ export function VideoRuntime(service: VideoService, options: VideoRuntimeOptions
       return output ? doneWith(output) : job
     },
 
-    /** Starts to render the revision, unless there is a film of it. */
-    async generate(id: string, revision: unknown): Promise<VideoExport> {
+    /** Starts to render the revision, unless there is a film of it, or it would lack any of the changes. */
+    async generate(id: string, revision: unknown, changes: unknown = []): Promise<VideoExport> {
       const film = await current(id, revision)
       const workspace = await service.workspaceOf(id)
+      const targets = Array.isArray(changes) ? changes.map(parseVideoWriteTarget) : []
+      const getSource = async () => {
+        const build = await builds.build(film)
+        const missing = (await leftOutOf(build)).filter(edit =>
+          targets.some(target => isChangeOf(edit, target)),
+        )
+        if (missing.length) throw new Error(missingMessage(missing))
+        return build.source
+      }
       const output = await findOutput(workspace, film.revision)
-      return output ? doneWith(output) : exports.start(id, workspace, film.revision, sourceOf(film))
+      return output ? doneWith(output) : exports.start(id, workspace, film.revision, getSource)
     },
 
     /** Renders to a place that is chosen first. */
@@ -303,6 +320,15 @@ export function VideoRuntime(service: VideoService, options: VideoRuntimeOptions
     previews.delete(host)
     release?.()
   }
+}
+
+const isChangeOf = (edit: LeftOutEdit, { sceneId, instance }: VideoWriteTarget) =>
+  edit.sceneId === sceneId && instance && edit.instance === videoSourceInstanceKey(instance)
+
+function missingMessage(edits: LeftOutEdit[]): string {
+  const names = edits.slice(0, MOST_NAMED).map(({ text }) => `“${text.slice(0, LONGEST_NAME)}”`)
+  const count = edits.length > MOST_NAMED ? `等 ${edits.length} 处` : ''
+  return `源内容已变化，视频中会缺少对${names.join('、')}${count}的修改。${TO_GO_ON}`
 }
 
 function doneWith({ revision, outputId }: Output): VideoExport {

@@ -21,7 +21,7 @@ import {
 import { EXPORT_POLICY } from './content-policy'
 import { startGuard } from './process-guard'
 import { instrument, SOURCE_MODULE } from './source/instrument'
-import { addNestings, lostEdits, type Nestings } from './source/lost-edits'
+import { addNestings, type LeftOutEdit, lostEdits, type Nestings } from './source/lost-edits'
 import { tryReadSource } from './source/sources'
 import { unsureEdits } from './source/unsure-edits'
 
@@ -42,10 +42,14 @@ const HEADS = {
 
 /**
  * CSS animations follow no frame clock. Without `crossorigin` the errors of a preview's script would have no text.
- * `lost` are the texts of changes that no longer apply to any element: the preview reports them. `unsure` names
- * instances whose changes are left out, as they may be another element's.
+ * `lost` are the changes that no longer apply to any element: the preview reports them. `unsure` are those that are left
+ * out, as they may be another element's.
  */
-const pageOf = (entry: keyof typeof HEADS, lost: string[], unsure: string[]) => `<!doctype html>
+const pageOf = (
+  entry: keyof typeof HEADS,
+  lost: LeftOutEdit[],
+  unsure: LeftOutEdit[],
+) => `<!doctype html>
 <html lang="zh-CN">
 <meta charset="utf-8">
 ${HEADS[entry]}
@@ -58,7 +62,7 @@ html, body { height: 100%; margin: 0; overflow: hidden }
 <script crossorigin src="${entry}.js"></script>
 `
 
-const attribute = (texts: string[]) => encodeURIComponent(JSON.stringify(texts))
+const attribute = (edits: LeftOutEdit[]) => encodeURIComponent(JSON.stringify(edits))
 
 const guard = startGuard()
 const ending = new AbortController()

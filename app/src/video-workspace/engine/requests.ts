@@ -73,7 +73,7 @@ export function createVideoRequests(options: VideoRequestsOptions) {
     discardLegacy: ({ revision }) => service.discardLegacy(taskId, revision),
     thumbnail: input => runtime.thumbnail(taskId, input),
     annotate,
-    generate: ({ revision }) => runtime.generate(taskId, revision),
+    generate: ({ revision, changes }) => runtime.generate(taskId, revision, changes),
     export: ({ revision }) => runtime.export(taskId, revision),
     exportStatus: () => runtime.exportStatus(taskId),
     cancelExport: () => runtime.cancel(taskId),

@@ -55,7 +55,9 @@ export function VideoElement(props: {
 
 /** The instances whose changes may be another element's, as the compiler has found. */
 const { unsureEdits = '%5B%5D' } = document.getElementById('root')!.dataset
-const unsure: string[] = JSON.parse(decodeURIComponent(unsureEdits))
+const unsure = (JSON.parse(decodeURIComponent(unsureEdits)) as { instance: string }[]).map(
+  ({ instance }) => instance,
+)
 
 /** Everything that can be selected or changed lies in a surface, and nothing outside of it. */
 export function VideoSceneSurface(props: {

@@ -395,7 +395,8 @@ test('a change whose text the source has elsewhere now, or no more, is told', as
     instrument(code, 'src/Intro.tsx', places => addNestings(nestings, places))
     const sources = new Map([['src/Intro.tsx', readSource(code, 'src/Intro.tsx')]])
     const readCode = () => ({ sources, sceneModules: new Set(sources.keys()) })
-    return lostEdits(withScene({ instanceEdits: instances }).scenes, nestings, readCode)
+    const { scenes } = withScene({ instanceEdits: instances })
+    return lostEdits(scenes, nestings, readCode).map(({ text }) => text)
   }
   expect(instances.length).toBeGreaterThan(10)
   expect(lostIn(SCENE)).toEqual([])

@@ -34,8 +34,8 @@ const initialFrame = Math.min(Math.max(captureFrame, 0), totalFrames - 1)
 const [captureWidth, captureHeight] = parameters.get('captureSize')?.split('x').map(Number) ?? []
 
 const root = document.getElementById('root')!
-/** The texts of changes that no longer apply to any element, as the compiler has found. */
-const lostEdits: string[] = JSON.parse(decodeURIComponent(root.dataset.lostEdits!))
+/** The changes that no longer apply to any element, as the compiler has found. */
+const lostEdits: { text: string }[] = JSON.parse(decodeURIComponent(root.dataset.lostEdits!))
 
 let player: PlayerHandle | undefined
 
@@ -148,7 +148,7 @@ function startEditing(view: View, showProject: (project: VideoProject) => void):
   sendPlayback()
   document.documentElement.dataset.videoReady = 'true'
   send('ready', {})
-  reportLeftOut(lostEdits)
+  reportLeftOut(lostEdits.map(({ text }) => text))
   requestAnimationFrame(refresh)
   return () => {
     for (const stop of stops) stop()

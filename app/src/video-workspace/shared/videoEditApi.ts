@@ -40,7 +40,8 @@ export interface VideoEditApi {
   ): Promise<{ image: string }>
   history(input: AtRevision & { direction: 'undo' | 'redo' }): Promise<unknown>
   annotate(input: VideoAnnotation): Promise<VideoPrepared>
-  generate(input: AtRevision): Promise<VideoExport>
+  /** Fails if the film would lack any of the changes, which are in the project already. */
+  generate(input: AtRevision & { changes?: VideoWriteTarget[] }): Promise<VideoExport>
   saveOutput(input: AtRevision & { outputId: string }): Promise<{ saved: boolean }>
   export(input: AtRevision): Promise<VideoExport>
   exportStatus(input: Session): Promise<VideoExport>

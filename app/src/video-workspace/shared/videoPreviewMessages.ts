@@ -62,6 +62,8 @@ export interface VideoPreviewRequests {
   'inline-start': { target?: VideoDomTarget; frame: number; requestId: string }
   /** Ends or refuses the edit with this id. Without an id, ends the present one. */
   'inline-stop': { requestId?: string }
+  /** Answered by `typing-told` once the editor has got all that was typed in the picture. */
+  'tell-typing': { requestId: string }
 
   'design-preview': { target?: VideoDomTarget; patch: VideoDesignPatch; frame: number }
   'clear-design-preview': NoFields
@@ -113,6 +115,8 @@ export interface VideoPreviewReports {
   'inline-text': { text: string; history?: 'undo' | 'redo'; requestId: string; frame: number }
   'inline-end': { requestId: string; frame: number }
   'inline-unavailable': { requestId: string; frame: number }
+
+  'typing-told': { requestId: string }
 
   'text-drag': {
     phase: 'start' | 'move' | 'end' | 'cancel'

@@ -164,6 +164,13 @@ export const VIDEO_FONT_OPTIONS: readonly (readonly [label: string, family: stri
   ['等宽', 'monospace'],
 ]
 
+export const BUILT_IN_FONT = 'orvovideosans'
+export const primaryFont = (family: string) => family.split(',')[0]!.replace(/["']/g, '').trim()
+
+/** The name shown to the user. Drafts and the project keep the font family itself. */
+export const videoFontLabel = (family: string) =>
+  primaryFont(family).toLowerCase() === BUILT_IN_FONT ? '内置黑体' : family
+
 export interface VideoTextPreset {
   label: string
   color: string

@@ -76,7 +76,8 @@ export function createFrameCapture(
             throw new Error(briefMessage(error)) // the film can have caused it too
           })
           const isLate = await withTimeLimit(own, WAIT_MS, () => LATE)
-          if (errors.length) throw new Error(`目标帧校验失败：${errors.join('; ')}`)
+          const cause = errors.join('; ')
+          if (cause) throw new Error(`目标帧校验失败：${cause}`, { cause })
           if (isLate === LATE) throw new Error('视频截图超时，请修复预览后重试')
         }
         await inTime(page.goto(address.href, { waitUntil: 'load', timeout: 0 }))

@@ -106,7 +106,8 @@ export function closeResource(
 /** For an owner that needs the view no more. A draft that is being saved, or could not be saved, is not given up by this. */
 export function closeView(stage: Stage, view: View) {
   if (view.leaving) view.isTabClosed = true
-  else if (view.life === 'kept') abandonView(stage, view)
+  // The page closes a film without asking its editor, which may still be taking the last words.
+  else if (view.life === 'kept' || view.kind === 'video') abandonView(stage, view)
   else releaseView(stage, view)
 }
 

@@ -37,7 +37,10 @@ function open(files = {}) {
     async compilePreview({ project, output }) {
       const text = fs.readFileSync(path.join(project, 'src', 'Intro.tsx'), 'utf8')
       if (text.includes('BROKEN')) throw new Error('src/Intro.tsx: BROKEN')
-      const lost = encodeURIComponent(JSON.stringify(text.match(/lost \d/g) ?? []))
+      const names = text.match(/lost \d/g) ?? []
+      const lost = encodeURIComponent(
+        JSON.stringify(names.map(text => ({ sceneId: 'intro', instance: text, text }))),
+      )
       fs.writeFileSync(path.join(output, 'index.html'), `<div data-lost-edits="${lost}">`)
     },
     async render({ revision, output }) {
@@ -244,6 +247,23 @@ it('tells the agent which changes of the user its copy has lost, and publishes i
   }
   expect(await commit('// lost 1')).toBeUndefined()
   expect(await commit('// lost 1, lost 2')).toEqual(warning('lost 2'))
+})
+
+it('tells the agent why a scene that it has changed can not be drawn', async () => {
+  const { workspace, service, agent, state } = open()
+  const commit = async (text: string, failure: Error) => {
+    const edit = await agent.prepare((await service.open('task')).revision, [0])
+    fs.writeFileSync(path.join(workspace, edit.projectPath, 'src', 'Intro.tsx'), text)
+    state.onDraw = () => {
+      if (state.drawn.at(-1) !== 0) throw failure
+    }
+    return (await agent.commit(edit.editingId)).warnings
+  }
+  const cause = 'Uncaught TypeError: title is undefined'
+  expect(await commit('// 1', new Error('timed out', { cause }))).toEqual([
+    expect.stringMatching(`^场景“开场”.*${cause}$`),
+  ])
+  expect(await commit('// 2', new Error('timed out'))).toBeUndefined()
 })
 
 it('loses no film and no publication whose caller has stopped waiting', async () => {

@@ -1,4 +1,7 @@
-/** Finds the scenes that an agent has changed and that show nothing: a component may return nothing without an error. */
+/**
+ * Finds the scenes that an agent has changed and that show nothing: a component may return nothing without an error, or
+ * fail only when its scene is drawn.
+ */
 import { promisify } from 'node:util'
 import { inflate } from 'node:zlib'
 import type { FilmFolder } from '../project/snapshot'
@@ -11,8 +14,17 @@ const BYTES_A_PIXEL: Record<number, number> = { 2: 3, 6: 4 }
 
 export type DrawScene = (request: { frame: number; size: typeof SIZE }) => Promise<Uint8Array>
 
-/** Returns the names of these scenes. */
-export async function blankScenes(film: FilmFolder, base: FilmFolder, draw: DrawScene) {
+export interface BlankScene {
+  name: string
+  /** What the film's own code has thrown. */
+  error?: string
+}
+
+export async function blankScenes(
+  film: FilmFolder,
+  base: FilmFolder,
+  draw: DrawScene,
+): Promise<BlankScene[]> {
   const known = new Set(base.project.scenes.map(scene => fingerprintOf(base, scene)))
   let start = 0
   const scenes = film.project.scenes.map(scene => {
@@ -21,13 +33,22 @@ export async function blankScenes(film: FilmFolder, base: FilmFolder, draw: Draw
     return { scene, middle }
   })
   const changed = scenes.filter(({ scene }) => !known.has(fingerprintOf(film, scene)))
-  const names = changed.map(async ({ scene, middle }) => {
-    const isBlank = await draw({ frame: middle, size: SIZE })
-      .then(isPlain)
-      .catch(() => false) // an error is for the frames that the agent has asked for
-    return isBlank ? [scene.name || scene.id] : []
+  const found = changed.map(async ({ scene, middle }) => {
+    const name = scene.name || scene.id
+    try {
+      return (await isPlain(await draw({ frame: middle, size: SIZE }))) ? [{ name }] : []
+    } catch (failure) {
+      const error = ownErrorOf(failure)
+      return error ? [{ name, error }] : []
+    }
   })
-  return (await Promise.all(names)).flat()
+  return (await Promise.all(found)).flat()
+}
+
+/** Whoever draws a frame gives the film's own error as the cause. Without one, the machine may only have been busy. */
+function ownErrorOf(failure: unknown): string | undefined {
+  const { cause } = failure as Error
+  return typeof cause === 'string' ? cause : undefined
 }
 
 type Scene = FilmFolder['project']['scenes'][number]

@@ -16,7 +16,7 @@ import { type FilmFolder, readFilmFolder } from '../project/snapshot'
 import { storeFolder } from '../project/store'
 import type { VideoRuntime } from '../VideoRuntime'
 import type { VideoService } from '../VideoService'
-import { blankScenes, type DrawScene } from './blank-scenes'
+import { type BlankScene, blankScenes, type DrawScene } from './blank-scenes'
 
 export interface VideoAgentOptions {
   sessionId: string
@@ -181,7 +181,11 @@ export function createCandidates(
   }
 
   /** Warns of lost texts and blank scenes, but only of those that `base` doesn't have already. */
-  async function warningsOf(base: FilmFolder, lost: string[], blank: string[]): Promise<string[]> {
+  async function warningsOf(
+    base: FilmFolder,
+    lost: string[],
+    blank: BlankScene[],
+  ): Promise<string[]> {
     const before = lost.length
       ? await runtime.compile(base).catch(() => [...lost]) // a film that doesn't compile has shown no texts
       : []
@@ -193,9 +197,12 @@ export function createCandidates(
     const list = (names: string[]) =>
       names.map(name => `“${name.slice(0, LONGEST_NAME)}”`).join('、')
     const texts = list(lost.filter(isNew))
+    const empty = list(blank.filter(({ error }) => !error).map(({ name }) => name))
+    const failed = blank.filter(({ error }) => error)
     return [
       ...(texts ? [`用户对${texts}的直接修改${LOST_TEXTS}`] : []),
-      ...(blank.length ? [`场景${list(blank)}${BLANK_SCENES}`] : []),
+      ...(empty ? [`场景${empty}${BLANK_SCENES}`] : []),
+      ...failed.map(({ name, error }) => `场景${list([name])}的中间一帧无法绘制：${error}`),
     ]
   }
 

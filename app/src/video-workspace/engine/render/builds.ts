@@ -12,6 +12,7 @@ import { videoOpenError } from '../open-failure'
 import { hashFile, hashOf } from '../project/files'
 import type { FilmFolder } from '../project/snapshot'
 import { isSha256 } from '../project/store'
+import type { LeftOutEdit } from '../source/lost-edits'
 
 export interface Build {
   fingerprint: string
@@ -186,10 +187,13 @@ function describe(
   return { fingerprint, revision, page: path.join(folder, 'page'), source }
 }
 
-/** The texts of changes that no longer apply to any element. The built page holds this list, for its preview. */
-export async function lostEditsOf({ page }: Build): Promise<string[]> {
+/** The project's changes that the picture doesn't show. The built page holds these lists, for its preview. */
+export async function leftOutOf({ page }: Build): Promise<LeftOutEdit[]> {
   const html = await fs.promises.readFile(path.join(page, 'index.html'), 'utf8')
-  return JSON.parse(decodeURIComponent(/data-lost-edits="([^"]*)"/.exec(html)?.[1] ?? '[]'))
+  const lists = html.matchAll(/data-(?:lost|unsure)-edits="([^"]*)"/g)
+  const all: LeftOutEdit[] = [...lists].flatMap(([, list]) => JSON.parse(decodeURIComponent(list!)))
+  const byName = new Map(all.map(edit => [JSON.stringify([edit.sceneId, edit.instance]), edit]))
+  return [...byName.values()] // a change can be in both
 }
 
 async function describeAll(folder: string) {

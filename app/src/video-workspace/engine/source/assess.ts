@@ -5,7 +5,7 @@
  */
 import type { Node, ObjectExpression, ObjectProperty } from '@babel/types'
 import type { VideoDesignPatch } from '../../shared/videoEdit'
-import type { SourcePlace } from './places'
+import { literalText, type SourcePlace } from './places'
 import {
   findBinding,
   findExport,
@@ -48,6 +48,9 @@ const RELATED: Partial<Record<DesignKey, string[]>> = {
   fontSize: ['font'],
   lineHeight: ['font'],
 }
+const COLOR = [['style', 'color']]
+const FILL = [['style', 'fill'], ['fill']]
+const TRANSLUCENT = /^(#[\da-f]{4}|#[\da-f]{8}|transparent|url\(.*|\w+\(.*\/.*|(rgb|hsl)a\(.*)$/i
 /** What may stand between a component's function and an element that it draws no more than once. */
 const PASSED_ONCE =
   /^(JSX(Element|Fragment|ExpressionContainer)|(Return|Block|If)Statement|(Parenthesized|Conditional|Logical|TSAs|TSSatisfies|TSNonNull)Expression)$/
@@ -83,8 +86,26 @@ export function assessPlace(
       // In SVG an attribute can set the same look as the style.
       const origins = names.flatMap(name => [property(at, ['style', name]), property(at, [name])])
       if (origins.includes('computed')) return { reason: key === 'translate' ? MOVING : ANIMATED }
-      return { to: isOnce && isWrittenHere(place, names) ? 'source' : 'instance' }
+      const isOwn = isOnce && isWrittenHere(place, names) && !(key === 'color' && isTranslucent())
+      return { to: isOwn ? 'source' : 'instance' }
     },
+  }
+
+  /**
+   * Whether the text may have a colour, of its own or from around it, that no change can name: changes have neither
+   * transparency nor gradients. In the source it could not be put back.
+   */
+  function isTranslucent(): boolean {
+    let isFound = false
+    const { property } = createTracer(code, ({ node }) => {
+      isFound ||= TRANSLUCENT.test(literalText(node) ?? '')
+    })
+    for (const [depth, element] of [...parents, node].entries()) {
+      if (element.type !== 'JSXElement') continue
+      const at = { node: element, parents: parents.slice(0, depth), source }
+      for (const path of SVG_TEXT.test(tag) ? [...COLOR, ...FILL] : COLOR) property(at, path)
+    }
+    return isFound
   }
 
   function assessText(): Assessment {

@@ -92,6 +92,24 @@ describe('a value that stands at an element drawn once is replaced there', () =>
   })
 })
 
+it.each<[string, string, string]>([
+  ['its own', 'h1', "<h1 style={{ color: '#ffffff22' }}>a</h1>"],
+  ['a gradient behind it', 'h1', "<h1 style={{ color: 'transparent' }}>a</h1>"],
+  ['from around it', 'h1', '<div style={{ color: FAINT }}><h1>a</h1></div>'],
+  ['the fill of SVG', 'text', '<svg><text fill="url(#gold)">a</text></svg>'],
+])('a colour that changes can not name stays in the source: %s', (_case, tag, element) => {
+  const code = `const FAINT = 'rgba(0, 0, 0, 0.2)'\nexport default () => ${element}`
+  const draft = draftOf({ 'src/Intro.tsx': code })
+  const target = targetOf(draft, tag)
+  const paint = (draft: Draft, color: string, before: string) =>
+    applyDesign(draft, { ...target, patch: { color }, original: { text: 'a', color: before } })
+  const red = paint(draft, '#ff0000', '#000000')
+  expect(red.film.scenes[0]!.instanceEdits).toMatchObject([{ patch: { color: '#ff0000' } }])
+  const back = paint(red, '#000000', '#ff0000')
+  expect(back.film.scenes[0]!.instanceEdits).toEqual([])
+  expect(back.sources.get('src/Intro.tsx')!.text).toBe(code)
+})
+
 describe('what may be drawn more than once, or comes from elsewhere, is changed for the instance only', () => {
   it.each<[string, string]>([
     ["export default () => <ul>{['a', 'b'].map(item => <li key={item}>{item}</li>)}</ul>", 'li'],

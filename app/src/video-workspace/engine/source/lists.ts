@@ -2,9 +2,9 @@
 import type { CallExpression, Node } from '@babel/types'
 import type { VideoSourceInstance } from '../../shared/videoEdit'
 import { findPlace } from './assess'
-import { walk } from './places'
+import { literalText, walk } from './places'
 import { findBinding, isFunction, isWrapped, type Located, type SourceFile } from './sources'
-import { type Code, createTracer } from './trace'
+import { type Code, createTracer, type Origin, type Tracer } from './trace'
 
 const LOOP = /^(For(In|Of)?|While|DoWhile)Statement$/
 const LIST_METHOD = /^(map|flatMap|forEach|reduce|from)$/
@@ -68,23 +68,28 @@ export function keysOf(code: Code, sourceId: string): Set<string> | undefined {
   const found = findPlace(code, sourceId)
   if (!found) return
   const { node, parents } = found.place
-  const keys = new Set<string>()
   const names = node.openingElement.attributes.map(part => 'name' in part && part.name.name)
   if (names.includes(false)) return // an object's properties, which may have a key among them
-  if (!names.includes('key')) return keys
+  if (!names.includes('key')) return new Set()
+  return valuesOf(code, ({ property }) =>
+    property({ node, parents, source: found.source }, ['key']),
+  )
+}
 
+/** The values that something may have, if the source spells out all of them. */
+export function valuesOf(code: Code, look: (tracer: Tracer) => Origin): Set<string> | undefined {
+  const values = new Set<string>()
   let isSpeltOut = true
   let visited = 0
-  const { property } = createTracer(code, (at, path) => {
-    if (++visited > MOST_EXPRESSIONS) throw new Error('This key comes from too many places')
-    const { node } = at
-    const isKey = node.type === 'StringLiteral' || node.type === 'NumericLiteral'
-    if (isKey && !path.length) keys.add(String(node.value))
-    else if (isKey || CALCULATED.test(node.type) || isCountedOrGrown(at)) isSpeltOut = false
+  const tracer = createTracer(code, (at, path) => {
+    if (++visited > MOST_EXPRESSIONS) throw new Error('This value comes from too many places')
+    const text = literalText(at.node)
+    if (text !== undefined && !path.length) values.add(text)
+    else if (text !== undefined || CALCULATED.test(at.node.type) || isCountedOrGrown(at))
+      isSpeltOut = false
   })
   try {
-    const origin = property({ node, parents, source: found.source }, ['key'])
-    return origin === 'fixed' && isSpeltOut && keys.size ? keys : undefined
+    return look(tracer) === 'fixed' && isSpeltOut && values.size ? values : undefined
   } catch {
     return
   }

@@ -42,5 +42,6 @@ it.each<[string, string, string[], Record<string, string>?]>([
   }))
   const scene: VideoScene = { id: '', name: '', durationFrames: 1, elements: [], instanceEdits }
   const sceneModules = new Set(['src/Intro.tsx'])
-  expect(lostEdits([scene], nestings, () => ({ sources, sceneModules }))).toEqual(lost)
+  const found = lostEdits([scene], nestings, () => ({ sources, sceneModules }))
+  expect(found.map(({ text }) => text)).toEqual(lost)
 })

@@ -1,13 +1,30 @@
 /**
  * Finds changes of single elements that no longer apply to anything in the source. An element's name contains its
  * number among its neighbours: if one is inserted above it, its change names nothing, or another element. The same
- * happens if the key of a list's item changes.
+ * happens if the key of a list's item changes, or the words that the change was made for.
  */
+import type { JSXElement } from '@babel/types'
 import { lazy } from '../../../lib/lazy'
-import type { VideoScene, VideoSourceInstance } from '../../shared/videoEdit'
-import { keysOf } from './lists'
+import {
+  isSameVideoText,
+  type VideoInstanceEdit,
+  type VideoScene,
+  type VideoSourceInstance,
+  videoSourceInstanceKey,
+} from '../../shared/videoEdit'
+import { findPlace } from './assess'
+import { keysOf, valuesOf } from './lists'
 import type { SourcePlace } from './places'
-import type { Code } from './trace'
+import { type Code, isPlainBreak } from './trace'
+
+/** A change in the project that the picture doesn't show. */
+export interface LeftOutEdit {
+  sceneId: string
+  /** Its key. */
+  instance: string
+  /** The text that the change was made for, as far as it is known. */
+  text: string
+}
 
 interface Nesting {
   isNative: boolean
@@ -24,23 +41,65 @@ export function addNestings(nestings: Nestings, places: SourcePlace[]) {
     nestings.set(id, { isNative, around: parents.flatMap(parent => ids.get(parent) ?? []) })
 }
 
-/** Returns the text of each lost change, as far as it is known. */
+export const leftOutEdit = (
+  { id }: VideoScene,
+  { instance, original, patch }: VideoInstanceEdit,
+): LeftOutEdit => ({
+  sceneId: id,
+  instance: videoSourceInstanceKey(instance),
+  text: original?.text ?? patch.text ?? '画面内容',
+})
+
+/** Returns the lost changes. */
 export function lostEdits(
   scenes: VideoScene[],
   nestings: Nestings,
-  /** Called only for the items of lists: it takes its time. */
+  /** Called only for the items of lists, and for changes that know their text: it takes its time. */
   readCode: () => Code,
-): string[] {
+): LeftOutEdit[] {
   const code = lazy(readCode)
   const isKeyGone = ({ path }: VideoSourceInstance) =>
     path.some(
       ({ sourceId, key }) => key !== undefined && keysOf(code(), sourceId)?.has(key) === false,
     )
-  return scenes
-    .flatMap(({ instanceEdits = [] }) => instanceEdits)
-    .filter(({ instance }) => !canBeDrawn(instance, nestings) || isKeyGone(instance))
-    .map(({ patch, original }) => original?.text ?? patch.text ?? '画面内容')
+  const isLost = (edit: VideoInstanceEdit) =>
+    !canBeDrawn(edit.instance, nestings) || isKeyGone(edit.instance) || isReworded(edit, code)
+  return scenes.flatMap(scene =>
+    (scene.instanceEdits ?? []).filter(isLost).map(edit => leftOutEdit(scene, edit)),
+  )
 }
+
+/** Whether the element surely has other words now than those that the change was made for. */
+function isReworded({ instance, original, patch }: VideoInstanceEdit, readCode: () => Code) {
+  if (original?.text === undefined) return false
+  const code = readCode()
+  const found = findPlace(code, instance.path.at(-1)!.sourceId)
+  if (!found) return false
+  const { place, source } = found
+  const { node, parents } = place
+  if (holdsElements(node)) return true
+  const parts = node.children.filter(part => !isPlainBreak(part) && !isBlank(part))
+  const known = [original.text, patch.text ?? original.text]
+  const isPartOf = (words: string, part: string) =>
+    parts.length > 1 ? squash(words).includes(squash(part)) : isSameVideoText(words, part)
+  return parts.some(part => {
+    const values = valuesOf(code, ({ trace }) =>
+      trace({ node: part, parents: [...parents, node], source }),
+    )
+    return values && ![...values].some(value => known.some(words => isPartOf(words, value)))
+  })
+}
+
+const squash = (text: string) => text.replace(/\s+/g, '').toUpperCase()
+
+const isBlank = (part: JSXElement['children'][number]) =>
+  part.type === 'JSXText' && !part.value.trim()
+
+/** Whether it always holds more than text, so that no change of a text can be meant for it. */
+export const holdsElements = ({ children }: JSXElement) =>
+  children.some(
+    part => part.type === 'JSXFragment' || (part.type === 'JSXElement' && !isPlainBreak(part)),
+  )
 
 /** Whether the source's elements can lie in each other as the instance's path says. */
 function canBeDrawn({ path }: VideoSourceInstance, nestings: Nestings): boolean {

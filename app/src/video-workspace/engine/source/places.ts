@@ -65,6 +65,15 @@ export function placesIn(tree: File, text: string, file: string): SourcePlace[] 
   return places
 }
 
+/** The text of a literal; undefined for anything else. */
+export function literalText(node: Node): string | undefined {
+  if (node.type === 'TemplateLiteral' && !node.expressions.length)
+    return node.quasis[0]!.value.cooked ?? undefined
+  const isText =
+    node.type === 'JSXText' || node.type === 'StringLiteral' || node.type === 'NumericLiteral'
+  return isText ? String(node.value) : undefined
+}
+
 /** Visits the node and all below it, parents first. The list of parents is one and the same all along. */
 export function walk(
   node: Node,

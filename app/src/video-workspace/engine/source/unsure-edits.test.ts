@@ -6,6 +6,9 @@ const CARD = 'const Card = ({ list, sale }) => <div><p>{list}</p><p>{sale}</p></
 const filmWith = (cards: string, card = CARD) => `${card}\nexport default () => <>${cards}</>`
 const TWINS = '<Card list="30 元" sale="30 元" />'
 const ALONE = '<Card list="40 元" sale="30 元" />'
+const [FIRST, SECOND, THIRD] = ['甲', '乙', '丙'].map(
+  name => `<Card list="${name}" sale="30 元" />`,
+)
 const ABOVE = CARD.replace('<div>', '<div><p>特价</p>')
 
 /** The second price of the first card was changed. */
@@ -35,6 +38,9 @@ it.each<[string, string, string, boolean]>([
     filmWith(`${ALONE}<Card list="1 元" sale="2 元" />`),
     false,
   ],
+  ['cards in another order', filmWith(FIRST! + SECOND), filmWith(SECOND! + FIRST), true],
+  ['another first card', filmWith(FIRST! + SECOND), filmWith(SECOND! + THIRD), true],
+  ['a card with one text reworded', filmWith(FIRST! + SECOND), filmWith(THIRD! + SECOND), false],
 ])("a change may be another text's: %s", (_case, before, after, isUnsure) => {
   const codeOf = (text: string) => ({
     sources: new Map([['src/Intro.tsx', readSource(text, 'src/Intro.tsx')]]),
@@ -50,8 +56,9 @@ it.each<[string, string, string, boolean]>([
   const edit = { instance, patch: { text: '19 元' }, original: { text: '30 元' } }
   const surroundings = surroundingsOf(sources, instance)
   const scene = { id: '', name: '', durationFrames: 1, elements: [] }
-  const unsure = unsureEdits([{ ...scene, instanceEdits: [{ ...edit, surroundings }] }], () =>
-    codeOf(after),
-  )
-  expect(unsure).toHaveLength(isUnsure ? 1 : 0)
+  const unsureWith = (surroundings: string[]) =>
+    unsureEdits([{ ...scene, instanceEdits: [{ ...edit, surroundings }] }], () => codeOf(after))
+  expect(unsureWith(surroundings)).toHaveLength(isUnsure ? 1 : 0)
+  const ofOlderClient = ['5e1f0a9c', '77ab01d3']
+  expect(unsureWith(ofOlderClient)).toEqual([])
 })

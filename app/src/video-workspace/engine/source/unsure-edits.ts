@@ -4,16 +4,16 @@
  * unless another element has the same text.
  */
 import { createHash } from 'node:crypto'
-import type { JSXElement } from '@babel/types'
+import type { Node } from '@babel/types'
 import {
   isSameVideoText as isSame,
   type VideoInstanceEdit,
   type VideoScene,
   type VideoSourceInstance,
-  videoSourceInstanceKey,
 } from '../../shared/videoEdit'
 import { findPlace } from './assess'
-import type { SourcePlace } from './places'
+import { holdsElements, type LeftOutEdit, leftOutEdit } from './lost-edits'
+import { literalText, type SourcePlace, walk } from './places'
 import type { SourceFile, Sources } from './sources'
 import { type Code, createTracer, isPlainBreak } from './trace'
 
@@ -21,15 +21,24 @@ type Found = NonNullable<ReturnType<typeof findPlace>>
 
 /** Limits the search for where a value comes from, which might never end. */
 const MOST_EXPRESSIONS = 5000
+/** Older surroundings lack it. They changed with every text nearby, so they say nothing. */
+const SEPARATOR = ':'
 
-const squash = (text: string) => text.replace(/\s+/g, '')
+const squash = (text: string) => text.replace(/\s+/g, '').toUpperCase()
+const hashOf = (value: unknown, length: number) =>
+  createHash('sha256').update(JSON.stringify(value)).digest('hex').slice(0, length)
 
-/** For each step of the path, a hash of the elements that it is counted among, without their texts and styles. */
+/**
+ * Describes for each step of the path the elements that it is counted among: a hash of how they are built, without
+ * texts and styles, and one for each text that a component among them is given.
+ */
 export const surroundingsOf = (sources: Sources, { path }: VideoSourceInstance): string[] =>
   path.map(({ sourceId }) => {
     const found = findPlace({ sources }, sourceId)
-    const forms = found ? countedWith(found).map(place => formOf(place, found.source)) : []
-    return createHash('sha256').update(JSON.stringify(forms)).digest('hex').slice(0, 8)
+    const parts = found ? countedWith(found).map(partsOf) : []
+    const shapes = parts.map(parts => parts.map(part => shapeOf(part, found!.source)))
+    const texts = parts.flat().flatMap(part => givenText(part) ?? [])
+    return hashOf(shapes, 8) + SEPARATOR + texts.map(text => hashOf(text, 4)).join(SEPARATOR)
   })
 
 /** Elements with the same tag in the same declaration. */
@@ -38,59 +47,89 @@ const countedWith = ({ place, source }: Found) =>
     ({ declaration, tag }) => declaration === place.declaration && tag === place.tag,
   )
 
-function formOf({ node, isNative }: SourcePlace, { text }: SourceFile): string {
-  const parts = isNative ? node.children : node.openingElement.attributes
-  return parts
-    .filter(part => textOf(part) === undefined && !isPlainBreak(part))
-    .map(({ start, end }) => text.slice(start!, end!))
-    .join()
+/** What tells the element from its like: not its own words and style, which the user and agents change in place. */
+function partsOf({ node, isNative }: SourcePlace): Node[] {
+  const children = node.children.filter(part => textOf(part) === undefined && !isPlainBreak(part))
+  if (isNative) return children
+  const isStyle = (part: Node) => part.type === 'JSXAttribute' && part.name.name === 'style'
+  return [...node.openingElement.attributes.filter(part => !isStyle(part)), ...children]
 }
 
-function textOf(part: JSXElement['children'][number] | { type: string }): string | undefined {
-  if (part.type === 'JSXText') return (part as { value: string }).value
-  const { expression } = part as { expression?: { type: string; value: string } }
-  return expression?.type === 'StringLiteral' ? expression.value : undefined
+/** The part's code, in which elements are only tags. */
+function shapeOf(part: Node, { text }: SourceFile): string {
+  if (part.type === 'JSXAttribute' && givenText(part) !== undefined) return String(part.name.name)
+  let shape = ''
+  let at = part.start!
+  walk(part, [], node => {
+    if (node.type !== 'JSXElement' || node.start! < at) return
+    const { name } = node.openingElement
+    shape += `${text.slice(at, node.start!)}<${text.slice(name.start!, name.end!)}>`
+    at = node.end!
+  })
+  return shape + text.slice(at, part.end!)
 }
 
-/** Returns the keys of the instances whose changes are unsure. */
-export function unsureEdits(scenes: VideoScene[], readCode: () => Code): string[] {
-  return scenes
-    .flatMap(({ instanceEdits = [] }) => instanceEdits)
-    .filter(edit => isUnsure(edit, readCode))
-    .map(({ instance }) => videoSourceInstanceKey(instance))
+/** The text that a component's attribute holds. */
+const givenText = (part: Node) =>
+  part.type === 'JSXAttribute' && part.value ? textOf(part.value) : undefined
+
+/** The text that is written there, also in braces. */
+const textOf = (node: Node) =>
+  literalText(node.type === 'JSXExpressionContainer' ? node.expression : node)
+
+/** Whether the step may lead to another element than before. A text that is new there was only reworded. */
+function isMoved(before: unknown, now: string): boolean {
+  if (typeof before !== 'string' || !before.includes(SEPARATOR)) return false
+  const [shape, ...texts] = before.split(SEPARATOR)
+  const [shapeNow, ...textsNow] = now.split(SEPARATOR)
+  if (shape !== shapeNow) return true
+  const hasLeft = (text: string) => texts.some((old, at) => old === text && textsNow[at] !== text)
+  return textsNow.some((text, at) => text !== texts[at] && hasLeft(text))
+}
+
+/** Returns the unsure changes. */
+export function unsureEdits(scenes: VideoScene[], readCode: () => Code): LeftOutEdit[] {
+  return scenes.flatMap(scene =>
+    (scene.instanceEdits ?? [])
+      .filter(edit => isUnsure(edit, readCode))
+      .map(edit => leftOutEdit(scene, edit)),
+  )
 }
 
 function isUnsure({ instance, original, surroundings }: VideoInstanceEdit, readCode: () => Code) {
   const words = original?.text
   if (words === undefined || !Array.isArray(surroundings)) return false
   const code = readCode()
-  const now = surroundingsOf(code.sources, instance)
-  const isMoved = now.map((surrounding, at) => surrounding !== surroundings[at])
+  const steps = surroundingsOf(code.sources, instance).map((now, at) =>
+    isMoved(surroundings[at], now),
+  )
   const found = findPlace(code, instance.path.at(-1)!.sourceId)
-  if (!found || !isMoved.includes(true)) return false
+  if (!found || !steps.includes(true)) return false
   const { source } = found
   const fitting = countedWith(found).map(place => timesWritten(code, { place, source }, words))
-  if (isMoved.at(-1) && fitting.filter(Boolean).length > 1) return true
-  return isMoved.slice(0, -1).includes(true) && timesWritten(code, found, words) > 1
+  if (steps.at(-1) && fitting.filter(Boolean).length > 1) return true
+  return steps.slice(0, -1).includes(true) && timesWritten(code, found, words) > 1
 }
 
 /** In how many places of the source the words of the element may stand; those of a computed text count as one. */
 function timesWritten(code: Code, { place, source }: Found, words: string): number {
   const { node, parents } = place
+  if (holdsElements(node)) return 0
   const parts = node.children.filter(part => textOf(part)?.trim() !== '' && !isPlainBreak(part))
   const times = parts.map(part => {
     const written = new Set<object>()
     let visited = 0
     const { trace } = createTracer(code, ({ node }) => {
       if (++visited > MOST_EXPRESSIONS) throw new Error('This text comes from too many places')
-      const text = textOf(node) ?? ('value' in node ? String(node.value) : undefined)
+      const text = literalText(node)
       if (text === undefined) return
       const isMeant = parts.length > 1 ? squash(words).includes(squash(text)) : isSame(text, words)
       if (isMeant) written.add(node)
     })
     try {
       const origin = trace({ node: part, parents: [...parents, node], source })
-      return origin === 'fixed' ? written.size : 1
+      const isKnown = origin === 'fixed' || (origin === 'elements' && parts.length === 1)
+      return isKnown ? written.size : 1
     } catch {
       return 1
     }

@@ -117,8 +117,16 @@ export function fontsOf(node: Element) {
   }
 }
 
+/** Where a text stands that has no side of its own depends on its direction. */
+function sideOf({ textAlign, direction }: CSSStyleDeclaration): string {
+  const isFromRight = direction === 'rtl'
+  if (textAlign === 'end') return isFromRight ? 'left' : 'right'
+  return textAlign === 'start' && isFromRight ? 'right' : textAlign
+}
+
 function stylesOf(node: Element, style: CSSStyleDeclaration) {
   const values = VIDEO_SELECTION_STYLES.map(key => {
+    if (key === 'textAlign') return [key, sideOf(style)]
     const value = key === 'color' && isSvgText(node) ? style.fill : style[key as 'color']
     return [key, String(value).slice(0, 300)]
   })

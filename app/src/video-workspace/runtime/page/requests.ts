@@ -85,6 +85,8 @@ export function answerRequests(picture: Picture): () => void {
       if (node && node === selection.node) selection.startInline(requestId, node)
     },
     'inline-stop': ({ requestId }) => selection.stopInline(requestId),
+    'tell-typing': ({ requestId }) =>
+      void selection.told().then(() => send('typing-told', { requestId })),
 
     'design-preview'({ target, patch, frame }) {
       if (frame !== player.frame) return

@@ -7,6 +7,7 @@ import { readAnnotationPoint } from './region'
 import type { Workspace } from './session'
 import {
   annotationTasks,
+  isNoteOpen,
   type VideoAnnotationPoint,
   type VideoAnnotationPreview,
   type VideoTask,
@@ -26,9 +27,6 @@ const PNG = /^data:image\/png;base64,[a-z0-9+/]*={0,2}$/i
 const NO_PICTURE = '画面预览暂不可用'
 
 type Previews = Record<string, VideoAnnotationPreview>
-
-/** Whether a note is being written for what is selected. */
-const isCapturing = (now: WorkspaceState) => Boolean(now.region) && !now.drawing && !now.quickText
 
 export function createEvidence(workspace: Workspace) {
   const { sessionId, requests } = workspace
@@ -117,10 +115,10 @@ export function createEvidence(workspace: Workspace) {
 
     watchEvidence() {
       workspace.effect(
-        now => [isCapturing(now), now.state?.revision, now.frame, localEditsKey(now.queue)],
+        now => [isNoteOpen(now), now.state?.revision, now.frame, localEditsKey(now.queue)],
         () => {
           const { state, frame } = workspace.now
-          if (!state || !isCapturing(workspace.now)) return
+          if (!state || !isNoteOpen(workspace.now)) return
           const { revision } = state
           let isDue = true
           const take = (result: { image?: string; error?: string }) =>

@@ -1,17 +1,14 @@
 /** A menu of the fonts that a text can have, with a search field. */
 import { type KeyboardEvent, type ReactElement, useRef, useState } from 'react'
-import { VIDEO_FONT_OPTIONS } from '../../shared/videoTypography'
+import {
+  BUILT_IN_FONT,
+  primaryFont,
+  VIDEO_FONT_OPTIONS,
+  videoFontLabel,
+} from '../../shared/videoTypography'
 import { Popover } from '../components/popover'
 import { Button, VideoTextInput } from '../design-system'
 import { useUiText } from '../lib/ui-text'
-
-const BUILT_IN = 'orvovideosans'
-
-export const primaryFont = (family: string) => family.split(',')[0]!.replace(/["']/g, '').trim()
-
-/** The name shown to the user. Drafts and the project keep the font family itself. */
-export const videoFontLabel = (family: string) =>
-  primaryFont(family).toLowerCase() === BUILT_IN ? '内置黑体' : family
 
 export function currentFontLabel(family: string): string {
   const known = VIDEO_FONT_OPTIONS.find(([, option]) => primaryFont(option) === primaryFont(family))
@@ -109,7 +106,7 @@ export function FontMenu({ family, availability, notice, trigger, onChange }: Fo
               onClick={() => choose(option)}
             >
               {videoFontLabel(label)}
-              {primaryFont(option).toLowerCase() !== BUILT_IN && (
+              {primaryFont(option).toLowerCase() !== BUILT_IN_FONT && (
                 <span aria-hidden style={{ fontFamily: option }}>
                   字 Aa
                 </span>

@@ -61,7 +61,7 @@ export function createGeneration(workspace: Workspace) {
   }
 
   async function submit() {
-    if (!(await workspace.contentTextsTaken())) return workspace.set({ error: TEXT_WAITING })
+    if (!(await workspace.typedTextsTaken())) return workspace.set({ error: TEXT_WAITING })
     const { queue } = workspace.now
     await workspace.action(async () => {
       const isForAgent = annotationTasks(queue).length > 0
@@ -98,7 +98,10 @@ export function createGeneration(workspace: Workspace) {
   }
 
   async function render(revision: string) {
-    const job = await requests!.generate({ sessionId, revision })
+    const changes = workspace.now.queue
+      .filter(isLocalTask)
+      .map(({ localEdit }) => localEdit.writeTarget)
+    const job = await requests!.generate({ sessionId, revision, changes })
     if (!workspace.isOpen()) return
     workspace.set({ job })
     if (job.status !== 'rendering' && job.status !== 'done') return

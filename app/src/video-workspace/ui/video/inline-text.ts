@@ -3,12 +3,15 @@
  * film's own code could change the field too, so only wordings that follow from the user's input are taken.
  */
 
+import { withTimeLimit } from '../../../lib/time-limit'
 import type { VideoWriteTarget } from '../../shared/videoEdit'
 import type { InlineReport, Workspace } from './session'
 import { isBusy, type WorkspaceState } from './state'
 import { whyNotText } from './text-controls'
 
 const LONGEST_TEXT = 2000
+/** How long the user's last words in the picture may take. A film that hangs never tells them. */
+const TOLD_MS = 3000
 
 /** Undefined until the host has said what may be changed. */
 function mayType(now: WorkspaceState): boolean | undefined {
@@ -43,6 +46,26 @@ export const isAnswerDue = (now: WorkspaceState) =>
 export function createInlineText(workspace: Workspace) {
   /** The newest edit and its text. Its last words may arrive after the editor has ended it. */
   let newest: { id: string; writeTarget?: VideoWriteTarget; wordings: string[] } | undefined
+  /** Who waits for the picture's last words, by request. */
+  const waiting = new Map<unknown, () => void>()
+  let isSuspended = false
+
+  /** Whether there may be words that the list doesn't have yet. */
+  const isUntold = () => workspace.now.inlineText !== undefined || workspace.mayBeTyping()
+
+  async function pictureHasTold() {
+    const requestId = crypto.randomUUID()
+    const told = new Promise<void>(resolve => waiting.set(requestId, resolve))
+    workspace.post({ type: 'tell-typing', requestId })
+    await withTimeLimit(told, TOLD_MS, () => {})
+    waiting.delete(requestId)
+  }
+
+  /** Waits until everything that the user has typed is a pending change. Returns false if that takes too long. */
+  async function typedTextsTaken(): Promise<boolean> {
+    if (isUntold()) await pictureHasTold()
+    return workspace.contentTextsTaken()
+  }
 
   /** Whether the text says this by what the user has done in the picture since its last wording. */
   function takeWording(text: string, isHistory: boolean): boolean {
@@ -58,6 +81,17 @@ export function createInlineText(workspace: Workspace) {
   }
 
   return {
+    typedTextsTaken,
+
+    takeTypingTold: (requestId: unknown) => waiting.get(requestId)?.(),
+
+    /** A suspended page takes no more words, so those that are on their way come first. */
+    suspend(next: boolean) {
+      isSuspended = next
+      if (!next || !isUntold()) return workspace.set({ suspended: next })
+      void typedTextsTaken().then(() => workspace.set({ suspended: isSuspended }))
+    },
+
     takeInlineMessage({ type, requestId, frame, text, history }: InlineReport) {
       const { now } = workspace
       if (newest?.id !== requestId || newest?.writeTarget !== now.writeTarget) return

@@ -7,7 +7,7 @@ import {
   type VideoWriteTarget,
   videoSourceInstanceKey,
 } from '../../shared/videoEdit'
-import { VIDEO_FONT_OPTIONS } from '../../shared/videoTypography'
+import { videoFontLabel } from '../../shared/videoTypography'
 import type { VideoLocalEdit, VideoTask } from './state'
 
 export type LocalTask = VideoTask & { localEdit: VideoLocalEdit }
@@ -243,7 +243,7 @@ const VALUE_TEXTS: Record<string, (value: unknown) => string> = {
   lineHeight: value =>
     typeof value === 'number' ? `${value} 倍` : String(value).replace(/px$/, ' px'),
   letterSpacing: value => `${value} px`,
-  fontFamily: value => (value === VIDEO_FONT_OPTIONS[0]![1] ? '内置黑体' : String(value)),
+  fontFamily: value => videoFontLabel(String(value)),
   fontWeight(value) {
     if (value === 'bold' || Number(value) >= 600) return '粗体'
     return value === 'normal' ? '常规' : String(value)

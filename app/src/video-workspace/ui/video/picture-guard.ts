@@ -96,6 +96,9 @@ export function createPictureGuard(workspace: Workspace) {
       return at >= 0
     },
 
+    /** Whether the user has just begun to type in the picture, or typed there, and nothing has come of it yet. */
+    mayBeTyping: () => acts.some(done => /^(dblclick|key)$/.test(done.act) && isRecent(done)),
+
     /** Whether the user has put in what `fits`. Of his inputs, the first ones that suffice count for no other report. */
     hasPutIn(fits: (text: string) => boolean): boolean {
       const inputs = acts.filter(done => done.act === 'key' && isRecent(done))

@@ -133,6 +133,7 @@ export function createPreview(workspace: Workspace) {
     'inline-text': message => workspace.takeInlineMessage(message),
     'inline-end': message => workspace.takeInlineMessage(message),
     'inline-unavailable': message => workspace.takeInlineMessage(message),
+    'typing-told': ({ requestId }) => workspace.takeTypingTold(requestId),
 
     'target-missing'({ requestId }) {
       if (cells.contentSelection && requestId === cells.contentSelection.id)

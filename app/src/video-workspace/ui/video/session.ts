@@ -179,6 +179,9 @@ export interface Operations {
 
   // inline-text.ts
   takeInlineMessage(message: InlineReport): void
+  takeTypingTold(requestId: unknown): void
+  typedTextsTaken(): Promise<boolean>
+  suspend(isSuspended: boolean): void
   watchInlineText(): void
 
   // direct-drag.ts
@@ -194,6 +197,7 @@ export interface Operations {
   guardPicture(): void
   hasActed(act: VideoUserAct): boolean
   hasPutIn(fits: (text: string) => boolean): boolean
+  mayBeTyping(): boolean
   watchPicture(): void
 
   // typed-inputs.ts

@@ -8,6 +8,7 @@ import {
   annotationTasks,
   isBusy,
   isEditingLocked,
+  isNoteOpen,
   type Region,
   type VideoAnnotationPoint,
   type WorkspaceState,
@@ -61,9 +62,11 @@ export function Stage({ workspace, now, children }: StageProps & { children: Rea
         <VideoAnnotationCursor cursorRef={elements.annotationCursor} number={selectedNumber(now)} />
         <Hover now={now} />
         {isSelectionShown && <SelectionBox {...{ workspace, now }} />}
-        {drawing && !suspended && !now.playing && <DrawingLayer {...{ workspace, now }} />}
+        {drawing && !suspended && !now.playing && !isEditingLocked(now) && (
+          <DrawingLayer {...{ workspace, now }} />
+        )}
         {!suspended && !isBusy(now) && !now.playing && <Markers {...{ workspace, now }} />}
-        {isSelectionShown && !now.quickText && <CurrentMarker {...{ workspace, now }} />}
+        {isNoteOpen(now) && !suspended && <CurrentMarker {...{ workspace, now }} />}
       </div>
       {children}
     </div>
@@ -129,7 +132,7 @@ function Hover({ now }: { now: WorkspaceState }) {
 
 function SelectionBox({ workspace, now }: StageProps) {
   const text = useUiText()
-  const { region, selected, target, selectionContext, patch, hoverInfo, quickText } = now
+  const { region, selected, target, selectionContext, patch, hoverInfo } = now
   const { selection } = selectionContext
   const label = selection?.name || selection?.text || target?.label || patch.text || hoverInfo?.tag
   return (
@@ -141,7 +144,7 @@ function SelectionBox({ workspace, now }: StageProps) {
       aria-label={text(selected || target ? '已选画面元素' : '已选画面区域')}
       style={placeOf(region!)}
     >
-      {!quickText && <span className="video-outline__label">{label || text('画面区域')}</span>}
+      {isNoteOpen(now) && <span className="video-outline__label">{label || text('画面区域')}</span>}
     </div>
   )
 }

@@ -118,6 +118,7 @@ function QuickBar({ workspace, now, draft, busy }: TextEditorProps) {
             title={text('字号')}
             disabled={isOff('fontSize')}
             data-video-panel-trigger="text-menu"
+            data-video-text-size
           >
             {size}px
           </Button>

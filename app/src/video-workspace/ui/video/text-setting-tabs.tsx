@@ -12,7 +12,7 @@ import {
   Underline,
 } from 'lucide-react'
 import type { ReactNode } from 'react'
-import { VIDEO_TEXT_PRESETS } from '../../shared/videoTypography'
+import { VIDEO_TEXT_PRESETS, videoFontLabel } from '../../shared/videoTypography'
 import {
   Button,
   VideoTextNumber,
@@ -22,7 +22,7 @@ import {
 } from '../design-system'
 import { Switch } from '../design-system/choice'
 import { useUiText } from '../lib/ui-text'
-import { currentFontLabel, FontMenu, videoFontLabel } from './font-menu'
+import { currentFontLabel, FontMenu } from './font-menu'
 import { VideoInlineIcon } from './inline-icon'
 import { VideoLineHeightRange } from './line-height-range'
 import type { DesignKey } from './state'

@@ -99,7 +99,7 @@ export function TextSettings(
         </Tabs>
       </div>
       <div
-        className={`video-text-settings__panel${tab === '排版' ? '' : ' lds-video-text-grid'}`}
+        className="video-text-settings__panel lds-video-text-grid"
         role="tabpanel"
         aria-labelledby={`${id}${tab}`}
         data-columns={tab === '效果' ? undefined : 2}

@@ -71,7 +71,7 @@ function Session({
   )
   const now = useStore(workspace)
   useEffect(() => workspace.start(), [workspace])
-  useLayoutEffect(() => workspace.set({ suspended }), [workspace, suspended])
+  useLayoutEffect(() => workspace.suspend(suspended), [workspace, suspended])
   useKeys(workspace)
 
   const { state, error, previewFrameReady, refreshIssue } = now

@@ -126,12 +126,15 @@ async function open(outside = createHost()) {
     requests: outside.requests as unknown as VideoRequests,
   })
   const sent: PreviewMessage[] = []
+  const film = { isQuick: true }
   /** Of the page that the frame shows now. */
   let guard: { port: Port; proof: Port }
   const frame = {
     postMessage(message: PreviewMessage | string) {
-      if (typeof message === 'string') guard.proof.onmessage!({ data: message })
-      else sent.push(message)
+      if (typeof message === 'string') return guard.proof.onmessage!({ data: message })
+      sent.push(message)
+      const { type, requestId } = message
+      if (type === 'tell-typing' && film.isQuick) report({ type: 'typing-told', requestId })
     },
   }
   const offer = (...ports: Port[]) =>
@@ -159,7 +162,7 @@ async function open(outside = createHost()) {
     const event = Object.assign(new Event('message'), { source, origin: 'orvo-video://p', data })
     page.dispatchEvent(event)
   }
-  return { ...outside, workspace, sent, offer, loadPage, act, send, report, end }
+  return { ...outside, workspace, film, sent, offer, loadPage, act, send, report, end }
 }
 
 /** A click on the heading, as the preview reports it. */
@@ -217,8 +220,19 @@ test('a selected text becomes a record, is written in one batch, and survives a 
   expect(requests.generate).toHaveBeenCalledWith({
     sessionId: 'task',
     revision: '2'.padStart(64, '0'),
+    changes: [expect.objectContaining({ sourceId: SOURCE })],
   })
   expect(again.workspace.now.queue).toMatchObject([{ localEdit: { applied: true } }])
+})
+
+test('a note has its picture, also after a click on a text', async () => {
+  const { workspace, send, requests } = await open()
+  await selectHeading(send)
+  expect(requests.thumbnail).not.toHaveBeenCalled()
+  workspace.clearSelection()
+  workspace.selectDrawnRegion(REGION)
+  await vi.advanceTimersByTimeAsync(0)
+  expect(workspace.now.capture).toMatchObject({ frame: 0, image: expect.stringContaining('AAAA') })
 })
 
 const done = (revision: string) => ({ status: 'done', progress: 1, revision, outputId: revision })
@@ -1107,6 +1121,32 @@ test('the newest project replaces the preview, unless the user is typing', async
   expect(workspace.now).toMatchObject({ url: URL, refreshIssue: { message: '工程不完整' } })
   await vi.advanceTimersByTimeAsync(2500)
   expect(workspace.now.refreshIssue).toBeUndefined()
+})
+
+test('a page that is left takes the words first that are on their way', async () => {
+  const { workspace, film, act, report, sent, requests } = await open()
+  film.isQuick = false
+  const answer = Promise.withResolvers<Awaited<ReturnType<typeof requests.inspect>>>()
+  requests.inspect.mockReturnValueOnce(answer.promise)
+  act('dblclick')
+  await selectHeading(report, { inline: true, inlineId: 'edit' })
+  act('key 再见')
+  workspace.suspend(true)
+  answer.resolve(await requests.inspect())
+  await vi.advanceTimersByTimeAsync(0)
+  report({ type: 'inline-text', requestId: 'edit', frame: 0, text: '再见' })
+  const { requestId } = sent.findLast(({ type }) => type === 'tell-typing')!
+  report({ type: 'typing-told', requestId })
+  await vi.advanceTimersByTimeAsync(0)
+  const queue = [{ localEdit: { patch: { text: '再见' } } }]
+  expect(workspace.now).toMatchObject({ suspended: true, queue })
+
+  // A film that hangs tells nothing.
+  workspace.suspend(false)
+  act('dblclick')
+  workspace.suspend(true)
+  await vi.advanceTimersByTimeAsync(3000)
+  expect(workspace.now).toMatchObject({ suspended: true, queue })
 })
 
 test('words typed in the picture of an older film are kept', async () => {

@@ -80,6 +80,7 @@ export function createWorkspace(options: SessionOptions): Workspace {
   workspace.start = () => {
     const { sessionId, requests } = options
     isOpen = true
+    Object.assign(globalThis, { videoTypedTextsTaken: workspace.typedTextsTaken })
     if (!requests) {
       store.set({ error: '视频创作运行时不可用，请完整重启开发客户端后重试' })
       return end
@@ -157,6 +158,7 @@ function createSelectionReset(workspace: Workspace) {
 const NOTHING_SELECTED: Partial<WorkspaceState> = {
   inlineText: undefined,
   typed: NOTHING_TYPED,
+  quickText: false,
   textSettings: false,
   activeContentId: undefined,
   selected: undefined,
