@@ -131,7 +131,7 @@ export interface Workbook {
   /** An engine that has these functions calculates all the file's formulas. Absent when that isn't enough. */
   neededFunctions?: string[]
   activeSheetId: string
-  /** Each is complete. "0" is that of a cell, row or column without `s`. */
+  /** By the number that cells, rows and columns have in `s`. Each lists all its properties. One without `s` has style "0". */
   styles: Record<string, Style>
   sheets: Sheet[]
   /** The formula has its "=". */

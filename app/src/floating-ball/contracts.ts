@@ -169,7 +169,10 @@ export interface PetSide extends PetCallbacks {
   onPetChanged(state: PetState): void
   /** Before the runtime of the last account, or of the anonymous use, is stopped. */
   endContext(): Promise<void>
-  /** Both come once the profile is the new one. They only start the work that takes time. */
+  /**
+   * The user has signed in, as another account or anew. This and `enterAnonymous` are called when the ball already has the
+   * settings of the new profile. Neither is waited for.
+   */
   enterAccount(previous: FloatingBallContext | null, next: FloatingBallContext): void
   enterAnonymous(): void
   dispose(): Promise<void>

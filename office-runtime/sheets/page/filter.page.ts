@@ -92,7 +92,11 @@ export function leaveOutFilteredRows(grid: Grid) {
   }
 }
 
-/** Univer leaves gaps for the rows between them, and then fails. */
+/**
+ * When the user fills a column down or up and a filter hides some of the rows he started from, Univer reads only the rows that
+ * are shown, but numbers them by their distance on the sheet. It then finds no value for the hidden ones, and throws. So the
+ * shown rows are numbered one after the other.
+ */
 function countShownRowsOnly(filling: Filling) {
   const readSource = filling._getCopyData.bind(filling)
   filling._getCopyData = (location, direction) => {

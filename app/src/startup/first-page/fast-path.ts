@@ -87,7 +87,10 @@ export async function resolveStartupUrl({
   }
 }
 
-/** Without a gateway: the page derives its own from its host, and would ask about any other. */
+/**
+ * The address of a device's page. It names no gateway: the page finds its gateway by its own host, and asks the user whether
+ * to trust any other that an address names.
+ */
 export function buildChildUrl(vmId: string, status: string): string {
   const query = new URLSearchParams({ vm_target: 'elec', status })
   return `https://${vmId}.${deployment().workHost}?${query}`

@@ -24,7 +24,7 @@ export interface DefaultChangeResult {
   success: boolean
 }
 
-/** Without a reason, a delivery is waiting. */
+/** Why the page is told of a change. Undefined means that documents wait for the page to fetch them. */
 export type ChangeReason =
   undefined | 'analytics' | { defaults: true; result?: DefaultChangeResult }
 

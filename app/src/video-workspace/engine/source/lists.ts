@@ -13,7 +13,10 @@ const GROWING_METHODS = ['push', 'unshift', 'splice']
 /** Limits the search for where a value comes from, which might never end. */
 const MOST_EXPRESSIONS = 5000
 
-/** False when a list on the way to the instance draws items without keys: all of them have this name. */
+/**
+ * Whether the source tells this instance of an element from all others. A list whose items have no keys draws several that
+ * it can't tell apart, so a change meant for one of them could go to another.
+ */
 export function isNamedAlone(code: Code, { path }: VideoSourceInstance): boolean {
   return path.every(({ sourceId, key }) => {
     const found = key === undefined && findPlace(code, sourceId)
