@@ -21,7 +21,11 @@ export interface Film {
 /** `source` is the module of the component `Film`; `page` starts the bundle in place of the export's page. */
 export async function bundleFilm(
   source: string,
-  { size = SIZE, page }: { size?: typeof SIZE; page?: string } = {},
+  {
+    size = SIZE,
+    page,
+    animations = [],
+  }: { size?: typeof SIZE; page?: string; animations?: string[] } = {},
 ): Promise<Film> {
   const folder = fs.realpathSync(fs.mkdtempSync(path.join(os.tmpdir(), 'film-')))
   onTestFinished(() => fs.rmSync(folder, { recursive: true, force: true, maxRetries: 10 }))
@@ -39,7 +43,7 @@ export async function bundleFilm(
   await (page ? bundleForPreview : bundleForExport)({
     entry: 'start',
     output: path.join(bundle, 'film.js'),
-    define: { SIZE: size },
+    define: { SIZE: size, LATTICE_ANIMATIONS: animations },
     project,
     templates,
     modules: ROOT,
@@ -61,14 +65,6 @@ export async function renderFilm(
   { folder, project, bundle, size }: Film,
   options: Partial<RenderOptions> = {},
 ): Promise<string> {
-  const compositor = path.join(folder, 'compositor')
-  fs.mkdirSync(compositor)
-  for (const [name, program] of Object.entries({
-    ffmpeg: 'ffmpeg',
-    ffprobe: 'ffprobe',
-    lattice: 'ffmpeg',
-  }))
-    fs.symlinkSync(`/usr/bin/${program}`, path.join(compositor, name))
   const output = path.join(folder, 'film.mp4')
   await render({
     size,
@@ -78,9 +74,22 @@ export async function renderFilm(
     output,
     scratch: `${output}.partial`,
     browser: HEADLESS_SHELL,
-    compositor,
+    compositor: stageCompositor(folder),
     browsers: 2,
     ...options,
   })
   return output
+}
+
+/** Returns a folder with the programs that the compositor starts. */
+export function stageCompositor(folder: string): string {
+  const compositor = path.join(folder, 'compositor')
+  fs.mkdirSync(compositor)
+  for (const [name, program] of Object.entries({
+    ffmpeg: 'ffmpeg',
+    ffprobe: 'ffprobe',
+    lattice: 'ffmpeg',
+  }))
+    fs.symlinkSync(`/usr/bin/${program}`, path.join(compositor, name))
+  return compositor
 }

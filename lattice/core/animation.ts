@@ -1,5 +1,6 @@
-/** Animated GIFs on the film's clock: browsers play them on one of their own. */
+/** Animated pictures on the film's clock: browsers play them on one of their own. */
 import { type RefObject, useLayoutEffect, useRef } from 'react'
+import { asset } from './assets.ts'
 import { hold } from './hold.ts'
 import { useFrame, usePlayback, useVideoSize } from './stage.tsx'
 
@@ -11,6 +12,16 @@ interface Animation {
   picture(frame: number): Promise<string>
 }
 
+/** Those files in `public` that are animated pictures: a constant of the bundle. GIFs may be left out. */
+declare const LATTICE_ANIMATIONS: string[] | undefined
+
+/** By the first byte of the file. */
+const TYPES = new Map([
+  [0x47, 'image/gif'],
+  [0x89, 'image/png'],
+  [0x52, 'image/webp'],
+])
+
 /** Browsers show frames that claim to be this short for a tenth of a second. */
 const TOO_SHORT = 10_000
 const INSTEAD = 100_000
@@ -18,28 +29,28 @@ const INSTEAD = 100_000
 const animations = new Map<string, Promise<Animation | undefined>>()
 const sources = new WeakMap<Element, string>()
 
-/** The address of the whole GIF, of which the element shows a single frame. */
+/** The address of the whole animation, of which the element shows a single frame. */
 export const animationSource = (element: Element) => sources.get(element)
 
-/** Lets an image that is an animated GIF show the frame of its time, counted from the start of its sequence. */
+/** Lets an image that is animated show the frame of its time, counted from the start of its sequence. */
 export function useAnimation(ref: RefObject<HTMLImageElement>, src = '') {
   const time = (useFrame() / useVideoSize().fps) * 1e6
   const { playing } = usePlayback()
   const wanted = useRef<string>()
-  const isGif = /^data:image\/gif[;,]|^[^?#]*\.gif([?#]|$)/i.test(src)
+  const mayMove = isGif(src) || isAnimation(src)
 
   useLayoutEffect(() => {
-    if (!isGif) return
+    if (!mayMove) return
     const image = ref.current!
     sources.set(image, new URL(src, location.href).href)
     return () => {
       wanted.current = undefined
       sources.delete(image)
     }
-  }, [ref, src, isGif])
+  }, [ref, src, mayMove])
 
   useLayoutEffect(() => {
-    if (!isGif) return
+    if (!mayMove) return
     const show = async () => {
       const animation = await animationOf(src)
       if (!animation) return
@@ -52,19 +63,34 @@ export function useAnimation(ref: RefObject<HTMLImageElement>, src = '') {
     const release = playing ? () => {} : hold(`animation ${src}`)
     void show().finally(release)
     return release
-  }, [ref, src, isGif, time, playing])
+  }, [ref, src, mayMove, time, playing])
 }
+
+const isGif = (src: string) => /^data:image\/gif[;,]|^[^?#]*\.gif([?#]|$)/i.test(src)
+
+/** Still pictures, nearly all there are, stay to the browser and are loaded only once. */
+function isAnimation(src: string): boolean {
+  if (typeof LATTICE_ANIMATIONS === 'undefined' || src.startsWith('data:')) return false
+  addresses ??= new Set(LATTICE_ANIMATIONS.map(file => addressOf(asset(file))))
+  return addresses.size > 0 && addresses.has(addressOf(src))
+}
+
+/** Those of the animations. */
+let addresses: Set<string> | undefined
+
+const addressOf = (src: string) =>
+  URL.canParse(src, location.href) ? new URL(src, location.href).href.replace(/[?#].*/, '') : ''
 
 function frameAt({ ends, plays }: Animation, time: number): number {
   const length = ends.at(-1)!
-  // Film and GIF round their times differently.
+  // Film and picture round their times differently.
   const at = time + 1000
   const isOver = at >= length * plays
   return isOver ? ends.length - 1 : ends.findIndex(end => at % length < end)
 }
 
 function animationOf(src: string) {
-  // A GIF that can't be read this way stays to the browser, which also tells when it is missing.
+  // A picture that can't be read this way stays to the browser, which also tells when it is missing.
   if (!animations.has(src))
     animations.set(
       src,
@@ -75,7 +101,8 @@ function animationOf(src: string) {
 
 async function readAnimation(src: string): Promise<Animation | undefined> {
   const data = await (await fetch(src)).arrayBuffer()
-  const decoder = new ImageDecoder({ data, type: 'image/gif' })
+  const type = TYPES.get(new Uint8Array(data)[0]!) ?? 'image/avif'
+  const decoder = new ImageDecoder({ data, type, preferAnimation: true })
   await decoder.tracks.ready
   const { frameCount, repetitionCount } = decoder.tracks.selectedTrack!
   if (frameCount < 2) return

@@ -93,7 +93,7 @@ test('each frame shows what belongs to it, in order, complete, and sounds on tim
   expect(fs.existsSync(`${output}.partial`)).toBe(false)
 })
 
-test('animated GIFs follow the film, and what is transparent in them or in a clip stays so', async () => {
+test('animated pictures follow the film, and what is transparent in them or in a clip stays so', async () => {
   const frames = 20
   const film = await bundleFilm(
     `import { asset, Clip, Picture, Sequence } from 'lattice'
@@ -101,8 +101,13 @@ test('animated GIFs follow the film, and what is transparent in them or in a cli
     export const Film = () => <div style={{ width: 320, height: 180, background: 'white' }}>
       <Sequence start={2}><Picture src={asset('steps.gif')} style={box(0)} /></Sequence>
       <Clip src={asset('steps.webm')} style={box(80)} />
+      <Picture src={asset('steps.png')} style={box(160)} />
+      <Picture src={asset('steps.webp')} style={box(240)} />
     </div>`,
-    { size: { width: 320, height: 180, fps: 30, frames } },
+    {
+      size: { width: 320, height: 180, fps: 30, frames },
+      animations: ['steps.png', 'steps.webp'],
+    },
   )
   const steps = (name: string, rate: number, filter: string, ...encoding: string[]) => {
     const source = `color=s=64x36:r=${rate}:d=0.66,format=rgba,geq=r='N*${STEP}':g='N*${STEP}':b='N*${STEP}':a='255*lt(X,32)'`
@@ -112,6 +117,8 @@ test('animated GIFs follow the film, and what is transparent in them or in a cli
   const palette = 'split[a][b];[a]palettegen[p];[b][p]paletteuse=dither=none'
   steps('steps.gif', 10, palette)
   steps('steps.webm', 30, 'format=yuva420p', '-c:v', 'libvpx-vp9', '-lossless', '1')
+  steps('steps.png', 10, 'null', '-f', 'apng', '-plays', '0')
+  steps('steps.webp', 10, 'null', '-lossless', '1', '-loop', '0')
 
   const stepsAt = readSteps(await renderFilm(film), 320, 180)
   const white = numbers(frames).map(() => 21)
@@ -121,6 +128,9 @@ test('animated GIFs follow the film, and what is transparent in them or in a cli
   expect(stepsAt(60, 90)).toEqual(white)
   expect(stepsAt(100, 90)).toEqual(numbers(frames))
   expect(stepsAt(140, 90)).toEqual(white)
+  const everyThird = numbers(frames).map(frame => Math.floor(frame / 3))
+  expect(stepsAt(180, 90)).toEqual(everyThird)
+  expect(stepsAt(260, 90)).toEqual(everyThird)
 })
 
 describe('an export fails with the reason', () => {

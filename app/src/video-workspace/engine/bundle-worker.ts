@@ -9,6 +9,7 @@ import { briefMessage, errorMessage } from '../../lib/coded-error'
 import { lazy } from '../../lib/lazy'
 import { untilAborted } from '../../lib/time-limit'
 import type { VideoRuntimeLayout } from '../runtime-layout'
+import { animationsIn } from './animations'
 import {
   type FilmSource,
   type PreviewRequest,
@@ -172,7 +173,11 @@ async function compile(
         throw new Error(`${file}: ${errorMessage(error)}`)
       }
     },
-    define: { VIDEO_PROJECT: film, VIDEO_REVISION: revision },
+    define: {
+      VIDEO_PROJECT: film,
+      VIDEO_REVISION: revision,
+      LATTICE_ANIMATIONS: animationsIn(path.join(project, 'public')),
+    },
   })
   const readCode = lazy(() => ({
     sources: new Map(

@@ -4,7 +4,7 @@ import { expect, test, vi } from 'vitest'
 import { scratchFolder } from '../../../lib/scratch-folder.fixture'
 import { prepareBundleWorker } from '../bundle-worker.fixture'
 import { createBundleWorker } from '../bundle-worker-protocol'
-import { createRenderer } from './exports'
+import { createExports, createRenderer } from './exports'
 
 /** The compiler reads each constraint twice. */
 const endlessType = (depth: number): string =>
@@ -32,4 +32,24 @@ test('a cancel ends a compile that would take for ever', async () => {
   stop.abort(new Error('enough'))
   await expect(rendered).rejects.toThrow('enough')
   expect(fs.readdirSync(folder)).not.toContain('film.mp4.partial')
+})
+
+test.each([
+  ['ENOSPC: no space left on device, write', '磁盘已满，请清理空间后重新合成'],
+  [
+    'lattice: av_interleaved_write_frame(): No space left on device',
+    '磁盘已满，请清理空间后重新合成',
+  ],
+  ['This picture cannot be shown: a.png', 'This picture cannot be shown: a.png'],
+])('a render that fails with "%s" gives the reason %s', async (message, error) => {
+  const exports = createExports(() => Promise.reject(new Error(message)))
+  const film = {
+    project: '',
+    revision: '',
+    scenes: {},
+    film: { version: 2 as const, width: 2, height: 2, fps: 30, scenes: [] },
+  }
+  exports.start('session', scratchFolder(), '', async () => film)
+  await exports.whenEnded()
+  expect(exports.status('session')).toMatchObject({ status: 'error', error })
 })

@@ -52,6 +52,7 @@ export function createFilmRenders() {
 }
 
 const BUSY = '正在合成视频，请等待完成或先取消'
+const DISK_FULL = '磁盘已满，请清理空间后重新合成'
 
 /** Returns the SHA-256 of the MP4 file. */
 export function createRenderer(
@@ -161,9 +162,15 @@ export function createExports(render: RenderFilm, jobs: ExportJobs = new Map()) 
       if (unfinished) await fs.promises.rm(unfinished, { force: true }).catch(() => {})
       job.state = signal.aborted
         ? { status: 'cancelled', progress: 0, revision }
-        : { status: 'error', progress: 0, revision, error: errorMessage(error) }
+        : { status: 'error', progress: 0, revision, error: reasonOf(error) }
     }
   }
+}
+
+/** Node.js and ffmpeg each have their own words for a full disk. */
+function reasonOf(error: unknown): string {
+  const message = errorMessage(error)
+  return /ENOSPC|No space left on device/.test(message) ? DISK_FULL : message
 }
 
 function dependencyOf(snapshot: unknown): VideoExport['dependency'] {

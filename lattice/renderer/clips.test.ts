@@ -1,0 +1,156 @@
+/** What an export makes of a clip, beside what the editor's preview shows of it: Chromium's own player. */
+import { execFileSync } from 'node:child_process'
+import fs from 'node:fs'
+import os from 'node:os'
+import path from 'node:path'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { HEADLESS_SHELL } from '../../devshell/chromium/headless-shell.ts'
+import { stageCompositor } from '../film.fixture.ts'
+import { type Browser, type Send, startChromium } from './chromium.ts'
+import { createClipFrames } from './clip-frames.ts'
+import { createCompositor, words } from './compositor.ts'
+import { type Site, serveSite } from './site.ts'
+import { createMix } from './sound.ts'
+
+interface Seen {
+  size: [width: number, height: number]
+  /** The number of the frame, which stands in its upper half as eight bits. */
+  number: number
+  /** Of its lower half. */
+  colour: number[]
+}
+
+const PAGE = `<!doctype html><script>
+  const context = new OffscreenCanvas(16, 4).getContext('2d', { willReadFrequently: true })
+  function look(picture, ...size) {
+    context.drawImage(picture, 0, 0, 16, 4)
+    const colourAt = (x, y) => [...context.getImageData(x, y, 1, 1).data].slice(0, 3)
+    const bits = [0, 1, 2, 3, 4, 5, 6, 7].map(bit => (colourAt(2 * bit, 0)[1] > 128) << bit)
+    return { size, number: bits.reduce((a, b) => a + b), colour: colourAt(8, 3) }
+  }
+  async function play(src, times) {
+    const video = document.createElement('video')
+    video.src = URL.createObjectURL(await (await fetch(src)).blob())
+    const seen = []
+    for (const time of times) {
+      await new Promise((resolve, reject) => {
+        video.onseeked = () => requestAnimationFrame(() => requestAnimationFrame(resolve))
+        video.onerror = () => reject(new Error(video.error.message))
+        video.currentTime = time
+      })
+      seen.push(look(video, video.videoWidth, video.videoHeight))
+    }
+    return seen
+  }
+  async function exportFrames(src, times) {
+    const seen = []
+    for (const time of times) {
+      const image = new Image()
+      image.src = 'frames?' + new URLSearchParams({ src: new URL(src, location.href).href, time })
+      await image.decode()
+      seen.push(look(image, image.naturalWidth, image.naturalHeight))
+    }
+    return seen
+  }
+</script>`
+const TIMES = [0.001, 0.401, 0.901, 1.301, 1.901, 2.401]
+
+const folder = fs.realpathSync(fs.mkdtempSync(path.join(os.tmpdir(), 'clips-')))
+const compositor = createCompositor(stageCompositor(folder))
+let site: Site
+let browser: Browser
+let send: Send
+
+beforeAll(async () => {
+  fs.writeFileSync(path.join(folder, 'index.html'), PAGE)
+  const clips = createClipFrames(compositor)
+  site = await serveSite({ bundle: folder, assets: folder, font: '', clips })
+  const profile = path.join(folder, 'profile')
+  browser = startChromium({ executable: HEADLESS_SHELL, profile, port: site.port })
+  const loaded = Promise.withResolvers<void>()
+  send = await browser.open({}, method => method === 'Page.loadEventFired' && loaded.resolve())
+  await send('Page.enable')
+  await send('Page.navigate', { url: `${site.root}index.html` })
+  await loaded.promise
+
+  ffmpeg(`${numbered('320x90')} ${H264} plain.mp4`)
+  ffmpeg(`-i plain.mp4 -vf select=mod(n\\,7)*(lt(n\\,40)+gt(n\\,60)) -vsync vfr ${H264} phone.mp4`)
+  ffmpeg(`-f lavfi -i ${BEEPS} beeps.m4a`)
+})
+
+afterAll(async () => {
+  await Promise.all([browser.close(), compositor.stop(), site.close()])
+  fs.rmSync(folder, { recursive: true, force: true, maxRetries: 10 })
+})
+
+const ffmpeg = (args: string) =>
+  execFileSync('ffmpeg', ['-v', 'error', '-y', ...words(args)], { cwd: folder })
+
+const H264 = '-c:v libx264 -preset ultrafast -qp 4 -g 30 -pix_fmt yuv420p'
+const BEEPS = 'aevalsrc=0.5*sin(2000*PI*t)*lt(mod(t\\,1)\\,0.1):d=3:s=48000'
+/** `size` is that of each half. */
+const numbered = (size: string) =>
+  `-f lavfi -i color=black:s=${size}:r=30:d=3,format=gray,geq=lum=mod(floor(N/pow(2\\,floor(X*8/W)))\\,2)*255,format=rgb24[a];color=0x20a040:s=${size}:r=30:d=3,format=rgb24[b];[a][b]vstack`
+
+test.each([
+  ['of variable rate, trimmed without re-encoding', 'mp4', '-ss 1.2 -i phone.mp4 -c copy'],
+  [
+    'with a picture that begins after the sound',
+    'mp4',
+    '-itsoffset 0.5 -i plain.mp4 -i beeps.m4a -c copy',
+  ],
+  ['that begins late', 'mp4', '-itsoffset 0.5 -i plain.mp4 -c copy'],
+  ['with wide pixels', 'mp4', `-i plain.mp4 -vf setsar=4/3 ${H264}`],
+  ['with narrow pixels', 'mp4', `-i plain.mp4 -vf setsar=8/9 ${H264}`],
+  ['of 720 lines without colour tags', 'mp4', `${numbered('64x360')} ${H264}`],
+  [
+    'of 720 lines without colour tags, as VP9',
+    'webm',
+    `${numbered('64x360')} -c:v libvpx-vp9 -deadline realtime -cpu-used 8 -pix_fmt yuv420p`,
+  ],
+])('a clip %s looks as in Chromium', async (name, type, args) => {
+  const file = `${name.replaceAll(/\W/g, '-')}.${type}`
+  ffmpeg(`${args} ${file}`)
+  const see = async (how: string): Promise<Seen[]> => {
+    const expression = `${how}('public/${file}', ${JSON.stringify(TIMES)})`
+    const options = { expression, awaitPromise: true, returnByValue: true }
+    const { result, exceptionDetails } = await send('Runtime.evaluate', options)
+    if (exceptionDetails) throw new Error(exceptionDetails.exception.description)
+    return result.value
+  }
+  const [played, exported] = [await see('play'), await see('exportFrames')]
+  const rest = ({ size, number }: Seen) => ({ size, number })
+  expect(exported.map(rest)).toEqual(played.map(rest))
+  const offBy = exported[0]!.colour.map((part, i) => Math.abs(part - played[0]!.colour[i]!))
+  expect(Math.max(...offBy)).toBeLessThan(10)
+})
+
+/** Returns the left side of the mix. */
+async function mix(src: string, { fps = 30, rate = 1, start = 0 }): Promise<Float32Array> {
+  const file = path.join(folder, 'mix')
+  const fileOf = async (src: string) => path.join(folder, src)
+  const mix = createMix({ file, fps, compositor, fileOf })
+  for (let frame = 0; frame < 3 * fps; frame++) {
+    const time = ((frame - start) * rate) / fps
+    mix.add(time < 0 ? [] : [{ src, time, rate, volume: 1 }])
+  }
+  await mix.finish()
+  mix.close()
+  return new Float32Array(new Uint8Array(fs.readFileSync(file)).buffer).filter(
+    (_, i) => i % 2 === 0,
+  )
+}
+
+test('a mono sound that begins late is heard late, and as loud as its source', async () => {
+  ffmpeg('-i plain.mp4 -itsoffset 0.28 -i beeps.m4a -c copy late-sound.mp4')
+  const samples = await mix('late-sound.mp4', {})
+  expect(samples.findIndex(sample => sample > 0.1) / 48_000).toBeCloseTo(0.28, 2)
+  expect(samples.reduce((a, b) => Math.max(a, b))).toBeGreaterThan(0.45)
+})
+
+test('slow motion that begins at an odd frame does not crackle', async () => {
+  ffmpeg('-f lavfi -i sine=200:d=3:r=48000 tone.wav')
+  const samples = await mix('tone.wav', { fps: 24, rate: 0.5, start: 9 })
+  const steps = samples.map((sample, i) => Math.abs(sample - (samples[i - 1] ?? 0)))
+  expect(steps.reduce((a, b) => Math.max(a, b))).toBeLessThan(0.01)
+})
