@@ -401,7 +401,12 @@ test('formulas over a column with signs in its name, and functions that the engi
     'XLOOKUP("c",A1:A4,C1:C4)': 0,
     '""=IF(B2,C4)': true,
     'LEN(B2/18)': 17,
+    'PRODUCT(VLOOKUP("c",A1:C4,3,FALSE),5)': 0,
+    'MIN(IF(B2,XLOOKUP("c",A1:A4,C1:C4)),5)': 0,
+    'ISNUMBER(VLOOKUP("c",A1:C4,3,FALSE))': false,
+    'LET(x,VLOOKUP("c",A1:C4,3,FALSE),IF(x="",MAX(x,-5)))': 0,
     'SECOND(B2/6*0.562673611)': 15,
+    'SECOND(CONCATENATE("13:30:1",B2-1))': 15,
   }
   const text = (content: string) => `<c t="inlineStr"><is><t>${content}</t></is></c>`
   const record = (name: string, sold: string, more = '') => `<row>${text(name)}${sold}${more}</row>`
@@ -435,8 +440,11 @@ test('typed and pasted texts stay texts, and formatted cells keep their formats'
   await doc.enter('I1', '7')
   await doc.enter('J1', '1,234')
   await doc.enter('K1', 'true')
+  await doc.enter('L1', '05.02.2026')
   await doc.select('E1')
   await doc.paste({ 'text/plain': '0.5\t2\r\n' })
+  await doc.select('M1')
+  await doc.paste({ 'text/plain': '02.01.2026\t5\r\n' })
   await doc.select('G1')
   const css = '.xl65 {mso-number-format:"\\@";}'
   const copied = '<td class=xl65>007</td><td class=xl65>3-4</td>'
@@ -458,8 +466,11 @@ test('typed and pasted texts stay texts, and formatted cells keep their formats'
     [7, undefined, '0.0"%"'],
     [1234, undefined, '0.0"%"'],
     [1, undefined, undefined],
+    ['05.02.2026', undefined, undefined],
+    ['02.01.2026', undefined, '@'],
+    [5, undefined, undefined],
   ])
-  expect(row.at(-1)!.t).toBe(CELL_TYPES.boolean)
+  expect(row[10]!.t).toBe(CELL_TYPES.boolean)
 })
 
 /** `EVERY_CELL=1` opens each kind of value in each format, which takes minutes; else only in two. */

@@ -2,6 +2,7 @@
  * The one list of what belongs to a login: what ends when the user signs out, when another account takes over and when
  * the same account's login is renewed. Whoever keeps something for an account has a line here.
  */
+import { session } from 'electron'
 import { type LoginList, WAIT } from '../src/core/cookies/login-steps'
 import type { wireBinding } from './agent/binding'
 import type { wireBotHelper } from './agent/bot-helper'
@@ -96,6 +97,8 @@ export function listWhatEndsWithLogin(
     WAIT,
     always('image handoff refresh', launches.imageHandoff.refreshAuthState),
     always('small window', launches.smallWindow.refresh),
+    // Chromium writes cookies only now and then, and a crash would bring the login back that has ended.
+    atEnd('stored cookies', () => session.defaultSession.cookies.flushStore()),
   ]
 }
 

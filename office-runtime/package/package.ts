@@ -79,6 +79,9 @@ export function* openPackageSteps(file: Bytes, options: PackageOptions = {}) {
       const { size, packed } = find(name)
       return { unpacked: size, packed: packed.length }
     },
+    /** Of all other parts, in the archive's order. */
+    checksumsBeside: (name: string) =>
+      [...entries].filter(([key]) => key !== keyOf(name)).map(([, entry]) => entry.crc),
     bytes: async (name: string) => unpack(find(name)),
     text,
     xml,

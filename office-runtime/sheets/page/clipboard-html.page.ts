@@ -7,6 +7,8 @@ const MAX_ADDED_CELLS = 100_000
 const TEXT_FORMAT = '@'
 /** Marks the style of a text cell between Univer's own steps. */
 const TEXT_MARK = 'text-cell:1;'
+/** Stands for the first table. HTML can't hold this letter. */
+const TABLE_MARK = '\0'
 const BLOCKS = `address, article, aside, blockquote, center, dd, div, dl, dt, figcaption, figure, footer, form, h1, h2,
   h3, h4, h5, h6, header, hr, li, main, nav, ol, p, pre, section, table, tr, ul`
 
@@ -19,8 +21,9 @@ export interface HtmlReader {
 }
 
 /**
- * The clipboard's plain text, with a quoted field where one begins with a quote; nothing where tables are all there is.
- * The browser has made it from the page as it showed, so it has a line for each that the user saw.
+ * The clipboard's plain text, with a quoted field where one begins with a quote. The browser has made it from the page as
+ * it showed, so it has a line for each that the user saw. But it knows neither merged cells nor which lines share a cell.
+ * So there is nothing where all other text stands above the tables, as Univer reads that in its place.
  */
 export function linesInsteadOf(html: string, text: string): string {
   const { body } = new DOMParser().parseFromString(html, 'text/html')
@@ -28,8 +31,10 @@ export function linesInsteadOf(html: string, text: string): string {
   const tables = [...body.querySelectorAll('table')]
   const isHuge = tables.some(table => fitMergedCells(table) > MAX_ADDED_CELLS)
   const whole = text || textOf(body)
+  tables[0]?.replaceWith(TABLE_MARK)
   for (const table of tables) table.remove()
-  if (!isHuge && !/\S/.test(body.textContent)) return ''
+  const textBelow = body.textContent.split(TABLE_MARK).at(-1)!
+  if (!isHuge && !/\S/.test(textBelow)) return ''
   return whole
     .replace(/(?:\r?\n)+/g, '\n') // the space between paragraphs is no line
     .replace(/^\n|\n$/g, '')

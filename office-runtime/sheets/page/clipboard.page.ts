@@ -8,6 +8,7 @@ import {
   SheetClipboardController,
 } from '@univerjs/preset-sheets-core'
 import type { Calculation } from './calculation.page'
+import { DOTTED_DATE } from './cells'
 import {
   type CopiedTable,
   readCopiedCells,
@@ -18,6 +19,7 @@ import { type HtmlReader, linesInsteadOf, readTablesAsExcel } from './clipboard-
 import { cellsIn, type Grid, type Mutation, SET_CELLS } from './grid.page'
 
 const DEFAULT_PASTE = 'default-paste'
+const TEXT_FORMAT = '@'
 /** What holds the keyboard while the grid, a cell or the formula bar does. */
 const EDITOR = '[data-u-comp=editor]'
 
@@ -134,6 +136,10 @@ function carryCells(clipboard: Clipboard, grid: Grid, calculation: Calculation) 
   const insert = clipboard._pasteExternalData.bind(clipboard)
   clipboard._pasteExternalData = (table, ...rest) => {
     separateMergedCells(table.cellMatrix)
+    table.cellMatrix.forValue((_row, _column, cell) => {
+      const isDottedDate = typeof cell?.v === 'string' && DOTTED_DATE.test(cell.v)
+      if (isDottedDate) cell.s = { ...Object(cell.s), n: { pattern: TEXT_FORMAT } }
+    })
     return insert(table, ...rest)
   }
 }

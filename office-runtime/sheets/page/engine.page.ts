@@ -19,6 +19,7 @@ import {
 } from '@univerjs/preset-sheets-core'
 import { withEngineTitles } from '../formulas/engine-titles'
 import { cellsIn, type Grid, type Mutation, SET_CELLS } from './grid.page'
+import { HALF_A_MILLISECOND } from './typed-numbers'
 
 /** The format of calculated dates in a csv file, whose cells have no formats. */
 export const CSV_DATE = 'yyyy-mm-dd'
@@ -29,16 +30,36 @@ interface Cube {
   getCubeValues(): ArrayValueObject[]
 }
 
-/** The steps of Univer's interpreter for IF and IFERROR, which calculate only the operand that they need. */
-type LazyFunctions = Record<
-  '_toLazyIfSelectedValue' | '_toLazyIfErrorValue',
-  (value: FunctionVariantType | null, ...rest: unknown[]) => unknown
->
+/** A function, sign or value of a parsed formula. */
+interface FormulaNode {
+  getParent(): FormulaNode | undefined
+  getToken(): string
+  getValue(): FunctionVariantType | undefined
+  setValue(value: FunctionVariantType): void
+}
+
+/** The steps of Univer's interpreter. IF and IFERROR calculate only the operand that they need. */
+interface Steps {
+  _execute(node: FormulaNode, ...rest: unknown[]): unknown
+  _executeAsync(node: FormulaNode, ...rest: unknown[]): Promise<unknown>
+  _toLazyIfSelectedValue(value: FunctionVariantType | null, ...rest: unknown[]): unknown
+  _toLazyIfErrorValue(value: FunctionVariantType | null, ...rest: unknown[]): unknown
+}
 
 const TEXT_FUNCTIONS =
   `CONCAT CONCATENATE EXACT FIND LEFT LEN LOWER MID PROPER REPLACE REPT RIGHT SEARCH SUBSTITUTE TEXTJOIN TRIM UPPER`.split(
     ' ',
   )
+
+/** What a lookup found in an empty cell, unlike an operand that was left out. */
+const FOUND_BLANK = new NullValueObject()
+/** The signs and functions for which it isn't 0. The first two only pass it on: a formula's root, and LET. */
+const BLANK_TAKERS = new Set([
+  ...'R_1 LAMBDA = <> < > <= >= & @ IF IFERROR IFNA ISBLANK ISLOGICAL ISNONTEXT ISNUMBER ISTEXT'.split(
+    ' ',
+  ),
+  ...TEXT_FUNCTIONS,
+])
 
 /** Returns the formulas that the engine couldn't parse so far. It neither calculates nor reports them. */
 export function adjustEngine(grid: Grid): ReadonlySet<string> {
@@ -211,13 +232,13 @@ function findDescending(list: ArrayValueObject, sought: BaseValueObject) {
 
 /**
  * What a formula finds in an empty cell is neither 0 nor "" yet: it equals both, and is nothing in a text. Univer would
- * take it for 0, and IF(VLOOKUP(…)="",…) would go the wrong way.
+ * take it for 0, and IF(VLOOKUP(…)="",…) would go the wrong way. Functions that calculate with it do get 0.
  */
 function keepBlanks(functions: IFunctionService) {
-  const keep = (value: BaseValueObject) => value
+  const mark = (value: BaseValueObject) => (value.isNull() ? FOUND_BLANK : value)
   for (const name of ['VLOOKUP', 'HLOOKUP', 'XLOOKUP'])
-    Object.assign(functions.getExecutor(name)!, { _blankResultAsZero: keep })
-  Object.assign(functions.getExecutor('IF')!, { _coerceSelectedValue: keep })
+    Object.assign(functions.getExecutor(name)!, { _blankResultAsZero: mark })
+  Object.assign(functions.getExecutor('IF')!, { _coerceSelectedValue: mark })
 
   const search = BaseFunction.prototype.binarySearch
   BaseFunction.prototype.binarySearch = function (value, searched, results, ...how) {
@@ -225,25 +246,26 @@ function keepBlanks(functions: IFunctionService) {
     if (found.isError() || found.getValue() !== 0) return found
     const at = searched.binarySearch(value, ...how)!
     const cell = results.getRowCount() === 1 ? results.get(0, at) : results.get(at, 0)
-    return cell ?? NullValueObject.create()
+    return mark(cell ?? FOUND_BLANK)
   }
 
-  // Only as the result of the whole formula it is 0.
-  const settle = (value: FunctionVariantType) =>
-    !value.isReferenceObject() && isBlank(value) ? NumberValueObject.create(0) : value
-  const { execute, executeAsync } = Interpreter.prototype
-  Interpreter.prototype.execute = function (formula) {
-    return settle(execute.call(this, formula))
+  const interpreter = Interpreter.prototype as unknown as Steps
+  const { _execute, _executeAsync } = interpreter
+  interpreter._execute = function (node, ...rest) {
+    const state = _execute.call(this, node, ...rest)
+    settleBlanks(node)
+    return state
   }
-  Interpreter.prototype.executeAsync = async function (formula) {
-    return settle(await executeAsync.call(this, formula))
+  interpreter._executeAsync = async function (node, ...rest) {
+    const state = await _executeAsync.call(this, node, ...rest)
+    settleBlanks(node)
+    return state
   }
-
-  const interpreter = Interpreter.prototype as unknown as LazyFunctions
   for (const step of ['_toLazyIfSelectedValue', '_toLazyIfErrorValue'] as const) {
     const take = interpreter[step]
     interpreter[step] = function (value, ...rest) {
-      return isBlank(value) ? NullValueObject.create() : take.call(this, value, ...rest)
+      if (!isBlank(value)) return take.call(this, value, ...rest)
+      return value === FOUND_BLANK ? value : NullValueObject.create()
     }
   }
 
@@ -251,6 +273,24 @@ function keepBlanks(functions: IFunctionService) {
   StringValueObject.prototype.compare = function (other, ...how) {
     return compare.call(this, other.isNull() ? StringValueObject.create('') : other, ...how)
   }
+}
+
+/** Makes a blank 0 where a formula ends, and a found one also where a function takes it that calculates. */
+function settleBlanks(node: FormulaNode) {
+  const value = node.getValue()
+  const parent = node.getParent()
+  if (!value?.isValueObject() || (parent && BLANK_TAKERS.has(parent.getToken()))) return
+  const settle = (one: BaseValueObject) => (one === FOUND_BLANK ? NumberValueObject.create(0) : one)
+  if (value.isArray()) {
+    const array = value as ArrayValueObject
+    let hasBlanks = false
+    array.iterator(one => {
+      hasBlanks = one === FOUND_BLANK
+      return !hasBlanks
+    })
+    if (hasBlanks) node.setValue(array.mapValue(settle))
+  } else if (value === FOUND_BLANK || (!parent && isBlank(value)))
+    node.setValue(NumberValueObject.create(0))
 }
 
 function isBlank(value: FunctionVariantType | null): boolean {
@@ -282,16 +322,12 @@ function writeNumbersAsExcel(functions: IFunctionService) {
 function roundSeconds(functions: IFunctionService) {
   const executor = functions.getExecutor('SECOND')!
   const calculate = executor.calculate.bind(executor)
-  const round = (value: BaseValueObject): BaseValueObject => {
-    if (value.isArray()) return (value as ArrayValueObject).mapValue(round)
-    if (!value.isNumber()) return value
-    const seconds = Math.round(Number(value.getValue()) * 86_400)
-    return seconds < 0 ? value : NumberValueObject.create(seconds % 60)
+  const raise = (value: BaseValueObject): BaseValueObject => {
+    if (value.isArray()) return (value as ArrayValueObject).mapValue(raise)
+    const number = value.isNumber() ? Number(value.getValue()) : -1
+    return number < 0 ? value : NumberValueObject.create(number + HALF_A_MILLISECOND)
   }
-  executor.calculate = time => {
-    const rounded = round(time as BaseValueObject)
-    return rounded === time ? calculate(time) : rounded
-  }
+  executor.calculate = time => calculate(raise(time as BaseValueObject))
 }
 
 /** A number stays one when its cell is given the text format afterwards. */

@@ -81,6 +81,8 @@ test.each([
   ['2026年5月', 46_143, 'yyyy"年"m"月"'],
   ['2026年13月1日', undefined, undefined],
   ['5月', undefined, undefined],
+  ['（1）', undefined, undefined],
+  ['3：2', undefined, undefined],
 ])('in the Chinese client %s is %s', (text, value, pattern) => {
   const read = readNumber(text, setting('General', 'zh-CN'))
   expect([read?.value, read?.pattern]).toEqual([value, pattern])

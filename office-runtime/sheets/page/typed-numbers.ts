@@ -28,7 +28,7 @@ const DURATION = /^(\d{1,4}):([0-5]?\d)(?::([0-5]?\d(?:\.\d+)?))?$/
 const CHINESE_DATE = /^(?:(\d{4})年)?(\d{1,2})月(?:(\d{1,2})日)?(?= |$)/
 const CHINESE_TIME = /(\d{1,2})时(\d{1,2})分(?:(\d{1,2})秒)?$/
 const PLAIN = /^[-+]?[\d.,]+$/
-const HALF_A_MILLISECOND = 0.5 / 86_400_000
+export const HALF_A_MILLISECOND = 0.5 / 86_400_000
 const DIGITS = 15
 
 export function readNumber(typed: string, setting: CellSetting): TypedNumber | undefined {
@@ -107,7 +107,6 @@ const withColons = (text: string) =>
     (_, hours, minutes, seconds = '00') => `${hours}:${minutes}:${seconds}`,
   )
 
+/** Signs stay, as "（1）" and "3：2" are texts. */
 const toHalfWidth = (text: string) =>
-  text
-    .replace(/[！-～]/g, sign => String.fromCharCode(sign.charCodeAt(0) - 0xfee0))
-    .replaceAll('　', ' ')
+  text.replace(/[０-９．％]/g, sign => String.fromCharCode(sign.charCodeAt(0) - 0xfee0))

@@ -27,7 +27,7 @@ import {
 import { translate } from '../../page/setting.page'
 import { withLineFeeds } from '../csv/records'
 import { CELL_TYPES, type Content } from '../model'
-import { constantOf, isSameContent, toGridInput } from './cells'
+import { constantOf, DOTTED_DATE, isSameContent, toGridInput } from './cells'
 import { cellsIn, type Grid, type Mutation, rangeAt } from './grid.page'
 import { editText, readNumber } from './typed-numbers'
 import { UNIT_ID } from './univer.page'
@@ -118,6 +118,7 @@ export function typeAsExcel({ injector, workbook, styleAt }: Grid) {
           ...toGridInput({ value: text }, style, false),
           ...(!text.startsWith('=') && { s: cell.s }),
         }
+      if (DOTTED_DATE.test(text)) return toGridInput({ value: text }, style, false)
       // Univer reads a text by other rules, and leaves a plain 0 alone. The last step sets the value.
       return next(typedValueAt(pattern, cell?.p?.body) ? { ...cell, v: 0, p: null } : cell)
     },

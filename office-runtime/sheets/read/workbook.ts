@@ -2,6 +2,7 @@
 import { unreadable } from '../../package/failure'
 import { child, childrenNamed } from '../../package/xml'
 import type { Bytes } from '../../package/zip'
+import { hasOwnResults } from '../calculation-mark'
 import { findNeededFunctions } from '../formulas/inputs'
 import { shownFormula, withTableName } from '../formulas/tokens'
 import type { Sheet, Table, Workbook } from '../model'
@@ -19,9 +20,6 @@ import {
   type Structure,
 } from './structure'
 import { isOff, isOn, numberOf } from './values'
-
-/** The `calcId` of the files that this editor has saved, and so calculated. No version of Excel has it. */
-export const OWN_CALCULATION = 1062
 
 export async function readWorkbook(bytes: Bytes): Promise<Workbook> {
   const structure = await readStructure(bytes)
@@ -52,7 +50,7 @@ export async function readWorkbook(bytes: Bytes): Promise<Workbook> {
     isSigned,
     isStructureLocked: isStructureLocked || isLocked,
     calculatesOtherwise: isOn(settings.iterate) || isOff(settings.fullPrecision),
-    hasStaleResults: isOn(settings.fullCalcOnLoad) && numberOf(settings.calcId) !== OWN_CALCULATION,
+    hasStaleResults: isOn(settings.fullCalcOnLoad) && !(await hasOwnResults(file, structure.part)),
     neededFunctions: findNeededFunctions({ names, tables, sheets }),
     activeSheetId: shown.id,
     styles: { 0: styles.ofCell(undefined), ...Object.fromEntries(cellStyles.entries()) },

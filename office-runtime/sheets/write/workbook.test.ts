@@ -1,6 +1,6 @@
 import fs from 'node:fs'
 import { expect, test } from 'vitest'
-import { changedParts, partsOf } from '../../package/archives.fixture'
+import { changedParts, partsOf, zipOf } from '../../package/archives.fixture'
 import type { Bytes } from '../../package/zip'
 import { largeWorkbook } from '../large.fixture'
 import type { Content, SheetChange } from '../model'
@@ -62,6 +62,17 @@ test('a saved value has other programs calculate the file, but not this editor a
   expect(await settingsWith({ results: [[0, 1, 2]] })).toEqual(asks)
   expect(await settingsWith({ cells: [{ ...at('A1'), content: { value: 3 } }] })).toEqual(asks)
   expect(await settingsWith({ merges: [range('A3:B3')] })).toEqual(['<calcPr calcId="7"/>', false])
+})
+
+test("this editor trusts its own results until another program changes the file's contents", async () => {
+  const sheet = '<sheetData><row><c><v>1</v></c><c><f>A1*2</f><v>2</v></c></row></sheetData>'
+  const { bytes } = await save(workbookOf({ sheet }), { results: [[0, 1, 2]] })
+  const merged = await save(bytes, { merges: [range('A3:B3')] })
+  expect(await readWorkbook(merged.bytes)).toMatchObject({ hasStaleResults: false })
+  const parts = await partsOf(merged.bytes)
+  const changed = { ...parts, [SHEET]: merged.text().replace('<v>1</v>', '<v>9</v>') }
+  expect(await readWorkbook(await zipOf(parts))).toMatchObject({ hasStaleResults: false })
+  expect(await readWorkbook(await zipOf(changed))).toMatchObject({ hasStaleResults: true })
 })
 
 test.each<[Content, object | undefined]>([

@@ -3,12 +3,13 @@ import type { PackageEdit } from '../../package/package'
 import { child, parseXml } from '../../package/xml'
 import { element, replacing, rewrite, splice } from '../../package/xml-edit'
 import type { Bytes } from '../../package/zip'
+import { hasOwnResults, markOwnResults } from '../calculation-mark'
 import { createArrayTest } from '../formulas/arrays'
 import type { SheetChange, XlsxDraft } from '../model'
 import { splitSheet } from '../read/large-part'
 import { readStructure, readTables, type Structure } from '../read/structure'
 import { numberOf } from '../read/values'
-import { OWN_CALCULATION, readNames } from '../read/workbook'
+import { readNames } from '../read/workbook'
 import { isSheetName } from '../rules'
 import { escapeText } from './cells'
 import { checkChange } from './draft'
@@ -44,13 +45,15 @@ export async function writeWorkbook(
   const added = changes.filter(one => one.newName !== undefined)
   const sheets = added.length ? await addSheets(added, structure, edit, writing) : undefined
   await writeStyles(structure, edit, writer)
-  const calcPr = changes.some(changesValues) ? await askForCalculation(structure, edit) : undefined
+  const isCalculated = changes.some(changesValues) || (await hasOwnResults(file, part))
+  const calcPr = isCalculated ? await askForCalculation(structure, edit) : undefined
 
   if (sheets || calcPr) {
     const changed = rewrite(root, { children: { sheets, calcPr }, order: WORKBOOK_ORDER })
     edit.replace(part, splice(root, [replacing(root, changed)]))
   }
-  return edit.toBytes()
+  const saved = await edit.toBytes()
+  return isCalculated ? markOwnResults(saved) : saved
 }
 
 function isChange({ newName, cells, results, rows, columns, merges }: SheetChange): boolean {
@@ -118,7 +121,7 @@ async function writeStyles(
 async function askForCalculation({ file, part, root }: Structure, edit: PackageEdit) {
   const chain = await file.related(part, 'calcChain')
   if (chain) await edit.remove(chain, part)
-  const attributes = { calcId: OWN_CALCULATION, fullCalcOnLoad: 1 }
+  const attributes = { calcId: 0, fullCalcOnLoad: 1 }
   return rewrite(child(root, 'calcPr') ?? parseXml('<calcPr/>'), { attributes })
 }
 

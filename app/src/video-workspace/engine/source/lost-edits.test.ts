@@ -45,3 +45,24 @@ it.each<[string, string, string[], Record<string, string>?]>([
   const found = lostEdits([scene], nestings, () => ({ sources, sceneModules }))
   expect(found.map(({ text }) => text)).toEqual(lost)
 })
+
+it.each<[string, string, boolean]>([
+  ['in parts', '<Title>你好，{city}</Title>', false],
+  ['on two lines', '<Title>你好，<br/>上海</Title>', false],
+  ['reworded', '<Title>再见</Title>', true],
+])(
+  'a change of a text that a component draws is lost only with its words: %s',
+  (_case, use, isLost) => {
+    const head = 'const city = "上海"\nconst Title = ({ children }) => <h1>{children}</h1>'
+    const source = readSource(`${head}\nexport default () => ${use}`, 'src/Intro.tsx')
+    const nestings: Nestings = new Map()
+    addNestings(nestings, source.places)
+    const path = ['Title', 'h1'].map(tag => ({
+      sourceId: source.places.find(place => place.tag === tag)!.id,
+    }))
+    const edit = { instance: { path }, original: { text: '你好，上海' }, patch: { text: '早安' } }
+    const scene = { id: '', name: '', durationFrames: 1, elements: [], instanceEdits: [edit] }
+    const code = { sources: new Map([['src/Intro.tsx', source]]), sceneModules: new Set<string>() }
+    expect(lostEdits([scene], nestings, () => code)).toHaveLength(isLost ? 1 : 0)
+  },
+)

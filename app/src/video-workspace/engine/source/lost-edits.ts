@@ -6,7 +6,6 @@
 import type { JSXElement } from '@babel/types'
 import { lazy } from '../../../lib/lazy'
 import {
-  isSameVideoText,
   type VideoInstanceEdit,
   type VideoScene,
   type VideoSourceInstance,
@@ -79,14 +78,12 @@ function isReworded({ instance, original, patch }: VideoInstanceEdit, readCode: 
   const { node, parents } = place
   if (holdsElements(node)) return true
   const parts = node.children.filter(part => !isPlainBreak(part) && !isBlank(part))
-  const known = [original.text, patch.text ?? original.text]
-  const isPartOf = (words: string, part: string) =>
-    parts.length > 1 ? squash(words).includes(squash(part)) : isSameVideoText(words, part)
+  const known = [original.text, patch.text ?? original.text].map(squash)
   return parts.some(part => {
     const values = valuesOf(code, ({ trace }) =>
       trace({ node: part, parents: [...parents, node], source }),
     )
-    return values && ![...values].some(value => known.some(words => isPartOf(words, value)))
+    return values && ![...values].some(value => known.some(words => words.includes(squash(value))))
   })
 }
 

@@ -5,6 +5,7 @@
 
 import { withTimeLimit } from '../../../lib/time-limit'
 import type { VideoWriteTarget } from '../../shared/videoEdit'
+import { isEmpty } from './local-edits'
 import type { InlineReport, Workspace } from './session'
 import { isBusy, type WorkspaceState } from './state'
 import { whyNotText } from './text-controls'
@@ -51,7 +52,10 @@ export function createInlineText(workspace: Workspace) {
   let isSuspended = false
 
   /** Whether there may be words that the list doesn't have yet. */
-  const isUntold = () => workspace.now.inlineText !== undefined || workspace.mayBeTyping()
+  const isUntold = () =>
+    workspace.now.inlineText !== undefined ||
+    !isEmpty(workspace.now.typedContents) ||
+    workspace.mayBeTyping()
 
   async function pictureHasTold() {
     const requestId = crypto.randomUUID()
