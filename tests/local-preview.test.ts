@@ -161,6 +161,29 @@ test('a previewed page gets nothing of what the user types beside it', async () 
   expect(await frame.run(`document.querySelector('input').value`)).toBe('a')
 })
 
+test('work in a preview leaves clicks in it and beside it what they may do', async () => {
+  const note = `void (onclick = () => { window.mayAsk = navigator.userActivation.isActive })`
+  const { previewUrl, frame } = await show(
+    write('form.html', `<!doctype html><button>a</button><input><script>${note}</script>`),
+  )
+  await page.run(note)
+  await client.evaluate(
+    async ({ findFrame, user }, [preview, page]) => {
+      const click = async (frame: string, selector: string) => {
+        await user.press(await user.find(findFrame(RegExp(frame))!, selector))
+        await new Promise(resolve => setTimeout(resolve, 100))
+        await user.release()
+      }
+      await click(preview!, 'input')
+      await user.type('a')
+      await click(preview!, 'button')
+      await click(page!, '#preview-path')
+    },
+    [previewUrl, OWN_DEVICE.url].map(url => new URL(url).host),
+  )
+  expect([await frame.run('mayAsk'), await page.run('mayAsk')]).toEqual([true, true])
+})
+
 test.each([
   ['page.html', '<!doctype html><body>'],
   ['page.svg', PICTURE],

@@ -269,6 +269,10 @@ test('the first click on a paragraph puts the caret there, and one on a cell del
   await type('心')
   expect(await doc.textInModel(2, '3')).toBe([first, '心', ...rest].join('\n'))
   await clickAt(paragraph, [0.15, 0.7], 3)
+  await keys('Enter')
+  expect(await doc.textInModel(2, '3')).toBe([first, '', ...rest].join('\n'))
+  await keys(['z', CONTROL])
+  await clickAt(paragraph, [0.15, 0.7], 3)
   await keys('Backspace')
   expect(await doc.textInModel(2, '3')).toBe([first, ...rest].join('\n'))
 
@@ -290,6 +294,15 @@ test('paragraphs that are cut and pasted come back as they were', async () => {
   expect(await doc.textInModel(2, '3')).toBe('')
   await command('paste')
   expect(await doc.textInModel(2, '3')).toBe(before)
+
+  // A bullet's words alone don't make the title a bullet.
+  await doc.click(`${shape('3')} p:nth-child(2) span`)
+  await doc.editor.run('getSelection().selectAllChildren(getSelection().anchorNode.parentNode)')
+  await command('copy')
+  await doc.click(`${shape('2')} span`)
+  await command('selectAll')
+  await command('paste')
+  expect(await doc.textInModel(2, '2')).toBe(before.split('\n')[1])
   expect(await doc.save()).toBe(true)
   const slide = await doc.part('slides/slide2')
   expect(slide).toMatch(/b="1">(?:(?!<a:r>).)*<a:t>38%<\/a:t>/)
@@ -385,10 +398,17 @@ test('shapes are moved, sized and deleted with mouse and keys, and slides reorde
 
   // Delete after typing in a member of a group would take all of them.
   await doc.click(`${shape('11')} span`)
-  await keys('Escape', 'Delete')
-  expect(await doc.frameInModel(3, '10')).toBeDefined()
+  const group = await doc.frameInModel(3, '10')
+  await keys('Escape', 'Delete', 'ArrowRight')
+  expect(await doc.frameInModel(3, '10')).toEqual({ ...group, x: near(group.x + 4) })
   await keys('Tab', 'Delete')
   expect(await doc.frameInModel(3, '10')).toBe(undefined)
+
+  // A click on words picks their box out of several.
+  await keys(['a', CONTROL])
+  await doc.click(`${shape('2')} span`)
+  await keys('Backspace')
+  expect(await doc.frameInModel(3, '2')).toBe(undefined)
 
   await drag(thumbnail(1), thumbnail(4))
   await doc.shows('.slide-counter', '4 / 5')

@@ -70,16 +70,17 @@ export function followKeys({ deck, stage, play, moveSlideBy }: KeyOptions) {
     const { key, shiftKey } = event
     const ids = stage.shapes().map(shape => shape.id)
     const [first] = stage.selected()
-    const { isOnWords, leftGroup } = stage.selection()
+    const { isOnWords, isLeftGroup } = stage.selection()
     if (key === 'a' && isCommand(event)) return () => stage.select(ids)
     if (key === 'Tab') {
       // After the last shape the focus moves on as usual.
-      const next = leftGroup ?? ids[ids.indexOf(first?.id ?? '') + (shiftKey ? -1 : 1)]
+      const next = isLeftGroup ? first?.id : ids[ids.indexOf(first?.id ?? '') + (shiftKey ? -1 : 1)]
       return next === undefined ? void stage.select([]) : () => stage.select([next])
     }
     if (!first) return
     if (key === 'Escape') return () => stage.select([])
-    if (key === 'Delete' || (key === 'Backspace' && !isOnWords)) return stage.deleteSelected
+    if (key === 'Delete' || (key === 'Backspace' && !isOnWords))
+      return !isLeftGroup && stage.deleteSelected
     if (key === 'Enter' || key === 'F2') return () => stage.beginTyping(first.id)?.focus()
     const arrow = ARROWS[key]
     return arrow && (() => nudge(arrow, event))

@@ -42,7 +42,7 @@ export function followMouse(stage: Stage) {
     stage.select(wasSelected ? before : [outer.id], { isOnWords: isOnWords && !isAmongOthers })
     const isEmptyPlaceholder = outer.placeholder && !textOfShape(outer).trim()
     drag(event, handle, () => {
-      if (isAmongOthers) return stage.select([outer.id], { isOnWords })
+      if (isAmongOthers) return stage.select([outer.id])
       if (handle || target.matches('.edge')) return
       if (wasSelected || isEmptyPlaceholder) stage.beginTyping(id)?.focus()
     })

@@ -18,8 +18,8 @@ interface Selection {
   ids: string[]
   /** The user has clicked on words that can't be edited, so his Backspace is meant for a letter. */
   isOnWords?: boolean
-  /** The group whose text he has just left, which Tab takes. */
-  leftGroup?: string
+  /** He has just left the text of one of the group's members, so his Delete isn't meant for the whole group. */
+  isLeftGroup?: boolean
 }
 
 export type Stage = ReturnType<typeof createStage>
@@ -75,12 +75,8 @@ export function createStage(deck: DeckCopy, shell: Pick<Shell<unknown>, 'notify'
       return typing
     },
 
-    /** The text's shape stays selected. A group doesn't, since Delete would take all its members. */
-    leaveText() {
-      const [outer] = selection.ids
-      if (outer === typing?.shapeId) select(selection.ids)
-      else select([], { leftGroup: outer })
-    },
+    /** The text's shape or its group stays selected. */
+    leaveText: () => select(selection.ids, { isLeftGroup: selection.ids[0] !== typing?.shapeId }),
 
     /** Shows where a drag would put the selected shapes. Without frames they are back in their places. */
     preview(frames = new Map<string, Frame>()) {

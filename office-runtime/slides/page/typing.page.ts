@@ -144,13 +144,16 @@ export function startTyping({
     if (composition || !span || span.from === span.to) return
     event.preventDefault()
     const copied = text().slice(span.from, span.to)
-    const [before, name] = [text(), crypto.randomUUID()]
     event.clipboardData?.setData('text/plain', copied.replaceAll('\v', '\n'))
-    event.clipboardData?.setData(COPY_NAME, name)
-    void deck.keepCopy(() => {
-      const { from } = carryOver(span, before, textOfBody(inModel()!))
-      return { type: 'copy', name, target: target(), from, text: copied }
-    })
+    // Words from within a paragraph look like the text that they are pasted into.
+    if (copied.includes('\n')) {
+      const [before, name] = [text(), crypto.randomUUID()]
+      event.clipboardData?.setData(COPY_NAME, name)
+      void deck.keepCopy(() => {
+        const { from } = carryOver(span, before, textOfBody(inModel()!))
+        return { type: 'copy', name, target: target(), from, text: copied }
+      })
+    }
     if (event.type === 'cut') replace(span, '')
   }
 
@@ -168,8 +171,8 @@ export function startTyping({
 
   function insert(span: Span, inserted: string, copied?: string) {
     const place = withoutLastEnd(text(), span)
-    // Pasted paragraphs may end like those that they replace.
-    const content = place.to < span.to ? inserted.replace(/(?<=.)\n$/s, '') : inserted
+    // The paragraph end that stays is the one that Enter or pasted paragraphs bring.
+    const content = place.to < span.to ? inserted.replace(/\n$/, '') : inserted
     replace(place, content, copied)
   }
 

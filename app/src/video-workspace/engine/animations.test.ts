@@ -1,7 +1,7 @@
 import { execFileSync } from 'node:child_process'
 import fs from 'node:fs'
 import path from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { scratchFolder } from '../../lib/scratch-folder.fixture'
 import { animationsIn } from './animations'
 
@@ -18,4 +18,11 @@ test('finds the pictures that move, in all folders', () => {
   fs.writeFileSync(path.join(folder, 'empty.png'), '')
   expect(animationsIn(folder)).toEqual(['moving.png', '图片/moving.webp'])
   expect(animationsIn(path.join(folder, 'none'))).toEqual([])
+
+  const open = vi.spyOn(fs, 'openSync').mockImplementation(() => {
+    throw new Error('EBUSY: resource busy or locked')
+  })
+  const found = animationsIn(folder)
+  open.mockRestore()
+  expect(found).toEqual([])
 })

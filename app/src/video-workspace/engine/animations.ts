@@ -6,24 +6,33 @@ import { readImageHeader } from '../shared/imageHeader'
 /** What tells it comes before the pixels. */
 const HEADER_BYTES = 2 ** 16
 
-/** Their paths in the folder, with "/". */
+/** Their paths in the folder, with "/". What can't be read, such as a file that another program holds, counts as still. */
 export function animationsIn(folder: string): string[] {
-  if (!fs.existsSync(folder)) return []
-  const names = fs.readdirSync(folder, { recursive: true, encoding: 'utf8' })
   const start = new Uint8Array(HEADER_BYTES)
-  return names
+  return namesIn(folder)
     .filter(name => /\.(a?png|webp|avif)$/i.test(name) && isAnimated(path.join(folder, name)))
     .map(name => name.replaceAll(path.sep, '/'))
     .sort()
 
   function isAnimated(file: string): boolean {
-    if (!fs.statSync(file, { throwIfNoEntry: false })?.isFile()) return false
-    const handle = fs.openSync(file, 'r')
+    let handle: number | undefined
     try {
+      if (!fs.statSync(file).isFile()) return false
+      handle = fs.openSync(file, 'r')
       const size = fs.readSync(handle, start, 0, start.length, 0)
       return readImageHeader(start.subarray(0, size))?.isAnimated ?? false
+    } catch {
+      return false
     } finally {
-      fs.closeSync(handle)
+      if (handle !== undefined) fs.closeSync(handle)
     }
+  }
+}
+
+function namesIn(folder: string): string[] {
+  try {
+    return fs.readdirSync(folder, { recursive: true, encoding: 'utf8' })
+  } catch {
+    return []
   }
 }

@@ -5,7 +5,7 @@
 
 import { withTimeLimit } from '../../../lib/time-limit'
 import type { VideoWriteTarget } from '../../shared/videoEdit'
-import { isEmpty } from './local-edits'
+import { isEmpty, localEditIdentity } from './local-edits'
 import type { InlineReport, Workspace } from './session'
 import { isBusy, type WorkspaceState } from './state'
 import { whyNotText } from './text-controls'
@@ -79,7 +79,9 @@ export function createInlineText(workspace: Workspace) {
     const isUsers = isHistory
       ? isFormer && workspace.hasActed('undo')
       : text === last ||
-        workspace.hasPutIn(input => isFormer || followsFromInput(last, text, input))
+        workspace.hasPutIn(
+          input => isFormer || wordings.slice(-2).some(from => followsFromInput(from, text, input)),
+        )
     if (isUsers) newest!.wordings = [...wordings.filter(wording => wording !== text), text]
     return isUsers
   }
@@ -140,7 +142,14 @@ export function createInlineText(workspace: Workspace) {
         () => {
           const { inlineText: requestId, writeTarget } = workspace.now
           if (requestId === undefined) return
-          newest = { id: requestId, writeTarget, wordings: [String(workspace.text.shown('text'))] }
+          const isSame =
+            newest?.writeTarget &&
+            writeTarget &&
+            localEditIdentity(newest.writeTarget) === localEditIdentity(writeTarget)
+          // The list may still lack what was typed a moment ago, which the picture shows already.
+          const typed = isSame ? newest!.wordings.slice(-1) : []
+          const wordings = [...typed, String(workspace.text.shown('text'))]
+          newest = { id: requestId, writeTarget, wordings }
           return () => workspace.post({ type: 'inline-stop', requestId })
         },
       )
