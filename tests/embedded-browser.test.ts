@@ -263,8 +263,9 @@ test('an agent opens a tab, clicks, types, takes a picture and follows pop-ups',
   await expect.poll(views).toEqual([])
 })
 
-/** A page that asks not to be left, with a link. */
+/** A page that asks not to be left, with a link and a button that leave it. */
 const EDITOR = `<title>editor</title><input id="text"> <a href="/search">away</a>
+  <button onclick="setTimeout(() => location.assign('/search'), 500)">later</button>
   <script>onbeforeunload = () => false</script>`
 
 const asUser = (tab: RegExp, selector: string, text = '') =>
@@ -293,7 +294,10 @@ test('what the user has typed in a tab goes only when he says so, and an agent i
   await expect(navigation).rejects.toThrow('PAGE_IN_USE')
   expect(await questions()).toBe(asked)
 
-  await asUser(editor, 'a')
+  // What the agent does there meanwhile doesn't make it the one who leaves.
+  await asUser(editor, 'button')
+  const waiting = { expression: 'new Promise(() => {})', awaitPromise: true }
+  void send('Runtime.evaluate', waiting).catch(() => {})
   await expect.poll(questions).toBe(asked + 1)
   await asUser(editor, '#text')
   await ask('navigate', { browserId, url: `${SITE}/search` })
@@ -340,6 +344,7 @@ test("an agent's commands stay in its tab and on the web, and fail while its pag
   ]
   for (const [method, params, reason] of refused)
     await expect(send(method, params), method).rejects.toThrow(reason)
+  await send('Page.navigate', { url: `${SITE}/?${'long'.repeat(2500)}` })
   expect((await send('Network.getCookies')).cookies).not.toEqual([])
 
   // The user is asked about the downloads of his own tab.
@@ -396,6 +401,9 @@ test('two agents on one tab: each gets its script contexts, and one that dies ho
   second.heard.length = 0
   await living.send('Runtime.enable')
   expect(second.heard[0]).toMatchObject({ method: 'Runtime.executionContextCreated' })
+  second.heard.length = 0
+  await living.send('Runtime.enable')
+  expect(second.heard).toHaveLength(1) // the reply
   void living.send('Page.navigate', { url: `${SITE}/search` })
   await expect
     .poll(() => second.heard)

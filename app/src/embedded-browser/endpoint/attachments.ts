@@ -18,6 +18,8 @@ export interface Connection {
 interface Attachment {
   connection: Connection
   target: Target
+  /** Whether the session has enabled the `Runtime` domain. */
+  hasRuntime: boolean
   /** How to end what the session has begun in the tab, by its name. */
   endings: Map<string, () => unknown>
 }
@@ -41,7 +43,7 @@ export function createAttachments() {
     attach(connection: Connection, target: Target): string {
       if (!debugged.has(target)) debugged.set(target, startDebugging(target))
       const sessionId = `session:${randomUUID()}`
-      attached.set(sessionId, { connection, target, endings: new Map() })
+      attached.set(sessionId, { connection, target, hasRuntime: false, endings: new Map() })
       return sessionId
     },
 
@@ -53,16 +55,19 @@ export function createAttachments() {
 
     /** To be called before each command is sent, since all sessions of a tab share what some of them do. */
     noteCommand(sessionId: string, method: string) {
-      const { connection, target, endings } = attached.get(sessionId)!
+      const attachment = attached.get(sessionId)!
+      const { connection, target, endings } = attachment
       const contexts = debugged.get(target)?.contexts
       if (method === 'Fetch.enable') endings.set('Fetch', () => stopFetch(target))
       if (method === 'Fetch.disable')
         for (const [, other] of sessionsOn(target)) other.endings.delete('Fetch')
       if (method === 'Runtime.disable') contexts?.clear()
       // Chromium reports the contexts only when the domain is first enabled, and client libraries wait for them.
-      if (method === 'Runtime.enable')
+      if (method === 'Runtime.enable' && !attachment.hasRuntime)
         for (const params of contexts?.values() ?? [])
           connection.send({ method: 'Runtime.executionContextCreated', params, sessionId })
+      if (/^Runtime\.(enable|disable)$/.test(method))
+        attachment.hasRuntime = method === 'Runtime.enable'
     },
 
     /** Registers how to end what the session has begun. What it has begun under the same name before ends now. */

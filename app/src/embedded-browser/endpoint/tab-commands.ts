@@ -3,7 +3,7 @@ import path from 'node:path'
 import { codedError } from '../../lib/coded-error'
 import { type Fields, textOf } from '../../lib/values'
 import type { EmbeddedBrowserManager } from '../tabs/manager'
-import { normalizeBrowserUrl, type Target } from '../tabs/tab'
+import { BLANK_URL, type Target } from '../tabs/tab'
 import type { Attachments, Connection } from './attachments'
 
 /** Chromium carries these out for the whole client, or for the session of the workspace's own pages. */
@@ -42,7 +42,9 @@ export function createTabCommands(manager: EmbeddedBrowserManager, attachments: 
 
   function mayNavigate({ type }: Target, url: string): boolean {
     const ownPages = `chrome-extension://${manager.recorderCapability().extensionId}/`
-    return !!normalizeBrowserUrl(url, { allowBlank: true }) || (!!type && url.startsWith(ownPages))
+    const { protocol = '', href } = URL.parse(url) ?? {}
+    const isWeb = /^https?:$/.test(protocol) || href === BLANK_URL
+    return isWeb || (!!type && url.startsWith(ownPages))
   }
 
   /** Chromium would send all downloads of the tabs' session to the agent's folder, the user's own too. */

@@ -83,7 +83,8 @@ export function createAgentCommands({ dialog }: LeaveDialog) {
   function mayLeave({ webContents: page, owner: { win } }: Tab): boolean {
     const keyboard = keyboardOf(win)
     const commands = runningIn(page)
-    if (keyboard.hasJustActed(commands.at(-1)?.startedAt)) {
+    const navigation = commands.findLast(({ method }) => NAVIGATIONS.includes(method))
+    if (keyboard.hasJustActed(navigation?.startedAt)) {
       const question = { ...QUESTION, buttons: [...QUESTION.buttons] }
       return dialog.showMessageBoxSync(win, question) === LEAVE_BUTTON
     }
