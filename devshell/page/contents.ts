@@ -186,13 +186,13 @@ export function createContents(given: WebPreferences = {}, popup?: Popup): WebCo
     if (isWanted && makers.windowOf(contents)?.isFocused()) contents.focus()
   }
 
-  /** Does what a debugger asks for. On macOS another program then keeps the keyboard. */
   /** As in Electron, scripts wait while the page loads. */
   async function untilLoaded() {
     if (!navigations.getUrl() || navigations.isLoadingMainFrame())
       await new Promise<void>(resolve => contents.once('did-stop-loading', resolve))
   }
 
+  /** Does what a debugger asks for. On macOS another program then keeps the keyboard. */
   function comeToFront() {
     if (process.platform !== 'darwin' || webContents.getFocusedWebContents()) contents.focus()
   }

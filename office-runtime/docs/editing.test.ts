@@ -375,32 +375,6 @@ test.each<[string, [old: string, text: string][], string]>([
   expect(blocks.map(show).join('|')).toBe(expected)
 })
 
-// biome-ignore format: a case a line
-test.each<[string, string, string]>([
-  ['See [our web site] for the plans and prices.', 'The plans and prices will be sent to you by post.', '新文字里少了“our web site”'],
-  ['See [our web site] for the plans and prices.', 'Look at our new web site for the plans.', 'Look at [our new web site] for the plans.'],
-  ['价格请看[我们的网站]。', '明天的会议改到下午。', '新文字里少了“我们的网站”'],
-  ['See *our web site* for the plans and prices.', 'The plans and prices will be sent to you by post.', 'The plans and prices will be sent to you by post.'],
-  ['本季度收入增长*百分之十二的原因*是出口。', '今年夏天的天气比较好，销售稳定。', '今年夏天的天气比较好，销售稳定。'],
-  ['*Budget: *40,000 euros', 'We will spend a lot in May.', 'We will spend a lot in May.'],
-  ['Revenue grew by *12 percent* in spring, and costs fell.', 'Sales grew by 13 percent in summer, and prices fell.', 'Sales grew by *13 percent* in summer, and prices fell.'],
-])('new words get no link and no bold type from those that were there: %s → %s', async (old, text, expected) => {
-  const runs = old.split(/(\[.*\]|\*.*\*)/).filter(Boolean).map(part => {
-    if (part.startsWith('[')) return `<w:hyperlink w:anchor="a">${run(part.slice(1, -1))}</w:hyperlink>`
-    return part.startsWith('*') ? run(part.slice(1, -1), '<w:b/>') : run(part)
-  })
-  const { editor, original } = await open(await wordFile(paragraph(runs.join(''))))
-  const to = 1 + original.firstChild!.content.size
-  const edit = { index: 0, from: 1, to, expected: original.textBetween(1, to), text }
-  const result = writeRichText(editor, [edit])
-  if ('error' in result) return expect(result.detail).toContain(expected)
-  const show = (node: Node) => {
-    if (node.marks.some(mark => mark.type.spec.isLink(mark))) return `[${node.text}]`
-    return runOf(node)?.attrs.bold ? `*${node.text}*` : node.text
-  }
-  expect(editor.state.doc.firstChild!.children.map(show).join('')).toBe(expected)
-})
-
 test('an edit that covers an object alone replaces or deletes it', async () => {
   const { editor, find, original } = await open(report)
   const field = { from: find('统计截至 ').to, expected: '2024-12-31', text: '昨天' }

@@ -1,6 +1,6 @@
 /** Writes an agent's plain text into rich text, so that headings, lists and character formats survive. */
 import type { Editor } from '@tiptap/core'
-import { Mark, type Node } from '@tiptap/pm/model'
+import type { Mark, Node } from '@tiptap/pm/model'
 import type { Transaction } from '@tiptap/pm/state'
 import type { TextRefusal } from '../page-calls'
 import { closeHistory } from './rich-editor.page'
@@ -9,11 +9,9 @@ import {
   endOf,
   hasWords,
   isObject,
-  linkIn,
   type Piece,
   piecesOf,
   positionAt,
-  usualMarks,
 } from './rich-text-pieces.page'
 import type { PlacedEdit, Span } from './text-operations.page'
 
@@ -262,10 +260,7 @@ function reword(
   const objects = pieces.filter(isObject)
   if (!pieces.length || (!text && (isDeletion || !objects.length)))
     return rewrite(editor, tr, span, text.split('\n'), link)
-  const start = tr.doc.resolve(span.from)
-  const usual = usualMarks(piecesOf(tr.doc, { from: start.start(), to: start.end() }))
-  const isPlain = ({ node }: Piece) => !!usual && Mark.sameSet(node.marks, usual)
-  for (const change of changesTo(pieces, text, isForObjects, isPlain).toReversed()) {
+  for (const change of changesTo(pieces, text, isForObjects).toReversed()) {
     const covered = pieces.filter(piece => piece.from < change.to && endOf(piece) > change.from)
     const place = { from: positionAt(pieces, change.from), to: positionAt(pieces, change.to) }
     const own = linkOf(covered) ?? link
@@ -275,16 +270,7 @@ function reword(
       (!isForObjects && !isDeletedWithWords && covered.find(isObject)) ||
       (!own && change.text && covered.find(piece => isWholeLink(tr.doc, place, piece)))
     if (lost) return REASONS.lost(nameOf(lost.node))
-    // New words between two formats belong to neither, so they get the usual one.
-    const beside = pieces.filter(
-      piece => piece.node.isText && piece.from <= change.to && endOf(piece) >= change.from,
-    )
-    const touched = change.from < change.to ? covered.filter(({ node }) => node.isText) : beside
-    const marks =
-      !own && touched.length > 1 && touched.some(isPlain)
-        ? usual!.filter(({ type }) => type.spec.inclusive !== false)
-        : undefined
-    const refusal = rewrite(editor, tr, place, change.text.split('\n'), own, marks)
+    const refusal = rewrite(editor, tr, place, change.text.split('\n'), own)
     if (refusal) return refusal
   }
 }
@@ -295,6 +281,8 @@ function linkOf(pieces: Piece[]): Mark | undefined {
   const link = first && linkIn(first.node)
   return link && others.every(({ node }) => link.isInSet(node.marks)) ? link : undefined
 }
+
+const linkIn = (node: Node) => node.marks.find(mark => mark.type.spec.isLink?.(mark))
 
 /** Whether the piece belongs to a link that has no words outside the span. */
 function isWholeLink(doc: Node, { from, to }: Span, { node }: Piece): boolean {
@@ -325,14 +313,11 @@ function rewrite(
   span: Span,
   lines: string[],
   link?: Mark,
-  format?: readonly Mark[],
 ): string | undefined {
   const start = tr.doc.resolve(span.from)
-  const marks =
-    format ?? ((span.from < span.to && start.marksAcross(tr.doc.resolve(span.to))) || start.marks())
+  const marks = (span.from < span.to && start.marksAcross(tr.doc.resolve(span.to))) || start.marks()
   // A block of source text holds its line feeds; splitting would make a block of each line.
   const [first = '', ...rest] = start.parent.type.spec.code ? [lines.join('\n')] : lines
-  if (format && first) tr.setStoredMarks(format) // the next step uses them up
   writeLine(tr, span, first)
   const end = span.from + first.length
   if (link && first) tr.addMark(span.from, end, link)
