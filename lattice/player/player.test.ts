@@ -142,13 +142,13 @@ test('a clip that stands shows its frame, and holds the film until it does', asy
   const seeks = await run(`
     player.seek(5)
     await until(() => clip.readyState === 4 && !clip.seeking)
-    let seeks = 0
+    let [seeks, isFast] = [0, false]
     clip.onseeking = () => player.isPlaying && seeks++
+    clip.onratechange = () => { isFast ||= clip.playbackRate > 2 }
     player.play()
     const now = performance.now.bind(performance)
     performance.now = () => now() + 150 // the clip, which plays at double speed, is late by 0.3 seconds
-    await until(() => clip.playbackRate > 2)
-    await until(() => clip.playbackRate === 2)
+    await until(() => (isFast || seeks) && clip.playbackRate === 2)
     return seeks`)
   expect(seeks, 'a clip that is a little late catches up without a stop').toBe(0)
 })

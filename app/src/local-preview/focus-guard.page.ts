@@ -10,6 +10,9 @@ export function installLocalPreviewFocusGuard() {
   const post = window.postMessage.bind(window)
   const { call } = Function.prototype
   const keyOf = call.bind(Object.getOwnPropertyDescriptor(KeyboardEvent.prototype, 'key')!.get!)
+  const pointerOf = call.bind(
+    Object.getOwnPropertyDescriptor(PointerEvent.prototype, 'pointerType')!.get!,
+  )
   const { port1, port2 } = new MessageChannel()
   const endAfterHandlers = port2.postMessage.bind(port2)
   port1.onmessage = () => {
@@ -19,9 +22,11 @@ export function installLocalPreviewFocusGuard() {
       // The time was over already.
     }
   }
-  // A press still becomes a click when it ends, and these two keys click only after their first event.
+  // A press still becomes a click when it ends, on a touchscreen a moment later. These two keys click only after their first event.
   const isClickToCome = (event: Event) =>
-    event.type === 'keydown' && [' ', 'Enter'].includes(keyOf(event) as string)
+    event.type === 'pointerup'
+      ? pointerOf(event) !== 'mouse'
+      : event.type === 'keydown' && [' ', 'Enter'].includes(keyOf(event) as string)
   for (const type of ['pointerup', 'pointercancel', 'click', 'drop', 'keydown', 'keyup']) {
     const end = (event: Event) => {
       if (event.isTrusted && !isClickToCome(event)) endAfterHandlers(undefined)

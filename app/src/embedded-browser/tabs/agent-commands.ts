@@ -83,8 +83,11 @@ export function createAgentCommands({ dialog }: LeaveDialog) {
   function mayLeave({ webContents: page, owner: { win } }: Tab): boolean {
     const keyboard = keyboardOf(win)
     const commands = runningIn(page)
-    const navigation = commands.findLast(({ method }) => NAVIGATIONS.includes(method))
-    if (keyboard.hasJustActed(navigation?.startedAt)) {
+    // An agent's click can leave the page too.
+    const leaving = commands.findLast(
+      ({ method }) => NAVIGATIONS.includes(method) || method.startsWith('Input.'),
+    )
+    if (keyboard.hasJustActed(leaving?.startedAt)) {
       const question = { ...QUESTION, buttons: [...QUESTION.buttons] }
       return dialog.showMessageBoxSync(win, question) === LEAVE_BUTTON
     }

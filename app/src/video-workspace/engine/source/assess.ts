@@ -92,7 +92,7 @@ export function assessPlace(
   }
 
   /**
-   * Whether the text may have a colour, of its own or else from around it, that no change can name: changes have neither
+   * Whether the text may have a colour, of its own or from around it, that no change can name: changes have neither
    * transparency nor gradients. In the source it could not be put back.
    */
   function isTranslucent(): boolean {
@@ -100,14 +100,10 @@ export function assessPlace(
     const { property } = createTracer(code, ({ node }) => {
       isFound ||= TRANSLUCENT.test(literalText(node) ?? '')
     })
-    const paths = SVG_TEXT.test(tag) ? [...COLOR, ...FILL] : COLOR
-    const lineage = [...parents, node]
-    for (let depth = lineage.length - 1; depth >= 0 && !isFound; depth--) {
-      const element = lineage[depth]!
+    for (const [depth, element] of [...parents, node].entries()) {
       if (element.type !== 'JSXElement') continue
-      const at = { node: element, parents: lineage.slice(0, depth), source }
-      const origins = paths.map(path => property(at, path))
-      if (origins.includes('fixed')) break
+      const at = { node: element, parents: parents.slice(0, depth), source }
+      for (const path of SVG_TEXT.test(tag) ? [...COLOR, ...FILL] : COLOR) property(at, path)
     }
     return isFound
   }

@@ -110,14 +110,6 @@ it.each<[string, string, string]>([
   expect(back.sources.get('src/Intro.tsx')!.text).toBe(code)
 })
 
-it('an opaque colour of its own is changed in the source, whatever colour lies around it', () => {
-  const element =
-    "<div style={{ color: '#ffffff22' }}><h1 style={{ color: '#ffcc00' }}>a</h1></div>"
-  const code = `export default () => ${element}`
-  const changed = code.replace("'#ffcc00'", '"#ff0000"')
-  expect(write(code, 'h1', { color: '#ff0000' })).toEqual({ code: changed, edits: undefined })
-})
-
 describe('what may be drawn more than once, or comes from elsewhere, is changed for the instance only', () => {
   it.each<[string, string]>([
     ["export default () => <ul>{['a', 'b'].map(item => <li key={item}>{item}</li>)}</ul>", 'li'],

@@ -79,11 +79,13 @@ function isReworded({ instance, original, patch }: VideoInstanceEdit, readCode: 
   if (holdsElements(node)) return true
   const parts = node.children.filter(part => !isPlainBreak(part) && !isBlank(part))
   const known = [original.text, patch.text ?? original.text].map(squash)
+  const isWhole = parts.length === 1 && parts[0]!.type === 'JSXText'
+  const fits = (words: string, value: string) => (isWhole ? words === value : words.includes(value))
   return parts.some(part => {
     const values = valuesOf(code, ({ trace }) =>
       trace({ node: part, parents: [...parents, node], source }),
     )
-    return values && ![...values].some(value => known.some(words => words.includes(squash(value))))
+    return values && ![...values].some(value => known.some(words => fits(words, squash(value))))
   })
 }
 
