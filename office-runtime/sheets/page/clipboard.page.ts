@@ -7,6 +7,7 @@ import {
   LexerTreeBuilder,
   SheetClipboardController,
 } from '@univerjs/preset-sheets-core'
+import { translate } from '../../page/setting.page'
 import type { Calculation } from './calculation.page'
 import { DOTTED_DATE } from './cells'
 import {
@@ -134,11 +135,13 @@ function carryCells(clipboard: Clipboard, grid: Grid, calculation: Calculation) 
     return clipboard._pasteExternalData(table, type, table.source, target)
   }
   const insert = clipboard._pasteExternalData.bind(clipboard)
+  const isEnglish = translate({ en: true, zh: false })
   clipboard._pasteExternalData = (table, ...rest) => {
     separateMergedCells(table.cellMatrix)
     table.cellMatrix.forValue((_row, _column, cell) => {
-      const isDottedDate = typeof cell?.v === 'string' && DOTTED_DATE.test(cell.v)
-      if (isDottedDate) cell.s = { ...Object(cell.s), n: { pattern: TEXT_FORMAT } }
+      const isPlain = typeof cell?.v === 'string' && !cell.f && cell.t === undefined
+      if (isEnglish && isPlain && DOTTED_DATE.test(String(cell.v)))
+        cell.s = { ...Object(cell.s), n: { pattern: TEXT_FORMAT } }
     })
     return insert(table, ...rest)
   }

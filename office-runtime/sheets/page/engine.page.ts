@@ -53,9 +53,9 @@ const TEXT_FUNCTIONS =
 
 /** What a lookup found in an empty cell, unlike an operand that was left out. */
 const FOUND_BLANK = new NullValueObject()
-/** The signs and functions for which it isn't 0. The first two only pass it on: a formula's root, and LET. */
+/** The signs and functions for which it isn't 0, or which pass it on. The first two are a formula's root, and LET. */
 const BLANK_TAKERS = new Set([
-  ...'R_1 LAMBDA = <> < > <= >= & @ IF IFERROR IFNA ISBLANK ISLOGICAL ISNONTEXT ISNUMBER ISTEXT'.split(
+  ...`R_1 LAMBDA = <> < > <= >= & @ IF IFERROR IFNA ISBLANK ISLOGICAL ISNONTEXT ISNUMBER ISTEXT CHOOSE INDEX FILTER UNIQUE SORT HSTACK VSTACK CLEAN ENCODEURL LEFTB LENB VALUETOTEXT`.split(
     ' ',
   ),
   ...TEXT_FUNCTIONS,

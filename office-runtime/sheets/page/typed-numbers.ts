@@ -107,6 +107,8 @@ const withColons = (text: string) =>
     (_, hours, minutes, seconds = '00') => `${hours}:${minutes}:${seconds}`,
   )
 
-/** Signs stay, as "（1）" and "3：2" are texts. */
+/** Signs alone stay, as "（1）" and "3：2" are texts. */
 const toHalfWidth = (text: string) =>
-  text.replace(/[０-９．％]/g, sign => String.fromCharCode(sign.charCodeAt(0) - 0xfee0))
+  text.replace(/[０-９]/.test(text) ? /[０-９．％－＋，／：]/g : /[．％]/g, sign =>
+    String.fromCharCode(sign.charCodeAt(0) - 0xfee0),
+  )

@@ -118,7 +118,8 @@ export function typeAsExcel({ injector, workbook, styleAt }: Grid) {
           ...toGridInput({ value: text }, style, false),
           ...(!text.startsWith('=') && { s: cell.s }),
         }
-      if (DOTTED_DATE.test(text)) return toGridInput({ value: text }, style, false)
+      if (locale === 'en' && DOTTED_DATE.test(text))
+        return toGridInput({ value: text }, style, false)
       // Univer reads a text by other rules, and leaves a plain 0 alone. The last step sets the value.
       return next(typedValueAt(pattern, cell?.p?.body) ? { ...cell, v: 0, p: null } : cell)
     },
