@@ -77,7 +77,7 @@ test('a film shows in a panel and in a modal above it, and each serves its own p
   await closeFilm('modal')
   expect(await statusOf()).toBe(200)
   await closeFilm('panel')
-  expect(await statusOf()).toBe(404)
+  await expect.poll(statusOf).toBe(404) // first the editor tells what was typed last
 }, 400_000) // two editors and their pictures, on a busy machine
 
 test('only the page of an open editor is served, and the preview in it gets nothing to call', async () => {

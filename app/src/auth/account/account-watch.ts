@@ -22,13 +22,8 @@ export interface AnswerRights {
 export type AccountWatch = ReturnType<typeof watchAccount>
 
 export function watchAccount({ cookies, onReplaced }: AccountWatchOptions) {
-  /**
-   * The account that signed in last. `renewedAt` is when its login was last set, `endedAt` when it ended, and infinite until
-   * then; `leftBefore` is when the account had left before this login.
-   */
-  let last:
-    | { id: string | null; beganAt: number; renewedAt: number; endedAt: number; leftBefore: number }
-    | undefined
+  /** The account that signed in last. `endedAt` is when its login ended, and infinite until then. */
+  let last: { id: string | null; beganAt: number; endedAt: number } | undefined
   /** When each account signed out or was replaced. One whose login has merely expired may still renew it. */
   const leftAt = new Map<string | null, number>()
   /** `cameAt` is when the proof last came or was renewed, `beganAt` when it came where there was none. */
@@ -93,12 +88,7 @@ export function watchAccount({ cookies, onReplaced }: AccountWatchOptions) {
     const before = last
     const id = idOf(Q) ?? before?.id ?? null // a login that doesn't name its account takes nobody's place
     const isRenewal = before?.id === id && before.endedAt === Infinity
-    if (isRenewal) {
-      before.renewedAt = now
-      return
-    }
-    const leftBefore = leftAt.get(id) ?? -Infinity
-    last = { id, beganAt: now, renewedAt: now, endedAt: Infinity, leftBefore }
+    last = { id, beganAt: isRenewal ? before.beganAt : now, endedAt: Infinity }
     if (!before || before.id === id) return
     const endedAt = Math.min(before.endedAt, now)
     leftAt.set(before.id, endedAt)
@@ -111,10 +101,10 @@ export function watchAccount({ cookies, onReplaced }: AccountWatchOptions) {
     if (!leaving) return
     const at = performance.now()
     if (!hasExpired) leftAt.set(leaving.id, Math.min(leaving.endedAt, at))
-    const isSignedIn = !!(await readAccount()) || leaving.renewedAt > at
+    const isSignedIn = !!(await readAccount())
     if (leaving !== last) return // a newer login has come
     if (!isSignedIn) leaving.endedAt = Math.min(leaving.endedAt, at)
-    if (!hasExpired) leftAt.set(leaving.id, isSignedIn ? leaving.leftBefore : leaving.endedAt)
+    if (!hasExpired) leftAt.set(leaving.id, isSignedIn ? -Infinity : leaving.endedAt)
   }
 
   async function readAccount(): Promise<string | undefined> {

@@ -65,7 +65,7 @@ export async function clearOrvoAuthCookies(
   }
 }
 
-export function isOrvoAuthCookie({ name, domain }: Pick<Cookie, 'name' | 'domain'>): boolean {
+function isOrvoAuthCookie({ name, domain }: Cookie): boolean {
   const isOurs = `.${normalizeCookieDomain(domain)}`.endsWith(`.${deployment().webDomain}`)
   return isOurs && ORVO_AUTH_COOKIE_NAMES.includes(name)
 }

@@ -4,7 +4,7 @@
  */
 import type { Cookie, Cookies, CookiesSetDetails } from 'electron'
 import type { AccountWatch } from '../../auth/account/account-watch'
-import { isOrvoAuthCookie } from '../../auth/account/auth-cookies'
+import { isPrimaryAuthCookie } from '../../core/cookies/cookie-domains'
 import { ACCOUNT_COOKIE } from '../../foundation/login-cookie-names'
 import { errorMessage } from '../../lib/coded-error'
 import {
@@ -122,7 +122,7 @@ function accountIn(ofLogin: CookiesSetDetails[]): string | undefined {
 function isOfLogin(details?: CookiesSetDetails): details is CookiesSetDetails {
   if (!details) return false
   const { name = '', domain = new URL(details.url).hostname } = details
-  return isOrvoAuthCookie({ name, domain })
+  return isPrimaryAuthCookie({ name, domain })
 }
 
 const isRemoval = (details: CookiesSetDetails) => !details.value || hasExpired(details)

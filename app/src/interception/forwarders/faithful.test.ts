@@ -97,12 +97,11 @@ test('a server may delete an HttpOnly cookie or replace it with a plain one', as
 const DOMAIN = `.${deployment().webDomain}`
 const AT = `; Domain=${DOMAIN}; Path=/`
 const RENEWED = [`Q=qid%3Dann${AT}`, `T=renewed${AT}`]
-const STALE = [`Q=qid%3Dann${AT}`, `T=stale${AT}`]
 const BOB = [`Q=qid%3Dbob${AT}`, `T=his${AT}`]
 const SIGN_OUT = [`Q=; Max-Age=0${AT}`, `T=; Max-Age=0${AT}`]
 const OUTDATED_COPIES = ['Q=old; Path=/', 'T=old; Path=/']
 const WITHOUT_COPIES = ['Q=; Max-Age=0; Path=/', 'T=; Max-Age=0; Path=/']
-const OTHER = `theme=dark${AT}`
+const OTHER = `sdt=1${AT}`
 const EXPIRY: string[] = []
 const account = ([Q]: string[]) => [Q!]
 const proof = ([, T]: string[]) => [T!]
@@ -142,7 +141,7 @@ async function answerAll(answers: Answer[], { atOnce = false } = {}) {
 test.each<[string, Answer[], string[]]>([
   // A late answer brings nobody back who has left, and takes nothing from the next one.
   ['renews a login', [[RENEWED]], RENEWED],
-  ['comes after a sign-out', [[SIGN_OUT], [[...RENEWED, `sdt=1${AT}`, OTHER]]], [OTHER]],
+  ['comes after a sign-out', [[SIGN_OUT], [[...RENEWED, OTHER]]], [OTHER]],
   ['brings only a proof after a sign-out', [[SIGN_OUT], [proof(RENEWED)]], []],
   ['comes amid a sign-out', [[account(SIGN_OUT)], [RENEWED], [proof(SIGN_OUT)]], []],
   ['comes after the next account', [[BOB], [RENEWED]], BOB],
@@ -161,16 +160,6 @@ test.each<[string, Answer[], string[]]>([
   [
     'renews a login of which outdated copies have just gone',
     [[OUTDATED_COPIES], [WITHOUT_COPIES], [RENEWED]],
-    RENEWED,
-  ],
-  [
-    'comes after a sign-out, the next login and the end of an outdated copy',
-    [[SIGN_OUT], [RENEWED, 1], [OUTDATED_COPIES, 2], [WITHOUT_COPIES, 3], [STALE]],
-    RENEWED,
-  ],
-  [
-    'renews a login together with one that removes and sets it',
-    [[[...account(SIGN_OUT), ...STALE]], [RENEWED]],
     RENEWED,
   ],
 ])('an answer that %s', async (_, answers, expected) => {
