@@ -90,11 +90,11 @@ export function createContents(given: WebPreferences = {}, popup?: Popup): WebCo
 
     send: (channel, ...args) => mainFrame.send(channel, ...args),
     async executeJavaScript(code, userGesture) {
-      await untilLoaded()
+      if (isStillLoading()) await untilLoaded()
       return frames.execute(frames.main, code, userGesture)
     },
     async executeJavaScriptInIsolatedWorld(worldId, scripts, userGesture) {
-      await untilLoaded()
+      if (isStillLoading()) await untilLoaded()
       return frames.executeIsolated(frames.main, worldId, scripts, userGesture)
     },
     async insertCSS(css) {
@@ -186,11 +186,10 @@ export function createContents(given: WebPreferences = {}, popup?: Popup): WebCo
     if (isWanted && makers.windowOf(contents)?.isFocused()) contents.focus()
   }
 
-  /** As in Electron, scripts wait while the page loads. */
-  async function untilLoaded() {
-    if (!navigations.getUrl() || navigations.isLoadingMainFrame())
-      await new Promise<void>(resolve => contents.once('did-stop-loading', resolve))
-  }
+  /** As in Electron, scripts wait while the page loads, and otherwise run at once. */
+  const isStillLoading = () => !navigations.getUrl() || navigations.isLoadingMainFrame()
+  const untilLoaded = () =>
+    new Promise<void>(resolve => contents.once('did-stop-loading', () => resolve()))
 
   /** Does what a debugger asks for. On macOS another program then keeps the keyboard. */
   function comeToFront() {
