@@ -1,7 +1,7 @@
 /**
  * Someone works in two budgets, of which a filter hides some rows, does anything in any order, and carries cells from the
- * one to the other. Their cells are compared with a plain model. `CHANCE="7 5000"` sets the number that repeats a run, and its steps; LibreOffice reads the saved
- * file then.
+ * one to the other. Their cells are compared with a plain model. `CHANCE="7 5000"` sets the number that repeats a run, and
+ * its steps; LibreOffice reads the saved file then.
  */
 import { execFileSync } from 'node:child_process'
 import fs from 'node:fs'

@@ -22,7 +22,7 @@ export function installLocalPreviewFocusGuard() {
       // The time was over already.
     }
   }
-  // A press still becomes a click when it ends, on a touchscreen a moment later. These two keys click only after their first event.
+  // A press becomes a click when it ends, on a touchscreen a moment later. Enter and the space bar click only after `keydown`.
   const isClickToCome = (event: Event) =>
     event.type === 'pointerup'
       ? pointerOf(event) !== 'mouse'
