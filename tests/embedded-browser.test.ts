@@ -264,7 +264,7 @@ test('an agent opens a tab, clicks, types, takes a picture and follows pop-ups',
 })
 
 /** A page that asks not to be left, with a link and a button that leave it. */
-const EDITOR = `<title>editor</title><input id="text"> <a href="/search">away</a>
+const EDITOR = `<title>editor</title><input type="checkbox"><input id="text"> <a href="/search">away</a>
   <button onclick="setTimeout(() => location.assign('/search'), 500)">later</button>
   <script>onbeforeunload = () => false</script>`
 
@@ -277,10 +277,12 @@ const asUser = (tab: RegExp, selector: string, text = '') =>
     { tab, selector, text },
   )
 
-test('what the user has typed in a tab goes only when he says so, and an agent is refused without a question', async () => {
+test('what the user has done in a tab goes only when he says so, and an agent is refused without a question', async () => {
   workspace.route('GET sites.orvodesk.test/editor', () => html(EDITOR))
   workspace.route('GET sites.orvodesk.test/empty', () => ({ status: 204 }))
   const questions = () => client.evaluate(({ user }) => user.dialogs.length)
+  const clickBeside = () =>
+    client.evaluate(({ mainWindow, user }) => user.click(mainWindow().getContentBounds()))
   const agent = await agentOf('writing')
   await open('/editor', { sessionId: 'writing' })
   const { send, evaluate } = await agent.attach((await ask('list', 'writing')).tabs[0].targetId)
@@ -303,7 +305,7 @@ test('what the user has typed in a tab goes only when he says so, and an agent i
   await ask('navigate', { browserId, url: `${SITE}/search` })
   await expect.poll(questions).toBe(asked + 2)
   await reaches(stays)
-  await asUser(editor, '#text')
+  await clickBeside()
   await ask('action', { browserId, action: 'reload' })
   await expect.poll(questions).toBe(asked + 3)
   await reaches(stays)
@@ -319,12 +321,23 @@ test('what the user has typed in a tab goes only when he says so, and an agent i
   await reaches({ title: '搜索', url: `${SITE}/search` })
   expect(await page.run('told.filter(state => state.error)')).toEqual([])
 
-  // Where only the agent has typed, it leaves.
+  // Where only the agent has worked, it leaves, whatever the user does elsewhere.
+  const leave = () => send('Page.navigate', { url: `${SITE}/search` })
+  for (const leaveAsAgent of [leave, () => evaluate(`void location.assign('/search')`)]) {
+    await send('Page.navigate', { url: `${SITE}/editor` })
+    await reaches(stays)
+    await evaluate(`document.querySelector('#text').focus()`)
+    for (const type of ['mousePressed', 'mouseReleased'])
+      await send('Input.dispatchMouseEvent', { type, x: 15, y: 15, button: 'left', clickCount: 1 })
+    await send('Input.dispatchKeyEvent', { type: 'keyDown', key: 'a', text: 'a' })
+    await clickBeside()
+    await leaveAsAgent()
+    await reaches({ title: '搜索' })
+  }
   await send('Page.navigate', { url: `${SITE}/editor` })
   await reaches(stays)
-  await evaluate(`document.querySelector('#text').value = 'mine'`)
-  await send('Page.navigate', { url: `${SITE}/search` })
-  await reaches({ title: '搜索' })
+  await asUser(editor, '[type=checkbox]')
+  await expect(leave()).rejects.toThrow('PAGE_IN_USE')
   expect(await questions()).toBe(asked + 4)
 })
 

@@ -247,12 +247,17 @@ test.each([
   expect(await client.evaluate(({ shell }) => shell.opened)).toEqual([])
 })
 
-test('a link to another file leaves the preview as it is', async () => {
+test('a link to another file leaves the preview as it is, and the page can load itself again', async () => {
   write('linked/page2.html', 'second')
   write('linked/own.svg', PICTURE)
-  const links = ['page2.html', './', 'own.svg', 'missing.pdf', 'own.svg" download="'].map(
-    href => `<a href="${href}">link</a>`,
-  )
+  const links = [
+    'page2.html',
+    './',
+    '?page=2',
+    'own.svg',
+    'missing.pdf',
+    'own.svg" download="',
+  ].map(href => `<a href="${href}">link</a>`)
   const { frame, previewUrl } = await show(write('linked/page.html', links.join('')))
   await frame.run('window.isSame = true')
   for (let link = 0; link < links.length; link++) {
@@ -267,6 +272,8 @@ test('a link to another file leaves the preview as it is', async () => {
       true,
     ])
   }
+  await frame.run('void location.reload()')
+  await frame.waitFor(`!window.isSame && document.links.length === ${links.length}`)
 })
 
 test("a foreign page loads no preview, and another computer's device gets none", async () => {

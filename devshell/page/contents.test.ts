@@ -66,7 +66,7 @@ test('the client decides over the windows that pages open', async () => {
   expect(asked).toEqual(['/', '/inner', '/opened'])
 })
 
-test('keys reach the page unless the client keeps them', async () => {
+test('keys reach the page unless the client keeps them, also when its debugger sends them', async () => {
   const { client } = await startClient()
   const typed = await client.evaluate(async () => {
     page.on('before-input-event', (event, { type, key, control }) => {
@@ -80,11 +80,17 @@ test('keys reach the page unless the client keeps them', async () => {
     page.sendInputEvent({ type: 'char', keyCode: 'a' })
     page.sendInputEvent({ type: 'keyDown', keyCode: 'B', modifiers: ['ctrl'] })
     page.sendInputEvent({ type: 'keyDown', keyCode: 'Escape', modifiers: ['ctrl'] })
+    page.debugger.attach()
+    for (const key of ['b', 'c']) {
+      const pressed = { type: 'rawKeyDown', key, code: `Key${key.toUpperCase()}`, modifiers: 2 }
+      await page.debugger.sendCommand('Input.dispatchKeyEvent', pressed)
+    }
     return page.executeJavaScript(`[document.querySelector('input').value, pressed]`)
   })
   const pressed = [
     ['KeyA', false],
     ['Escape', true],
+    ['KeyC', true],
   ]
   expect(typed).toEqual(['a', pressed])
 })

@@ -55,7 +55,7 @@ export function createContents(given: WebPreferences = {}, popup?: Popup): WebCo
     id: ++lastId,
     session,
     navigationHistory: history,
-    debugger: createDebugger(page, comeToFront),
+    debugger: createDebugger({ page, focus: comeToFront, ...input }),
     mainFrame,
     focusedFrame: mainFrame, // the focus is not followed into child frames
     isDestroyed: life.isGone,

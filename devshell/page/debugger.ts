@@ -1,9 +1,15 @@
 /** `webContents.debugger`: the client's own DevTools connection to a page, beside the one that devshell uses. */
 import type { Debugger } from 'electron'
 import { gap, shellObject, tell } from '../shell-object.ts'
+import type { createInput } from './input.ts'
 import type { Page } from './page.ts'
 
-export function createDebugger(page: Page, focus: () => void): Debugger {
+interface DebuggerOptions extends Pick<ReturnType<typeof createInput>, 'mayCommand'> {
+  page: Page
+  focus: () => void
+}
+
+export function createDebugger({ page, focus, mayCommand }: DebuggerOptions): Debugger {
   let connection: ReturnType<Page['connect']> | undefined
 
   function leave(reason: string) {
@@ -31,6 +37,7 @@ export function createDebugger(page: Page, focus: () => void): Debugger {
     async sendCommand(method, params, sessionId) {
       if (!connection) throw new Error('No target available')
       if (sessionId) throw gap('debugger.sendCommand with a session')
+      if (!mayCommand(method, params)) return {}
       const { send } = await connection
       if (method === 'Page.bringToFront') focus()
       // All pages are tabs of one Chromium window here, which takes pictures of its front tab only.

@@ -16,6 +16,9 @@ type AnyMouseEvent = MouseInputEvent | MouseWheelInputEvent
 /** With what the system's menu does for the key where the page leaves it alone. */
 export type KeyEvent = KeyboardInputEvent & { commands?: string[] }
 
+/** Parameters of the protocol's `Input` commands. */
+type ProtocolInput = Partial<{ type: string; key: string; code: string; modifiers: number }>
+
 interface InputOptions {
   page: Page
   events: EventEmitter
@@ -74,6 +77,17 @@ export function createInput({ page, events, getZoomFactor }: InputOptions) {
     send: (event: KeyEvent | AnyMouseEvent) =>
       'keyCode' in event ? sendKey(event) : sendMouse(event),
 
+    /** Tells of a click or key that the client's debugger is about to send: its listeners can't tell it from the user's. */
+    mayCommand(method: string, params: ProtocolInput = {}): boolean {
+      const { type, key = '', code = '', modifiers = 0 } = params
+      if (method === 'Input.dispatchMouseEvent') {
+        const [name] = Object.entries(MOUSE_TYPES).find(([, known]) => known === type) ?? []
+        return !name || mayPass('before-mouse-event', { ...params, type: name })
+      }
+      if (method !== 'Input.dispatchKeyEvent' || type === 'char') return true
+      return mayPass('before-input-event', describeKey(type, key, code, modifiers))
+    },
+
     async dropFiles(point: Point, files: string[]) {
       const data = { items: [], files, dragOperationsMask: DRAG_COPY }
       for (const type of ['dragEnter', 'dragOver', 'drop'])
@@ -84,28 +98,21 @@ export function createInput({ page, events, getZoomFactor }: InputOptions) {
     },
   }
 
+  /** Returns whether the page may have the input. */
+  function mayPass(name: string, input: object, event = input): boolean {
+    if (!tell(events, name, input)) return false
+    tell(events, 'input-event', event)
+    return true
+  }
+
   function sendKey(event: KeyEvent) {
     const { type, keyCode, commands } = event
     const modifiers = maskOf(event)
-    const has = (name: string) => (modifiers & MODIFIERS[name]!) !== 0
     if (type === 'char')
       return page.order('Input.dispatchKeyEvent', { type, text: keyCode, modifiers })
-    const [key, code, number] = readKey(keyCode, has('shift'))
-    const input: Input = {
-      type: type === 'keyUp' ? 'keyUp' : 'keyDown',
-      key,
-      code,
-      isAutoRepeat: false,
-      isComposing: false,
-      shift: has('shift'),
-      control: has('control'),
-      alt: has('alt'),
-      meta: has('meta'),
-      location: 0,
-      modifiers: event.modifiers ?? [],
-    }
-    if (!tell(events, 'before-input-event', input)) return
-    tell(events, 'input-event', event)
+    const [key, code, number] = readKey(keyCode, (modifiers & MODIFIERS.shift!) !== 0)
+    const input = describeKey(type, key, code, modifiers)
+    if (!mayPass('before-input-event', input, event)) return
     return page.order('Input.dispatchKeyEvent', {
       type: type === 'keyUp' ? 'keyUp' : 'rawKeyDown',
       key,
@@ -119,8 +126,7 @@ export function createInput({ page, events, getZoomFactor }: InputOptions) {
   async function sendMouse(event: AnyMouseEvent) {
     const { type, button, clickCount = 1, deltaX = 0, deltaY = 0 } = event as MouseWheelInputEvent
     if (!MOUSE_TYPES[type]) throw gap(`sendInputEvent ${type}`)
-    if (!tell(events, 'before-mouse-event', event)) return
-    tell(events, 'input-event', event)
+    if (!mayPass('before-mouse-event', event)) return
     const isClick = /Down|Up/.test(type)
     const sent = page
       .send('Input.dispatchMouseEvent', {
@@ -135,6 +141,23 @@ export function createInput({ page, events, getZoomFactor }: InputOptions) {
     // A frame may have been replaced under the resting mouse, which a press finds out.
     if (event.type === 'mouseMove' || event.type === 'mouseDown') await hoverFrame(inPage(event))
     await sent
+  }
+}
+
+function describeKey(type = '', key: string, code: string, mask: number): Input {
+  const has = (name: string) => (mask & MODIFIERS[name]!) !== 0
+  return {
+    type: type === 'keyUp' ? 'keyUp' : 'keyDown',
+    key,
+    code,
+    isAutoRepeat: false,
+    isComposing: false,
+    shift: has('shift'),
+    control: has('control'),
+    alt: has('alt'),
+    meta: has('meta'),
+    location: 0,
+    modifiers: (['alt', 'control', 'meta', 'shift'] as const).filter(has),
   }
 }
 

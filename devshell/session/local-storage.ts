@@ -69,6 +69,7 @@ export function createLocalStorage(folder: string, contextId: () => Promise<stri
       })
       const source = `(${restore})(${JSON.stringify(stored)})`
       const restoring = page.send('Page.addScriptToEvaluateOnNewDocument', { source })
+      restoring.catch(() => {}) // the page was closed at once
       contents.on('did-finish-load', async function finish() {
         const url = contents.getURL()
         if (!url) return // the blank page that every page begins with

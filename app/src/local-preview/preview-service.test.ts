@@ -92,7 +92,7 @@ test('methods, origins and referrers are judged by the handler itself', async ()
     ['GET', { origin: 'null', 'sec-fetch-dest': 'iframe' }, 403],
     ['GET', { 'sec-fetch-dest': 'iframe', referer: `${OWNER_ORIGIN}/` }, 200],
     ['GET', { 'sec-fetch-dest': 'iframe', referer: WEB }, 403],
-    ['GET', { 'sec-fetch-dest': 'iframe' }, 403],
+    ['GET', { 'sec-fetch-dest': 'iframe' }, 200],
     ['GET', { 'sec-fetch-dest': 'worker' }, 403],
   ]
   for (const [method, headers, expected] of cases)

@@ -32,10 +32,14 @@ function followKeyboard(window: BrowserWindow) {
   /** The pages in which the user has worked, the latest last. Pressing a button of the window's own page is no work there. */
   let worked: WebContents[] = []
   let clickedAt = Number.NEGATIVE_INFINITY
-  /** When he last clicked, or pressed a key that can press a button or a link. */
-  let actedAt = Number.NEGATIVE_INFINITY
-  /** The pages whose present document he has typed into. */
-  const typedInto = new WeakSet<WebContents>()
+  /** When and where he last clicked, or pressed a key that can press a button or a link. */
+  const lastAct = { at: Number.NEGATIVE_INFINITY, page: own }
+  /** The pages into whose present document he has clicked or typed. */
+  const touched = new WeakSet<WebContents>()
+  /** Tells of a page whether an agent is clicking or typing there. */
+  const agents = new WeakMap<WebContents, () => boolean>()
+  /** Whether he has just typed a character. The space after it presses no button. */
+  let isTyping = false
   let clicks = 0
   let keys = 0
 
@@ -46,7 +50,7 @@ function followKeyboard(window: BrowserWindow) {
   })
   leaveOutDialogs(window, duration => {
     clickedAt += duration
-    actedAt += duration
+    lastAct.at += duration
   })
 
   return {
@@ -86,11 +90,17 @@ function followKeyboard(window: BrowserWindow) {
 
     viewHidden: (view: View) => release(pageOf(view)),
 
-    hasTypedInto: (page: WebContents) => typedInto.has(page),
+    /** For a page in which agents work too. Electron reports their clicks and keys like the user's. */
+    shareWithAgents: (page: WebContents, isAgentActing: () => boolean) =>
+      void agents.set(page, isAgentActing),
 
-    /** Whether what happens now is the user's doing: he has just pressed a button, a link or Enter, and that after `since`. */
-    hasJustActed: (since = Number.NEGATIVE_INFINITY) =>
-      actedAt > since && performance.now() - actedAt <= CLICK_LASTS_MS,
+    hasTouched: (page: WebContents) => touched.has(page),
+
+    /** Whether what happens now is the user's doing: he has just pressed a button, a link or Enter, in `page` and after `since`. */
+    hasJustActed: ({ page = lastAct.page, since = Number.NEGATIVE_INFINITY }) =>
+      page === lastAct.page &&
+      lastAct.at > since &&
+      performance.now() - lastAct.at <= CLICK_LASTS_MS,
 
     /** For work that gives the keyboard to a view by the way. What the user types meanwhile doesn't say that he works there. */
     async keepDuring<Value>(work: () => Promise<Value>): Promise<Value> {
@@ -132,21 +142,29 @@ function followKeyboard(window: BrowserWindow) {
     if (followed.has(page)) return
     followed.add(page)
     // Agents press keys and buttons in pages too, but don't give them the focus.
-    const isByUser = () => page === own || (isInSight(page) && page.isFocused())
-    page.on('did-navigate', () => typedInto.delete(page))
+    const hasFocus = () => page === own || (isInSight(page) && page.isFocused())
+    const isByAgent = () => agents.get(page)?.() ?? false
+    const act = () => Object.assign(lastAct, { at: performance.now(), page })
+    page.on('did-navigate', () => touched.delete(page))
     page.on('before-input-event', (_event, { type, key }) => {
-      if (type !== 'keyDown' || !isByUser()) return
+      if (type !== 'keyDown' || !hasFocus()) return
+      use(page)
+      if (isByAgent()) return
       keys++
       clickedAt = Number.NEGATIVE_INFINITY
-      typedInto.add(page)
-      if (key === 'Enter' || key === ' ') actedAt = performance.now()
-      use(page)
+      touched.add(page)
+      if (key === 'Enter' || (key === ' ' && !isTyping)) act()
+      isTyping = key.length === 1 && key !== ' '
     })
     const press = () => {
-      if (!isByUser()) return
-      clicks++
-      actedAt = performance.now()
-      clickedAt = opensViews ? actedAt : Number.NEGATIVE_INFINITY
+      if (!hasFocus()) return
+      if (!isByAgent()) {
+        clicks++
+        act()
+        clickedAt = opensViews ? lastAct.at : Number.NEGATIVE_INFINITY
+        touched.add(page)
+        isTyping = false
+      }
       if (page !== own) return use(page)
       holder = own
       // The click may have made the window active, whose event then came first.

@@ -1,6 +1,6 @@
 /**
  * The commands that agents have sent to a tab and that go on. They tell who is leaving a page that asks not to be left,
- * as editors with unsaved text do: the user is asked, and an agent is refused where the user has typed.
+ * as editors with unsaved text do: the user is asked, and an agent is refused where the user has clicked or typed.
  */
 import type { Dialog, WebContents } from 'electron'
 import { codedError } from '../../lib/coded-error'
@@ -24,6 +24,8 @@ const NAVIGATIONS = ['Page.navigate', 'Page.reload', 'Page.navigateToHistoryEntr
 /** What loads a page again that has crashed. */
 const REVIVALS = ['Page.navigate', 'Page.reload']
 const DECISION_LIMIT_MS = 2000
+/** A command's click or key reaches the page this soon. Afterwards it only waits for the page, perhaps for good. */
+const INPUT_ARRIVES_MS = 250
 const PAGE_CRASHED = 'ORVO_EMBEDDED_CDP_PAGE_CRASHED'
 
 export interface LeaveDialog {
@@ -34,7 +36,7 @@ interface Command {
   page: WebContents
   method: string
   startedAt: number
-  /** Set when the page stays because the user has typed there. */
+  /** Set when the page stays because of what the user has done there. */
   isRefused: boolean
   crash(): void
 }
@@ -46,6 +48,10 @@ export function createAgentCommands({ dialog }: LeaveDialog) {
   return {
     followPage(tab: Tab) {
       const page = tab.webContents
+      keyboardOf(tab.owner.win).shareWithAgents(page, () => {
+        const input = runningIn(page).findLast(isInput)
+        return !!input && performance.now() - input.startedAt <= INPUT_ARRIVES_MS
+      })
       page.on('will-prevent-unload', event => {
         // Already prevented, the page goes without a question: the client is quitting.
         if (!event.defaultPrevented && mayLeave(tab)) event.preventDefault()
@@ -80,19 +86,19 @@ export function createAgentCommands({ dialog }: LeaveDialog) {
     },
   }
 
-  function mayLeave({ webContents: page, owner: { win } }: Tab): boolean {
+  function mayLeave({ webContents: page, owner: { win }, navigationPending }: Tab): boolean {
     const keyboard = keyboardOf(win)
     const commands = runningIn(page)
     // An agent's click can leave the page too.
-    const leaving = commands.findLast(
-      ({ method }) => NAVIGATIONS.includes(method) || method.startsWith('Input.'),
-    )
-    if (keyboard.hasJustActed(leaving?.startedAt)) {
+    const leaving = commands.findLast(one => isInput(one) || NAVIGATIONS.includes(one.method))
+    // The client loads something for a button anywhere in the window. A page that leaves by itself does it for a click there.
+    const where = navigationPending ? undefined : page
+    if (keyboard.hasJustActed({ page: where, since: leaving?.startedAt })) {
       const question = { ...QUESTION, buttons: [...QUESTION.buttons] }
       return dialog.showMessageBoxSync(win, question) === LEAVE_BUTTON
     }
-    // The user may be away, and a question would hold up the whole client. A page without an agent leaves by itself.
-    if (page.debugger.isAttached() && !keyboard.hasTypedInto(page)) return true
+    // The user may be away, and a question would hold up the whole client. Without an agent, only the page itself leaves.
+    if (page.debugger.isAttached() && !keyboard.hasTouched(page)) return true
     for (const command of commands) command.isRefused = NAVIGATIONS.includes(command.method)
     return false
   }
@@ -101,6 +107,8 @@ export function createAgentCommands({ dialog }: LeaveDialog) {
     return [...running].filter(command => command.page === page)
   }
 }
+
+const isInput = ({ method }: Command) => method.startsWith('Input.')
 
 /** Whether the page is left is decided when the next navigation starts, or when loading stops without one. */
 function decisionOf(page: WebContents) {

@@ -25,11 +25,16 @@ export function createBrowser() {
     isDestroyed: () => false,
     getZoomFactor: () => 1,
   })
+  const children: PlayedView[] = []
   const win = Object.assign(new EventEmitter(), {
     webContents: contents,
     isDestroyed: () => false,
     getContentBounds: () => ({ width: 1200, height: 800 }),
-    contentView: { children: [], addChildView() {}, removeChildView() {} },
+    contentView: {
+      children,
+      addChildView: (view: PlayedView) => void children.push(view),
+      removeChildView() {},
+    },
   })
   const manager = createEmbeddedBrowserManager({
     createView: () => views[views.push(createView(session)) - 1] as never,
@@ -63,6 +68,7 @@ function createView(session: EventEmitter) {
     getUserAgent: () => '',
     isDestroyed: () => false,
     isCrashed: () => false,
+    isFocused: () => true,
     isLoading: () => false,
     setUserAgent() {},
     setWindowOpenHandler: vi.fn(),

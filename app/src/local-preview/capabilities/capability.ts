@@ -90,6 +90,14 @@ export function isEntryRequest({ routePath }: PreviewScope, url: URL): boolean {
   return decodeRequestSegments(url)?.join('/') === routePath
 }
 
+/** Whether the address is that of the previewed file itself, as it is now. */
+export function isCurrentEntry(capability: LocalPreviewCapability, url: URL): boolean {
+  const [revision, ...more] = url.searchParams.getAll('revision')
+  return (
+    isEntryRequest(capability, url) && more.length === 0 && Number(revision) === capability.revision
+  )
+}
+
 function createVersionTag(virtualPath: string, stat: Stats | undefined): string {
   const state = stat ? [stat.size, stat.mtimeMs, stat.ino].join(':') : 'deleted'
   return sha256(`${virtualPath}\0${state}`).slice(0, 24)

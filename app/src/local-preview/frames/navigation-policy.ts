@@ -4,7 +4,11 @@
  */
 import type { WebContentsWillFrameNavigateEventParams } from 'electron'
 import { readFrameSnapshot } from '../../lib/frames'
-import { isEntryRequest, type LocalPreviewCapability } from '../capabilities/capability'
+import {
+  isCurrentEntry,
+  isEntryRequest,
+  type LocalPreviewCapability,
+} from '../capabilities/capability'
 import { extensionOf, SCRIPTED_EXTENSIONS } from '../capabilities/content-types'
 import type { CapabilityRegistry } from '../capabilities/registry'
 import { isBuiltinPdfViewerUrl, parseLocalPreviewRequestUrl } from '../preview-urls'
@@ -52,10 +56,10 @@ export function createNavigationPolicy(registry: CapabilityRegistry, bindings: F
   function mayReplace(fenced: LocalPreviewCapability, { url, frame, initiator }: FrameNavigation) {
     const address = parseLocalPreviewRequestUrl(url)
     const next = registry.byToken(address?.token)
-    // The gate would refuse every other file as a document, and Chromium's error page would replace the preview.
-    if (next === fenced) return !!address && isEntryRequest(fenced, address.url)
     const ownerId = fenced.owner.frameTreeNodeId
-    if (frameIdOf(initiator) !== ownerId) return false
+    // A preview may load itself again. Any other document would be refused, and an empty page would replace the preview.
+    if (frameIdOf(initiator) !== ownerId)
+      return !!address && next === fenced && isCurrentEntry(fenced, address.url)
     if (url === 'about:blank') {
       bindings.unbindFrame(frameIdOf(frame))
       return true

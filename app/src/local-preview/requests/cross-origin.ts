@@ -22,8 +22,9 @@ export function corsOriginForRequest(
   // Chromium's PDF viewer asks for ranges from the preview's own origin.
   if (origin === ownerOrigin || origin === ownOrigin) return origin
   const destination = headers['sec-fetch-dest']?.toLowerCase() ?? ''
+  // A preview that loads itself again has no referrer. The request gate has tied it to a frame of the owner's.
   if (!origin && DOCUMENT_DESTINATIONS.includes(destination))
-    return URL.parse(referer)?.origin === ownerOrigin ? '' : refuse(403)
+    return !referer || URL.parse(referer)?.origin === ownerOrigin ? '' : refuse(403)
   const isAsset = [...NULL_ORIGIN_STATIC_DESTINATIONS, ...NO_DESTINATION].includes(destination)
   return isAsset && (!origin || origin === 'null') ? origin : refuse(403)
 }

@@ -9,6 +9,7 @@ import type {
   InterceptedResponse,
 } from '../../interception/forwarder'
 import {
+  isCurrentEntry,
   isEntryRequest,
   type LocalPreviewCapability,
   stableFileStatSignature,
@@ -85,8 +86,7 @@ export function createRequestHandler(options: RequestHandlerOptions): Forwarder 
 
     const { revision } = capability
     const isEntry = isEntryRequest(capability, url)
-    const asked = url.searchParams.getAll('revision')
-    if (isEntry && (asked.length !== 1 || Number(asked[0]) !== revision)) refuse(409)
+    if (isEntry && !isCurrentEntry(capability, url)) refuse(409)
     return { capability, url, method: method.toUpperCase(), headers, revision, isEntry }
   }
 
