@@ -162,7 +162,7 @@ test('a previewed page gets nothing of what the user types beside it', async () 
 })
 
 test('work in a preview leaves clicks in it and beside it what they may do', async () => {
-  const note = `void (onclick = () => { window.mayAsk = navigator.userActivation.isActive })`
+  const note = `void (onclick = () => setTimeout(() => { window.mayAsk = navigator.userActivation.isActive }))`
   const { previewUrl, frame } = await show(
     write('form.html', `<!doctype html><button>a</button><input><script>${note}</script>`),
   )
@@ -177,6 +177,9 @@ test('work in a preview leaves clicks in it and beside it what they may do', asy
       await click(preview!, 'input')
       await user.type('a')
       await click(preview!, 'button')
+      const mayAsk = () =>
+        findFrame(RegExp(preview!))!.executeJavaScript('navigator.userActivation.isActive')
+      while (await mayAsk()) await new Promise(resolve => setTimeout(resolve, 10))
       await click(page!, '#preview-path')
     },
     [previewUrl, OWN_DEVICE.url].map(url => new URL(url).host),

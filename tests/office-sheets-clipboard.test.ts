@@ -169,11 +169,11 @@ test('a pasted page has the lines that it showed, and nothing on the clipboard a
     ],
     ['C1:C3', ['p', 'q', null], '<div>p</div><ul><li>q</li></ul>'],
     [
-      'G1:H3',
-      ['Prices:', null, 'Tea\ngreen', 5, 'Milk', 2],
-      `<p>Prices:</p><table><tr><td>Tea<br>green</td><td>5</td></tr>
+      'G1:H4',
+      ['Prices:', null, 'May', null, 'Tea\ngreen', 5, 'Milk', 2],
+      `<p>Prices:</p><p>May</p><table><tr><td>Tea<br>green</td><td>5</td></tr>
         <tr><td>Milk</td><td>2</td></tr></table>`,
-      'Prices:\n\nTea\ngreen\t5\nMilk\t2',
+      'Prices:\n\nMay\n\nTea\ngreen\t5\nMilk\t2',
     ],
     ['D1:D2', ['wide', null], '<table><tr><td colspan=16000 rowspan=65000>wide</td></tr></table>'],
     [

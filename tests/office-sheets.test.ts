@@ -430,7 +430,9 @@ test('typed and pasted texts stay texts, and formatted cells keep their formats'
   const shownPercent = '<numFmt numFmtId="164" formatCode="0.0&quot;%&quot;"/>'
   const styles = `<numFmts>${shownPercent}</numFmts>
     <cellXfs><xf/><xf numFmtId="10"/><xf numFmtId="49"/><xf numFmtId="164"/></cellXfs>`
-  const cells = [1, 2, 2, 0, 1, 1, 0, 0, 3, 3].map(style => `<c s="${style}"/>`).join('')
+  const cells = [1, 2, 2, 0, 1, 1, 0, 0, 3, 3, 0, 0, 0, 0, 0, 0, 2]
+    .map(style => `<c s="${style}"/>`)
+    .join('')
   const sheet = `<sheetData><row>${cells}</row></sheetData>`
   const doc = await open(office.write('typing.xlsx', await workbookOf({ sheet, styles })))
   await doc.enter('A1', '15')
@@ -445,6 +447,14 @@ test('typed and pasted texts stay texts, and formatted cells keep their formats'
   await doc.paste({ 'text/plain': '0.5\t2\r\n' })
   await doc.select('M1')
   await doc.paste({ 'text/plain': '02.01.2026\t5\r\n' })
+  await doc.select('O1')
+  const date =
+    '<style>td {mso-number-format:"Short Date";}</style><table><tr><td>02.01.2026</td></tr></table>'
+  await doc.paste({ 'text/html': date })
+  await doc.select('P1')
+  await doc.paste({ 'text/plain': '02.01.2026' })
+  await doc.select('Q1')
+  await doc.paste({ 'text/plain': '3-4' })
   await doc.select('G1')
   const css = '.xl65 {mso-number-format:"\\@";}'
   const copied = '<td class=xl65>007</td><td class=xl65>3-4</td>'
@@ -467,8 +477,11 @@ test('typed and pasted texts stay texts, and formatted cells keep their formats'
     [1234, undefined, '0.0"%"'],
     [1, undefined, undefined],
     ['05.02.2026', undefined, undefined],
-    ['02.01.2026', undefined, '@'],
+    ['02.01.2026', undefined, undefined],
     [5, undefined, undefined],
+    ['02.01.2026', undefined, undefined],
+    ['02.01.2026', undefined, undefined],
+    ['3-4', undefined, '@'],
   ])
   expect(row[10]!.t).toBe(CELL_TYPES.boolean)
 })

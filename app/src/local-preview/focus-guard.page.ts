@@ -1,21 +1,23 @@
 /**
  * A press or a key allows a page, for some seconds, to take the focus whenever it likes. A previewed page could use that
- * after the user has gone on to type beside it, so the time ends as soon as the page has handled the press or the key: by
- * passing on a capability that the page doesn't have. That ends it for all frames, so it must not wait until the user is
- * elsewhere, where his next press may need it. The function reaches the page's own world as text, so it uses nothing from
- * outside.
+ * after the user has gone on to type beside it, so the time ends as soon as the page has handled the key, and a moment
+ * after a press, as many pages open a file chooser or a full screen only then: by passing on a capability that the page
+ * doesn't have. That ends it for all frames, so it must not wait until the user is elsewhere, where his next press may need
+ * it. The function reaches the page's own world as text, so it uses nothing from outside.
  */
 export function installLocalPreviewFocusGuard() {
-  // Kept for calls that the page can't intercept.
+  /** Nobody gets to a place beside the preview and presses there in this time. */
+  const MOMENT_MS = 250
+  // Kept for calls that the page can't intercept. Unlike a timer, such a signal can't be cleared.
   const post = window.postMessage.bind(window)
   const { call } = Function.prototype
   const keyOf = call.bind(Object.getOwnPropertyDescriptor(KeyboardEvent.prototype, 'key')!.get!)
   const pointerOf = call.bind(
     Object.getOwnPropertyDescriptor(PointerEvent.prototype, 'pointerType')!.get!,
   )
-  const { port1, port2 } = new MessageChannel()
-  const endAfterHandlers = port2.postMessage.bind(port2)
-  port1.onmessage = () => {
+  const signalAfter = AbortSignal.timeout.bind(AbortSignal)
+  const listen = call.bind(EventTarget.prototype.addEventListener)
+  const end = () => {
     try {
       post(undefined, { targetOrigin: '/', delegate: 'display-capture' } as object)
     } catch {
@@ -28,9 +30,10 @@ export function installLocalPreviewFocusGuard() {
       ? pointerOf(event) !== 'mouse'
       : event.type === 'keydown' && [' ', 'Enter'].includes(keyOf(event) as string)
   for (const type of ['pointerup', 'pointercancel', 'click', 'drop', 'keydown', 'keyup']) {
-    const end = (event: Event) => {
-      if (event.isTrusted && !isClickToCome(event)) endAfterHandlers(undefined)
+    const delay = type.startsWith('key') ? 0 : MOMENT_MS
+    const endSoon = (event: Event) => {
+      if (event.isTrusted && !isClickToCome(event)) listen(signalAfter(delay), 'abort', end)
     }
-    addEventListener(type, end, { capture: true })
+    addEventListener(type, endSoon, { capture: true })
   }
 }

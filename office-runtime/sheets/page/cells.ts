@@ -8,8 +8,6 @@ const STYLE_KEYS = [...FONT_KEYS, 'bg', 'bd', 'n', 'ht', 'vt', 'tb', 'tr', 'stf'
 /** The grid's type for a text that stays one, however it looks. */
 const FORCED_TEXT = 4
 const LOOKS_LIKE_NO_TEXT = /^(?:[='].*|true|false|\s*[-+]?\.?\d[\d.]*(?:e[-+]?\d+)?\s*)$/is
-/** As in German. In English Univer would take the day for the month, where there is one of that number. */
-export const DOTTED_DATE = /^\s*\d{1,2}\.\d{1,2}\.\d{2,4}\s*$/
 /** Control characters, which stand for links, pictures and tables in the grid's rich text. */
 const PLACEHOLDERS = /[^\P{Cc}\t\r]/gu
 /** The colour that the grid gives to typed text when the cell's own colour is automatic. */

@@ -1,6 +1,8 @@
 /** Reads what other programs and web pages copy as Excel does, where Univer by itself would lose some of it. */
 import type { IStyleData } from '@univerjs/core'
 import { fitMergedCells } from '../../page/pasted-table.page'
+import { isForeignDate } from './typed-numbers'
+import { NUMBER_LOCALE } from './univer.page'
 
 /** A larger table of merged cells would hang the page, and with it all that isn't saved. */
 const MAX_ADDED_CELLS = 100_000
@@ -14,6 +16,11 @@ const BLOCKS = `address, article, aside, blockquote, center, dd, div, dl, dt, fi
 
 /** The parts of Univer's reader that are replaced here. */
 export interface HtmlReader {
+  _dom: HTMLElement
+  /** How paragraphs of some other programs end. They stay when the next page is pasted. */
+  _afterProcessRules: unknown[]
+  /** Reads what stands outside tables: without a parent, the whole page. */
+  process(parent: Node | null, ...rest: unknown[]): void
   _parseTableByHtml(root: ParentNode, index: number, ...rest: unknown[]): unknown
   _getMsoNumfmtForNode(node: Element): string | undefined
   _getStyle(node: Element, inherited: string): string
@@ -50,6 +57,7 @@ function textOf(body: HTMLElement): string {
 
 export function readTablesAsExcel(reader: HtmlReader) {
   keepTextCells(reader)
+  separateLines(reader)
   const parse = reader._parseTableByHtml.bind(reader)
   reader._parseTableByHtml = (root, index, ...rest) => {
     const table = root.querySelectorAll('table')[index]
@@ -60,6 +68,23 @@ export function readTablesAsExcel(reader: HtmlReader) {
   }
 }
 
+/** Each line above a table has a row of its own. */
+function separateLines(reader: HtmlReader) {
+  const process = reader.process.bind(reader)
+  reader.process = (parent, ...rest) => {
+    if (parent) return process(parent, ...rest)
+    const rules = reader._afterProcessRules
+    const tables = [...reader._dom.querySelectorAll('table')]
+    const places = tables.map(() => new Comment())
+    for (const [index, table] of tables.entries()) table.replaceWith(places[index]!)
+    breakLines(reader._dom)
+    reader._afterProcessRules = []
+    process(parent, ...rest)
+    reader._afterProcessRules = rules
+    for (const [index, place] of places.entries()) place.replaceWith(tables[index]!)
+  }
+}
+
 /** Excel says only by the number format that a cell is a text, for which Univer would still read "007" as 7. */
 function keepTextCells(reader: HtmlReader) {
   const formatOf = reader._getMsoNumfmtForNode.bind(reader)
@@ -67,7 +92,9 @@ function keepTextCells(reader: HtmlReader) {
   const readStyle = reader._getCellStyleData.bind(reader)
   const isText = (node: Element) => formatOf(node) === TEXT_FORMAT
   Object.assign(reader, {
-    _getMsoNumfmtForNode: node => (isText(node) ? undefined : formatOf(node)),
+    // With a format, the cell would be read at once.
+    _getMsoNumfmtForNode: node =>
+      isText(node) || isForeignDate(node.textContent, NUMBER_LOCALE) ? undefined : formatOf(node),
     _getStyle: (node, inherited) => styleOf(node, inherited) + (isText(node) ? TEXT_MARK : ''),
     _getCellStyleData: style =>
       style?.endsWith(TEXT_MARK)

@@ -3,13 +3,13 @@ import {
   CopyShortcutItem,
   CutShortcutItem,
   IClipboardInterfaceService,
+  type ISheetClipboardHook,
   ISheetClipboardService,
   LexerTreeBuilder,
   SheetClipboardController,
 } from '@univerjs/preset-sheets-core'
-import { translate } from '../../page/setting.page'
 import type { Calculation } from './calculation.page'
-import { DOTTED_DATE } from './cells'
+import { toGridInput } from './cells'
 import {
   type CopiedTable,
   readCopiedCells,
@@ -18,6 +18,8 @@ import {
 } from './clipboard-cells.page'
 import { type HtmlReader, linesInsteadOf, readTablesAsExcel } from './clipboard-html.page'
 import { cellsIn, type Grid, type Mutation, SET_CELLS } from './grid.page'
+import { isForeignDate } from './typed-numbers'
+import { NUMBER_LOCALE } from './univer.page'
 
 const DEFAULT_PASTE = 'default-paste'
 const TEXT_FORMAT = '@'
@@ -78,12 +80,13 @@ export function copyByEvents({ injector, commands }: Grid) {
 }
 
 /**
- * Over a formula, Univer would paste a value without its type, so that TRUE became 1. And it would make further copies
- * of a formula from the first one, in which references may have left the sheet.
+ * Over a formula, Univer would paste a value without its type, so that TRUE became 1. It would make further copies of a
+ * formula from the first one, in which references may have left the sheet. And it would make numbers of foreign dates.
  */
-export function pasteWholeCells({ injector }: Grid) {
-  const lexer = injector.get(LexerTreeBuilder)
-  for (const hook of injector.get(ISheetClipboardService).getClipboardHooks()) {
+export function pasteWholeCells(grid: Grid) {
+  const lexer = grid.injector.get(LexerTreeBuilder)
+  for (const hook of grid.injector.get(ISheetClipboardService).getClipboardHooks()) {
+    keepSingleText(hook, grid)
     const paste = hook.onPasteCells?.bind(hook)
     if (!paste) continue
     hook.onPasteCells = (from, to, source, payload) => {
@@ -91,7 +94,7 @@ export function pasteWholeCells({ injector }: Grid) {
       for (const { id, params } of steps.redos) {
         if (id !== SET_CELLS) continue
         const { cellValue } = params as Mutation
-        source.forValue((down, across, { f, t }) => {
+        source.forValue((down, across, { f, t, v }) => {
           const [row, column] = [to.range.rows[down]!, to.range.cols[across]!]
           const cell = cellValue?.[row]?.[column]
           if (cell?.si && f && from) {
@@ -103,10 +106,33 @@ export function pasteWholeCells({ injector }: Grid) {
             cell.f = lexer.moveFormulaRefOffset(f, column - sourceColumn, row - sourceRow)
             cell.si = null
           } else if (cell?.f === null && cell.v !== null) cell.t ??= t
+          if (typeof cell?.v !== 'number' || !isForeignDate(String(v), NUMBER_LOCALE)) return
+          const { n: _, ...style } = Object(cell.s)
+          const s = Object.keys(style).length ? style : null
+          Object.assign(cell, toGridInput({ value: v! }, {}, false), { s })
         })
       }
       return steps
     }
+  }
+}
+
+/** Univer would make numbers of "3-4" in a cell for texts, and of foreign dates. */
+function keepSingleText(hook: ISheetClipboardHook, { workbook, styleAt }: Grid) {
+  const paste = hook.onPastePlainText?.bind(hook)
+  if (!paste) return
+  hook.onPastePlainText = (to, text, payload) => {
+    const steps = paste(to, text, payload)
+    const sheet = workbook.getSheetBySheetId(to.subUnitId)!
+    const { cellValue } = steps.redos[0]!.params as Mutation
+    for (const [row, column, cell] of cellsIn(cellValue)) {
+      const style = styleAt(sheet, row, column)
+      const isText = style.n?.pattern === TEXT_FORMAT || isForeignDate(text, NUMBER_LOCALE)
+      if (!cell || !isText || cell.f || cell.p) continue
+      delete cell.s
+      Object.assign(cell, toGridInput({ value: text }, style, false))
+    }
+    return steps
   }
 }
 
@@ -135,14 +161,8 @@ function carryCells(clipboard: Clipboard, grid: Grid, calculation: Calculation) 
     return clipboard._pasteExternalData(table, type, table.source, target)
   }
   const insert = clipboard._pasteExternalData.bind(clipboard)
-  const isEnglish = translate({ en: true, zh: false })
   clipboard._pasteExternalData = (table, ...rest) => {
     separateMergedCells(table.cellMatrix)
-    table.cellMatrix.forValue((_row, _column, cell) => {
-      const isPlain = typeof cell?.v === 'string' && !cell.f && cell.t === undefined
-      if (isEnglish && isPlain && DOTTED_DATE.test(String(cell.v)))
-        cell.s = { ...Object(cell.s), n: { pattern: TEXT_FORMAT } }
-    })
     return insert(table, ...rest)
   }
 }

@@ -28,11 +28,17 @@ const DURATION = /^(\d{1,4}):([0-5]?\d)(?::([0-5]?\d(?:\.\d+)?))?$/
 const CHINESE_DATE = /^(?:(\d{4})年)?(\d{1,2})月(?:(\d{1,2})日)?(?= |$)/
 const CHINESE_TIME = /(\d{1,2})时(\d{1,2})分(?:(\d{1,2})秒)?$/
 const PLAIN = /^[-+]?[\d.,]+$/
+const DOTTED_DATE = /^\s*\d{1,2}\s*\.\s*\d{1,2}\s*\.\s*\d\d/
 export const HALF_A_MILLISECOND = 0.5 / 86_400_000
 const DIGITS = 15
 
+/** 05.02.2026, of which Univer would make 2 May in English, but a text of 13.02.2026. */
+export const isForeignDate = (text: string, locale: CellSetting['locale']) =>
+  locale === 'en' && DOTTED_DATE.test(text)
+
 export function readNumber(typed: string, setting: CellSetting): TypedNumber | undefined {
   const { pattern = '', locale, dateSystem } = setting
+  if (isForeignDate(typed, locale)) return
   const isChinese = locale === 'zh-CN'
   const text = isChinese ? withColons(toHalfWidth(typed.trim())) : typed.trim()
   const own = readFraction(text, pattern) ?? readDuration(text)
@@ -107,8 +113,8 @@ const withColons = (text: string) =>
     (_, hours, minutes, seconds = '00') => `${hours}:${minutes}:${seconds}`,
   )
 
-/** Signs alone stay, as "（1）" and "3：2" are texts. */
+/** As Univer does, which would replace the cell's format with a number that isn't read here. */
 const toHalfWidth = (text: string) =>
-  text.replace(/[０-９]/.test(text) ? /[０-９．％－＋，／：]/g : /[．％]/g, sign =>
-    String.fromCharCode(sign.charCodeAt(0) - 0xfee0),
-  )
+  text
+    .replace(/[！-～]/g, sign => String.fromCharCode(sign.charCodeAt(0) - 0xfee0))
+    .replaceAll('　', ' ')

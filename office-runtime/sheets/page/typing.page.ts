@@ -2,6 +2,7 @@
 import {
   BaselineOffset,
   type CellValue,
+  CellValueType,
   DOCS_NORMAL_EDITOR_UNIT_ID_KEY,
   type DocumentDataModel,
   type IDocumentBody,
@@ -24,13 +25,12 @@ import {
   SheetInterceptorService,
   SheetsSelectionsService,
 } from '@univerjs/preset-sheets-core'
-import { translate } from '../../page/setting.page'
 import { withLineFeeds } from '../csv/records'
 import { CELL_TYPES, type Content } from '../model'
-import { constantOf, DOTTED_DATE, isSameContent, toGridInput } from './cells'
+import { constantOf, isSameContent, toGridInput } from './cells'
 import { cellsIn, type Grid, type Mutation, rangeAt } from './grid.page'
-import { editText, readNumber } from './typed-numbers'
-import { UNIT_ID } from './univer.page'
+import { editText, isForeignDate, readNumber } from './typed-numbers'
+import { NUMBER_LOCALE, UNIT_ID } from './univer.page'
 
 const SHOW_EDITOR = 'sheet.operation.set-cell-edit-visible'
 const SET_VALUES = 'sheet.command.set-range-values'
@@ -82,7 +82,7 @@ export function followEditing({ injector, commands, workbook }: Grid) {
 
 export function typeAsExcel({ injector, workbook, styleAt }: Grid) {
   const dateSystem = workbook.getDateSystem()
-  const locale = translate<'en' | 'zh-CN'>({ en: 'en', zh: 'zh-CN' })
+  const locale = NUMBER_LOCALE
   // Univer would look only into the cell itself, and miss the format of its column.
   injector.get(INumfmtService).getValue = (_, sheetId, row, column) =>
     styleAt(workbook.getSheetBySheetId(sheetId)!, row, column).n
@@ -118,8 +118,7 @@ export function typeAsExcel({ injector, workbook, styleAt }: Grid) {
           ...toGridInput({ value: text }, style, false),
           ...(!text.startsWith('=') && { s: cell.s }),
         }
-      if (locale === 'en' && DOTTED_DATE.test(text))
-        return toGridInput({ value: text }, style, false)
+      if (isForeignDate(text, locale)) return next({ ...cell, t: CellValueType.FORCE_STRING })
       // Univer reads a text by other rules, and leaves a plain 0 alone. The last step sets the value.
       return next(typedValueAt(pattern, cell?.p?.body) ? { ...cell, v: 0, p: null } : cell)
     },

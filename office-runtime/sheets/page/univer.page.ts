@@ -33,6 +33,8 @@ import { keepWholeStyles, markWhole } from './styles.page'
 import '@univerjs/preset-sheets-core/lib/index.css'
 
 export const UNIT_ID = 'workbook'
+/** How Univer reads and shows numbers and dates. */
+export const NUMBER_LOCALE = translate<'en' | 'zh-CN'>({ en: 'en', zh: 'zh-CN' })
 const FOLLOWS_CLOCK = /\b(TODAY|NOW)\(/
 const CONDITIONAL_FORMATS = 'SHEET_CONDITIONAL_FORMATTING_PLUGIN'
 const PASTE_PERMISSIONS = 'SHEET_PERMISSION_PASTE_PLUGIN'

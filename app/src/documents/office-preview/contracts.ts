@@ -49,6 +49,13 @@ export interface OfficeViewRecord extends ViewListeners {
   readonly life: ViewLife
 }
 
+/** Somebody else is signed in, or nobody. */
+export interface AccountChange {
+  preserveResource(resourceId: string): boolean
+  /** Whether the account that has left is signed in again. Nobody else gets to see a draft that couldn't be saved. */
+  isAccountBack(): Promise<boolean>
+}
+
 /**
  * A view is `open` for its owner, until it is `leaving`: hidden, while its draft is saved. When that fails it is `kept`
  * with the draft, and belongs to nobody until the file is opened again. Of a `failed` one only its status is left.
@@ -118,7 +125,7 @@ export interface OfficePreviewManager {
   holdsDraft(filePath: string): Promise<boolean>
   /** Ends what input methods are composing, which could not be saved otherwise. For a quit. */
   endCompositions(): Promise<void>
-  dispose(options?: { preserveResource?: (resourceId: string) => boolean }): void
+  dispose(change?: AccountChange): void
 
   configureSelection(viewId: string, owner: Sender, input: unknown): boolean
   completeSelection(viewId: string, owner: Sender, input: unknown): boolean

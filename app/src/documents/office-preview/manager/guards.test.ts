@@ -130,6 +130,20 @@ describe('a draft that could not be saved when its owner went', () => {
     await vi.waitFor(() => expect(host.dispose).toHaveBeenCalledOnce())
   })
 
+  test('waits for its own account after a login change', async () => {
+    const { manager, open, start, editors } = createViews()
+    const { host } = open('a.txt')
+    host.saveChanges.mockResolvedValue(false)
+    const isAccountBack = vi.fn(async () => false)
+    manager.dispose({ preserveResource: () => false, isAccountBack })
+    expect(await start('a.txt').result).toMatchObject({ succ: true })
+    expect([editors.length, host.moveTo.mock.calls.length]).toEqual([2, 0])
+    isAccountBack.mockResolvedValue(true)
+    await start('a.txt').result
+    expect([editors.length, host.moveTo.mock.calls.length]).toEqual([2, 1])
+    expect(host.dispose).not.toHaveBeenCalled()
+  })
+
   test('is shown again by an owner who is still there', async () => {
     const { manager, owner, open } = createViews()
     const { viewId, host } = open('a.txt')
@@ -164,7 +178,10 @@ test('a PDF resumes after a task switch, but not after its tab was closed', asyn
 test('a login change saves and releases all but the preserved resources', async () => {
   const { manager, open } = createViews()
   const [system, account] = [open('system.txt'), open('account.txt')]
-  manager.dispose({ preserveResource: id => id === 'system.txt' })
+  manager.dispose({
+    preserveResource: id => id === 'system.txt',
+    isAccountBack: async () => false,
+  })
   open('later.txt')
   await vi.waitFor(() => expect(account.host.dispose).toHaveBeenCalled())
   expect(account.host.saveChanges).toHaveBeenCalledWith({ background: true })

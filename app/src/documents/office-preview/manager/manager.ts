@@ -190,14 +190,17 @@ export function createOfficePreviewManager(options: ManagerOptions): OfficePrevi
     },
     endCompositions: () => endCompositions(stage.views()),
 
-    dispose({ preserveResource } = {}) {
-      const goes = ({ resourceId }: { resourceId: string }) => !preserveResource?.(resourceId)
+    dispose(change) {
+      const goes = ({ resourceId }: { resourceId: string }) => !change?.preserveResource(resourceId)
       for (const { resumablePdfs } of stage.previewDefaults) {
         for (const [key, pdf] of resumablePdfs) if (goes(pdf)) resumablePdfs.delete(key)
       }
-      const release = preserveResource ? abandonView : releaseView
-      for (const view of stage.views().filter(goes)) release(stage, view)
-      if (preserveResource) return // after a login change the page lives on
+      for (const view of stage.views().filter(goes)) {
+        view.isAccountBack ??= change?.isAccountBack
+        if (change) abandonView(stage, view)
+        else releaseView(stage, view)
+      }
+      if (change) return // the page lives on
       stage.previewDefaults.clear()
       stopCleanup()
       for (const stop of stopHearing) stop()

@@ -68,12 +68,16 @@ export function createOpener(stage: Stage, options: OpenerOptions) {
     return mount(input, kind)
   }
 
-  /** Saves and closes the file's earlier view first. When that fails, the new view takes over its editor and draft. */
+  /**
+   * Saves and closes the file's earlier view first. When that fails, the new view takes over its editor and draft, unless
+   * they are another account's.
+   */
   async function openAfter(earlier: View, input: Opening, known: View[]) {
     const { owner } = input
     await leaveView(stage, earlier)
+    const isOwnDraft = (await earlier.isAccountBack?.()) ?? true
     if (owner.win.isDestroyed() || !isUnchanged(owner)) return refusal('OWNER_GONE')
-    const isHandedOver = earlier.life === 'kept' && input.mode === 'edit'
+    const isHandedOver = earlier.life === 'kept' && isOwnDraft && input.mode === 'edit'
     if (!isHandedOver || input.isCurrent?.() === false) return open(input, [...known, earlier])
     return takeOver(earlier, input)
   }

@@ -26,6 +26,8 @@ export interface View extends OfficeViewRecord {
   readonly openedAt: number
   errorCode: string
   life: ViewLife
+  /** Set once the account that has opened the view isn't signed in any more. */
+  isAccountBack?(): Promise<boolean>
   /** Set while the view is being saved in order to close. Resolves with whether it has closed. */
   leaving?: Promise<boolean>
   /** The user closed the view's tab while it was being saved, so a PDF won't go back to its old place. */

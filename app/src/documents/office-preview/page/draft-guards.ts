@@ -58,8 +58,12 @@ export function createDraftGuards({ manager, sources, onAccountLeft }: DraftGuar
     async releaseAccountViews() {
       const before = account
       const now = await noteAccount()
-      if (now && now === (await before)) return
-      manager()?.dispose({ preserveResource: id => sources().hasResource(id) })
+      const left = await before
+      if (now && now === left) return
+      manager()?.dispose({
+        preserveResource: id => sources().hasResource(id),
+        isAccountBack: async () => !left || left === (await account),
+      })
       onAccountLeft()
     },
   }
