@@ -8,6 +8,7 @@ import {
 } from '../../src/core/lifecycle/core-start'
 import type { LifecycleOptions } from '../../src/core/lifecycle/lifecycle-context'
 import { lazy } from '../../src/lib/lazy'
+import { hasCompletePackage } from '../../src/runtimes/registry-rows'
 import type { Needs } from '../bootstrap'
 import type { Windows } from '../shell/windows'
 
@@ -15,7 +16,6 @@ type ManagerModule = typeof import('../../src/core/lifecycle/lifecycle-manager')
 type SettingsModule = typeof import('../../src/core/lifecycle/settings')
 type StagerModule = typeof import('../../src/core/service/runtime-stager')
 type ProbesModule = typeof import('../../src/core/supervisor/probes')
-type RegistryModule = typeof import('../../src/runtimes/registry')
 
 type ClientNeeds = Needs<
   | 'loopMonitor'
@@ -53,10 +53,7 @@ export function wireCore(client: ClientNeeds, neighbours: Neighbours) {
     startLifecycle: () => lifecycle().start(),
     ensureCookieBridge: loginCookies.ensureCookieBridge,
     notifyPage: windows.coreReadyReloader.onCoreReady,
-    isSupportedTarget() {
-      const registry: RegistryModule = require('../../src/runtimes/registry')
-      return registry.createCompletePackageContract().supported
-    },
+    isSupportedTarget: hasCompletePackage,
     isQuitting: quit.isQuitting,
     scheduleStartupTask: timers.scheduleStartupTask,
     timeline,

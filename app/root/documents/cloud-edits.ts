@@ -4,13 +4,13 @@ import { app, BrowserWindow, dialog, session } from 'electron'
 import { createCallerChecks } from '../../src/bridge/frame-owner'
 import { answerCloudEditMessages } from '../../src/documents/cloud-artifact-edit/page/messages'
 import type { OfficePreviewManager } from '../../src/documents/office-preview/contracts'
-import { textLabels } from '../../src/documents/office-preview/text-editor/labels'
 import { lazy } from '../../src/lib/lazy'
 import type { Sender } from '../../src/lib/message-handlers'
 import { MY_DEVICES_URL } from '../../src/startup/first-page/account-api'
 import type { Needs } from '../bootstrap'
 
 type AccountModule = typeof import('../../src/documents/cloud-artifact-edit/account')
+type LabelsModule = typeof import('../../src/documents/office-preview/text-editor/labels')
 type ServiceModule = typeof import('../../src/documents/cloud-artifact-edit/service')
 
 interface Neighbours {
@@ -38,7 +38,12 @@ export function wireCloudEdits(
     authenticate,
     service,
     office: documents.manager,
-    offer: () => ({ dialog, labels: textLabels(app.getLocale()) }),
+    offer() {
+      const {
+        textLabels,
+      }: LabelsModule = require('../../src/documents/office-preview/text-editor/labels')
+      return { dialog, labels: textLabels(app.getLocale()) }
+    },
   })
 
   return {

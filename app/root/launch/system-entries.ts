@@ -3,11 +3,13 @@ import { app, dialog, shell } from 'electron'
 import { PACKAGE_VERSION } from '../../src/foundation/version'
 import { createMacCliRegistrationManager } from '../../src/launch/cli/mac-link/cli-link'
 import { cliLinkCommands, createCliInstallPrompt } from '../../src/launch/cli/mac-link/cli-offer'
-import { ensureShareExtensionsRegistered } from '../../src/launch/system-share/registration/mac-extensions'
-import { ensureWindowsSendTo } from '../../src/launch/system-share/registration/windows-send-to'
-import { ensureWindowsShareTarget } from '../../src/launch/system-share/registration/windows-share-target'
 import { SHARE_MENU } from '../../src/launch/system-share/share-menu'
 import type { Windows } from '../shell/windows'
+
+type MacModule = typeof import('../../src/launch/system-share/registration/mac-extensions')
+type SendToModule = typeof import('../../src/launch/system-share/registration/windows-send-to')
+type ShareTargetModule =
+  typeof import('../../src/launch/system-share/registration/windows-share-target')
 
 export function wireSystemEntries({ windows }: { windows: Windows }) {
   if (app.isPackaged && process.platform === 'win32') registerWithWindows()
@@ -20,6 +22,12 @@ export function wireSystemEntries({ windows }: { windows: Windows }) {
 }
 
 function registerWithWindows() {
+  const {
+    ensureWindowsShareTarget,
+  }: ShareTargetModule = require('../../src/launch/system-share/registration/windows-share-target')
+  const {
+    ensureWindowsSendTo,
+  }: SendToModule = require('../../src/launch/system-share/registration/windows-send-to')
   void ensureWindowsShareTarget().then(({ status }) =>
     console.log(`[system-share] target=${status}`),
   )
@@ -29,6 +37,9 @@ function registerWithWindows() {
 }
 
 async function registerWithMac() {
+  const {
+    ensureShareExtensionsRegistered,
+  }: MacModule = require('../../src/launch/system-share/registration/mac-extensions')
   const { status, launchServices } = await ensureShareExtensionsRegistered(SHARE_MENU, {
     version: PACKAGE_VERSION,
   })

@@ -1,8 +1,9 @@
 /** The notifications about tasks, and the tray icon with its menu. */
 import path from 'node:path'
 import electron, { net } from 'electron'
-import { APPLICATION_ID } from '../../src/foundation/application'
+import { APPLICATION_ID, type ResolvePath } from '../../src/foundation/application'
 import { errorMessage } from '../../src/lib/coded-error'
+import type { MessageHandlers } from '../../src/lib/message-handlers'
 import { createNotificationPresenter } from '../../src/notify/notification-presenter'
 import { notifyCommands } from '../../src/notify/notify-commands'
 import { createNotifySettings } from '../../src/notify/notify-settings'
@@ -13,13 +14,14 @@ import {
   openTaskInWindow,
   openTrayLink,
 } from '../../src/notify/task-links'
-import { createToastWindow } from '../../src/notify/toast/toast-window'
 import { createRecentTasksStore } from '../../src/notify/tray/recent-tasks'
 import { type AppTray, createAppTray } from '../../src/notify/tray/tray'
 import { createTrayAnalytics } from '../../src/notify/tray/tray-analytics'
 import { createTrayAttention } from '../../src/notify/tray/tray-attention'
 import type { Needs } from '../bootstrap'
 import type { Windows } from './windows'
+
+type ToastModule = typeof import('../../src/notify/toast/toast-window')
 
 type ClientNeeds = Needs<
   | 'handlers'
@@ -44,9 +46,7 @@ export function wireNotices(client: ClientNeeds, { computerUse, windows }: Neigh
   const recentTasks = createRecentTasksStore({ onChange: () => appTray?.refreshMenu() })
   const notifySettings = createNotifySettings(path.join(settingsFolder, 'notify-settings.json'))
   const toastWindow =
-    process.platform === 'win32'
-      ? createToastWindow({ electron, resolvePath, messages: handlers })
-      : undefined
+    process.platform === 'win32' ? makeToastWindow(handlers, resolvePath) : undefined
   releases.add('toast', () => toastWindow?.destroy())
 
   const presenter = createNotificationPresenter({ electron, appId: APPLICATION_ID })
@@ -111,4 +111,9 @@ export function wireNotices(client: ClientNeeds, { computerUse, windows }: Neigh
       taskDoneNotifier.takeAwayNotices()
     },
   }
+}
+
+function makeToastWindow(messages: MessageHandlers, resolvePath: ResolvePath) {
+  const { createToastWindow }: ToastModule = require('../../src/notify/toast/toast-window')
+  return createToastWindow({ electron, resolvePath, messages })
 }

@@ -3,11 +3,13 @@ import { app, Menu, session } from 'electron'
 import { PACKAGE_VERSION } from '../../src/foundation/version'
 import type { DevDockIcon } from '../../src/launch/developer-options'
 import { errorMessage, publicErrorCode } from '../../src/lib/coded-error'
-import { installMacApplicationMenu } from '../../src/window/application-menu'
-import { refreshMacDockName } from '../../src/window/system/mac-dock-name'
 import type { Needs } from '../bootstrap'
 
+type DockNameModule = typeof import('../../src/window/system/mac-dock-name')
+type MenuModule = typeof import('../../src/window/application-menu')
+
 export function refreshDockName() {
+  const { refreshMacDockName }: DockNameModule = require('../../src/window/system/mac-dock-name')
   refreshMacDockName({ isPackaged: app.isPackaged }).then(({ status }) => {
     const isUsual = ['skipped', 'unchanged', 'not-pinned'].includes(status)
     if (!isUsual) console.log(`[macos-dock-name] ${status}`)
@@ -19,6 +21,7 @@ export function settleIntoMac(dockIcon: DevDockIcon | null) {
     app.dock?.setIcon(dockIcon.path)
     console.log(`[dev-dock-icon] slot=${dockIcon.slot}`)
   }
+  const { installMacApplicationMenu }: MenuModule = require('../../src/window/application-menu')
   installMacApplicationMenu(app, Menu)
 }
 

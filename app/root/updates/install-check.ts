@@ -4,7 +4,7 @@ import { describeChains } from '../../src/app-update/chains'
 import { hasInstallTraces } from '../../src/app-update/startup'
 import type { Statistic } from '../../src/foundation/telemetry/statistics'
 import { lazy } from '../../src/lib/lazy'
-import { createCompletePackageContract } from '../../src/runtimes/registry'
+import { hasCompletePackage } from '../../src/runtimes/registry-rows'
 
 type WatchModule = typeof import('../../src/app-update/install/helper-watch')
 type ReportsModule = typeof import('../../src/runtimes/updates/protocol/update-reports')
@@ -14,7 +14,7 @@ export const loadReports = (): ReportsModule =>
 export const chains = lazy(() =>
   describeChains({
     isPackaged: app.isPackaged,
-    isSupportedTarget: createCompletePackageContract().supported,
+    isSupportedTarget: hasCompletePackage(),
   }),
 )
 

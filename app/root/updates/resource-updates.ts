@@ -6,6 +6,7 @@ import { resolveCoreBinaries } from '../../src/foundation/core/core-paths'
 import { installChannelHeaders } from '../../src/foundation/install-channel/install-channel'
 import { lazy } from '../../src/lib/lazy'
 import type { PendingUpdates } from '../../src/runtimes/preparation/preparation-context'
+import { hasCompletePackage } from '../../src/runtimes/registry-rows'
 import type { RepairOptions, RepairRequest } from '../../src/runtimes/repair/repair-coordinator'
 import type { Core } from '../agent/core'
 import type { Needs } from '../bootstrap'
@@ -15,7 +16,6 @@ type ServiceModule = typeof import('../../src/runtimes/updates/update-service')
 type CheckModule = typeof import('../../src/runtimes/updates/component-check')
 type RepairModule = typeof import('../../src/runtimes/repair/repair-coordinator')
 type ReportModule = typeof import('../../src/runtimes/repair/repair-report')
-type RegistryModule = typeof import('../../src/runtimes/registry')
 
 const storeModule = (): StoreModule => require('../../src/runtimes/updates/pending-store')
 const checkModule = (): CheckModule => require('../../src/runtimes/updates/component-check')
@@ -87,8 +87,7 @@ export function wireComponentCheck(
   )
   const firstCheck = Promise.withResolvers<void>()
   core.onSettled(() => {
-    const { createCompletePackageContract }: RegistryModule = require('../../src/runtimes/registry')
-    if (!createCompletePackageContract().supported) return
+    if (!hasCompletePackage()) return
     const runFirstCheck = () => check().checkAndLog().then(firstCheck.resolve)
     timers.scheduleStartupTask(runFirstCheck, checkModule().RESOURCE_CHECK_DELAY_MS)
   })

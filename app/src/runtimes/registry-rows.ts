@@ -9,6 +9,7 @@ export const GIT_RUNTIME_ARCHIVE = 'git.7z'
 export const CODER_ARTIFACT = 'codex'
 
 const MIB = 1024 * 1024
+const CODER_TARGETS = ['darwin-arm64', 'darwin-x64', 'win32-x64']
 
 interface CommonEntry {
   /** The id in archive manifests and in update answers. */
@@ -75,7 +76,7 @@ export const RESOURCE_REGISTRY: readonly ResourceRegistryEntry[] = [
     artifact: CODER_ARTIFACT,
     kind: 'runtime',
     platforms: null,
-    targets: ['darwin-arm64', 'darwin-x64', 'win32-x64'],
+    targets: CODER_TARGETS,
     archiveFormats: ['zip'],
     archiveNames: () => [ORVO_HARNESS_ARCHIVE],
     archiveRoot: ORVO_HARNESS_DIR,
@@ -129,6 +130,14 @@ export const RESOURCE_REGISTRY: readonly ResourceRegistryEntry[] = [
     progressWeight: 1,
   },
 ]
+
+/** Whether a complete package is built for the system: none is without the coder runtime. */
+export function hasCompletePackage(
+  platform: string = process.platform,
+  arch: string = process.arch,
+): boolean {
+  return CODER_TARGETS.includes(`${platform}-${arch}`)
+}
 
 export function coderEntrypoint(windows: boolean): string {
   return `bin/${ORVO_HARNESS_DIR}${windows ? '.exe' : ''}`

@@ -7,6 +7,7 @@ import {
   type BuiltinEntry,
   CODER_ARTIFACT,
   coderEntrypoint,
+  hasCompletePackage,
   ORVO_HARNESS_DIR,
   RESOURCE_REGISTRY,
   type ResourceRegistryEntry,
@@ -124,7 +125,7 @@ export function createCompletePackageContract(
   const coderRuntime = runtimeResources.find(spec => spec.artifact === CODER_ARTIFACT) ?? null
   return {
     targetKey: `${platform}-${arch}`,
-    supported: coderRuntime !== null,
+    supported: hasCompletePackage(platform, arch),
     coderRuntime,
     runtimeResources,
     requiredRuntimeResources: runtimeResources.filter(spec => !spec.optional),

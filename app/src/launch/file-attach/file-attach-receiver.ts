@@ -9,7 +9,6 @@ import {
   type FileAttachMessage,
   type PagePort,
 } from '../delivery/channels'
-import { readFileRecord } from './file-record'
 import { DIRECT_FILE_ATTACH_ACTION_KEY, normalizePayload } from './payload'
 
 const RETRY_INTERVAL_MS = 250
@@ -126,6 +125,8 @@ function missingCapability(entry: Entry, page: PageFileDelivery): string | undef
 
 /** Rejects when a file can't be read. Documents that the system opened go on without such a file at the last try. */
 async function readFiles({ paths, types, systemFileOpen, failedReads }: Entry) {
+  // Late, since every page starts this script and few get a file.
+  const { readFileRecord } = await import('./file-record.js')
   const reads = paths.map(
     async (file, index): Promise<ReadFile> => ({
       index,

@@ -1,4 +1,6 @@
 /** Makes elements in the workspace's page. Texts are set as text: what the page shows is foreign input. */
+import { lazy } from '../../lib/lazy'
+
 type Attributes = Record<string, string | undefined>
 
 export function element(
@@ -47,11 +49,12 @@ export function icon(name: keyof typeof PATHS, size: number, attributes: Attribu
 
 /** A style sheet that the page can't lose: `keep` puts it back. */
 export function createStyle(css: string) {
-  const style = element('style', {}, css)
+  const style = lazy(() => element('style', {}, css))
   const keep = () => {
     // Before the page's first element has been read there is nothing to put it into.
-    if (!style.isConnected) (document.head ?? document.documentElement)?.append(style)
+    const parent = document.head ?? document.documentElement
+    if (parent && !style.ifMade()?.isConnected) parent.append(style())
   }
   keep()
-  return { keep, remove: () => style.remove() }
+  return { keep, remove: () => style.ifMade()?.remove() }
 }
