@@ -8,7 +8,7 @@ import { HEADLESS_SHELL } from '../../devshell/chromium/headless-shell.ts'
 import { stageCompositor } from '../film.fixture.ts'
 import { type Browser, type Send, startChromium } from './chromium.ts'
 import { createClipFrames } from './clip-frames.ts'
-import { createCompositor, words } from './compositor.ts'
+import { CLIP_PROGRAMS, createCompositor, words } from './compositor.ts'
 import { type Site, serveSite } from './site.ts'
 import { createMix } from './sound.ts'
 
@@ -125,14 +125,33 @@ test.each([
   expect(Math.max(...offBy)).toBeLessThan(10)
 })
 
+test('with one clip more on the screen than decoders, most decoders go on', async () => {
+  ffmpeg(`-f lavfi -i color=size=64x36:rate=30:duration=6 ${H264} long.mp4`)
+  const files = Array.from({ length: CLIP_PROGRAMS + 1 }, (_, i) => path.join(folder, `${i}.mp4`))
+  for (const file of files) fs.copyFileSync(path.join(folder, 'long.mp4'), file)
+  let starts = 0
+  const stream = (args: string[]) => {
+    starts++
+    return compositor.stream(args)
+  }
+  const clips = createClipFrames({ ...compositor, stream })
+  for (let time = 0; time < 6; time += 0.2) for (const file of files) await clips.at(file, time)
+  await clips.close()
+  const turns = 6 / 2 // each start gives some two seconds
+  expect(starts).toBeLessThanOrEqual(files.length + 2 * turns)
+})
+
 /** Returns the left side of the mix. */
-async function mix(src: string, { fps = 30, rate = 1, start = 0 }): Promise<Float32Array> {
+async function mix(
+  sources: string[],
+  { fps = 30, rate = 1, start = 0, volume = 1 },
+): Promise<Float32Array> {
   const file = path.join(folder, 'mix')
   const fileOf = async (src: string) => path.join(folder, src)
   const mix = createMix({ file, fps, compositor, fileOf })
   for (let frame = 0; frame < 3 * fps; frame++) {
     const time = ((frame - start) * rate) / fps
-    mix.add(time < 0 ? [] : [{ src, time, rate, volume: 1 }])
+    mix.add(time < 0 ? [] : sources.map(src => ({ src, time, rate, volume })))
   }
   await mix.finish()
   mix.close()
@@ -143,14 +162,22 @@ async function mix(src: string, { fps = 30, rate = 1, start = 0 }): Promise<Floa
 
 test('a mono sound that begins late is heard late, and as loud as its source', async () => {
   ffmpeg('-i plain.mp4 -itsoffset 0.28 -i beeps.m4a -c copy late-sound.mp4')
-  const samples = await mix('late-sound.mp4', {})
+  const samples = await mix(['late-sound.mp4'], {})
   expect(samples.findIndex(sample => sample > 0.1) / 48_000).toBeCloseTo(0.28, 2)
   expect(samples.reduce((a, b) => Math.max(a, b))).toBeGreaterThan(0.45)
 })
 
 test('slow motion that begins at an odd frame does not crackle', async () => {
   ffmpeg('-f lavfi -i sine=200:d=3:r=48000 tone.wav')
-  const samples = await mix('tone.wav', { fps: 24, rate: 0.5, start: 9 })
+  const samples = await mix(['tone.wav'], { fps: 24, rate: 0.5, start: 9 })
   const steps = samples.map((sample, i) => Math.abs(sample - (samples[i - 1] ?? 0)))
   expect(steps.reduce((a, b) => Math.max(a, b))).toBeLessThan(0.01)
+})
+
+test('sounds make the same film in whichever order they are mixed', async () => {
+  const sources = [200, 300, 500].map(pitch => `${pitch}.wav`)
+  for (const name of sources) ffmpeg(`-f lavfi -i sine=${parseInt(name, 10)}:d=3:r=48000 ${name}`)
+  const one = await mix(sources, { volume: 0.3 })
+  const other = await mix(sources.reverse(), { volume: 0.3 })
+  expect(Buffer.compare(Buffer.from(one.buffer), Buffer.from(other.buffer))).toBe(0)
 })

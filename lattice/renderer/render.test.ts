@@ -5,6 +5,8 @@ import http from 'node:http'
 import type { AddressInfo } from 'node:net'
 import os from 'node:os'
 import path from 'node:path'
+import { setFlagsFromString } from 'node:v8'
+import { runInNewContext } from 'node:vm'
 import { describe, expect, onTestFinished, test, vi } from 'vitest'
 import { findChromium } from '../../devshell/chromium/chromium.ts'
 import { HEADLESS_SHELL } from '../../devshell/chromium/headless-shell.ts'
@@ -280,6 +282,26 @@ test('many clips and sounds run no more programs than there are cores, which end
   await ended
   expect(Math.max(...counts)).toBeGreaterThan(1)
   expect(Math.max(...counts)).toBeLessThanOrEqual(cores)
+})
+
+test('the memory of an export does not grow with its length', async () => {
+  const film = await bundleFilm(
+    `import { asset, Picture, useFrame } from 'lattice'
+    export const Film = () => <Picture src={asset('noise.png')} style={{ marginLeft: useFrame() }} />`,
+    { size: { width: 640, height: 360, fps: 30, frames: 45 } },
+  )
+  const noise = path.join(film.project, 'public', 'noise.png')
+  ffmpeg('-f', 'lavfi', '-i', 'nullsrc=s=640x360,geq=random(1)*255', '-frames:v', '1', noise)
+  setFlagsFromString('--expose-gc')
+  const collectGarbage = runInNewContext('gc')
+  const used: number[] = []
+  const onProgress = () => {
+    collectGarbage()
+    const { heapUsed, arrayBuffers } = process.memoryUsage()
+    used.push((heapUsed + arrayBuffers) / 2 ** 20)
+  }
+  await renderFilm(film, { browsers: 1, onProgress })
+  expect(used.at(-1)! - used[15]!).toBeLessThan(5)
 })
 
 test('a browser that cannot draw on command takes pictures', async () => {
