@@ -80,6 +80,7 @@ const devicePage = (): Part => ({
     'ball-context.js',
     'document-view.js',
     'device.js',
+    'board.js',
     ...fs.readdirSync(path.join(FOLDER, 'sections')).map(name => `sections/${name}`),
   ],
 })

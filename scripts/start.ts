@@ -33,6 +33,11 @@ const STATE = path.join(FOLDER, 'state')
 const CORE_ADDRESS = '127.0.0.1:19898'
 const EDITOR_PORT = 19897
 const VIEWER_PORT = 19896
+/** The person's own one is at the browser that shows the desktop. */
+const SIMULATED_MICROPHONE = [
+  '--use-fake-device-for-media-stream',
+  '--use-fake-ui-for-media-stream',
+]
 
 const hasElectron = process.platform === 'win32' || process.platform === 'darwin'
 const platform = hasElectron ? process.platform : process.env.DEVSHELL_PLATFORM || 'darwin'
@@ -77,7 +82,7 @@ Object.assign(process.env, updateEnvironment(service, FOLDER))
 const client = open([
   `--host-resolver-rules=${service.hostRules}`,
   // A system proxy would resolve the sample hosts itself. devshell sets its own proxy rules.
-  ...(hasElectron ? ['--no-proxy-server'] : []),
+  ...(hasElectron ? ['--no-proxy-server'] : SIMULATED_MICROPHONE),
   `--ignore-certificate-errors-spki-list=${service.fingerprint}`,
   `--orvodesk-user-data-dir=${path.join(FOLDER, 'user-data')}`,
   `--orvodesk-state-dir=${STATE}`,

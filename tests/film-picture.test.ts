@@ -231,3 +231,15 @@ test('words typed right before the film is closed are in the list when it opens 
     [...document.querySelectorAll('textarea')].some(({ value }) => value === 'last'),
   )
 }, 300_000)
+
+test('Escape first ends a selection in the picture, and then closes the dialog of the film', async () => {
+  await page.run(`sample.film.open('modal')`)
+  const film = await openFilmEditor(client)
+  const isSelected = `!!document.querySelector('.video-outline')`
+  const select = () => film.clickAt(PLACES[0]!).then(() => film.waitFor(isSelected))
+  await expect.poll(() => select().catch(() => false)).toBe(true)
+  await press(['escape'])
+  await film.waitFor(`!${isSelected}`)
+  await press(['escape'])
+  await page.waitFor(`!document.querySelector('.film-frame')`)
+}, 300_000)

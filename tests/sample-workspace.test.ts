@@ -1,6 +1,9 @@
 /** The sample workspace of `npm start`, as its user goes through it. */
+import fs from 'node:fs'
+import path from 'node:path'
 import { expect, test } from 'vitest'
 import { placeSampleDocuments, placeSampleFilm } from '../sandbox/sample-files.ts'
+import { OTHER_USER } from '../sandbox/samples.ts'
 import { startSampleAgent } from '../sandbox/video/agent.ts'
 import { shareClient } from './client.ts'
 import { withSampleCore } from './core.ts'
@@ -36,11 +39,58 @@ const press = (text: string, clicks = 1) =>
     { text, clicks },
   )
 
+const write = (message: string) =>
+  page.run((message: string) => {
+    const composer = document.querySelector<HTMLTextAreaElement>('#chat-compose-textarea')!
+    composer.value = message
+    composer.dispatchEvent(new Event('input'))
+  }, message)
+
 test('the tasks lead to the board of single functions, and back', async () => {
   await press('功能面板')
   await page.waitFor(`document.querySelectorAll('#sections section').length > 10`)
   await press('任务和对话')
   await page.waitFor(`!!document.querySelector('.greeting')`)
+})
+
+test('what is typed and attached outlasts a look at the board, and more joins it', async () => {
+  await write('半句话')
+  await page.run(() => {
+    const dataTransfer = new DataTransfer()
+    dataTransfer.items.add(new File(['text'], 'note.txt'))
+    const drop = new DragEvent('drop', { dataTransfer, bubbles: true })
+    document.querySelector('#chat-compose-textarea')!.dispatchEvent(drop)
+  })
+  await page.waitFor(`/note.txt/.test(localStorage.getItem('drafts-10001'))`) // it has been uploaded
+  await press('功能面板')
+  await page.waitFor(`document.querySelectorAll('#sections section').length > 10`)
+  await page.run(`localStorage.setItem('quick-chat-draft-10001', '后半句')`)
+  await press('任务和对话')
+  await page.waitFor(`document.querySelector('textarea')?.value === '半句话\\n后半句'`)
+  await press('note.txt')
+  await page.waitFor(`!document.querySelector('form').textContent.includes('note.txt')`)
+  await write('')
+})
+
+test('the ball belongs to whoever is signed in', async () => {
+  const { answers } = workspace.behaviour
+  const settings = path.join(workspace.stateFolder, 'desktop', 'floating-ball.json')
+  const countUsers = () =>
+    Object.keys(JSON.parse(fs.readFileSync(settings, 'utf8')).profiles).length
+  const turnBallOn = async () => {
+    await press('功能面板')
+    await page.waitFor(`!!document.querySelector('#ball-on')`)
+    for (const button of ['context', 'on']) await page.click(`#ball-${button}`)
+    await expect.poll(() => page.text('#ball-state')).toBe('已开启')
+    await press('任务和对话')
+    await page.waitFor(`!!document.querySelector('.greeting')`)
+  }
+  await turnBallOn()
+  const known = countUsers()
+  answers['/api/user/info'] = { body: JSON.stringify({ data: OTHER_USER }) }
+  await turnBallOn()
+  expect(countUsers()).toBe(known + 1)
+  delete answers['/api/user/info']
 })
 
 test(
@@ -71,11 +121,7 @@ test('the agent also replaces texts in an open workbook or presentation', async 
     await press(file!)
     await page.waitFor(`document.querySelector('[aria-pressed=true]')?.textContent === '${file}'`)
     await page.waitFor(`/已打开/.test(document.querySelector('.files [role=status]').textContent)`)
-    await page.run((message: string) => {
-      const composer = document.querySelector<HTMLTextAreaElement>('#chat-compose-textarea')!
-      composer.value = message
-      composer.dispatchEvent(new Event('input'))
-    }, `把“${from}”改成“新文字”`)
+    await write(`把“${from}”改成“新文字”`)
     await press('发送')
     await page.waitFor(
       `/改了 \\d+ 处文字/.test([...document.querySelector('.messages').children].at(-1).textContent)`,

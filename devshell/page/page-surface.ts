@@ -15,9 +15,21 @@ const LONGEST_PICTURE_MS = 5000
 const BURST_MS = 250
 let lastPicture: Promise<unknown> = Promise.resolve()
 
+/** Resolves when Chromium may send the next frame. */
+type TakeFrame = (data: string, width: number, height: number) => Promise<void>
+
 export function createPageSurface(page: Page) {
   let place: Rectangle = { x: 0, y: 0, width: 800, height: 600 }
   let zoomFactor = 1
+  /** Of the stream that runs now. */
+  let takeFrame: TakeFrame | undefined
+
+  page.handle({
+    'Page.screencastFrame': ({ data, sessionId, metadata }) =>
+      void takeFrame?.(data, metadata.deviceWidth, metadata.deviceHeight).then(() =>
+        page.order('Page.screencastFrameAck', { sessionId }),
+      ),
+  })
 
   /** In CSS pixels. Zero would mean the size of Chromium's own window. */
   const size = () => ({
@@ -77,38 +89,39 @@ export function createPageSurface(page: Page) {
       return Buffer.from((await picture).data, 'base64')
     },
 
-    /** Hands over each new look of the page as a PNG file, as fast as `show` takes them. Returns how to stop. */
+    /**
+     * Hands over each new look of the page as a PNG file, as fast as `show` takes them. Returns how to stop, which must
+     * happen before the next stream.
+     */
     stream(show: (picture: Buffer) => Promise<unknown>): () => void {
       let last = { data: '', at: 0 }
+      let isShowing = false
       let restart: NodeJS.Timeout | undefined
       const start = () => page.order('Page.startScreencast', { format: 'png' })
-      const stop = () => {
-        clearTimeout(restart)
-        page.order('Page.stopScreencast')
-      }
+      const stop = () => page.order('Page.stopScreencast')
       const refresh = () => {
         stop()
         start()
       }
-      const take = async (data: string, width: number, height: number) => {
+      takeFrame = async (data, width, height) => {
         // Chromium gives a tab that comes to the front, as when another one closes, the size of its own window.
         if (width !== size().width || height !== size().height) return layOut()
         if (data === last.data) return
         // Chromium drops what changes while two frames are under way, even if it is the last change. A new start shows it.
-        const isBurst = Date.now() - last.at < BURST_MS
+        const mayHideOne = isShowing || Date.now() - last.at < BURST_MS
         last = { data, at: Date.now() }
         clearTimeout(restart)
-        if (isBurst) restart = setTimeout(refresh, BURST_MS)
+        if (mayHideOne) restart = setTimeout(refresh, BURST_MS)
+        isShowing = true
         await show(Buffer.from(data, 'base64'))
+        isShowing = false
       }
-      page.handle({
-        'Page.screencastFrame': ({ data, sessionId, metadata }) =>
-          void take(data, metadata.deviceWidth, metadata.deviceHeight).then(() =>
-            page.order('Page.screencastFrameAck', { sessionId }),
-          ),
-      })
       start()
-      return stop
+      return () => {
+        takeFrame = undefined
+        clearTimeout(restart)
+        stop()
+      }
     },
   }
 }

@@ -1,6 +1,6 @@
 /**
  * A session's `will-download`. Chromium saves into a folder of devshell's at once; the file moves to where the user
- * says in the save dialog. Only a session that somebody listens to downloads anything.
+ * says in the save dialog. Without a person, only a session that the client listens to downloads anything.
  */
 import { EventEmitter } from 'node:events'
 import fs from 'node:fs'
@@ -9,6 +9,7 @@ import type { DownloadItem, WebContents } from 'electron'
 import { getPath } from '../app/app-paths.ts'
 import { browser } from '../chromium/browser.ts'
 import { dialog } from '../desktop/dialog.ts'
+import { person } from '../desktop/person.ts'
 import { shellObject, tell } from '../shell-object.ts'
 
 type Outcome = 'completed' | 'cancelled' | 'interrupted'
@@ -36,9 +37,7 @@ export function createDownloads(contextId: () => Promise<string | undefined>) {
   let isEnabled = false
 
   events.on('newListener', name => {
-    if (name !== 'will-download' || isEnabled) return
-    isEnabled = true
-    void enable()
+    if (name === 'will-download') void enable()
   })
 
   return {
@@ -54,10 +53,13 @@ export function createDownloads(contextId: () => Promise<string | undefined>) {
       })
       contents.on('did-redirect-navigation', ({ url }) => page.chain.push(url))
       contents.once('destroyed', () => pages.delete(contents))
+      if (person.ask) void enable()
     },
   }
 
   async function enable() {
+    if (isEnabled) return
+    isEnabled = true
     const chromium = await browser()
     chromium.listen(({ method, params }) => {
       if (method === 'Browser.downloadWillBegin') void begin(params)

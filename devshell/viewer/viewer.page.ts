@@ -2,6 +2,7 @@
 import type { Rectangle } from 'electron'
 import { askInDialog, type Question } from './dialogs.page.ts'
 import { upload } from './files.page.ts'
+import type { PersonKey } from './keyboard.ts'
 
 /** One of the client's pages as it lies on the desktop. */
 export interface Layer {
@@ -38,6 +39,8 @@ const bar = document.querySelector('nav')!
 const field = document.querySelector('textarea')!
 /** On the browser's clipboard it says that the newest copy is on the client's own. */
 const CLIENT_HAS_IT = 'application/x-devshell'
+/** So browsers name a picture that was copied as such, and no file. */
+const COPIED_PICTURE = 'image.png'
 const canvases = new Map<number, HTMLCanvasElement>()
 const buttons = new Map<number, HTMLButtonElement>()
 const dialogs = new Map<number, HTMLDialogElement>()
@@ -164,19 +167,22 @@ function followUser() {
     field.focus()
     return false
   }
+  const dropFiles = (files: FileList, point: { x: number; y: number }) =>
+    void upload(files).then(paths => tell('drop', point, paths))
   window.ondrop = event => {
-    const point = pointOf(event)
-    void upload(event.dataTransfer!.files).then(paths => tell('drop', point, paths))
+    dropFiles(event.dataTransfer!.files, pointOf(event))
     return false
   }
 
+  field.onblur = () => tell('releaseKeys')
   field.onkeydown = field.onkeyup = event => {
-    const { key, ctrlKey, altKey, metaKey } = event
+    const { key, code, ctrlKey, altKey, metaKey } = event
+    tell('turnKey', describeKey(event), event.type === 'keydown')
     const isForClipboard = (ctrlKey || metaKey) && /^[cvx]$/.test(key)
     if (event.isComposing || isForClipboard) return true
     const type = event.type === 'keydown' ? 'keyDown' : 'keyUp'
     const keyCode = key === ' ' ? 'Space' : key.replace('Arrow', '')
-    tell('key', { type, keyCode, modifiers: modifiersOf(event) })
+    tell('key', { type, keyCode, modifiers: modifiersOf(event) }, code)
     return key.length === 1 && !ctrlKey && !altKey && !metaKey // only text may reach the field
   }
   field.oncopy = field.oncut = ({ type, clipboardData }) => {
@@ -185,9 +191,15 @@ function followUser() {
     return false
   }
   field.onpaste = ({ clipboardData }) => {
-    const isText = !clipboardData!.types.includes(CLIENT_HAS_IT)
-    if (!isText) tell('edit', 'paste')
-    return isText // which the field then tells
+    const { types, files } = clipboardData!
+    if (types.includes(CLIENT_HAS_IT)) tell('edit', 'paste')
+    else if (files.length && files[0]!.name !== COPIED_PICTURE)
+      dropFiles(files, { x: field.offsetLeft, y: field.offsetTop })
+    else {
+      const [text, html] = ['text/plain', 'text/html'].map(type => clipboardData!.getData(type))
+      void upload(files).then(([picture]) => tell('paste', { text, html, picture }))
+    }
+    return false
   }
   const sendText = (event: Event) => {
     if ((event as InputEvent).isComposing || !field.value) return
@@ -196,4 +208,12 @@ function followUser() {
   }
   field.addEventListener('input', sendText)
   field.addEventListener('compositionend', sendText)
+}
+
+/** As the person presses it, also where the played system has another key for it. */
+function describeKey(event: KeyboardEvent): PersonKey {
+  const { code, keyCode: number } = event
+  const modifiers = ['Control', 'Alt', 'Shift', 'Meta'].filter(name => event.getModifierState(name))
+  const names = [...modifiers, code.replace(/^(Key|Digit)/, '')]
+  return { code, number, accelerator: names.join('+').replace('Meta', 'Super') }
 }

@@ -7,11 +7,28 @@ import { WebSocket } from 'ws'
 import type { Client } from '../driver.ts'
 import { createHome, startScript } from '../fixture.ts'
 
+const KEYBOARD = path.join(import.meta.dirname, '../platform/win32/libraries/user32.raw-input.ts')
 const env = { DEVSHELL_VIEWER: 'http://127.0.0.1:0/?token=key' }
 
 async function addressOf(client: Client): Promise<string> {
   await client.written(' in a browser')
   return /Open (\S+)/.exec(client.output())![1]!
+}
+
+/** Returns once the page has got the client's desktop. */
+async function openInBrowser(client: Client) {
+  const browser = startScript('')
+  const inPage = (code: string) =>
+    browser.evaluate(
+      ({ webContents }, code) => webContents.fromId(1)!.executeJavaScript(code),
+      code,
+    )
+  await browser.evaluate(
+    ({ BrowserWindow }, address) => new BrowserWindow().loadURL(address),
+    await addressOf(client),
+  )
+  await expect.poll(() => inPage('document.title')).toBe('fixture')
+  return { browser, inPage }
 }
 
 test('a browser with the token gets what the windows show at last, and nobody else does', async () => {
@@ -162,4 +179,89 @@ test('after a cancelled dialog, letters arrive, and so do the keys of the Edit m
   await press('a', 'meta')
   await press('d')
   await client.written('typed d\n')
+})
+
+test('a change is sent once, however often the page was loaded before', async () => {
+  const client = startScript('', { env })
+  await client.evaluate(async ({ BrowserWindow }) => {
+    await new BrowserWindow({ width: 300, height: 200 }).loadURL('data:text/html,<body>')
+  })
+  const address = (await addressOf(client)).replace('http', 'ws')
+  let frames = 0
+  const open = async () => {
+    const browser = new WebSocket(address)
+    frames = 0
+    browser.on('message', (_data, isBinary) => {
+      if (!isBinary) return
+      frames++
+      browser.send('["drawn"]')
+    })
+    await expect.poll(() => frames).toBeGreaterThan(0)
+    return browser
+  }
+  for (let load = 0; load < 8; load++) (await open()).close()
+  const browser = await open()
+  frames = 0
+  await client.evaluate(({ BrowserWindow }) =>
+    BrowserWindow.getAllWindows()[0]!.webContents.executeJavaScript(
+      `document.body.style.background = 'lime'`,
+    ),
+  )
+  await expect.poll(() => frames).toBeGreaterThan(0)
+  await client.evaluate(() => 0) // what was sent at the same time has arrived
+  expect(frames).toBeLessThan(4)
+  browser.close()
+})
+
+test("a person's keys reach global shortcuts and the played system, until the browser loses the focus", async () => {
+  const client = startScript(
+    `app.whenReady().then(() => {
+      electron.globalShortcut.register('Control+Shift+V', () => log('shortcut'))
+    })`,
+    { env, platform: 'win32' },
+  )
+  const { browser, inPage } = await openInBrowser(client)
+  const isDown = () =>
+    client.evaluate(
+      (_, file) =>
+        process.getBuiltinModule('node:module').createRequire(file)(file).GetAsyncKeyState(0x56),
+      KEYBOARD,
+    )
+
+  await browser.evaluate(({ webContents }) => {
+    const modifiers: ('control' | 'shift')[] = ['control', 'shift']
+    webContents.fromId(1)!.sendInputEvent({ type: 'keyDown', keyCode: 'V', modifiers })
+  })
+  await client.written('shortcut')
+  expect(await isDown()).not.toBe(0)
+  await inPage(`document.querySelector('textarea').blur()`)
+  await expect.poll(isDown).toBe(0)
+})
+
+test('a picture from the clipboard of the browser is pasted into the client', async () => {
+  const home = createHome()
+  fs.writeFileSync(path.join(home, 'page.html'), '<textarea autofocus></textarea>')
+  const client = startScript('', { home, env })
+  const pasted = client.evaluate(
+    async ({ BrowserWindow }, file) => {
+      const window = new BrowserWindow()
+      await window.loadFile(file)
+      window.webContents.focus()
+      console.log('ready')
+      return window.webContents.executeJavaScript(`new Promise(resolve => {
+      addEventListener('paste', ({ clipboardData }) => resolve(clipboardData.files[0].type))
+    })`)
+    },
+    path.join(home, 'page.html'),
+  )
+  await client.written('ready')
+  const { inPage } = await openInBrowser(client)
+  await inPage(`(async () => {
+    const canvas = new OffscreenCanvas(4, 4)
+    canvas.getContext('2d')
+    const clipboardData = new DataTransfer()
+    clipboardData.items.add(new File([await canvas.convertToBlob()], 'image.png', { type: 'image/png' }))
+    document.querySelector('textarea').dispatchEvent(new ClipboardEvent('paste', { clipboardData }))
+  })()`)
+  expect(await pasted).toBe('image/png')
 })

@@ -7,6 +7,7 @@ import { randomBytes } from 'node:crypto'
 import fs from 'node:fs'
 import type { Socket } from 'node:net'
 import path from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import type { BrowserWindow, KeyboardInputEvent, WebContents } from 'electron'
 import type { WebSocket } from 'ws'
 import { app } from '../app/app.ts'
@@ -21,10 +22,23 @@ import { areaOf, visiblePages } from '../window/view.ts'
 import { stackedWindows, windows } from '../window/window-list.ts'
 import { type DesktopButton, type Gesture, readButtons } from './buttons.ts'
 import type { Question } from './dialogs.page.ts'
+import { isTaken, releaseKeys, turnKey } from './keyboard.ts'
 import { serveViewer } from './server.ts'
 import type { Desktop } from './viewer.page.ts'
 
 const LOOK_EVERY_MS = 40
+const LONGEST_COPY_MS = 1000
+const NOTHING = Buffer.alloc(0)
+/** A script world of the viewer's own, in which no page has changed anything. */
+const OWN_WORLD = 1990
+
+/** What the person has copied outside the client. */
+interface Copy {
+  text: string
+  html: string
+  /** The path of a PNG file. */
+  picture?: string
+}
 
 /** The browsers that show the page, each with what to call when it has drawn its oldest frame. */
 const viewers = new Map<WebSocket, (() => void)[]>()
@@ -96,6 +110,7 @@ function greet(socket: WebSocket) {
   socket.on('close', () => {
     for (const drawn of viewers.get(socket)!) drawn()
     viewers.delete(socket)
+    releaseKeys()
   })
   followUser(socket)
   // A page that does not change sends no frame, unless its stream begins anew.
@@ -222,7 +237,10 @@ function followUser(socket: WebSocket) {
     release: user.release,
     scroll: user.scroll,
     drop: user.dropFiles,
-    key(event: KeyboardInputEvent) {
+    turnKey,
+    releaseKeys,
+    key(event: KeyboardInputEvent, code: string) {
+      if (isTaken(code)) return
       const contents = webContents.getFocusedWebContents()
       const isKeyDown = event.type === 'keyDown'
       const command =
@@ -233,6 +251,7 @@ function followUser(socket: WebSocket) {
       if (event.type === 'keyDown' && event.keyCode === 'Enter')
         contents?.sendInputEvent({ ...event, type: 'char', keyCode: '\r' })
     },
+    paste: pasteCopy,
     edit: (command: 'copy' | 'cut' | 'paste') => webContents.getFocusedWebContents()?.[command](),
     click: (id: number, gesture: Gesture) => buttons.find(one => one.id === id)?.click(gesture),
     /** A letter goes where the focus is, and a word of an input method to the caret. */
@@ -255,6 +274,27 @@ function followUser(socket: WebSocket) {
       .then(() => (kind !== 'move' || args === lastMove) && receivers[kind]!(...args))
       .catch(() => {}) // a key that devshell does not know, or a drop beside the windows, has no effect
   })
+}
+
+/** What the person has copied elsewhere goes onto the client's clipboard first, which only a page can fill. */
+async function pasteCopy({ text, html, picture }: Copy) {
+  const contents = webContents.getFocusedWebContents()
+  if (!contents) return
+  const parts = Object.entries({
+    'text/plain': Buffer.from(text),
+    'text/html': Buffer.from(html),
+    'image/png': picture ? fs.readFileSync(picture) : NOTHING,
+  }).filter(([, part]) => part.length > 0)
+  const texts = parts.map(([type, part]) => [type, part.toString('base64')])
+  const code = `navigator.clipboard.write([new ClipboardItem(Object.fromEntries(
+    ${JSON.stringify(texts)}.map(([type, part]) => [type, new Blob([Uint8Array.fromBase64(part)], { type })])))])`
+  const written = contents.executeJavaScriptInIsolatedWorld(OWN_WORLD, [{ code }], true).then(
+    () => true,
+    () => false, // an insecure page has no clipboard
+  )
+  // A page that is loading runs no script yet, and the person's next key must not wait for that.
+  if (await Promise.race([written, wait(LONGEST_COPY_MS, false)])) contents.paste()
+  else await contents.insertText(text)
 }
 
 function resizeDisplay(width: number, height: number) {

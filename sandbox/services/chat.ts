@@ -3,7 +3,9 @@
  * often it comes.
  */
 
+import { createHash } from 'node:crypto'
 import fs from 'node:fs'
+import path from 'node:path'
 import { buffer, json as jsonOf } from 'node:stream/consumers'
 import { setTimeout as delay } from 'node:timers/promises'
 import deployment from '../../app/deployment.json' with { type: 'json' }
@@ -31,7 +33,7 @@ export default function chat({ route, behaviour }: Sandbox) {
   const isStored = chatFile && fs.existsSync(chatFile)
   const stored = isStored ? JSON.parse(fs.readFileSync(chatFile, 'utf8')) : {}
   const chats = new Map<string, ChatMessage[]>(Object.entries(stored))
-  const files = new Map<string, { type: string; body: Buffer }>()
+  const files = createFileStore(chatFile && `${chatFile}.files`)
   const agents: Agent[] = []
   const messagesOf = (taskId: string, { uid } = SAMPLE_USER) => {
     const name = `${uid}/${taskId}`
@@ -75,18 +77,47 @@ export default function chat({ route, behaviour }: Sandbox) {
   })
   route(`POST ${device}/sample/files/*`, async ({ headers, request, url }) => {
     const type = headers['content-type'] ?? 'application/octet-stream'
-    files.set(url.pathname, { type, body: await buffer(request) })
+    files.write(url, { type, body: await buffer(request) })
     return json({ url: url.href })
   })
   route(`GET ${device}/sample/files/*`, ({ url }) => {
-    const { type, body } = files.get(url.pathname) ?? {}
+    const { type, body } = files.read(url) ?? {}
     return body ? { headers: { 'content-type': type! }, body } : { status: 404 }
   })
 
   return {
     messagesOf,
     addAgent: (agent: Agent) => void agents.push(agent),
-    readFile: (url: string) => files.get(new URL(url).pathname)?.body.toString() ?? '',
+    readFile: (url: string) => files.read(new URL(url))?.body.toString() ?? '',
+  }
+}
+
+interface SentFile {
+  type: string
+  body: Buffer
+}
+
+/** With a folder the files outlast the service. */
+function createFileStore(folder?: string) {
+  const files = new Map<string, SentFile>()
+  const placeOf = ({ pathname }: URL) =>
+    path.join(folder!, createHash('sha256').update(pathname).digest('hex'))
+
+  return {
+    write(url: URL, file: SentFile) {
+      files.set(url.pathname, file)
+      if (!folder) return
+      fs.mkdirSync(folder, { recursive: true })
+      fs.writeFileSync(placeOf(url), `${file.type}\n`)
+      fs.appendFileSync(placeOf(url), file.body)
+    },
+    read(url: URL): SentFile | undefined {
+      const known = files.get(url.pathname)
+      if (known || !folder || !fs.existsSync(placeOf(url))) return known
+      const stored = fs.readFileSync(placeOf(url))
+      const end = stored.indexOf('\n')
+      return { type: stored.toString('utf8', 0, end), body: stored.subarray(end + 1) }
+    },
   }
 }
 

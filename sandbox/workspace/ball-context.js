@@ -11,8 +11,8 @@ const action = (actionKey, experienceMode, windowMode = 'small') => ({
   effortLevel: 'low',
 })
 
-sample.ballContext = {
-  userId: '10001',
+sample.ballContextOf = ({ uid }) => ({
+  userId: uid,
   cloudAvailable: true,
   defaultEnabled: true,
   defaultScreenshotPrompt: true,
@@ -23,4 +23,4 @@ sample.ballContext = {
     action('translate_image_content', 'quick_answer'),
     action('image_zento_work_query', 'work'),
   ],
-}
+})

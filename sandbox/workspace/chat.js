@@ -52,13 +52,24 @@ function make(tag, properties = {}, ...children) {
 const query = () => new URLSearchParams(location.search)
 const currentTask = () => TASKS.find(({ sid }) => sid === query().get('sid')) ?? TASKS[0]
 const taskOf = name => TASKS.find(({ files }) => files.some(file => file.name === name))
+/** Not part of this document, which the client stores for every user. */
+const user = await sample.readUser()
+const DRAFTS = `drafts-${user.uid}`
+const QUICK_CHAT_DRAFT = `quick-chat-draft-${user.uid}`
 const draftKey = () => `${query().get('session')}::${query().get('sid')}`
 const addressOf = ({ sid }) => `/chat?sid=${sid}&session=${SESSION}`
+const joinDrafts = (...drafts) => ({
+  message: drafts
+    .map(({ message }) => message)
+    .filter(Boolean)
+    .join('\n'),
+  attachments: drafts.flatMap(({ attachments }) => attachments),
+})
 const fileAddress = name => `${location.origin}/sample/files/${name}?file_name=${name}`
 
 class App extends HTMLElement {
   /** What is typed into the composers and not sent yet. */
-  chatDraftBySessionKey = new Map()
+  chatDraftBySessionKey = new Map(JSON.parse(localStorage.getItem(DRAFTS) ?? '[]'))
   /** Of the shown messages; undefined until the task's are there. */
   count
 
@@ -70,11 +81,6 @@ class App extends HTMLElement {
 
   connectedCallback() {
     this.tasks = make('nav', { ariaLabel: '任务' })
-    this.user = make('b')
-    sample.readUserName().then(
-      name => this.user.replaceChildren(name),
-      () => {}, // without a network the name stays away
-    )
     this.log = make('div', { className: 'messages' })
     this.composer = make('textarea', {
       id: 'chat-compose-textarea',
@@ -91,6 +97,9 @@ class App extends HTMLElement {
     const chat = make('div', { className: 'chat' }, this.log, form)
     this.append(this.tasks, this.files, chat)
 
+    this.ondragover = event => event.preventDefault() // or no file could be dropped
+    this.ondrop = event => this.takeFiles(event, event.dataTransfer)
+    this.composer.onpaste = event => this.takeFiles(event, event.clipboardData)
     this.composer.oninput = () => this.change({ message: this.composer.value })
     sample.sendOnEnter(this.composer, () => form.requestSubmit())
     form.onsubmit = event => {
@@ -98,9 +107,9 @@ class App extends HTMLElement {
       this.handleSendChat(event, {})
     }
     window.addEventListener('popstate', () => this.show())
-    window.addEventListener('orvodesk:floating-open-main', ({ detail }) => this.continue(detail))
     this.show()
-    if (window.__orvoFloatingOpenMainTarget) this.continue(window.__orvoFloatingOpenMainTarget)
+    this.takeQuickChatDraft()
+    sample.onTaskOpened(sid => this.continue(sid))
     this.follow()
   }
 
@@ -117,7 +126,32 @@ class App extends HTMLElement {
   requestUpdate() {
     const { message, attachments } = this.draft
     if (this.composer.value !== message) this.composer.value = message
-    this.attachments.replaceChildren(...attachments.map(({ file }) => make('span', {}, file.name)))
+    const card = attachment => {
+      const others = () => this.draft.attachments.filter(one => one !== attachment)
+      const onclick = () => this.change({ attachments: others() })
+      const properties = { type: 'button', title: '移除', onclick }
+      return make('button', properties, `${attachment.file.name} ×`)
+    }
+    this.attachments.replaceChildren(...attachments.map(card))
+    this.keepDrafts()
+  }
+
+  /** They outlast a look at another page; a file does so once it has been uploaded. */
+  keepDrafts() {
+    const kept = Array.from(this.chatDraftBySessionKey, ([key, { message, attachments }]) => {
+      const uploaded = attachments.filter(({ uploadResult }) => uploadResult)
+      const describe = ({ id, file: { name, type }, uploadResult }) => ({
+        id,
+        file: { name, type },
+        uploadResult,
+      })
+      return [key, { message, attachments: uploaded.map(describe) }]
+    })
+    try {
+      localStorage.setItem(DRAFTS, JSON.stringify(kept))
+    } catch {
+      // Too long to be stored, it lasts as long as this page.
+    }
   }
 
   show(task = currentTask()) {
@@ -134,7 +168,7 @@ class App extends HTMLElement {
     }
     this.tasks.replaceChildren(
       ...TASKS.map(link),
-      this.user,
+      make('b', {}, user.nickname ?? ''),
       make('button', { textContent: '切换深浅', onclick: switchTheme }),
       make('a', { href: '/board', textContent: '功能面板' }),
       make('button', { textContent: '退出登录', onclick: signOut }),
@@ -150,12 +184,18 @@ class App extends HTMLElement {
     if (task && task !== currentTask()) this.show(task)
   }
 
-  /** Quick chat hands over its conversation, with what is typed there and not sent yet. */
-  continue({ sessionId }) {
+  continue(sessionId) {
     this.switchTo(TASKS.find(({ sid }) => sid === sessionId))
-    const drafts = [this.draft.message, localStorage.getItem('quick-chat-draft')]
-    this.change({ message: drafts.filter(Boolean).join('\n') })
-    localStorage.removeItem('quick-chat-draft')
+    this.takeQuickChatDraft()
+    this.composer.focus()
+  }
+
+  /** Quick chat hands over its conversation, with what is typed there and not sent yet. */
+  takeQuickChatDraft() {
+    const text = localStorage.getItem(QUICK_CHAT_DRAFT)
+    localStorage.removeItem(QUICK_CHAT_DRAFT)
+    if (!text) return
+    this.change(joinDrafts(this.draft, { message: text, attachments: [] }))
     this.composer.focus()
   }
 
@@ -262,7 +302,9 @@ class App extends HTMLElement {
     display.message = { role, content: [{ type: 'text', text }], dizevozoUserAttachments }
     const cards = files.map(({ name, url }) => {
       const label = make('span', { className: 'chat-user-query-attach-card__name' }, name)
-      return make('a', { className: 'chat-user-query-attach-card', href: url }, label)
+      // Shown in place of this page, the file would leave no way back.
+      const link = { className: 'chat-user-query-attach-card', href: url, download: name }
+      return make('a', link, label)
     })
     return make(
       'div',
@@ -272,45 +314,67 @@ class App extends HTMLElement {
     )
   }
 
+  /** Sends what is in the composer, or a captured message, which leaves the composer alone. */
   async handleSendChat(_event, options) {
-    const { message, attachments } = this.draft
-    const text = options.capturedMessage ?? message
-    const sent = options.capturedAttachments ?? attachments
-    if (!text.trim()) return
-    const files = sent.map(({ file, uploadResult }) => {
-      const { name, type } = file
-      return { name, type, url: uploadResult.url }
-    })
+    const { capturedMessage, capturedAttachments = [], onDeliveryStatus, onSendResult } = options
+    const isCaptured = capturedMessage !== undefined
+    const captured = { message: capturedMessage, attachments: capturedAttachments }
+    const draft = isCaptured ? captured : this.draft
+    const { message: text, attachments } = draft
+    if (!text.trim() && !attachments.length) return
     const sid = options.deferredSessionId ?? currentTask().sid
     // At once: what is typed while the message is sent belongs to the next one.
-    if (!options.capturedMessage) this.change({ message: '', attachments: [] })
-    const ok = await sample.writeChat(sid, { text, files, key: options.idempotencyKeyOverride })
-    options.onDeliveryStatus?.(ok ? 'accepted' : 'failed')
-    options.onSendResult?.(ok)
-    if (!ok && !options.capturedMessage)
-      this.change({ message: text + this.draft.message, attachments })
+    if (!isCaptured) this.change({ message: '', attachments: [] })
+    const ok = await Promise.all(attachments.map(one => this.upload(one))).then(
+      files => sample.writeChat(sid, { text, files, key: options.idempotencyKeyOverride }),
+      () => false,
+    )
+    onDeliveryStatus?.(ok ? 'accepted' : 'failed')
+    onSendResult?.(ok)
+    if (!ok && !isCaptured) this.change(joinDrafts(draft, this.draft))
     await this.load()
   }
 
-  /** Puts files and a text into the composer, as when they are dropped there. */
-  async receive(files, { query = '', autoSend }) {
+  takeFiles(event, { files }) {
+    if (!files.length) return // the browser puts a text into the field
+    event.preventDefault()
+    this.receive([...files])
+  }
+
+  /** Takes dropped or pasted files, and a text that comes with them. What is in the composer stays there. */
+  async receive(files, { query: message = '', autoSend } = {}) {
     const attachments = files.map(file => ({
       id: crypto.randomUUID(),
       file,
       uploadState: 'waiting',
     }))
-    this.change({ message: query, attachments })
-    const uploaded = attachments.map(async attachment => {
-      const { name, type } = attachment.file
-      const address = `/sample/files/${attachment.id}/${encodeURIComponent(name)}`
+    const compose = () => this.change(joinDrafts(this.draft, { message, attachments }))
+    if (autoSend)
+      return this.handleSendChat(undefined, {
+        capturedMessage: message,
+        capturedAttachments: attachments,
+        onSendResult: ok => ok || compose(),
+      })
+    compose()
+    for (const attachment of attachments)
+      this.upload(attachment).catch(() => {
+        attachment.uploadState = 'error' // the sending tries again
+      })
+  }
+
+  /** Unless the file has arrived already. Resolves with what a message says of it. */
+  async upload(attachment) {
+    const { id, file } = attachment
+    const { name, type } = file
+    if (!attachment.uploadResult) {
+      const address = `/sample/files/${id}/${encodeURIComponent(name)}`
       const headers = { 'content-type': type || 'application/octet-stream' }
-      const answer = await fetch(address, { method: 'POST', headers, body: attachment.file })
+      const answer = await fetch(address, { method: 'POST', headers, body: file })
       attachment.uploadResult = await answer.json()
       delete attachment.uploadState
-    })
-    if (!autoSend) return
-    await Promise.all(uploaded)
-    await this.handleSendChat(undefined, {})
+      this.keepDrafts()
+    }
+    return { name, type, url: attachment.uploadResult.url }
   }
 }
 
@@ -333,14 +397,8 @@ const isDark = matchMedia('(prefers-color-scheme: dark)').matches
 showTheme(localStorage.getItem('theme') ?? (isDark ? 'dark' : 'light'))
 if (sample.isInClient) {
   const tasks = TASKS.map(({ sid, title }) => ({ title, sessionId: sid, sessionKey: SESSION }))
-  void sample.command('SetFloatingBallContext', sample.ballContext)
+  void sample.command('SetFloatingBallContext', sample.ballContextOf(user))
   void sample.command('UpdateRecentTasks', { tasks, loggedIn: true })
-}
-/** From the tray's menu and from notifications. A click on the tray's icon only brings the window to the front. */
-window.openUrlCallback = link => {
-  if (link.endsWith('/show-window')) return
-  const sessionId = new URL(link).searchParams.get('sessionId')
-  document.querySelector('dizevozo-app').continue({ sessionId })
 }
 // A reload would lose what the user is typing, and the page needs nothing of the core.
 addEventListener('orvodesk-core-ready', event => event.preventDefault())

@@ -1,6 +1,7 @@
 /** A small chat, which goes on in the main window. It takes the picture, the files or the speech that it was opened with. */
 
 const TASK = 'quick-chat'
+const RETRY_MS = 1000
 const entry = window.orvoFloatingEntry
 const [log, draft] = ['log', 'draft'].map(id => document.getElementById(id))
 
@@ -12,10 +13,16 @@ sample.sendOnEnter(draft, async () => {
 })
 if (entry) follow()
 
-/** Ends where there are no chats: without an account. */
 async function follow() {
-  for (let messages = []; ; ) {
-    messages = await sample.readChat(TASK, messages.length)
+  const { uid } = await sample.readUser()
+  if (!uid) return log.append('请先在主窗口登录，再重新打开小窗。')
+  for (let count = ''; ; ) {
+    const messages = await sample.readChat(TASK, count).catch(() => undefined)
+    if (!messages) {
+      await new Promise(again => setTimeout(again, RETRY_MS)) // there is no network
+      continue
+    }
+    count = messages.length
     log.replaceChildren(
       ...messages.map(({ role, text }) =>
         Object.assign(document.createElement('p'), { className: role, textContent: text }),
@@ -40,8 +47,9 @@ if (entry)
       const files = []
 
       button('collapse', '收起', entry.collapse)
-      button('open-main', '在主窗口继续', () => {
-        localStorage.setItem('quick-chat-draft', draft.value)
+      button('open-main', '在主窗口继续', async () => {
+        const { uid } = await sample.readUser()
+        localStorage.setItem(`quick-chat-draft-${uid}`, draft.value)
         draft.value = ''
         return entry.openMain({ sessionId: TASK, sessionKey: 'sample-session' })
       })

@@ -1,5 +1,7 @@
 /** What the scripts of the sample pages share, as the global `sample`. */
 
+const USER_LIMIT_MS = 2000
+
 window.sample = {
   isInClient: 'AppCmd' in window.external,
   askDevice,
@@ -14,9 +16,30 @@ window.sample = {
     })
   },
 
-  async readUserName() {
-    const answer = await fetch('/api/user/info')
-    return (await answer.json()).data.nickname
+  /** Who is signed in. Without an answer, as when there is no network, it is who was the last time. */
+  async readUser() {
+    try {
+      const answer = await fetch('/api/user/info', { signal: AbortSignal.timeout(USER_LIMIT_MS) })
+      if (answer.ok) localStorage.setItem('user', JSON.stringify((await answer.json()).data))
+      else if (answer.status === 401) localStorage.removeItem('user')
+    } catch {
+      // The stored one serves.
+    }
+    return JSON.parse(localStorage.getItem('user') ?? '{}')
+  },
+
+  /**
+   * Calls `show` with the id of the task that quick chat, a pet, a notification or the tray's menu opens here. A new task
+   * has none.
+   */
+  onTaskOpened(show) {
+    addEventListener('orvodesk:floating-open-main', ({ detail }) => show(detail.sessionId))
+    const early = window.__orvoFloatingOpenMainTarget
+    if (early) show(early.sessionId)
+    window.openUrlCallback = link => {
+      const { pathname, searchParams } = new URL(link)
+      if (/\/(new|history)$/.test(pathname)) show(searchParams.get('sessionId'))
+    }
   },
 
   /** A task's messages. With `known`, once there is another number of them, or after a while. */
@@ -29,7 +52,11 @@ window.sample = {
   /** A key names the sending, so that what is sent twice counts once. Returns whether it has arrived. */
   async writeChat(task, { text, files = [], key = crypto.randomUUID() }) {
     const body = JSON.stringify({ key, role: 'user', text, files })
-    return (await fetch(`/sample/chats/${task}`, { method: 'POST', body })).ok
+    const sent = fetch(`/sample/chats/${task}`, { method: 'POST', body })
+    return sent.then(
+      ({ ok }) => ok,
+      () => false, // there is no network
+    )
   },
 
   /** While the work is under way, further calls do nothing, such as the second one of a double click. */

@@ -16,6 +16,7 @@ export const VIDEO_HOST_ACTIONS = [
   'generationStatus',
   'repairRequest',
   'cancelGeneration',
+  'escape',
 ] as const
 
 /** A chat's page asks for the repair of a film that didn't open. */

@@ -167,6 +167,7 @@ function createEditorOpener(options: VideoEditorOptions) {
         assertAlive()
         if (action === 'initialize') return describeSession()
         if (action === 'enabled') return true
+        if (action === 'escape') return hooks.onEscape()
         const answer = requests.request(action, request ?? {})
         return HANDED_OVER.has(action) ? keepStorageDuring(answer) : answer
       },

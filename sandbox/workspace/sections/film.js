@@ -13,6 +13,7 @@ function buildFilm({ element, row, button }) {
   }
   const STATES = { ready: '已打开', error: '打开失败' }
   const views = {}
+  const showState = {}
   const field = Object.assign(document.createElement('input'), {
     id: 'film-path',
     value: SAMPLE,
@@ -24,10 +25,10 @@ function buildFilm({ element, row, button }) {
   addEventListener('resize', () => Object.values(views).forEach(layOut))
   addEventListener('keydown', ({ key }) => key === 'Escape' && close('modal'))
   for (const [place, { label }] of Object.entries(PLACES)) {
-    const showState = row(place, label)
+    showState[place] = row(place, label)
     office.subscribe(({ viewId, state, error }) => {
       if (viewId && viewId === views[place]?.viewId)
-        showState(`${STATES[state]} ${error?.code ?? ''}`.trim())
+        showState[place](`${STATES[state]} ${error?.code ?? ''}`.trim())
     })
     button(`open-${place}`, `在${label}打开`, () => open(place, field.value))
     button(`close-${place}`, `关闭${label}`, () => close(place))
@@ -69,6 +70,7 @@ function buildFilm({ element, row, button }) {
     const view = views[place]
     if (!view) return
     delete views[place]
+    showState[place]('')
     view.frame.remove()
     if (view.viewId) await office.close(view.viewId)
     await orvoDesktopLocalPreview.release(view.resourceId)

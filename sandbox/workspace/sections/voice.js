@@ -6,11 +6,13 @@ sample.section('voice', '桌面语音', async ({ row, button }) => {
   const show = ({ shortcut, registered }) =>
     showShortcut(registered ? shortcut : `${shortcut}（不可用）`)
   const change = async shortcut => show(await sample.command('SetVoiceShortcut', { shortcut }))
-  const { subscribeVoiceShortcutCapture } = window.orvoFloatingBallHost ?? {}
+  const { platform, subscribeVoiceShortcutCapture } = window.orvoFloatingBallHost ?? {}
+  const usual = platform === 'darwin' ? 'Fn' : 'AltLeft'
   let leaseId
 
   button('read', '查看快捷键', async () => show(await sample.command('GetVoiceShortcut')))
   button('combination', '改为 Control+Shift+V', () => change('Control+Shift+V'))
+  button('usual', `改回 ${usual}`, () => change(usual))
   button('acquire', '占用麦克风', async () => {
     const answer = await orvoVoiceCapture.acquire()
     leaseId = answer.leaseId ?? leaseId

@@ -10,7 +10,7 @@ const NOT_HANDLED = -9874
 const handlers = new Map<bigint, bigint>()
 const hotKeyIds = new Map<string, number>()
 
-/** For tests. True when a handler consumed the event. */
+/** For tests and the viewer. True when a handler consumed the event. */
 export function setHotKey(accelerator: string, isDown: boolean): boolean {
   const id = hotKeyIds.get(accelerator) ?? hotKeyIds.size + 1
   hotKeyIds.set(accelerator, id)

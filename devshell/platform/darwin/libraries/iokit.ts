@@ -57,7 +57,7 @@ export function unplugAll() {
   }
 }
 
-/** For tests: on the keyboard that was plugged in last. */
+/** For tests and the viewer: on the keyboard that was plugged in last. */
 export function setKey(key: Key, isDown: boolean) {
   const pointer = [...keyboards.values()].at(-1)!.get(key)!
   const element = objectAt<Element & Record<string, unknown>>(pointer)

@@ -19,7 +19,7 @@ export const hidDevices = new Map<number, number[]>()
 const records = new Map<number, Buffer>()
 let lastRecord = 0
 
-/** For tests. With `isLost` the key changes, but no window hears of it. */
+/** For tests and the viewer. With `isLost` the key changes, but no window hears of it. */
 export function setKey(key: number, isDown: boolean, { isLost = false } = {}) {
   if (isDown) keysDown.add(key)
   else keysDown.delete(key)

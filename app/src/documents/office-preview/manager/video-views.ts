@@ -35,6 +35,11 @@ export function videoHooks(
     ...common,
     taskId,
 
+    /** Only a dialog closes on it, not an editor beside the task. */
+    onEscape() {
+      if (stage.mounted.get(viewId)?.surface === 'preview-modal') common.onEscape()
+    },
+
     onStage(name) {
       const view = stage.mounted.get(viewId)
       if (!view) return

@@ -32,6 +32,8 @@ export interface VideoHost {
   generationStatus?(input: InSession): Promise<VideoSubmission | undefined>
   repairRequest?(input: InSession): Promise<{ filled: boolean; sent: false }>
   cancelGeneration?(input: unknown): Promise<VideoSubmission>
+  /** Escape was pressed, and the editor has no use for it. */
+  escape?(): Promise<void>
 }
 
 declare global {

@@ -19,6 +19,7 @@ import { createSelection } from './selection'
 import type { Workspace } from './session'
 import {
   hasAnnotationCursor,
+  hasUseForEscape,
   isAnnotating,
   isEditingLocked,
   totalFrames,
@@ -173,7 +174,9 @@ export function createPreview(workspace: Workspace) {
     },
 
     'escape-selection': onFrame(() => {
-      if (!workspace.now.suspended && !workspace.now.actionBusy) workspace.clearSelection()
+      if (workspace.now.suspended || workspace.now.actionBusy) return
+      if (!hasUseForEscape(workspace.now)) workspace.host.escape?.()
+      workspace.clearSelection()
     }),
 
     'frame-ready': onFrame(({ frame, ready }) => {

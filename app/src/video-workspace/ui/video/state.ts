@@ -242,6 +242,10 @@ export const isEditingLocked = (now: WorkspaceState) =>
 export const isBusy = (now: WorkspaceState) =>
   now.actionBusy || now.refreshIssue !== undefined || isEditingLocked(now)
 
+/** Whether Escape has something to end in the picture. */
+export const hasUseForEscape = (now: WorkspaceState) =>
+  Boolean(now.drawing || now.region || now.textSettings || now.editingTask)
+
 /** Whether the preview may start selections and drags. */
 export const isAnnotating = (now: WorkspaceState) => !now.drawing && !now.suspended && !isBusy(now)
 

@@ -20,6 +20,7 @@ import { StageBar } from './stage-bar'
 import {
   annotationTasks,
   canSave,
+  hasUseForEscape,
   isBusy,
   isHistoryReadOnly,
   isNoteOpen,
@@ -166,19 +167,18 @@ function useKeys(workspace: Workspace) {
 
 function leave(workspace: Workspace, event: KeyboardEvent) {
   const { cells } = workspace
-  const { drawing, region, textSettings, editingTask } = workspace.now
   if (isPopupOpen() || (event.target as Element).closest?.('dialog')) return
   if (cells.directDrag) {
     event.preventDefault()
     return workspace.cancelDirectDrag()
   }
-  if (!drawing && !region && !textSettings && !editingTask) return
+  if (!hasUseForEscape(workspace.now)) return void workspace.host.escape?.()
   event.preventDefault()
   if (cells.gesture) {
     cells.gesture = undefined
     return workspace.set({ draftRegion: undefined })
   }
-  if (drawing) workspace.set({ selectionMode: 'point' })
+  if (workspace.now.drawing) workspace.set({ selectionMode: 'point' })
   workspace.clearSelection()
 }
 
