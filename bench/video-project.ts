@@ -18,6 +18,8 @@ export default async function ({ compare, load, folder }: Bench) {
   const large = path.join(folder, 'large')
   const files = createProject(large, 500)
   const polled = open(large)
+  const small = path.join(folder, 'small')
+  createProject(small, 10)
   // A file counts as unchanged only when it was read well after it was written.
   await sleep(2100)
   await polled.open('task')
@@ -28,8 +30,6 @@ export default async function ({ compare, load, folder }: Bench) {
     limit: { ratio: 1.5 },
   })
 
-  const small = path.join(folder, 'small')
-  createProject(small, 10)
   const edited = open(small)
   let { revision } = await edited.open('task')
   let round = 0

@@ -187,21 +187,30 @@ function parseInstance(raw: string): VideoSourceInstance | undefined {
 
 // Targets
 
-export function videoNodeTarget(root: Element, node: Element): VideoDomTarget | undefined {
+export function videoNodeTarget(
+  root: Element,
+  node: Element,
+  content = readVideoTextContent(node),
+): VideoDomTarget | undefined {
   if (node === root || !root.contains(node) || node.closest(IGNORED)) return
   const path: number[] = []
-  for (let step = node; step !== root; step = step.parentElement!)
-    path.unshift([...step.parentElement!.children].indexOf(step))
+  for (let step = node; step !== root; step = step.parentElement!) path.unshift(indexOf(step))
   if (path.length > MAX_DEPTH) return
   const tag = node.localName.toLowerCase()
   const name = node.getAttribute('aria-label') ?? node.getAttribute('alt')
-  const text = oneLine(readVideoTextContent(node))
+  const text = oneLine(content)
   return {
     path,
     tag,
     signature: designIdentities.get(node) ?? signatureOf(node, name ?? '', text),
     label: ((name ?? text) || tag).slice(0, 200),
   }
+}
+
+function indexOf(node: Element): number {
+  let index = 0
+  for (let step = node.previousElementSibling; step; step = step.previousElementSibling) index++
+  return index
 }
 
 /** A text by which a node is recognised. Numbers count as "#", so that a counter keeps its signature while it runs. */

@@ -197,14 +197,13 @@ export function VideoService(options: VideoServiceOptions) {
       filmOf(snapshot, last.texts[FILM_FILE]) // throws if the new project file is invalid
       const steps = stepsBetween(snapshot, states)
       if (!steps.length) return
-      const changed = new Set(steps.flatMap(({ files }) => files.map(file => file.path)))
+      const files = changesBetween(snapshot, last)
+      const rest = new Set(steps.flatMap(({ files }) => files.map(file => file.path)))
+      for (const { path } of files) rest.delete(path) // the write itself keeps the old content of what it replaces
       const texts = states.flatMap(state => Object.values(state.texts))
       return {
-        files: changesBetween(snapshot, last),
-        contents: [
-          ...(await oldContents(snapshot, changed)),
-          ...texts.map(text => Buffer.from(text)),
-        ],
+        files,
+        contents: [...(await oldContents(snapshot, rest)), ...texts.map(text => Buffer.from(text))],
         history: addSteps(snapshot.history, steps),
       }
     })

@@ -35,9 +35,12 @@ interface Renderer {
   render(options: object): Promise<void>
 }
 
-/** A preview's content policy comes as a header of each answer. */
+/**
+ * A preview's content policy comes as a header of each answer. Its font is asked for together with the script: the browser
+ * itself would ask only once the script has drawn a text.
+ */
 const HEADS = {
-  preview: '',
+  preview: '<link rel="preload" href="font.ttf" as="font" crossorigin>',
   render: `<meta http-equiv="Content-Security-Policy" content="${EXPORT_POLICY}">`,
 }
 

@@ -32,7 +32,6 @@ export async function readSnapshot(workspace: string): Promise<ProjectSnapshot |
   for (let attempt = 1; attempt <= MAX_ATTEMPTS; attempt++) {
     const mark = markOf(workspace)
     const isOverlapped = () => journalsIn(workspace).length > 0 || markOf(workspace) !== mark
-    if (isOverlapped()) return
     try {
       const snapshot = await readOnce(workspace)
       if (isOverlapped()) return

@@ -8,7 +8,7 @@ import path from 'node:path'
 import { outwaitHolder } from '../../../lib/atomic-file'
 import { isProcessAlive } from '../../../lib/process-alive'
 import { namesInStore, STORE_FOLDER } from '../entry'
-import { hashFile, MAX_SOURCE_BYTES } from './files'
+import { hashFile, hashOf, MAX_SOURCE_BYTES } from './files'
 import { parseForeignJson } from './foreign-json'
 
 const AREAS = ['blobs', 'edits', 'previous', 'publishing', 'outputs', 'notes'] as const
@@ -94,7 +94,7 @@ export async function saveBlob(workspace: string, hash: string, content: Uint8Ar
   const file = path.join(workspace, STORE_FOLDER, 'blobs', hash)
   const size = fs.lstatSync(file, { throwIfNoEntry: false })?.size
   // A project from elsewhere may bring another content under this name, with which nothing could be undone.
-  if (size !== content.length || (await hashFile(file)) !== hash)
+  if (size !== content.length || (await hashFile(file, size)) !== hash)
     await writeWhole(workspace, file, content)
 }
 
@@ -104,8 +104,9 @@ export async function readBlob(
   fits: (file: string) => boolean,
 ): Promise<Buffer> {
   const file = path.join(workspace, STORE_FOLDER, 'blobs', hash)
-  if (!fits(file) || (await hashFile(file)) !== hash) throw new Error(DAMAGED)
-  return fs.promises.readFile(file)
+  const content = fits(file) && (await fs.promises.readFile(file))
+  if (!content || hashOf(content) !== hash) throw new Error(DAMAGED)
+  return content
 }
 
 /**

@@ -23,10 +23,12 @@ export const isSvgText = (node: Element) =>
   node instanceof SVGElement && /^(text|tspan)$/.test(node.localName)
 
 /** Whether words stand directly in the node, not only in nodes inside it. */
-export const hasText = (node: Element) =>
-  [...node.childNodes].some(
-    child => child instanceof HTMLBRElement || (child instanceof Text && child.data.trim() !== ''),
-  )
+export function hasText(node: Element): boolean {
+  for (let child = node.firstChild; child; child = child.nextSibling)
+    if (child instanceof Text ? child.data.trim() !== '' : child instanceof HTMLBRElement)
+      return true
+  return false
+}
 
 /** A selected text stays one when all of it is deleted. */
 export const isText = (node: Element, selected: Element | undefined) =>

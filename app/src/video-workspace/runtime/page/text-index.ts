@@ -58,13 +58,15 @@ function textItems(surface: Element): VideoVisibleText[] {
   const visibilityOf = createVisibility(surface)
   return [...surface.querySelectorAll('*')].flatMap(node => {
     const visibility = hasText(node) || isSvgText(node) ? visibilityOf(node) : 0
-    const target = visibility > 0 ? videoNodeTarget(surface, node) : undefined
+    if (!visibility) return []
+    const text = readVideoTextContent(node)
+    const target = videoNodeTarget(surface, node, text)
     if (!target) return []
     const label = node.getAttribute('data-video-name') ?? target.label
     return {
       target,
       kind: 'text',
-      text: readVideoTextContent(node).slice(0, 2000),
+      text: text.slice(0, 2000),
       label: label.slice(0, 200),
       elementId: videoWritableElementId(surface, node, counts),
       sourceId: videoWritableSourceId(surface, node, counts),
@@ -74,7 +76,7 @@ function textItems(surface: Element): VideoVisibleText[] {
   })
 }
 
-/** How much of a node is seen in the surface: its area there, less as it is transparent. */
+/** How much of a node is seen in the surface: its area there (none with `display: none`), less as it is transparent. */
 function createVisibility(surface: Element) {
   const opacities = new Map<Element, number>([[surface, 1]])
   const all = surface.getBoundingClientRect()
@@ -82,9 +84,8 @@ function createVisibility(surface: Element) {
   function opacityOf(node: Element): number {
     const known = opacities.get(node)
     if (known !== undefined) return known
-    const { display, visibility, opacity } = getComputedStyle(node)
-    const isShown = display !== 'none' && visibility !== 'hidden'
-    const total = isShown ? Number(opacity) * opacityOf(node.parentElement!) : 0
+    const { visibility, opacity } = getComputedStyle(node)
+    const total = visibility === 'hidden' ? 0 : Number(opacity) * opacityOf(node.parentElement!)
     opacities.set(node, total)
     return total
   }
