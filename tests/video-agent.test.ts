@@ -108,7 +108,7 @@ test(
       `/Agent 已停止处理/.test(document.querySelector('.video-banner')?.textContent)`,
     )
     await editor.isLocked(false)
-    expect(await editor.text('[data-video-pending-count]')).toBe('1')
+    await editor.waitFor(`document.querySelector('[data-video-pending-count]').textContent === '1'`)
   },
   LIMIT_MS,
 )

@@ -7,7 +7,7 @@ import { Button, VideoTextArea } from '../design-system'
 import { useUiText } from '../lib/ui-text'
 import { isReadingContents } from './contents'
 import type { Workspace } from './session'
-import { isBusy, type VideoTask, type WorkspaceState } from './state'
+import { isBusy, isTextSelected, type VideoTask, type WorkspaceState } from './state'
 import { whyNotText } from './text-controls'
 
 const MARGIN = 12
@@ -30,7 +30,7 @@ export function ContentList({ workspace, now }: { workspace: Workspace; now: Wor
   return (
     <div className="video-contents" ref={listRef} aria-busy={isReading}>
       {now.contents.map(entry => {
-        const isSelected = entry.id === selectedId && now.target !== undefined && now.quickText
+        const isSelected = entry.id === selectedId && isTextSelected(now)
         return (
           <Entry
             key={entry.id}
@@ -93,7 +93,8 @@ function textOf(entry: VideoTextEntry, { typedContents, queue, state }: Workspac
   return typedContents[entry.id] ?? edit?.patch.text ?? entry.text
 }
 
-function restrictionOf({ writeCapabilities }: WorkspaceState) {
+function restrictionOf({ selection }: WorkspaceState) {
+  const { writeCapabilities } = selection!
   if (!writeCapabilities || writeCapabilities.fields.text) return
   return whyNotText(writeCapabilities.fieldReasons, writeCapabilities.reason)
 }

@@ -12,9 +12,18 @@ import {
   selectedVideoTextContent,
   type VideoTextEntry,
 } from '../../shared/videoTextIndex'
-import { isEmpty, listNames, quoted, without } from './local-edits'
-import type { Workspace } from './session'
-import { isBusy, type Region, totalFrames, type VideoTask, type WorkspaceState } from './state'
+import { isEmpty, isLocalTask, listNames, quoted, without, wordsOf } from './local-edits'
+import type { Using } from './session'
+import {
+  isBusy,
+  isTextOpen,
+  isTextSelected,
+  type LocalTask,
+  type Region,
+  totalFrames,
+  type VideoTask,
+  type WorkspaceState,
+} from './state'
 import { whyNotText } from './text-controls'
 
 const SILENCE_MS = 15_000
@@ -34,8 +43,18 @@ const isNewest = ({ contentsRevision, state }: WorkspaceState) =>
 export const isReadingContents = (now: WorkspaceState) =>
   now.contentsLoading || (!now.contentsFailure && !isNewest(now))
 
-export function createContents(workspace: Workspace) {
-  const { cells, elements } = workspace
+export function createContents(
+  workspace: Using<
+    | 'showFrame'
+    | 'clearSelection'
+    | 'leaveSelection'
+    | 'selectNote'
+    | 'typedInput'
+    | 'openText'
+    | 'text'
+  >,
+) {
+  const { elements } = workspace
   let request: { id: string; revision: string; updatedAt: number } | undefined
   /** Chosen while the list was being read, or while typed words waited for another text. Selected after that. */
   let nextChoice: string | undefined
@@ -121,8 +140,8 @@ export function createContents(workspace: Workspace) {
 
   function chooseTextContent(entry: VideoTextEntry) {
     const { now } = workspace
-    if (now.quickText && selectedContentId() === entry.id && now.target) return
-    if (cells.contentSelection?.entryId === entry.id) return
+    if (isTextSelected(now) && selectedContentId() === entry.id) return
+    if (now.sought?.entryId === entry.id) return
     if (isTakingText() || !isNewest(now)) nextChoice = entry.id
     else select(entry, true)
   }
@@ -132,14 +151,9 @@ export function createContents(workspace: Workspace) {
     workspace.batch(() => {
       workspace.clearSelection()
       if (isPanelWanted) workspace.set({ textSettings: true, contentsOpen: true })
-      // While the user can draw on the picture, it selects nothing.
-      workspace.set({ activeContentId: entryId, drawing: false })
-      cells.contentSelection = {
-        id: crypto.randomUUID(),
-        entryId,
-        frame,
-        target,
-      }
+      const id = crypto.randomUUID()
+      const question = { type: 'select-target', target, frame, requestId: id } as const
+      workspace.set({ sought: { id, frame, question, entryId } })
       workspace.showFrame(frame)
     })
   }
@@ -147,18 +161,19 @@ export function createContents(workspace: Workspace) {
   /** The entry of the text that is selected in the picture, else the one that was chosen last. */
   function selectedContentId(): string | undefined {
     const { now } = workspace
-    const { quickText, target, writeTarget, state, contents, frame, designInitial } = now
+    const { selection, sought, state, contents, frame } = now
+    const { target, writeTarget, initial } = selection ?? {}
     const found =
-      quickText && target && writeTarget && state && isNewest(now)
+      isTextOpen(now) && state && isNewest(now)
         ? selectedVideoTextContent(contents, {
-            ...writeTarget,
+            ...writeTarget!,
             frame,
-            target,
-            originalText: designInitial.text,
-            text: workspace.openText()?.localEdit.patch.text ?? designInitial.text,
+            target: target!,
+            originalText: initial!.text,
+            text: workspace.openText()?.localEdit.patch.text ?? initial!.text,
           })
         : undefined
-    return found?.id ?? now.activeContentId
+    return found?.id ?? sought?.entryId ?? selection?.entryId
   }
 
   const forgetTyped = (entryId: string) =>
@@ -166,32 +181,32 @@ export function createContents(workspace: Workspace) {
 
   /** Whether a text for which the user has typed words is being selected, or inspected by the host. */
   function isTakingText(): boolean {
-    const { typedContents, target, writeCapabilities, writeCapabilityError } = workspace.now
-    const asked = cells.contentSelection?.entryId
-    if (asked !== undefined) return asked in typedContents
-    const isInspected = !target || writeCapabilities || writeCapabilityError
+    const { typedContents, selection, sought } = workspace.now
+    if (sought?.entryId !== undefined) return sought.entryId in typedContents
+    const isInspected =
+      !selection?.target || selection.writeCapabilities || selection.writeCapabilityError
     return !isInspected && (selectedContentId() ?? '') in typedContents
   }
 
   /** Writes typed words into their text once it is selected, and then has the next such text selected. */
   function takeTypedTexts() {
     const { now } = workspace
-    const { typedContents, activeContentId, region, writeCapabilities } = now
+    const { typedContents, selection } = now
     if (isEmpty(typedContents) && !nextChoice) return
     if (isBusy(now) || now.suspended || !isNewest(now)) return
     const isListOpen = now.textSettings && now.contentsOpen
     const id = selectedContentId() ?? ''
-    if (id in typedContents && writeCapabilities) {
-      const { fields, fieldReasons, reason } = writeCapabilities
+    if (id in typedContents && selection?.writeCapabilities) {
+      const { fields, fieldReasons, reason } = selection.writeCapabilities
       if (fields.text && workspace.text.isReady()) workspace.text.change('text', typedContents[id]!)
       else workspace.set({ notice: whyNotText(fieldReasons, reason) })
       forgetTyped(id)
       // The user has left the list while the words were waiting.
-      if (activeContentId === id && !now.textSettings) workspace.clearSelection()
+      if (selection.entryId === id && !now.textSettings) workspace.clearSelection()
       return
     }
-    if (now.writeCapabilityError) missed.add(id)
-    if (isTakingText() || (region && !isListOpen)) return
+    if (selection?.writeCapabilityError) missed.add(id)
+    if (isTakingText() || now.sought?.task || (selection && !isListOpen)) return
     const waiting = now.contents.find(entry => entry.id in typedContents && !missed.has(entry.id))
     if (waiting) return select(waiting, isListOpen)
     const entry = now.contents.find(({ id }) => id === nextChoice)
@@ -203,35 +218,30 @@ export function createContents(workspace: Workspace) {
     const point = workspace.now.previews[task.draftId]?.point
     workspace.set({ queueOpen: false, contentsOpen: false })
     workspace.clearSelection()
-    workspace.set({
-      drawing: false,
-      selectionMode: 'point',
-      includeScreenshot: false,
-      annotationPoint: point,
-      playing: false,
-    })
+    workspace.set({ selectionMode: 'point', playing: false })
     const last = Math.max(1, totalFrames(workspace.now.state?.project)) - 1
     const frame = Math.min(task.frame, last)
-    if (task.localEdit) {
-      if (isEdit) workspace.set({ editingTask: task })
+    if (isLocalTask(task)) {
       const id = crypto.randomUUID()
-      cells.locateRequest = { id, task: { ...task, frame }, edit: isEdit, field }
+      const placed = { ...task, frame }
+      const question = questionOf(placed, id)
+      workspace.set({ sought: { id, frame, question, task: placed, isEdit, field } })
       return workspace.showFrame(frame)
     }
     if (task.legacyMigration && task.revision !== workspace.now.state?.revision)
       workspace.set({ error: '迁移清单将按当前工程重新读取，请确认后保存要求' })
     const region = task.legacyMigration ? WHOLE : (task.region ?? around(point))
-    const typed = task.legacyMigration ? undefined : workspace.openTypedInput(task.draftId)
+    const noteKey = task.legacyMigration ? undefined : task.draftId
+    const typed = noteKey && workspace.typedInput(noteKey)
     workspace.showFrame(task.legacyMigration ? 0 : frame)
-    workspace.set({
-      editingTask: task,
+    workspace.selectNote({
       region,
       wholeRegion: region,
+      point,
+      noteKey,
       note: typed ?? task.replacement ?? task.note,
-      before: task.before ?? '',
-      textMode: task.kind === 'replace-text',
-      quickText: false,
-      includeScreenshot: task.includeScreenshot === true,
+      editingTask: task,
+      includeScreenshot: task.includeScreenshot,
     })
   }
 
@@ -244,8 +254,8 @@ export function createContents(workspace: Workspace) {
 
     /** Typing into an entry of the list changes its text, or waits until that is selected. */
     typeContent(entry: VideoTextEntry, text: string) {
-      const { quickText, target, writeCapabilities } = workspace.now
-      const isSelected = quickText && target && selectedContentId() === entry.id
+      const { writeCapabilities } = workspace.now.selection ?? {}
+      const isSelected = isTextSelected(workspace.now) && selectedContentId() === entry.id
       if (isSelected && writeCapabilities) {
         if (writeCapabilities.fields.text) workspace.text.change('text', text)
         return
@@ -271,13 +281,12 @@ export function createContents(workspace: Workspace) {
 
     /** For when the preview doesn't find the chosen text: what was typed for it is dropped, and the user is told. */
     loseContentSelection() {
-      const entryId = cells.contentSelection?.entryId ?? ''
+      const entryId = workspace.now.sought?.entryId ?? ''
       const wasTyped = entryId in workspace.now.typedContents
-      cells.contentSelection = undefined
+      workspace.leaveSelection()
       forgetTyped(entryId)
       if (!workspace.now.textSettings) workspace.clearSelection()
       workspace.set({
-        activeContentId: undefined,
         notice: wasTyped
           ? '画面中找不到这段文字，输入的内容没有保存，请重新选择'
           : '画面中找不到这段文字，请重新选择',
@@ -297,8 +306,6 @@ export function createContents(workspace: Workspace) {
         () => {
           nextChoice = undefined
           missed.clear()
-          cells.contentSelection = undefined
-          workspace.set({ activeContentId: undefined })
           if (!isInUse(workspace.now)) workspace.set({ contents: [] })
         },
       )
@@ -306,10 +313,10 @@ export function createContents(workspace: Workspace) {
         now => [
           now.typedContents,
           now.contents,
-          now.activeContentId,
-          now.region,
-          now.writeCapabilities,
-          now.writeCapabilityError,
+          now.sought?.id,
+          now.selection?.region,
+          now.selection?.writeCapabilities,
+          now.selection?.writeCapabilityError,
           isBusy(now),
         ],
         takeTypedTexts,
@@ -349,6 +356,18 @@ function withKnownIds(entries: VideoTextEntry[], before: VideoTextEntry[]): Vide
 }
 
 const WHOLE: Region = { x: 0, y: 0, width: 1, height: 1 }
+
+/** What the preview is asked, so that it selects the text of a change. */
+function questionOf(
+  { frame, target, elementId, localEdit }: LocalTask,
+  requestId: string,
+): VideoPreviewRequest | undefined {
+  const { writeTarget, isOnlyText } = localEdit
+  const texts = wordsOf(localEdit)
+  if (target)
+    return { type: 'select-target', target, frame, requestId, writeTarget, texts, isOnlyText }
+  return elementId === undefined ? undefined : { type: 'select-element', elementId, requestId }
+}
 
 /** A note without a region still needs a place for its panel. */
 const around = ({ x, y } = { x: 0.5, y: 0.5 }): Region => ({

@@ -2,16 +2,16 @@
  * Dragging a text on the canvas: the preview follows the pointer, the page records the new place in the text's draft.
  * Selection, capabilities and text editor arrive in any order, some after the release; each tries to finish the drag.
  */
-import type { VideoElementRecord, VideoWriteCapabilities } from '../../shared/videoEdit'
+import type { VideoWriteCapabilities } from '../../shared/videoEdit'
 import { localVideoMove } from '../../shared/videoMoveGeometry'
 import type { VideoPreviewReport } from '../../shared/videoPreviewMessages'
 import { localEditIdentity } from './local-edits'
-import type { DirectDrag, Workspace } from './session'
+import type { DirectDrag, Using } from './session'
 import { isEditingLocked, type Region, type VideoAnnotationPoint } from './state'
 
 const USE_NOTES = '此内容请使用批注修改'
 
-export function createDirectDrag(workspace: Workspace) {
+export function createDirectDrag(workspace: Using<'post' | 'changeSelection' | 'text'>) {
   const { cells, elements } = workspace
 
   function take({ phase, requestId, point }: VideoPreviewReport<'text-drag'>) {
@@ -58,38 +58,43 @@ export function createDirectDrag(workspace: Workspace) {
 
   function update() {
     const drag = cells.directDrag
-    if (drag?.isReady && !drag.renderedTranslate) {
+    const { selection } = drag ?? {}
+    if (drag?.isReady && !selection?.renderedTranslate) {
       // The text's place isn't given in pixels, so the movement can't be added to it.
       cancel()
       return workspace.set({ error: '此位移动画请使用批注修改' })
     }
-    const moved = drag?.isReady && drag.moveBasis && displacement(drag)
+    const moved = drag?.isReady && selection?.moveBasis && displacement(drag)
     if (!moved) return
     const { dx, dy, project } = moved
-    workspace.post({ type: 'transform-preview', target: drag.target, dx, dy })
-    const shift = (region: Region | undefined) =>
-      region && { ...region, x: region.x + dx / project.width, y: region.y + dy / project.height }
-    workspace.set({ region: shift(drag.region), wholeRegion: shift(drag.wholeRegion) })
+    const { target, region, wholeRegion } = selection
+    workspace.post({ type: 'transform-preview', target, dx, dy })
+    const shift = (box: Region) => ({
+      ...box,
+      x: box.x + dx / project.width,
+      y: box.y + dy / project.height,
+    })
+    workspace.changeSelection({ region: shift(region), wholeRegion: shift(wholeRegion) })
   }
 
   function finish() {
     const drag = cells.directDrag
-    const { writeTarget, state } = workspace.now
-    if (!drag?.isReleased || !drag.isReady || !drag.moveBasis || !drag.renderedTranslate) return
+    const { selection, state } = workspace.now
+    const { moveBasis, renderedTranslate, writeTarget } = drag?.selection ?? {}
+    if (!drag?.isReleased || !drag.isReady || !moveBasis || !renderedTranslate) return
     const moved = displacement(drag)
     if (!moved) return
     const isEditorOpen =
       workspace.text.isReady() &&
-      writeTarget &&
-      localEditIdentity(writeTarget) === localEditIdentity(drag.writeTarget!)
+      localEditIdentity(selection!.writeTarget!) === localEditIdentity(writeTarget!)
     if (!isEditorOpen) return
     if (isEditingLocked(workspace.now) || state?.revision !== drag.revision) return cancel()
     drop()
     const { dx, dy } = moved
     if (Math.abs(dx) + Math.abs(dy) < 1) return
-    const local = localVideoMove(drag.moveBasis, dx, dy)
-    const x = round(drag.renderedTranslate.x + local.dx)
-    const y = round(drag.renderedTranslate.y + local.dy)
+    const local = localVideoMove(moveBasis, dx, dy)
+    const x = round(renderedTranslate.x + local.dx)
+    const y = round(renderedTranslate.y + local.dy)
     if (workspace.text.can('translate')) workspace.text.change('translate', `${x}px ${y}px`)
   }
 
@@ -104,10 +109,9 @@ export function createDirectDrag(workspace: Workspace) {
     drop()
     workspace.post({ type: 'clear-design-preview' })
     workspace.post({ type: 'cancel-text-drag' })
-    const { element, region, wholeRegion } = drag
-    if (element && workspace.now.selected === element.id)
-      workspace.set({ patch: { ...workspace.now.patch, x: element.x, y: element.y } })
-    if (region) workspace.set({ region, wholeRegion })
+    if (!drag.selection) return
+    const { region, wholeRegion } = drag.selection
+    workspace.changeSelection({ region, wholeRegion })
   }
 
   function refuse(error: string) {
@@ -121,24 +125,16 @@ export function createDirectDrag(workspace: Workspace) {
     finishDirectDrag: finish,
 
     /** To be called when the preview has reported the selection of the dragged text. */
-    takeDraggedSelection(element: VideoElementRecord | undefined) {
+    takeDraggedSelection() {
       const drag = cells.directDrag!
-      const { now } = workspace
-      const { target, writeTarget, moveBasis, renderedTranslate, region, wholeRegion } = now
-      const isOverridden = Boolean(now.state?.legacyTransforms)
+      const { state, selection } = workspace.now
+      const { element, writeTarget, moveBasis } = selection!
+      const isOverridden = Boolean(state?.legacyTransforms)
       if (isOverridden) return refuse('工程含旧设计覆盖，请先处理旧修改')
       if (!writeTarget) return refuse('此内容无法直接移动，请使用批注修改')
       if (element && !moveBasis) return refuse(USE_NOTES)
-      Object.assign(drag, {
-        target,
-        element: element && { id: element.id, x: element.x, y: element.y },
-        writeTarget,
-        moveBasis,
-        renderedTranslate,
-        region,
-        wholeRegion,
-        isReady: element !== undefined,
-      })
+      drag.selection = selection
+      drag.isReady = element !== undefined
       requestAnimationFrame(() => {
         if (cells.directDrag !== drag) return
         update()
@@ -149,7 +145,7 @@ export function createDirectDrag(workspace: Workspace) {
     takeDragCapabilities(requestId: unknown, capabilities: VideoWriteCapabilities) {
       const drag = cells.directDrag
       if (!drag || drag.requestId !== requestId) return
-      if (!capabilities.typography.translate || !drag.moveBasis) {
+      if (!capabilities.typography.translate || !drag.selection?.moveBasis) {
         cancel()
         const { fieldReasons, reason } = capabilities
         return workspace.set({ error: fieldReasons?.move ?? reason ?? USE_NOTES })
@@ -164,7 +160,10 @@ export function createDirectDrag(workspace: Workspace) {
     },
 
     watchDirectDrag() {
-      workspace.effect(now => [now.writeTarget, now.writeCapabilities, now.draggingText], finish)
+      workspace.effect(
+        now => [now.selection?.writeTarget, now.selection?.writeCapabilities, now.draggingText],
+        finish,
+      )
     },
   }
 }

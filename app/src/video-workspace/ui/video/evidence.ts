@@ -4,7 +4,7 @@ import type { VideoDesign } from '../../shared/videoEdit'
 import { toDesign } from './local-edit-commands'
 import { isLocalTask } from './local-edits'
 import { readAnnotationPoint } from './region'
-import type { Workspace } from './session'
+import type { Context } from './session'
 import {
   annotationTasks,
   isNoteOpen,
@@ -28,7 +28,7 @@ const NO_PICTURE = '画面预览暂不可用'
 
 type Previews = Record<string, VideoAnnotationPreview>
 
-export function createEvidence(workspace: Workspace) {
+export function createEvidence(workspace: Context) {
   const { sessionId, requests } = workspace
   const key = `video-annotation-previews:${sessionId}`
   const images = new Map<string, Promise<string>>()

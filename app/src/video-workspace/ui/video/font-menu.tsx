@@ -17,7 +17,7 @@ export function currentFontLabel(family: string): string {
 
 export interface FontMenuProps {
   family: string
-  availability: Record<string, boolean>
+  availability?: Record<string, boolean>
   /** A warning about the present font. */
   notice?: string
   trigger: ReactElement
@@ -100,8 +100,10 @@ export function FontMenu({ family, availability, notice, trigger, onChange }: Fo
               tabIndex={-1}
               aria-selected={isCurrent(option)}
               selected={isCurrent(option)}
-              disabled={availability[option] === false}
-              title={availability[option] === false ? text('字体不可用：{0}', [label]) : undefined}
+              disabled={availability?.[option] === false}
+              title={
+                availability?.[option] === false ? text('字体不可用：{0}', [label]) : undefined
+              }
               data-video-panel-trigger="text-menu"
               onClick={() => choose(option)}
             >

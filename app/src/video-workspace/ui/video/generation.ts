@@ -12,7 +12,7 @@ import {
 import { videoFailureMessage } from './failures'
 import { toDesign } from './local-edit-commands'
 import { isLocalTask, isUncommitted } from './local-edits'
-import type { Workspace } from './session'
+import type { Using } from './session'
 import { annotationTasks, canSave, NOT_SAVABLE, type VideoTask } from './state'
 import { knownOr } from './store'
 import { taskNumbers } from './task-numbers'
@@ -33,7 +33,17 @@ const TO_BE_CHECKED = '，请核对画面后再提交修改'
 const RENDER_INTERRUPTED = '上次生成已中断，修改内容已保留，可重新生成'
 const FILM_HAS_CHANGED = `视频已有变化${TO_BE_CHECKED}`
 
-export function createGeneration(workspace: Workspace) {
+export function createGeneration(
+  workspace: Using<
+    | 'action'
+    | 'runAlone'
+    | 'post'
+    | 'clearSelection'
+    | 'typedTextsTaken'
+    | 'storeQueue'
+    | 'commitLocalText'
+  >,
+) {
   const { cells, sessionId, host, requests } = workspace
   const unconfirmed = createUnconfirmedBatch(sessionId)
   /** The batch that an earlier editor has left. One stored later may be another view's, which is sending it now. */

@@ -6,8 +6,8 @@
 import { withTimeLimit } from '../../../lib/time-limit'
 import type { VideoWriteTarget } from '../../shared/videoEdit'
 import { isEmpty, localEditIdentity } from './local-edits'
-import type { InlineReport, Workspace } from './session'
-import { isBusy, type WorkspaceState } from './state'
+import type { InlineReport, Using } from './session'
+import { isBusy, isTextOpen, type WorkspaceState } from './state'
 import { whyNotText } from './text-controls'
 
 const LONGEST_TEXT = 2000
@@ -16,10 +16,10 @@ const TOLD_MS = 3000
 
 /** Undefined until the host has said what may be changed. */
 function mayType(now: WorkspaceState): boolean | undefined {
-  const { quickText, target, writeTarget, writeCapabilities, writeCapabilityError } = now
-  const isText = quickText && target && writeTarget && !writeCapabilityError
+  const { selection } = now
+  const isText = isTextOpen(now) && !selection!.writeCapabilityError
   if (!isText || isBusy(now) || now.suspended) return false
-  return writeCapabilities?.fields.text
+  return selection!.writeCapabilities?.fields.text
 }
 
 /**
@@ -42,9 +42,21 @@ export function followsFromInput(before: string, after: string, input: string): 
 
 /** Whether the picture has to wait until the editor allows or refuses typing. */
 export const isAnswerDue = (now: WorkspaceState) =>
-  now.inlineText !== undefined && mayType(now) === undefined
+  now.selection?.inlineText !== undefined && mayType(now) === undefined
 
-export function createInlineText(workspace: Workspace) {
+export function createInlineText(
+  workspace: Using<
+    | 'showTextSettings'
+    | 'post'
+    | 'changeSelection'
+    | 'hasActed'
+    | 'hasPutIn'
+    | 'mayBeTyping'
+    | 'keepUndone'
+    | 'text'
+    | 'contentTextsTaken'
+  >,
+) {
   /** The newest edit and its text. Its last words may arrive after the editor has ended it. */
   let newest: { id: string; writeTarget?: VideoWriteTarget; wordings: string[] } | undefined
   /** Who waits for the picture's last words, by request. */
@@ -53,7 +65,7 @@ export function createInlineText(workspace: Workspace) {
 
   /** Whether there may be words that the list doesn't have yet. */
   const isUntold = () =>
-    workspace.now.inlineText !== undefined ||
+    workspace.now.selection?.inlineText !== undefined ||
     !isEmpty(workspace.now.typedContents) ||
     workspace.mayBeTyping()
 
@@ -100,7 +112,7 @@ export function createInlineText(workspace: Workspace) {
 
     takeInlineMessage({ type, requestId, frame, text, history }: InlineReport) {
       const { now } = workspace
-      if (newest?.id !== requestId || newest?.writeTarget !== now.writeTarget) return
+      if (newest?.id !== requestId || newest?.writeTarget !== now.selection?.writeTarget) return
       const direction = history === 'undo' || history === 'redo' ? history : undefined
       if (type === 'inline-text') {
         if (typeof text !== 'string' || text.length > LONGEST_TEXT) return
@@ -116,7 +128,7 @@ export function createInlineText(workspace: Workspace) {
         if (workspace.text.shown('text') !== text)
           workspace.text.change('text', text as string, false)
       } else {
-        workspace.set({ inlineText: undefined })
+        workspace.changeSelection({ inlineText: undefined })
         if (type === 'inline-end') workspace.text.preview()
         else workspace.showTextSettings(true)
       }
@@ -124,23 +136,24 @@ export function createInlineText(workspace: Workspace) {
 
     watchInlineText() {
       workspace.effect(
-        now => [now.inlineText, mayType(now)],
+        now => [now.selection?.inlineText, mayType(now)],
         () => {
           const { now } = workspace
-          const { inlineText: requestId, target, frame, writeCapabilities } = now
+          const { frame, selection } = now
+          const { inlineText: requestId, target, writeCapabilities } = selection ?? {}
           const isAllowed = mayType(now)
           if (requestId === undefined || isAllowed === undefined) return
           if (isAllowed) return workspace.post({ type: 'inline-start', target, frame, requestId })
-          workspace.set({ inlineText: undefined })
+          workspace.changeSelection({ inlineText: undefined })
           if (!writeCapabilities || writeCapabilities.fields.text) return
           const { fieldReasons, reason } = writeCapabilities
           workspace.set({ notice: whyNotText(fieldReasons, reason) })
         },
       )
       workspace.effect(
-        now => [now.inlineText],
+        now => [now.selection?.inlineText],
         () => {
-          const { inlineText: requestId, writeTarget } = workspace.now
+          const { inlineText: requestId, writeTarget } = workspace.now.selection ?? {}
           if (requestId === undefined) return
           const isSame =
             newest?.writeTarget &&

@@ -15,7 +15,6 @@ import {
   isLocalTask,
   isSameText,
   isUncommitted,
-  type LocalTask,
   listNames,
   localEditCommitPatch,
   localEditIdentity,
@@ -26,10 +25,11 @@ import {
 } from './local-edits'
 import { MOST_TASKS, QUEUE_FULL } from './queue'
 import { cutToCanvas } from './region'
-import type { SelectedText, Workspace } from './session'
+import type { SelectedText, Using } from './session'
 import {
   isEditingLocked,
   isTextOpen,
+  type LocalTask,
   scenesWithStarts,
   type VideoTask,
   type WorkspaceState,
@@ -48,7 +48,20 @@ export const toDesign = (
   original: { ...task.localEdit.initial, ...task.localEdit.committedPatch },
 })
 
-export function createLocalEditCommands(workspace: Workspace) {
+export function createLocalEditCommands(
+  workspace: Using<
+    | 'notifyReadOnly'
+    | 'refresh'
+    | 'action'
+    | 'post'
+    | 'clearSelection'
+    | 'storeQueue'
+    | 'followWrite'
+    | 'addTextStep'
+    | 'stepsToWrite'
+    | 'text'
+  >,
+) {
   const { sessionId, requests } = workspace
   /** Remembered, since the text editor asks for the open text's record with every value that it shows. */
   let lastOpen: { now?: WorkspaceState; task?: LocalTask } = {}
@@ -58,7 +71,8 @@ export function createLocalEditCommands(workspace: Workspace) {
 
   function openText(): LocalTask | undefined {
     const { now } = workspace
-    const { state, writeTarget } = now
+    const { state, selection } = now
+    const writeTarget = selection?.writeTarget
     if (lastOpen.now !== now)
       lastOpen = { now, task: writeTarget && state && findRecord(state.revision, writeTarget) }
     return lastOpen.task
@@ -111,11 +125,12 @@ export function createLocalEditCommands(workspace: Workspace) {
   /** Changes the open text. `draft` holds all its differences from the project. */
   function changeOpenText(draft: VideoDesignPatch) {
     const { now } = workspace
-    const { state, writeTarget, target } = now
-    if (isEditingLocked(now) || !state || !writeTarget || !target) return
+    const { state, selection } = now
+    if (isEditingLocked(now) || !state || !selection?.writeTarget || !selection.target) return
+    const { writeTarget, target, wholeRegion, context, isOnlyText } = selection
     const known = openText()
-    const initial = known?.localEdit.initial ?? now.designInitial
-    const region = known?.region ?? cutToCanvas(now.wholeRegion ?? now.region!)
+    const initial = known?.localEdit.initial ?? selection.initial!
+    const region = known?.region ?? cutToCanvas(wholeRegion)
     const task: LocalTask = {
       ...known,
       sessionId,
@@ -125,7 +140,7 @@ export function createLocalEditCommands(workspace: Workspace) {
       ...(writeTarget.elementId && { elementId: writeTarget.elementId }),
       target,
       ...(region && { region }),
-      ...now.selectionContext,
+      ...context,
       draftId: known?.draftId ?? crypto.randomUUID(),
       kind: 'instruction',
       note: '文字与样式修改',
@@ -133,7 +148,7 @@ export function createLocalEditCommands(workspace: Workspace) {
         writeTarget,
         initial,
         patch: {},
-        isOnlyText: now.isOnlyText,
+        isOnlyText,
         ...spanOf(state, writeTarget),
       },
     }
@@ -233,6 +248,35 @@ export function createLocalEditCommands(workspace: Workspace) {
     workspace.storeQueue(workspace.now.queue.filter(({ draftId }) => draftId !== task.draftId))
   }
 
+  /**
+   * Moves a record of an older revision to the text as it is now. What a newer record of that text says otherwise is
+   * replaced, which can be undone. Returns the record, unless no change is left.
+   */
+  function rebindLocalEdit(task: VideoTask, selected: SelectedText): VideoTask | undefined {
+    const { queue, state } = workspace.now
+    const { writeTarget, target, region, isOnlyText } = selected
+    const edit = task.localEdit!
+    const known = findRecord(state!.revision, writeTarget)?.localEdit
+    const { initial } = known ?? selected
+    const original = initial as Record<string, unknown>
+    const changes = Object.entries({ ...known?.patch, ...edit.patch })
+    const patch: VideoDesignPatch = Object.fromEntries(
+      changes.filter(([key, value]) => value !== original[key]),
+    )
+    const own = { ...unwritten(edit), writeTarget, initial, isOnlyText }
+    const localEdit = { ...(known ?? own), patch }
+    const bound = { ...task, revision: state!.revision, target, region, localEdit }
+    const isLeft = !isEmpty(patch) || known?.applied === true
+    const others = queue.filter(({ localEdit }) => !known || localEdit !== known)
+    const next = others.flatMap(other => {
+      if (other.draftId !== task.draftId) return other
+      return isLeft ? bound : []
+    })
+    workspace.storeQueue(next, NOT_STORED)
+    if (known) workspace.addTextStep(bound, known.patch, patch)
+    return isLeft ? bound : undefined
+  }
+
   function postLocalDesigns() {
     const { state, queue } = workspace.now
     if (!state) return
@@ -251,17 +295,18 @@ export function createLocalEditCommands(workspace: Workspace) {
   return {
     openText,
     isChangeOf,
-    findText: ({ revision, localEdit }: LocalTask) => findRecord(revision, localEdit.writeTarget),
+    findText: findRecord,
     putText,
     changeText,
     changeOpenText,
     commitLocalText,
     followUnheardWrite,
+    rebindLocalEdit,
     postLocalDesigns,
 
     /** Whether a new version of the preview would drop what is typed in the picture, or changes of the open text. */
     hasDirectInput(): boolean {
-      if (workspace.now.inlineText !== undefined) return true
+      if (workspace.now.selection?.inlineText !== undefined) return true
       if (!isTextOpen(workspace.now)) return false
       const edit = openText()?.localEdit
       return (edit !== undefined && isUncommitted(edit)) || !workspace.text.isValid()
@@ -281,35 +326,6 @@ export function createLocalEditCommands(workspace: Workspace) {
       })
     },
 
-    /**
-     * Moves a record of an older revision to the text as it is now. What a newer record of that text says otherwise is
-     * replaced, which can be undone. Returns the record, unless no change is left.
-     */
-    rebindLocalEdit(task: VideoTask, selected: SelectedText): VideoTask | undefined {
-      const { queue, state } = workspace.now
-      const { writeTarget, target, region, isOnlyText } = selected
-      const edit = task.localEdit!
-      const known = findRecord(state!.revision, writeTarget)?.localEdit
-      const { initial } = known ?? selected
-      const original = initial as Record<string, unknown>
-      const changes = Object.entries({ ...known?.patch, ...edit.patch })
-      const patch: VideoDesignPatch = Object.fromEntries(
-        changes.filter(([key, value]) => value !== original[key]),
-      )
-      const own = { ...unwritten(edit), writeTarget, initial, isOnlyText }
-      const localEdit = { ...(known ?? own), patch }
-      const bound = { ...task, revision: state!.revision, target, region, localEdit }
-      const isLeft = !isEmpty(patch) || known?.applied === true
-      const others = queue.filter(({ localEdit }) => !known || localEdit !== known)
-      const next = others.flatMap(other => {
-        if (other.draftId !== task.draftId) return other
-        return isLeft ? bound : []
-      })
-      workspace.storeQueue(next, NOT_STORED)
-      if (known) workspace.addTextStep(bound, known.patch, patch)
-      return isLeft ? bound : undefined
-    },
-
     /** Gives the selected text the pending change that was made to it in an older revision, if only one can be meant. */
     adoptOlderEdit(selected: SelectedText) {
       const { queue, state } = workspace.now
@@ -322,7 +338,7 @@ export function createLocalEditCommands(workspace: Workspace) {
             isUncommitted(task.localEdit) &&
             isChangeOf(task, selected),
         )
-      if (own && !others.length) workspace.rebindLocalEdit(own, selected)
+      if (own && !others.length) rebindLocalEdit(own, selected)
     },
 
     watchLocalEdits() {

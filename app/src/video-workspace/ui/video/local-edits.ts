@@ -8,9 +8,8 @@ import {
   videoSourceInstanceKey,
 } from '../../shared/videoEdit'
 import { videoFontLabel } from '../../shared/videoTypography'
-import type { VideoLocalEdit, VideoTask } from './state'
+import type { LocalTask, VideoLocalEdit, VideoTask } from './state'
 
-export type LocalTask = VideoTask & { localEdit: VideoLocalEdit }
 export const isLocalTask = (task: VideoTask): task is LocalTask => task.localEdit !== undefined
 
 const LONGEST_NAME = 20

@@ -12,7 +12,6 @@ import {
   isEmpty,
   isLocalTask,
   isSameText,
-  type LocalTask,
   localEditReviewRows,
   localEditTask,
   NO_ORIGINAL,
@@ -20,8 +19,8 @@ import {
   without,
 } from './local-edits'
 import { updateVideoTask } from './queue'
-import type { Workspace } from './session'
-import { isEditingLocked, sceneAt, type VideoTask } from './state'
+import type { Elements, Using } from './session'
+import { isEditingLocked, isReplacingText, type LocalTask, sceneAt, type VideoTask } from './state'
 import { nextTaskNumber } from './task-numbers'
 
 const MIGRATION_NOTE =
@@ -30,16 +29,39 @@ const CANNOT_UNDO = '文字修改无法撤销，请重新打开对应文字后�
 
 type Design = keyof VideoDesignPatch
 
-export function createNotes(workspace: Workspace) {
+export function createNotes(
+  workspace: Using<
+    | 'notifyReadOnly'
+    | 'refresh'
+    | 'action'
+    | 'clearSelection'
+    | 'changeSelection'
+    | 'rememberTypedInput'
+    | 'removeTypedInput'
+    | 'moveTypedInputs'
+    | 'storeQueue'
+    | 'writeQueue'
+    | 'insertTask'
+    | 'closeEmptyQueue'
+    | 'remember'
+    | 'findText'
+    | 'changeText'
+    | 'followWrite'
+    | 'addTextStep'
+    | 'text'
+  >,
+) {
   const { cells, sessionId, requests } = workspace
   /** Where the page stores the scenes' lengths to which the notes' frames refer. */
   const scenesKey = `video-note-scenes:${sessionId}`
 
   function annotate() {
     const { now } = workspace
-    const { state, frame, region, editingTask, note, before, textMode, queue, previews } = now
+    const { state, frame, selection, queue, previews } = now
     const scene = sceneAt(state?.project, frame)
-    if (!state || !scene || !note.trim()) return
+    if (!state || !scene || !selection?.note.trim()) return
+    const { region, editingTask, note, noteKey, element, target } = selection
+    const isReplacement = isReplacingText(now)
     const task: VideoTask = {
       // In an older film something else may have stood there, so such a note keeps only its place.
       ...(editingTask?.revision === state.revision && editingTask),
@@ -49,16 +71,18 @@ export function createNotes(workspace: Workspace) {
       revision: state.revision,
       sceneId: scene.id,
       frame,
-      note: textMode ? note : note.trim(),
+      note: isReplacement ? note : note.trim(),
       draftId: editingTask?.draftId ?? crypto.randomUUID(),
-      ...(textMode ? { kind: 'replace-text', before, replacement: note } : { kind: 'instruction' }),
-      ...(now.includeScreenshot && { includeScreenshot: true }),
-      ...(now.selected && { elementId: now.selected }),
-      ...now.selectionContext,
-      ...(now.target && { target: now.target }),
-      ...(region && { region }),
+      ...(isReplacement
+        ? { kind: 'replace-text', before: editingTask?.before ?? '', replacement: note }
+        : { kind: 'instruction' }),
+      ...(selection.includeScreenshot && { includeScreenshot: true }),
+      ...(element && { elementId: element.id }),
+      ...selection.context,
+      ...(target && { target }),
+      region,
     }
-    const point = now.annotationPoint ?? (region ? centre(region) : { x: 0.5, y: 0.5 })
+    const point = selection.point ?? centre(region)
     const number = nextTaskNumber(queue, previews, editingTask)
     let next: VideoTask[]
     try {
@@ -69,7 +93,7 @@ export function createNotes(workspace: Workspace) {
     cells.batch = undefined
     workspace.remember(task.draftId, point, number)
     workspace.storeQueue(next)
-    workspace.removeTypedInput()
+    if (noteKey) workspace.removeTypedInput(noteKey)
     workspace.set({ queueOpen: false })
     workspace.clearSelection()
     workspace.set({ notice: '修改意见已加入，可在页头右上角统一提交' })
@@ -154,12 +178,12 @@ export function createNotes(workspace: Workspace) {
       return
     }
     const key = field as Design
-    const { writeTarget } = now
+    const { writeTarget } = now.selection ?? {}
     if (workspace.text.isReady() && isSameText(task, state.revision, writeTarget!)) {
       workspace.text.change(key, after as string | number)
       return workspace.set({ removed: undefined })
     }
-    const known = workspace.findText(task)?.localEdit
+    const known = workspace.findText(task.revision, task.localEdit.writeTarget)?.localEdit
     const { initial } = known ?? task.localEdit
     const patch = known?.patch ?? {}
     try {
@@ -181,8 +205,9 @@ export function createNotes(workspace: Workspace) {
     restoreRemovedTask,
 
     changeNote(note: string) {
-      workspace.set({ note })
-      workspace.rememberTypedInput(note)
+      const key = workspace.now.selection?.noteKey
+      workspace.changeSelection({ note })
+      if (key) workspace.rememberTypedInput(key, note)
     },
 
     /** In a new film a scene may begin elsewhere. Notes, also unfinished ones, stay at their moment of the scene. */
@@ -274,7 +299,7 @@ const centre = ({
 })
 
 /** Shows where the note has gone: a marker flies from the canvas to the count in the header. */
-function flyToCount(elements: Workspace['elements']) {
+function flyToCount(elements: Elements) {
   const root = elements.root.current
   const canvas = elements.canvas.current
   const count = root?.querySelector('[data-video-pending-count]')

@@ -2,9 +2,8 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { VideoState } from '../../shared/videoEdit'
 import type { VideoHost, VideoRequests } from './host'
-import type { LocalTask } from './local-edits'
 import type { SelectedText } from './session'
-import type { VideoLocalEdit } from './state'
+import type { LocalTask, VideoLocalEdit } from './state'
 import { createWorkspace } from './workspace'
 
 const KEY = 'lattice-video-annotations:task'

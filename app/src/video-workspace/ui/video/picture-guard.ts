@@ -7,7 +7,7 @@
 import { parseJson } from '../../../lib/values'
 import { VIDEO_USER_ACTS, type VideoUserAct } from '../../shared/videoPreviewMessages'
 import { isAnswerDue } from './inline-text'
-import type { Workspace } from './session'
+import type { Context } from './session'
 import { isEditingLocked } from './state'
 
 /** A report counts only this long after what the user did for it. */
@@ -22,7 +22,7 @@ interface Act {
   time: number
 }
 
-export function createPictureGuard(workspace: Workspace) {
+export function createPictureGuard(workspace: Context) {
   const { elements } = workspace
   const known = new WeakSet<object>()
   /** What the user has done in the picture lately, without that which a report has already used up. */

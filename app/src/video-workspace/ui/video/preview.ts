@@ -1,27 +1,24 @@
 /**
- * The page's half of the conversation with the preview frame. The project's own code runs in that frame and can send
- * all that the preview sends: every message is checked against what the page shows and has asked for.
+ * Takes what the preview frame reports, and hands it to the module that it concerns. The project's own code runs in that
+ * frame and can send all that the preview sends: every message is checked against what the page shows and has asked for.
  */
-import type { VideoProject } from '../../shared/videoEdit'
 import { parseVideoTranslation } from '../../shared/videoMoveGeometry'
 import {
   VIDEO_PREVIEW_CHANNEL,
   type VideoPreviewReport,
   type VideoPreviewReports,
-  type VideoPreviewRequest,
   type VideoUserAct,
 } from '../../shared/videoPreviewMessages'
 import { confirmedVideoPauseFrame } from '../../shared/videoTextIndex'
 import { isLocalTask, isUncommitted, listNames, nameOf, quoted } from './local-edits'
 import { readAnnotationPoint, readBox, readElementInfo, readRegion } from './region'
 import { readLineHeights } from './selected-styles'
-import { createSelection } from './selection'
-import type { Workspace } from './session'
+import type { Using } from './session'
 import {
   hasAnnotationCursor,
   hasUseForEscape,
   isAnnotating,
-  isEditingLocked,
+  isDrawing,
   totalFrames,
   type WorkspaceState,
 } from './state'
@@ -43,11 +40,27 @@ type Receivers = {
   [Name in keyof VideoPreviewReports]?: (message: VideoPreviewReport<Name>) => void
 }
 
-export function createPreview(workspace: Workspace) {
+export function createPreview(
+  workspace: Using<
+    | 'post'
+    | 'showFrame'
+    | 'takeSelection'
+    | 'loseTarget'
+    | 'clearSelection'
+    | 'changeSelection'
+    | 'askWhenReady'
+    | 'takeInlineMessage'
+    | 'takeTypingTold'
+    | 'takeTextDrag'
+    | 'hasActed'
+    | 'postLocalDesigns'
+    | 'keepUndone'
+    | 'changeHistory'
+    | 'loseContentSelection'
+  >,
+) {
   const { cells, elements } = workspace
-  const selection = createSelection(workspace)
   let wasPlaying = false
-  let pauseRequest: string | undefined
   let readyTimer: ReturnType<typeof setTimeout> | undefined
   /** The address that has answered; it may do so before all its files are loaded. */
   let readyUrl: string | undefined
@@ -64,33 +77,10 @@ export function createPreview(workspace: Workspace) {
   /** An error that the film itself has reported says more than this one. */
   const fail = () => workspace.set({ error: workspace.now.error || PREVIEW_FAILED })
 
-  function post(message: VideoPreviewRequest) {
-    const { type } = message
-    if (type === 'pause') pauseRequest = crypto.randomUUID()
-    if (type === 'play' || type === 'seek') pauseRequest = undefined
-    if (type === 'seek') {
-      cells.requestedFrame = message.frame
-      workspace.set({ previewFrameReady: false })
-    }
-    const { url } = workspace.now
-    const target = elements.frame.current?.contentWindow
-    if (!url || !target) return
-    const requestId = type === 'pause' ? { requestId: pauseRequest } : {}
-    target.postMessage({ channel: VIDEO_PREVIEW_CHANNEL, ...message, ...requestId }, '*') // its origin is opaque
-  }
-
   function seek(frame: number) {
     workspace.clearSelection()
     const last = Math.max(1, totalFrames(workspace.now.state?.project)) - 1
-    showFrame(Math.min(Math.max(0, frame), last))
-  }
-
-  /** Shows the frame, and stops there. */
-  function showFrame(frame: number) {
-    workspace.set({ frame })
-    post({ type: 'pause' })
-    post({ type: 'seek', frame })
-    workspace.set({ playing: false })
+    workspace.showFrame(Math.min(Math.max(0, frame), last))
   }
 
   const isFrame = (value: unknown): value is number =>
@@ -99,16 +89,7 @@ export function createPreview(workspace: Workspace) {
     (value as number) < totalFrames(workspace.now.state?.project)
 
   /** Whether the user may point at things in the picture now. */
-  function isInteractive({ state, suspended, drawing, actionBusy, refreshIssue }: WorkspaceState) {
-    return (
-      state &&
-      !suspended &&
-      !drawing &&
-      !actionBusy &&
-      !refreshIssue &&
-      !isEditingLocked(workspace.now)
-    )
-  }
+  const isInteractive = (now: WorkspaceState) => now.state !== undefined && isAnnotating(now)
 
   /** `onFrame` takes only reports on the frame that is shown, `onInteraction` only while the user may also edit. */
   const onFrame =
@@ -137,16 +118,17 @@ export function createPreview(workspace: Workspace) {
     'typing-told': ({ requestId }) => workspace.takeTypingTold(requestId),
 
     'target-missing'({ requestId }) {
-      if (cells.contentSelection && requestId === cells.contentSelection.id)
-        workspace.loseContentSelection()
-      if (cells.locateRequest && requestId === cells.locateRequest.id) selection.loseTarget()
+      const { sought } = workspace.now
+      if (!sought?.id || requestId !== sought.id) return
+      if (sought.task) workspace.loseTarget()
+      else workspace.loseContentSelection()
     },
 
     ready() {
       clearTimeout(readyTimer)
       readyUrl = workspace.now.url
       postInteractionMode()
-      post({ type: 'seek', frame: workspace.now.frame })
+      workspace.post({ type: 'seek', frame: workspace.now.frame })
       workspace.postLocalDesigns()
       const { queue, state } = workspace.now
       const older = queue
@@ -166,11 +148,16 @@ export function createPreview(workspace: Workspace) {
     'pause-settled'(message) {
       const { state, frame: before } = workspace.now
       const total = totalFrames(state?.project)
-      const frame = confirmedVideoPauseFrame(message, pauseRequest, cells.requestedFrame, total)
+      const frame = confirmedVideoPauseFrame(
+        message,
+        cells.pauseRequest,
+        cells.requestedFrame,
+        total,
+      )
       if (frame === undefined) return
-      pauseRequest = undefined
+      cells.pauseRequest = undefined
       workspace.set({ frame, playing: false })
-      if (frame !== before) post({ type: 'seek', frame })
+      if (frame !== before) workspace.post({ type: 'seek', frame })
     },
 
     'escape-selection': onFrame(() => {
@@ -186,15 +173,16 @@ export function createPreview(workspace: Workspace) {
       if (!ready) return
       pictureLimit = PICTURE_MS
       if (workspace.now.error === PREVIEW_FAILED) workspace.set({ error: '' })
-      selection.askWhenReady(frame as number)
+      workspace.askWhenReady(frame as number)
     }),
 
     playback({ frame, playing }) {
       if (!isFrame(frame) || typeof playing !== 'boolean') return
       if (!playing && wasPlaying && cells.requestedFrame === undefined) workspace.set({ frame })
       wasPlaying = playing
-      const { suspended, drawing, actionBusy } = workspace.now
-      if (!playing || !(suspended || drawing || actionBusy)) workspace.set({ playing })
+      const { now } = workspace
+      const isStill = now.suspended || isDrawing(now) || now.actionBusy
+      if (!playing || !isStill) workspace.set({ playing })
     },
 
     frame({ frame }) {
@@ -217,7 +205,7 @@ export function createPreview(workspace: Workspace) {
     'text-drag': onInteraction(message => workspace.takeTextDrag(message)),
     hover: onInteraction(takeHover),
     geometry: onInteraction(takeGeometry),
-    select: onInteraction(selection.take),
+    select: onInteraction(message => workspace.takeSelection(message)),
   }
 
   /** What the user must have done for a report to count. The film's own script can cause these reports too. */
@@ -284,8 +272,8 @@ export function createPreview(workspace: Workspace) {
     if (!act || workspace.hasActed(act)) workspace.batch(() => receivers[type]!(data))
     // The preview has begun an edit with a double click and waits for an answer, also when the edit is refused.
     const { inlineId: requestId } = data as VideoPreviewReport<'select'>
-    if (typeof requestId === 'string' && workspace.now.inlineText !== requestId)
-      post({ type: 'inline-stop', requestId })
+    if (typeof requestId === 'string' && workspace.now.selection?.inlineText !== requestId)
+      workspace.post({ type: 'inline-stop', requestId })
   }
 
   /** Moves the marker's element directly: rendering the page at each movement of the pointer would be too slow. */
@@ -313,15 +301,15 @@ export function createPreview(workspace: Workspace) {
   }
 
   function takeGeometry(message: VideoPreviewReport<'geometry'>) {
-    const { selected, target } = workspace.now
+    const { element, target } = workspace.now.selection ?? {}
     const path = (message.target as { path?: unknown } | undefined)?.path
     const isSelected =
-      (selected && message.elementId === selected) ||
+      (element && message.elementId === element.id) ||
       (target && Array.isArray(path) && path.join('/') === target.path.join('/'))
     if (!isSelected) return
     const region = readRegion(message.region)
     const wholeRegion = readBox(message.wholeRegion) ?? region
-    workspace.set({
+    workspace.changeSelection({
       ...readLineHeights(message),
       ...(region && { region }),
       ...(wholeRegion && {
@@ -333,7 +321,7 @@ export function createPreview(workspace: Workspace) {
 
   function postInteractionMode() {
     const { now } = workspace
-    post({
+    workspace.post({
       type: 'interaction-mode',
       annotation: isAnnotating(now),
       cursor: hasAnnotationCursor(now),
@@ -341,12 +329,7 @@ export function createPreview(workspace: Workspace) {
   }
 
   return {
-    post,
     seek,
-    showFrame,
-    forgetCapabilityRequest: selection.forgetCapabilityRequest,
-    retryCapabilities: selection.retryCapabilities,
-    selectDrawnRegion: selection.selectDrawnRegion,
 
     forgetTransport() {
       cells.requestedFrame = undefined
@@ -401,14 +384,6 @@ export function createPreview(workspace: Workspace) {
         },
       )
       workspace.effect(
-        ({ patch, selected, state }) => [patch, selected, state],
-        () => {
-          const { patch, selected, state } = workspace.now
-          if (selected && state)
-            post({ type: 'parameters', project: withElement(state.project, selected, patch) })
-        },
-      )
-      workspace.effect(
         now => [now.hover, now.hoverText, canShowHint(now)],
         () => {
           workspace.set({ textHint: false })
@@ -424,14 +399,4 @@ export function createPreview(workspace: Workspace) {
 const canShowHint = (now: WorkspaceState) =>
   Boolean(now.hover) &&
   now.hoverText &&
-  !(now.region || now.drawing || now.playing || now.suspended || now.inlineText)
-
-const withElement = (project: VideoProject, id: string, patch: object): VideoProject => ({
-  ...project,
-  scenes: project.scenes.map(scene => ({
-    ...scene,
-    elements: scene.elements.map(element =>
-      element.id === id ? { ...element, ...patch } : element,
-    ),
-  })),
-})
+  !(now.selection || isDrawing(now) || now.playing || now.suspended)

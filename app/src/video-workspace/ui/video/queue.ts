@@ -5,7 +5,7 @@
 import { parseVideoAnnotation, type VideoAnnotation } from '../../shared/videoEdit'
 import { userVisibleFailureMessage } from './failures'
 import { localEditRecordCount, readLocalEdit } from './local-edits'
-import type { Workspace } from './session'
+import type { Context } from './session'
 import { annotationTasks, type VideoTask } from './state'
 
 export const MOST_TASKS = 50
@@ -14,7 +14,7 @@ const DELIVERY_ID = /^[a-f0-9-]{36}$/
 export const QUEUE_FULL = '最多保留 50 条待提交修改，请先提交'
 const NOT_STORED = '待提交批注无法保存，关闭工作区前请先提交'
 
-export function createQueue(workspace: Workspace) {
+export function createQueue(workspace: Context) {
   const { sessionId } = workspace
   const key = `lattice-video-annotations:${sessionId}`
   workspace.set({ queue: readVideoTasks(sessionId) })

@@ -4,14 +4,27 @@
  */
 import type { VideoState } from '../../shared/videoEdit'
 import { videoFailureMessage } from './failures'
-import type { Workspace } from './session'
+import type { Using } from './session'
 import { CONFIRMING_ACCESS, totalFrames } from './state'
 import { knownOr } from './store'
 
 const POLL_MS = 2500
 const OLD_HOST = /不支持的视频操作|editability[\s\S]*not a function/
 
-export function createRefresh(workspace: Workspace) {
+export function createRefresh(
+  workspace: Using<
+    | 'post'
+    | 'forgetTransport'
+    | 'clearSelection'
+    | 'leaveSelection'
+    | 'removeResolvedNotes'
+    | 'moveNotes'
+    | 'hasDirectInput'
+    | 'followUnheardWrite'
+    | 'takeJob'
+    | 'takeSubmission'
+  >,
+) {
   const { sessionId, host, requests, transferMode } = workspace
   /** The revision whose state and preview are shown. */
   let shown = ''
@@ -62,32 +75,20 @@ export function createRefresh(workspace: Workspace) {
   }
 
   function adopt(state: VideoState, url: string) {
-    const { frame, selectionMode } = workspace.now
+    const { frame } = workspace.now
     const last = Math.max(0, totalFrames(state.project) - 1)
     shown = state.revision
-    workspace.cells.directDrag = undefined
-    workspace.cells.gesture = undefined
     workspace.forgetTransport()
-    workspace.set({
-      state,
-      url,
-      frame: Math.min(frame, last),
-      error: '',
-      previewFrameReady: false,
-      selected: undefined,
-      target: undefined,
-      region: undefined,
-      wholeRegion: undefined,
-      hover: undefined,
-      editingTask: undefined,
-      selectionContext: {},
-      patch: {},
-      playing: false,
-      note: '',
-      drawing: selectionMode !== 'point',
-      includeScreenshot: selectionMode === 'screenshot',
-      draftRegion: undefined,
-      draggingText: false,
+    workspace.batch(() => {
+      workspace.leaveSelection()
+      workspace.set({
+        state,
+        url,
+        frame: Math.min(frame, last),
+        error: '',
+        previewFrameReady: false,
+        playing: false,
+      })
     })
     workspace.moveNotes(state)
   }

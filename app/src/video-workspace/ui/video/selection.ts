@@ -1,4 +1,7 @@
-/** Turns what the preview reports as chosen into the page's selection, and asks the host what of it can be written. */
+/**
+ * What is selected. It is made whole from what the preview reports as chosen, or from a place for a note. Of an object,
+ * the host is asked what can be written.
+ */
 import { createSerialQueue } from '../../../lib/serial-queue'
 import {
   parseVideoAnnotation,
@@ -13,146 +16,144 @@ import { parseVideoMoveBasis, parseVideoTranslation } from '../../shared/videoMo
 import type { VideoPreviewReport } from '../../shared/videoPreviewMessages'
 import { VIDEO_TYPOGRAPHY_KEYS } from '../../shared/videoTypography'
 import { videoFailureMessage } from './failures'
-import { isLocalTask, wordsOf } from './local-edits'
 import { taskTarget } from './queue'
 import { readAnnotationPoint, readBox, readRegion } from './region'
 import { observedDesign, readLineHeights } from './selected-styles'
-import type { Workspace } from './session'
-import { NOTHING_TYPED, type Region, sceneAt } from './state'
+import type { Using } from './session'
+import { type Region, type Selection, type Sought, sceneAt } from './state'
 import { whyNotText } from './text-controls'
 
 const SOURCE_ID = /^n[a-f0-9]{24}$/
 const LONGEST_FONT = 160
 const OVERRIDDEN = '工程含旧设计覆盖，请先处理旧修改'
 
-export function createSelection(workspace: Workspace) {
+/** What a note can be about. */
+type Place = Pick<Selection, 'region' | 'element' | 'target' | 'context'>
+
+export function createSelection(
+  workspace: Using<
+    | 'post'
+    | 'takeDraggedSelection'
+    | 'takeDragCapabilities'
+    | 'dropDirectDrag'
+    | 'typedInput'
+    | 'findText'
+    | 'isChangeOf'
+    | 'rebindLocalEdit'
+    | 'adoptOlderEdit'
+  >,
+) {
   const { cells, elements, sessionId, requests } = workspace
-  /** Raised by every new selection, so that a late answer about an older one is dropped. */
-  let capabilityRequest = 0
   /** One question at a time: selections may come faster than the host can look into the sources. */
   const questions = createSerialQueue()
 
+  function change(changes: Partial<Selection>) {
+    const { selection } = workspace.now
+    if (selection) workspace.set({ selection: { ...selection, ...changes } })
+  }
+
+  /** Nothing is selected, pointed at, drawn or dragged any more. */
+  function drop(sought?: Sought) {
+    cells.directDrag = undefined
+    cells.gesture = undefined
+    workspace.set({
+      selection: undefined,
+      sought,
+      hover: undefined,
+      draftRegion: undefined,
+      draggingText: false,
+    })
+  }
+
   function take(message: VideoPreviewReport<'select'>) {
     const { requestId } = message
-    const { state } = workspace.now
+    const { state, sought, previews, selectionVersion, textSettings } = workspace.now
     if (!state) return
-    if (cells.locateRequest && requestId !== cells.locateRequest.id) {
-      cells.locateRequest = undefined
-      workspace.set({ editingTask: undefined, fieldRequest: undefined })
-    }
     if (elements.annotationCursor.current) elements.annotationCursor.current.hidden = true
 
     const region = readRegion(message.region)
-    const { directDrag, locateRequest, contentSelection } = cells
-    const asked = [directDrag?.requestId, locateRequest?.id, contentSelection?.id]
-    if (!region || (requestId !== undefined && !asked.includes(requestId as string))) return
+    const isClick = requestId === undefined
+    const found = !isClick && sought?.id === requestId ? sought : undefined
+    const isDrag = !isClick && cells.directDrag?.requestId === requestId
+    if (!region || !(isClick || found || isDrag)) return
     const picked = readPicked(message)
     if (!picked) return
     const { element, target, context, writeTarget } = picked
-    const isContentAnswer = contentSelection !== undefined && requestId === contentSelection.id
     const isText = message.contentKind === 'text'
 
     const { project, revision } = state
     const renderedTranslate = parseVideoTranslation(message.renderedTranslate)
-    const initial = observedDesign(context.selection, element, renderedTranslate)
+    const observed = observedDesign(context.selection, element, renderedTranslate)
     const isOnlyText = message.isOnlyText === true
-    const text = writeTarget && target && { writeTarget, target, region, initial, isOnlyText }
-    const sought = locateRequest?.task
-    const isOlder = sought && isLocalTask(sought) && sought.revision !== revision
-    if (isOlder && text && !workspace.isChangeOf(sought, text)) {
+    const text =
+      writeTarget && target
+        ? { writeTarget, target, region, initial: observed, isOnlyText }
+        : undefined
+    const task = found?.task
+    if (task && task.revision !== revision && !(text && workspace.isChangeOf(task, text))) {
       workspace.post({ type: 'clear-selection' })
       return loseTarget()
     }
 
-    const number = ++capabilityRequest
-    const moveBasis = parseVideoMoveBasis(message.moveBasis)
-    const edited = requestId === undefined && isText ? changeWithoutText() : undefined
-    const located = locateRequest?.edit ? locateRequest.task : edited
+    workspace.set({ error: '' })
+    const isLost = isClick && isText && text && sought?.id === undefined
+    const located = found?.isEdit || isLost ? sought?.task : undefined
+    const edited =
+      located && located.revision !== revision ? workspace.rebindLocalEdit(located, text!) : located
+    if (text && isText && !located) workspace.adoptOlderEdit(text)
 
+    const isListed = found !== undefined && !task
+    const place = { region, element, target, context }
     workspace.set({
-      error: '',
-      selectionContext: context,
-      writeTarget,
-      writeCapabilityError: '',
-      writeCapabilities:
-        element && capabilitiesOfAll(revision, state.legacyTransforms ? OVERRIDDEN : undefined),
-      moveBasis,
-      renderedTranslate,
-      ...readFonts(message),
-      ...readLineHeights(message),
-      target,
-      region,
-      wholeRegion: readBox(message.wholeRegion) ?? region,
+      selection: {
+        ...place,
+        ...openNote(place),
+        wholeRegion: readBox(message.wholeRegion) ?? region,
+        point: readAnnotationPoint(message.point) ?? (task && previews[task.draftId]?.point),
+        isText: isText || element !== undefined,
+        isOnlyText,
+        moveBasis: parseVideoMoveBasis(message.moveBasis),
+        renderedTranslate,
+        ...readFonts(message),
+        ...readLineHeights(message),
+        entryId: found?.entryId,
+        writeTarget,
+        writeCapabilities:
+          element && capabilitiesOfAll(revision, state.legacyTransforms ? OVERRIDDEN : undefined),
+        initial:
+          (writeTarget && workspace.findText(revision, writeTarget)?.localEdit.initial) ?? observed,
+        inlineText: edited ? undefined : readInlineId(message),
+        fieldRequest: writeTarget && found?.field,
+      },
+      sought: undefined,
+      hover: undefined,
+      // Words that wait for their text have it selected by themselves, which must not close a menu under the user's hand.
+      selectionVersion: selectionVersion + (isListed ? 0 : 1),
+      queueOpen: false,
+      playing: false,
     })
-    if (directDrag && requestId === directDrag.requestId) workspace.takeDraggedSelection(element)
+    if (isDrag) workspace.takeDraggedSelection()
     workspace.post({ type: 'parameters', project })
 
-    const editingTask =
-      located?.localEdit && located.revision !== revision && text
-        ? workspace.rebindLocalEdit(located, text)
-        : located
-    if (text && isText && !located) workspace.adoptOlderEdit(text)
-    const before = editingTask?.before ?? element?.text ?? context.selection?.text ?? ''
-    workspace.set({
-      selected: element?.id,
-      patch: element
-        ? {
-            text: element.text,
-            x: element.x,
-            y: element.y,
-            fontSize: element.fontSize,
-            color: element.color,
-          }
-        : {},
-      // Words that wait for their text have it selected by themselves, which must not close a menu under the user's hand.
-      selectionVersion: workspace.now.selectionVersion + (isContentAnswer ? 0 : 1),
-      annotationPoint:
-        readAnnotationPoint(message.point) ??
-        (locateRequest && workspace.now.previews[locateRequest.task.draftId]?.point),
-      includeScreenshot: false,
-      hover: undefined,
-      editingTask,
-      before,
-      quickText: isText || element !== undefined,
-      isOnlyText,
-      inlineText: readInlineId(message),
-      typed: NOTHING_TYPED,
-      designInitial: workspace.openText()?.localEdit.initial ?? initial,
-      textMode: editingTask?.kind === 'replace-text',
-    })
-    openNote()
-    workspace.set({ fieldRequest: writeTarget && locateRequest?.field })
-    cells.locateRequest = undefined
-
-    if (editingTask?.localEdit)
-      workspace.set({ contentsOpen: false, textSettings: true, inlineText: undefined })
-    else if (!cells.directDrag && !isContentAnswer)
+    if (edited) workspace.set({ contentsOpen: false, textSettings: true })
+    else if (!cells.directDrag && !isListed)
       workspace.set({
         contentsOpen: false,
-        textSettings: workspace.now.textSettings && (isText || element !== undefined),
+        textSettings: textSettings && (isText || element !== undefined),
       })
-    if (!isContentAnswer) workspace.set({ activeContentId: undefined })
-    cells.contentSelection = undefined
-    workspace.set({ queueOpen: false, playing: false })
 
-    if (writeTarget && !element) inspect(number, writeTarget, isText, requestId)
-    else if (isContentAnswer && !writeTarget) refuse(number, context.sourceId)
+    if (writeTarget && !element) inspect(context, writeTarget, isText, requestId)
+    else if (isListed && !writeTarget) refuse(context)
   }
 
   /** The text whose change is to be located isn't found for certain. The next text that the user clicks gets the change. */
   function loseTarget() {
-    cells.locateRequest = undefined
+    const { sought, state } = workspace.now
+    const isWaiting = sought?.isEdit && sought.task!.revision !== state!.revision
     workspace.set({
+      sought: isWaiting ? { ...sought, id: undefined } : undefined,
       error: '已定位原画面，但目标已变化；原要求已保留，请重新点选目标',
     })
-  }
-
-  /** The change that the user wants to edit although its text is gone. The next text that he picks gets it. */
-  function changeWithoutText() {
-    const { editingTask, state } = workspace.now
-    return editingTask?.localEdit && editingTask.revision !== state!.revision
-      ? editingTask
-      : undefined
   }
 
   /** Returns undefined if the message names anything that doesn't exist. */
@@ -188,60 +189,56 @@ export function createSelection(workspace: Workspace) {
     }
   }
 
-  /** Opens the note field with what was typed for this place before. */
-  function openNote() {
-    const { editingTask, state, frame, selected, target, queue } = workspace.now
-    const scene = sceneAt(state!.project, frame)!
-    const place = selected ?? target?.path.join('/') ?? ''
-    const key = editingTask?.draftId ?? [state!.revision, scene.id, frame, place].join(':')
-    const typed = workspace.openTypedInput(key)
-    const { region, selectionContext } = workspace.now
-    const here = taskTarget({
-      sceneId: scene.id,
-      frame,
-      elementId: selected,
-      target,
-      region,
-      sourceId: selectionContext.sourceId,
-    })
+  /** Returns the note with what was typed for this place before. */
+  function openNote({ region, element, target, context }: Place) {
+    const { state, frame, queue } = workspace.now
+    const { revision, project } = state!
+    const { id: sceneId } = sceneAt(project, frame)!
+    const elementId = element?.id
+    const place = elementId ?? target?.path.join('/') ?? ''
+    const noteKey = [revision, sceneId, frame, place].join(':')
+    const sourceId = context?.sourceId
+    const here = taskTarget({ sceneId, frame, elementId, target, region, sourceId })
     const replacement = queue.find(
       task =>
-        task.kind === 'replace-text' &&
-        task.revision === state!.revision &&
-        taskTarget(task) === here,
+        task.kind === 'replace-text' && task.revision === revision && taskTarget(task) === here,
     )?.replacement
-    workspace.set({
-      note: editingTask?.replacement ?? editingTask?.note ?? typed ?? replacement ?? '',
-    })
+    return { noteKey, note: workspace.typedInput(noteKey) ?? replacement ?? '' }
   }
 
   async function inspect(
-    number: number,
+    context: object,
     writeTarget: VideoWriteTarget,
     isText: boolean,
     requestId: unknown,
   ) {
     const { revision } = workspace.now.state!
-    const isDue = () => workspace.isOpen() && number === capabilityRequest
+    const isDue = () => isSelected(context)
     try {
       const capabilities = await questions.run(
         async () => isDue() && requests!.inspect({ sessionId, revision, ...writeTarget }),
       )
       if (!capabilities || !isDue()) return
-      if (workspace.now.frame !== writeTarget.frame) return workspace.clearSelection()
+      if (workspace.now.frame !== writeTarget.frame) return clearSelection()
       if (capabilities.revision !== workspace.now.state?.revision)
         throw new Error('视频版本已变化，请重新选择')
-      workspace.set({ writeCapabilities: capabilities })
+      change({ writeCapabilities: capabilities })
       workspace.takeDragCapabilities(requestId, capabilities)
     } catch (error) {
-      const isOutdated = workspace.now.inlineText !== undefined && (await hasNewVersion())
+      const isOutdated =
+        workspace.now.selection?.inlineText !== undefined && (await hasNewVersion())
       if (!isDue()) return
       const message = videoFailureMessage(error)
-      if (isOutdated) return workspace.set({ writeCapabilities: textAlone(revision, message) })
-      workspace.set(isText ? { writeCapabilityError: message } : { error: message })
+      if (isOutdated) return change({ writeCapabilities: textAlone(revision, message) })
+      if (isText) change({ writeCapabilityError: message })
+      else workspace.set({ error: message })
       workspace.dropDirectDrag(requestId)
     }
   }
+
+  /** Whether this is still the selection: each has a context of its own. */
+  const isSelected = (context: object) =>
+    workspace.isOpen() && workspace.now.selection?.context === context
 
   /**
    * The film has changed on the disk, but not in the picture yet. The host then knows nothing of the texts that the user
@@ -253,60 +250,75 @@ export function createSelection(workspace: Workspace) {
   }
 
   /** A text from the list without a write target can't be told from others. The host knows the reason. */
-  async function refuse(number: number, sourceId: string | undefined) {
+  async function refuse(context: { sourceId?: string }) {
     const { state, frame } = workspace.now
     const { revision, project } = state!
+    const { sourceId } = context
     const target = { sceneId: sceneAt(project, frame)!.id, frame, sourceId }
     const found = sourceId
       ? await requests!.inspect({ sessionId, revision, ...target }).catch(() => undefined)
       : undefined
-    if (!workspace.isOpen() || number !== capabilityRequest) return
+    if (!isSelected(context)) return
     const refusal = whyNotText(found?.fieldReasons, found?.reason)
-    workspace.set({ writeCapabilities: capabilitiesOfAll(revision, refusal) })
+    change({ writeCapabilities: capabilitiesOfAll(revision, refusal) })
+  }
+
+  /** Drops the selection and everything that was open for it. */
+  function clearSelection(project = workspace.now.state?.project) {
+    if (project) workspace.post({ type: 'parameters', project })
+    workspace.post({ type: 'clear-selection' })
+    workspace.batch(() => {
+      drop()
+      workspace.set({ textSettings: false })
+    })
   }
 
   return {
-    take,
+    takeSelection: take,
     loseTarget,
+    clearSelection,
+    changeSelection: change,
+
+    /**
+     * For when the preview no longer has the object, as in a new version of the film. A change whose text it hasn't been
+     * asked for yet is looked for there.
+     */
+    leaveSelection() {
+      const { sought } = workspace.now
+      drop(sought?.task && sought.question && sought)
+    },
+
+    /** Opens a note of the list at its place. */
+    selectNote(selection: Selection) {
+      workspace.set({ selection, sought: undefined })
+    },
 
     /** A rectangle that the user has drawn, for a note on whatever lies in it. */
     selectDrawnRegion(region: Region) {
-      workspace.set({ region, wholeRegion: region, drawing: false, draftRegion: undefined })
-      openNote()
-    },
-
-    forgetCapabilityRequest() {
-      capabilityRequest++
+      const includeScreenshot = workspace.now.selectionMode === 'screenshot'
+      workspace.set({
+        selection: { region, wholeRegion: region, includeScreenshot, ...openNote({ region }) },
+        draftRegion: undefined,
+      })
     },
 
     /** Asks the preview once to select what is to be selected on this frame. */
     askWhenReady(frame: number) {
-      const { contentSelection: content, locateRequest: locate } = cells
-      if (content?.target && content.frame === frame && !content.requested) {
-        content.requested = true
-        const { target, id: requestId } = content
-        workspace.post({ type: 'select-target', target, frame, requestId })
-      }
-      if (!locate || locate.task.frame !== frame || locate.requested) return
-      locate.requested = true
-      const { task, id: requestId } = locate
-      const { target, elementId, localEdit } = task
-      const writeTarget = localEdit?.writeTarget
-      const texts = localEdit && wordsOf(localEdit)
-      const isOnlyText = localEdit?.isOnlyText
-      const place = { frame, writeTarget, texts, isOnlyText }
-      if (target) workspace.post({ type: 'select-target', target, requestId, ...place })
-      else if (elementId) workspace.post({ type: 'select-element', elementId, requestId })
+      const { sought } = workspace.now
+      if (!sought?.question || sought.frame !== frame) return
+      workspace.post(sought.question)
+      workspace.set({ sought: { ...sought, question: undefined } })
     },
 
     /** Selects the same object again after a failed inspection, which asks the host anew. */
     retryCapabilities() {
-      const { target, frame } = workspace.now
-      if (!target) return
-      const requestId = crypto.randomUUID()
-      cells.contentSelection = { id: requestId }
-      workspace.set({ writeCapabilityError: '' })
-      workspace.post({ type: 'select-target', target, frame, requestId })
+      const { selection, frame } = workspace.now
+      if (!selection?.target) return
+      const { target, entryId } = selection
+      const id = crypto.randomUUID()
+      workspace.set({ sought: { id, frame, entryId } })
+      change({ writeCapabilityError: undefined })
+      workspace.post({ type: 'select-target', target, frame, requestId: id })
     },
   }
 }

@@ -3,7 +3,6 @@ import { createRef } from 'react'
 import type {
   VideoDesignPatch,
   VideoDomTarget,
-  VideoElementRecord,
   VideoExport,
   VideoPrepared,
   VideoProject,
@@ -12,7 +11,6 @@ import type {
   VideoWriteCapabilities,
   VideoWriteTarget,
 } from '../../shared/videoEdit'
-import type { VideoMoveBasis, VideoTranslation } from '../../shared/videoMoveGeometry'
 import type {
   VideoPreviewReport,
   VideoPreviewRequest,
@@ -20,12 +18,13 @@ import type {
 } from '../../shared/videoPreviewMessages'
 import type { VideoTextEntry } from '../../shared/videoTextIndex'
 import type { VideoHost, VideoRequests } from './host'
-import type { LocalTask } from './local-edits'
 import type {
   DesignKey,
   DesignValue,
   DesignValues,
+  LocalTask,
   Region,
+  Selection,
   VideoAnnotationPoint,
   VideoTask,
   WorkspaceState,
@@ -45,22 +44,8 @@ export interface SessionOptions {
 export interface Cells {
   /** A seek that the preview has not confirmed yet. */
   requestedFrame?: number
-  /** The modification that the preview is to find, see `locate`. */
-  locateRequest?: {
-    id: string
-    task: VideoTask
-    edit: boolean
-    field?: string
-    requested?: boolean
-  }
-  /** The text chosen in the content list that the preview is to select. */
-  contentSelection?: {
-    id: string
-    entryId?: string
-    frame?: number
-    target?: VideoDomTarget
-    requested?: boolean
-  }
+  /** The id of the newest request to pause, until the preview has confirmed it. */
+  pauseRequest?: string
   directDrag?: DirectDrag
   /** Where a rectangle is being drawn from, in client pixels. */
   gesture?: VideoAnnotationPoint
@@ -102,15 +87,10 @@ export interface DirectDrag {
   point: VideoAnnotationPoint
   revision: string
   isReleased: boolean
-  /** Set once the text is known to be movable. The fields below are then filled in. */
+  /** Set once the text is known to be movable. */
   isReady: boolean
-  target?: VideoDomTarget
-  element?: Pick<VideoElementRecord, 'id' | 'x' | 'y'>
-  writeTarget?: VideoWriteTarget
-  moveBasis?: VideoMoveBasis
-  renderedTranslate?: VideoTranslation
-  region?: Region
-  wholeRegion?: Region
+  /** The text as it was selected, before it moved. */
+  selection?: Selection
 }
 
 /** The fields of the open text. */
@@ -141,7 +121,7 @@ export interface TextFields {
   open(): void
 
   /** An entry's name is its property, or the property and a part of it, as "translate:x". */
-  keepInvalid(entry: string, message: string, raw?: Record<string, string>): void
+  keepInvalid(entry: string, message: string, input?: string): void
   dropInvalid(entry: string): void
   isInvalid(entry: string): boolean
   isValid(): boolean
@@ -153,7 +133,6 @@ export type InlineReport = VideoPreviewReport<'inline-text' | 'inline-end' | 'in
 /** What the modules offer each other and the components. */
 export interface Operations {
   // workspace.ts
-  clearSelection(project?: VideoProject): void
   notifyReadOnly(): void
   showTextSettings(isExpanded: boolean): void
 
@@ -164,16 +143,26 @@ export interface Operations {
   startPolling(): void
   watchSuspension(): void
 
-  // preview.ts and selection.ts
+  // preview-requests.ts
   post(message: VideoPreviewRequest): void
-  seek(frame: number): void
   showFrame(frame: number): void
+
+  // preview.ts
+  seek(frame: number): void
   forgetTransport(): void
   previewLoaded(): void
   previewFailed(): void
   stopFilm(error: string): void
   watchPreview(): void
-  forgetCapabilityRequest(): void
+
+  // selection.ts
+  takeSelection(message: VideoPreviewReport<'select'>): void
+  loseTarget(): void
+  clearSelection(project?: VideoProject): void
+  changeSelection(changes: Partial<Selection>): void
+  leaveSelection(): void
+  selectNote(selection: Selection): void
+  askWhenReady(frame: number): void
   retryCapabilities(): void
   selectDrawnRegion(region: Region): void
 
@@ -186,7 +175,7 @@ export interface Operations {
 
   // direct-drag.ts
   takeTextDrag(message: VideoPreviewReport<'text-drag'>): void
-  takeDraggedSelection(element?: VideoElementRecord): void
+  takeDraggedSelection(): void
   takeDragCapabilities(requestId: unknown, capabilities: VideoWriteCapabilities): void
   dropDirectDrag(requestId: unknown): void
   cancelDirectDrag(): void
@@ -201,10 +190,9 @@ export interface Operations {
   watchPicture(): void
 
   // typed-inputs.ts
-  openTypedInput(key: string): string | undefined
-  rememberTypedInput(text: string): void
-  removeTypedInput(): void
-  forgetTypedInput(): void
+  typedInput(key: string): string | undefined
+  rememberTypedInput(key: string, text: string): void
+  removeTypedInput(key: string): void
   moveTypedInputs(revision: string, frameOf: (sceneId: string, frame: number) => number): void
 
   // queue.ts
@@ -229,7 +217,7 @@ export interface Operations {
 
   // local-edit-commands.ts
   openText(): LocalTask | undefined
-  findText(text: LocalTask): LocalTask | undefined
+  findText(revision: string, target: VideoWriteTarget): LocalTask | undefined
   isChangeOf(older: LocalTask, selected: SelectedText): boolean
   putText(text: LocalTask, patch: VideoDesignPatch): void
   changeText(text: LocalTask, patch: VideoDesignPatch, index?: number): void
@@ -278,6 +266,9 @@ export interface Operations {
   indexLoaded(): void
   watchContents(): void
 }
+
+/** What a module is given: the session, and those operations of the other modules that it names. */
+export type Using<Name extends keyof Operations> = Context & Pick<Operations, Name>
 
 /** A text as the preview shows it at the open revision. */
 export interface SelectedText {

@@ -5,7 +5,7 @@ import { Menu, MenuItem } from '../components/menu'
 import { Button, Icon } from '../design-system'
 import { useUiText } from '../lib/ui-text'
 import type { Workspace } from './session'
-import { isEditingLocked, type SelectionMode, type WorkspaceState } from './state'
+import { isEditingLocked, isTextSelected, type SelectionMode, type WorkspaceState } from './state'
 
 const MODES: [SelectionMode, string, typeof Scan][] = [
   ['point', '点选编辑', MousePointer2],
@@ -25,17 +25,20 @@ export function StageBar({ workspace, now }: { workspace: Workspace; now: Worksp
   }
 
   function choose(selectionMode: SelectionMode) {
-    workspace.set({ selectionMode })
-    workspace.clearSelection() // gets the page ready for a rectangle
+    workspace.batch(() => {
+      workspace.set({ selectionMode })
+      workspace.clearSelection()
+    })
     stand()
   }
 
   function toggleTexts() {
     if (now.textSettings) return workspace.showTextSettings(false)
-    const isTextSelected = now.quickText && now.target !== undefined
-    workspace.set({ selectionMode: 'point' })
-    if (!isTextSelected) workspace.clearSelection()
-    workspace.set({ drawing: false, queueOpen: false, contentsOpen: !isTextSelected })
+    workspace.batch(() => {
+      workspace.set({ selectionMode: 'point' })
+      if (!isTextSelected(now)) workspace.clearSelection()
+    })
+    workspace.set({ queueOpen: false, contentsOpen: !isTextSelected(now) })
     workspace.showTextSettings(true)
     stand()
   }

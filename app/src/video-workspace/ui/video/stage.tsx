@@ -7,6 +7,7 @@ import type { Workspace } from './session'
 import {
   annotationTasks,
   isBusy,
+  isDrawing,
   isEditingLocked,
   isNoteOpen,
   type Region,
@@ -36,20 +37,19 @@ const placeOf = ({ x, y, width, height }: Region) => ({
 })
 
 /** Where the marker of what is selected stands. */
-export function markerPoint({ annotationPoint, region }: WorkspaceState): VideoAnnotationPoint {
-  if (annotationPoint) return annotationPoint
+export function markerPoint(point?: VideoAnnotationPoint, region?: Region): VideoAnnotationPoint {
+  if (point) return point
   if (!region) return { x: 0.5, y: 0.5 }
   return { x: region.x + region.width / 2, y: region.y + region.height / 2 }
 }
 
-export const selectedNumber = ({ queue, previews, editingTask }: WorkspaceState) =>
-  nextTaskNumber(queue, previews, editingTask)
+export const selectedNumber = ({ queue, previews, selection }: WorkspaceState) =>
+  nextTaskNumber(queue, previews, selection?.editingTask)
 
 export function Stage({ workspace, now, children }: StageProps & { children: ReactNode }) {
   const { elements } = workspace
-  const { suspended, region, drawing, state, fitWidth } = now
+  const { suspended, selection, state, fitWidth } = now
   const { width, height } = state!.project
-  const isSelectionShown = region && !drawing && !suspended
   useStageFit(workspace, now)
   return (
     <div className="video-stage" ref={elements.stage}>
@@ -61,10 +61,8 @@ export function Stage({ workspace, now, children }: StageProps & { children: Rea
         <PreviewFrame {...{ workspace, now }} />
         <VideoAnnotationCursor cursorRef={elements.annotationCursor} number={selectedNumber(now)} />
         <Hover now={now} />
-        {isSelectionShown && <SelectionBox {...{ workspace, now }} />}
-        {drawing && !suspended && !now.playing && !isEditingLocked(now) && (
-          <DrawingLayer {...{ workspace, now }} />
-        )}
+        {selection && !suspended && <SelectionBox {...{ workspace, now }} />}
+        {isDrawing(now) && !suspended && !now.playing && <DrawingLayer {...{ workspace, now }} />}
         {!suspended && !isBusy(now) && !now.playing && <Markers {...{ workspace, now }} />}
         {isNoteOpen(now) && !suspended && <CurrentMarker {...{ workspace, now }} />}
       </div>
@@ -111,8 +109,8 @@ function PreviewFrame({ workspace, now }: StageProps) {
 
 function Hover({ now }: { now: WorkspaceState }) {
   const text = useUiText()
-  const { hover, textHint, region, drawing, suspended } = now
-  if (!hover || region || drawing || suspended) return null
+  const { hover, textHint, selection, suspended } = now
+  if (!hover || selection || isDrawing(now) || suspended) return null
   return (
     <div
       className="video-outline"
@@ -132,17 +130,17 @@ function Hover({ now }: { now: WorkspaceState }) {
 
 function SelectionBox({ workspace, now }: StageProps) {
   const text = useUiText()
-  const { region, selected, target, selectionContext, patch, hoverInfo } = now
-  const { selection } = selectionContext
-  const label = selection?.name || selection?.text || target?.label || patch.text || hoverInfo?.tag
+  const { region, element, target, context } = now.selection!
+  const { name, text: words } = context?.selection ?? {}
+  const label = name || words || target?.label || element?.text || now.hoverInfo?.tag
   return (
     <div
       ref={workspace.elements.selectionBox}
       className="video-outline"
       data-kind="selection"
       role="img"
-      aria-label={text(selected || target ? '已选画面元素' : '已选画面区域')}
-      style={placeOf(region!)}
+      aria-label={text(element || target ? '已选画面元素' : '已选画面区域')}
+      style={placeOf(region)}
     >
       {isNoteOpen(now) && <span className="video-outline__label">{label || text('画面区域')}</span>}
     </div>
@@ -155,7 +153,7 @@ function DrawingLayer({ workspace, now }: StageProps) {
   const { cells } = workspace
   const { canvas } = workspace.elements
   const canDraw = now.previewFrameReady && !isBusy(now)
-  const label = text(now.includeScreenshot ? '拖拽框选截图区域' : '拖拽框选画面区域')
+  const label = text(now.selectionMode === 'screenshot' ? '拖拽框选截图区域' : '拖拽框选画面区域')
 
   const regionAt = (event: PointerEvent) =>
     cells.gesture &&
@@ -212,13 +210,13 @@ function DrawingLayer({ workspace, now }: StageProps) {
 
 function Markers({ workspace, now }: StageProps) {
   const text = useUiText()
-  const { queue, previews, frame, state, editingTask } = now
+  const { queue, previews, frame, state, selection } = now
   const numbers = taskNumbers(queue, previews)
   const shown = annotationTasks(queue).filter(
     task =>
       task.frame === frame &&
       task.revision === state?.revision &&
-      task.draftId !== editingTask?.draftId,
+      task.draftId !== selection?.editingTask?.draftId,
   )
   return shown.map(task => {
     const number = numbers.get(task.draftId)!
@@ -227,7 +225,7 @@ function Markers({ workspace, now }: StageProps) {
       <VideoAnnotationPin
         key={task.draftId}
         number={number}
-        point={markerPoint({ ...now, annotationPoint: point, region: task.region })}
+        point={markerPoint(point, task.region)}
         label={text('编辑标记 {0}', [number])}
         onClick={() => workspace.locate(task, true)}
       />
@@ -237,7 +235,8 @@ function Markers({ workspace, now }: StageProps) {
 
 function CurrentMarker({ workspace, now }: StageProps) {
   const text = useUiText()
-  const point = markerPoint(now)
+  const { point: clicked, region } = now.selection!
+  const point = markerPoint(clicked, region)
   return (
     <>
       <span

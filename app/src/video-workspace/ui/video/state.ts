@@ -4,8 +4,8 @@ import type {
   VideoAnnotation,
   VideoDesignPatch,
   VideoDomTarget,
+  VideoElementRecord,
   VideoExport,
-  VideoPatch,
   VideoProject,
   VideoRegion,
   VideoState,
@@ -14,6 +14,7 @@ import type {
   VideoWriteTarget,
 } from '../../shared/videoEdit'
 import type { VideoMoveBasis, VideoTranslation } from '../../shared/videoMoveGeometry'
+import type { VideoPreviewRequest } from '../../shared/videoPreviewMessages'
 import type { VideoTextEntry } from '../../shared/videoTextIndex'
 
 /** A rectangle of the canvas, in fractions of its width and height. */
@@ -53,6 +54,8 @@ export interface VideoTask extends VideoAnnotation {
   localEdit?: VideoLocalEdit
 }
 
+export type LocalTask = VideoTask & { localEdit: VideoLocalEdit }
+
 /** What the list and the canvas show of a note: its picture, its marker and its number. */
 export interface VideoAnnotationPreview {
   revision: string
@@ -83,6 +86,64 @@ export interface TypedFields {
   error: string
 }
 
+/** What is selected: an object of the picture, or a place for a note. Only `selection.ts` changes it. */
+export interface Selection {
+  region: Region
+  /** The box before it was cut to the canvas. */
+  wholeRegion: Region
+  /** Where the user has clicked. The marker stands there, or else in the middle. */
+  point?: VideoAnnotationPoint
+
+  // The note on it.
+  note: string
+  /** The name under which the note is kept while it isn't in the list. */
+  noteKey?: string
+  /** The note of the list that is edited. */
+  editingTask?: VideoTask
+  includeScreenshot?: boolean
+
+  // The object, as the preview reports it.
+  context?: Pick<VideoAnnotation, 'sourceId' | 'instance' | 'media' | 'selection'>
+  target?: VideoDomTarget
+  element?: VideoElementRecord
+  isText?: boolean
+  /** Whether no other text of the picture has the same words in the project. */
+  isOnlyText?: boolean
+  moveBasis?: VideoMoveBasis
+  renderedTranslate?: VideoTranslation
+  fontAvailability?: Record<string, boolean>
+  unavailableFont?: string
+  autoLineHeightPixels?: number
+  renderedLineHeightPixels?: number
+  /** Its entry of the content list, if the user has chosen it there. */
+  entryId?: string
+
+  // How it can be changed in place. Without a write target, it can't.
+  writeTarget?: VideoWriteTarget
+  writeCapabilities?: VideoWriteCapabilities
+  writeCapabilityError?: string
+  /** The text's values in the project. Changes are in its record, see local-edit-commands.ts. */
+  initial?: VideoDesignPatch
+  typed?: TypedFields
+  /** The edit that the user has begun in the picture, by its name there. */
+  inlineText?: string
+  /** The property at which the settings are to open. */
+  fieldRequest?: string
+}
+
+/** What the preview is to find and select: a text chosen in the content list, or the place of a text's change. */
+export interface Sought {
+  /** Missing once the preview hasn't found the change's text: the next text that the user picks gets the change. */
+  id?: string
+  frame: number
+  /** Posted once the preview shows the frame. */
+  question?: VideoPreviewRequest
+  entryId?: string
+  task?: LocalTask
+  isEdit?: boolean
+  field?: string
+}
+
 export interface WorkspaceState {
   // The project and its preview.
   state?: VideoState
@@ -105,55 +166,22 @@ export interface WorkspaceState {
   operationOpen: boolean
   operationKind: 'submission' | 'export'
 
-  // What is selected on the canvas.
+  // What the user points at, selects and draws on the canvas.
   selectionMode: SelectionMode
-  drawing: boolean
+  selection?: Selection
+  sought?: Sought
   draftRegion?: Region
-  region?: Region
-  /** The selected box before it was cut to the canvas. */
-  wholeRegion?: Region
-  annotationPoint?: VideoAnnotationPoint
   hover?: Region
   hoverText: boolean
   hoverInfo?: ElementInfo
   textHint: boolean
-  selected?: string
-  patch: VideoPatch
-  target?: VideoDomTarget
-  selectionContext: Pick<VideoAnnotation, 'sourceId' | 'instance' | 'media' | 'selection'>
-  writeTarget?: VideoWriteTarget
-  writeCapabilities?: VideoWriteCapabilities
-  writeCapabilityError: string
-  moveBasis?: VideoMoveBasis
-  renderedTranslate?: VideoTranslation
-  fontAvailability: Record<string, boolean>
-  unavailableFont?: string
-  autoLineHeightPixels?: number
-  renderedLineHeightPixels?: number
-  includeScreenshot: boolean
   selectionVersion: number
   draggingText: boolean
-
-  // The text editor.
-  quickText: boolean
-  /** Whether no other text of the picture has the same words in the project. */
-  isOnlyText?: boolean
-  /** The edit that the user has begun in the picture, by its name there. */
-  inlineText?: string
   textSettings: boolean
-  /** The property at which the settings are to open. */
-  fieldRequest?: string
-  typed: TypedFields
-  /** The text's values in the project. Changes are in its record, see local-edit-commands.ts. */
-  designInitial: VideoDesignPatch
 
   // Notes and the list of modifications.
-  note: string
-  textMode: boolean
-  before: string
   queue: VideoTask[]
   queueOpen: boolean
-  editingTask?: VideoTask
   removed?: { task: VideoTask; index: number; field?: string; after?: unknown }
   previews: Record<string, VideoAnnotationPreview>
   capture?: { revision: string; frame: number; image?: string; error?: string }
@@ -167,12 +195,9 @@ export interface WorkspaceState {
   contentsFailure: string
   contentsRevision?: string
   contentsRetry: number
-  activeContentId?: string
   /** What was typed into entries of the content list whose texts aren't selected yet, by entry. */
   typedContents: Record<string, string>
 }
-
-export const NOTHING_TYPED: TypedFields = { raw: {}, invalid: {}, error: '' }
 
 export const CONFIRMING_ACCESS = '正在确认任务状态，请稍后重试。'
 
@@ -192,23 +217,11 @@ export const initialState = (): WorkspaceState => ({
   operationOpen: false,
   operationKind: 'submission',
   selectionMode: 'point',
-  drawing: false,
   hoverText: false,
   textHint: false,
-  patch: {},
-  selectionContext: {},
-  writeCapabilityError: '',
-  fontAvailability: {},
-  includeScreenshot: false,
   selectionVersion: 0,
   draggingText: false,
-  quickText: false,
   textSettings: false,
-  typed: NOTHING_TYPED,
-  designInitial: {},
-  note: '',
-  textMode: false,
-  before: '',
   queue: [],
   queueOpen: false,
   previews: {},
@@ -242,23 +255,35 @@ export const isEditingLocked = (now: WorkspaceState) =>
 export const isBusy = (now: WorkspaceState) =>
   now.actionBusy || now.refreshIssue !== undefined || isEditingLocked(now)
 
+/** Whether the user draws a rectangle on the picture. While he can, the picture itself selects nothing. */
+export const isDrawing = (now: WorkspaceState) =>
+  now.selectionMode !== 'point' && !now.selection && !now.sought && !isEditingLocked(now)
+
 /** Whether Escape has something to end in the picture. */
 export const hasUseForEscape = (now: WorkspaceState) =>
-  Boolean(now.drawing || now.region || now.textSettings || now.editingTask)
+  Boolean(isDrawing(now) || now.selection || now.sought?.isEdit || now.textSettings)
 
 /** Whether the preview may start selections and drags. */
-export const isAnnotating = (now: WorkspaceState) => !now.drawing && !now.suspended && !isBusy(now)
+export const isAnnotating = (now: WorkspaceState) =>
+  !isDrawing(now) && !now.suspended && !isBusy(now)
 
 export const hasAnnotationCursor = (now: WorkspaceState) =>
-  isAnnotating(now) && !now.playing && !now.region
+  isAnnotating(now) && !now.playing && !now.selection
+
+export const isTextSelected = ({ selection }: WorkspaceState) =>
+  Boolean(selection?.isText && selection.target)
 
 /** Whether a text is selected that can be changed in place. */
-export const isTextOpen = ({ region, drawing, quickText, target, writeTarget }: WorkspaceState) =>
-  Boolean(region && !drawing && quickText && target && writeTarget)
+export const isTextOpen = (now: WorkspaceState) =>
+  isTextSelected(now) && now.selection!.writeTarget !== undefined
 
 /** Whether the note field is open. A text that was chosen in the list gets none, even if it can't be changed. */
 export const isNoteOpen = (now: WorkspaceState) =>
-  Boolean(now.region && !now.drawing && !isTextOpen(now) && now.activeContentId === undefined)
+  now.selection !== undefined && !isTextOpen(now) && now.selection.entryId === undefined
+
+/** Whether the open note is another wording for a text of the picture. */
+export const isReplacingText = ({ selection }: WorkspaceState) =>
+  selection?.editingTask?.kind === 'replace-text'
 
 export const canSave = (now: WorkspaceState) =>
   now.job.status === 'done' &&

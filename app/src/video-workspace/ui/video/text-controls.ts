@@ -3,7 +3,7 @@ import type { KeyboardEvent } from 'react'
 import type { VideoWriteCapabilities } from '../../shared/videoEdit'
 import type { UiText } from '../lib/ui-text'
 import { currentFontLabel } from './font-menu'
-import type { Workspace } from './session'
+import type { Using, Workspace } from './session'
 import type { DesignKey, WorkspaceState } from './state'
 import { createTextEffects } from './text-effects'
 import { createTextMeasures } from './text-measures'
@@ -11,7 +11,7 @@ import { createTextMeasures } from './text-measures'
 export type TextDraft = ReturnType<typeof createTextDraft>
 
 /** The fields of the open text, including the controls that set several of them at once. */
-export const createTextDraft = (workspace: Workspace) => ({
+export const createTextDraft = (workspace: Using<'text'>) => ({
   ...workspace.text,
   ...createTextEffects(workspace.text),
   ...createTextMeasures(workspace),
@@ -51,7 +51,7 @@ export function takeHistoryKey(draft: TextDraft, event: KeyboardEvent): boolean 
 }
 
 /** While the user drags over a slider or a colour plane, all changes count as one step. Returns how to stop this. */
-export function joinDragSteps({ joinTextSteps }: Workspace) {
+export function joinDragSteps({ joinTextSteps }: Pick<Workspace, 'joinTextSteps'>) {
   const press = () => joinTextSteps(true)
   const release = () => joinTextSteps(false)
   const events = [
@@ -79,13 +79,14 @@ export function colorEntry(draft: TextDraft, key: DesignKey, label: string) {
 }
 
 export function fontNotice(
-  { unavailableFont, fontAvailability }: WorkspaceState,
+  { selection }: WorkspaceState,
   draft: TextDraft,
   text: UiText,
 ): string | undefined {
+  const { unavailableFont, fontAvailability } = selection!
   const family = String(draft.shown('fontFamily'))
   const isOriginal = !draft.isChanged('fontFamily')
-  const isMissing = fontAvailability[family] === false || (unavailableFont && isOriginal)
+  const isMissing = fontAvailability?.[family] === false || (unavailableFont && isOriginal)
   if (!isMissing) return
   const name = isOriginal && unavailableFont ? unavailableFont.replaceAll('"', '') : undefined
   return text('字体不可用：{0}，请选择可用字体。', [name ?? currentFontLabel(family)])

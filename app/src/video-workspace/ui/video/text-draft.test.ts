@@ -2,13 +2,14 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { VideoDesignPatch, VideoWriteCapabilities } from '../../shared/videoEdit'
 import { VIDEO_TEXT_PRESETS, VIDEO_TYPOGRAPHY_KEYS } from '../../shared/videoTypography'
 import type { VideoHost } from './host'
-import type { WorkspaceState } from './state'
+import type { Selection } from './state'
 import { createTextDraft } from './text-controls'
 import { createWorkspace } from './workspace'
 
 type PreviewMessage = { type: string; [field: string]: unknown }
 
 const URL = 'orvo-video://p/index.html'
+const REGION = { x: 0.1, y: 0.1, width: 0.2, height: 0.2 }
 const EVERY_KEY = Object.fromEntries(VIDEO_TYPOGRAPHY_KEYS.map(key => [key, true]))
 const capabilities = (typography = {}) => ({
   revision: '',
@@ -22,7 +23,7 @@ beforeEach(() => {
 afterEach(() => vi.unstubAllGlobals())
 
 /** A text that is selected, with its editor. */
-function open(initial: VideoDesignPatch, more: Partial<WorkspaceState> = {}) {
+function open(initial: VideoDesignPatch, more: Partial<Selection> = {}) {
   const workspace = createWorkspace({ sessionId: 'task', host: {} as VideoHost })
   const sent: PreviewMessage[] = []
   const contentWindow = { postMessage: (message: PreviewMessage) => void sent.push(message) }
@@ -33,13 +34,14 @@ function open(initial: VideoDesignPatch, more: Partial<WorkspaceState> = {}) {
     url: URL,
     state: { revision: '1', project, canUndo: false, canRedo: false },
     taskEditable: true,
-    quickText: true,
-    region: { x: 0.1, y: 0.1, width: 0.2, height: 0.2 },
-    target: { path: [0], tag: 'h1', signature: 'h1||你好', label: '你好' },
-    writeTarget: { sceneId: 'one', frame: 0, sourceId: `n${'1'.repeat(24)}` },
-    writeCapabilities: capabilities(),
-    designInitial: { text: '你好', fontSize: 48, color: '#FFFFFF', opacity: 1, ...initial },
-    ...more,
+    selection: {
+      ...{ isText: true, region: REGION, wholeRegion: REGION, note: '' },
+      target: { path: [0], tag: 'h1', signature: 'h1||你好', label: '你好' },
+      writeTarget: { sceneId: 'one', frame: 0, sourceId: `n${'1'.repeat(24)}` },
+      writeCapabilities: capabilities(),
+      initial: { text: '你好', fontSize: 48, color: '#FFFFFF', opacity: 1, ...initial },
+      ...more,
+    },
   })
   return {
     draft: createTextDraft(workspace),

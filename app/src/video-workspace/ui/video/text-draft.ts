@@ -8,13 +8,13 @@ import {
   type VideoDesignPatch,
 } from '../../shared/videoEdit'
 import { isEmpty, readVideoDesignDraft, videoDesignDraftKey, withOutline } from './local-edits'
-import type { TextFields, Workspace } from './session'
+import type { TextFields, Using } from './session'
 import {
   type DesignKey,
   type DesignValue,
   type DesignValues,
   isTextOpen,
-  NOTHING_TYPED,
+  type TypedFields,
 } from './state'
 
 const NUMERIC = new Set<string>([
@@ -44,6 +44,8 @@ const FALLBACKS: DesignValues = {
   translate: '0px 0px',
 }
 
+const NOTHING_TYPED: TypedFields = { raw: {}, invalid: {}, error: '' }
+
 const belongsTo = (entry: string, keys: readonly string[]) => keys.includes(entry.split(':')[0]!)
 
 const omit = <T>(record: Record<string, T>, isOut: (key: string) => boolean) =>
@@ -70,25 +72,31 @@ export function equivalent(a: unknown, b: unknown): boolean {
   return a === b || (typeof a === 'string' && a.trim() !== '' && Number(a) === b)
 }
 
-export function createTextFields(workspace: Workspace): { text: TextFields } {
+export function createTextFields(
+  workspace: Using<'post' | 'changeSelection' | 'openText' | 'changeOpenText' | 'stepOpenText'>,
+): { text: TextFields } {
+  const typed = () => workspace.now.selection?.typed ?? NOTHING_TYPED
+  const setTyped = (changes: Partial<TypedFields>) =>
+    workspace.changeSelection({ typed: { ...typed(), ...changes } })
   const draft = (): DesignValues => workspace.openText()?.localEdit.patch ?? {}
   const initialOf = (key: DesignKey): DesignValue | undefined =>
-    (workspace.now.designInitial as DesignValues)[key]
+    (workspace.now.selection?.initial as DesignValues | undefined)?.[key]
   /** The changed value, or else the one in the project. */
   const chosen = (key: DesignKey): DesignValue | undefined => draft()[key] ?? initialOf(key)
   const shown = (key: DesignKey): DesignValue | undefined =>
-    workspace.now.typed.raw[key] ?? chosen(key) ?? FALLBACKS[key]
+    typed().raw[key] ?? chosen(key) ?? FALLBACKS[key]
 
   function can(key: DesignKey): boolean {
-    const { fields, typography } = workspace.now.writeCapabilities!
+    const { fields, typography } = workspace.now.selection!.writeCapabilities!
     return key in fields
       ? fields[key as keyof typeof fields]
       : typography[key as keyof typeof typography] === true
   }
 
   function preview() {
-    const { target, frame, designInitial } = workspace.now
-    const patch = withOutline(draft() as VideoDesignPatch, designInitial)
+    const { selection, frame } = workspace.now
+    const { target, initial = {} } = selection ?? {}
+    const patch = withOutline(draft() as VideoDesignPatch, initial)
     workspace.post(
       isEmpty(patch)
         ? { type: 'clear-design-preview' }
@@ -104,14 +112,13 @@ export function createTextFields(workspace: Workspace): { text: TextFields } {
   ) {
     workspace.batch(() => {
       workspace.changeOpenText(next as VideoDesignPatch)
-      const invalid = omit(workspace.now.typed.invalid, isSettled)
-      workspace.set({ typed: { raw, invalid, error: '' } })
+      setTyped({ raw, invalid: omit(typed().invalid, isSettled), error: '' })
     })
   }
 
   function change(key: DesignKey, input: DesignValue, isPreviewed = true) {
     const value = NUMERIC.has(key) ? (String(input).trim() ? Number(input) : Number.NaN) : input
-    const raw = { ...workspace.now.typed.raw, [key]: String(input) }
+    const raw = { ...typed().raw, [key]: String(input) }
     const next = { ...draft(), [key]: value }
     try {
       parseVideoDesignPatch(next)
@@ -119,15 +126,21 @@ export function createTextFields(workspace: Workspace): { text: TextFields } {
       keep(isStill ? omit(next, name => name === key) : next, raw, entry => entry === key)
       if (isPreviewed) preview()
     } catch (error) {
-      keepInvalid(key, (error instanceof Error && error.message) || '修改暂时无法保存', raw)
+      keepInvalid(
+        key,
+        (error instanceof Error && error.message) || '修改暂时无法保存',
+        String(input),
+      )
     }
   }
 
   /** Keeps an invalid entry in its field. The text's record stays as it was. */
-  function keepInvalid(entry: string, message: string, raw = workspace.now.typed.raw) {
-    const { typed } = workspace.now
-    const invalid = { ...omit(typed.invalid, name => name === entry), [entry]: message }
-    workspace.set({ typed: { ...typed, raw, invalid } })
+  function keepInvalid(entry: string, message: string, input?: string) {
+    const { raw, invalid } = typed()
+    setTyped({
+      raw: input === undefined ? raw : { ...raw, [entry]: input },
+      invalid: { ...omit(invalid, name => name === entry), [entry]: message },
+    })
   }
 
   function composite(values: DesignValues, isSparse = false, replaced: readonly DesignKey[] = []) {
@@ -139,11 +152,11 @@ export function createTextFields(workspace: Workspace): { text: TextFields } {
     try {
       const next = { ...omit(draft(), key => keys.includes(key)), ...omit(values, isProject) }
       if (!isEmpty(next)) parseVideoDesignPatch(next)
-      const raw = omit(workspace.now.typed.raw, key => keys.includes(key))
+      const raw = omit(typed().raw, key => keys.includes(key))
       keep(next, raw, entry => belongsTo(entry, keys))
       preview()
     } catch {
-      workspace.set({ typed: { ...workspace.now.typed, error: '样式暂时无法保存' } })
+      setTyped({ error: '样式暂时无法保存' })
     }
   }
 
@@ -157,17 +170,19 @@ export function createTextFields(workspace: Workspace): { text: TextFields } {
     preview,
     fontSize: () => Number(shown('fontSize')),
     isChanged: (key: DesignKey) => key in draft(),
-    typed: (key: string): string | undefined => workspace.now.typed.raw[key],
-    isInvalid: (entry: string) => entry in workspace.now.typed.invalid,
-    isValid: () => !workspace.now.typed.error && isEmpty(workspace.now.typed.invalid),
-    message: () => workspace.now.typed.error || Object.values(workspace.now.typed.invalid)[0] || '',
+    typed: (key: string): string | undefined => typed().raw[key],
+    isInvalid: (entry: string) => entry in typed().invalid,
+    isValid: () => !typed().error && isEmpty(typed().invalid),
+    message: () => typed().error || Object.values(typed().invalid)[0] || '',
 
     /** The text is selected, and the host has said what of it can be changed. */
-    isReady: () => isTextOpen(workspace.now) && workspace.now.writeCapabilities !== undefined,
+    isReady: () =>
+      isTextOpen(workspace.now) && workspace.now.selection!.writeCapabilities !== undefined,
 
     /** Takes over what an older editor has stored of this text. */
     open() {
-      const { state, writeTarget } = workspace.now
+      const { state, selection } = workspace.now
+      const { writeTarget } = selection!
       const key = videoDesignDraftKey(workspace.sessionId, state!.revision, writeTarget!)
       const stored = workspace.openText() ? undefined : readStored(key)
       const { patch = {}, raw = {} } = stored ?? {}
@@ -177,31 +192,28 @@ export function createTextFields(workspace: Workspace): { text: TextFields } {
       } catch {
         // The list is full: the older editor's draft stays in storage.
       }
-      for (const [name, typed] of Object.entries(raw))
-        if (!isValidInput(name, typed))
-          keepInvalid(name, '草稿中有无效值，请修正后保存', {
-            ...workspace.now.typed.raw,
-            [name]: typed,
-          })
+      for (const [name, entry] of Object.entries(raw))
+        if (!isValidInput(name, entry)) keepInvalid(name, '草稿中有无效值，请修正后保存', entry)
       if (workspace.openText()) preview()
     },
 
     dropInvalid(entry: string) {
-      const { typed } = workspace.now
-      workspace.set({ typed: { ...typed, invalid: omit(typed.invalid, name => name === entry) } })
+      const { raw, invalid } = typed()
+      const isThis = (name: string) => name === entry
+      setTyped({ raw: omit(raw, isThis), invalid: omit(invalid, isThis) })
     },
 
     /** Undoes or redoes one step of this text. Returns false if there is none. */
     step(direction: 'undo' | 'redo', isPreviewed = true): boolean {
       if (!workspace.stepOpenText(direction)) return false
-      workspace.set({ typed: NOTHING_TYPED })
+      workspace.changeSelection({ typed: undefined })
       if (isPreviewed) preview()
       return true
     },
 
     canReset: (keys: readonly DesignKey[]) =>
       keys.some(key => key in draft()) ||
-      Object.keys(workspace.now.typed.invalid).some(entry => belongsTo(entry, keys)),
+      Object.keys(typed().invalid).some(entry => belongsTo(entry, keys)),
 
     /** Brings back the project's values. */
     reset: keys => composite({}, false, keys),

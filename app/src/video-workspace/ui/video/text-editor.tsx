@@ -28,7 +28,7 @@ export function VideoTextEditor({
   const { workspace, now } = outer
   const [draft] = useState(() => createTextDraft(workspace))
   const props = { ...outer, draft }
-  const { fieldRequest } = now
+  const { fieldRequest } = now.selection!
   const [tab, setTab] = useState<SettingsTab>('排版')
   useLayoutEffect(draft.rememberEffects)
   useEffect(draft.open, [])
@@ -88,7 +88,7 @@ function QuickBar({ workspace, now, draft, busy }: TextEditorProps) {
       />
       <FontMenu
         family={String(draft.shown('fontFamily'))}
-        availability={now.fontAvailability}
+        availability={now.selection!.fontAvailability}
         notice={fontNotice(now, draft, text)}
         onChange={family => draft.change('fontFamily', family)}
         trigger={

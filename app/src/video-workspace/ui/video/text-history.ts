@@ -10,12 +10,11 @@ import {
   isLocalTask,
   isSamePatch,
   isSameText,
-  type LocalTask,
   localEditTask,
   nameOf,
 } from './local-edits'
-import type { Workspace } from './session'
-import { type DesignKey, isBusy, isEditingLocked } from './state'
+import type { Using } from './session'
+import { type DesignKey, isBusy, isDrawing, isEditingLocked, type LocalTask } from './state'
 
 const MOST_STEPS = 100
 /** The host writes at most this many steps of a text to the project's history. */
@@ -32,7 +31,18 @@ interface TextStep {
   isWritten?: boolean
 }
 
-export function createTextHistory(workspace: Workspace) {
+export function createTextHistory(
+  workspace: Using<
+    | 'notifyReadOnly'
+    | 'refresh'
+    | 'action'
+    | 'clearSelection'
+    | 'storeQueue'
+    | 'findText'
+    | 'putText'
+    | 'text'
+  >,
+) {
   const { sessionId, requests } = workspace
   let done: TextStep[] = []
   let undone: (TextStep | 'project')[] = []
@@ -52,7 +62,7 @@ export function createTextHistory(workspace: Workspace) {
   function patchAfter({ task, before, after, isWritten }: TextStep, direction: Direction) {
     const isUndo = direction === 'undo'
     const [from, to] = isUndo ? [after, before] : [before, after]
-    const record = workspace.findText(task)
+    const record = workspace.findText(task.revision, task.localEdit.writeTarget)
     if (record) {
       const { patch } = record.localEdit
       const keys = changedKeys(from, to)
@@ -78,7 +88,8 @@ export function createTextHistory(workspace: Workspace) {
 
   /** Takes the newest step of the open text, or of any text, and returns it. The caller takes the project's steps. */
   function stepText(direction: Direction, isOpenText: boolean) {
-    const { state, writeTarget } = workspace.now
+    const { state, selection } = workspace.now
+    const writeTarget = selection?.writeTarget
     const isUndo = direction === 'undo'
     const step = (isUndo ? [...wholeRecords(), ...done] : undone).findLast(step => {
       if (step === 'project') return !isOpenText && state!.canRedo
@@ -193,7 +204,7 @@ export function createTextHistory(workspace: Workspace) {
       const { now } = workspace
       const { state, queue } = now
       if (isEditingLocked(now)) return workspace.notifyReadOnly()
-      if (isBusy(now) || now.suspended || now.drawing || !state) return
+      if (isBusy(now) || now.suspended || isDrawing(now) || !state) return
       if (workspace.text.step(direction)) return
       const step = stepText(direction, false)
       if (step && step !== 'project')

@@ -4,11 +4,11 @@ import {
   parseVideoMoveBasis,
   type VideoMoveBasis,
 } from '../../shared/videoMoveGeometry'
-import type { Workspace } from './session'
+import type { Using } from './session'
 import type { Region } from './state'
 import { round2 } from './text-effects'
 
-export function createTextMeasures(workspace: Workspace) {
+export function createTextMeasures(workspace: Using<'text'>) {
   const { shown, chosen, typed, isChanged, fontSize, change, keepInvalid, dropInvalid } =
     workspace.text
   const translateNow = () => {
@@ -18,7 +18,8 @@ export function createTextMeasures(workspace: Workspace) {
 
   /** Undefined where the picture doesn't tell how the text can be moved. */
   function place() {
-    const { state, region, wholeRegion = region, moveBasis, renderedTranslate } = workspace.now
+    const { state, selection } = workspace.now
+    const { wholeRegion, moveBasis, renderedTranslate } = selection ?? {}
     if (!wholeRegion || !moveBasis || !renderedTranslate) return
     const { width, height } = state!.project
     const { x, y } = translateNow()
@@ -61,7 +62,9 @@ export function createTextMeasures(workspace: Workspace) {
       }
       if (typeof style === 'number') return round2(style * fontSize())
       if (style === 'normal') return
-      const rendered = isChanged('lineHeight') ? undefined : workspace.now.renderedLineHeightPixels
+      const rendered = isChanged('lineHeight')
+        ? undefined
+        : workspace.now.selection?.renderedLineHeightPixels
       return round2(rendered ?? Number.parseFloat(style))
     },
 
@@ -69,15 +72,10 @@ export function createTextMeasures(workspace: Workspace) {
       const pixels = Number(entered)
       if (entered.trim() && pixels >= 0.1 && pixels <= 2500)
         return change('lineHeight', `${pixels}px`)
-      const raw = { ...workspace.now.typed.raw, lineHeight: `${entered}px` }
-      keepInvalid('lineHeight', '行高请输入 0.1 至 2500 px', raw)
+      keepInvalid('lineHeight', '行高请输入 0.1 至 2500 px', `${entered}px`)
     },
 
-    cancelLineHeight() {
-      const { lineHeight: _, ...raw } = workspace.now.typed.raw
-      workspace.set({ typed: { ...workspace.now.typed, raw } })
-      dropInvalid('lineHeight')
-    },
+    cancelLineHeight: () => dropInvalid('lineHeight'),
 
     /** In percent: 0 is the middle of the canvas, 100 just outside an edge. */
     position() {

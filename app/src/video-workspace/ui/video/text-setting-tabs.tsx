@@ -55,7 +55,7 @@ export function Typography(props: TextEditorProps) {
           <div data-video-setting>
             <FontMenu
               family={family}
-              availability={now.fontAvailability}
+              availability={now.selection!.fontAvailability}
               notice={fontNotice(now, draft, text)}
               onChange={next => draft.change('fontFamily', next)}
               trigger={
@@ -121,14 +121,14 @@ export function Typography(props: TextEditorProps) {
         <VideoLineHeightRange
           isAuto={draft.isAutoLineHeight()}
           pixels={draft.lineHeightPixels()}
-          autoPixels={now.autoLineHeightPixels}
+          autoPixels={now.selection!.autoLineHeightPixels}
           fontSize={size}
           disabled={isOff('lineHeight')}
           resetControl={<Reset {...props} name="行高" keys={['lineHeight']} />}
           onChange={draft.changeLineHeight}
           onCancel={draft.cancelLineHeight}
           onAuto={() =>
-            (now.designInitial.lineHeight ?? 'normal') === 'normal'
+            (now.selection!.initial!.lineHeight ?? 'normal') === 'normal'
               ? draft.reset(['lineHeight'])
               : draft.composite({ lineHeight: 'normal' }, true)
           }
@@ -322,7 +322,7 @@ function Effect(props: TextEditorProps & { name: EffectGroup; children: ReactNod
 }
 
 function Presets({ draft, now, busy }: TextEditorProps) {
-  const capabilityReason = now.writeCapabilities!.reason
+  const capabilityReason = now.selection!.writeCapabilities!.reason
   const text = useUiText()
   const presets = VIDEO_TEXT_PRESETS.map(preset => ({ preset, ...draft.presetOf(preset) }))
   const blocked = [...new Set(presets.flatMap(preset => preset.blocked))]
@@ -381,7 +381,7 @@ const CANVAS_EDGES = [
 
 export function Place(props: TextEditorProps) {
   const { draft, now, busy } = props
-  const { fieldReasons, reason } = now.writeCapabilities!
+  const { fieldReasons, reason } = now.selection!.writeCapabilities!
   const text = useUiText()
   const position = draft.position()
   const isOff = busy || !position || !draft.can('translate')

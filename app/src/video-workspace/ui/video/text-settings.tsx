@@ -49,14 +49,14 @@ export function TextSettings(
   },
 ) {
   const { workspace, now, draft, busy, tab, onTabChange } = props
-  const { fieldReasons, reason: capabilityReason } = now.writeCapabilities!
+  const { fieldReasons, reason: capabilityReason } = now.selection!.writeCapabilities!
   const text = useUiText()
   const id = useId()
   const rootRef = useRef<HTMLDivElement>(null)
   const headerRef = useRef<HTMLDivElement>(null)
   const switchTab = usePinnedHeader(props, rootRef, headerRef)
   useFieldFocus(props, rootRef)
-  const notice = now.unavailableFont && fontNotice(now, draft, text)
+  const notice = now.selection!.unavailableFont && fontNotice(now, draft, text)
   const reason = draft.can('text') ? undefined : whyNotText(fieldReasons, capabilityReason)
   const message = draft.message()
   return (
@@ -123,7 +123,8 @@ function useFieldFocus(
   { workspace, now, tab }: TextEditorProps & { tab: SettingsTab },
   rootRef: { current: HTMLElement | null },
 ) {
-  const { fieldRequest, contentsOpen } = now
+  const { contentsOpen, selection } = now
+  const { fieldRequest } = selection!
   // biome-ignore lint/correctness/useExhaustiveDependencies: a request is served once, on its tab.
   useEffect(() => {
     if (!fieldRequest || contentsOpen || tab !== tabOf(fieldRequest)) return
@@ -135,7 +136,7 @@ function useFieldFocus(
     )
     control?.focus({ preventScroll: true })
     control?.scrollIntoView({ block: 'nearest' })
-    workspace.set({ fieldRequest: undefined })
+    workspace.changeSelection({ fieldRequest: undefined })
   }, [fieldRequest, tab, contentsOpen])
 }
 

@@ -1,15 +1,13 @@
 /** What the user has typed into note fields and not yet added to the list: it survives closing the page. */
 import { userVisibleFailureMessage } from './failures'
-import type { Workspace } from './session'
+import type { Context } from './session'
 
 const MOST_CHARACTERS = 200_000
 const LONGEST_KEY = 1023
 const LONGEST_TEXT = 2000
 
-export function createTypedInputs({ sessionId, set }: Workspace) {
+export function createTypedInputs({ sessionId, set }: Context) {
   const storageKey = `video-inputs:${sessionId}`
-  /** Names the field that is open now. */
-  let inputKey = ''
 
   /** Changes what is stored now, since another view of this project stores its own notes there. */
   function update(change: (texts: Map<string, string>) => void) {
@@ -27,18 +25,14 @@ export function createTypedInputs({ sessionId, set }: Workspace) {
   }
 
   return {
-    /** Opens the field of that name and returns what was typed into it before. */
-    openTypedInput(key: string): string | undefined {
-      inputKey = key
-      return readTypedInputs(storageKey).get(key)
-    },
+    /** Returns what was typed into the field of that name. */
+    typedInput: (key: string): string | undefined => readTypedInputs(storageKey).get(key),
 
-    rememberTypedInput(text: string) {
-      if (!inputKey) return
+    rememberTypedInput(key: string, text: string) {
       try {
         update(texts => {
-          texts.delete(inputKey)
-          texts.set(inputKey, text)
+          texts.delete(key)
+          texts.set(key, text)
         })
       } catch (error) {
         set({
@@ -48,16 +42,12 @@ export function createTypedInputs({ sessionId, set }: Workspace) {
     },
 
     /** For when the text has been added to the list. */
-    removeTypedInput() {
+    removeTypedInput(key: string) {
       try {
-        update(texts => texts.delete(inputKey))
+        update(texts => texts.delete(key))
       } catch {
         // Nothing is lost: the list holds the text.
       }
-    },
-
-    forgetTypedInput() {
-      inputKey = ''
     },
 
     /** Moves what was typed for places of an older film to the same places of the new one. */

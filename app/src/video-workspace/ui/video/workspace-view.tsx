@@ -22,8 +22,10 @@ import {
   canSave,
   hasUseForEscape,
   isBusy,
+  isDrawing,
   isHistoryReadOnly,
   isNoteOpen,
+  isReplacingText,
   isTextOpen,
   scenesWithStarts,
   totalFrames,
@@ -178,8 +180,10 @@ function leave(workspace: Workspace, event: KeyboardEvent) {
     cells.gesture = undefined
     return workspace.set({ draftRegion: undefined })
   }
-  if (workspace.now.drawing) workspace.set({ selectionMode: 'point' })
-  workspace.clearSelection()
+  workspace.batch(() => {
+    if (isDrawing(workspace.now)) workspace.set({ selectionMode: 'point' })
+    workspace.clearSelection()
+  })
 }
 
 function stepHistory(workspace: Workspace, event: KeyboardEvent) {
@@ -323,7 +327,8 @@ function Notices({ workspace, now }: ViewProps) {
 }
 
 function FloatingPanels({ workspace, now }: ViewProps) {
-  const { state, queue, previews, editingTask, capture, frame } = now
+  const { state, queue, previews, selection, capture, frame } = now
+  const { editingTask } = selection ?? {}
   const { project, revision } = state!
   const aspectRatio = project.width / project.height
   const busy = isBusy(now)
@@ -332,18 +337,18 @@ function FloatingPanels({ workspace, now }: ViewProps) {
   const legacy = state!.legacyTransforms ?? 0
   return (
     <>
-      {isNoteOpen(now) && (
+      {selection && isNoteOpen(now) && (
         <VideoModificationPanel
-          textMode={now.textMode}
-          value={now.note}
-          before={now.before}
-          screenshot={now.includeScreenshot}
+          textMode={isReplacingText(now)}
+          value={selection.note}
+          before={editingTask?.before ?? ''}
+          screenshot={selection.includeScreenshot === true}
           busy={busy}
           editing={editingTask !== undefined}
           anchorRef={workspace.elements.marker}
           preview={stored?.image ? stored : isCaptured ? capture : {}}
           number={selectedNumber(now)}
-          point={markerPoint(now)}
+          point={markerPoint(selection.point, selection.region)}
           aspectRatio={aspectRatio}
           onChange={workspace.changeNote}
           onClose={() => workspace.clearSelection()}
@@ -389,18 +394,19 @@ const discardLegacy = (workspace: Workspace) =>
 /** The text editor, or why it isn't there yet. */
 function OpenText({ workspace, now, panelHost }: ViewProps & { panelHost: HTMLElement | null }) {
   const { sessionId, elements } = workspace
-  if (!now.writeCapabilities)
+  const { writeTarget, writeCapabilities, writeCapabilityError } = now.selection!
+  if (!writeCapabilities)
     return (
       <VideoTextCapabilityStatus
         anchorRef={elements.selectionBox}
-        error={now.writeCapabilityError || undefined}
+        error={writeCapabilityError}
         onRetry={workspace.retryCapabilities}
         onClose={() => workspace.clearSelection()}
       />
     )
   return (
     <VideoTextEditor
-      key={videoDesignDraftKey(sessionId, now.state!.revision, now.writeTarget!)}
+      key={videoDesignDraftKey(sessionId, now.state!.revision, writeTarget!)}
       {...{ workspace, now, panelHost }}
       busy={isBusy(now) || now.suspended}
     />
@@ -414,7 +420,6 @@ function TextPanel({
 }: ViewProps & { hostRef: (element: HTMLElement | null) => void }) {
   const text = useUiText()
   const { contentsOpen } = now
-  const isTextReady = isTextOpen(now) && now.writeCapabilities !== undefined
   const setMode = (mode: string) => workspace.set({ contentsOpen: mode === 'content' })
   const contentRef = useRef<HTMLDivElement>(null)
   useLayoutEffect(() => {
@@ -435,7 +440,7 @@ function TextPanel({
       </div>
       <div hidden={contentsOpen}>
         <div ref={hostRef} />
-        {!isTextReady && (
+        {!workspace.text.isReady() && (
           <div className="video-contents__none">
             <p>{text('请先选择文字')}</p>
             <Button variant="video-primary" onClick={() => setMode('content')}>

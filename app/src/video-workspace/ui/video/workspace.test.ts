@@ -5,7 +5,7 @@ import { VIDEO_TYPOGRAPHY_KEYS } from '../../shared/videoTypography'
 import type { VideoHost, VideoRequests } from './host'
 import { followsFromInput } from './inline-text'
 import { videoDesignDraftKey } from './local-edits'
-import { isNoteOpen, type VideoTask } from './state'
+import { isDrawing, isNoteOpen, type VideoTask } from './state'
 import { taskNumbers } from './task-numbers'
 import { createWorkspace } from './workspace'
 
@@ -194,9 +194,11 @@ test('a selected text becomes a record, is written in one batch, and survives a 
   const { workspace, send, requests } = editor
   await selectHeading(send)
   expect(workspace.now).toMatchObject({
-    quickText: true,
-    designInitial: { text: '你好', fontSize: 48, color: '#010203' },
-    writeCapabilities: { fields: EVERY_FIELD },
+    selection: {
+      isText: true,
+      initial: { text: '你好', fontSize: 48, color: '#010203' },
+      writeCapabilities: { fields: EVERY_FIELD },
+    },
   })
   workspace.text.change('text', '再见')
   expect(workspace.now.queue).toMatchObject([
@@ -364,11 +366,25 @@ test.each(['point', 'region'] as const)(
     const texts = workspace.now.queue.map(({ localEdit }) => localEdit?.patch.text)
     expect(texts).toEqual(['一！', '二！', '三！'])
     expect(workspace.now).toMatchObject({
-      ...{ typedContents: {}, region: undefined, selectionVersion: 1 },
-      drawing: selectionMode === 'region',
+      ...{ typedContents: {}, selection: undefined, selectionVersion: 1 },
     })
+    expect(isDrawing(workspace.now)).toBe(selectionMode === 'region')
   },
 )
+
+test('a note opens while words typed into the list wait, and they find their text after it', async () => {
+  const editor = await open()
+  const { workspace } = editor
+  addNote(editor, '改成白色')
+  const entries = listOf('一', '二')
+  workspace.set({ contents: entries, contentsRevision: workspace.now.state!.revision })
+  workspace.typeContent(entries[1]!, '二！')
+  workspace.locate(workspace.now.queue[0]!, true)
+  expect(isNoteOpen(workspace.now)).toBe(true)
+  workspace.clearSelection()
+  await selectAsked(editor, entries)
+  expect(workspace.now.queue.at(-1)).toMatchObject({ localEdit: { patch: { text: '二！' } } })
+})
 
 test('what is typed while somebody else changes the film finds its text in the new version', async () => {
   const editor = await open()
@@ -425,7 +441,10 @@ test('a row that can not be changed alone says why, and holds up nothing', async
   const { requestId } = sent.findLast(({ type }) => type === 'select-target')!
   const selection = { text: '蓝', tag: 'p', styles: {} }
   await selectHeading(send, { requestId, writeSourceId: undefined, target, selection })
-  expect(workspace.now).toMatchObject({ typedContents: {}, writeCapabilities: { reason } })
+  expect(workspace.now).toMatchObject({
+    typedContents: {},
+    selection: { writeCapabilities: { reason } },
+  })
   expect(isNoteOpen(workspace.now)).toBe(false)
   await workspace.submit()
   expect(requests.generate).toHaveBeenCalledOnce()
@@ -530,8 +549,8 @@ test('an editor that opens with changes does not show the film from before them'
 test('a draft that an older editor has left becomes a record', async () => {
   const { workspace, send } = await open()
   await selectHeading(send)
-  const { state, writeTarget } = workspace.now
-  const key = videoDesignDraftKey('task', state!.revision, writeTarget!)
+  const { state, selection } = workspace.now
+  const key = videoDesignDraftKey('task', state!.revision, selection!.writeTarget!)
   const values = { text: '再见', fontSize: '', color: '#010203', opacity: '1' }
   stored.set(key, JSON.stringify({ ...values, patch: { text: '再见' }, raw: { fontSize: '' } }))
   workspace.text.open()
@@ -553,7 +572,6 @@ test('a text that glides keeps its changes after a restart', async () => {
 
 test('what another frame, another revision or a forged request reports changes nothing', async () => {
   const { workspace, send } = await open()
-  const before = workspace.now
   const select = { type: 'select', frame: 0, region: REGION, contentKind: 'text' }
   send(select, {})
   send({ ...select, revision: 'other' })
@@ -562,7 +580,7 @@ test('what another frame, another revision or a forged request reports changes n
   send({ ...select, region: { ...REGION, x: 0.9 } })
   send({ ...select, target: { path: [] } })
   send({ type: 'constructor' })
-  expect(workspace.now.region).toBe(before.region)
+  expect(workspace.now.selection).toBeUndefined()
   expect(workspace.now.queue).toEqual([])
 })
 
@@ -583,7 +601,7 @@ test('a film neither undoes, selects, types nor drags more often than the user',
   expect(requests.history).not.toHaveBeenCalled()
   const patch = () => workspace.now.queue[0]?.localEdit?.patch
   expect(patch()).toEqual({ text: '再见' })
-  expect(workspace.now).toMatchObject({ region: undefined, draggingText: false })
+  expect(workspace.now).toMatchObject({ selection: undefined, draggingText: false })
 
   act('undo')
   report({ type: 'history', direction: 'undo', frame: 0 })
@@ -593,9 +611,9 @@ test('a film neither undoes, selects, types nor drags more often than the user',
   expect(patch()).toEqual({ text: '再见' })
 
   // The editor itself asks for what is selected in its list.
-  workspace.cells.contentSelection = { id: 'asked' }
+  workspace.set({ sought: { id: 'asked', frame: 0 } })
   await selectHeading(report, { inline: true, requestId: 'asked' })
-  expect(workspace.now.region).toEqual(REGION)
+  expect(workspace.now.selection?.region).toEqual(REGION)
   expect(sent.map(({ type }) => type)).not.toContain('inline-start')
 })
 
@@ -603,9 +621,9 @@ test('what the user did in the picture counts for a moment, and until he acts el
   const { workspace, requests, act, report } = await open()
   const isSelected = async () => {
     await selectHeading(report)
-    const { region } = workspace.now
+    const { selection } = workspace.now
     workspace.clearSelection()
-    return region !== undefined
+    return selection !== undefined
   }
   act('click')
   await vi.advanceTimersByTimeAsync(5000)
@@ -656,7 +674,7 @@ test('what the user did in the picture counts for a moment, and until he acts el
   workspace.clearSelection()
   act('click')
   await selectHeading(report, { inline: true, inlineId: 'feigned' })
-  expect(workspace.now.region).toBeUndefined()
+  expect(workspace.now.selection).toBeUndefined()
 })
 
 test.each([
@@ -683,7 +701,7 @@ test('a film that loads its page anew goes on, and no port of its own is taken',
   expect(forged.onmessage).toBeUndefined()
   act('click')
   await selectHeading(report)
-  expect(workspace.now.region).toEqual(REGION)
+  expect(workspace.now.selection?.region).toEqual(REGION)
 })
 
 test('what a film has undone can be redone, whatever it reports afterwards', async () => {
@@ -728,7 +746,10 @@ test('of many selections the host is asked about the first and the newest', asyn
   answer.reject(new Error('太久'))
   await vi.advanceTimersByTimeAsync(0)
   expect(requests.inspect.mock.calls).toMatchObject([[{ localFrame: 0 }], [{ localFrame: 8 }]])
-  expect(workspace.now).toMatchObject({ error: '', writeCapabilities: { fields: EVERY_FIELD } })
+  expect(workspace.now).toMatchObject({
+    error: '',
+    selection: { writeCapabilities: { fields: EVERY_FIELD } },
+  })
 })
 
 test('few pictures are drawn at once, and none that nobody waits for', async () => {
@@ -872,7 +893,7 @@ test('notes, also half typed ones, follow their scene into a new film', async ()
   expect(workspace.now.queue).toMatchObject([{ frame: 30, sceneId: 'one' }])
   workspace.seek(30)
   send({ ...point, frame: 30 })
-  expect(workspace.now.note).toBe('再亮一')
+  expect(workspace.now.selection?.note).toBe('再亮一')
 
   editor.end()
   lengthen() // while the editor is closed
@@ -1187,7 +1208,7 @@ test('the agent at work locks editing and closes what was open', async () => {
   await selectHeading(send)
   host.editability.mockResolvedValue({ allowed: false })
   await vi.advanceTimersByTimeAsync(2500)
-  expect(workspace.now.region).toBeUndefined()
+  expect(workspace.now.selection).toBeUndefined()
   workspace.text.change('text', 'x')
   workspace.notifyReadOnly()
   expect(workspace.now).toMatchObject({ queue: [], notice: expect.stringContaining('Agent正在') })
@@ -1199,9 +1220,9 @@ test('drawing rectangles goes on after the agent has worked', async () => {
   workspace.clearSelection()
   host.editability.mockResolvedValueOnce({ allowed: false })
   await vi.advanceTimersByTimeAsync(2500)
-  expect(workspace.now.drawing).toBe(false)
+  expect(isDrawing(workspace.now)).toBe(false)
   await vi.advanceTimersByTimeAsync(2500)
-  expect(workspace.now.drawing).toBe(true)
+  expect(isDrawing(workspace.now)).toBe(true)
 })
 
 test.for([

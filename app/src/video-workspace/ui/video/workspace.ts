@@ -2,7 +2,6 @@
  * One open video session: how it is put together, starts and ends. Each subject has a module of its own that adds its
  * operations here; a component only shows the state and calls them.
  */
-import type { VideoProject } from '../../shared/videoEdit'
 import { createContents } from './contents'
 import { createDirectDrag } from './direct-drag'
 import { createEvidence } from './evidence'
@@ -12,23 +11,19 @@ import { createLocalEditCommands } from './local-edit-commands'
 import { createNotes } from './notes'
 import { createPictureGuard } from './picture-guard'
 import { createPreview } from './preview'
+import { createPreviewRequests } from './preview-requests'
 import { createQueue } from './queue'
 import { createRefresh } from './refresh'
+import { createSelection } from './selection'
 import {
   type Context,
   createElements,
   type Operations,
   type SessionOptions,
+  type Using,
   type Workspace,
 } from './session'
-import {
-  initialState,
-  isEditingLocked,
-  isGenerating,
-  isHistoryReadOnly,
-  NOTHING_TYPED,
-  type WorkspaceState,
-} from './state'
+import { initialState, isEditingLocked, isGenerating, isHistoryReadOnly } from './state'
 import { createStore } from './store'
 import { createTextFields } from './text-draft'
 import { createTextHistory } from './text-history'
@@ -59,7 +54,8 @@ export function createWorkspace(options: SessionOptions): Workspace {
   // Operations call each other through this one object.
   const workspace = context as Workspace
   const operations: Operations = {
-    ...createSelectionReset(workspace),
+    ...createPreviewRequests(workspace),
+    ...createPanels(workspace),
     ...createTypedInputs(workspace),
     ...createQueue(workspace),
     ...createEvidence(workspace),
@@ -71,6 +67,7 @@ export function createWorkspace(options: SessionOptions): Workspace {
     ...createInlineText(workspace),
     ...createPictureGuard(workspace),
     ...createPreview(workspace),
+    ...createSelection(workspace),
     ...createContents(workspace),
     ...createGeneration(workspace),
     ...createRefresh(workspace),
@@ -116,27 +113,8 @@ function addEffects(workspace: Workspace) {
   clearNoticeInTime(workspace)
 }
 
-function createSelectionReset(workspace: Workspace) {
+function createPanels(workspace: Using<'changeSelection'>) {
   return {
-    /** Drops the selection and everything that was open for it. */
-    clearSelection(project: VideoProject | undefined = workspace.now.state?.project) {
-      const { cells } = workspace
-      if (project) workspace.post({ type: 'parameters', project })
-      workspace.post({ type: 'clear-selection' })
-      workspace.forgetTypedInput()
-      cells.contentSelection = undefined
-      cells.locateRequest = undefined
-      cells.directDrag = undefined
-      cells.gesture = undefined
-      workspace.forgetCapabilityRequest()
-      const { selectionMode } = workspace.now
-      workspace.set({
-        ...NOTHING_SELECTED,
-        drawing: selectionMode !== 'point',
-        includeScreenshot: selectionMode === 'screenshot',
-      })
-    },
-
     notifyReadOnly() {
       const { now } = workspace
       const access = isGenerating(now) ? undefined : now.taskAccessError
@@ -146,39 +124,10 @@ function createSelectionReset(workspace: Workspace) {
     },
 
     showTextSettings(isExpanded: boolean) {
-      workspace.set({
-        textSettings: isExpanded,
-        ...(isExpanded ? { inlineText: undefined } : { contentsOpen: false }),
-      })
+      if (isExpanded) workspace.changeSelection({ inlineText: undefined })
+      workspace.set({ textSettings: isExpanded, ...(!isExpanded && { contentsOpen: false }) })
     },
   }
-}
-
-/** The selection's share of the state when there is none. */
-const NOTHING_SELECTED: Partial<WorkspaceState> = {
-  inlineText: undefined,
-  typed: NOTHING_TYPED,
-  quickText: false,
-  textSettings: false,
-  activeContentId: undefined,
-  selected: undefined,
-  target: undefined,
-  region: undefined,
-  wholeRegion: undefined,
-  annotationPoint: undefined,
-  selectionContext: {},
-  writeTarget: undefined,
-  writeCapabilities: undefined,
-  writeCapabilityError: '',
-  patch: {},
-  note: '',
-  before: '',
-  textMode: false,
-  fieldRequest: undefined,
-  editingTask: undefined,
-  hover: undefined,
-  draftRegion: undefined,
-  draggingText: false,
 }
 
 /** Clears the selection when editing becomes locked, and again whenever the project changes during the lock. */
@@ -186,12 +135,10 @@ function lockWhileNotEditable(workspace: Workspace) {
   workspace.effect(
     now => [isEditingLocked(now), isEditingLocked(now) && now.state?.project],
     () => {
-      if (!isEditingLocked(workspace.now))
-        return workspace.set({ drawing: workspace.now.selectionMode !== 'point' })
+      if (!isEditingLocked(workspace.now)) return
       workspace.cancelDirectDrag()
       workspace.clearSelection()
       workspace.set({
-        drawing: false,
         contentsOpen: false,
         queueOpen: false,
         legacyOpen: false,
