@@ -173,17 +173,31 @@ test("an agent runs the toolbar's actions and the editor's commands, as far as t
 })
 
 test('a press on the white page puts the caret at the nearest place in the text', async () => {
-  const doc = await open(await wordFile(paragraph(run('first')) + paragraph(run('last'))))
-  for (const [place, typed, words] of [
-    ['.doc-page', ' below', 'first|last below'],
-    ['.doc-header', ' above', 'first above|last below'],
-    ['.doc-footer', ' it', 'first above|last below it'],
-  ] as const) {
-    await doc.click(place)
-    await doc.editor.waitFor(`${EDITOR}.isFocused`)
+  const spaced = paragraph(run('first'), '<w:spacing w:after="800"/>')
+  const doc = await open(await wordFile(spaced + paragraph(run('last'))))
+  const type = async (typed: string, words: string) => {
     await doc.type(typed)
     await doc.shows(words)
   }
+  await doc.click('.doc-page')
+  await type(' below', 'first|last below')
+  await doc.click('.doc-header')
+  await type(' above', 'first above|last below')
+  await doc.click('.doc-footer')
+  await type(' it', 'first above|last below it')
+
+  const clickBelowFirst = (distance: number) =>
+    client.evaluate(
+      async ({ findFrame, user }, { address, distance }) => {
+        const { x, y } = await user.find(findFrame(address)!, '.doc-body p')
+        await user.click({ x, y: Math.round(y + distance) })
+      },
+      { address: /modules\/docs/, distance },
+    )
+  await clickBelowFirst(20)
+  await type('!', 'first above!|last below it')
+  await clickBelowFirst(50)
+  await type('!', 'first above!|last below it!')
 })
 
 test('the toolbar and its keys format, make lists and delete a picture', async () => {

@@ -1,10 +1,11 @@
 /**
- * Someone types numbered words into all that the window shows. Meanwhile notices and dialogs come and go, agents open and
- * edit, and other programs come to the front. Each word has to stand, whole and once, where he last clicked; once that has
- * gone, where he worked before.
+ * Someone types numbered words into all that the window shows. Meanwhile notices and dialogs come and go, agents open, edit
+ * and format, a tab reloads, a film and a preview ask for the focus, and other programs come to the front. Each word has
+ * to stand, whole and once, where he last clicked; once that has gone, where he worked before.
  */
-import { setTimeout as delay } from 'node:timers/promises'
-import { expect, test } from 'vitest'
+import fs from 'node:fs'
+import path from 'node:path'
+import { expect, onTestFailed, test } from 'vitest'
 import { openOtherWindow, readOtherWindows } from '../devshell/platform/other-windows.ts'
 import { SAMPLE_SITE } from '../sandbox/services/browsing.ts'
 import { agentAddress, connectAgent as connectBrowserAgent } from './agent.ts'
@@ -62,6 +63,16 @@ const BROWSER = at(0, 510, 290, 250)
 const NOTICE = at(1540, 770, 340, 120)
 const WHOLE = at(0, 0, 1880, 1000)
 
+/** A stranger's page and a film that want the keyboard all the time. */
+const ASKING =
+  '<input><script>setInterval(() => document.querySelector("input").focus(), 20)</script>'
+const ASKING_SCENE = `
+setInterval(() => {
+  window.focus()
+  document.body.tabIndex = 0
+  document.body.focus()
+}, 20)`
+
 /** In the own device's page: a chat, an overlay with a field, and documents at fixed places. */
 const PAGE_TOOLS = `
   document.body.insertAdjacentHTML('beforeend',
@@ -80,6 +91,14 @@ const PAGE_TOOLS = `
     while ((await orvoDesktopOfficePreview.status({ viewId })).status.state !== 'ready')
       await new Promise(resolve => setTimeout(resolve, 50))
     return viewId
+  }
+
+  window.showPreview = async localPath => {
+    const request = { localPath, requestDirectoryAccess: true }
+    const { previewUrl } = await orvoDesktopLocalPreview.open(request)
+    document.body.insertAdjacentHTML('beforeend',
+      '<iframe style="position: fixed; left: 0; top: 200px; width: 280px; height: 100px">')
+    document.body.lastChild.src = previewUrl
   }
 
   let overlay
@@ -105,33 +124,32 @@ interface Place {
   read(): Promise<string>
 }
 
-const steps = stepsOr(30)
+const steps = stepsOr(20)
 
-/**
- * Runs only with `CHANCE_STEPS`, since it still finds a fault now and then: a letter gets lost that is typed while the page
- * opens its overlay for the first time.
- */
-test.runIf(process.env.CHANCE_STEPS).each(['win32', 'darwin'] as const)(
-  `on %s, seed ${seed}, ${steps} steps`,
-  run,
-  1_800_000,
-)
+test.each(['win32', 'darwin'] as const)(`on %s, seed ${seed}, ${steps} steps`, run, 1_800_000)
 
 async function run(platform: 'win32' | 'darwin') {
   const workspace = await openWorkspace({ platform })
   withSampleCore(workspace)
   const film = placeShortFilm(workspace.stateFolder)
+  fs.appendFileSync(path.join(path.dirname(film), 'src', 'Morning.tsx'), ASKING_SCENE)
   const client = await workspace.start({ signedIn: true, hurry: PATIENCE })
   const page = await showOwnDevice(workspace, client)
   openOtherWindow({}, workspace.machine)
   const agent = await connectAgent(workspace)
   await page.run(PAGE_TOOLS)
+  await page.run(`showPreview(${JSON.stringify(writeArtifact(workspace, 'asks.html', ASKING))})`)
   const browserAgent = await connectBrowserAgent(agentAddress(workspace.ports.cdp, 'task'))
 
   const chance = createChance(seed)
   const below = (limit: number) => Math.floor(chance() * limit)
   const oneOf = <Value>(values: Value[]) => values[below(values.length)]!
   const log: string[] = []
+  let texts: (readonly [name: string, text: string])[] = []
+  onTestFailed(() => {
+    const ends = texts.map(([name, text]) => `${name}: ${text.slice(-60)}`)
+    console.log(['The last steps:', ...log.slice(-12), 'The texts:', ...ends].join('\n'))
+  })
   const places = new Map<string, Place>()
   /** The latest last. */
   let worked: string[] = []
@@ -163,19 +181,23 @@ async function run(platform: 'win32' | 'darwin') {
   })
   places.set('chat', fieldIn(PAGE, '#chat'))
 
-  const views: Record<string, string> = {}
-  for (const [extension, { address, bounds, click, text }] of Object.entries(DOCUMENTS)) {
-    const content = extension === 'txt' ? '' : sample(extension as Extension)
-    const file = writeArtifact(workspace, `typing.${extension}`, content)
-    views[extension] = await open(file, bounds)
-    places.set(extension, {
-      click: () => clickAt(address, click),
-      read: () => read(address, text),
-    })
-  }
-  places.set('xlsx', await findCells())
   await page.run(`history.replaceState(null, '', '?sid=sample-task')`)
-  await open(film, FILM)
+  const views: Record<string, string> = {}
+  const openings = Object.entries(DOCUMENTS).map(
+    async ([extension, { address, bounds, click, text }]) => {
+      places.set(extension, {
+        click: () => clickAt(address, click),
+        read: () => read(address, text),
+      })
+      const content = extension === 'txt' ? '' : sample(extension as Extension)
+      views[extension] = await open(
+        writeArtifact(workspace, `typing.${extension}`, content),
+        bounds,
+      )
+    },
+  )
+  await Promise.all([open(film, FILM), ...openings])
+  places.set('xlsx', await findCells())
   const filmEditor = await openFilmEditor(client)
   await filmEditor.press('编辑文字')
   await filmEditor.enter(FILM_TEXT, '海边')
@@ -228,14 +250,12 @@ async function run(platform: 'win32' | 'darwin') {
     log.push(`${word} in ${expected}${meanwhile ? ` during ${meanwhile[0]}` : ''}`)
     await Promise.all([type(word), meanwhile?.[1]()])
     const find = async () => {
-      const texts = await Promise.all(
+      texts = await Promise.all(
         [...places].map(async ([name, place]) => [name, await place.read()] as const),
       )
       return texts.flatMap(([name, text]) => Array(text.split(word).length - 1).fill(name))
     }
-    await expect
-      .poll(find, { message: log.slice(-12).join('\n'), timeout: 15_000 })
-      .toEqual([expected])
+    await expect.poll(find).toEqual([expected])
   }
 
   async function click(name = oneOf([...places.keys()])) {
@@ -244,18 +264,20 @@ async function run(platform: 'win32' | 'darwin') {
     work(name)
   }
 
+  const shownViews = () =>
+    client.evaluate(({ mainWindow }) =>
+      (mainWindow().contentView.children as Electron.WebContentsView[])
+        .filter(view => view.getVisible())
+        .map(view => ({ url: view.webContents.getURL(), height: view.getBounds().height })),
+    )
+
   /** The page is told a little too early that its overlay has changed. */
   const overlayShows = (wanted?: 'modal' | 'notification') =>
     expect
-      .poll(() =>
-        client.evaluate(({ mainWindow }, address) => {
-          const views = mainWindow().contentView.children as Electron.WebContentsView[]
-          const isShown = (view: Electron.WebContentsView) =>
-            view.getVisible() && address.test(view.webContents.getURL())
-          const height = views.find(isShown)?.getBounds().height
-          return height && (height > 500 ? 'modal' : 'notification')
-        }, OVERLAY),
-      )
+      .poll(async () => {
+        const overlay = (await shownViews()).find(({ url }) => OVERLAY.test(url))
+        return overlay && (overlay.height > 500 ? 'modal' : 'notification')
+      })
       .toBe(wanted)
   async function layOutOverlay(mode: 'modal' | 'notification', bounds: Bounds, visible = true) {
     await page.run(`layOutOverlay(${JSON.stringify({ mode, visible, bounds })})`)
@@ -295,6 +317,7 @@ async function run(platform: 'win32' | 'darwin') {
       )!
       await user.click(await user.find(webContents.mainFrame, selector))
     }, selector)
+
   /** Types a word into another program, and comes back. */
   async function turnAway(meanwhile?: () => Promise<unknown>) {
     await client.evaluate(({ user }) => user.turnToOtherProgram())
@@ -315,8 +338,10 @@ async function run(platform: 'win32' | 'darwin') {
       await answerDialog()
     },
     async "a document's dialog"() {
+      const { length } = await shownViews()
       await setModal('overwrite', true)
       await clickOnTop('[data-action=cancel]')
+      await expect.poll(shownViews).toHaveLength(length)
       work('chat')
     },
     'another program': () => turnAway(),
@@ -340,12 +365,13 @@ async function run(platform: 'win32' | 'darwin') {
       const layOut = (visible: boolean) =>
         page.run(`orvoDesktopOfficePreview.layout({ viewId: '${views[name]}', visible: ${visible},
           bounds: ${JSON.stringify(DOCUMENTS[name]!.bounds)} })`)
+      const { length } = await shownViews()
       await layOut(false)
-      await delay(200)
+      await expect.poll(shownViews).toHaveLength(length - 1)
       leave(name)
       await write()
       await layOut(true)
-      await delay(200)
+      await expect.poll(shownViews).toHaveLength(length)
     },
   }
 
@@ -376,6 +402,27 @@ async function run(platform: 'win32' | 'darwin') {
       await tab.send('Page.navigate', { url: `${SAMPLE_SITE}/` })
       await tab.send('Page.bringToFront')
       await browserAgent.call('Target.closeTarget', { targetId })
+    },
+    async 'an agent that formats'() {
+      const fileId = views.docx!
+      const found: Payload = await agent.call('text_find', { fileId, query: '收入', limit: 1 })
+      const anchor = found.matches?.[0].anchor
+      if (anchor)
+        await agent.execute(fileId, 'formatText', [{ bold: true }], { anchor, save: false })
+    },
+    async 'an agent that fills a cell'() {
+      const [fileId, range] = [views.xlsx, 'B3']
+      const { hash: originalHash }: Payload = await agent.call('sheet_read', { fileId, range })
+      const values = [[`${words}`]]
+      await agent.call('sheet_write', { fileId, range, originalHash, values, save: false })
+    },
+    async 'a tab that reloads'() {
+      if (worked.at(-1) === 'tab') return
+      await (await client.page(TAB)).run('window.isOld = true')
+      await page.run(`orvoDesktopBrowser.action({ browserId: 'browser:typing', action: 'reload' })`)
+      await (await client.page(TAB)).waitFor(
+        `!window.isOld && !!document.querySelector('[name=q]')`,
+      )
     },
     async 'an agent that edits'() {
       const fileId = views[oneOf(['md', 'docx'])]

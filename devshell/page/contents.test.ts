@@ -95,6 +95,28 @@ test('keys reach the page unless the client keeps them, also when its debugger s
   expect(typed).toEqual(['a', pressed])
 })
 
+test('what is typed while a page opens a window reaches the page afterwards, and once', async () => {
+  const { client } = await startClient({ sandbox: false })
+  const typed = await client.evaluate(async () => {
+    const webPreferences = { sandbox: false }
+    page.setWindowOpenHandler(() => ({
+      action: 'allow',
+      overrideBrowserWindowOptions: { show: false, webPreferences },
+    }))
+    await page.executeJavaScript(`
+      onkeydown = ({ key }) => { if (key === 'o') open('/opened') }
+      setTimeout(() => open('/later'), 50)
+      document.querySelector('input').focus()`)
+    for (const letter of 'some words') {
+      page.sendInputEvent({ type: 'keyDown', keyCode: letter === ' ' ? 'Space' : letter })
+      page.sendInputEvent({ type: 'char', keyCode: letter })
+      await new Promise(resolve => setTimeout(resolve, 10))
+    }
+    return page.executeJavaScript(`document.querySelector('input').value`)
+  })
+  expect(typed).toBe('some words')
+})
+
 test('a frame gets new ids with each document, its children go stale, and a crashed page can come back', async () => {
   const { client } = await startClient()
   const seen = await client.evaluate(async () => {

@@ -31,6 +31,9 @@ type Listener = (event: ProtocolEvent) => void
 export interface Popup {
   targetId: string
   openerFrameId: string
+  /** Chromium pauses the opener meanwhile, and drops its input. */
+  pausesOpener: boolean
+  started: PromiseWithResolvers<void>
 }
 
 interface PageOptions {
@@ -52,7 +55,8 @@ export function openPage({ contextId, popup, prepare }: PageOptions = {}): Page 
   const handlers: Record<string, PageHandlers[string][]> = {}
   let isGone = false
   let told = Promise.resolve()
-  let input = Promise.resolve()
+  let input: Promise<unknown> = Promise.resolve()
+  let pausingPopup: Popup | undefined
   const tell: Listener = ({ method, params }) => {
     if (method === 'gone') isGone = true
     told = told
@@ -72,6 +76,7 @@ export function openPage({ contextId, popup, prepare }: PageOptions = {}): Page 
     const targetId = popup?.targetId ?? (await createTarget(chromium, await contextId?.()))
     const sessionId = sessions.get(targetId)!
     listeners.set(sessionId, event => {
+      if (event.method === 'popup' && event.params.pausesOpener) pausingPopup = event.params
       if (event.method !== 'Target.attachedToTarget') return tell(event)
       const { sessionId, targetInfo } = event.params
       if (targetInfo.type === 'iframe') adoptFrame(chromium, sessionId)
@@ -88,8 +93,15 @@ export function openPage({ contextId, popup, prepare }: PageOptions = {}): Page 
     prepare?.(order)
     // Chromium loses track of a page that is navigated before it runs, so commands wait for this. Not for a popup:
     // one in a new process replies only after its first request has been let through.
-    if (popup) order('Runtime.runIfWaitingForDebugger')
-    else await chromium.send('Runtime.runIfWaitingForDebugger', {}, sessionId)
+    const run = () => chromium.send('Runtime.runIfWaitingForDebugger', {}, sessionId)
+    if (!popup) await run()
+    else {
+      // By this reply, the opener has dropped all input that was on its way.
+      if (popup.pausesOpener)
+        await chromium.send('Runtime.getIsolateId', {}, sessionId).catch(report)
+      popup.pausesOpener = false
+      run().catch(report).then(popup.started.resolve)
+    }
     return { chromium, targetId, sessionId }
   }
 
@@ -112,9 +124,19 @@ export function openPage({ contextId, popup, prepare }: PageOptions = {}): Page 
     askedBy.delete(params?.requestId ?? '')
     // Chromium itself would let a script overtake a key or a click.
     if (method.startsWith('Runtime.')) await input
-    const answer = chromium.send(method, params, sessionId)
-    if (method.startsWith('Input.')) input = answer.catch(() => {})
+    const sendNow = () => chromium.send(method, params, sessionId)
+    if (!method.startsWith('Input.')) return sendNow()
+    // One after the other: Chromium doesn't tell which input a reply is for.
+    const answer = input.then(() => deliver(sendNow))
+    input = answer.catch(() => {})
     return answer
+  }
+
+  /** A page that waits in `window.open` gets its input afterwards, as in Electron. */
+  async function deliver(sendInput: () => Promise<unknown>): Promise<unknown> {
+    await pausingPopup?.started.promise
+    const answer = await sendInput()
+    return pausingPopup?.pausesOpener ? deliver(sendInput) : answer
   }
 
   return {
@@ -198,10 +220,12 @@ async function adoptWorker({ sessionId, targetInfo }: ProtocolEvent['params']) {
 
 function arrive({ sessionId, targetInfo, waitingForDebugger }: ProtocolEvent['params']) {
   if (!waitingForDebugger) return // a further connection to a page that is known
-  const { targetId, openerId, openerFrameId } = targetInfo
+  const { targetId, openerId, openerFrameId, canAccessOpener } = targetInfo
   sessions.set(targetId, sessionId)
   const opener = listeners.get(sessions.get(openerId) ?? '')
-  opener?.({ method: 'popup', params: { targetId, openerFrameId } })
+  const started = Promise.withResolvers<void>()
+  const popup: Popup = { targetId, openerFrameId, pausesOpener: canAccessOpener, started }
+  opener?.({ method: 'popup', params: popup })
 }
 
 function leave({ sessionId, targetId }: ProtocolEvent['params']) {

@@ -70,7 +70,11 @@ export function createRichText(
   const guard = Extension.create({
     name: 'guard',
     addProseMirrorPlugins: () => [
-      new Plugin({ filterTransaction, view: () => ({ update: renewCaret }) }),
+      new Plugin({
+        filterTransaction,
+        view: () => ({ update: renewCaret }),
+        props: { handleClick: goToNearest },
+      }),
     ],
   })
 
@@ -178,6 +182,28 @@ function placeNear(view: EditorView, { x, y }: PointerEvent): Selection | undefi
     Math.min(Math.max(value, from + 1), to - 1)
   const found = view.posAtCoords({ left: within(x, left, right), top: within(y, top, bottom) })
   return found ? Selection.near(view.state.doc.resolve(found.pos)) : undefined
+}
+
+/** For a click between two paragraphs Chromium takes the beginning of the lower one, however far that is. */
+function goToNearest(
+  view: EditorView,
+  position: number,
+  { target, shiftKey, x, y }: MouseEvent,
+): boolean {
+  const { doc, tr } = view.state
+  const clicked = doc.resolve(position)
+  const gap = doc.resolve(clicked.depth ? clicked.before(1) : position)
+  const { nodeBefore: above, nodeAfter: below } = gap
+  if (target !== view.dom || shiftKey || !above || !below) return false
+  const placeOf = (start: number) => (view.nodeDOM(start) as Element).getBoundingClientRect()
+  const { bottom } = placeOf(gap.pos - above.nodeSize)
+  const { top } = placeOf(gap.pos)
+  if (y < bottom || y > top) return false // beside a paragraph
+  const found = view.posAtCoords({ left: x, top: y - bottom < top - y ? bottom - 1 : top + 1 })
+  const nearest = found && Selection.near(doc.resolve(found.pos))
+  if (!(nearest instanceof TextSelection)) return false // what he types would replace a picture
+  view.dispatch(tr.setSelection(nearest))
+  return true
 }
 
 /** Chromium shows the caret, and types, in a paragraph that came in above it, until the selection is set again. */

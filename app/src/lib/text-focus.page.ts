@@ -16,6 +16,8 @@ export function keepFocusInText(focusText: (press?: PointerEvent) => void) {
     if (!isWithin(event, TAKES_KEYS)) event.preventDefault()
   })
   addEventListener('pointerdown', waitForEnd, true)
+  // The next letter may come sooner than an animation frame. Keys click too, but have no pointer.
+  addEventListener('click', press => press.pointerType && !isInUse() && giveBack(press))
   // What had the focus may have been hidden. If it is only drawn anew, it gets the focus back by itself. With a related
   // target the focus is on its way there, as by Tab.
   addEventListener('focusout', ({ relatedTarget }) => {
