@@ -296,8 +296,9 @@ test('what the user has done in a tab goes only when he says so, and an agent is
   await expect(navigation).rejects.toThrow('PAGE_IN_USE')
   expect(await questions()).toBe(asked)
 
-  // What the agent does there meanwhile doesn't make it the one who leaves.
+  // Neither what the agent does there meanwhile, nor a click elsewhere, hides that the user leaves.
   await asUser(editor, 'button')
+  await clickBeside()
   const waiting = { expression: 'new Promise(() => {})', awaitPromise: true }
   void send('Runtime.evaluate', waiting).catch(() => {})
   await expect.poll(questions).toBe(asked + 1)
@@ -329,7 +330,7 @@ test('what the user has done in a tab goes only when he says so, and an agent is
     await evaluate(`document.querySelector('#text').focus()`)
     for (const type of ['mousePressed', 'mouseReleased'])
       await send('Input.dispatchMouseEvent', { type, x: 15, y: 15, button: 'left', clickCount: 1 })
-    await send('Input.dispatchKeyEvent', { type: 'keyDown', key: 'a', text: 'a' })
+    await send('Input.dispatchKeyEvent', { type: 'rawKeyDown', key: 'a' })
     await clickBeside()
     await leaveAsAgent()
     await reaches({ title: '搜索' })

@@ -84,7 +84,9 @@ export function createInput({ page, events, getZoomFactor }: InputOptions) {
         const [name] = Object.entries(MOUSE_TYPES).find(([, known]) => known === type) ?? []
         return !name || mayPass('before-mouse-event', { ...params, type: name })
       }
-      if (method !== 'Input.dispatchKeyEvent' || type === 'char') return true
+      // Electron reports neither "char" nor the debugger's own "keyDown".
+      const isReported = type === 'rawKeyDown' || type === 'keyUp'
+      if (method !== 'Input.dispatchKeyEvent' || !isReported) return true
       return mayPass('before-input-event', describeKey(type, key, code, modifiers))
     },
 

@@ -32,11 +32,11 @@ function followKeyboard(window: BrowserWindow) {
   /** The pages in which the user has worked, the latest last. Pressing a button of the window's own page is no work there. */
   let worked: WebContents[] = []
   let clickedAt = Number.NEGATIVE_INFINITY
-  /** When and where he last clicked, or pressed a key that can press a button or a link. */
-  const lastAct = { at: Number.NEGATIVE_INFINITY, page: own }
+  /** His last clicks, and the keys that can press a button or a link. */
+  let acts: { page: WebContents; at: number }[] = []
   /** The pages into whose present document he has clicked or typed. */
   const touched = new WeakSet<WebContents>()
-  /** Tells of a page whether an agent is clicking or typing there. */
+  /** Tells of a click or key that a page gets whether it is an agent's. */
   const agents = new WeakMap<WebContents, () => boolean>()
   /** Whether he has just typed a character. The space after it presses no button. */
   let isTyping = false
@@ -50,7 +50,7 @@ function followKeyboard(window: BrowserWindow) {
   })
   leaveOutDialogs(window, duration => {
     clickedAt += duration
-    lastAct.at += duration
+    for (const act of acts) act.at += duration
   })
 
   return {
@@ -90,17 +90,15 @@ function followKeyboard(window: BrowserWindow) {
 
     viewHidden: (view: View) => release(pageOf(view)),
 
-    /** For a page in which agents work too. Electron reports their clicks and keys like the user's. */
-    shareWithAgents: (page: WebContents, isAgentActing: () => boolean) =>
-      void agents.set(page, isAgentActing),
+    /** For a page in which agents work too: Electron reports their clicks and keys like the user's, and each is asked about once. */
+    shareWithAgents: (page: WebContents, isByAgent: () => boolean) =>
+      void agents.set(page, isByAgent),
 
     hasTouched: (page: WebContents) => touched.has(page),
 
     /** Whether what happens now is the user's doing: he has just pressed a button, a link or Enter, in `page` and after `since`. */
-    hasJustActed: ({ page = lastAct.page, since = Number.NEGATIVE_INFINITY }) =>
-      page === lastAct.page &&
-      lastAct.at > since &&
-      performance.now() - lastAct.at <= CLICK_LASTS_MS,
+    hasJustActed: ({ page, since = 0 }: { page?: WebContents; since?: number }) =>
+      acts.some(act => isRecent(act) && act.at > since && (!page || act.page === page)),
 
     /** For work that gives the keyboard to a view by the way. What the user types meanwhile doesn't say that he works there. */
     async keepDuring<Value>(work: () => Promise<Value>): Promise<Value> {
@@ -143,13 +141,19 @@ function followKeyboard(window: BrowserWindow) {
     followed.add(page)
     // Agents press keys and buttons in pages too, but don't give them the focus.
     const hasFocus = () => page === own || (isInSight(page) && page.isFocused())
-    const isByAgent = () => agents.get(page)?.() ?? false
-    const act = () => Object.assign(lastAct, { at: performance.now(), page })
-    page.on('did-navigate', () => touched.delete(page))
+    const act = () => {
+      acts = [...acts.filter(isRecent), { page, at: performance.now() }]
+    }
+    page.on('did-navigate', () => {
+      touched.delete(page)
+      acts = acts.filter(act => act.page !== page)
+    })
     page.on('before-input-event', (_event, { type, key }) => {
-      if (type !== 'keyDown' || !hasFocus()) return
+      if (type !== 'keyDown') return
+      const isByAgent = agents.get(page)?.()
+      if (!hasFocus()) return
       use(page)
-      if (isByAgent()) return
+      if (isByAgent) return
       keys++
       clickedAt = Number.NEGATIVE_INFINITY
       touched.add(page)
@@ -157,11 +161,12 @@ function followKeyboard(window: BrowserWindow) {
       isTyping = key.length === 1 && key !== ' '
     })
     const press = () => {
+      const isByAgent = agents.get(page)?.()
       if (!hasFocus()) return
-      if (!isByAgent()) {
+      if (!isByAgent) {
         clicks++
         act()
-        clickedAt = opensViews ? lastAct.at : Number.NEGATIVE_INFINITY
+        clickedAt = opensViews ? performance.now() : Number.NEGATIVE_INFINITY
         touched.add(page)
         isTyping = false
       }
@@ -214,4 +219,5 @@ function leaveOutDialogs(window: BrowserWindow, leaveOut: (duration: number) => 
   })
 }
 
+const isRecent = ({ at }: { at: number }) => performance.now() - at <= CLICK_LASTS_MS
 const pageOf = (view: View) => (view as Partial<WebContentsView>).webContents

@@ -37,7 +37,7 @@ export function createTabCommands(manager: EmbeddedBrowserManager, attachments: 
     // Some agents send it before every picture, and it takes the keyboard from the user.
     if (method === 'Page.bringToFront') return manager.keepKeyboard(target, send)
     attachments.noteCommand(sessionId, method)
-    return manager.runCommand(target, method, send)
+    return manager.runCommand(command, send)
   }
 
   function mayNavigate({ type }: Target, url: string): boolean {

@@ -5,6 +5,7 @@
 import type { Dialog, WebContents } from 'electron'
 import { codedError } from '../../lib/coded-error'
 import { withTimeLimit } from '../../lib/time-limit'
+import { type Fields, textOf } from '../../lib/values'
 import { keyboardOf } from '../../window/keyboard'
 import { watchNavigations } from '../../window/navigation-watcher'
 import type { Tab, Target } from './tab'
@@ -24,12 +25,18 @@ const NAVIGATIONS = ['Page.navigate', 'Page.reload', 'Page.navigateToHistoryEntr
 /** What loads a page again that has crashed. */
 const REVIVALS = ['Page.navigate', 'Page.reload']
 const DECISION_LIMIT_MS = 2000
-/** A command's click or key reaches the page this soon. Afterwards it only waits for the page, perhaps for good. */
-const INPUT_ARRIVES_MS = 250
+/** The types of input that Electron reports like a click or key of the user's. It reports none for `keyDown`. */
+const PRESSES = ['mousePressed', 'rawKeyDown', 'touchEnd']
 const PAGE_CRASHED = 'ORVO_EMBEDDED_CDP_PAGE_CRASHED'
 
 export interface LeaveDialog {
   dialog: Pick<Dialog, 'showMessageBoxSync'>
+}
+
+interface Sent {
+  target: Target
+  method: string
+  params: Fields
 }
 
 interface Command {
@@ -38,6 +45,8 @@ interface Command {
   startedAt: number
   /** Set when the page stays because of what the user has done there. */
   isRefused: boolean
+  /** Until Electron has reported its click or key. Afterwards it only waits for the page, perhaps for good. */
+  isPressing: boolean
   crash(): void
 }
 
@@ -49,8 +58,9 @@ export function createAgentCommands({ dialog }: LeaveDialog) {
     followPage(tab: Tab) {
       const page = tab.webContents
       keyboardOf(tab.owner.win).shareWithAgents(page, () => {
-        const input = runningIn(page).findLast(isInput)
-        return !!input && performance.now() - input.startedAt <= INPUT_ARRIVES_MS
+        const press = runningIn(page).find(command => command.isPressing)
+        if (press) press.isPressing = false
+        return !!press
       })
       page.on('will-prevent-unload', event => {
         // Already prevented, the page goes without a question: the client is quitting.
@@ -63,14 +73,16 @@ export function createAgentCommands({ dialog }: LeaveDialog) {
 
     /** Chromium never replies to most commands for a crashed page, so they fail. */
     async run<Result>(
-      { webContents: page }: Target,
-      method: string,
+      { target, method, params }: Sent,
       send: () => Promise<Result>,
     ): Promise<Result> {
+      const page = target.webContents
       if (page.isCrashed() && !REVIVALS.includes(method)) throw codedError(PAGE_CRASHED)
       const crashed = Promise.withResolvers<never>()
       const crash = () => crashed.reject(codedError(PAGE_CRASHED))
-      const command = { page, method, startedAt: performance.now(), isRefused: false, crash }
+      const isPressing = PRESSES.includes(textOf(params.type))
+      const startedAt = performance.now()
+      const command = { page, method, startedAt, isRefused: false, isPressing, crash }
       const decision = NAVIGATIONS.includes(method) ? decisionOf(page) : undefined
       running.add(command)
       try {
@@ -90,7 +102,9 @@ export function createAgentCommands({ dialog }: LeaveDialog) {
     const keyboard = keyboardOf(win)
     const commands = runningIn(page)
     // An agent's click can leave the page too.
-    const leaving = commands.findLast(one => isInput(one) || NAVIGATIONS.includes(one.method))
+    const leaving = commands.findLast(
+      ({ method }) => NAVIGATIONS.includes(method) || method.startsWith('Input.'),
+    )
     // The client loads something for a button anywhere in the window. A page that leaves by itself does it for a click there.
     const where = navigationPending ? undefined : page
     if (keyboard.hasJustActed({ page: where, since: leaving?.startedAt })) {
@@ -107,8 +121,6 @@ export function createAgentCommands({ dialog }: LeaveDialog) {
     return [...running].filter(command => command.page === page)
   }
 }
-
-const isInput = ({ method }: Command) => method.startsWith('Input.')
 
 /** Whether the page is left is decided when the next navigation starts, or when loading stops without one. */
 function decisionOf(page: WebContents) {

@@ -1,6 +1,6 @@
 /** The orders of events that a real page gives only now and then. */
 import { setImmediate as settle } from 'node:timers/promises'
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { createBrowser } from './browser.fixture'
 import { sanitizeBounds } from './presentation'
 
@@ -112,23 +112,27 @@ test('while the user does nothing, a page that asks to stay is left for an agent
   expect(leave).toHaveBeenCalled()
 })
 
-test("a click is the agent's while its command reaches the page, and not for as long as that hangs", () => {
-  const { manager, page, view } = openTab()
-  const clock = vi.spyOn(performance, 'now').mockReturnValue(0)
-  onTestFinished(() => clock.mockRestore())
-  view.setVisible(true)
-  page.debugger.attach()
-  const target = { targetId: '', webContents: page as never }
-  void manager.runCommand(target, 'Input.dispatchMouseEvent', () => new Promise(() => {}))
-  const mayLeaveAt = (time: number) => {
-    clock.mockReturnValue(time)
-    page.emit('before-mouse-event', {}, { type: 'mouseDown' })
-    const leave = vi.fn()
-    page.emit('will-prevent-unload', { preventDefault: leave })
-    return leave.mock.calls.length > 0
-  }
-  expect([0, 100, 1000].map(mayLeaveAt)).toEqual([true, true, false])
-})
+test.each([
+  ['mousePressed', true],
+  ['mouseWheel', false],
+])(
+  "while an agent's %s hangs, the first click is taken for its own: %s; the next one is the user's",
+  (type, isFirstByAgent) => {
+    const { manager, page, view } = openTab()
+    view.setVisible(true)
+    page.debugger.attach()
+    const target = { targetId: '', webContents: page as never }
+    const command = { target, method: 'Input.dispatchMouseEvent', params: { type } }
+    void manager.runCommand(command, () => new Promise(() => {}))
+    const isLeftAfterClick = () => {
+      page.emit('before-mouse-event', {}, { type: 'mouseDown' })
+      const leave = vi.fn()
+      page.emit('will-prevent-unload', { preventDefault: leave })
+      return leave.mock.calls.length > 0
+    }
+    expect([isLeftAfterClick(), isLeftAfterClick()]).toEqual([isFirstByAgent, false])
+  },
+)
 
 test('a page that opens tabs without end gets 50 for its session', async () => {
   const { manager, owner, views } = createBrowser()
