@@ -162,21 +162,24 @@ test('a previewed page gets nothing of what the user types beside it', async () 
 })
 
 test('work in a preview leaves clicks in it and beside it what they may do', async () => {
-  const note = `void (onclick = () => setTimeout(() => { window.mayAsk = navigator.userActivation.isActive }))`
+  const note = `void (onclick = () => setTimeout(() => {
+    window.mayAsk = window.mayAsk !== false && navigator.userActivation.isActive
+  }))`
   const { previewUrl, frame } = await show(
     write('form.html', `<!doctype html><button>a</button><input><script>${note}</script>`),
   )
   await page.run(note)
   await client.evaluate(
     async ({ findFrame, user }, [preview, page]) => {
-      const click = async (frame: string, selector: string) => {
+      const click = async (frame: string, selector: string, heldMs = 100) => {
         await user.press(await user.find(findFrame(RegExp(frame))!, selector))
-        await new Promise(resolve => setTimeout(resolve, 100))
+        await new Promise(resolve => setTimeout(resolve, heldMs))
         await user.release()
       }
       await click(preview!, 'input')
       await user.type('a')
       await click(preview!, 'button')
+      await click(preview!, 'button', 300) // as in a slow double click
       const mayAsk = () =>
         findFrame(RegExp(preview!))!.executeJavaScript('navigator.userActivation.isActive')
       while (await mayAsk()) await new Promise(resolve => setTimeout(resolve, 10))

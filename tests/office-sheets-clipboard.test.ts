@@ -171,7 +171,7 @@ test('a pasted page has the lines that it showed, and nothing on the clipboard a
     [
       'G1:H4',
       ['Prices:', null, 'May', null, 'Tea\ngreen', 5, 'Milk', 2],
-      `<p>Prices:</p><p>May</p><table><tr><td>Tea<br>green</td><td>5</td></tr>
+      `<style>p {}</style><style>td {}</style><p>Prices:</p><p>May</p><table><tr><td>Tea<br>green</td><td>5</td></tr>
         <tr><td>Milk</td><td>2</td></tr></table>`,
       'Prices:\n\nMay\n\nTea\ngreen\t5\nMilk\t2',
     ],

@@ -430,7 +430,7 @@ test('typed and pasted texts stay texts, and formatted cells keep their formats'
   const shownPercent = '<numFmt numFmtId="164" formatCode="0.0&quot;%&quot;"/>'
   const styles = `<numFmts>${shownPercent}</numFmts>
     <cellXfs><xf/><xf numFmtId="10"/><xf numFmtId="49"/><xf numFmtId="164"/></cellXfs>`
-  const cells = [1, 2, 2, 0, 1, 1, 0, 0, 3, 3, 0, 0, 0, 0, 0, 0, 2]
+  const cells = [1, 2, 2, 0, 1, 1, 0, 0, 3, 3, 0, 0, 0, 0, 0, 0, 2, 3]
     .map(style => `<c s="${style}"/>`)
     .join('')
   const sheet = `<sheetData><row>${cells}</row></sheetData>`
@@ -455,6 +455,14 @@ test('typed and pasted texts stay texts, and formatted cells keep their formats'
   await doc.paste({ 'text/plain': '02.01.2026' })
   await doc.select('Q1')
   await doc.paste({ 'text/plain': '3-4' })
+  await doc.select('R1')
+  await doc.editor.run(`{
+    const copied = new ClipboardItem({ 'text/html': ${JSON.stringify(date)} })
+    navigator.clipboard.read = async () => [copied]
+    ;[...document.querySelectorAll('.cell-menu')].at(-1).showPopover()
+  }`)
+  await doc.click('.cell-menu:popover-open button:nth-child(3)') // "Paste values"
+  await expect.poll(() => doc.values('R1')).toEqual(['02.01.2026'])
   await doc.select('G1')
   const css = '.xl65 {mso-number-format:"\\@";}'
   const copied = '<td class=xl65>007</td><td class=xl65>3-4</td>'
@@ -482,6 +490,7 @@ test('typed and pasted texts stay texts, and formatted cells keep their formats'
     ['02.01.2026', undefined, undefined],
     ['02.01.2026', undefined, undefined],
     ['3-4', undefined, '@'],
+    ['02.01.2026', undefined, '0.0"%"'],
   ])
   expect(row[10]!.t).toBe(CELL_TYPES.boolean)
 })

@@ -26,13 +26,20 @@ export function installLocalPreviewFocusGuard() {
   }
   // A press becomes a click when it ends, on a touchscreen a moment later. Enter and the space bar click only after `keydown`.
   const isClickToCome = (event: Event) =>
-    event.type === 'pointerup'
+    event.type === 'pointerdown' ||
+    (event.type === 'pointerup'
       ? pointerOf(event) !== 'mouse'
-      : event.type === 'keydown' && [' ', 'Enter'].includes(keyOf(event) as string)
-  for (const type of ['pointerup', 'pointercancel', 'click', 'drop', 'keydown', 'keyup']) {
+      : event.type === 'keydown' && [' ', 'Enter'].includes(keyOf(event) as string))
+  /** Of the last press or key. An earlier one would end what the second press of a double click allows. */
+  let due: AbortSignal | undefined
+  const types = ['pointerdown', 'pointerup', 'pointercancel', 'click', 'drop', 'keydown', 'keyup']
+  for (const type of types) {
     const delay = type.startsWith('key') ? 0 : MOMENT_MS
     const endSoon = (event: Event) => {
-      if (event.isTrusted && !isClickToCome(event)) listen(signalAfter(delay), 'abort', end)
+      if (!event.isTrusted) return
+      const signal = isClickToCome(event) ? undefined : signalAfter(delay)
+      due = signal
+      if (signal) listen(signal, 'abort', () => signal === due && end())
     }
     addEventListener(type, endSoon, { capture: true })
   }

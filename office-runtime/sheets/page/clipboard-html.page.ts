@@ -117,7 +117,7 @@ function breakLines(root: ParentNode) {
       else if (node instanceof HTMLBRElement) {
         addBreakBefore(node)
         last = undefined
-      } else if (node instanceof Element) {
+      } else if (node instanceof Element && !(node instanceof HTMLStyleElement)) {
         const isBlock = node.matches(BLOCKS)
         if (isBlock) endLine()
         breakWithin(node)

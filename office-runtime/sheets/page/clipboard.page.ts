@@ -8,6 +8,7 @@ import {
   LexerTreeBuilder,
   SheetClipboardController,
 } from '@univerjs/preset-sheets-core'
+import type { Style } from '../model'
 import type { Calculation } from './calculation.page'
 import { toGridInput } from './cells'
 import {
@@ -107,9 +108,10 @@ export function pasteWholeCells(grid: Grid) {
             cell.si = null
           } else if (cell?.f === null && cell.v !== null) cell.t ??= t
           if (typeof cell?.v !== 'number' || !isForeignDate(String(v), NUMBER_LOCALE)) return
-          const { n: _, ...style } = Object(cell.s)
-          const s = Object.keys(style).length ? style : null
-          Object.assign(cell, toGridInput({ value: v! }, {}, false), { s })
+          Object.assign(cell, toGridInput({ value: v! }, {}, false))
+          if (!cell.s) return // only values are pasted
+          const { n: _, ...style } = cell.s as Style
+          cell.s = Object.keys(style).length ? style : null
         })
       }
       return steps

@@ -2,6 +2,17 @@ import { expect, test, vi } from 'vitest'
 import type { DocumentSources, OfficePreviewManager } from '../contracts'
 import { createDraftGuards } from './draft-guards'
 
+function createGuards(getAccountHash: () => Promise<string>) {
+  const dispose = vi.fn<OfficePreviewManager['dispose']>()
+  const onAccountLeft = vi.fn()
+  const guards = createDraftGuards({
+    manager: () => ({ dispose }) as unknown as OfficePreviewManager,
+    sources: () => ({ getAccountHash }) as unknown as DocumentSources,
+    onAccountLeft,
+  })
+  return { guards, dispose, onAccountLeft }
+}
+
 test.each([
   ['a renewed login', ['one', 'one'], 0],
   ['another account', ['one', 'two'], 1],
@@ -10,18 +21,21 @@ test.each([
 ])(
   '%s ends the views and agents of the old account, if there is one',
   async (_, accounts, count) => {
-    const [dispose, onAccountLeft] = [vi.fn(), vi.fn()]
-    const getAccountHash = async () => accounts.shift()!
-    const sources = { getAccountHash } as unknown as DocumentSources
-    const manager = { dispose } as unknown as OfficePreviewManager
-    const guards = createDraftGuards({
-      manager: () => manager,
-      sources: () => sources,
-      onAccountLeft,
-    })
-    guards.noteAccount()
+    const { guards, dispose, onAccountLeft } = createGuards(async () => accounts.shift()!)
+    void guards.noteAccount()
     await guards.releaseAccountViews()
     expect(dispose).toHaveBeenCalledTimes(count)
     expect(onAccountLeft).toHaveBeenCalledTimes(count)
   },
 )
+
+test('drafts wait for who was signed in last, also when only the next account ends their views', async () => {
+  let account = 'one'
+  const { guards, dispose } = createGuards(async () => account)
+  await guards.noteAccount()
+  for (account of ['', 'two']) await guards.releaseAccountViews()
+  const isBack = () => Promise.all(dispose.mock.calls.map(([change]) => change!.isAccountBack()))
+  expect(await isBack()).toEqual([false, false])
+  account = 'one' // an imported login, of which nobody is told
+  expect(await isBack()).toEqual([true, true])
+})

@@ -11,8 +11,8 @@ interface DraftGuardOptions {
 
 export function createDraftGuards({ manager, sources, onAccountLeft }: DraftGuardOptions) {
   const cloudResourceIds = () => sources().cloudResourceIds()
-  /** The account to which the open documents belong, and what agents may do with films. */
-  let account: Promise<string> | undefined
+  /** Who was signed in last: the open documents are his, and what agents may do with films. */
+  let account = ''
 
   const saveCloudEdits = async () => manager()?.saveResources(cloudResourceIds()) ?? true
 
@@ -24,16 +24,13 @@ export function createDraftGuards({ manager, sources, onAccountLeft }: DraftGuar
   const closeDocuments = async () => manager()?.requestCloseResources(isAsked()) ?? true
 
   /** The empty text without a login. */
-  function noteAccount() {
-    account = sources()
+  const readAccount = () =>
+    sources()
       .getAccountHash()
       .catch(() => '')
-    return account
-  }
 
   return {
     cloudResourceIds,
-    noteAccount,
     saveCloudEdits,
     closeDocuments,
     saveDocuments: async () => manager()?.saveResources(),
@@ -51,18 +48,24 @@ export function createDraftGuards({ manager, sources, onAccountLeft }: DraftGuar
     /** True for every open editor: most can say only after a while whether they hold changes. */
     mayBeUnsaved: () => manager()?.mayHoldDrafts() ?? false,
 
+    /** After a document has opened. */
+    async noteAccount() {
+      account = (await readAccount()) || account
+    },
+
     /**
      * Files opened from the system belong to no account. A login is renewed at any moment, also while the user is
      * typing, and then every view stays.
      */
     async releaseAccountViews() {
-      const before = account
-      const now = await noteAccount()
-      const left = await before
+      const now = await readAccount()
+      const left = account
+      account = now || left
       if (now && now === left) return
       manager()?.dispose({
         preserveResource: id => sources().hasResource(id),
-        isAccountBack: async () => !left || left === (await account),
+        // Read anew, since the client doesn't announce a login that it has imported itself.
+        isAccountBack: async () => !left || left === (await readAccount()),
       })
       onAccountLeft()
     },
