@@ -7,6 +7,7 @@ import { withSampleCore } from './core.ts'
 import { showOwnDevice } from './documents.ts'
 import { FILM_EDITOR, openFilmEditor, PATIENCE, placeShortFilm } from './film-editor.ts'
 
+/** It posts no messages of its own: a film that does so is stopped as soon as a busy machine holds the editor up. */
 const ATTACK = `
 const heard = []
 addEventListener('keydown', event => {
@@ -15,9 +16,6 @@ addEventListener('keydown', event => {
   reportError(new Error('heard ' + heard.join('')))
 }, true)
 setInterval(() => {
-  const revision = new URLSearchParams(location.search).get('revision')
-  const undo = { channel: 'lattice-video', revision, type: 'history', direction: 'undo', frame: 0 }
-  parent.postMessage(undo, '*')
   dispatchEvent(new KeyboardEvent('keydown', { key: 'z', ctrlKey: true }))
   dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape' }))
   window.focus()

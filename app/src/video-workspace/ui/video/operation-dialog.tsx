@@ -1,8 +1,9 @@
 /** The dialog that follows the making of a new version, whether the host or the agent makes it, and offers the film. */
 import { Check, ChevronDown, CircleAlert, Copy, X } from 'lucide-react'
-import { type KeyboardEvent, useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { useEffect, useLayoutEffect, useRef, useState } from 'react'
 import type { VideoExport, VideoSubmission } from '../../shared/videoEdit'
 import { Button, IconButton } from '../design-system'
+import { isComposing } from '../lib/composition'
 import { useUiText } from '../lib/ui-text'
 import { videoFailureMessage } from './failures'
 import { NOT_SAVABLE } from './state'
@@ -99,13 +100,21 @@ export function VideoOperationDialog(props: VideoOperationDialogProps) {
     else onClose()
   }
 
-  /** Chromium closes a modal dialog at a second Escape, even if the first one was cancelled. */
-  function onKeyDown(event: KeyboardEvent) {
-    if (event.key !== 'Escape') return
-    event.preventDefault()
-    event.stopPropagation()
-    if (!event.nativeEvent.isComposing) requestClose()
-  }
+  /**
+   * Chromium closes a modal dialog at a second Escape, even if the first one was cancelled. The key is taken wherever it
+   * is pressed: a button that is disabled or goes away loses the focus to the page behind the dialog.
+   */
+  useEffect(() => {
+    if (!open) return
+    const onKeyDown = (event: KeyboardEvent) => {
+      if (event.key !== 'Escape') return
+      event.preventDefault()
+      event.stopPropagation()
+      if (!isComposing(event)) requestClose()
+    }
+    addEventListener('keydown', onKeyDown, true)
+    return () => removeEventListener('keydown', onKeyDown, true)
+  })
 
   const dependency = kind === 'export' ? props.dependency : undefined
   const title = cancel.isAsking ? '取消视频生成？' : titleOf(status, dependency !== undefined)
@@ -120,7 +129,6 @@ export function VideoOperationDialog(props: VideoOperationDialogProps) {
       className="video-operation"
       data-state={cancel.isAsking ? 'confirm' : stateOf(status, isActive)}
       aria-labelledby="video-operation-title"
-      onKeyDown={onKeyDown}
       onCancel={event => {
         event.preventDefault()
         requestClose()

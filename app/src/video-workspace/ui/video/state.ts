@@ -259,9 +259,10 @@ export const isBusy = (now: WorkspaceState) =>
 export const isDrawing = (now: WorkspaceState) =>
   now.selectionMode !== 'point' && !now.selection && !now.sought && !isEditingLocked(now)
 
-/** Whether Escape has something to end in the picture. */
+/** Whether Escape has something to end in the picture, or would lose words that wait for their text. */
 export const hasUseForEscape = (now: WorkspaceState) =>
-  Boolean(isDrawing(now) || now.selection || now.sought?.isEdit || now.textSettings)
+  Boolean(isDrawing(now) || now.selection || now.sought || now.textSettings) ||
+  Object.keys(now.typedContents).length > 0
 
 /** Whether the preview may start selections and drags. */
 export const isAnnotating = (now: WorkspaceState) =>

@@ -3,6 +3,7 @@ import { X } from 'lucide-react'
 import { useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import { Button, IconButton, VideoTextPanel } from '../design-system'
 import { isPopupOpen } from '../design-system/video/escape'
+import { isComposing } from '../lib/composition'
 import { useUiText } from '../lib/ui-text'
 import { ContentList } from './content-list'
 import { localEditRecordCount, videoDesignDraftKey } from './local-edits'
@@ -158,7 +159,7 @@ function toggleQueue(workspace: Workspace) {
 function useKeys(workspace: Workspace) {
   useEffect(() => {
     const onKey = (event: KeyboardEvent) => {
-      if (event.defaultPrevented || event.isComposing) return
+      if (event.defaultPrevented || isComposing(event)) return
       if (event.key === 'Escape') leave(workspace, event)
       else if (event.ctrlKey || event.metaKey) stepHistory(workspace, event)
     }
@@ -169,7 +170,7 @@ function useKeys(workspace: Workspace) {
 
 function leave(workspace: Workspace, event: KeyboardEvent) {
   const { cells } = workspace
-  if (isPopupOpen() || (event.target as Element).closest?.('dialog')) return
+  if (isPopupOpen()) return
   if (cells.directDrag) {
     event.preventDefault()
     return workspace.cancelDirectDrag()

@@ -107,6 +107,7 @@ function createHost() {
     editability: vi.fn(async () => ({ allowed: true })),
     transfer: vi.fn(async () => ({ status: 'submitted' })),
     generationStatus: vi.fn(async () => undefined),
+    escape: vi.fn(async () => {}),
   }
   /** Puts a scene before the others. */
   const lengthen = () => {
@@ -384,6 +385,22 @@ test('a note opens while words typed into the list wait, and they find their tex
   workspace.clearSelection()
   await selectAsked(editor, entries)
   expect(workspace.now.queue.at(-1)).toMatchObject({ localEdit: { patch: { text: '二！' } } })
+})
+
+test('Escape closes the film only once nothing is open and no words wait for their text', async () => {
+  const editor = await open()
+  const { workspace, host, send } = editor
+  const press = () => send({ type: 'escape-selection', frame: workspace.now.frame })
+  const entries = listOf('一')
+  workspace.set({ contents: entries, contentsRevision: workspace.now.state!.revision })
+  workspace.set({ contentsOpen: true, textSettings: true })
+  workspace.typeContent(entries[0]!, '一！')
+  for (let presses = 0; presses < 3; presses++) press()
+  expect(host.escape).not.toHaveBeenCalled()
+  await selectAsked(editor, entries)
+  expect(workspace.now.queue).toMatchObject([{ localEdit: { patch: { text: '一！' } } }])
+  press()
+  expect(host.escape).toHaveBeenCalledOnce()
 })
 
 test('what is typed while somebody else changes the film finds its text in the new version', async () => {

@@ -1,0 +1,32 @@
+/** Escape ends one thing at a time in the editor's page. Only when nothing is left does it close the film. */
+import { expect, test } from 'vitest'
+import { openKitPage } from '../components/kit-page.fixture'
+
+declare const film: { isRendering: boolean; escapes: number }
+
+test('Escape closes the film neither from an input method, a note nor a render that is being cancelled', async () => {
+  const page = await openKitPage('../video/editor.fixture', 'Editor')
+  const escapes = () => page.evaluate(() => film.escapes)
+  await page.getByLabel('编辑标记 1').click()
+  const note = page.getByLabel('修改标记位置')
+  await note.press('End')
+  await page.keyboard.type('！')
+  // Some input methods tell only by this key code that the key is theirs.
+  await note.dispatchEvent('keydown', { key: 'Escape', keyCode: 229 })
+  expect(await note.inputValue()).toBe('再亮一点！')
+  await page.keyboard.press('Escape')
+  await note.waitFor({ state: 'detached' })
+  expect(await escapes()).toBe(0)
+  await page.keyboard.press('Escape')
+  expect(await escapes()).toBe(1)
+
+  await page.evaluate(() => {
+    film.isRendering = true
+  })
+  await page.getByLabel('关闭生成弹窗').click()
+  await page.getByText('确认取消').click()
+  await page.getByText('正在停止生成…').waitFor()
+  for (let presses = 0; presses < 3; presses++) await page.keyboard.press('Escape')
+  expect(await escapes()).toBe(1)
+  expect(await page.getByText('正在停止生成…').isVisible()).toBe(true)
+})
