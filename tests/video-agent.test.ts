@@ -211,12 +211,6 @@ test(
       `/发送状态暂不确定，修改意见已保留/.test(document.querySelector('.video-banner')?.textContent)`,
     )
     expect(messagesOf('sample-task')).toHaveLength(before)
-    // The chat has kept the message that wasn't sent, and nothing is put on top of it.
-    await page.run(() => {
-      const composer = document.querySelector<HTMLTextAreaElement>('#chat-compose-textarea')!
-      composer.value = ''
-      composer.dispatchEvent(new Event('input'))
-    })
     await editor.press('生成新版')
     // The dialog may never say that they were sent: a quick agent is at work before the chat has reported it.
     await editor.waitFor(`document.querySelector('[data-video-pending-count]').textContent === '0'`)

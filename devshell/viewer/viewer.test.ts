@@ -213,13 +213,14 @@ test('a change is sent once, however often the page was loaded before', async ()
   browser.close()
 })
 
-test("a person's keys reach global shortcuts and the played system, until the browser loses the focus", async () => {
-  const client = startScript(
-    `app.whenReady().then(() => {
-      electron.globalShortcut.register('Control+Shift+V', () => log('shortcut'))
-    })`,
-    { env, platform: 'win32' },
-  )
+test("a person's keys reach global shortcuts and the played system, until the browser loses the focus or goes", async () => {
+  const client = startScript('', { env, platform: 'win32' })
+  await client.evaluate(({ BrowserWindow, globalShortcut }) => {
+    let presses = 0
+    globalShortcut.register('Control+Shift+V', () => console.log('shortcut', ++presses))
+    const slow = '<body onmousedown="for (const end = Date.now() + 500; Date.now() < end; );">'
+    return new BrowserWindow({ x: 0, y: 0 }).loadURL(`data:text/html,${slow}`)
+  })
   const { browser, inPage } = await openInBrowser(client)
   const isDown = () =>
     client.evaluate(
@@ -232,9 +233,18 @@ test("a person's keys reach global shortcuts and the played system, until the br
     const modifiers: ('control' | 'shift')[] = ['control', 'shift']
     webContents.fromId(1)!.sendInputEvent({ type: 'keyDown', keyCode: 'V', modifiers })
   })
-  await client.written('shortcut')
+  await client.written('shortcut 1')
   expect(await isDown()).not.toBe(0)
   await inPage(`document.querySelector('textarea').blur()`)
+  await expect.poll(isDown).toBe(0)
+
+  const other = new WebSocket((await addressOf(client)).replace('http', 'ws'))
+  await once(other, 'open')
+  const tell = (...message: unknown[]) => other.send(JSON.stringify(message))
+  tell('press', { x: 99, y: 99 }, {})
+  tell('turnKey', { code: 'KeyV', number: 0x56, accelerator: 'Control+Shift+V' }, true)
+  other.close()
+  await client.written('shortcut 2')
   await expect.poll(isDown).toBe(0)
 })
 

@@ -110,7 +110,6 @@ function greet(socket: WebSocket) {
   socket.on('close', () => {
     for (const drawn of viewers.get(socket)!) drawn()
     viewers.delete(socket)
-    releaseKeys()
   })
   followUser(socket)
   // A page that does not change sends no frame, unless its stream begins anew.
@@ -274,6 +273,8 @@ function followUser(socket: WebSocket) {
       .then(() => (kind !== 'move' || args === lastMove) && receivers[kind]!(...args))
       .catch(() => {}) // a key that devshell does not know, or a drop beside the windows, has no effect
   })
+  // A slow page may still keep keys waiting that went down before.
+  socket.on('close', () => void done.then(releaseKeys))
 }
 
 /** What the person has copied elsewhere goes onto the client's clipboard first, which only a page can fill. */

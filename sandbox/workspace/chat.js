@@ -136,9 +136,15 @@ class App extends HTMLElement {
     this.keepDrafts()
   }
 
-  /** They outlast a look at another page; a file does so once it has been uploaded. */
+  /**
+   * They outlast a look at another page; a file does so once it has been uploaded. A film's notes stay in its editor
+   * until they have been sent, and would be in its way here when it tries again.
+   */
   keepDrafts() {
-    const kept = Array.from(this.chatDraftBySessionKey, ([key, { message, attachments }]) => {
+    const drafts = [...this.chatDraftBySessionKey].filter(
+      ([, { attachments }]) => !attachments.some(({ source }) => source === 'video-workspace'),
+    )
+    const kept = drafts.map(([key, { message, attachments }]) => {
       const uploaded = attachments.filter(({ uploadResult }) => uploadResult)
       const describe = ({ id, file: { name, type }, uploadResult }) => ({
         id,
@@ -342,10 +348,11 @@ class App extends HTMLElement {
   }
 
   /** Takes dropped or pasted files, and a text that comes with them. What is in the composer stays there. */
-  async receive(files, { query: message = '', autoSend } = {}) {
+  async receive(files, { query: message = '', autoSend, source } = {}) {
     const attachments = files.map(file => ({
       id: crypto.randomUUID(),
       file,
+      source,
       uploadState: 'waiting',
     }))
     const compose = () => this.change(joinDrafts(this.draft, { message, attachments }))
