@@ -1,7 +1,7 @@
 /**
  * Someone types numbered words into all that the window shows. Meanwhile notices and dialogs come and go, agents open, edit
- * and format, a tab reloads, a film and a preview ask for the focus, and other programs come to the front. Each word has
- * to stand, whole and once, where he last clicked; once that has gone, where he worked before.
+ * and format, a tab reloads, a film and a preview ask for the focus, and other programs come to the front or save what is
+ * open here. Each word has to stand, whole and once, where he last clicked; once that has gone, where he worked before.
  */
 import fs from 'node:fs'
 import path from 'node:path'
@@ -55,6 +55,12 @@ const DOCUMENTS: Record<string, { address: RegExp; bounds: Bounds; click: string
       text: `document.querySelector('.stage-rel').textContent`,
     },
     xlsx: { address: /modules\/sheets/, bounds: at(300, 510, 400, 500), click: 'body', text: '' },
+    pdf: {
+      address: /modules\/pdf/,
+      bounds: at(0, 760, 290, 240),
+      click: '[name=name]',
+      text: `document.querySelector('[name=name]').value`,
+    },
   }
 const FILM_TEXT = '修改文字：清晨的海边'
 const FILM = at(700, 510, 840, 500)
@@ -62,6 +68,9 @@ const AGENT = at(1540, 0, 340, 250)
 const BROWSER = at(0, 510, 290, 250)
 const NOTICE = at(1540, 770, 340, 120)
 const WHOLE = at(0, 0, 1880, 1000)
+
+/** Of a ZIP archive's last record, which ends with the length of the comment that follows it. */
+const ZIP_END_SIZE = 22
 
 /** A stranger's page and a film that want the keyboard all the time. */
 const ASKING =
@@ -183,6 +192,7 @@ async function run(platform: 'win32' | 'darwin') {
 
   await page.run(`history.replaceState(null, '', '?sid=sample-task')`)
   const views: Record<string, string> = {}
+  const files: Record<string, string> = {}
   const openings = Object.entries(DOCUMENTS).map(
     async ([extension, { address, bounds, click, text }]) => {
       places.set(extension, {
@@ -190,22 +200,27 @@ async function run(platform: 'win32' | 'darwin') {
         read: () => read(address, text),
       })
       const content = extension === 'txt' ? '' : sample(extension as Extension)
-      views[extension] = await open(
-        writeArtifact(workspace, `typing.${extension}`, content),
-        bounds,
-      )
+      files[extension] = writeArtifact(workspace, `typing.${extension}`, content)
+      views[extension] = await open(files[extension], bounds)
     },
   )
-  await Promise.all([open(film, FILM), ...openings])
+  await Promise.all([openFilm(), openTab(), ...openings])
   places.set('xlsx', await findCells())
-  const filmEditor = await openFilmEditor(client)
-  await filmEditor.press('编辑文字')
-  await filmEditor.enter(FILM_TEXT, '海边')
-  places.set('film', fieldIn(FILM_EDITOR, `[aria-label="${FILM_TEXT}"]`))
-  await page.run(`orvoDesktopBrowser.open({ browserId: 'browser:typing',
-    initialUrl: '${SAMPLE_SITE}/search', bounds: ${JSON.stringify(BROWSER)} })`)
-  await client.page(TAB)
-  places.set('tab', fieldIn(TAB, '[name=q]'))
+
+  async function openFilm() {
+    places.set('film', fieldIn(FILM_EDITOR, `[aria-label="${FILM_TEXT}"]`))
+    await open(film, FILM)
+    const filmEditor = await openFilmEditor(client)
+    await filmEditor.press('编辑文字')
+    await filmEditor.enter(FILM_TEXT, '海边')
+  }
+
+  async function openTab() {
+    places.set('tab', fieldIn(TAB, '[name=q]'))
+    await page.run(`orvoDesktopBrowser.open({ browserId: 'browser:typing',
+      initialUrl: '${SAMPLE_SITE}/search', bounds: ${JSON.stringify(BROWSER)} })`)
+    await client.page(TAB)
+  }
 
   /** Each word gets a cell of its own. */
   async function findCells(): Promise<Place> {
@@ -308,6 +323,21 @@ async function run(platform: 'win32' | 'darwin') {
     page.run(`orvoDesktopOfficePreview.setModal({
       ...sample.overlays.payloads.${name}, visible: ${visible} })`)
 
+  /** Another program saves the document, whose page then loads again. */
+  async function saveElsewhere(name: string) {
+    const { address } = DOCUMENTS[name]!
+    await (await client.page(address)).run('window.isOld = true')
+    await page.run(`orvoDesktopOfficePreview.save('${views[name]}')`)
+    const bytes = fs.readFileSync(files[name]!)
+    const zipEnd = bytes.lastIndexOf('PK\x05\x06')
+    const lengthAt = zipEnd + ZIP_END_SIZE
+    if (zipEnd >= 0) bytes.writeUInt16LE(bytes.length + 1 - lengthAt, lengthAt - 2)
+    fs.writeFileSync(files[name]!, Buffer.concat([bytes, Buffer.from('\n')]))
+    await (await client.page(address)).waitFor(
+      '!window.isOld && window.orvoOfficeEditor?.hasUnsavedChanges().then(() => true)',
+    )
+  }
+
   /** In the dialog or the notice that the client draws above the documents. */
   const clickOnTop = (selector: string) =>
     client.evaluate(async ({ mainWindow, user }, selector) => {
@@ -344,6 +374,11 @@ async function run(platform: 'win32' | 'darwin') {
       await expect.poll(shownViews).toHaveLength(length)
       work('chat')
     },
+    async 'another program that saves what he reads'() {
+      const name = worked.at(-1)!
+      // The others load again only while he is elsewhere.
+      if (['md', 'docx'].includes(name)) await saveElsewhere(name)
+    },
     'another program': () => turnAway(),
     async 'another program, and a dialog meanwhile'() {
       await turnAway(showDialog)
@@ -360,7 +395,7 @@ async function run(platform: 'win32' | 'darwin') {
       await hideNotice()
     },
     async 'a document that goes'() {
-      const name = oneOf(['txt', 'md', 'docx', 'pptx'])
+      const name = oneOf(['txt', 'md', 'docx', 'pptx', 'pdf'])
       log.push(name)
       const layOut = (visible: boolean) =>
         page.run(`orvoDesktopOfficePreview.layout({ viewId: '${views[name]}', visible: ${visible},
@@ -423,6 +458,10 @@ async function run(platform: 'win32' | 'darwin') {
       await (await client.page(TAB)).waitFor(
         `!window.isOld && !!document.querySelector('[name=q]')`,
       )
+    },
+    async 'another program that saves a document'() {
+      const name = oneOf(['md', 'docx', 'xlsx', 'pptx'])
+      if (name !== worked.at(-1)) await saveElsewhere(name)
     },
     async 'an agent that edits'() {
       const fileId = views[oneOf(['md', 'docx'])]

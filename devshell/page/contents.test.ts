@@ -12,7 +12,7 @@ async function startClient({ preload = '', sandbox = true } = {}) {
     asked.push(request.url!)
     response.setHeader('content-type', 'text/html')
     const child = request.url === '/' ? '<iframe src="https://child.example/inner"></iframe>' : ''
-    response.end(`<input><a href="/linked" target="_blank">link</a>${child}`)
+    response.end(`<input autofocus><a href="/linked" target="_blank">link</a>${child}`)
   })
   const home = createHome()
   const file = path.join(home, 'preload.js')
@@ -126,6 +126,11 @@ test('a frame gets new ids with each document, its children go stale, and a cras
     const gone = new Promise<string>(resolve =>
       page.once('render-process-gone', (_event, { reason }) => resolve(reason)),
     )
+    await page.executeJavaScript('void (onkeydown = () => { for (;;); })')
+    for (const keyCode of 'lost') {
+      page.sendInputEvent({ type: 'keyDown', keyCode })
+      page.sendInputEvent({ type: 'char', keyCode })
+    }
     page.forcefullyCrashRenderer()
     const reason = await gone
     const loaded = new Promise<void>(resolve => page.once('did-finish-load', resolve))
@@ -151,6 +156,7 @@ test('a frame gets new ids with each document, its children go stale, and a cras
       ],
       commitHasNewIds: String(await committed) === `${old.processId},${old.routingId}`,
       children: page.mainFrame.frames.map(({ origin }) => origin),
+      typed: await page.executeJavaScript(`document.querySelector('input').value`),
     }
   })
   expect(seen).toEqual({
@@ -160,6 +166,7 @@ test('a frame gets new ids with each document, its children go stale, and a cras
     sameIds: [true, false, false],
     commitHasNewIds: true,
     children: ['https://child.example'],
+    typed: '',
   })
 })
 

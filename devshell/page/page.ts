@@ -57,6 +57,7 @@ export function openPage({ contextId, popup, prepare }: PageOptions = {}): Page 
   let told = Promise.resolve()
   let input: Promise<unknown> = Promise.resolve()
   let pausingPopup: Popup | undefined
+  let crashes = 0
   const tell: Listener = ({ method, params }) => {
     if (method === 'gone') isGone = true
     told = told
@@ -77,6 +78,7 @@ export function openPage({ contextId, popup, prepare }: PageOptions = {}): Page 
     const sessionId = sessions.get(targetId)!
     listeners.set(sessionId, event => {
       if (event.method === 'popup' && event.params.pausesOpener) pausingPopup = event.params
+      if (event.method === 'Inspector.targetCrashed') crashes++
       if (event.method !== 'Target.attachedToTarget') return tell(event)
       const { sessionId, targetInfo } = event.params
       if (targetInfo.type === 'iframe') adoptFrame(chromium, sessionId)
@@ -124,10 +126,14 @@ export function openPage({ contextId, popup, prepare }: PageOptions = {}): Page 
     askedBy.delete(params?.requestId ?? '')
     // Chromium itself would let a script overtake a key or a click.
     if (method.startsWith('Runtime.')) await input
-    const sendNow = () => chromium.send(method, params, sessionId)
+    return inTurn(method, () => chromium.send(method, params, sessionId))
+  }
+
+  /** Input goes one after the other: Chromium doesn't tell which one a reply is for. A crash ends what was on its way. */
+  function inTurn(method: string, sendNow: () => Promise<unknown>): Promise<unknown> {
     if (!method.startsWith('Input.')) return sendNow()
-    // One after the other: Chromium doesn't tell which input a reply is for.
-    const answer = input.then(() => deliver(sendNow))
+    const crashesBefore = crashes
+    const answer = input.then(() => (crashes === crashesBefore ? deliver(sendNow) : undefined))
     input = answer.catch(() => {})
     return answer
   }
@@ -153,7 +159,7 @@ export function openPage({ contextId, popup, prepare }: PageOptions = {}): Page 
       const { sessionId } = await chromium.send('Target.attachToTarget', target)
       listeners.set(sessionId, listener)
       return {
-        send: (method, params) => chromium.send(method, params, sessionId),
+        send: (method, params) => inTurn(method, () => chromium.send(method, params, sessionId)),
         close: () => chromium.send('Target.detachFromTarget', { sessionId }),
       }
     },

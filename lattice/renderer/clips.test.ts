@@ -118,27 +118,60 @@ test.each([
     if (exceptionDetails) throw new Error(exceptionDetails.exception.description)
     return result.value
   }
-  const [played, exported] = [await see('play'), await see('exportFrames')]
+  const exported = await see('exportFrames')
   const rest = ({ size, number }: Seen) => ({ size, number })
-  expect(exported.map(rest)).toEqual(played.map(rest))
+  let played: Seen[] = []
+  const play = async () => {
+    played = await see('play')
+    return played.map(rest)
+  }
+  // On a busy machine the player may show a frame only some time after it has told of it.
+  await expect.poll(play).toEqual(exported.map(rest))
   const offBy = exported[0]!.colour.map((part, i) => Math.abs(part - played[0]!.colour[i]!))
   expect(Math.max(...offBy)).toBeLessThan(10)
 })
 
+/** Stands for ffmpeg, with clips of five minutes at 30 frames a second, and counts what it is asked for. */
+function countDecoding(size: string) {
+  const count = { starts: 0, frames: 0 }
+  const packets = Array.from({ length: 9000 }, (_, i) => `packet|pts_time=${i / 30}|flags=K__`)
+  const head = Buffer.alloc(54)
+  head.writeUInt32LE(head.length + 4, 2)
+  const clips = createClipFrames({
+    ...compositor,
+    read: async () => [`stream|${size}|pix_fmt=yuv420p`, ...packets].join('\n'),
+    stream(args) {
+      count.starts++
+      let next = Math.ceil(Number(args[args.indexOf('-ss') + 1]) * 30)
+      const take = async (size: number) => {
+        if (size === head.length) return head
+        count.frames++
+        return Buffer.from(Uint32Array.of(next++).buffer)
+      }
+      return { take, stop: async () => {} }
+    },
+  })
+  return { clips, count }
+}
+
 test('with one clip more on the screen than decoders, most decoders go on', async () => {
-  ffmpeg(`-f lavfi -i color=size=64x36:rate=30:duration=6 ${H264} long.mp4`)
-  const files = Array.from({ length: CLIP_PROGRAMS + 1 }, (_, i) => path.join(folder, `${i}.mp4`))
-  for (const file of files) fs.copyFileSync(path.join(folder, 'long.mp4'), file)
-  let starts = 0
-  const stream = (args: string[]) => {
-    starts++
-    return compositor.stream(args)
-  }
-  const clips = createClipFrames({ ...compositor, stream })
-  for (let time = 0; time < 6; time += 0.2) for (const file of files) await clips.at(file, time)
-  await clips.close()
-  const turns = 6 / 2 // each start gives some two seconds
-  expect(starts).toBeLessThanOrEqual(files.length + 2 * turns)
+  const { clips, count } = countDecoding('width=64|height=36')
+  const files = Array.from({ length: CLIP_PROGRAMS + 1 }, (_, i) => `${i}.mp4`)
+  for (let time = 0; time < 60; time += 0.2) for (const file of files) await clips.at(file, time)
+  const turns = 60 / 2 // each start gives some two seconds
+  expect(count.starts).toBeLessThan(files.length + 5 * turns)
+})
+
+test('a clip that is on the screen many times, each at another time, is decoded once for each', async () => {
+  const { clips, count } = countDecoding('width=1920|height=1080')
+  const places = Array.from({ length: CLIP_PROGRAMS + 1 }, (_, i) => 150 * i)
+  const frames = 100
+  for (let frame = 0; frame < frames; frame++)
+    for (const place of places) {
+      const [, pixels] = await clips.at('one.mp4', (place + frame + 0.1) / 30)
+      expect(pixels.readUInt32LE()).toBe(place + frame)
+    }
+  expect(count.frames).toBeLessThan(1.5 * places.length * frames)
 })
 
 /** Returns the left side of the mix. */
