@@ -185,12 +185,28 @@ test.each(['win32', 'darwin'] as const)(
       return [Q && T ? accountIn(Q) : (Q ?? T ?? null), known.data?.uid ?? null]
     }
 
+    /** What reaches the client only after the next user has signed in can't be told from his own requests. */
+    const watchForUpload = () =>
+      client.evaluate(() => {
+        const folder = process.getBuiltinModule('node:os').tmpdir()
+        const uploadArrived = new Promise<void>(resolve => {
+          const watcher = process.getBuiltinModule('node:fs').watch(folder, (_event, name) => {
+            if (!name?.startsWith('orvo-upload-')) return
+            watcher.close()
+            resolve()
+          })
+        })
+        Object.assign(globalThis, { uploadArrived })
+      })
+
     const outcomes = []
     for (let step = 0; step < steps; step += 4) {
       const [user, next] = chance() < 0.5 ? SAMPLE_USERS : SAMPLE_USERS.toReversed()
       await setLogin(client, loginOf(user!))
       await delay(chance() * 500)
+      await watchForUpload()
       await page.run(`upload('${user!.uid}')`)
+      await client.evaluate(() => (globalThis as { uploadArrived?: unknown }).uploadArrived)
       await delay(chance() * 50)
       await page.command('ClearOrvoDeskAuthCookies')
       const now = chance() < 0.5 ? next!.uid : null

@@ -272,6 +272,34 @@ describe.each(['win32', 'darwin'] as const)('on %s', async platform => {
     await chat.run(`draft.value = ''`)
   })
 
+  test.each([
+    ['takes it from a user who waits', false, 'b'],
+    ['leaves it to a user who has gone on', true, ''],
+  ])('quick chat that is ready late %s', async (_name, hasGoneOn, typed) => {
+    await openByUser()
+    const last = await ball.windowOf(QUICK_ANSWER)
+    await client.evaluate(
+      ({ BrowserWindow }, id) => BrowserWindow.fromId(id)?.destroy(),
+      last?.id ?? 0,
+    )
+    workspace.behaviour.answers['/'] = { delayMs: 1000 }
+    await ball.pressShortcut()
+    await client.evaluate(({ mainWindow }) =>
+      mainWindow().webContents.emit('before-input-event', {}, { type: 'keyDown', key: 'Alt' }),
+    )
+    if (hasGoneOn) {
+      await click(TEXT_EDITOR, '#editor')
+      await type('a')
+    }
+    await ball.shown(QUICK_ANSWER)
+    delete workspace.behaviour.answers['/']
+    await type('b')
+    expect(await landed()).toEqual(['', hasGoneOn ? 'ab' : '', ''])
+    expect(await (await client.page(QUICK_ANSWER)).run('draft.value')).toBe(typed)
+    await ball.pressShortcut()
+    await ball.hidden(QUICK_ANSWER)
+  })
+
   test("the ball's menu goes when the user turns to another program", async () => {
     await openByUser()
     await ball.click(BALL, '#ball', 'right')

@@ -28,7 +28,7 @@ await client.evaluate(({ ipcMain, load }, origin) => {
   const ignore = () => {}
   process.getBuiltinModule('node:os').release = () => '10.0.19045'
   const manager = load<Loaded>('root/floating/floating-windows').makeFloatingWindows!(
-    { handlers, resolvePath: (file: string) => file },
+    { handlers, resolvePath: (file: string) => file, noteOpening: () => () => true },
     {
       quickChatUrl: () => `${origin}/?orvodesk_surface=floating_qa`,
       onGetLaunchContext: () => ({ type: 'open' }),

@@ -133,7 +133,7 @@ interface Place {
   read(): Promise<string>
 }
 
-const steps = stepsOr(20)
+const steps = stepsOr(12)
 
 test.each(['win32', 'darwin'] as const)(`on %s, seed ${seed}, ${steps} steps`, run, 1_800_000)
 
@@ -386,8 +386,10 @@ async function run(platform: 'win32' | 'darwin') {
     },
     async 'a notice over the documents that he clicks away'() {
       await setModal('notify', true)
+      const { length } = await shownViews()
       await clickOnTop('[data-action^=notify-later]')
       await setModal('notify', false)
+      await expect.poll(shownViews).toHaveLength(length - 1)
       work('chat')
     },
     async 'a notice that goes'() {

@@ -15,6 +15,7 @@ import { inspectTrustedWorkSource } from '../../src/intake/image-handoff/work-so
 import { isFileAttachSupportedPlatform } from '../../src/launch/file-attach/file-attach-intent'
 import { lazy } from '../../src/lib/lazy'
 import type { NotificationPresenter } from '../../src/notify/notification-presenter'
+import { keyboardOf } from '../../src/window/keyboard'
 import { createKeyboardReturn } from '../../src/window/system/active-window'
 import type { Needs } from '../bootstrap'
 import type { Windows } from '../shell/windows'
@@ -73,7 +74,10 @@ export function wireFloatingBall(client: ClientNeeds, { notices, windows }: Neig
     settingsPath: path.join(settingsFolder, 'floating-ball.json'),
     createWindowManager(callbacks) {
       const { makeFloatingWindows }: WindowsModule = require('./floating-windows')
-      return makeFloatingWindows({ handlers, resolvePath, onEntryWindowCreated }, callbacks)
+      return makeFloatingWindows(
+        { handlers, resolvePath, noteOpening, onEntryWindowCreated },
+        callbacks,
+      )
     },
     createNativeSide: hooks => makeNativeSide(client, hooks),
     createShortcut: hooks =>
@@ -152,6 +156,11 @@ export function wireFloatingBall(client: ClientNeeds, { notices, windows }: Neig
     const firstPage = () => inspectTrustedWorkSource(windows.firstPageUrl() ?? '')
     const { getEntryUrl, getLastEntryUrl } = imageHandoffHost
     return getEntryUrl() ?? getLastEntryUrl() ?? firstPage()?.url ?? null
+  }
+
+  function noteOpening(): () => boolean {
+    const window = windows.main()
+    return window ? keyboardOf(window).noteOpening({ isBySystem: true }) : () => true
   }
 
   function onEntryWindowCreated(window: Electron.BrowserWindow, surface: string) {

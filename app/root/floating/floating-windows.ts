@@ -17,8 +17,12 @@ export function makeFloatingWindows(
   {
     handlers,
     resolvePath,
+    noteOpening,
     onEntryWindowCreated,
-  }: Pick<FloatingWindowsOptions, 'handlers' | 'resolvePath' | 'onEntryWindowCreated'>,
+  }: Pick<
+    FloatingWindowsOptions,
+    'handlers' | 'resolvePath' | 'noteOpening' | 'onEntryWindowCreated'
+  >,
   callbacks: WindowCallbacks,
 ): WindowManager {
   const { applyWindowCommand, stopWindowDrag } = createWindowCommands({ screen: electron.screen })
@@ -27,6 +31,7 @@ export function makeFloatingWindows(
     electron,
     handlers,
     resolvePath,
+    noteOpening,
     onEntryWindowCreated,
     applyWindowCommand,
     stopWindowDrag,

@@ -10,6 +10,8 @@ import type { BrowserWindow, View, WebContents, WebContentsView } from 'electron
 const CLICK_LASTS_MS = 2000
 /** A long press selects a word. */
 const TOUCHES = ['gestureTap', 'gestureLongPress']
+/** Pressed alone they do nothing. Windows may report those of a global shortcut only after the shortcut. */
+const MODIFIERS = ['Alt', 'Control', 'Meta', 'Shift']
 /** Stored on the window, since the office runtime has its own copy of this module. */
 const KEYBOARD = Symbol.for('orvodesk.keyboard')
 
@@ -154,7 +156,7 @@ function followKeyboard(window: BrowserWindow) {
       if (!hasFocus()) return
       use(page)
       if (isByAgent) return
-      keys++
+      if (!MODIFIERS.includes(key)) keys++
       clickedAt = Number.NEGATIVE_INFINITY
       touched.add(page)
       if (key === 'Enter' || (key === ' ' && !isTyping)) act()

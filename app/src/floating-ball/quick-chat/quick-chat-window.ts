@@ -30,6 +30,8 @@ export interface QuickChatServices extends FloatingServices {
   createFileDropQueue: CreateFileDropQueue
   createNativeBounds(window: BrowserWindow): NativeBounds
   hideWindowsWindowBorder(window: BrowserWindow): unknown
+  /** Called when the user asks for quick chat. The answer tells later whether he still waits for it. */
+  noteOpening(): () => boolean
   onEntryWindowCreated?(window: BrowserWindow, surface: QuickChatSurface): unknown
 }
 

@@ -64,11 +64,16 @@ export function createQuickChatWindows(
   const quickChats = new Map<QuickChatSurface, QuickChatRecord>()
   let current: QuickChatRecord | undefined
   let presentation: Presentation | undefined
+  /** Whether the user has done nothing else since he last asked for quick chat. */
+  let isAwaited = () => false
 
   return {
     open,
     hide,
-    dismiss: () => current?.isReady && hide(),
+    dismiss() {
+      if (current?.isReady) hide()
+      else isAwaited = services.noteOpening()
+    },
     current: () => current,
     work: () => quickChats.get('floating_work'),
     /** For a window that has just been shown on top of it. */
@@ -152,6 +157,7 @@ export function createQuickChatWindows(
     current = reused
     if (!reused && !isAllowedUrl(url)) return refusal('UNAVAILABLE')
     presentation = wanted
+    isAwaited = services.noteOpening()
     if (reused) reuse(reused, wanted, flags)
     else create(url, wanted, flags)
     return OK
@@ -224,7 +230,8 @@ export function createQuickChatWindows(
       if (presentation?.name === 'file-drop')
         services.reportProductEvent({ page: 'drag_process_pop', action: 'show' })
     }
-    window.focus()
+    // The page may have loaded for seconds, and what he types by now is not meant for it.
+    if (isAwaited()) window.focus()
   }
 
   /** Only the current window can be visible. */

@@ -69,7 +69,9 @@ export function createInlineText(
     !isEmpty(workspace.now.typedContents) ||
     workspace.mayBeTyping()
 
+  /** Waits until the editor has the words that the user has typed in the picture. */
   async function pictureHasTold() {
+    if (!isUntold()) return
     const requestId = crypto.randomUUID()
     const told = new Promise<void>(resolve => waiting.set(requestId, resolve))
     workspace.post({ type: 'tell-typing', requestId })
@@ -79,7 +81,7 @@ export function createInlineText(
 
   /** Waits until everything that the user has typed is a pending change. Returns false if that takes too long. */
   async function typedTextsTaken(): Promise<boolean> {
-    if (isUntold()) await pictureHasTold()
+    await pictureHasTold()
     return workspace.contentTextsTaken()
   }
 
@@ -99,6 +101,7 @@ export function createInlineText(
   }
 
   return {
+    pictureHasTold,
     typedTextsTaken,
 
     takeTypingTold: (requestId: unknown) => waiting.get(requestId)?.(),

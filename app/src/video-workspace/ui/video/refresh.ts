@@ -20,6 +20,7 @@ export function createRefresh(
     | 'removeResolvedNotes'
     | 'moveNotes'
     | 'hasDirectInput'
+    | 'pictureHasTold'
     | 'followUnheardWrite'
     | 'takeJob'
     | 'takeSubmission'
@@ -115,16 +116,21 @@ export function createRefresh(
     isAskingEditability = true
     try {
       const { allowed } = await host.editability({ sessionId })
-      if (workspace.isOpen())
-        workspace.set({ taskEditable: allowed === true, taskAccessError: undefined })
+      await setEditable(allowed === true)
     } catch (error) {
       const taskAccessError = OLD_HOST.test(videoFailureMessage(error))
         ? '编辑器已更新，请完整重启客户端后再编辑或批注。'
         : '暂时无法确认任务状态，请稍后重试。'
-      if (workspace.isOpen()) workspace.set({ taskEditable: false, taskAccessError })
+      await setEditable(false, taskAccessError)
     } finally {
       isAskingEditability = false
     }
+  }
+
+  /** A locked editor takes no more words, so those that are on their way come first. */
+  async function setEditable(taskEditable: boolean, taskAccessError?: string) {
+    if (workspace.now.taskEditable && !taskEditable) await workspace.pictureHasTold()
+    if (workspace.isOpen()) workspace.set({ taskEditable, taskAccessError })
   }
 
   /** While it runs, no other action begins, and answers to earlier questions are dropped. */

@@ -169,6 +169,7 @@ export interface Operations {
   // inline-text.ts
   takeInlineMessage(message: InlineReport): void
   takeTypingTold(requestId: unknown): void
+  pictureHasTold(): Promise<void>
   typedTextsTaken(): Promise<boolean>
   suspend(isSuspended: boolean): void
   watchInlineText(): void

@@ -1176,15 +1176,27 @@ test('the newest project replaces the preview, unless the user is typing', async
   expect(workspace.now.refreshIssue).toBeUndefined()
 })
 
-test('a page that is left takes the words first that are on their way', async () => {
-  const { workspace, film, act, report, sent, requests } = await open()
+type Opened = Awaited<ReturnType<typeof open>>
+test.for<[string, (editor: Opened, isAway: boolean) => unknown, object]>([
+  ['page that is left', ({ workspace }, isAway) => workspace.suspend(isAway), { suspended: true }],
+  [
+    'film that an agent begins to change',
+    ({ host }, isAway) => {
+      host.editability.mockResolvedValue({ allowed: !isAway })
+      return vi.advanceTimersByTimeAsync(2500)
+    },
+    { taskEditable: false, selection: undefined },
+  ],
+])('a %s takes the words first that are on their way', async ([, leave, away]) => {
+  const editor = await open()
+  const { workspace, film, act, report, sent, requests } = editor
   film.isQuick = false
   const answer = Promise.withResolvers<Awaited<ReturnType<typeof requests.inspect>>>()
   requests.inspect.mockReturnValueOnce(answer.promise)
   act('dblclick')
   await selectHeading(report, { inline: true, inlineId: 'edit' })
   act('key 再见')
-  workspace.suspend(true)
+  await leave(editor, true)
   answer.resolve(await requests.inspect())
   await vi.advanceTimersByTimeAsync(0)
   report({ type: 'inline-text', requestId: 'edit', frame: 0, text: '再见' })
@@ -1192,14 +1204,14 @@ test('a page that is left takes the words first that are on their way', async ()
   report({ type: 'typing-told', requestId })
   await vi.advanceTimersByTimeAsync(0)
   const queue = [{ localEdit: { patch: { text: '再见' } } }]
-  expect(workspace.now).toMatchObject({ suspended: true, queue })
+  expect(workspace.now).toMatchObject({ ...away, queue })
 
   // A film that hangs tells nothing.
-  workspace.suspend(false)
+  await leave(editor, false)
   act('dblclick')
-  workspace.suspend(true)
+  await leave(editor, true)
   await vi.advanceTimersByTimeAsync(3000)
-  expect(workspace.now).toMatchObject({ suspended: true, queue })
+  expect(workspace.now).toMatchObject({ ...away, queue })
 })
 
 test('words typed in the picture of an older film are kept', async () => {
