@@ -11,7 +11,7 @@ const CLICK_LASTS_MS = 2000
 /** A long press selects a word. */
 const TOUCHES = ['gestureTap', 'gestureLongPress']
 /** Pressed alone they do nothing. Windows may report those of a global shortcut only after the shortcut. */
-const MODIFIERS = ['Alt', 'Control', 'Meta', 'Shift']
+const MODIFIERS = ['Alt', 'AltGraph', 'Control', 'Meta', 'Shift']
 /** Stored on the window, since the office runtime has its own copy of this module. */
 const KEYBOARD = Symbol.for('orvodesk.keyboard')
 
