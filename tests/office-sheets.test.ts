@@ -935,9 +935,11 @@ test('a csv file keeps texts that look like formulas, and calculated dates', asy
   await doc.enter('B2', '=EOMONTH(A2,0)+1')
   await doc.enter('C2', '=B2-A2')
   await doc.enter('B3', '=A3-A2')
-  await doc.enter('C1', '=A2')
-  await doc.press('z', ['control'])
-  await expect.poll(() => doc.values('C1')).toEqual([5])
+  for (let time = 0; time < 5; time++) {
+    await doc.enter('C1', '=A2')
+    await doc.press('z', ['control']) // while its result is on the way
+    await expect.poll(() => doc.values('C1')).toEqual([5])
+  }
   expect(await doc.write('A4', [['end']], true)).toMatchObject({ saved: true })
   expect(String(doc.read())).toBe(
     '=Miete Februar3,="00456",5\n2026-05-17,2026-06-01,15\n2026-06-01,15,\nend,,\n',

@@ -191,9 +191,14 @@ export function followCalculation(grid: Grid, { onDone, isNew, onSpill }: Listen
     outcomes.set(subUnitId, known)
     for (const [row, column, result] of cellsIn(cellValue)) {
       if (!result) continue
+      const { formula = '', value } = grid.contentAt(sheet, row, column)
+      if (!formula) {
+        // During the calculation the formula was undone, or something else was typed over it.
+        delete cellValue?.[row]?.[column]
+        continue
+      }
       // The engine hands on the number formats of the operands, and no undo would take them back.
       if (!grid.isCsv) delete result.s
-      const { formula = '', value } = grid.contentAt(sheet, row, column)
       const { f, v, t, ref } = openedCells?.[row]?.[column] ?? {}
       if (f === formula && result.v !== SPILL) noteOverflow(subUnitId, row, column, ref)
       const place = { sheetId: subUnitId, row, column }
