@@ -3,6 +3,7 @@ import fs from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 import { defineConfig } from 'vitest/config'
+import { BaseSequencer, type TestSpecification } from 'vitest/node'
 
 const cores = os.availableParallelism()
 
@@ -24,6 +25,19 @@ const GROUPS = {
   windows: { workers: clients, has: (file: string) => file.endsWith('.windows.test.ts') },
 }
 
+/** Vitest starts large files first. Of those that take longest some are small, and would run alone at the end. */
+const LONG =
+  /(renderer\/render|tests\/(first-preparation|office-sheets|quit|typing-chance|video-[a-z]+))(\.windows)?\.test\.ts$/
+
+class LongFilesFirst extends BaseSequencer {
+  override async sort(files: TestSpecification[]) {
+    const groupOf = ({ project }: TestSpecification) => project.config.sequence.groupOrder
+    const isLong = ({ moduleId }: TestSpecification) => Number(LONG.test(moduleId))
+    const sorted = await super.sort(files)
+    return sorted.sort((a, b) => groupOf(a) - groupOf(b) || isLong(b) - isLong(a))
+  }
+}
+
 const RUN_THE_BUILD = ['client', 'windows']
 
 const files = fs
@@ -43,6 +57,7 @@ const byGroup = Map.groupBy(
 
 export default defineConfig({
   test: {
+    sequence: { sequencer: LongFilesFirst },
     projects: Object.entries(GROUPS).map(([name, { workers }], groupOrder) => ({
       test: {
         name,

@@ -349,10 +349,7 @@ describe('a page acts as the user only where it may', () => {
     }
     const expected = CASES.map(([name, , result, arrived]) => [name, result, arrived])
     expect(await seen()).toEqual(expected)
-    // A private session, which Chromium makes for the other partition, takes no cookies along to other sites.
-    expect(await seen('direct')).toEqual(
-      JSON.parse(JSON.stringify(expected).replaceAll(' none', '')),
-    )
+    expect(await seen('direct')).toEqual(expected)
 
     // An outside identity provider comes back to the login by a document.
     const frame = await act(await openPage(STRANGER), site, load('iframe'))

@@ -15,7 +15,7 @@ import {
   HEADING,
 } from '../app/src/video-workspace/engine/project.fixture.ts'
 import { withProjectLock } from '../app/src/video-workspace/standalone/project-lock.ts'
-import { findChromium } from '../devshell/chromium/chromium.ts'
+import { findHeadlessChromium } from '../devshell/chromium/chromium.ts'
 import { prepareStandaloneEditor } from '../sandbox/video/skill/installation.ts'
 import { stageNativeRuntime } from '../scripts/video-runtime.ts'
 import { stageStandaloneEditor } from '../scripts/video-standalone.ts'
@@ -111,16 +111,19 @@ async function openHost(workspace: string, options: object = {}, node = process.
   }
 }
 
+async function openBrowser(...switches: string[]) {
+  const args = ['--no-sandbox', ...switches]
+  const browser = await chromium.launch({ executablePath: findHeadlessChromium(), args })
+  onTestFinished(() => browser.close())
+  return browser
+}
+
 const lockOf = (workspace: string) => path.join(workspace, '.video-project.lock')
 
 test('a browser opens the editor, changes a text and saves the film', async () => {
   const { workspace, project, read } = createProject()
   const host = await openHost(workspace)
-  const browser = await chromium.launch({
-    executablePath: findChromium(),
-    args: ['--no-sandbox'],
-  })
-  onTestFinished(() => browser.close())
+  const browser = await openBrowser()
   const context = await browser.newContext()
   context.setDefaultTimeout(100_000)
   const page = await context.newPage()
@@ -151,8 +154,7 @@ test('a browser opens the editor, changes a text and saves the film', async () =
 
 test('changes that are in no version yet are there when the editor is opened again', async () => {
   const { workspace } = createProject()
-  const browser = await chromium.launch({ executablePath: findChromium(), args: ['--no-sandbox'] })
-  onTestFinished(() => browser.close())
+  const browser = await openBrowser()
   const open = async () => {
     const host = await openHost(workspace)
     const page = await browser.newPage()
@@ -223,8 +225,7 @@ test('one key closes one thing, one drag is one step, and everything can be reac
   const film = `import { useFrame } from 'lattice'
     export default () => <><h1>你好</h1><p>{useFrame() / 10}%</p></>`
   const host = await openHost(createProject({ 'src/Intro.tsx': film }).workspace)
-  const browser = await chromium.launch({ executablePath: findChromium(), args: ['--no-sandbox'] })
-  onTestFinished(() => browser.close())
+  const browser = await openBrowser()
   const page = await browser.newPage({ viewport: { width: 640, height: 400 } })
   page.setDefaultTimeout(100_000)
   const { keyboard, mouse } = page
@@ -289,8 +290,7 @@ test('the user picks, types, drags and undoes in the picture, and a film does no
   const host = await openHost(workspace)
   const { revision } = await host.ask('state')
   await host.ask('edit', { revision, elementId: 'bye', patch: { text: '明天见' } })
-  const browser = await chromium.launch({ executablePath: findChromium(), args: ['--no-sandbox'] })
-  onTestFinished(() => browser.close())
+  const browser = await openBrowser()
   const page = await browser.newPage()
   page.setDefaultTimeout(100_000)
   const { keyboard, mouse } = page
@@ -411,8 +411,7 @@ test('a film reaches nothing but its own files, in a browser and in pictures', a
   const { image } = await host.request('thumbnail', { revision, frame: 0 })
   expect(image).toMatch(/^data:image\/png/)
 
-  const browser = await chromium.launch({ executablePath: findChromium(), args: ['--no-sandbox'] })
-  onTestFinished(() => browser.close())
+  const browser = await openBrowser()
   const page = await browser.newPage()
   await page.goto(host.url)
   await page.frameLocator('iframe').first().getByText('你好').waitFor()
@@ -429,9 +428,7 @@ test('a film makes no calls, keeps no cookies, and uses its own files as ever', 
   const { image } = await host.request('thumbnail', { revision, frame: 0 })
   expect(image).toMatch(/^data:image\/png/)
 
-  const args = ['--no-sandbox', '--autoplay-policy=no-user-gesture-required']
-  const browser = await chromium.launch({ executablePath: findChromium(), args })
-  onTestFinished(() => browser.close())
+  const browser = await openBrowser('--autoplay-policy=no-user-gesture-required')
   const context = await browser.newContext()
   const page = await context.newPage()
   await page.goto(host.url)
@@ -452,8 +449,7 @@ test('a film makes no calls, keeps no cookies, and uses its own files as ever', 
 test('a film whose script never ends leaves the editor around it usable', async () => {
   const film = `reportError(new Error('begun'))\nsetTimeout(() => { for (;;) {} })\n${HEADING}`
   const host = await openHost(createProject({ 'src/Intro.tsx': film }).workspace)
-  const browser = await chromium.launch({ executablePath: findChromium(), args: ['--no-sandbox'] })
-  onTestFinished(() => browser.close())
+  const browser = await openBrowser()
   const page = await browser.newPage()
   page.setDefaultTimeout(100_000)
   await page.goto(host.url)

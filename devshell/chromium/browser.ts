@@ -43,8 +43,15 @@ async function start(): Promise<Chromium> {
   await chromium.send('Browser.getVersion').catch(cause => {
     throw new Error(`Chromium did not start, or another one uses ${profileFolder}`, { cause })
   })
+  await allowCopying(chromium)
   await plantCookies(chromium)
   return chromium
+}
+
+/** Electron lets pages fill the clipboard, which the headless shell refuses by default. */
+export function allowCopying(chromium: Chromium, browserContextId?: string) {
+  const granted = { permission: { name: 'clipboard-write' }, setting: 'granted' }
+  return chromium.send('Browser.setPermission', { ...granted, browserContextId })
 }
 
 /**

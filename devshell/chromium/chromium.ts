@@ -3,6 +3,7 @@ import { type ChildProcess, spawn } from 'node:child_process'
 import fs from 'node:fs'
 import path from 'node:path'
 import type { Readable, Writable } from 'node:stream'
+import { HEADLESS_SHELL } from './headless-shell.ts'
 
 export interface ProtocolEvent {
   method: string
@@ -72,7 +73,7 @@ export function startChromium(options: {
   switches: string[]
 }): Chromium {
   const child = spawn(
-    findChromium(),
+    options.headless ? findHeadlessChromium() : findChromium(),
     [
       ...SWITCHES,
       `--user-data-dir=${options.profileFolder}`,
@@ -170,6 +171,16 @@ function mergeDisabledFeatures(switches: string[]): string[] {
     ...switches.filter(text => !text.startsWith(name)),
     name + [DISABLED_FEATURES, ...lists].join(),
   ]
+}
+
+/**
+ * Like Electron, the headless shell is Chromium without Chrome's own interface, which takes as long to start as all else
+ * and slows pages down that lie behind others. Any other Chromium will do.
+ */
+export function findHeadlessChromium(env: NodeJS.ProcessEnv = process.env): string {
+  return !env.ORVODESK_CHROMIUM && fs.existsSync(HEADLESS_SHELL)
+    ? HEADLESS_SHELL
+    : findChromium(env)
 }
 
 /** The program that `ORVODESK_CHROMIUM` names, else the first known one on the search path. */

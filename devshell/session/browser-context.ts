@@ -2,7 +2,7 @@
 import fs from 'node:fs'
 import path from 'node:path'
 import { getPath } from '../app/app-paths.ts'
-import { beforeClose, browser, RELAY_DOMAIN } from '../chromium/browser.ts'
+import { allowCopying, beforeClose, browser, RELAY_DOMAIN } from '../chromium/browser.ts'
 import { gap } from '../shell-object.ts'
 import type { StoredCookie } from './cookie-rules.ts'
 import { createLocalStorage } from './local-storage.ts'
@@ -26,6 +26,7 @@ export function createBrowserContext(partition: string) {
     const chromium = await browser()
     isOpen = true
     const { browserContextId } = await chromium.send('Target.createBrowserContext', proxy)
+    await allowCopying(chromium, browserContextId)
     if (cookieFile) {
       beforeClose.push(saveCookies, async () => localStorage?.write())
       const cookies = fs.existsSync(cookieFile)

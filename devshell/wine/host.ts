@@ -9,7 +9,7 @@ import { type AddressInfo, createServer, type Socket } from 'node:net'
 import { createInterface } from 'node:readline'
 import type { Readable, Writable } from 'node:stream'
 import { deserialize, serialize } from 'node:v8'
-import { findChromium } from '../chromium/chromium.ts'
+import { findHeadlessChromium } from '../chromium/chromium.ts'
 
 type LineReader = (line: string) => void
 
@@ -66,7 +66,7 @@ function lendChromium(socket: Socket, args: string[]): LineReader {
   const toLinux = (text: string) =>
     text.replace(/=Z:(\\.*)/i, (_, file) => `=${file.replaceAll('\\', '/')}`)
   const asRoot = process.getuid?.() === 0 ? ['--no-sandbox'] : []
-  const { stdio } = spawn(findChromium(), [...args.map(toLinux), ...asRoot], {
+  const { stdio } = spawn(findHeadlessChromium(), [...args.map(toLinux), ...asRoot], {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
   })
   const input = (stdio[3] as Writable).on('error', () => {}) // Chromium has ended

@@ -1,14 +1,17 @@
 /** The headers alone keep a page from calling anybody: the preload doesn't run in the blank frames that a page makes. */
 import { type Browser, chromium } from 'playwright-core'
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
-import { findChromium } from '../../../../devshell/chromium/chromium'
+import { findHeadlessChromium } from '../../../../devshell/chromium/chromium'
 import { callTrap, listenForCalls } from '../../../../tests/film-limits'
 import { buildPreviewUrl } from '../preview-urls'
 import { fileHeaders } from './responses'
 
 let browser: Browser
 beforeAll(async () => {
-  browser = await chromium.launch({ executablePath: findChromium(), args: ['--no-sandbox'] })
+  browser = await chromium.launch({
+    executablePath: findHeadlessChromium(),
+    args: ['--no-sandbox'],
+  })
 })
 afterAll(() => browser.close())
 

@@ -3,7 +3,7 @@ import path from 'node:path'
 import { build } from 'esbuild'
 import { type Browser, chromium } from 'playwright-core'
 import { afterAll, onTestFinished } from 'vitest'
-import { findChromium } from '../../../../devshell/chromium/chromium'
+import { findHeadlessChromium } from '../../../../devshell/chromium/chromium'
 
 export const CHAT_URL = 'https://workspace.example/chat?sid=task&session=s'
 const START = 3_600_000
@@ -12,7 +12,7 @@ let browser: Promise<Browser> | undefined
 afterAll(async () => (await browser)?.close())
 
 export async function openChatPage(html = '') {
-  browser ??= chromium.launch({ executablePath: findChromium(), args: ['--no-sandbox'] })
+  browser ??= chromium.launch({ executablePath: findHeadlessChromium(), args: ['--no-sandbox'] })
   const page = await (await browser).newPage({ viewport: { width: 800, height: 600 } })
   onTestFinished(() => page.close())
   await page.route('**/*', route =>

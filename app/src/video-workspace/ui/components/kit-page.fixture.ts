@@ -2,14 +2,14 @@
 import { build } from 'esbuild'
 import { type Browser, type BrowserContextOptions, chromium } from 'playwright-core'
 import { afterAll, onTestFinished } from 'vitest'
-import { findChromium } from '../../../../../devshell/chromium/chromium.ts'
+import { findHeadlessChromium } from '../../../../../devshell/chromium/chromium.ts'
 
 let browser: Promise<Browser> | undefined
 afterAll(async () => (await browser)?.close())
 
 /** Shows one component of a module, whose path counts from this folder, in a window of 800 by 600. */
 export async function openKitPage(module: string, scene: string, options?: BrowserContextOptions) {
-  browser ??= chromium.launch({ executablePath: findChromium(), args: ['--no-sandbox'] })
+  browser ??= chromium.launch({ executablePath: findHeadlessChromium(), args: ['--no-sandbox'] })
   const { script, styles } = await bundleOnce(module)
   const page = await (await browser).newPage({
     viewport: { width: 800, height: 600 },
