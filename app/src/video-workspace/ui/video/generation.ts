@@ -39,6 +39,7 @@ export function createGeneration(
     | 'runAlone'
     | 'post'
     | 'clearSelection'
+    | 'openNoteTaken'
     | 'typedTextsTaken'
     | 'storeQueue'
     | 'commitLocalText'
@@ -71,6 +72,7 @@ export function createGeneration(
   }
 
   async function submit() {
+    if (!workspace.openNoteTaken()) return
     if (!(await workspace.typedTextsTaken())) return workspace.set({ error: TEXT_WAITING })
     const { queue } = workspace.now
     await workspace.action(async () => {

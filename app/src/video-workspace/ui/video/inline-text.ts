@@ -7,18 +7,21 @@ import { withTimeLimit } from '../../../lib/time-limit'
 import type { VideoWriteTarget } from '../../shared/videoEdit'
 import { isEmpty, localEditIdentity } from './local-edits'
 import type { InlineReport, Using } from './session'
-import { isBusy, isTextOpen, type WorkspaceState } from './state'
+import { isEditingLocked, isTextOpen, type WorkspaceState } from './state'
 import { whyNotText } from './text-controls'
 
 const LONGEST_TEXT = 2000
 /** How long the user's last words in the picture may take. A film that hangs never tells them. */
 const TOLD_MS = 3000
 
-/** Undefined until the host has said what may be changed. */
+/**
+ * Undefined until the host has said what may be changed. The user may go on typing while the film can't be read: his
+ * words only go into the list.
+ */
 function mayType(now: WorkspaceState): boolean | undefined {
   const { selection } = now
   const isText = isTextOpen(now) && !selection!.writeCapabilityError
-  if (!isText || isBusy(now) || now.suspended) return false
+  if (!isText || now.actionBusy || isEditingLocked(now) || now.suspended) return false
   return selection!.writeCapabilities?.fields.text
 }
 

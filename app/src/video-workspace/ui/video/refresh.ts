@@ -14,7 +14,7 @@ const OLD_HOST = /不支持的视频操作|editability[\s\S]*not a function/
 export function createRefresh(
   workspace: Using<
     | 'post'
-    | 'forgetTransport'
+    | 'forgetPreview'
     | 'clearSelection'
     | 'leaveSelection'
     | 'removeResolvedNotes'
@@ -61,25 +61,28 @@ export function createRefresh(
     const state = await requests!.open({ sessionId })
     if (!workspace.isOpen()) return
     if (state.revision === shown) workspace.set({ state: knownOr(workspace.now.state, state) })
-    else {
-      if (workspace.hasDirectInput()) return // a new preview would drop what the user is typing
-      const preview = await requests!.preview({ sessionId })
-      if (!workspace.isOpen()) return
-      if (preview.revision !== state.revision) throw new Error('视频工程仍在更新，请稍候')
-      await workspace.followUnheardWrite(state)
-      if (!workspace.isOpen()) return
-      if (workspace.hasDirectInput()) return // the user has begun to type while the preview was compiled
-      adopt(state, preview.url)
-    }
+    else await showNewVersion(state)
+    if (!workspace.isOpen()) return
     if (transferMode === 'copy') workspace.removeResolvedNotes(state.resolvedAnnotationIds ?? [])
     workspace.set({ refreshIssue: undefined })
+  }
+
+  async function showNewVersion(state: VideoState) {
+    if (workspace.hasDirectInput()) return // a new preview would drop what the user is typing
+    const preview = await requests!.preview({ sessionId })
+    if (!workspace.isOpen()) return
+    if (preview.revision !== state.revision) throw new Error('视频工程仍在更新，请稍候')
+    await workspace.followUnheardWrite(state)
+    if (!workspace.isOpen()) return
+    if (workspace.hasDirectInput()) return // the user has begun to type while the preview was compiled
+    adopt(state, preview.url)
   }
 
   function adopt(state: VideoState, url: string) {
     const { frame } = workspace.now
     const last = Math.max(0, totalFrames(state.project) - 1)
     shown = state.revision
-    workspace.forgetTransport()
+    workspace.forgetPreview()
     workspace.batch(() => {
       workspace.leaveSelection()
       workspace.set({
@@ -104,6 +107,7 @@ export function createRefresh(
       const isDue = () =>
         workspace.isOpen() && !workspace.now.actionBusy && actionsBegun === begun && number > taken
       const answer = await ask()
+      await workspace.pictureHasTold() // a generation that has begun elsewhere locks the editor
       if (!isDue()) return
       taken = number
       take(answer)

@@ -139,7 +139,8 @@ export interface Sought {
   /** Posted once the preview shows the frame. */
   question?: VideoPreviewRequest
   entryId?: string
-  task?: LocalTask
+  /** Names the change in the list. */
+  draftId?: string
   isEdit?: boolean
   field?: string
 }

@@ -127,7 +127,7 @@ async function open(outside = createHost()) {
     requests: outside.requests as unknown as VideoRequests,
   })
   const sent: PreviewMessage[] = []
-  const film = { isQuick: true }
+  const film = { isQuick: true, texts: [] as object[] }
   /** Of the page that the frame shows now. */
   let guard: { port: Port; proof: Port }
   const frame = {
@@ -136,6 +136,7 @@ async function open(outside = createHost()) {
       sent.push(message)
       const { type, requestId } = message
       if (type === 'tell-typing' && film.isQuick) report({ type: 'typing-told', requestId })
+      if (type === 'find-texts') report({ type: 'texts-found', requestId, texts: film.texts })
     },
   }
   const offer = (...ports: Port[]) =>
@@ -166,21 +167,21 @@ async function open(outside = createHost()) {
   return { ...outside, workspace, film, sent, offer, loadPage, act, send, report, end }
 }
 
+const HEADING = {
+  frame: 0,
+  region: REGION,
+  contentKind: 'text',
+  writeSourceId: SOURCE,
+  sourceId: SOURCE,
+  target: TARGET,
+  selection: { text: '你好', tag: 'h1', styles: { fontSize: '48px', color: 'rgb(1, 2, 3)' } },
+  moveBasis: [1, 0, 0, 1],
+  renderedTranslate: { x: 0, y: 0 },
+}
+
 /** A click on the heading, as the preview reports it. */
 async function selectHeading(send: (message: PreviewMessage) => void, more = {}) {
-  send({
-    type: 'select',
-    frame: 0,
-    region: REGION,
-    contentKind: 'text',
-    writeSourceId: SOURCE,
-    sourceId: SOURCE,
-    target: TARGET,
-    selection: { text: '你好', tag: 'h1', styles: { fontSize: '48px', color: 'rgb(1, 2, 3)' } },
-    moveBasis: [1, 0, 0, 1],
-    renderedTranslate: { x: 0, y: 0 },
-    ...more,
-  })
+  send({ type: 'select', ...HEADING, ...more })
   await vi.advanceTimersByTimeAsync(0)
 }
 
@@ -474,6 +475,7 @@ test('a text takes over what was changed of it before somebody else changed the 
   workspace.clearSelection()
   publish()
   await vi.advanceTimersByTimeAsync(2500)
+  send({ type: 'ready' })
   await workspace.submit()
   expect(workspace.now.error).toContain('“你好”')
 
@@ -492,6 +494,50 @@ test('a text takes over what was changed of it before somebody else changed the 
           patch: { text: '再见', fontSize: 20 },
         }),
       ],
+    }),
+  )
+})
+
+test('a change and its steps go into a new version by themselves', async () => {
+  const { workspace, send, film, publish } = await open()
+  await selectHeading(send, { isOnlyText: true })
+  workspace.text.change('text', '再见')
+  workspace.text.change('fontSize', 20)
+  workspace.clearSelection()
+  publish()
+  await vi.advanceTimersByTimeAsync(2500)
+  film.texts = [{ ...HEADING, isOnlyText: true }]
+  send({ type: 'ready' })
+  const { revision } = workspace.now.state!
+  expect(workspace.now).toMatchObject({ notice: '', queue: [{ revision }] })
+  await workspace.changeHistory('undo')
+  expect(workspace.now.queue).toMatchObject([{ localEdit: { patch: { text: '再见' } } }])
+})
+
+test('a change goes into a new version that is generated at once', async () => {
+  const { workspace, send, sent, film, lengthen, requests } = await open()
+  await selectHeading(send, { isOnlyText: true })
+  workspace.text.change('text', '再见')
+  lengthen()
+  const generated = workspace.submit()
+  await vi.advanceTimersByTimeAsync(0)
+  const sourceId = `n${'2'.repeat(24)}`
+  film.texts = [{ ...HEADING, frame: 30, isOnlyText: true, writeSourceId: sourceId }]
+  send({ type: 'ready' })
+  await generated
+  const question = { frame: 30, target: TARGET, texts: ['你好', '再见'], isOnlyText: true }
+  expect(sent).toContainEqual(
+    expect.objectContaining({
+      type: 'find-texts',
+      questions: [expect.objectContaining(question)],
+    }),
+  )
+  expect(workspace.now).toMatchObject({
+    queue: [{ frame: 30, localEdit: { applied: true, start: 30, end: 90 } }],
+  })
+  expect(requests.applyDesigns).toHaveBeenCalledWith(
+    expect.objectContaining({
+      designs: [expect.objectContaining({ sourceId, patch: { text: '再见' } })],
     }),
   )
 })
@@ -939,6 +985,18 @@ test('an edited note keeps what it is about, until the film has changed', async 
   for (const key of Object.keys(about)) expect(moved).not.toHaveProperty(key)
 })
 
+test('a note that is still open goes with the others', async () => {
+  const { workspace, send, host, requests } = await open()
+  send({ type: 'select', frame: 0, region: REGION })
+  workspace.changeNote('再亮一点')
+  await workspace.submit()
+  expect(requests.annotate).toHaveBeenCalledExactlyOnceWith(
+    expect.objectContaining({ note: '再亮一点', region: REGION }),
+  )
+  expect(host.transfer).toHaveBeenCalledOnce()
+  expect(workspace.now).toMatchObject({ queue: [], selection: undefined })
+})
+
 test('a hand-over that fails keeps the notes, and the next attempt hands over the same batch', async () => {
   const editor = await open()
   const { workspace, host, requests } = editor
@@ -1187,6 +1245,15 @@ test.for<[string, (editor: Opened, isAway: boolean) => unknown, object]>([
     },
     { taskEditable: false, selection: undefined },
   ],
+  [
+    'film that another view begins to render',
+    ({ requests }, isAway) => {
+      const status = isAway ? 'rendering' : 'idle'
+      requests.exportStatus.mockResolvedValue({ status, progress: 0 })
+      return vi.advanceTimersByTimeAsync(2500)
+    },
+    { job: { status: 'rendering' }, selection: undefined },
+  ],
 ])('a %s takes the words first that are on their way', async ([, leave, away]) => {
   const editor = await open()
   const { workspace, film, act, report, sent, requests } = editor
@@ -1200,8 +1267,8 @@ test.for<[string, (editor: Opened, isAway: boolean) => unknown, object]>([
   answer.resolve(await requests.inspect())
   await vi.advanceTimersByTimeAsync(0)
   report({ type: 'inline-text', requestId: 'edit', frame: 0, text: '再见' })
-  const { requestId } = sent.findLast(({ type }) => type === 'tell-typing')!
-  report({ type: 'typing-told', requestId })
+  for (const { type, requestId } of sent)
+    if (type === 'tell-typing') report({ type: 'typing-told', requestId })
   await vi.advanceTimersByTimeAsync(0)
   const queue = [{ localEdit: { patch: { text: '再见' } } }]
   expect(workspace.now).toMatchObject({ ...away, queue })
@@ -1212,6 +1279,22 @@ test.for<[string, (editor: Opened, isAway: boolean) => unknown, object]>([
   await leave(editor, true)
   await vi.advanceTimersByTimeAsync(3000)
   expect(workspace.now).toMatchObject({ ...away, queue })
+})
+
+test('words typed in the picture while the film can not be read are kept, and lock nothing', async () => {
+  const { workspace, act, send, publish, requests } = await open()
+  await selectHeading(send, { inline: true, inlineId: 'edit' })
+  requests.open.mockRejectedValueOnce(new Error('工程不完整'))
+  await vi.advanceTimersByTimeAsync(2500)
+  act('key 再见')
+  send({ type: 'inline-text', requestId: 'edit', frame: 0, text: '再见' })
+  expect(workspace.now).toMatchObject({
+    refreshIssue: { message: '工程不完整' },
+    queue: [{ localEdit: { patch: { text: '再见' } } }],
+  })
+  publish() // the new version isn't shown as long as the text is open
+  await vi.advanceTimersByTimeAsync(2500)
+  expect(workspace.now.refreshIssue).toBeUndefined()
 })
 
 test('words typed in the picture of an older film are kept', async () => {
