@@ -277,6 +277,40 @@ const asUser = (tab: RegExp, selector: string, text = '') =>
     { tab, selector, text },
   )
 
+test('a pop-up takes the place of a page without a session, but not while the user types there', async () => {
+  const search = /search$/
+  await open('/search')
+  await reaches({ title: '搜索' })
+  const tab = await client.page(search)
+  await asUser(search, '[name=q]', 'a')
+  await tab.run(`void open('/')`)
+  await expect.poll(client.output).toContain('the user is typing')
+  await client.evaluate(({ user }) => user.type('b'))
+  expect(await tab.run('document.forms[0].q.value')).toBe('ab')
+
+  await asUser(search, 'h1')
+  await tab.run(`void open('/')`)
+  await reaches({ title: '示例网站' })
+})
+
+test('the tab that a link opens gets the keyboard when it takes the place of the old one', async () => {
+  const link = '<title>link</title><a href="/field" target="_blank">sign in</a>'
+  workspace.route('GET sites.orvodesk.test/link', () => html(link))
+  workspace.route('GET sites.orvodesk.test/field', () =>
+    html('<title>field</title><input autofocus>'),
+  )
+  await agentOf('links')
+  await open('/link', { sessionId: 'links' })
+  await reaches({ title: 'link' })
+  await asUser(/link$/, 'a')
+  await reaches({ title: 'field' })
+  const { browserId: opened } = await page.run<{ browserId: string }>('told.at(-1)')
+  await ask('layout', { browserId: opened, bounds })
+  await ask('layout', { browserId, visible: false })
+  await client.evaluate(({ user }) => user.type('a'))
+  expect(await (await client.page(/field$/)).run(`document.querySelector('input').value`)).toBe('a')
+})
+
 test('what the user has done in a tab goes only when he says so, and an agent is refused without a question', async () => {
   workspace.route('GET sites.orvodesk.test/editor', () => html(EDITOR))
   workspace.route('GET sites.orvodesk.test/empty', () => ({ status: 204 }))

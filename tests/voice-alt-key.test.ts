@@ -19,9 +19,9 @@ const setKey = (key: number, isDown: boolean, isLost = false) =>
 const holdAlt = () => setKey(ALT, true)
 const releaseAlt = () => setKey(ALT, false)
 const tap = (key: number) => setKey(key, true).then(() => setKey(key, false))
+const focused = () => client.evaluate(({ BrowserWindow }) => BrowserWindow.getFocusedWindow()?.id)
 
 test('holding Alt records without taking the focus, and its release sends the text once', async () => {
-  const focused = () => client.evaluate(({ BrowserWindow }) => BrowserWindow.getFocusedWindow()?.id)
   const before = await focused()
   const id = await speak(holdAlt)
   const card = await shown(VOICE_PAGE)
@@ -31,8 +31,9 @@ test('holding Alt records without taking the focus, and its release sends the te
 
   await releaseAlt()
   await closed(id)
-  await shown(WORK_CHAT)
+  const chat = await shown(WORK_CHAT)
   expect(await sentMessages()).toEqual([SPOKEN])
+  expect(await focused()).toBe(chat.id)
 })
 
 test('a lost key-up ends the recording too', async () => {
@@ -82,6 +83,25 @@ test('the text of a crashed page can be sent after a reload', async () => {
   await (await client.page(VOICE_PAGE)).run('document.querySelector("#send").click()')
   await closed(id)
   expect(await sentMessages()).toHaveLength(3)
+})
+
+test('words that are recognised late are sent, and leave the keyboard to a user who has gone on', async () => {
+  const main = await client.evaluate(({ mainWindow }) => {
+    mainWindow().focus()
+    return mainWindow().id
+  })
+  const id = await speak(holdAlt)
+  const card = await client.page(VOICE_PAGE)
+  await card.run('void (MediaStreamTrack.prototype.stop = () => { throw Error("busy") })')
+  const before = lines('finalizing').length
+  await releaseAlt()
+  await expect.poll(() => lines('finalizing')).toHaveLength(before + 1)
+  await client.evaluate(({ user }) => user.type('a'))
+  await card.run(`void orvoDesktopVoice.command('final', { text: '${SPOKEN}' })`)
+  await closed(id)
+  await shown(WORK_CHAT)
+  expect(await sentMessages()).toHaveLength(4)
+  expect(await focused()).toBe(main)
 })
 
 test("a page's lease keeps presses and other frames from the microphone, until the page moves on", async () => {

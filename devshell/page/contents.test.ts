@@ -95,6 +95,25 @@ test('keys reach the page unless the client keeps them, also when its debugger s
   expect(typed).toEqual(['a', pressed])
 })
 
+test('a page that its debugger brings to the front has the keyboard only with the reply', async () => {
+  const { client } = await startClient()
+  const seen = await client.evaluate(async ({ BrowserWindow }) => {
+    BrowserWindow.fromWebContents(page)!.showInactive()
+    new BrowserWindow().focus()
+    page.debugger.attach()
+    let [isDone, isEarly] = [false, false]
+    void page.debugger.sendCommand('Page.bringToFront').then(() => {
+      isDone = true
+    })
+    while (!isDone) {
+      isEarly ||= page.isFocused()
+      await new Promise(resolve => setImmediate(resolve))
+    }
+    return [isEarly, page.isFocused()]
+  })
+  expect(seen).toEqual([false, true])
+})
+
 test('what is typed while a page opens a window reaches the page afterwards, and once', async () => {
   const { client } = await startClient({ sandbox: false })
   const typed = await client.evaluate(async () => {

@@ -39,10 +39,12 @@ export function createDebugger({ page, focus, mayCommand }: DebuggerOptions): De
       if (sessionId) throw gap('debugger.sendCommand with a session')
       if (!mayCommand(method, params)) return {}
       const { send } = await connection
-      if (method === 'Page.bringToFront') focus()
       // All pages are tabs of one Chromium window here, which takes pictures of its front tab only.
       if (method === 'Page.captureScreenshot') await send('Page.bringToFront')
-      return send(method, params)
+      const result = await send(method, params)
+      // Only now: in Electron no key can come between the focus and the reply.
+      if (method === 'Page.bringToFront') focus()
+      return result
     },
   })
   return inspector

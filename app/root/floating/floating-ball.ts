@@ -63,6 +63,7 @@ export function wireFloatingBall(client: ClientNeeds, { notices, windows }: Neig
     getEntryUrl,
     getHost: (): VoiceHost => controller.getVoiceHost(),
     log,
+    noteOpening,
     notices,
     openMain: mainWindow.openMain,
     returnKeyboardOf,
@@ -160,7 +161,7 @@ export function wireFloatingBall(client: ClientNeeds, { notices, windows }: Neig
 
   function noteOpening(): () => boolean {
     const window = windows.main()
-    return window ? keyboardOf(window).noteOpening({ isBySystem: true }) : () => true
+    return window ? keyboardOf(window).noteOpening({ isByUser: true }) : () => true
   }
 
   function onEntryWindowCreated(window: Electron.BrowserWindow, surface: string) {

@@ -20,14 +20,17 @@ type ReadersModule = typeof import('../../src/floating-ball/system/mac-readers')
 type ClientNeeds = Needs<'handlers' | 'quit' | 'resolvePath' | 'settingsFolder'>
 
 interface Neighbours
-  extends Pick<VoiceServices, 'getEntryUrl' | 'log' | 'openMain' | 'returnKeyboardOf'> {
+  extends Pick<
+    VoiceServices,
+    'getEntryUrl' | 'log' | 'noteOpening' | 'openMain' | 'returnKeyboardOf'
+  > {
   getHost(): VoiceHost
   notices: { presenter: Pick<NotificationPresenter, 'systemNotification'> }
 }
 
 export function wireVoice(
   { handlers, quit, resolvePath, settingsFolder }: ClientNeeds,
-  { getEntryUrl, getHost, log, notices, openMain, returnKeyboardOf }: Neighbours,
+  { getEntryUrl, getHost, log, noteOpening, notices, openMain, returnKeyboardOf }: Neighbours,
 ) {
   const { platform } = process
   const voice = lazy(() => {
@@ -38,6 +41,7 @@ export function wireVoice(
       handlers,
       isQuitAllowed: quit.isQuitting,
       log,
+      noteOpening,
       openMain,
       returnKeyboardOf,
       resolvePath,

@@ -71,6 +71,7 @@ export function startVoice(
     getEntryUrl: () => 'https://work.orvodesk.test/?sid=1',
     openMain: async () => OK,
     returnKeyboardOf() {},
+    noteOpening: () => () => true,
     isQuitAllowed: () => false,
     log() {},
     ...overrides,

@@ -101,6 +101,7 @@ export function followPresses(voice: Voice, mayBegin: () => boolean) {
   function finishRecording(record: VoiceRecord) {
     if (!transition(record, 'release')) return
     record.releasedAt = performance.now()
+    record.isAwaited = voice.noteOpening()
     note(voice, 'finalizing', record)
     clearInterval(record.watchdog)
     armDeadline(voice, record, 'FINAL_TIMEOUT')

@@ -16,6 +16,8 @@ export interface VoiceServices extends Omit<VoiceHost, 'openVoiceEntry'> {
   openMain(target: OpenMainTarget): Promise<Result>
   /** For a window that appears over other programs, and may be hidden while it has the keyboard. */
   returnKeyboardOf(window: BrowserWindow): void
+  /** Called when the user has spoken. The answer tells later whether he still waits for quick chat. */
+  noteOpening(): () => boolean
   onUnavailable(code: string): void
   isQuitAllowed(): boolean
   log: Log
@@ -30,6 +32,8 @@ export interface VoiceRecord extends VoiceRequest {
   entryUrl: string
   startedAt: number
   releasedAt?: number
+  /** Whether the user has done nothing else since he has spoken. */
+  isAwaited?: () => boolean
   finalAt?: number
   /** The one deadline; each new one replaces it. */
   timer?: NodeJS.Timeout

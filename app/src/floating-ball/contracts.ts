@@ -59,6 +59,8 @@ export interface OpenQuickChatFlags {
   workPage?: WorkPage
   launchContextOverride?: LaunchContext
   surfaceOverride?: 'work'
+  /** Whether the user still waits for it. The default is that he has just asked for it. */
+  isAwaited?: () => boolean
 }
 
 /** The window manager, as the controller and the native side drive it. */
@@ -125,7 +127,7 @@ export interface WindowCallbacks extends Partial<PetCallbacks> {
   log: Log
 }
 
-export interface Transcript {
+export interface Transcript extends Pick<OpenQuickChatFlags, 'isAwaited'> {
   requestId: string
   userId: string
   text: string

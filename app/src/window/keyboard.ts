@@ -12,6 +12,8 @@ const CLICK_LASTS_MS = 2000
 const TOUCHES = ['gestureTap', 'gestureLongPress']
 /** Pressed alone they do nothing. Windows may report those of a global shortcut only after the shortcut. */
 const MODIFIERS = ['Alt', 'AltGraph', 'Control', 'Meta', 'Shift']
+/** Reported for each key that an input method takes. */
+const INPUT_METHOD = 'Process'
 /** Stored on the window, since the office runtime has its own copy of this module. */
 const KEYBOARD = Symbol.for('orvodesk.keyboard')
 
@@ -40,7 +42,7 @@ function followKeyboard(window: BrowserWindow) {
   const touched = new WeakSet<WebContents>()
   /** Tells of a click or key that a page gets whether it is an agent's. */
   const agents = new WeakMap<WebContents, () => boolean>()
-  /** Whether he has just typed a character. The space after it presses no button. */
+  /** Whether he has typed a character since his last click, Enter or Tab. A space then presses no button. */
   let isTyping = false
   let clicks = 0
   let keys = 0
@@ -75,10 +77,10 @@ function followKeyboard(window: BrowserWindow) {
      * To be asked when a page requests to open something, since the user and his agents open things by the same requests.
      * The answer tells later whether the user has opened it and done nothing else since.
      */
-    noteOpening({ isBySystem = false } = {}): () => boolean {
-      const isByUser = isBySystem || performance.now() - clickedAt <= CLICK_LASTS_MS
+    noteOpening({ isByUser = false } = {}): () => boolean {
+      const isOpenedByUser = isByUser || performance.now() - clickedAt <= CLICK_LASTS_MS
       const before = clicks + keys
-      return () => isByUser && clicks + keys === before
+      return () => isOpenedByUser && clicks + keys === before
     },
 
     /** The view gets the keyboard when it appears, if the user still waits for it then. */
@@ -97,6 +99,8 @@ function followKeyboard(window: BrowserWindow) {
       void agents.set(page, isByAgent),
 
     hasTouched: (page: WebContents) => touched.has(page),
+
+    isTypingIn: (page: WebContents) => isTyping && holder === page && touched.has(page),
 
     /** Whether what happens now is the user's doing: he has just pressed a button, a link or Enter, in `page` and after `since`. */
     hasJustActed: ({ page, since = 0 }: { page?: WebContents; since?: number }) =>
@@ -155,12 +159,14 @@ function followKeyboard(window: BrowserWindow) {
       const isByAgent = agents.get(page)?.()
       if (!hasFocus()) return
       use(page)
-      if (isByAgent) return
-      if (!MODIFIERS.includes(key)) keys++
+      if (isByAgent || MODIFIERS.includes(key)) return
+      keys++
       clickedAt = Number.NEGATIVE_INFINITY
       touched.add(page)
-      if (key === 'Enter' || (key === ' ' && !isTyping)) act()
-      isTyping = key.length === 1 && key !== ' '
+      const isPress = key === 'Enter' || (key === ' ' && !isTyping)
+      if (isPress) act()
+      if (isPress || key === 'Tab') isTyping = false
+      else if (key.length === 1 || key === INPUT_METHOD) isTyping = true
     })
     const press = () => {
       const isByAgent = agents.get(page)?.()

@@ -60,8 +60,10 @@ export async function openChat(voice: Voice, record: VoiceRecord): Promise<Refus
   if (!voice.openVoiceEntry) return void expandInPlace(record)
 
   record.inQuickChat = true
+  // A failed transcript is sent when the user asks for it.
+  const isAwaited = isIn(record, 'ready') ? record.isAwaited : undefined
   const result = await voice
-    .openVoiceEntry({ requestId, userId, text })
+    .openVoiceEntry({ requestId, userId, text, isAwaited })
     .catch(() => refusal('WINDOW_FAILED'))
   if (!isLive(voice, record) || !isIn(record, 'ready', 'failed')) return STALE_REQUEST
   if (result.ok) return

@@ -1,13 +1,13 @@
 import { expect, test, vi } from 'vitest'
 import { createSerialQueue } from '../../lib/serial-queue'
-import type { QuickChatReply, VoiceSide } from '../contracts'
+import type { OpenQuickChatFlags, QuickChatReply, VoiceSide } from '../contracts'
 import { OK, refusal } from '../records'
 import type { Ball } from './ball'
 import { hostSpokenMessages } from './spoken-messages'
 
 function signedInBall() {
   const windows = {
-    openQuickChat: vi.fn(() => OK),
+    openQuickChat: vi.fn((_flags: OpenQuickChatFlags) => OK),
     hideQuickChat: vi.fn(),
     getQuickChatWindow: () => ({}),
   }
@@ -38,7 +38,7 @@ test("only the signed-in user's latest transcript opens the chat, and no later o
   expect(windows.hideQuickChat).not.toHaveBeenCalled()
 })
 
-test('a late receipt brings back the chat that its absence had hidden, without the transcript', async () => {
+test('a late receipt brings back the chat that its absence had hidden, without the transcript or the keyboard', async () => {
   const { handOver, host, onVoiceCommand, windows, entryCommand } = signedInBall()
   await handOver('a')
   host.onVoiceFailure('a')
@@ -48,4 +48,5 @@ test('a late receipt brings back the chat that its absence had hidden, without t
   expect(windows.openQuickChat).toHaveBeenLastCalledWith(
     expect.objectContaining({ launchContextOverride: { type: 'open' } }),
   )
+  expect(windows.openQuickChat.mock.lastCall?.[0].isAwaited?.()).toBe(false)
 })

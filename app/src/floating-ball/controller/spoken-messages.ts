@@ -18,7 +18,12 @@ export function hostSpokenMessages(ball: Ball, voice: VoiceSide | undefined) {
   }
   return { host, onVoiceCommand }
 
-  async function openVoiceEntry({ requestId, userId, text }: Transcript): Promise<Result> {
+  async function openVoiceEntry({
+    requestId,
+    userId,
+    text,
+    isAwaited,
+  }: Transcript): Promise<Result> {
     const previous = state.latestVoiceRequestId
     state.latestVoiceRequestId = requestId
     if (previous && previous !== requestId) voice?.entryCommand(previous, 'supersede')
@@ -30,7 +35,7 @@ export function hostSpokenMessages(ball: Ball, voice: VoiceSide | undefined) {
         const spoken = { voiceRequestId: requestId, userId, text }
         state.launchContext = { type: 'voice', requestId: crypto.randomUUID(), ...spoken }
         try {
-          return windows.openQuickChat(inWorkChat(state.launchContext))
+          return windows.openQuickChat({ ...inWorkChat(state.launchContext), isAwaited })
         } finally {
           state.launchContext = { type: 'open' } // a later opening must not send the text again
         }
@@ -41,9 +46,9 @@ export function hostSpokenMessages(ball: Ball, voice: VoiceSide | undefined) {
   function onVoiceCommand(requestId: string, type: string, code: string | null) {
     const reply = voice?.entryCommand(requestId, type, code)
     if (!reply?.ok || requestId !== state.latestVoiceRequestId) return reply
-    // Quick chat was hidden because its receipt for this message was overdue.
+    // Quick chat was hidden because its receipt for this message was overdue. The user no longer waits for it.
     if (reply.recovered && ball.windows()?.getQuickChatWindow())
-      ball.windows()?.openQuickChat(inWorkChat({ type: 'open' }))
+      ball.windows()?.openQuickChat({ ...inWorkChat({ type: 'open' }), isAwaited: () => false })
     if (ENDING_COMMANDS.includes(type)) state.latestVoiceRequestId = null
     return reply
   }

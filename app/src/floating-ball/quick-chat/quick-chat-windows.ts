@@ -157,7 +157,7 @@ export function createQuickChatWindows(
     current = reused
     if (!reused && !isAllowedUrl(url)) return refusal('UNAVAILABLE')
     presentation = wanted
-    isAwaited = services.noteOpening()
+    isAwaited = flags.isAwaited ?? services.noteOpening()
     if (reused) reuse(reused, wanted, flags)
     else create(url, wanted, flags)
     return OK

@@ -50,7 +50,7 @@ const refusal = (code: string): OpenResult => ({ succ: false, error: { code } })
 
 export function createOpener(stage: Stage, options: OpenerOptions) {
   return (input: OfficeOpenInput) => {
-    const isAwaited = keyboardOf(input.owner.win).noteOpening(input)
+    const isAwaited = keyboardOf(input.owner.win).noteOpening({ isByUser: input.isBySystem })
     return open({ ...input, isAwaited })
   }
 
