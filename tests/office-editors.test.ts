@@ -159,6 +159,10 @@ test('a read-only file stays as it is, and so does one whose changes are discard
   expect([await save(), await status()]).toEqual([false, expect.stringMatching(/read-only/)])
   await client.evaluate(({ user }) => user.answerDialog({ button: 'Save a copy' }))
   expect([await save(), await status(), isUntouched()]).toEqual([true, 'Saved', true])
+  expect(await client.evaluate(({ user }) => user.dialogs.at(-1))).toMatchObject({
+    message: expect.stringMatching(/saved as a copy/),
+    detail: path.basename(file).replace('.', ' (2).'),
+  })
   await change()
   expect(await save()).toBe(true)
   await change()

@@ -495,6 +495,37 @@ test('typed and pasted texts stay texts, and formatted cells keep their formats'
   expect(row[10]!.t).toBe(CELL_TYPES.boolean)
 })
 
+test('a calculated date is shown and saved as one, and its column gets room for it', async () => {
+  const styles = '<cellXfs><xf/><xf numFmtId="2"/></cellXfs>'
+  const sheet = '<sheetData><row><c/><c s="1"/></row></sheetData>'
+  const doc = await open(office.write('dates.xlsx', await workbookOf({ sheet, styles })))
+  await doc.enter('A1', '=DATE(2026,5,17)')
+  await doc.press('z', ['control'])
+  await expect.poll(doc.isDirty).toBe(false)
+  await doc.press('y', ['control'])
+  await doc.enter('B1', '=A1')
+  await doc.write('A2:B2', [['=A1+30', '=A2-A1']])
+  await doc.select('A3')
+  await doc.paste({ 'text/plain': '=A2+1' })
+  await expect.poll(() => doc.values('A3')).toEqual([46190])
+  expect(await doc.save()).toBe(true)
+
+  const { sheets, styles: saved } = await doc.saved()
+  const { cellData, columnData, defaultColumnWidth } = sheets[0]!
+  const cells = [0, 1, 2].flatMap(row => Object.values(cellData[row]!))
+  expect(cells.map(({ v, s }) => [v, saved[s ?? '0']!.n?.pattern])).toEqual([
+    [46159, 'yyyy-mm-dd'],
+    [46159, '0.00'],
+    [46189, 'yyyy-mm-dd'],
+    [30, undefined],
+    [46190, 'yyyy-mm-dd'],
+  ])
+  expect([0, 1].map(column => (columnData[column]?.w ?? 0) > defaultColumnWidth)).toEqual([
+    true,
+    false,
+  ])
+})
+
 /** `EVERY_CELL=1` opens each kind of value in each format, which takes minutes; else only in two. */
 test.each(['en-US', 'zh-CN'])(
   'in the client for %s, a cell that is opened and left stays as it is, and an edited date keeps its day',
@@ -705,6 +736,33 @@ test('arrows stop at the edge, and Enter goes back to where Tab began unless the
   await press('Enter', 'D6')
   await press('Tab', 'E6')
   await press('Enter', 'D7')
+})
+
+test('the active cell is in view beside frozen rows and columns of any size', async () => {
+  const pane = '<pane xSplit="3" ySplit="1" topLeftCell="D2" state="frozen"/>'
+  const sheet = `<sheetViews><sheetView workbookViewId="0">${pane}</sheetView></sheetViews>
+    <sheetData><row ht="60" customHeight="1"/></sheetData>`
+  const doc = await open(office.write('frozen.xlsx', await workbookOf({ sheet })))
+  /** Clicks on the row that is first below the frozen one. */
+  const firstRow = async () => {
+    const before = await doc.selection()
+    await client.evaluate(async ({ findFrame, user }) => {
+      const grid = findFrame(/modules\/\w+\/renderer\/index\.html/)!
+      const { x, y } = await user.find(grid, 'canvas[id*=sheet-main]')
+      const height = await grid.executeJavaScript(
+        `document.querySelector('canvas[id*=sheet-main]').clientHeight`,
+      )
+      await user.click({ x, y: y - Number(height) / 2 + 20 + 80 + 10 })
+    })
+    await expect.poll(doc.selection).not.toBe(before)
+    return Number((await doc.selection())?.slice(1))
+  }
+  await doc.select('A90') // in a frozen column
+  expect(await firstRow()).toBeGreaterThan(10)
+  await doc.select('F11')
+  await doc.press('Up')
+  await expect.poll(doc.selection).toBe('F10')
+  expect(await firstRow()).toBe(10)
 })
 
 test('what the user does to a range leaves out the rows that a filter hides, and an agent reaches them', async () => {
@@ -935,6 +993,7 @@ test('a csv file keeps texts that look like formulas, and calculated dates', asy
   await doc.enter('B2', '=EOMONTH(A2,0)+1')
   await doc.enter('C2', '=B2-A2')
   await doc.enter('B3', '=A3-A2')
+  await doc.enter('C3', '=A2+TIME(12,0,0)-1')
   for (let time = 0; time < 5; time++) {
     await doc.enter('C1', '=A2')
     await doc.press('z', ['control']) // while its result is on the way
@@ -942,7 +1001,7 @@ test('a csv file keeps texts that look like formulas, and calculated dates', asy
   }
   expect(await doc.write('A4', [['end']], true)).toMatchObject({ saved: true })
   expect(String(doc.read())).toBe(
-    '=Miete Februar3,="00456",5\n2026-05-17,2026-06-01,15\n2026-06-01,15,\nend,,\n',
+    '=Miete Februar3,="00456",5\n2026-05-17,2026-06-01,15\n2026-06-01,15,2026-05-16\nend,,\n',
   )
 })
 

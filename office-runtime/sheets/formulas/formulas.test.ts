@@ -4,6 +4,7 @@ import { createArrayTest } from './arrays'
 import { isAcceptable } from './checks'
 import { doubtfulAmong } from './doubt'
 import { createInputFinder } from './inputs'
+import { formatOfResult } from './result-format'
 import { storedFormula } from './stored'
 import { parseFormula } from './syntax'
 import { movableFormula, shownFormula } from './tokens'
@@ -110,4 +111,22 @@ test.each<[string, string[], string]>([
       .sort()
       .join(' '),
   ).toBe(expected)
+})
+
+test.each([
+  ['day', '=TODAY() | =EOMONTH(B1,0)+1 | =D1 | =D1+B1*7 | =TODAY()-30 | =TODAY()+TIME(12,0,0)'],
+  ['day', '=IF(B1="","",D1+30) | =MAX(D1:D9) | =-(1-2)+D1 | =S!D1'],
+  ['time', '=TIME(8,0,0) | =T1+TIME(1,0,0) | =T2-T1'],
+  [undefined, '=D2-D1 | =TODAY()-D1 | =D1>TODAY() | ="on "&D1 | =YEAR(D1) | =(T2-T1)*24 | =B1'],
+  [undefined, '=IF(D1>TODAY(),1,2) | =COUNT(D1:D9) | =Other!D1 | =SUM('],
+])('the result is shown as a %s: %s', (expected, formulas) => {
+  const patterns: Record<number, string> = { 3: 'd"."m"."yy', 19: 'h:mm' }
+  const kindOf = (formula: string) => {
+    const format = formatOfResult(formula, ({ startColumn }, sheet = 'S') =>
+      sheet === 'S' ? patterns[startColumn] : undefined,
+    )
+    return format && (/d/.test(format) ? 'day' : 'time')
+  }
+  for (const formula of formulas.split(' | '))
+    expect([formula, kindOf(formula)]).toEqual([formula, expected])
 })

@@ -13,8 +13,10 @@ export type Term =
   | { kind: 'name'; sheet?: string; name: string }
   | { kind: 'table'; sheet?: string; name: string; items: string[] }
   | { kind: 'call'; name: string; operands: Term[] }
+  /** Before each operand stands its operator, and perhaps a sign. */
+  | { kind: 'operation'; operands: Term[]; operators: string[] }
   /** A span is A1:INDEX(…), a spill A1#, a union (A1,B2) and an intersection A:A 1:1. */
-  | { kind: 'operation' | 'span' | 'union' | 'intersection' | 'spill'; operands: Term[] }
+  | { kind: 'span' | 'union' | 'intersection' | 'spill'; operands: Term[] }
 
 /** Takes a formula with its "="; nothing when it doesn't parse. */
 export function parseFormula(formula: string): Term | undefined {
@@ -50,17 +52,20 @@ function parseTokens(all: Token[]): Term {
 
   function expression(): Term {
     demand(++depth < MAX_DEPTH)
-    const start = at
     const operands: Term[] = []
-    let isPlain = true
+    const operators: string[] = []
+    let isPercent = false
+    let operator = ''
     do {
-      isPlain &&= at === start
-      while (skip('-') || skip('+')) isPlain = false
+      while (['-', '+'].includes(tokens[at]?.text ?? '')) operator += tokens[at++]!.text
+      operators.push(operator)
       operands.push(references())
-      while (skip('%')) isPlain = false
-    } while (tokens[at]?.kind === 'operator' && ++at)
+      while (skip('%')) isPercent = true
+      operator = tokens[at]?.kind === 'operator' ? tokens[at++]!.text : ''
+    } while (operator)
     depth--
-    return isPlain ? operands[0]! : { kind: 'operation', operands }
+    const isPlain = operators.join('') === '' && !isPercent
+    return isPlain ? operands[0]! : { kind: 'operation', operands, operators }
   }
 
   function references(): Term {

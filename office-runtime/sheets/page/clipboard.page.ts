@@ -1,4 +1,5 @@
 /** Copies and pastes as Excel does, where Univer by itself would be late or lose some of it. */
+import type { IMutationInfo } from '@univerjs/core'
 import {
   CopyShortcutItem,
   CutShortcutItem,
@@ -18,6 +19,7 @@ import {
   writeCopiedCells,
 } from './clipboard-cells.page'
 import { type HtmlReader, linesInsteadOf, readTablesAsExcel } from './clipboard-html.page'
+import { formatsFor } from './entered-formats.page'
 import { cellsIn, type Grid, type Mutation, SET_CELLS } from './grid.page'
 import { isForeignDate } from './typed-numbers'
 import { NUMBER_LOCALE } from './univer.page'
@@ -26,6 +28,8 @@ const DEFAULT_PASTE = 'default-paste'
 const TEXT_FORMAT = '@'
 /** What holds the keyboard while the grid, a cell or the formula bar does. */
 const EDITOR = '[data-u-comp=editor]'
+
+type ClipboardSteps = Record<'redos' | 'undos', IMutationInfo[]>
 
 /** The parts of Univer's clipboard that are replaced here. */
 interface Clipboard
@@ -114,13 +118,25 @@ export function pasteWholeCells(grid: Grid) {
           cell.s = Object.keys(style).length ? style : null
         })
       }
-      return steps
+      return from ? steps : withFormats(steps, grid)
     }
   }
 }
 
+/** What comes as a text gets the formats that it would have if it were typed. */
+function withFormats({ redos, undos }: ClipboardSteps, grid: Grid): ClipboardSteps {
+  const formats = redos
+    .filter(({ id }) => id === SET_CELLS)
+    .map(({ params }) => formatsFor(grid, params as Mutation))
+  return {
+    redos: [...redos, ...formats.flatMap(steps => steps.redos)],
+    undos: [...undos, ...formats.flatMap(steps => steps.undos)],
+  }
+}
+
 /** Univer would make numbers of "3-4" in a cell for texts, and of foreign dates. */
-function keepSingleText(hook: ISheetClipboardHook, { workbook, styleAt }: Grid) {
+function keepSingleText(hook: ISheetClipboardHook, grid: Grid) {
+  const { workbook, styleAt } = grid
   const paste = hook.onPastePlainText?.bind(hook)
   if (!paste) return
   hook.onPastePlainText = (to, text, payload) => {
@@ -134,7 +150,7 @@ function keepSingleText(hook: ISheetClipboardHook, { workbook, styleAt }: Grid) 
       delete cell.s
       Object.assign(cell, toGridInput({ value: text }, style, false))
     }
-    return steps
+    return withFormats(steps, grid)
   }
 }
 

@@ -83,7 +83,7 @@ function textAt(grid: Grid, row: number, column: number): string {
   if (runs) return textOfRuns(runs)
   if (typeof value === 'boolean') return value ? 'TRUE' : 'FALSE'
   const shown = formula && grid.styleAt(sheet, row, column).n && sheet.getCell(row, column)?.v
-  if (/^\d{4}-/.test(String(shown))) return String(shown) // and not ###### for a day before 1900
+  if (/^\d/.test(String(shown))) return String(shown) // and not ###### for a day before 1900
   return String(formula && typeof value === 'number' ? Number(value.toPrecision(15)) : value)
 }
 

@@ -18,12 +18,9 @@ import {
   StringValueObject,
 } from '@univerjs/preset-sheets-core'
 import { withEngineTitles } from '../formulas/engine-titles'
+import { RESULT_FORMATS, sumFormat } from '../formulas/result-format'
 import { cellsIn, type Grid, type Mutation, SET_CELLS } from './grid.page'
 import { HALF_A_MILLISECOND } from './typed-numbers'
-
-/** The format of calculated dates in a csv file, whose cells have no formats. */
-export const CSV_DATE = 'yyyy-mm-dd'
-const DATE_FUNCTIONS = ['TODAY', 'DATE', 'EDATE', 'EOMONTH', 'WORKDAY', 'WORKDAY.INTL']
 
 /** Several ranges in brackets. Univer doesn't export its class. */
 interface Cube {
@@ -113,23 +110,23 @@ function unshareFormulas({ commands, injector }: Grid) {
 }
 
 /**
- * A date is what a function for dates gives, and what such a date is with days added or taken away. The dates that stand in
- * the file are texts, and the difference to one is a number of days.
+ * In a csv file no cell has a format, and only a result tells that it is a date: one that a function for dates gives, or
+ * such a date with days added or taken away. The dates that stand in the file are texts, and the difference to one is a
+ * number of days.
  */
 function markDates(functions: IFunctionService) {
   const first = (value?: BaseValueObject) =>
     value?.isArray() ? (value as ArrayValueObject).getFirstCell() : value
-  const isDate = (value?: BaseValueObject) => first(value)?.getPattern() === CSV_DATE
-  const isDays = (value?: BaseValueObject) => !isDate(value) && !first(value)?.isString()
-  for (const name of [...DATE_FUNCTIONS, 'PLUS', 'MINUS']) {
+  for (const name of [...Object.keys(RESULT_FORMATS), 'PLUS', 'MINUS']) {
     const executor = functions.getExecutor(name)!
     const calculate = executor.calculate.bind(executor)
     executor.calculate = (...operands) => {
       const result = calculate(...operands) as BaseValueObject
-      const [one, other] = operands as BaseValueObject[]
-      const isMoved =
-        (isDate(one) && isDays(other)) || (name === 'PLUS' && isDays(one) && isDate(other))
-      first(result)?.setPattern(DATE_FUNCTIONS.includes(name) || isMoved ? CSV_DATE : '')
+      const values = (operands as BaseValueObject[]).map(first)
+      const formats = values.map(value => value?.getPattern())
+      const hasText = values.some(value => value?.isString())
+      const moved = hasText ? '' : sumFormat(formats, ['', name === 'MINUS' ? '-' : '+'])
+      first(result)?.setPattern(RESULT_FORMATS[name] ?? moved ?? '')
       return result
     }
   }

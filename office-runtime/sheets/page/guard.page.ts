@@ -14,6 +14,7 @@ import {
 } from '@univerjs/core'
 import { AFTER_CELL_EDIT, SheetInterceptorService } from '@univerjs/preset-sheets-core'
 import { editable } from '../../page/setting.page'
+import { RESULT_FORMATS } from '../formulas/result-format'
 import {
   CELL_TYPES,
   MAX_COLUMNS,
@@ -26,7 +27,6 @@ import { overlap, refusalOf } from '../rules'
 import type { Calculation, CellPlace } from './calculation.page'
 import { reduceRichText, toGridInput, writableStyle } from './cells'
 import { COMMANDS, commandOf } from './commands.page'
-import { CSV_DATE } from './engine.page'
 import { cellsIn, type Grid, type Mutation, rangeAt, SET_CELLS, setsContent } from './grid.page'
 import { LABELS, REFUSALS, type Refusal } from './labels.page'
 import { UNIT_ID } from './univer.page'
@@ -237,8 +237,9 @@ export function guardWorkbook(
 
 /** In a csv file only a calculated date has a format, which goes with its formula. */
 function keepDateFormat(cell: ICellData) {
-  const isDate = (cell.s as Style | undefined)?.n?.pattern === CSV_DATE
-  if (setsContent(cell)) cell.s = { n: isDate ? { pattern: CSV_DATE } : null }
+  const { pattern = '' } = (cell.s as Style | undefined)?.n ?? {}
+  const isDate = Object.values(RESULT_FORMATS).includes(pattern)
+  if (setsContent(cell)) cell.s = { n: isDate ? { pattern } : null }
   else delete cell.s
 }
 

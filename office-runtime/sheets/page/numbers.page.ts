@@ -3,7 +3,7 @@ import { type ICellDataForSheetInterceptor, type IStyleData, isDefaultFormat } f
 import { FontCache, SpreadsheetSkeleton } from '@univerjs/preset-sheets-core'
 
 /** A cell's padding on the left and the right together, in pixels. */
-const PADDING = 4
+export const PADDING = 4
 /** Smaller numbers are shown with an exponent, as in Excel. */
 const SMALLEST = 0.0001
 

@@ -1,7 +1,6 @@
 /** What the user types into a cell, and what its editor shows, where Univer by itself would change values. */
 import {
   BaselineOffset,
-  type CellValue,
   CellValueType,
   DOCS_NORMAL_EDITOR_UNIT_ID_KEY,
   type DocumentDataModel,
@@ -15,25 +14,23 @@ import {
   AFTER_CELL_EDIT,
   BEFORE_CELL_EDIT,
   DeviceInputEventType,
-  factorySetNumfmtUndoMutation,
   IEditorBridgeService,
   type IEditorBridgeServiceVisibleParam,
   INumfmtService,
   type ISelectionWithStyle,
   KeyCode,
-  SetNumfmtMutation,
   SheetInterceptorService,
   SheetsSelectionsService,
 } from '@univerjs/preset-sheets-core'
 import { withLineFeeds } from '../csv/records'
 import { CELL_TYPES, type Content } from '../model'
 import { constantOf, isSameContent, toGridInput } from './cells'
-import { cellsIn, type Grid, type Mutation, rangeAt } from './grid.page'
+import { formatEnteredCells } from './entered-formats.page'
+import type { Grid } from './grid.page'
 import { editText, isForeignDate, readNumber } from './typed-numbers'
 import { NUMBER_LOCALE, UNIT_ID } from './univer.page'
 
 const SHOW_EDITOR = 'sheet.operation.set-cell-edit-visible'
-const SET_VALUES = 'sheet.command.set-range-values'
 /** Univer's own steps of reading and showing a cell have the priority 0, and its end of them has -1. */
 const [FIRST, LAST] = [Number.MAX_SAFE_INTEGER, -0.5]
 const BOOLEAN = /^(true|false)$/i
@@ -80,14 +77,15 @@ export function followEditing({ injector, commands, workbook }: Grid) {
   })
 }
 
-export function typeAsExcel({ injector, workbook, styleAt }: Grid) {
+export function typeAsExcel(grid: Grid) {
+  const { injector, workbook, styleAt } = grid
   const dateSystem = workbook.getDateSystem()
   const locale = NUMBER_LOCALE
   // Univer would look only into the cell itself, and miss the format of its column.
   injector.get(INumfmtService).getValue = (_, sheetId, row, column) =>
     styleAt(workbook.getSheetBySheetId(sheetId)!, row, column).n
   const { writeCellInterceptor } = injector.get(SheetInterceptorService)
-  const setFormat = formatTypedCells(injector)
+  const setFormat = formatEnteredCells(grid)
 
   const typedValueAt = (pattern?: string, body?: IDocumentBody): TypedValue | undefined => {
     const text = typedText(injector)
@@ -135,35 +133,6 @@ export function typeAsExcel({ injector, workbook, styleAt }: Grid) {
       return next({ ...cell, ...input })
     },
   })
-}
-
-/** Returns how to give the cell that is about to be set a number format in the same step, on a protected sheet too. */
-function formatTypedCells(injector: Injector) {
-  let due: { value: CellValue; pattern?: string } | undefined
-  injector.get(SheetInterceptorService).interceptCommand({
-    getMutations({ id, params }) {
-      const { subUnitId, cellValue } = (params ?? {}) as Mutation
-      const cells = id === SET_VALUES && due?.pattern ? [...cellsIn(cellValue)] : []
-      const ranges = cells
-        .filter(([, , cell]) => cell?.v === due!.value)
-        .map(([row, column]) => rangeAt(row, column))
-      if (!ranges.length) return { redos: [], undos: [] }
-      const format = {
-        unitId: UNIT_ID,
-        subUnitId,
-        values: { 0: { ranges } },
-        refMap: { 0: { pattern: due!.pattern! } },
-      }
-      due = undefined
-      return {
-        redos: [{ id: SetNumfmtMutation.id, params: format }],
-        undos: factorySetNumfmtUndoMutation(injector, format),
-      }
-    },
-  })
-  return (value: CellValue, pattern?: string) => {
-    due = { value, pattern }
-  }
 }
 
 /** As the cell's editor holds it. */

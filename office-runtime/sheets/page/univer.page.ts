@@ -29,6 +29,7 @@ import { engineTitle } from '../formulas/engine-titles'
 import type { Cell, Sheet, Workbook } from '../model'
 import { toGridCell } from './cells'
 import { roundNumbersToFit } from './numbers.page'
+import { scrollBesideFrozen } from './scrolling.page'
 import { keepWholeStyles, markWhole } from './styles.page'
 import '@univerjs/preset-sheets-core/lib/index.css'
 
@@ -51,6 +52,7 @@ const NEW_SHEET = {
 export function startUniver(container: HTMLElement, file: Workbook, darkMode: boolean) {
   roundNumbersToFit()
   keepWholeStyles()
+  scrollBesideFrozen()
   const [locale, texts] = translate({
     en: [LocaleType.EN_US, enUS],
     zh: [LocaleType.ZH_CN, zhCN],

@@ -42,10 +42,14 @@ export interface ExportOffer {
 }
 
 interface CopyOffer extends ExportOffer {
+  labels: ExportOffer['labels'] & Record<'copySaved', string>
   /** Holds the client's own files, such as the local copies of cloud files. Nobody would find a copy there. */
   clientFolder: string
-  /** Under a free name beside the file, or at the place the user has chosen. The copy is the document's file from then on. */
-  saveCopy(chosenPath?: string): Promise<void>
+  /**
+   * Under a free name beside the file, or at the place the user has chosen. The copy is the document's file from then on.
+   * Returns its path.
+   */
+  saveCopy(chosenPath?: string): Promise<string>
 }
 
 /**
@@ -53,17 +57,19 @@ interface CopyOffer extends ExportOffer {
  * own. Every other failure is thrown again. When the user declines, the error says so.
  */
 export async function offerCopy(failure: unknown, offer: CopyOffer) {
-  const { filePath, clientFolder, saveCopy } = offer
+  const { dialog, win, labels, filePath, clientFolder, saveCopy } = offer
   const { code } = fieldsOf(failure)
   if (!FILE_FAILURES.includes(code)) throw failure
   if (isInside(clientFolder, filePath)) return offerExport(offer, code)
   await askAboutCopy(offer, code)
-  try {
-    await saveCopy()
-  } catch (error) {
+  const copy = await saveCopy().catch(async error => {
     if (!FOLDER_FAILURES.includes(publicErrorCode(error, ''))) throw error
-    await saveCopy(await askForPlace(offer, code))
-  }
+    return saveCopy(await askForPlace(offer, code))
+  })
+  // The document's tab goes on showing the old name.
+  const detail = path.basename(copy)
+  if (copy !== filePath)
+    await dialog.showMessageBox(win, { type: 'info', message: labels.copySaved, detail })
 }
 
 /** For a draft in a file of the client's own that can't go where it belongs. */

@@ -74,8 +74,11 @@ export async function openDocumentFile(
       )
     },
 
-    /** Writes a file under a free name beside this one, or at the place the user chose. It is the document's file from then on. */
-    async saveCopy(bytes: Bytes, chosenPath?: string) {
+    /**
+     * Writes a file under a free name beside this one, or at the place the user chose. It is the document's file from then
+     * on. Returns its path.
+     */
+    async saveCopy(bytes: Bytes, chosenPath?: string): Promise<string> {
       const target = chosenPath ?? (await inTime(filePath, 0, reserveCopy))
       await inTime(target, bytes.length, async isLate => {
         try {
@@ -87,6 +90,7 @@ export async function openDocumentFile(
       })
       filePath = target
       known = { bytes, stat: statOf(target) }
+      return target
     },
 
     /** Writes a copy at the place that the user has chosen. The document's own file stays the same. */

@@ -54,11 +54,12 @@ export async function openTextFile(filePath: string, { editable = true } = {}) {
   }
 
   /** The mark and the style of new lines stay as found at the start: the saved text may no longer show them. */
-  async function write(draft: string, save: (bytes: Bytes) => Promise<void>) {
+  async function write<Result>(draft: string, save: (bytes: Bytes) => Promise<Result>) {
     const { bytes, endings } = encodeText(draft, format)
-    await save(bytes)
+    const result = await save(bytes)
     text = draft
     format = { ...format, endings }
+    return result
   }
 }
 
