@@ -58,7 +58,7 @@ function createProject(workspace: string, count: number): string[] {
   })
 }
 
-/** The new content, the journal, the project's file and the history. The old content is there since the last change. */
+/** The old content, the journal, the project's file and the history. */
 async function writeFilesOfChange(workspace: string) {
   const film = fs.readFileSync(path.join(workspace, 'video-project', 'project.json'))
   const history = fs.readFileSync(path.join(workspace, '.video-workspace', 'history.json'))

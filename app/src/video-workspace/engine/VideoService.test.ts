@@ -176,6 +176,21 @@ it('writes nothing when anything speaks against it', async () => {
   expect(contentOf(workspace)).toEqual(before)
 })
 
+it('keeps what somebody else writes at the last moment', async () => {
+  const { workspace, read, write } = createProject()
+  const other = `${read('project.json')}\n`
+  let questions = 0
+  const service = serve(workspace, async () => {
+    if (++questions === 2) write('project.json', other)
+    return true
+  })
+  const { revision } = await service.open('task')
+  await expect(service.edit('task', revision, 'bye', { x: 5 })).rejects.toThrow(/已变化/)
+  expect(read('project.json')).toBe(other)
+  const left = fs.readdirSync(path.join(workspace, '.video-workspace'))
+  expect(left).toEqual(['blobs'])
+})
+
 it('still plays a project whose history is damaged, and writes nothing to it', async () => {
   const { workspace } = createProject()
   const service = serve(workspace)

@@ -23,7 +23,6 @@ import { tidy } from './project/recovery'
 import {
   type FilmFolder,
   type ProjectSnapshot,
-  readContent,
   readLockedSnapshot,
   readSnapshot,
   rememberFilm,
@@ -152,7 +151,7 @@ export function VideoService(options: VideoServiceOptions) {
       return write(id, revision, async ({ revision, history }) => {
         const step = stepOf(history, revision, direction)
         if (!step) throw new Error(NO_STEP)
-        return { files: step.files, contents: [], history: step.history }
+        return { files: step.files, texts: {}, passed: new Set(), history: step.history }
       })
     },
 
@@ -194,16 +193,12 @@ export function VideoService(options: VideoServiceOptions) {
     return write(id, revision, async snapshot => {
       const states = (await make(snapshot)).map(texts => stateOf(snapshot, texts))
       const last = states.at(-1)!
-      filmOf(snapshot, last.texts[FILM_FILE]) // throws if the new project file is invalid
       const steps = stepsBetween(snapshot, states)
       if (!steps.length) return
-      const files = changesBetween(snapshot, last)
-      const rest = new Set(steps.flatMap(({ files }) => files.map(file => file.path)))
-      for (const { path } of files) rest.delete(path) // the write itself keeps the old content of what it replaces
-      const texts = states.flatMap(state => Object.values(state.texts))
       return {
-        files,
-        contents: [...(await oldContents(snapshot, rest)), ...texts.map(text => Buffer.from(text))],
+        files: changesBetween(snapshot, last),
+        texts: last.texts,
+        passed: new Set(states.slice(0, -1).flatMap(({ texts }) => Object.values(texts))),
         history: addSteps(snapshot.history, steps),
       }
     })
@@ -226,9 +221,12 @@ export function VideoService(options: VideoServiceOptions) {
       if (!history) throw new Error(READ_ONLY)
       const prepared = await prepare({ ...snapshot, history })
       if (!prepared) return describe(snapshot)
-      const written = await writeProject(workspace, snapshot, prepared, checkWritable)
-      if (!written) throw new Error(STALE)
-      const film = filmOf(snapshot, written.get(FILM_FILE)?.toString())
+      let film: Film = snapshot
+      const isWritten = await writeProject(workspace, snapshot, prepared, async contents => {
+        film = filmOf(snapshot, contents.get(FILM_FILE)?.toString()) // throws if the new project file is invalid
+        await checkWritable()
+      })
+      if (!isWritten) throw new Error(STALE)
       const { history: now } = prepared
       rememberFilm(now.revision, film)
       return describe({ ...snapshot, ...film, revision: now.revision, history: now })
@@ -272,16 +270,6 @@ function stepsBetween(snapshot: ProjectSnapshot, states: ProjectState[]): Histor
     before = after
     return step.files.length ? [step] : []
   })
-}
-
-function oldContents({ folder, hashes }: ProjectSnapshot, names: Set<string>) {
-  return Promise.all(
-    Array.from(names, async name => {
-      const content = await readContent(folder, name, hashes)
-      if (!content) throw new Error(STALE)
-      return content
-    }),
-  )
 }
 
 /** The film that a new `project.json` describes. */

@@ -105,7 +105,7 @@ async function readFilm(folder: string, hashes: FileHashes): Promise<Film | unde
 }
 
 /** Undefined when the file isn't the one of the hash any more. */
-export async function readContent(folder: string, name: string, hashes: FileHashes) {
+async function readContent(folder: string, name: string, hashes: FileHashes) {
   const content = await fs.promises.readFile(path.join(folder, name))
   return hashOf(content) === hashes.get(name) ? content : undefined
 }

@@ -34,9 +34,9 @@ export function isOwnStore(workspace: string): boolean {
 
 /** Makes the folder; rejects when the store isn't the client's own. */
 export async function storeFolder(workspace: string, area: StoreArea): Promise<string> {
-  namesInStore(workspace)
-  const folder = path.join(await fs.promises.realpath(workspace), STORE_FOLDER, area)
-  await fs.promises.mkdir(folder, { recursive: true })
+  const isThere = namesInStore(workspace).includes(area)
+  const folder = path.join(fs.realpathSync.native(workspace), STORE_FOLDER, area)
+  if (!isThere) await fs.promises.mkdir(folder, { recursive: true })
   namesInStore(workspace, area)
   return folder
 }
@@ -51,9 +51,23 @@ export async function writeWhole(
   workspace: string,
   file: string,
   content: string | Uint8Array,
-  mode = 0o600,
+  mode?: number,
 ): Promise<void> {
-  const temporary = path.join(workspace, STORE_FOLDER, `${process.pid}.${randomUUID()}.tmp`)
+  const temporary = temporaryFile(workspace)
+  await writeTemporary(temporary, content, mode)
+  await putInPlace(temporary, file)
+}
+
+/** A new name for a file that is still being written. */
+export const temporaryFile = (workspace: string) =>
+  path.join(workspace, STORE_FOLDER, `${process.pid}.${randomUUID()}.tmp`)
+
+/** Writes a temporary file through to the disk. */
+export async function writeTemporary(
+  temporary: string,
+  content: string | Uint8Array,
+  mode = 0o600,
+) {
   try {
     const handle = await fs.promises.open(temporary, 'wx', mode)
     try {
@@ -62,6 +76,14 @@ export async function writeWhole(
     } finally {
       await handle.close()
     }
+  } catch (error) {
+    await fs.promises.rm(temporary, { force: true })
+    throw error
+  }
+}
+
+export async function putInPlace(temporary: string, file: string) {
+  try {
     await whenFree(() => fs.promises.rename(temporary, file))
   } catch (error) {
     await fs.promises.rm(temporary, { force: true })

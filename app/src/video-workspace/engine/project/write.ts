@@ -2,55 +2,78 @@
 import fs from 'node:fs'
 import path from 'node:path'
 import { PROJECT_FOLDER, videoPath } from '../entry'
+import type { Texts } from '../source/draft'
 import { hashOf } from './files'
 import { type FileChange, type History, writeHistory } from './history'
 import { beginJournal, endJournal } from './journal'
 import { settle } from './recovery'
 import { markOf, markOfFile, type ProjectSnapshot } from './snapshot'
-import { DAMAGED, limitSize, readBlob, saveBlob, storeFolder, writeWhole } from './store'
+import {
+  DAMAGED,
+  limitSize,
+  putInPlace,
+  readBlob,
+  remove,
+  saveBlob,
+  storeFolder,
+  temporaryFile,
+  writeTemporary,
+} from './store'
 
 export interface ProjectWrite {
   files: FileChange[]
-  /** The contents that the store may lack. */
-  contents: Buffer[]
+  /** The files' new contents by path. The store has those that are missing here. */
+  texts: Texts
+  /** What files hold only in steps between the old project and the new one. */
+  passed: Set<string>
   /** Takes effect with the files; its `writtenBy` is the write's own name. */
   history: History
 }
 
 /**
- * The caller must hold the project's lock. Returns the new contents by path; undefined, with nothing written, when
- * something else was written since the snapshot.
+ * The caller must hold the project's lock. Returns false, with nothing written, when something else was written since
+ * the snapshot.
  */
 export async function writeProject(
   workspace: string,
   snapshot: ProjectSnapshot,
-  { files, contents, history }: ProjectWrite,
-  /** Asked once everything is prepared; rejects when nothing may be written any more. */
-  confirm: () => Promise<void>,
-): Promise<Map<string, Buffer> | undefined> {
+  { files, texts, passed, history }: ProjectWrite,
+  /** Called with the new contents by path; rejects when they may not be written. */
+  confirm: (contents: Map<string, Buffer>) => Promise<void>,
+): Promise<boolean> {
   const fits = limitSize()
-  const byHash = new Map(contents.map(content => [hashOf(content), content]))
   const [, ...replacements] = await Promise.all([
     storeFolder(workspace, 'blobs'),
     ...files.map(prepare),
   ])
-  if (replacements.some(({ old, before }) => hashOf(old) !== before)) return
-  // Without the old contents nothing could be undone after a crash.
-  await Promise.all(replacements.map(({ old, before }) => saveBlob(workspace, before, old)))
-  await confirm()
+  if (replacements.some(({ old, before }) => hashOf(old) !== before)) return false
+  await confirm(new Map(replacements.map(({ name, content }) => [name, content])))
 
   const journal = { kind: 'files', id: history.writtenBy, files } as const
-  if (!(await beginJournal(workspace, journal))) return
-  const isUntouched = replacements.every(({ file, mark }) => markOfFile(file) === mark)
-  if (!isUntouched || markOf(workspace) !== snapshot.mark) {
-    await endJournal(workspace)
-    return
-  }
+  // The project's files change only once the journal, their old contents and their new ones are on the disk. Renames reach
+  // it in their order.
+  let isReady = false
   try {
-    await allOf([
-      ...[...byHash].map(([hash, content]) => saveBlob(workspace, hash, content)),
-      ...replacements.map(({ file, content, mode }) => writeWhole(workspace, file, content, mode)),
+    const [isOnlyWrite] = await allOf([
+      beginJournal(workspace, journal),
+      // Without the old contents nothing could be undone, neither by the user nor after a crash.
+      ...replacements.map(({ old, before }) => saveBlob(workspace, before, old)),
+      ...Array.from(passed, text => saveBlob(workspace, hashOf(text), Buffer.from(text))),
+      ...replacements.map(one => writeTemporary(one.temporary, one.content, one.mode)),
     ])
+    isReady =
+      isOnlyWrite &&
+      replacements.every(({ file, mark }) => markOfFile(file) === mark) &&
+      markOf(workspace) === snapshot.mark
+  } finally {
+    if (!isReady) {
+      await endJournal(workspace)
+      await Promise.all(replacements.map(({ temporary }) => remove(temporary)))
+    }
+  }
+  if (!isReady) return false
+  try {
+    await allOf(replacements.map(({ temporary, file }) => putInPlace(temporary, file)))
     await writeHistory(workspace, history)
   } catch (error) {
     await settle(workspace, journal)
@@ -58,7 +81,7 @@ export async function writeProject(
   }
   // The files are written. A journal that can't be removed now is removed when the lock is next taken.
   await endJournal(workspace).catch(() => {})
-  return new Map(replacements.map(({ name, content }) => [name, content]))
+  return true
 
   async function prepare({ path: name, before, after }: FileChange) {
     const file = await videoPath(path.join(workspace, PROJECT_FOLDER), name)
@@ -66,13 +89,14 @@ export async function writeProject(
     const { mode } = fs.lstatSync(file)
     if (!fits(file)) throw new Error(DAMAGED)
     const old = await fs.promises.readFile(file)
-    const content = byHash.get(after) ?? (await readBlob(workspace, after, fits))
-    return { name, file, mark, mode, before, old, content }
+    const text = texts[name]
+    const content = text === undefined ? await readBlob(workspace, after, fits) : Buffer.from(text)
+    return { name, file, mark, mode, before, old, content, temporary: temporaryFile(workspace) }
   }
 }
 
 /** Waits for all steps, also when one fails: none may still write while the others are undone. */
-async function allOf(steps: Promise<unknown>[]) {
-  for (const result of await Promise.allSettled(steps))
-    if (result.status === 'rejected') throw result.reason
+async function allOf<Steps extends Promise<unknown>[]>(steps: [...Steps]) {
+  await Promise.allSettled(steps)
+  return Promise.all(steps)
 }
