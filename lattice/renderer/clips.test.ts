@@ -154,12 +154,27 @@ function countDecoding(size: string) {
   return { clips, count }
 }
 
-test('with one clip more on the screen than decoders, most decoders go on', async () => {
-  const { clips, count } = countDecoding('width=64|height=36')
-  const files = Array.from({ length: CLIP_PROGRAMS + 1 }, (_, i) => `${i}.mp4`)
-  for (let time = 0; time < 60; time += 0.2) for (const file of files) await clips.at(file, time)
-  const turns = 60 / 2 // each start gives some two seconds
-  expect(count.starts).toBeLessThan(files.length + 5 * turns)
+test.each([
+  ['small', 'width=64|height=36', 2],
+  ['large', 'width=1920|height=1080', 1],
+])(
+  'with one clip more on the screen than decoders, most decoders go on: %s frames',
+  async (_name, size, rate) => {
+    const { clips, count } = countDecoding(size)
+    const files = Array.from({ length: CLIP_PROGRAMS + 1 }, (_, i) => `${i}.mp4`)
+    for (let frame = 0; frame < 300; frame++)
+      for (const file of files) await clips.at(file, (frame * rate + 0.1) / 30)
+    expect(count.starts).toBeLessThan(8 * files.length)
+  },
+)
+
+test('with many more clips on the screen than decoders, each frame is decoded once', async () => {
+  const { clips, count } = countDecoding('width=1920|height=1080')
+  const files = Array.from({ length: 4 * (CLIP_PROGRAMS + 1) }, (_, i) => `${i}.mp4`)
+  const frames = 50
+  for (let frame = 0; frame < frames; frame++)
+    await Promise.all(files.map(file => clips.at(file, (frame + 0.1) / 30)))
+  expect(count.frames).toBeLessThan(1.5 * files.length * frames)
 })
 
 test('a clip that is on the screen many times, each at another time, is decoded once for each', async () => {
