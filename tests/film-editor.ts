@@ -66,25 +66,6 @@ export async function openFilmEditor(client: Client) {
       })
     },
 
-    /** The texts that the picture shows now; nothing while its page loads. */
-    textsInPicture: () =>
-      editor.run(async () => {
-        const requestId = crypto.randomUUID()
-        const answer = new Promise<{ items: { kind: string; text: string }[] }>(resolve => {
-          setTimeout(resolve, 5000, { items: [] })
-          const take = ({ data }: MessageEvent) => {
-            if (data?.requestId !== requestId) return
-            removeEventListener('message', take)
-            resolve(data)
-          }
-          addEventListener('message', take)
-        })
-        const question = { channel: 'lattice-video', type: 'list-contents', requestId }
-        const frame = document.querySelector<HTMLIFrameElement>('.video-canvas__frame')!
-        frame.contentWindow!.postMessage(question, '*')
-        return (await answer).items.flatMap(({ kind, text }) => (kind === 'text' ? text : []))
-      }),
-
     isLocked: (isWanted: boolean) =>
       editor.waitFor(
         isWanted => !!document.querySelector('[aria-label="视频画面只读预览"]') === isWanted,

@@ -60,19 +60,31 @@ const press = (keys: string[], delay = 0) =>
   )
 
 /** The texts in the picture, and their changes in the list. */
-async function texts() {
-  const picture = await editor.textsInPicture()
-  const list = await editor.run(originals => {
+const texts = () =>
+  editor.run(async originals => {
+    const requestId = crypto.randomUUID()
+    const answer = new Promise<{ items: { kind: string; text: string }[] }>(resolve => {
+      setTimeout(resolve, 5000, { items: [] }) // the page may have gone
+      const take = ({ data }: MessageEvent) => {
+        if (data?.requestId !== requestId) return
+        removeEventListener('message', take)
+        resolve(data)
+      }
+      addEventListener('message', take)
+    })
+    const question = { channel: 'lattice-video', type: 'list-contents', requestId }
+    const frame = document.querySelector<HTMLIFrameElement>('.video-canvas__frame')!
+    frame.contentWindow!.postMessage(question, '*')
+    const picture = (await answer).items.flatMap(({ kind, text }) => (kind === 'text' ? text : []))
     const key = Object.keys(localStorage).find(key => key.startsWith('lattice-video-annotations:'))
     const records: { localEdit?: { initial: { text: string }; patch: { text: string } } }[] =
       JSON.parse(localStorage.getItem(key ?? '') ?? '[]')
-    return originals.map(original => {
+    const list = originals.map(original => {
       const found = records.filter(({ localEdit }) => localEdit?.initial.text === original)
       return found.map(({ localEdit }) => localEdit!.patch.text).join('|') || original
     })
+    return { picture, list }
   }, ORIGINALS)
-  return { picture, list }
-}
 
 interface Step {
   text: number

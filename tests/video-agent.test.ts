@@ -153,7 +153,6 @@ test(
     const shown = { revision: published.publishedRevision }
     await expect.poll(() => film('edit_status', shown)).toMatchObject({ previewReady: true })
     expect(await editor.text('[data-video-pending-count]')).toBe('1')
-    await expect.poll(editor.textsInPicture).toEqual(expect.arrayContaining(['泡一壶咖啡']))
 
     const late = await film('prepare_edit', { ...shown, frames: [0] })
     fs.appendFileSync(sourceOf(project), '\n')

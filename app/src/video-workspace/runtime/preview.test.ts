@@ -380,23 +380,6 @@ test('a change of one list item is drawn there alone', async () => {
   expect(await textsOf('li')).toEqual(['甲', '乙', '丙'])
 })
 
-test('a text is found on another frame, and the picture stays as it is', async () => {
-  await studio.open()
-  await studio.seek(7)
-  const { target, writeSourceId: sourceId } = await pick('#caption')
-  await studio.seek(50)
-  const before = await studio.picture()
-  const writeTarget = { sceneId: 'intro', frame: 7, sourceId }
-  const questions = [7, 8, 60].map(frame => ({ target, frame, writeTarget, texts: ['一闪'] }))
-  await studio.tell('find-texts', { questions, requestId: 'a' })
-  const { texts } = await studio.next('texts-found', { requestId: 'a' })
-  expect(texts).toMatchObject([
-    { frame: 7, writeSourceId: sourceId, selection: { text: '一闪' }, isOnlyText: true },
-  ])
-  await studio.next('frame-ready', { frame: 50, ready: true })
-  expect(await studio.picture()).toBe(before)
-})
-
 test('a change whose text the source has elsewhere now, or no more, is told', async () => {
   await studio.open()
   await studio.next('edit-left-out', { text: '删去' })

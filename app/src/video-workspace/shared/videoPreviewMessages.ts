@@ -27,18 +27,6 @@ interface Point {
   y: number
 }
 
-/**
- * Names a text. `texts` are those that the node of the write target may show. Where it is gone, the only one with these
- * words is meant, unless there were others before.
- */
-export interface VideoTextQuestion {
-  target: VideoDomTarget
-  frame: number
-  writeTarget?: VideoWriteTarget
-  texts?: string[]
-  isOnlyText?: boolean
-}
-
 /** What the editor asks of the preview. A report that answers a request has the same `requestId`. */
 export interface VideoPreviewRequests {
   seek: { frame: number }
@@ -51,10 +39,18 @@ export interface VideoPreviewRequests {
   /** A place in fractions of the page. This editor doesn't send it: the preview watches the pointer itself. */
   'probe-hover': Point & { requestId?: string; inline?: boolean }
   'probe-select': Point & { requestId?: string; inline?: boolean }
-  /** Answered by `select` or `target-missing`. */
-  'select-target': VideoTextQuestion & { requestId: string }
-  /** Looks for texts on any frames, and leaves the picture as it is. Answered by `texts-found`. */
-  'find-texts': { questions: VideoTextQuestion[]; requestId: string }
+  /**
+   * Answered by `select` or `target-missing`. `texts` are those that the node of the write target may show. Where it is
+   * gone, the only one with these words is meant, unless there were others before.
+   */
+  'select-target': {
+    target: VideoDomTarget
+    frame: number
+    requestId: string
+    writeTarget?: VideoWriteTarget
+    texts?: string[]
+    isOnlyText?: boolean
+  }
   'select-element': { elementId: string; requestId?: string }
   'select-parent': NoFields
   'clear-selection': NoFields
@@ -115,8 +111,6 @@ export interface VideoPreviewReports {
   /** The selected node has moved or has another size. */
   geometry: VideoNodeReport
   'target-missing': { requestId: string }
-  /** Only those that are there. */
-  'texts-found': { texts: VideoNodeReport[]; requestId: string }
 
   'inline-text': { text: string; history?: 'undo' | 'redo'; requestId: string; frame: number }
   'inline-end': { requestId: string; frame: number }

@@ -15,12 +15,12 @@ import {
   type VideoContentTarget,
   type VideoProject,
 } from '../../shared/videoEdit'
-import type { VideoPreviewRequests, VideoTextQuestion } from '../../shared/videoPreviewMessages'
+import type { VideoPreviewRequests } from '../../shared/videoPreviewMessages'
 import { type Designs, nodeOfWriteTarget } from './designs'
 import { onMessages, parameters, send } from './host'
 import type { Pointer } from './pointer'
 import type { Readiness } from './readiness'
-import { describeNode, isText, nameOf, onlyTextOf, sourceOf } from './report'
+import { isText, nameOf, onlyTextOf, sourceOf } from './report'
 import type { Selection } from './selection'
 import type { View } from './view'
 
@@ -45,20 +45,18 @@ export function answerRequests(picture: Picture): () => void {
     'probe-hover': message => probe('hover', message),
     'probe-select': message => probe('select', message),
 
-    'select-target'({ requestId, ...question }) {
-      if (question.frame !== player.frame) return
+    'select-target'({ target, frame, requestId, writeTarget, texts, isOnlyText }) {
+      if (frame !== player.frame) return
       const surface = view.currentSurface()
-      const node = surface && findText(surface, question, designs)
+      const node =
+        surface &&
+        (attempt(() => findVideoNode(surface, target)) ??
+          written(surface, writeTarget, texts, designs) ??
+          (Array.isArray(texts) && isOnlyText !== false
+            ? onlyTextOf(surface, texts, designs)
+            : undefined))
       if (node) selection.report('select', node, { requestId })
       else send('target-missing', { requestId })
-    },
-
-    // No picture is drawn before this returns, so the user sees none of the other frames.
-    'find-texts'({ questions, requestId }) {
-      const before = player.frame
-      const texts = questions.flatMap(question => attempt(() => describeText(question)) ?? [])
-      player.seek(before)
-      send('texts-found', { texts, requestId })
     },
 
     'select-element'({ elementId, requestId }) {
@@ -143,15 +141,6 @@ export function answerRequests(picture: Picture): () => void {
     },
   })
 
-  function describeText(question: VideoTextQuestion) {
-    player.seek(question.frame)
-    const surface = view.currentSurface()
-    const node = surface && findText(surface, question, designs)
-    if (!node || !isText(node, undefined)) return
-    const options = { kind: 'select', isText: true, project: view.project(), designs } as const
-    return { frame: player.frame, ...describeNode(surface, node, options) }
-  }
-
   /** The editor's own pointer, in fractions of the page. */
   function probe(
     kind: 'hover' | 'select',
@@ -166,18 +155,6 @@ export function answerRequests(picture: Picture): () => void {
     })
     selection.report(kind, node, { requestId, point: { x, y }, inline: inline === true })
   }
-}
-
-function findText(
-  surface: HTMLElement,
-  { target, writeTarget, texts, isOnlyText }: VideoTextQuestion,
-  designs: Designs,
-): Element | undefined {
-  return (
-    attempt(() => findVideoNode(surface, target)) ??
-    written(surface, writeTarget, texts, designs) ??
-    (Array.isArray(texts) && isOnlyText !== false ? onlyTextOf(surface, texts, designs) : undefined)
-  )
 }
 
 /**

@@ -12,7 +12,7 @@ import {
   selectedVideoTextContent,
   type VideoTextEntry,
 } from '../../shared/videoTextIndex'
-import { isEmpty, isLocalTask, listNames, questionsOf, quoted, without } from './local-edits'
+import { isEmpty, isLocalTask, listNames, quoted, without, wordsOf } from './local-edits'
 import type { Using } from './session'
 import {
   isBusy,
@@ -206,7 +206,7 @@ export function createContents(
       return
     }
     if (selection?.writeCapabilityError) missed.add(id)
-    if (isTakingText() || now.sought?.draftId || (selection && !isListOpen)) return
+    if (isTakingText() || now.sought?.task || (selection && !isListOpen)) return
     const waiting = now.contents.find(entry => entry.id in typedContents && !missed.has(entry.id))
     if (waiting) return select(waiting, isListOpen)
     const entry = now.contents.find(({ id }) => id === nextChoice)
@@ -223,9 +223,9 @@ export function createContents(
     const frame = Math.min(task.frame, last)
     if (isLocalTask(task)) {
       const id = crypto.randomUUID()
-      const question = questionOf({ ...task, frame }, id)
-      const { draftId } = task
-      workspace.set({ sought: { id, frame, question, draftId, isEdit, field } })
+      const placed = { ...task, frame }
+      const question = questionOf(placed, id)
+      workspace.set({ sought: { id, frame, question, task: placed, isEdit, field } })
       return workspace.showFrame(frame)
     }
     if (task.legacyMigration && task.revision !== workspace.now.state?.revision)
@@ -358,10 +358,14 @@ function withKnownIds(entries: VideoTextEntry[], before: VideoTextEntry[]): Vide
 const WHOLE: Region = { x: 0, y: 0, width: 1, height: 1 }
 
 /** What the preview is asked, so that it selects the text of a change. */
-function questionOf(task: LocalTask, requestId: string): VideoPreviewRequest | undefined {
-  const [question] = questionsOf(task)
-  if (question) return { type: 'select-target', requestId, ...question }
-  const { elementId } = task
+function questionOf(
+  { frame, target, elementId, localEdit }: LocalTask,
+  requestId: string,
+): VideoPreviewRequest | undefined {
+  const { writeTarget, isOnlyText } = localEdit
+  const texts = wordsOf(localEdit)
+  if (target)
+    return { type: 'select-target', target, frame, requestId, writeTarget, texts, isOnlyText }
   return elementId === undefined ? undefined : { type: 'select-element', elementId, requestId }
 }
 

@@ -39,7 +39,6 @@ export function createGeneration(
     | 'runAlone'
     | 'post'
     | 'clearSelection'
-    | 'openNoteTaken'
     | 'typedTextsTaken'
     | 'storeQueue'
     | 'commitLocalText'
@@ -72,7 +71,6 @@ export function createGeneration(
   }
 
   async function submit() {
-    if (!workspace.openNoteTaken()) return
     if (!(await workspace.typedTextsTaken())) return workspace.set({ error: TEXT_WAITING })
     const { queue } = workspace.now
     await workspace.action(async () => {

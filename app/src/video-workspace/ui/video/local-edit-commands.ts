@@ -53,13 +53,11 @@ export function createLocalEditCommands(
     | 'notifyReadOnly'
     | 'refresh'
     | 'action'
-    | 'olderChangesSought'
     | 'post'
     | 'clearSelection'
     | 'storeQueue'
     | 'followWrite'
     | 'addTextStep'
-    | 'moveTextSteps'
     | 'stepsToWrite'
     | 'text'
   >,
@@ -179,10 +177,7 @@ export function createLocalEditCommands(
     const isOlder = (task: LocalTask) => task.revision !== revision
     if (findPending().some(isOlder)) {
       workspace.clearSelection() // while a text is open, the new version isn't shown
-      if (!only) {
-        await workspace.refresh()
-        await workspace.olderChangesSought()
-      }
+      if (!only) await workspace.refresh()
       if (!workspace.isOpen()) return state
     }
     const pending = findPending()
@@ -257,10 +252,10 @@ export function createLocalEditCommands(
    * Moves a record of an older revision to the text as it is now. What a newer record of that text says otherwise is
    * replaced, which can be undone. Returns the record, unless no change is left.
    */
-  function rebindLocalEdit(task: LocalTask, selected: SelectedText): VideoTask | undefined {
+  function rebindLocalEdit(task: VideoTask, selected: SelectedText): VideoTask | undefined {
     const { queue, state } = workspace.now
     const { writeTarget, target, region, isOnlyText } = selected
-    const edit = task.localEdit
+    const edit = task.localEdit!
     const known = findRecord(state!.revision, writeTarget)?.localEdit
     const { initial } = known ?? selected
     const original = initial as Record<string, unknown>
@@ -268,11 +263,9 @@ export function createLocalEditCommands(
     const patch: VideoDesignPatch = Object.fromEntries(
       changes.filter(([key, value]) => value !== original[key]),
     )
-    const span = spanOf(state!, writeTarget)
-    const own = { ...unwritten(edit), writeTarget, initial, isOnlyText, ...span }
+    const own = { ...unwritten(edit), writeTarget, initial, isOnlyText }
     const localEdit = { ...(known ?? own), patch }
-    const { frame } = writeTarget
-    const bound = { ...task, revision: state!.revision, frame, target, region, localEdit }
+    const bound = { ...task, revision: state!.revision, target, region, localEdit }
     const isLeft = !isEmpty(patch) || known?.applied === true
     const others = queue.filter(({ localEdit }) => !known || localEdit !== known)
     const next = others.flatMap(other => {
@@ -280,7 +273,6 @@ export function createLocalEditCommands(
       return isLeft ? bound : []
     })
     workspace.storeQueue(next, NOT_STORED)
-    workspace.moveTextSteps(task, bound)
     if (known) workspace.addTextStep(bound, known.patch, patch)
     return isLeft ? bound : undefined
   }

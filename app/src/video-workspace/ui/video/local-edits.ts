@@ -7,7 +7,6 @@ import {
   type VideoWriteTarget,
   videoSourceInstanceKey,
 } from '../../shared/videoEdit'
-import type { VideoTextQuestion } from '../../shared/videoPreviewMessages'
 import { videoFontLabel } from '../../shared/videoTypography'
 import type { LocalTask, VideoLocalEdit, VideoTask } from './state'
 
@@ -73,12 +72,6 @@ export const isSameText = (
 /** All words that the text may show: the original ones, those in the project, and the changed ones. */
 export const wordsOf = ({ initial, committedPatch, patch }: VideoLocalEdit) =>
   [initial, committedPatch, patch].flatMap(values => values?.text ?? [])
-
-/** How the preview is asked for the text of a change. */
-export const questionsOf = ({ frame, target, localEdit }: LocalTask): VideoTextQuestion[] => {
-  const { writeTarget, isOnlyText } = localEdit
-  return target ? [{ target, frame, writeTarget, texts: wordsOf(localEdit), isOnlyText }] : []
-}
 
 export const nameOf = ({ localEdit, target }: LocalTask) =>
   quoted(localEdit.initial.text || target?.label || '文字')

@@ -20,14 +20,7 @@ import {
 } from './local-edits'
 import { updateVideoTask } from './queue'
 import type { Elements, Using } from './session'
-import {
-  isEditingLocked,
-  isNoteOpen,
-  isReplacingText,
-  type LocalTask,
-  sceneAt,
-  type VideoTask,
-} from './state'
+import { isEditingLocked, isReplacingText, type LocalTask, sceneAt, type VideoTask } from './state'
 import { nextTaskNumber } from './task-numbers'
 
 const MIGRATION_NOTE =
@@ -208,15 +201,6 @@ export function createNotes(
 
   return {
     annotate,
-
-    /** Adds the words of an open note that the list lacks. Returns false if there is no room for them. */
-    openNoteTaken(): boolean {
-      const { note = '', editingTask } = workspace.now.selection ?? {}
-      const listed = editingTask?.replacement ?? editingTask?.note
-      if (!isNoteOpen(workspace.now) || !note.trim() || note === listed) return true
-      annotate()
-      return !isNoteOpen(workspace.now)
-    },
     removeLocalTask,
     restoreRemovedTask,
 
@@ -226,7 +210,7 @@ export function createNotes(
       if (key) workspace.rememberTypedInput(key, note)
     },
 
-    /** In a new film a scene may begin elsewhere. Notes, also unfinished ones, and changes stay at their moment of it. */
+    /** In a new film a scene may begin elsewhere. Notes, also unfinished ones, stay at their moment of the scene. */
     moveNotes({ project, revision }: VideoState) {
       const frameOf = followScenes(readScenes(scenesKey), project.scenes)
       workspace.moveTypedInputs(revision, frameOf)
@@ -237,7 +221,7 @@ export function createNotes(
       }
       const { queue } = workspace.now
       const moved = queue.map(task => {
-        const frame = frameOf(task.sceneId, task.frame)
+        const frame = task.localEdit ? task.frame : frameOf(task.sceneId, task.frame)
         return frame === task.frame ? task : { ...task, frame }
       })
       if (moved.some((task, index) => task !== queue[index])) workspace.storeQueue(moved)

@@ -2,9 +2,6 @@
  * Takes what the preview frame reports, and hands it to the module that it concerns. The project's own code runs in that
  * frame and can send all that the preview sends: every message is checked against what the page shows and has asked for.
  */
-
-import { withTimeLimit } from '../../../lib/time-limit'
-import { isRecord } from '../../../lib/values'
 import { parseVideoTranslation } from '../../shared/videoMoveGeometry'
 import {
   VIDEO_PREVIEW_CHANNEL,
@@ -13,8 +10,7 @@ import {
   type VideoUserAct,
 } from '../../shared/videoPreviewMessages'
 import { confirmedVideoPauseFrame } from '../../shared/videoTextIndex'
-import { isLocalTask, isUncommitted, listNames, nameOf, questionsOf, quoted } from './local-edits'
-import { MOST_TASKS } from './queue'
+import { isLocalTask, isUncommitted, listNames, nameOf, quoted } from './local-edits'
 import { readAnnotationPoint, readBox, readElementInfo, readRegion } from './region'
 import { readLineHeights } from './selected-styles'
 import type { Using } from './session'
@@ -49,7 +45,6 @@ export function createPreview(
     | 'post'
     | 'showFrame'
     | 'takeSelection'
-    | 'takeFoundText'
     | 'loseTarget'
     | 'clearSelection'
     | 'changeSelection'
@@ -79,9 +74,6 @@ export function createPreview(
   /** The texts named in the notice about changes that aren't shown. While it stands, further ones are added to it. */
   let leftOut: { names: string[]; notice?: string } = { names: [] }
 
-  /** Ends once the preview of the newest version has looked for the texts of changes from older ones. */
-  let search = createSearch()
-
   /** An error that the film itself has reported says more than this one. */
   const fail = () => workspace.set({ error: workspace.now.error || PREVIEW_FAILED })
 
@@ -110,14 +102,6 @@ export function createPreview(
       if (isInteractive(workspace.now)) take(message)
     })
 
-  const olderChanges = () =>
-    workspace.now.queue
-      .filter(isLocalTask)
-      .filter(
-        ({ revision, localEdit }) =>
-          revision !== workspace.now.state!.revision && isUncommitted(localEdit),
-      )
-
   /** Of texts whose changes the picture doesn't show, as the film has changed under them. */
   function tellLeftOut(more: string[]) {
     const before = workspace.now.notice === leftOut.notice ? leftOut.names : []
@@ -136,7 +120,7 @@ export function createPreview(
     'target-missing'({ requestId }) {
       const { sought } = workspace.now
       if (!sought?.id || requestId !== sought.id) return
-      if (sought.draftId) workspace.loseTarget()
+      if (sought.task) workspace.loseTarget()
       else workspace.loseContentSelection()
     },
 
@@ -144,22 +128,15 @@ export function createPreview(
       clearTimeout(readyTimer)
       readyUrl = workspace.now.url
       postInteractionMode()
-      const older = olderChanges()
-      const { requestId } = search
-      if (older.length)
-        workspace.post({ type: 'find-texts', questions: older.flatMap(questionsOf), requestId })
-      else search.end()
       workspace.post({ type: 'seek', frame: workspace.now.frame })
       workspace.postLocalDesigns()
-    },
-
-    'texts-found'({ texts, requestId }) {
-      if (requestId !== search.requestId) return
-      for (const text of Array.isArray(texts) ? texts.slice(0, MOST_TASKS) : [])
-        if (isRecord(text) && isFrame(text.frame)) workspace.takeFoundText(text, text.frame)
-      const lost = olderChanges()
-      if (lost.length) tellLeftOut(lost.map(nameOf))
-      search.end()
+      const { queue, state } = workspace.now
+      const older = queue
+        .filter(isLocalTask)
+        .filter(
+          ({ revision, localEdit }) => revision !== state!.revision && isUncommitted(localEdit),
+        )
+      if (older.length) tellLeftOut(older.map(nameOf))
     },
 
     'edit-left-out': ({ text }) => tellLeftOut([quoted(String(text))]),
@@ -354,14 +331,10 @@ export function createPreview(
   return {
     seek,
 
-    /** For when a new version of the film replaces the preview. */
-    forgetPreview() {
+    forgetTransport() {
       cells.requestedFrame = undefined
       wasPlaying = false
-      search = createSearch()
     },
-
-    olderChangesSought: () => withTimeLimit(search.ended, READY_MS, () => {}),
 
     /** Frames also send `load` for a page that could not be loaded, so this waits for the preview's first report. */
     previewLoaded() {
@@ -421,11 +394,6 @@ export function createPreview(
       )
     },
   }
-}
-
-function createSearch() {
-  const { promise, resolve } = Promise.withResolvers<void>()
-  return { requestId: crypto.randomUUID(), ended: promise, end: resolve }
 }
 
 const canShowHint = (now: WorkspaceState) =>

@@ -14,7 +14,7 @@ const OLD_HOST = /不支持的视频操作|editability[\s\S]*not a function/
 export function createRefresh(
   workspace: Using<
     | 'post'
-    | 'forgetPreview'
+    | 'forgetTransport'
     | 'clearSelection'
     | 'leaveSelection'
     | 'removeResolvedNotes'
@@ -82,7 +82,7 @@ export function createRefresh(
     const { frame } = workspace.now
     const last = Math.max(0, totalFrames(state.project) - 1)
     shown = state.revision
-    workspace.forgetPreview()
+    workspace.forgetTransport()
     workspace.batch(() => {
       workspace.leaveSelection()
       workspace.set({

@@ -16,12 +16,11 @@ import { parseVideoMoveBasis, parseVideoTranslation } from '../../shared/videoMo
 import type { VideoPreviewReport } from '../../shared/videoPreviewMessages'
 import { VIDEO_TYPOGRAPHY_KEYS } from '../../shared/videoTypography'
 import { videoFailureMessage } from './failures'
-import { isLocalTask } from './local-edits'
 import { taskTarget } from './queue'
 import { readAnnotationPoint, readBox, readRegion } from './region'
 import { observedDesign, readLineHeights } from './selected-styles'
-import type { NodeReport, SelectedText, Using } from './session'
-import { type LocalTask, type Region, type Selection, type Sought, sceneAt } from './state'
+import type { Using } from './session'
+import { type Region, type Selection, type Sought, sceneAt } from './state'
 import { whyNotText } from './text-controls'
 
 const SOURCE_ID = /^n[a-f0-9]{24}$/
@@ -72,19 +71,25 @@ export function createSelection(
     if (!state) return
     if (elements.annotationCursor.current) elements.annotationCursor.current.hidden = true
 
+    const region = readRegion(message.region)
     const isClick = requestId === undefined
     const found = !isClick && sought?.id === requestId ? sought : undefined
     const isDrag = !isClick && cells.directDrag?.requestId === requestId
-    if (!(isClick || found || isDrag)) return
+    if (!region || !(isClick || found || isDrag)) return
     const picked = readPicked(message)
     if (!picked) return
-    const { region, element, target, context, writeTarget, text } = picked
-    const { renderedTranslate, observed, isOnlyText } = picked
+    const { element, target, context, writeTarget } = picked
     const isText = message.contentKind === 'text'
 
     const { project, revision } = state
-    const soughtTask = soughtChange()
-    const task = found && soughtTask
+    const renderedTranslate = parseVideoTranslation(message.renderedTranslate)
+    const observed = observedDesign(context.selection, element, renderedTranslate)
+    const isOnlyText = message.isOnlyText === true
+    const text =
+      writeTarget && target
+        ? { writeTarget, target, region, initial: observed, isOnlyText }
+        : undefined
+    const task = found?.task
     if (task && task.revision !== revision && !(text && workspace.isChangeOf(task, text))) {
       workspace.post({ type: 'clear-selection' })
       return loseTarget()
@@ -92,12 +97,12 @@ export function createSelection(
 
     workspace.set({ error: '' })
     const isLost = isClick && isText && text && sought?.id === undefined
-    const located = found?.isEdit || isLost ? soughtTask : undefined
+    const located = found?.isEdit || isLost ? sought?.task : undefined
     const edited =
       located && located.revision !== revision ? workspace.rebindLocalEdit(located, text!) : located
     if (text && isText && !located) workspace.adoptOlderEdit(text)
 
-    const isListed = found !== undefined && !found.draftId
+    const isListed = found !== undefined && !task
     const place = { region, element, target, context }
     workspace.set({
       selection: {
@@ -141,31 +146,23 @@ export function createSelection(
     else if (isListed && !writeTarget) refuse(context)
   }
 
-  /** The change whose text is sought, as the list has it now. */
-  function soughtChange(): LocalTask | undefined {
-    const { sought, queue } = workspace.now
-    return queue.filter(isLocalTask).find(({ draftId }) => draftId === sought?.draftId)
-  }
-
   /** The text whose change is to be located isn't found for certain. The next text that the user clicks gets the change. */
   function loseTarget() {
     const { sought, state } = workspace.now
-    const change = soughtChange()
-    const isWaiting = sought?.isEdit && change && change.revision !== state!.revision
+    const isWaiting = sought?.isEdit && sought.task!.revision !== state!.revision
     workspace.set({
       sought: isWaiting ? { ...sought, id: undefined } : undefined,
       error: '已定位原画面，但目标已变化；原要求已保留，请重新点选目标',
     })
   }
 
-  /** Returns undefined if the message names anything that doesn't exist or isn't on the canvas. */
-  function readPicked(message: NodeReport, frame = workspace.now.frame) {
-    const { elementId } = message
-    const region = readRegion(message.region)
-    const { project, revision } = workspace.now.state!
+  /** Returns undefined if the message names anything that doesn't exist. */
+  function readPicked({ elementId, target, ...message }: VideoPreviewReport<'select'>) {
+    const { frame, state } = workspace.now
+    const { project, revision } = state!
     const scene = sceneAt(project, frame)!
     const element = scene.elements.find(({ id }) => id === elementId)
-    if (!region || (elementId !== undefined && !element)) return
+    if (elementId !== undefined && !element) return
     const sourceId = SOURCE_ID.test(String(message.writeSourceId))
       ? String(message.writeSourceId)
       : undefined
@@ -181,15 +178,12 @@ export function createSelection(
       const context = pickPresent(annotation, 'sourceId', 'instance', 'media', 'selection')
       const instance = message.instance ? parseVideoSourceInstance(message.instance) : undefined
       if (instance && instance.path.at(-1)!.sourceId !== sourceId) return
-      const target = message.target === undefined ? undefined : parseVideoTarget(message.target)
-      const writeTarget = createWriteTarget(scene.id, frame, element, sourceId, instance, message)
-      const renderedTranslate = parseVideoTranslation(message.renderedTranslate)
-      const observed = observedDesign(context.selection, element, renderedTranslate)
-      const isOnlyText = message.isOnlyText === true
-      const text: SelectedText | undefined = writeTarget &&
-        target && { writeTarget, target, region, initial: observed, isOnlyText }
-      const place = { region, element, target, context }
-      return { ...place, writeTarget, renderedTranslate, observed, isOnlyText, text }
+      return {
+        element,
+        target: target === undefined ? undefined : parseVideoTarget(target),
+        context,
+        writeTarget: createWriteTarget(scene.id, frame, element, sourceId, instance, message),
+      }
     } catch {
       return
     }
@@ -282,13 +276,6 @@ export function createSelection(
   return {
     takeSelection: take,
     loseTarget,
-
-    /** The text may have a change from an older version of the film. */
-    takeFoundText(found: NodeReport, frame: number) {
-      const text = readPicked(found, frame)?.text
-      if (text) workspace.adoptOlderEdit(text)
-    },
-
     clearSelection,
     changeSelection: change,
 
@@ -298,7 +285,7 @@ export function createSelection(
      */
     leaveSelection() {
       const { sought } = workspace.now
-      drop(sought?.draftId && sought.question ? sought : undefined)
+      drop(sought?.task && sought.question && sought)
     },
 
     /** Opens a note of the list at its place. */

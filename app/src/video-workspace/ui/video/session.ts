@@ -128,9 +128,6 @@ export interface TextFields {
   message(): string
 }
 
-/** A node of the picture, as the preview describes it. */
-export type NodeReport = Omit<VideoPreviewReport<'select'>, 'type'>
-
 export type InlineReport = VideoPreviewReport<'inline-text' | 'inline-end' | 'inline-unavailable'>
 
 /** What the modules offer each other and the components. */
@@ -152,8 +149,7 @@ export interface Operations {
 
   // preview.ts
   seek(frame: number): void
-  forgetPreview(): void
-  olderChangesSought(): Promise<void>
+  forgetTransport(): void
   previewLoaded(): void
   previewFailed(): void
   stopFilm(error: string): void
@@ -161,7 +157,6 @@ export interface Operations {
 
   // selection.ts
   takeSelection(message: VideoPreviewReport<'select'>): void
-  takeFoundText(text: NodeReport, frame: number): void
   loseTarget(): void
   clearSelection(project?: VideoProject): void
   changeSelection(changes: Partial<Selection>): void
@@ -211,7 +206,6 @@ export interface Operations {
 
   // notes.ts
   annotate(): void
-  openNoteTaken(): boolean
   changeNote(note: string): void
   removeLocalTask(task: VideoTask, field?: string): void
   restoreRemovedTask(): void
@@ -233,7 +227,7 @@ export interface Operations {
   commitLocalText(only?: LocalTask): Promise<VideoState>
   followUnheardWrite(state: VideoState): Promise<void>
   saveOpenText(): Promise<void>
-  rebindLocalEdit(task: LocalTask, selected: SelectedText): VideoTask | undefined
+  rebindLocalEdit(task: VideoTask, selected: SelectedText): VideoTask | undefined
   adoptOlderEdit(selected: SelectedText): void
   postLocalDesigns(): void
   watchLocalEdits(): void
@@ -247,7 +241,6 @@ export interface Operations {
   keepUndone(): void
   stepOpenText(direction: 'undo' | 'redo'): boolean
   addTextStep(text: LocalTask, before: VideoDesignPatch, after: VideoDesignPatch): void
-  moveTextSteps(from: LocalTask, to: LocalTask): void
   joinTextSteps(isJoined: boolean): void
   stepsToWrite(text: LocalTask): VideoDesignPatch[]
   changeHistory(direction: 'undo' | 'redo'): Promise<void>

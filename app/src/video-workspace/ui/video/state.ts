@@ -139,8 +139,7 @@ export interface Sought {
   /** Posted once the preview shows the frame. */
   question?: VideoPreviewRequest
   entryId?: string
-  /** Names the change in the list. */
-  draftId?: string
+  task?: LocalTask
   isEdit?: boolean
   field?: string
 }

@@ -187,13 +187,6 @@ export function createTextHistory(
       if (joined) joined.step = step
     },
 
-    /** A change from an older version of the film now belongs to a text of the new one. Its steps go with it. */
-    moveTextSteps({ revision, localEdit }: LocalTask, to: LocalTask) {
-      for (const step of [...done, ...undone])
-        if (step !== 'project' && isSameText(step.task, revision, localEdit.writeTarget))
-          step.task = to
-    },
-
     /** Joins all changes to one step, until this is called with false. */
     joinTextSteps(isJoined: boolean) {
       joined = isJoined ? {} : undefined

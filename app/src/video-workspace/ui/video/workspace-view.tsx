@@ -103,6 +103,11 @@ function Session({
         onQueue={() => toggleQueue(workspace)}
         onSubmit={workspace.submit}
       />
+      {error && (
+        <p className="video-banner" data-kind="error" role="alert">
+          {error}
+        </p>
+      )}
       {isHistoryReadOnly(now) && <ReadOnlyBanner workspace={workspace} />}
       {refreshIssue && state && (
         <VideoRefreshNotice
@@ -136,10 +141,7 @@ function Session({
           <TextIndexFrame {...{ workspace, now }} />
         </>
       ) : (
-        <>
-          <ErrorBanner now={now} />
-          <Opening {...{ workspace, now }} />
-        </>
+        <Opening {...{ workspace, now }} />
       )}
     </section>
   )
@@ -214,15 +216,6 @@ function Opening({ workspace, now }: ViewProps) {
   )
 }
 
-function ErrorBanner({ now }: Pick<ViewProps, 'now'>) {
-  if (!now.error) return null
-  return (
-    <p className="video-banner" data-kind="error" role="alert">
-      {now.error}
-    </p>
-  )
-}
-
 function ReadOnlyBanner({ workspace }: { workspace: Workspace }) {
   const text = useUiText()
   const { host, sessionId, set } = workspace
@@ -280,7 +273,6 @@ function EditorArea({ workspace, now }: ViewProps) {
     >
       {!now.operationOpen && <Notices {...{ workspace, now }} />}
       <div className="video-editor__preview">
-        <ErrorBanner now={now} />
         <Stage {...{ workspace, now }}>
           {!suspended && <FloatingPanels {...{ workspace, now }} />}
           {!suspended && isTextOpen(now) && (

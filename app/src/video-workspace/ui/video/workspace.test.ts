@@ -127,7 +127,7 @@ async function open(outside = createHost()) {
     requests: outside.requests as unknown as VideoRequests,
   })
   const sent: PreviewMessage[] = []
-  const film = { isQuick: true, texts: [] as object[] }
+  const film = { isQuick: true }
   /** Of the page that the frame shows now. */
   let guard: { port: Port; proof: Port }
   const frame = {
@@ -136,7 +136,6 @@ async function open(outside = createHost()) {
       sent.push(message)
       const { type, requestId } = message
       if (type === 'tell-typing' && film.isQuick) report({ type: 'typing-told', requestId })
-      if (type === 'find-texts') report({ type: 'texts-found', requestId, texts: film.texts })
     },
   }
   const offer = (...ports: Port[]) =>
@@ -167,21 +166,21 @@ async function open(outside = createHost()) {
   return { ...outside, workspace, film, sent, offer, loadPage, act, send, report, end }
 }
 
-const HEADING = {
-  frame: 0,
-  region: REGION,
-  contentKind: 'text',
-  writeSourceId: SOURCE,
-  sourceId: SOURCE,
-  target: TARGET,
-  selection: { text: '你好', tag: 'h1', styles: { fontSize: '48px', color: 'rgb(1, 2, 3)' } },
-  moveBasis: [1, 0, 0, 1],
-  renderedTranslate: { x: 0, y: 0 },
-}
-
 /** A click on the heading, as the preview reports it. */
 async function selectHeading(send: (message: PreviewMessage) => void, more = {}) {
-  send({ type: 'select', ...HEADING, ...more })
+  send({
+    type: 'select',
+    frame: 0,
+    region: REGION,
+    contentKind: 'text',
+    writeSourceId: SOURCE,
+    sourceId: SOURCE,
+    target: TARGET,
+    selection: { text: '你好', tag: 'h1', styles: { fontSize: '48px', color: 'rgb(1, 2, 3)' } },
+    moveBasis: [1, 0, 0, 1],
+    renderedTranslate: { x: 0, y: 0 },
+    ...more,
+  })
   await vi.advanceTimersByTimeAsync(0)
 }
 
@@ -475,7 +474,6 @@ test('a text takes over what was changed of it before somebody else changed the 
   workspace.clearSelection()
   publish()
   await vi.advanceTimersByTimeAsync(2500)
-  send({ type: 'ready' })
   await workspace.submit()
   expect(workspace.now.error).toContain('“你好”')
 
@@ -494,50 +492,6 @@ test('a text takes over what was changed of it before somebody else changed the 
           patch: { text: '再见', fontSize: 20 },
         }),
       ],
-    }),
-  )
-})
-
-test('a change and its steps go into a new version by themselves', async () => {
-  const { workspace, send, film, publish } = await open()
-  await selectHeading(send, { isOnlyText: true })
-  workspace.text.change('text', '再见')
-  workspace.text.change('fontSize', 20)
-  workspace.clearSelection()
-  publish()
-  await vi.advanceTimersByTimeAsync(2500)
-  film.texts = [{ ...HEADING, isOnlyText: true }]
-  send({ type: 'ready' })
-  const { revision } = workspace.now.state!
-  expect(workspace.now).toMatchObject({ notice: '', queue: [{ revision }] })
-  await workspace.changeHistory('undo')
-  expect(workspace.now.queue).toMatchObject([{ localEdit: { patch: { text: '再见' } } }])
-})
-
-test('a change goes into a new version that is generated at once', async () => {
-  const { workspace, send, sent, film, lengthen, requests } = await open()
-  await selectHeading(send, { isOnlyText: true })
-  workspace.text.change('text', '再见')
-  lengthen()
-  const generated = workspace.submit()
-  await vi.advanceTimersByTimeAsync(0)
-  const sourceId = `n${'2'.repeat(24)}`
-  film.texts = [{ ...HEADING, frame: 30, isOnlyText: true, writeSourceId: sourceId }]
-  send({ type: 'ready' })
-  await generated
-  const question = { frame: 30, target: TARGET, texts: ['你好', '再见'], isOnlyText: true }
-  expect(sent).toContainEqual(
-    expect.objectContaining({
-      type: 'find-texts',
-      questions: [expect.objectContaining(question)],
-    }),
-  )
-  expect(workspace.now).toMatchObject({
-    queue: [{ frame: 30, localEdit: { applied: true, start: 30, end: 90 } }],
-  })
-  expect(requests.applyDesigns).toHaveBeenCalledWith(
-    expect.objectContaining({
-      designs: [expect.objectContaining({ sourceId, patch: { text: '再见' } })],
     }),
   )
 })
@@ -983,18 +937,6 @@ test('an edited note keeps what it is about, until the film has changed', async 
   const [moved] = edit('缩小')
   expect(moved).toMatchObject({ note: '缩小', region: REGION })
   for (const key of Object.keys(about)) expect(moved).not.toHaveProperty(key)
-})
-
-test('a note that is still open goes with the others', async () => {
-  const { workspace, send, host, requests } = await open()
-  send({ type: 'select', frame: 0, region: REGION })
-  workspace.changeNote('再亮一点')
-  await workspace.submit()
-  expect(requests.annotate).toHaveBeenCalledExactlyOnceWith(
-    expect.objectContaining({ note: '再亮一点', region: REGION }),
-  )
-  expect(host.transfer).toHaveBeenCalledOnce()
-  expect(workspace.now).toMatchObject({ queue: [], selection: undefined })
 })
 
 test('a hand-over that fails keeps the notes, and the next attempt hands over the same batch', async () => {

@@ -1,8 +1,8 @@
-/** The editor's page as the user sees it, with real keys. */
+/** Escape ends one thing at a time in the editor's page. Only when nothing is left does it close the film. */
 import { expect, test } from 'vitest'
 import { openKitPage } from '../components/kit-page.fixture'
 
-declare const film: { isRendering: boolean; escapes: number; failure: string }
+declare const film: { isRendering: boolean; escapes: number }
 
 test('Escape closes the film neither from an input method, a note nor a render that is being cancelled', async () => {
   const page = await openKitPage('../video/editor.fixture', 'Editor')
@@ -29,25 +29,4 @@ test('Escape closes the film neither from an input method, a note nor a render t
   for (let presses = 0; presses < 3; presses++) await page.keyboard.press('Escape')
   expect(await escapes()).toBe(1)
   expect(await page.getByText('正在停止生成…').isVisible()).toBe(true)
-})
-
-test('a press on 生成新版 sends the words of an open note too', async () => {
-  const page = await openKitPage('../video/editor.fixture', 'Editor')
-  await page.getByLabel('编辑标记 1').click()
-  await page.getByLabel('修改标记位置').fill('再暗一点')
-  await page.getByRole('button', { name: '生成新版' }).click()
-  await page.getByText('正在提交修改要求').waitFor()
-  const stored = await page.evaluate(() => localStorage.getItem('lattice-video-annotations:task'))
-  expect(JSON.parse(stored!)).toMatchObject([{ note: '再暗一点' }])
-})
-
-test('an error that comes or goes between two clicks leaves the picture under the pointer', async () => {
-  const page = await openKitPage('../video/editor.fixture', 'Editor')
-  const picture = page.locator('.video-canvas')
-  const before = await picture.boundingBox()
-  await page.evaluate(() => {
-    film.failure = '磁盘已满'
-  })
-  await page.getByRole('alert').getByText('磁盘已满').waitFor()
-  expect(await picture.boundingBox()).toEqual(before)
 })
