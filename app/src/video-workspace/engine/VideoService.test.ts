@@ -189,6 +189,13 @@ it('keeps what somebody else writes at the last moment', async () => {
   expect(read('project.json')).toBe(other)
   const left = fs.readdirSync(path.join(workspace, '.video-workspace'))
   expect(left).toEqual(['blobs'])
+
+  questions = 0
+  const { revision: now } = await service.open('task')
+  const held = Object.assign(new Error('held by a virus scanner'), { code: 'EPERM' })
+  const remove = vi.spyOn(fs.promises, 'rm').mockRejectedValue(held)
+  onTestFinished(() => remove.mockRestore())
+  await expect(service.edit('task', now, 'bye', { x: 5 })).rejects.toThrow(/已变化/)
 })
 
 it('still plays a project whose history is damaged, and writes nothing to it', async () => {

@@ -50,8 +50,8 @@ export async function writeProject(
   await confirm(new Map(replacements.map(({ name, content }) => [name, content])))
 
   const journal = { kind: 'files', id: history.writtenBy, files } as const
-  // The project's files change only once the journal, their old contents and their new ones are on the disk. Renames reach
-  // it in their order.
+  // The project's files change only once the journal, their old contents and their new ones are written through to the
+  // disk. NTFS and APFS keep the order of renames, also in a power failure.
   let isReady = false
   try {
     const [isOnlyWrite] = await allOf([
@@ -68,7 +68,8 @@ export async function writeProject(
   } finally {
     if (!isReady) {
       await endJournal(workspace)
-      await Promise.all(replacements.map(({ temporary }) => remove(temporary)))
+      // One that another program has open is removed after the client's next start.
+      await Promise.allSettled(replacements.map(({ temporary }) => remove(temporary)))
     }
   }
   if (!isReady) return false
