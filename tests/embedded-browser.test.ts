@@ -277,6 +277,13 @@ const asUser = (tab: RegExp, selector: string, text = '') =>
     { tab, selector, text },
   )
 
+const press = (keyCode: string) =>
+  client.evaluate(
+    ({ webContents }, keyCode) =>
+      webContents.getFocusedWebContents()!.sendInputEvent({ type: 'keyDown', keyCode }),
+    keyCode,
+  )
+
 test('a pop-up takes the place of a page without a session, but not while the user types there', async () => {
   const search = /search$/
   await open('/search')
@@ -293,23 +300,25 @@ test('a pop-up takes the place of a page without a session, but not while the us
   await reaches({ title: '示例网站' })
 })
 
-test('the tab that a link opens gets the keyboard when it takes the place of the old one', async () => {
-  const link = '<title>link</title><a href="/field" target="_blank">sign in</a>'
-  workspace.route('GET sites.orvodesk.test/link', () => html(link))
-  workspace.route('GET sites.orvodesk.test/field', () =>
-    html('<title>field</title><input autofocus>'),
-  )
-  await agentOf('links')
-  await open('/link', { sessionId: 'links' })
-  await reaches({ title: 'link' })
-  await asUser(/link$/, 'a')
-  await reaches({ title: 'field' })
-  const { browserId: opened } = await page.run<{ browserId: string }>('told.at(-1)')
-  await ask('layout', { browserId: opened, bounds })
-  await ask('layout', { browserId, visible: false })
-  await client.evaluate(({ user }) => user.type('a'))
-  expect(await (await client.page(/field$/)).run(`document.querySelector('input').value`)).toBe('a')
-})
+test.each([
+  ['Escape', `onkeydown="event.key === 'Escape' && go.focus()"`, () => press('Escape')],
+  ['a new page', `oninput="location.assign('/next')"`, () => reaches({ title: 'next' })],
+])(
+  'a space presses a button that got the focus by %s, and its pop-up opens',
+  async (_name, handler, leave) => {
+    const button = `<button id="go" onclick="window.open('/search')" autofocus>go</button>`
+    workspace.route('GET sites.orvodesk.test/next', () => html(`<title>next</title>${button}`))
+    workspace.route('GET sites.orvodesk.test/code', () =>
+      html(`<title>code</title>${button}<input ${handler}>`),
+    )
+    await open('/code')
+    await reaches({ title: 'code' })
+    await asUser(/code$/, 'input', '1')
+    await leave()
+    await client.evaluate(({ user }) => user.type(' '))
+    await reaches({ title: '搜索' })
+  },
+)
 
 test('what the user has done in a tab goes only when he says so, and an agent is refused without a question', async () => {
   workspace.route('GET sites.orvodesk.test/editor', () => html(EDITOR))
@@ -326,6 +335,8 @@ test('what the user has done in a tab goes only when he says so, and an agent is
   const stays = { url: `${SITE}/editor`, title: 'editor', loading: false }
 
   await asUser(editor, '#text', 'draft')
+  const draft = () => evaluate(`document.querySelector('#text').value`)
+  await expect.poll(draft).toBe('draft') // Chromium drops what is typed while a page asks not to be left
   const navigation = send('Page.navigate', { url: `${SITE}/search` })
   await expect(navigation).rejects.toThrow('PAGE_IN_USE')
   expect(await questions()).toBe(asked)
@@ -344,7 +355,7 @@ test('what the user has done in a tab goes only when he says so, and an agent is
   await ask('action', { browserId, action: 'reload' })
   await expect.poll(questions).toBe(asked + 3)
   await reaches(stays)
-  expect(await evaluate(`document.querySelector('#text').value`)).toBe('draft')
+  expect(await draft()).toBe('draft')
   await expect(send('Page.reload')).rejects.toThrow('PAGE_IN_USE')
   expect(await page.run('told.filter(state => state.error)')).toEqual([])
   expect(await views()).toMatchObject([{ isVisible: true }])

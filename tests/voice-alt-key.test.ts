@@ -2,7 +2,7 @@
 import { expect, test } from 'vitest'
 import { openOtherWindow } from '../devshell/platform/other-windows.ts'
 import { quit } from './client.ts'
-import { WORK_CHAT } from './floating-windows.ts'
+import { QUICK_ANSWER, WORK_CHAT } from './floating-windows.ts'
 import { LOCAL_CARD, SPOKEN, shareVoiceClient, VOICE_PAGE } from './voice.ts'
 
 type RawInput = typeof import('../devshell/platform/win32/libraries/user32.raw-input.ts')
@@ -85,11 +85,15 @@ test('the text of a crashed page can be sent after a reload', async () => {
   expect(await sentMessages()).toHaveLength(3)
 })
 
-test('words that are recognised late are sent, and leave the keyboard to a user who has gone on', async () => {
+test.each([
+  ['leave the keyboard to a user who has gone on', false],
+  ['take it along from the quick chat that he has opened meanwhile', true],
+])('words that are recognised late are sent, and %s', async (_name, hasOpenedChat) => {
   const main = await client.evaluate(({ mainWindow }) => {
     mainWindow().focus()
     return mainWindow().id
   })
+  const sent = await sentMessages()
   const id = await speak(holdAlt)
   const card = await client.page(VOICE_PAGE)
   await card.run('void (MediaStreamTrack.prototype.stop = () => { throw Error("busy") })')
@@ -97,11 +101,16 @@ test('words that are recognised late are sent, and leave the keyboard to a user 
   await releaseAlt()
   await expect.poll(() => lines('finalizing')).toHaveLength(before + 1)
   await client.evaluate(({ user }) => user.type('a'))
+  if (hasOpenedChat) {
+    await voice.pressShortcut() // hides the work chat
+    await voice.pressShortcut()
+    await shown(QUICK_ANSWER)
+  }
   await card.run(`void orvoDesktopVoice.command('final', { text: '${SPOKEN}' })`)
   await closed(id)
-  await shown(WORK_CHAT)
-  expect(await sentMessages()).toHaveLength(4)
-  expect(await focused()).toBe(main)
+  const chat = await shown(WORK_CHAT)
+  expect(await sentMessages()).toEqual([...sent, SPOKEN])
+  expect(await focused()).toBe(hasOpenedChat ? chat.id : main)
 })
 
 test("a page's lease keeps presses and other frames from the microphone, until the page moves on", async () => {

@@ -12,8 +12,8 @@ const CLICK_LASTS_MS = 2000
 const TOUCHES = ['gestureTap', 'gestureLongPress']
 /** Pressed alone they do nothing. Windows may report those of a global shortcut only after the shortcut. */
 const MODIFIERS = ['Alt', 'AltGraph', 'Control', 'Meta', 'Shift']
-/** Reported for each key that an input method takes. */
-const INPUT_METHOD = 'Process'
+/** These write or delete, as characters do. `Process` is reported for each key that an input method takes. */
+const WRITING_KEYS = ['Backspace', 'Dead', 'Delete', 'Process']
 /** Stored on the window, since the office runtime has its own copy of this module. */
 const KEYBOARD = Symbol.for('orvodesk.keyboard')
 
@@ -42,8 +42,8 @@ function followKeyboard(window: BrowserWindow) {
   const touched = new WeakSet<WebContents>()
   /** Tells of a click or key that a page gets whether it is an agent's. */
   const agents = new WeakMap<WebContents, () => boolean>()
-  /** Whether he has typed a character since his last click, Enter or Tab. A space then presses no button. */
-  let isTyping = false
+  /** The page in which he is typing: his last key wrote or deleted something there. A space then presses no button. */
+  let typingIn: WebContents | undefined
   let clicks = 0
   let keys = 0
 
@@ -100,7 +100,7 @@ function followKeyboard(window: BrowserWindow) {
 
     hasTouched: (page: WebContents) => touched.has(page),
 
-    isTypingIn: (page: WebContents) => isTyping && holder === page && touched.has(page),
+    isTypingIn: (page: WebContents) => typingIn === page,
 
     /** Whether what happens now is the user's doing: he has just pressed a button, a link or Enter, in `page` and after `since`. */
     hasJustActed: ({ page, since = 0 }: { page?: WebContents; since?: number }) =>
@@ -152,6 +152,7 @@ function followKeyboard(window: BrowserWindow) {
     }
     page.on('did-navigate', () => {
       touched.delete(page)
+      if (typingIn === page) typingIn = undefined
       acts = acts.filter(act => act.page !== page)
     })
     page.on('before-input-event', (_event, { type, key }) => {
@@ -163,10 +164,10 @@ function followKeyboard(window: BrowserWindow) {
       keys++
       clickedAt = Number.NEGATIVE_INFINITY
       touched.add(page)
-      const isPress = key === 'Enter' || (key === ' ' && !isTyping)
+      const isPress = key === 'Enter' || (key === ' ' && typingIn !== page)
       if (isPress) act()
-      if (isPress || key === 'Tab') isTyping = false
-      else if (key.length === 1 || key === INPUT_METHOD) isTyping = true
+      const isWriting = !isPress && (key.length === 1 || WRITING_KEYS.includes(key))
+      typingIn = isWriting ? page : undefined
     })
     const press = () => {
       const isByAgent = agents.get(page)?.()
@@ -176,7 +177,7 @@ function followKeyboard(window: BrowserWindow) {
         act()
         clickedAt = opensViews ? performance.now() : Number.NEGATIVE_INFINITY
         touched.add(page)
-        isTyping = false
+        typingIn = undefined
       }
       if (page !== own) return use(page)
       holder = own

@@ -57,11 +57,6 @@ type NewTab = Pick<
   Tab,
   'browserId' | 'sessionId' | 'openerTargetId' | 'owner' | 'pushesState' | 'requestedUrl'
 >
-interface Opening {
-  /** Whether the user still waits for the tab. */
-  isAwaited?: () => boolean
-  form?: SentForm
-}
 
 export type EmbeddedBrowserManager = ReturnType<typeof createEmbeddedBrowserManager>
 
@@ -217,7 +212,7 @@ export function createEmbeddedBrowserManager(options: ManagerOptions) {
     sessionId: string,
     url: string,
     openerTargetId?: string,
-    opening: Opening = {},
+    form?: SentForm,
   ): OpenAnswer {
     const owner = sessions.ownerOf(sessionId)
     if (!owner || !ownerIsLive(owner)) return refusal('SESSION_NOT_READY')
@@ -225,32 +220,27 @@ export function createEmbeddedBrowserManager(options: ManagerOptions) {
     if (!requestedUrl) return refusal('INVALID_URL')
     const browserId = `browser:${randomUUID()}`
     const given = { browserId, sessionId, openerTargetId, owner, pushesState: false, requestedUrl }
-    return createTab(given, { visible: false }, opening)
+    return createTab(given, { visible: false }, { form })
   }
 
   function openPopup(opener: Tab, url: string, form?: SentForm) {
     const { sessionId, targetId, owner, webContents } = opener
-    const keyboard = keyboardOf(owner.win)
-    const isTyping = keyboard.isTypingIn(webContents)
     const refuse = (reason: string) =>
       log(`pop-up refused browserId=${opener.browserId}: ${reason}`)
     if (sessionId && sessions.isReady(sessionId)) {
-      if (tabsOf(sessionId).length >= MAX_TABS_WITH_POPUPS)
-        return refuse('its session has too many tabs')
-      const isByUser = !isTyping && keyboard.hasJustActed({ page: webContents })
-      const isAwaited = isByUser ? keyboard.noteOpening({ isByUser }) : undefined
-      createForSession(sessionId, url, targetId, { isAwaited, form })
-    } else {
-      // It takes the place of the page, and would get the words that he types there.
-      if (isTyping) return refuse('the user is typing')
-      loading.navigate(opener, url, { form })
+      if (tabsOf(sessionId).length < MAX_TABS_WITH_POPUPS)
+        createForSession(sessionId, url, targetId, form)
+      else refuse('its session has too many tabs')
     }
+    // It takes the place of the page, and would get the words that he types there.
+    else if (keyboardOf(owner.win).isTypingIn(webContents)) refuse('the user is typing')
+    else loading.navigate(opener, url, { form })
   }
 
   function createTab(
     given: NewTab,
     layout: Layout,
-    { isAwaited = () => false, form }: Opening,
+    { isAwaited = () => false, form }: { isAwaited?: () => boolean; form?: SentForm },
   ): OpenAnswer {
     const { win } = given.owner
     const view = makeView(win)

@@ -150,6 +150,8 @@ export function createQuickChatWindows(
     const url =
       flags.workPage || flags.surfaceOverride === 'work' ? withWorkSurfaceFlag(baseUrl) : baseUrl
 
+    // Words that are recognised late don't send him away from quick chat that he has opened meanwhile.
+    if (!presentation || !isAwaited()) isAwaited = flags.isAwaited ?? services.noteOpening()
     const existing = quickChats.get(surfaceOf(url))
     if (existing && !canReuse(existing, url, flags.workPage)) destroy(existing)
     const reused = quickChats.get(surfaceOf(url))
@@ -157,7 +159,6 @@ export function createQuickChatWindows(
     current = reused
     if (!reused && !isAllowedUrl(url)) return refusal('UNAVAILABLE')
     presentation = wanted
-    isAwaited = flags.isAwaited ?? services.noteOpening()
     if (reused) reuse(reused, wanted, flags)
     else create(url, wanted, flags)
     return OK
