@@ -157,7 +157,10 @@ test('a read-only file stays as it is, and so does one whose changes are discard
   await change()
   fs.chmodSync(file, 0o444)
   expect([await save(), await status()]).toEqual([false, expect.stringMatching(/read-only/)])
-  await client.evaluate(({ user }) => user.answerDialog({ button: 'Save a copy' }))
+  await client.evaluate(({ user }) => {
+    user.answerDialog({ button: 'Save a copy' })
+    user.answerDialog(new Promise(() => {})) // the user leaves the next message open
+  })
   expect([await save(), await status(), isUntouched()]).toEqual([true, 'Saved', true])
   expect(await client.evaluate(({ user }) => user.dialogs.at(-1))).toMatchObject({
     message: expect.stringMatching(/saved as a copy/),

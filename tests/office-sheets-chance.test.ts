@@ -161,7 +161,9 @@ const toNumber = (text: string) => (text && !Number.isNaN(Number(text)) ? Number
 function budget(): Content[][] {
   const rows = Array.from({ length: ROWS }, (_, row): Content[] => {
     const [plan, actual] = [100 * row + 1, 90 * row + 7]
-    const cells = row < 14 ? [`item ${row}`, plan, actual, `=C${row + 1}-B${row + 1}`] : []
+    // Without a number in its name, which would count on when its corner is dragged.
+    const item = 'item '.padEnd(row + 5, 'x')
+    const cells = row < 14 ? [item, plan, actual, `=C${row + 1}-B${row + 1}`] : []
     return [...cells, ...Array(COLUMNS - cells.length)]
   })
   rows[0]!.splice(0, 4, 'Item', 'Plan', 'Actual', 'Rest')

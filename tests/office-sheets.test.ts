@@ -506,24 +506,27 @@ test('a calculated date is shown and saved as one, and its column gets room for 
   await doc.enter('B1', '=A1')
   await doc.write('A2:B2', [['=A1+30', '=A2-A1']])
   await doc.select('A3')
-  await doc.paste({ 'text/plain': '=A2+1' })
-  await expect.poll(() => doc.values('A3')).toEqual([46190])
+  await doc.paste({ 'text/plain': '=A2+1\n=A3+1' })
+  await expect.poll(() => doc.values('A4')).toEqual([46191])
   expect(await doc.save()).toBe(true)
 
   const { sheets, styles: saved } = await doc.saved()
-  const { cellData, columnData, defaultColumnWidth } = sheets[0]!
-  const cells = [0, 1, 2].flatMap(row => Object.values(cellData[row]!))
+  const { cellData, columnData } = sheets[0]!
+  const cells = [0, 1, 2, 3].flatMap(row => Object.values(cellData[row]!))
   expect(cells.map(({ v, s }) => [v, saved[s ?? '0']!.n?.pattern])).toEqual([
     [46159, 'yyyy-mm-dd'],
     [46159, '0.00'],
     [46189, 'yyyy-mm-dd'],
     [30, undefined],
     [46190, 'yyyy-mm-dd'],
+    [46191, 'yyyy-mm-dd'],
   ])
-  expect([0, 1].map(column => (columnData[column]?.w ?? 0) > defaultColumnWidth)).toEqual([
-    true,
-    false,
-  ])
+  const needed = await doc.editor.run<number>(`{
+    const canvas = document.createElement('canvas').getContext('2d')
+    canvas.font = '11pt Calibri'
+    canvas.measureText('2026-05-17').width + 4 // with the cell's padding
+  }`)
+  expect([0, 1].map(column => (columnData[column]?.w ?? 0) >= needed)).toEqual([true, false])
 })
 
 /** `EVERY_CELL=1` opens each kind of value in each format, which takes minutes; else only in two. */
@@ -999,9 +1002,10 @@ test('a csv file keeps texts that look like formulas, and calculated dates', asy
     await doc.press('z', ['control']) // while its result is on the way
     await expect.poll(() => doc.values('C1')).toEqual([5])
   }
-  expect(await doc.write('A4', [['end']], true)).toMatchObject({ saved: true })
+  const hours = '=TIME(20,0,0)+TIME(9,30,0)'
+  expect(await doc.write('A4', [[hours]], true)).toMatchObject({ saved: true })
   expect(String(doc.read())).toBe(
-    '=Miete Februar3,="00456",5\n2026-05-17,2026-06-01,15\n2026-06-01,15,2026-05-16\nend,,\n',
+    '=Miete Februar3,="00456",5\n2026-05-17,2026-06-01,15\n2026-06-01,15,2026-05-16\n29:30:00,,\n',
   )
 })
 

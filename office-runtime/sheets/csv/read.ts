@@ -14,15 +14,13 @@ const STYLES = {
   lines: { ...FONT, tb: GRID.wrap },
 }
 const FIT = { rows: 200, narrow: 8, wide: 15, padding: 14, maxWidth: 360, line: 18, maxLines: 10 }
-/** In pixels. A calculated date fits in with its time. */
-const USUAL_WIDTH = 140
 /** The grid shows no more digits than this, and would round a longer number. */
 const MAX_NUMBER_LENGTH = 11
 
 export function readCsv(file: Bytes, extension: string): Workbook {
   const { text } = decodeFile(file)
   const { preamble, delimiter } = findDialect(text, extension)
-  const sheet = { ...emptySheet('sheet-1', 'Sheet1'), defaultColumnWidth: USUAL_WIDTH }
+  const sheet = emptySheet('sheet-1', 'Sheet1')
   let row = 0
   let cellCount = 0
   for (const { fields } of parseRecords(text, delimiter, preamble.length)) {

@@ -118,9 +118,9 @@ test.each([
   ['day', '=IF(B1="","",D1+30) | =MAX(D1:D9) | =-(1-2)+D1 | =S!D1'],
   ['time', '=TIME(8,0,0) | =T1+TIME(1,0,0) | =T2-T1'],
   [undefined, '=D2-D1 | =TODAY()-D1 | =D1>TODAY() | ="on "&D1 | =YEAR(D1) | =(T2-T1)*24 | =B1'],
-  [undefined, '=IF(D1>TODAY(),1,2) | =COUNT(D1:D9) | =Other!D1 | =SUM('],
+  [undefined, '=IF(D1>TODAY(),1,2) | =COUNT(D1:D9) | =Other!D1 | =M2-M1 | =SUM('],
 ])('the result is shown as a %s: %s', (expected, formulas) => {
-  const patterns: Record<number, string> = { 3: 'd"."m"."yy', 19: 'h:mm' }
+  const patterns: Record<number, string> = { 3: 'd"."m"."yy', 12: 'mmm', 19: 'h:mm' }
   const kindOf = (formula: string) => {
     const format = formatOfResult(formula, ({ startColumn }, sheet = 'S') =>
       sheet === 'S' ? patterns[startColumn] : undefined,

@@ -3,7 +3,8 @@ import type { Range } from '../model'
 import { parseFormula, type Term } from './syntax'
 
 const DATE = 'yyyy-mm-dd'
-const TIME = 'hh:mm:ss'
+/** Hours beyond a day count on. A csv file keeps nothing but what shows. */
+const TIME = '[hh]:mm:ss'
 /** By the functions whose results are dates or times. */
 export const RESULT_FORMATS: Record<string, string> = {
   DATE,
@@ -45,7 +46,10 @@ export function formatOfResult(formula: string, readFormat: ReadFormat): string 
 
 /** A date with days added or taken away is one. Between two dates lies a number of days, and between two times a time. */
 export function sumFormat(formats: (string | undefined)[], operators: string[]) {
-  const isDate = (format = '') => /[dy]/i.test(format.replace(/"[^"]*"/g, ''))
-  if (formats.some((format, at) => isDate(format) && operators[at]!.includes('-'))) return
-  return formats.find(isDate) ?? formats.find(Boolean)
+  if (formats.some((format, at) => showsDay(format) && operators[at]!.includes('-'))) return
+  return formats.find(showsDay) ?? formats.find(Boolean)
 }
+
+/** For a format of dates or times. An "m" is a month where neither hours nor seconds are shown. */
+export const showsDay = (format = '') =>
+  /[dy]|^[^hs]*m[^hs]*$/i.test(format.replace(/"[^"]*"/g, ''))

@@ -11,6 +11,7 @@ import { parseRecords, textOfField } from '../csv/records'
 import { type Content, toBytes } from '../model'
 import type { Calculation } from './calculation.page'
 import { textOfRuns, toGridInput } from './cells'
+import { formatEnteredCells } from './entered-formats.page'
 import { cellsIn, type Grid } from './grid.page'
 import { LABELS } from './labels.page'
 import { readCells, writeCells } from './regions.page'
@@ -31,6 +32,7 @@ export function trackCsv(grid: Grid, calculation: Calculation) {
     if (MOVES_OR_SETS_CELLS.test(id)) rows = undefined
   })
   keepTypedText(grid)
+  formatEnteredCells(grid)
   copyAndPasteTexts(grid)
 
   const saveable: Saveable = {

@@ -9,9 +9,9 @@ import {
   SetWorksheetColWidthMutationFactory,
   SheetInterceptorService,
 } from '@univerjs/preset-sheets-core'
-import { formatOfResult } from '../formulas/result-format'
+import { formatOfResult, showsDay } from '../formulas/result-format'
 import type { Range, Style } from '../model'
-import { cellsIn, type Grid, type Mutation, rangeAt } from './grid.page'
+import { cellsIn, type Grid, keyOf, type Mutation, rangeAt } from './grid.page'
 import { PADDING } from './numbers.page'
 import { UNIT_ID } from './univer.page'
 
@@ -56,6 +56,8 @@ export function formatsFor(
 ): { redos: IMutationInfo[]; undos: IMutationInfo[] } {
   const { injector, workbook, styleAt } = grid
   const sheet = workbook.getSheetBySheetId(subUnitId)!
+  /** By the keys of their cells, for the formulas further on that refer to them. */
+  const newFormats = new Map<number, string>()
   const cells = [...formattedCells()]
   if (!cells.length) return { redos: [], undos: [] }
   const target = { unitId: UNIT_ID, subUnitId }
@@ -86,7 +88,9 @@ export function formatsFor(
       const { n } = (cell?.s as Style | undefined) ?? {}
       if (cell?.f && isDefaultFormat((n ?? styleAt(sheet, row, column).n)?.pattern)) {
         const pattern = formatOfResult(cell.f, dateFormatAt)
-        if (pattern) yield { row, column, pattern, value: LONG_DATE }
+        if (!pattern) continue
+        newFormats.set(keyOf(row, column), pattern)
+        yield { row, column, pattern, value: showsDay(pattern) ? LONG_DATE : LONG_DATE % 1 }
       } else if (typed?.pattern && cell?.v === typed.value)
         yield { row, column, pattern: typed.pattern, value: Number(typed.value) }
     }
@@ -94,7 +98,8 @@ export function formatsFor(
 
   function dateFormatAt({ startRow, startColumn }: Range, name?: string): string | undefined {
     const read = name === undefined ? sheet : workbook.getSheetBySheetName(name)
-    const { pattern = '' } = (read && styleAt(read, startRow, startColumn).n) || {}
+    const newFormat = read === sheet && newFormats.get(keyOf(startRow, startColumn))
+    const pattern = newFormat || (read && styleAt(read, startRow, startColumn).n?.pattern) || ''
     return numfmt.isDateFormat(pattern) ? pattern : undefined
   }
 
@@ -103,10 +108,12 @@ export function formatsFor(
     const { columnData, protection } = grid.openedSheet(subUnitId) ?? {}
     const widths: Record<number, number> = {}
     for (const { row, column, pattern, value } of protection ? [] : cells) {
-      if (columnData?.[column]?.w || sheet.getMergedCell(row, column)) continue
+      const isChosen = !grid.isCsv && columnData?.[column]?.w
+      if (isChosen || sheet.getMergedCell(row, column)) continue
       const text = numfmt.format(pattern, value, { throws: false })
-      const { fontString } = getFontStyleString(styleAt(sheet, row, column))
-      const width = Math.ceil(FontCache.getMeasureText(text, fontString).width) + PADDING + 1
+      // The grid writes cells in this font, without the substitutes that `fontString` names for a missing one.
+      const { fontCache } = getFontStyleString(styleAt(sheet, row, column))
+      const width = Math.ceil(FontCache.getMeasureText(text, fontCache).width) + PADDING + 1
       if (width > (widths[column] ?? sheet.getColumnWidth(column))) widths[column] = width
     }
     return widths

@@ -66,10 +66,10 @@ export async function offerCopy(failure: unknown, offer: CopyOffer) {
     if (!FOLDER_FAILURES.includes(publicErrorCode(error, ''))) throw error
     return saveCopy(await askForPlace(offer, code))
   })
-  // The document's tab goes on showing the old name.
+  // The document's tab goes on showing the old name. The save is done, and doesn't wait for the user to have read this.
   const detail = path.basename(copy)
   if (copy !== filePath)
-    await dialog.showMessageBox(win, { type: 'info', message: labels.copySaved, detail })
+    dialog.showMessageBox(win, { type: 'info', message: labels.copySaved, detail }).catch(() => {}) // the window has gone
 }
 
 /** For a draft in a file of the client's own that can't go where it belongs. */
