@@ -149,6 +149,7 @@ export async function buildOfficeRuntime(output: string, sourcemap = false) {
         }),
     ])
     const renderer = path.join(output, folder, 'renderer')
+    if (!sourcemap) writeInAscii(path.join(renderer, 'index.js'))
     fs.writeFileSync(path.join(renderer, 'index.html'), pageHtml(policy))
     for (const [target, source] of Object.entries(assets)) {
       const from = path.join(ROOT, 'node_modules', source)
@@ -170,6 +171,17 @@ export async function buildOfficeRuntime(output: string, sourcemap = false) {
     })
     for (const input of Object.keys(metafile.inputs)) inputs.add(input)
   }
+}
+
+/**
+ * Chromium compiles a script of one-byte characters faster and keeps it in half the memory: the workbooks' has eight
+ * million. esbuild writes all but regular expressions that way.
+ */
+function writeInAscii(script: string) {
+  const escaped = fs
+    .readFileSync(script, 'utf8')
+    .replace(/[^\0-\x7f]/g, unit => `\\u${unit.charCodeAt(0).toString(16).padStart(4, '0')}`)
+  fs.writeFileSync(script, escaped)
 }
 
 function pageHtml(policy = ["script-src 'self'"]): string {

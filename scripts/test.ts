@@ -22,8 +22,8 @@ const leftOut = [
   },
   { groups: ['windows'], reason: provideWindows() },
 ].filter(({ reason }) => reason)
-if (!(await check())) process.exit(1)
-await buildApplication()
+const [isSound] = await Promise.all([check(), buildApplication()])
+if (!isSound) process.exit(1)
 
 const vitest = path.join(import.meta.dirname, '..', 'node_modules', 'vitest', 'vitest.mjs')
 const groups = ['unit', 'page', 'client', 'windows']

@@ -5,6 +5,7 @@ import fs from 'node:fs'
 import http from 'node:http'
 import os from 'node:os'
 import path from 'node:path'
+import { setTimeout } from 'node:timers/promises'
 import { chromium } from 'playwright-core'
 import { afterAll, expect, onTestFinished, test, vi } from 'vitest'
 import {
@@ -447,13 +448,19 @@ test('a film makes no calls, keeps no cookies, and uses its own files as ever', 
 })
 
 test('a film whose script never ends leaves the editor around it usable', async () => {
-  const film = `reportError(new Error('begun'))\nsetTimeout(() => { for (;;) {} })\n${HEADING}`
+  const film = `
+    reportError(new Error('begun'))
+    setTimeout(() => { for (;;) {} }, 100) // the editor has heard of the error by then
+    ${HEADING}`
   const host = await openHost(createProject({ 'src/Intro.tsx': film }).workspace)
   const browser = await openBrowser()
   const page = await browser.newPage()
   page.setDefaultTimeout(100_000)
   await page.goto(host.url)
   await page.getByText('begun').waitFor()
+  const answers = () =>
+    Promise.race([page.frames()[1]!.evaluate(() => true), setTimeout(500, false)])
+  await vi.waitFor(async () => expect(await answers()).toBe(false))
   await page.getByText('编辑文字').click()
   await page.getByLabel('收起编辑面板').click()
 })

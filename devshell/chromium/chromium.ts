@@ -55,6 +55,7 @@ const HEADLESS = [
   '--enable-features=NetworkServiceInProcess2',
   '--in-process-gpu',
   '--no-unsandboxed-zygote',
+  '--font-render-hinting=none', // or the headless shell rounds each letter's width to whole pixels
 ]
 const DISABLED_FEATURES = [
   'IsolateOrigins,site-per-process,OriginKeyedProcessesByDefault,IsolateSandboxedIframes',

@@ -87,7 +87,7 @@ export function createCookies({ read, write, flush }: CookieStore) {
   }
 
   function look(): Promise<void> {
-    return inTurn(compare)
+    return inTurn(() => compare())
   }
 
   /** A change is told before the next one is made. */

@@ -110,6 +110,8 @@ test('tells how cookies change, whoever changes them', async () => {
       const url = 'https://a.example/'
       await cookies.set({ url, name: 'own', value: '1' })
       await cookies.set({ url, name: 'own', value: '2' })
+      await cookies.get({ url })
+      cookies.on('changed', () => {}) // compares at once, and finds no change
       await cookies.set({ url, name: 'own', value: '2' })
       await cookies.set({ url, name: 'own', value: '2', httpOnly: true })
       await cookies.remove(url, 'own')
