@@ -273,9 +273,10 @@ describe.each(['win32', 'darwin'] as const)('on %s', async platform => {
   })
 
   test.each([
-    ['takes it from a user who waits', false, 'b'],
-    ['leaves it to a user who has gone on', true, ''],
-  ])('quick chat that is ready late %s', async (_name, hasGoneOn, typed) => {
+    ['takes it from a user who waits', '', 'b'],
+    ['takes it from a user who types his question at once', 'a', 'b'],
+    ['leaves it to a user who has gone on', 'click', ''],
+  ])('quick chat that is ready late %s', async (_name, meanwhile, typed) => {
     await openByUser()
     const last = await ball.windowOf(QUICK_ANSWER)
     await client.evaluate(
@@ -287,14 +288,12 @@ describe.each(['win32', 'darwin'] as const)('on %s', async platform => {
     await client.evaluate(({ mainWindow }) =>
       mainWindow().webContents.emit('before-input-event', {}, { type: 'keyDown', key: 'Alt' }),
     )
-    if (hasGoneOn) {
-      await click(TEXT_EDITOR, '#editor')
-      await type('a')
-    }
+    if (meanwhile === 'click') await click(TEXT_EDITOR, '#editor')
+    if (meanwhile) await type('a')
     await ball.shown(QUICK_ANSWER)
     delete workspace.behaviour.answers['/']
     await type('b')
-    expect(await landed()).toEqual(['', hasGoneOn ? 'ab' : '', ''])
+    expect((await landed()).join('')).toBe((meanwhile && 'a') + (typed ? '' : 'b'))
     expect(await (await client.page(QUICK_ANSWER)).run('draft.value')).toBe(typed)
     await ball.pressShortcut()
     await ball.hidden(QUICK_ANSWER)

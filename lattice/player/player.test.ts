@@ -9,9 +9,9 @@ import { createCompositor } from '../renderer/compositor.ts'
 import { serveSite } from '../renderer/site.ts'
 
 /** A page that plays a film; runs scripts there, which find `player`, `hold` and `until`. */
-async function openPlayer(source: string) {
+async function openPlayer(source: string, frames = 30) {
   const film = await bundleFilm(source, {
-    size: { width: 320, height: 180, fps: 30, frames: 30 },
+    size: { width: 320, height: 180, fps: 30, frames },
     page: `
       import { createElement, createRef } from 'react'
       import { flushSync } from 'react-dom'
@@ -120,13 +120,16 @@ test('a film with a sound at the highest speed goes on when that is late', async
 })
 
 test('a clip that stands shows its frame, and holds the film until it does', async () => {
-  const source = '-f lavfi -i testsrc=s=64x36:r=30:d=2 -pix_fmt yuv420p'
+  const source = '-f lavfi -i testsrc=s=64x36:r=30:d=20 -pix_fmt yuv420p'
   const output = '-movflags frag_keyframe+empty_moov -f mp4 -'
   const clip = execFileSync('ffmpeg', `-v error ${source} ${output}`.split(' '))
-  const run = await openPlayer(`
+  const run = await openPlayer(
+    `
     import { Clip, Sequence } from 'lattice'
     const src = 'data:video/mp4;base64,${clip.toString('base64')}'
-    export const Film = () => <Sequence start={5}><Clip src={src} skip={3} rate={2} /></Sequence>`)
+    export const Film = () => <Sequence start={5}><Clip src={src} skip={3} rate={2} /></Sequence>`,
+    300,
+  )
   const time = await run(`
     player.seek(10)
     window.clip = document.querySelector('video')

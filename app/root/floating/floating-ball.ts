@@ -76,7 +76,12 @@ export function wireFloatingBall(client: ClientNeeds, { notices, windows }: Neig
     createWindowManager(callbacks) {
       const { makeFloatingWindows }: WindowsModule = require('./floating-windows')
       return makeFloatingWindows(
-        { handlers, resolvePath, noteOpening, onEntryWindowCreated },
+        {
+          handlers,
+          resolvePath,
+          noteOpening: () => noteOpening({ mayType: true }),
+          onEntryWindowCreated,
+        },
         callbacks,
       )
     },
@@ -159,9 +164,9 @@ export function wireFloatingBall(client: ClientNeeds, { notices, windows }: Neig
     return getEntryUrl() ?? getLastEntryUrl() ?? firstPage()?.url ?? null
   }
 
-  function noteOpening(): () => boolean {
+  function noteOpening({ mayType = false } = {}): () => boolean {
     const window = windows.main()
-    return window ? keyboardOf(window).noteOpening({ isByUser: true }) : () => true
+    return window ? keyboardOf(window).noteOpening({ isByUser: true, mayType }) : () => true
   }
 
   function onEntryWindowCreated(window: Electron.BrowserWindow, surface: string) {

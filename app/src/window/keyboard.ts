@@ -75,12 +75,14 @@ function followKeyboard(window: BrowserWindow) {
 
     /**
      * To be asked when a page requests to open something, since the user and his agents open things by the same requests.
-     * The answer tells later whether the user has opened it and done nothing else since.
+     * The answer tells later whether the user has opened it and done nothing else since. `mayType`: what he types at once is
+     * already meant for it.
      */
-    noteOpening({ isByUser = false } = {}): () => boolean {
+    noteOpening({ isByUser = false, mayType = false } = {}): () => boolean {
       const isOpenedByUser = isByUser || performance.now() - clickedAt <= CLICK_LASTS_MS
-      const before = clicks + keys
-      return () => isOpenedByUser && clicks + keys === before
+      const count = () => clicks + (mayType ? 0 : keys)
+      const before = count()
+      return () => isOpenedByUser && count() === before
     },
 
     /** The view gets the keyboard when it appears, if the user still waits for it then. */

@@ -231,7 +231,7 @@ export function createQuickChatWindows(
       if (presentation?.name === 'file-drop')
         services.reportProductEvent({ page: 'drag_process_pop', action: 'show' })
     }
-    // The page may have loaded for seconds, and what he types by now is not meant for it.
+    // The page may have loaded for seconds, and the user may work elsewhere by now.
     if (isAwaited()) window.focus()
   }
 
