@@ -330,6 +330,7 @@ function createPerson(first: SheetModel, origin: { x: number; y: number }) {
   async function drag([row, column]: Place, count: number) {
     const x = origin.x + (column + 1) * 64
     const y = origin.y + (SHOWN_ROWS.indexOf(row) + 1) * 20
+    await delay(250) // nobody gets from a click to the corner sooner
     await client.evaluate(
       async ({ findFrame, user }, { address, x, y, height }) => {
         const middle = await user.find(findFrame(address)!, 'body')

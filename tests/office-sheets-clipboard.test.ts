@@ -135,6 +135,7 @@ test('a copied formula that needs a name of its own workbook leaves its value in
   const doc = await open('names.xlsx', await workbookOf({ sheet, names }))
   await selectCells(doc, 'A1:C1')
   await choose('copy')
+  await selectCells(doc, 'A2') // what is copied is on the clipboard by now
   const other = await open('other.xlsx', await workbookOf({ sheet: '<sheetData/>' }))
   await selectCells(other, 'A2')
   await choose('paste')

@@ -53,7 +53,6 @@ const HEADLESS = [
   '--headless',
   '--no-startup-window',
   '--enable-features=NetworkServiceInProcess2',
-  '--in-process-gpu',
   '--no-unsandboxed-zygote',
   '--font-render-hinting=none', // or the headless shell rounds each letter's width to whole pixels
 ]
