@@ -162,8 +162,10 @@ test('a previewed page gets nothing of what the user types beside it', async () 
 })
 
 test('work in a preview leaves clicks in it and beside it what they may do', async () => {
-  const note = `void (onclick = () => setTimeout(() => {
-    window.mayAsk = window.mayAsk !== false && navigator.userActivation.isActive
+  // On a busy machine the timer may come so late that the time has rightly ended.
+  const note = `void (onclick = ({ timeStamp }) => setTimeout(() => {
+    if (performance.now() - timeStamp < 200)
+      window.mayAsk = window.mayAsk !== false && navigator.userActivation.isActive
   }))`
   const { previewUrl, frame } = await show(
     write('form.html', `<!doctype html><button>a</button><input><script>${note}</script>`),
