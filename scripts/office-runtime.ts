@@ -175,7 +175,8 @@ export async function buildOfficeRuntime(output: string, sourcemap = false) {
 
 /**
  * Chromium compiles a script of one-byte characters faster and keeps it in half the memory: the workbooks' has eight
- * million. esbuild writes all but regular expressions that way.
+ * million. esbuild writes all that way but regular expressions and tagged templates. In a template like `String.raw` the
+ * escape would show as it stands, so the editors use such templates for plain characters only.
  */
 function writeInAscii(script: string) {
   const escaped = fs

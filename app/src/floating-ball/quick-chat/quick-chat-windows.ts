@@ -64,7 +64,7 @@ export function createQuickChatWindows(
   const quickChats = new Map<QuickChatSurface, QuickChatRecord>()
   let current: QuickChatRecord | undefined
   let presentation: Presentation | undefined
-  /** Whether the user has done nothing else since he last asked for quick chat. */
+  /** Whether the user still waits for quick chat, which then gets the keyboard when it appears. */
   let isAwaited = () => false
 
   return {
