@@ -132,9 +132,9 @@ test.each([
 })
 
 /** Stands for ffmpeg, with clips of five minutes at 30 frames a second, and counts what it is asked for. */
-function countDecoding(size: string) {
+function countDecoding(size: string, frames = 9000) {
   const count = { starts: 0, frames: 0 }
-  const packets = Array.from({ length: 9000 }, (_, i) => `packet|pts_time=${i / 30}|flags=K__`)
+  const packets = Array.from({ length: frames }, (_, i) => `packet|pts_time=${i / 30}|flags=K__`)
   const head = Buffer.alloc(54)
   head.writeUInt32LE(head.length + 4, 2)
   const clips = createClipFrames({
@@ -167,6 +167,15 @@ test.each([
     expect(count.starts).toBeLessThan(8 * files.length)
   },
 )
+
+test('clips that play again and again start no more decoders the longer the film is', async () => {
+  const { clips, count } = countDecoding('width=1280|height=720', 60)
+  const files = Array.from({ length: CLIP_PROGRAMS + 1 }, (_, i) => `${i}.mp4`)
+  const frames = 3000
+  for (let frame = 0; frame < frames; frame++)
+    for (const file of files) await clips.at(file, ((frame % 60) + 0.1) / 30)
+  expect(count.starts).toBeLessThan(frames / 2)
+})
 
 test('with many more clips on the screen than decoders, each frame is decoded once', async () => {
   const { clips, count } = countDecoding('width=1920|height=1080')
