@@ -114,6 +114,46 @@ describe('on Windows', async () => {
     expect(await press('check')).toBe('已是最新')
   })
 
+  test('words typed while the cloud version downloads are not given up with the older ones', async () => {
+    cloud.put(12, 'plan.md', 'one')
+    await open(12)
+    await type('old')
+    cloud.put(12, 'plan.md', 'by the task')
+    expect(await press('check')).toBe('有冲突')
+    const downloading = Promise.withResolvers<void>()
+    const goOn = Promise.withResolvers<void>()
+    cloud.interfere.downloadChunk = async proceed => {
+      downloading.resolve()
+      await goOn.promise
+      return proceed()
+    }
+    const answer = press('use')
+    await downloading.promise
+    const draft = await type('later')
+    goOn.resolve()
+    expect([await answer, await text()]).toEqual(['ARTIFACT_VERSION_CONFLICT', draft])
+    cloud.interfere = {}
+    expect([await press('check'), await press('use'), await text()]).toEqual([
+      ...['有冲突', '已使用云端版本', 'by the task'],
+    ])
+  })
+
+  test('a document that is open in two editors is unsaved, and synced, in both', async () => {
+    cloud.put(13, 'plan.md', 'one')
+    await choose(13)
+    await page.run('sample.showsMarkdownSource = false')
+    await press('open')
+    const { viewId } = await page.run<{ viewId: string }>(`orvoDesktopOfficePreview.open({
+      resourceId: sample.cloud.resourceId, kind: 'text', mode: 'edit', surface: 'preview-modal', theme: 'light',
+      bounds: { x: 0, y: 48, width: 400, height: 400 },
+    })`)
+    const draft = await type('in the source')
+    expect([await press('check'), await press('sync'), inCloud(13)]).toEqual([
+      ...['未同步', '已同步', draft],
+    ])
+    await leaveBy(() => page.run(`orvoDesktopOfficePreview.close('${viewId}')`))
+  })
+
   test('a commit whose answer is lost is settled by a question, not by a second upload', async () => {
     cloud.put(3, 'lost.md', 'one')
     await open(3)

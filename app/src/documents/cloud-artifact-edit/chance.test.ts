@@ -7,11 +7,16 @@ import { type Fields, fieldsOf } from '../../lib/values'
 import { refuse, setUp, watchDisk } from './service.fixture'
 
 const [seed, steps] = (process.env.CHANCE ?? '1 400').split(' ').map(Number) as [number, number]
+interface Editor {
+  text: string
+  /** What it has last read from the file or written to it. */
+  file: string
+}
 const NAMES = ['a.md', 'A.md', 'b.md']
 
 test(`run ${seed}, of ${steps} steps`, async () => {
   const { chance, oneOf } = createChance(seed)
-  const { cloud, call, editors, open, owner, restart, root } = setUp()
+  const { cloud, call, editors: callbacks, open, owner, restart, root } = setUp()
   const disk = watchDisk(root)
   const log: string[] = []
   const typed: string[] = []
@@ -19,10 +24,13 @@ test(`run ${seed}, of ${steps} steps`, async () => {
   const versions = ['cloud 1']
   /** Texts that were offered to him as files of their own, that he has given up, or that died with the client. */
   const settled: string[] = []
-  /** The text in the editor, and what the editor has last read from the file or written to it. */
-  let editor: { text: string; file: string } | undefined
+  /** Those in which he has the document open, such as markdown and its source. */
+  let editors: Editor[] = []
+  /** What an editor has last written to the file. */
+  let written = ''
   /** What he gives up when he takes the cloud's version. */
   let agreed = ''
+  let givesUpAll = false
   let isHisOwn = false
 
   const { put } = cloud
@@ -31,42 +39,63 @@ test(`run ${seed}, of ${steps} steps`, async () => {
     isHisOwn = true
     return put(id, name, content)
   }
-  const isUnsaved = () => !!editor && editor.text !== editor.file
-  owner.holdsDraft = async () => isUnsaved()
-  Object.assign(editors, {
-    hasUnsavedChanges: async () => isUnsaved(),
+  const isUnsaved = ({ text, file }: Editor) => text !== file
+  const texts = () => editors.map(({ text }) => text).join()
+  owner.holdsDraft = async () => editors.some(isUnsaved)
+  Object.assign(callbacks, {
+    hasUnsavedChanges: async () => editors.some(isUnsaved),
     saveOffice: async () => save(),
+    saveInBackground: async () => saveInBackground(),
     offerCopy: async () => void settled.push(disk.read()!),
     closeResource() {
-      if (isUnsaved()) settled.push(agreed)
-      editor = undefined
+      settled.push(agreed, givesUpAll ? texts() : '')
+      editors = []
     },
   })
 
   /** An editor without changes shows what the file has become. */
   function show() {
     const file = disk.read()!
-    if (!isUnsaved()) editor = { text: file, file }
+    if (!editors.length) editors = [{ text: file, file }]
+    for (const editor of editors)
+      if (!isUnsaved(editor)) Object.assign(editor, { text: file, file })
+  }
+
+  function openBeside() {
+    const file = disk.read()
+    if (editors.length === 1 && file !== undefined) editors.push({ text: file, file })
   }
 
   function type() {
-    if (!editor) return
+    if (!editors.length) return
     show()
     typed.push(`w${typed.length}.`)
-    editor.text += ` ${typed.at(-1)}`
+    oneOf(editors).text += ` ${typed.at(-1)}`
   }
 
   function save(): boolean {
-    if (!editor || disk.isDead()) return false
-    if (!isUnsaved()) return true
+    if (!editors.length || disk.isDead()) return false
+    const unsaved = editors.filter(editor => !write(editor))
+    settled.push(...unsaved.map(({ text }) => text)) // each offers its text as another file, and goes on there
+    if (disk.read() !== undefined) editors = editors.filter(editor => !unsaved.includes(editor))
+    return !unsaved.length
+  }
+
+  /** Asks nothing. What can't be saved is then given up, whenever it was typed. */
+  function saveInBackground(): boolean {
+    const isSaved = !disk.isDead() && editors.map(write).every(Boolean)
+    givesUpAll = !isSaved
+    return isSaved
+  }
+
+  function write(editor: Editor): boolean {
+    if (!isUnsaved(editor)) return true
     const file = disk.read()
-    if (file === undefined) {
-      settled.push(editor.text) // the editor offers it as another file
-      return false
-    }
-    expect(file, 'the file under a draft').toBe(editor.file)
+    if (file === undefined) return false
+    expect([editor.file, written], 'the file under a draft').toContain(file)
+    if (file !== editor.file) return false // the other editor's text
     disk.write(editor.text)
-    editor.file = editor.text
+    editor.file = written = editor.text
     return true
   }
 
@@ -97,12 +126,17 @@ test(`run ${seed}, of ${steps} steps`, async () => {
   }
 
   async function use(remoteVersion?: unknown) {
-    const file = disk.read()
-    agreed = remoteVersion ? `${editor?.text} ${file}` : ''
+    agreed = remoteVersion ? `${texts()} ${disk.read()}` : ''
+    givesUpAll = false
+    const { downloadChunk } = cloud.interfere
+    cloud.interfere.downloadChunk = proceed => {
+      if (chance() < 0.3) type()
+      if (chance() < 0.3) save()
+      return proceed()
+    }
     await ask('use', () => call('useCloud', { discardLocal: !!remoteVersion, remoteVersion }))
-    if (disk.read() === file) return
-    settled.push(agreed)
-    show()
+    Object.assign(cloud.interfere, { downloadChunk })
+    if (!editors.length && disk.read() !== undefined) show()
   }
 
   async function checkAndAnswer() {
@@ -134,7 +168,7 @@ test(`run ${seed}, of ${steps} steps`, async () => {
 
   /** Takes only what the cloud has had, since nobody could bring back anything else. */
   function cleanUp() {
-    if (!isUnsaved() && versions.includes(disk.read()!)) disk.remove()
+    if (!editors.some(isUnsaved) && versions.includes(disk.read()!)) disk.remove()
   }
 
   function changeAddress() {
@@ -144,15 +178,15 @@ test(`run ${seed}, of ${steps} steps`, async () => {
   }
 
   function signOut() {
-    if (save()) editor = undefined
+    if (save()) editors = []
   }
 
   async function kill() {
     disk.dieAfter(Math.floor(chance() * 12))
     await oneOf([save, sync, checkAndAnswer, openAgain])()
     disk.revive()
-    if (isUnsaved()) settled.push(editor!.text.replace(editor!.file, ''))
-    editor = undefined
+    settled.push(...editors.filter(isUnsaved).map(({ text, file }) => text.replace(file, '')))
+    editors = []
     if (await ask('restart', restart)) show()
   }
 
@@ -162,7 +196,17 @@ test(`run ${seed}, of ${steps} steps`, async () => {
   }
 
   const often = [type, type, type, save, sync, checkAndAnswer, reconnect, saveAnotherVersion]
-  const seldom = [loseAnswers, loseAnswers, openAgain, changeAddress, kill, kill, signOut, cleanUp]
+  const seldom = [
+    openBeside,
+    loseAnswers,
+    loseAnswers,
+    openAgain,
+    changeAddress,
+    kill,
+    kill,
+    signOut,
+    cleanUp,
+  ]
   const happenings = [
     ...[...often, ...often, ...often, ...often, ...seldom, ...seldom],
     ...[renameInCloud, removeFromCloud, deleteDocument],
@@ -173,20 +217,20 @@ test(`run ${seed}, of ${steps} steps`, async () => {
       const happen = oneOf(happenings)
       log.push(`-- ${happen.name}`)
       await happen()
-      expectSafe(disk.read(), editor?.text)
+      expectSafe(disk.read(), texts())
     }
 
     log.push('-- at last')
     reconnect()
     save()
-    editor = undefined
+    editors = []
     await openAgain()
     await sync() // settles an earlier upload
     await sync(await check())
     expectSafe()
     cloud.put(1, 'a.md', 'a sound version')
     await openAgain()
-    expect(editor, 'the open document').toBeDefined()
+    expect(editors, 'the open document').toHaveLength(1)
   } catch (error) {
     ;(error as Error).message += `\n${log.slice(-40).join('\n')}`
     throw error

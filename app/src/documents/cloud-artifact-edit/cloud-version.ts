@@ -28,6 +28,7 @@ interface ReplaceRequest extends CheckRequest {
   discardLocal: boolean
   /** The cloud version that the user has agreed to take. */
   remoteVersion: unknown
+  saveEditors: () => Promise<boolean>
   closeViews: () => unknown
 }
 
@@ -87,6 +88,7 @@ export async function takeCloudVersion(entry: CloudArtifactEntry, request: Repla
   const version = checked.remoteVersion
   if ((checked.dirty && !discardLocal) || (remoteVersion && remoteVersion !== version))
     throw conflict()
+  const hasNewEdits = await watchForEdits(entry, request)
   const cloud = await prepare(owner, entry)
   if (!describes(cloud, entry) || cloud.base_version !== version) throw conflict()
   if (!version.endsWith(`:${cloud.content_sha256}`)) throw conflict()
@@ -95,7 +97,7 @@ export async function takeCloudVersion(entry: CloudArtifactEntry, request: Repla
   try {
     await downloadFixedCopy({ owner, cloud, extension: entry.extension, directory }, async file => {
       if ((await inspect(owner, entry)).base_version !== version) throw conflict()
-      await replaceFile(entry, request, file, cloud)
+      await replaceFile(entry, { ...request, hasNewEdits }, file, cloud)
     })
   } finally {
     await fs.promises.rm(directory, { recursive: true, force: true }).catch(() => {}) // it holds only a download
@@ -103,10 +105,28 @@ export async function takeCloudVersion(entry: CloudArtifactEntry, request: Repla
   return true
 }
 
-/** Looks for new edits once more, directly before the editors close: the user could type while the download ran. */
+/**
+ * The editors stay open while the version downloads. Returns how to tell whether the user has typed anything since that he
+ * hasn't agreed to give up: his consent covers what there is now, which is therefore saved first.
+ */
+async function watchForEdits(entry: CloudArtifactEntry, request: ReplaceRequest) {
+  const { discardLocal, saveEditors, hasUnsavedChanges } = request
+  const stamp = () => stampOf(entry.filePath)
+  if (!discardLocal)
+    return async () => {
+      const before = stamp()
+      // An editor that has saved just now reports nothing unsaved.
+      return (await isDirty(entry, request)) !== false || stamp() !== before
+    }
+  // A save also fails when the user types on. An editor that can't save at all must not keep the cloud's version away.
+  if (!(await saveEditors()) && !(await saveEditors())) return async () => false
+  const agreed = stamp()
+  return async () => (await hasUnsavedChanges()) !== false || stamp() !== agreed
+}
+
 async function replaceFile(
   entry: CloudArtifactEntry,
-  request: ReplaceRequest,
+  request: Pick<ReplaceRequest, 'closeViews'> & { hasNewEdits: () => Promise<boolean> },
   downloaded: string,
   cloud: CloudFile,
 ) {
@@ -114,12 +134,8 @@ async function replaceFile(
   const backup = path.join(entry.directory, `.backup-${randomUUID()}`)
   const moveOverCopy = (from: string) => retryWhileHeld(() => fs.renameSync(from, filePath))
   try {
-    const before = stampOf(filePath)
     await fs.promises.copyFile(filePath, backup)
-    const dirty = await isDirty(entry, request)
-    // An editor that has saved just now reports nothing unsaved.
-    const hasEdits = dirty || stampOf(filePath) !== before
-    if (dirty === null || (hasEdits && !request.discardLocal)) throw conflict()
+    if (await request.hasNewEdits()) throw conflict()
     request.closeViews()
     moveOverCopy(downloaded)
   } catch (error) {

@@ -40,6 +40,7 @@ export function setUp() {
       editors.draft = undefined
       return true
     },
+    saveInBackground: async () => editors.saveOffice(),
   }
   const copy = {
     path: (name = 'a.md') => path.join(folder(), name),

@@ -32,6 +32,8 @@ export interface CopyEditors {
   hasUnsavedChanges: (resourceId: string) => Promise<boolean | null>
   /** False also when no editor is open. */
   saveOffice: (resourceId: string) => Promise<boolean>
+  /** Asks the user nothing. True also when no editor is open. */
+  saveInBackground: (resourceId: string) => Promise<boolean>
   closeResource: (resourceId: string) => unknown
   /** Lets the user keep the file at another place. */
   offerCopy: (filePath: string) => Promise<unknown>
@@ -106,6 +108,7 @@ export function createCloudArtifactEditService({ root }: { root: string }) {
         const refreshed = await takeCloudVersion(entry, {
           ...checkRequest(entry, owner, editors),
           discardLocal: input.discardLocal === true,
+          saveEditors: () => editors.saveInBackground(entry.resourceId),
           remoteVersion: input.remoteVersion,
           closeViews: () => editors.closeResource(entry.resourceId),
         })

@@ -111,12 +111,16 @@ export interface OfficePreviewManager {
   close(viewId: string, owner: Sender): boolean
   closeRequest(requestId: string, owner: Sender): boolean
 
+  /** Saves it in each of its editors. False also when none is open. */
   saveResource(resourceId: string, owner: Sender): Promise<boolean>
-  /** Null when the editor can't tell. */
+  /** True when one of its editors says so, and null when none does but one can't tell. */
   resourceHasUnsavedChanges(resourceId: string, owner: Sender): Promise<boolean | null>
   closeResource(resourceId: string, owner: Sender, closing?: Closing): boolean
-  /** Saves these documents, or all of them when no list is given. */
-  saveResources(resourceIds?: readonly string[]): Promise<boolean>
+  /** Saves these documents, or all of them when no list is given. A save in the background asks the user nothing. */
+  saveResources(
+    resourceIds?: readonly string[],
+    options?: { background?: boolean },
+  ): Promise<boolean>
   requestCloseResources(isAsked: (resourceId: string) => boolean): Promise<boolean>
   /** Whether all these documents have agreed to close, and the user hasn't touched them since. Asks nobody. */
   mayResourcesClose(isAsked: (resourceId: string) => boolean): boolean

@@ -82,6 +82,7 @@ export function answerCloudEditMessages(options: CloudMessagesOptions) {
     return {
       hasUnsavedChanges: resourceId => office().resourceHasUnsavedChanges(resourceId, owner),
       saveOffice: resourceId => office().saveResource(resourceId, owner),
+      saveInBackground: resourceId => office().saveResources([resourceId], { background: true }),
       closeResource: resourceId => office().closeResource(resourceId, owner),
       async offerCopy(filePath) {
         const { win } = owner

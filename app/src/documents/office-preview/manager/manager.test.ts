@@ -226,6 +226,18 @@ test('each editor tells of unsaved changes in its own way', async () => {
   expect(await unanswered).toBeNull()
 })
 
+test('a document that is open twice is unsaved until both editors have saved it', async () => {
+  const { open, manager, owner } = createViews()
+  const [first, second] = [open('a.xlsx'), open('a.xlsx')]
+  const isUnsaved = () => manager.resourceHasUnsavedChanges('a.xlsx', owner)
+  second.tell('workbook:pending-edits', 1)
+  expect(await isUnsaved()).toBe(true)
+  first.host.saveChanges.mockResolvedValueOnce(false)
+  expect(await manager.saveResource('a.xlsx', owner)).toBe(false)
+  expect(second.host.saveChanges).toHaveBeenCalledOnce()
+  expect(await manager.saveResource('a.xlsx', owner)).toBe(true)
+})
+
 test('a file is asked about in all its editors, whoever has opened them', async () => {
   const { open, manager, otherOwner, root } = createViews()
   const holdsDraft = () => manager.holdsDraft(path.join(root, 'a.xlsx'))

@@ -83,8 +83,19 @@ export function createOfficePreviewManager(options: ManagerOptions): OfficePrevi
     const view = stage.mounted.get(viewId)
     return view?.owner.contents === page ? view : undefined
   }
-  const editorOf = (resourceId: string, owner: Sender) =>
-    stage.viewsOf(owner).find(view => view.resourceId === resourceId && view.mode === 'edit')
+  /** One document can be open in several editors, such as markdown and its source. */
+  const editorsOf = (resourceId: string, owner: Sender) =>
+    stage.viewsOf(owner).filter(view => view.resourceId === resourceId && view.mode === 'edit')
+
+  /** Goes on after a view that can't be saved, so that the others keep their drafts. */
+  async function saveAll(views: View[], background?: boolean) {
+    let areAllSaved = true
+    for (const view of views) {
+      await view.leaving
+      if (view.life !== 'gone' && !(await saveLatest(stage, view, background))) areAllSaved = false
+    }
+    return areAllSaved
+  }
 
   return {
     ...createAgentAccess(stage, runtime),
@@ -151,22 +162,21 @@ export function createOfficePreviewManager(options: ManagerOptions): OfficePrevi
     },
 
     closeResource: (...input) => closeResource(stage, ...input),
-    saveResource: async (resourceId, owner) =>
-      withView(editorOf(resourceId, owner), view => saveLatest(stage, view)),
-    resourceHasUnsavedChanges: (resourceId, owner) =>
-      unsaved.recordHasUnsavedChanges(editorOf(resourceId, owner)),
+    async saveResource(resourceId, owner) {
+      const editors = editorsOf(resourceId, owner)
+      return editors.length > 0 && saveAll(editors)
+    },
+    async resourceHasUnsavedChanges(resourceId, owner) {
+      const editors = editorsOf(resourceId, owner)
+      const answers = await Promise.all(editors.map(unsaved.recordHasUnsavedChanges))
+      return answers.includes(true) || (answers.includes(null) ? null : false)
+    },
     editorHasUnsavedChanges: viewId => unsaved.recordHasUnsavedChanges(stage.mounted.get(viewId)),
 
-    /** Goes on after a view that can't be saved, so that the others keep their drafts. */
-    async saveResources(resourceIds) {
-      let areAllSaved = true
-      for (const view of stage.views()) {
-        const isMeant = !resourceIds || resourceIds.includes(view.resourceId)
-        if (!isMeant || !view.saveReady) continue
-        await view.leaving
-        if (view.life !== 'gone' && !(await saveLatest(stage, view))) areAllSaved = false
-      }
-      return areAllSaved
+    saveResources(resourceIds, { background } = {}) {
+      const isMeant = ({ resourceId }: View) => !resourceIds || resourceIds.includes(resourceId)
+      const views = stage.views().filter(view => view.saveReady && isMeant(view))
+      return saveAll(views, background)
     },
 
     requestCloseResources: isAsked =>
