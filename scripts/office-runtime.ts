@@ -95,11 +95,30 @@ const CLIENTS_KOFFI: Plugin = {
   },
 }
 
+/** Node.js imports WebAssembly like a script. In a bundle its bytes are part of the script, which instantiates them. */
+const WASM: Plugin = {
+  name: 'wasm',
+  setup({ onLoad }) {
+    onLoad({ filter: /\.wasm$/ }, async ({ path }) => {
+      const bytes = await fs.promises.readFile(path)
+      const module = new WebAssembly.Module(bytes)
+      const imported = [...new Set(WebAssembly.Module.imports(module).map(({ module }) => module))]
+      return {
+        contents: `${imported.map((name, at) => `import * as import${at} from '${name}'`).join('\n')}
+          const bytes = Buffer.from('${bytes.toString('base64')}', 'base64')
+          const imports = { ${imported.map((name, at) => `'${name}': import${at}`)} }
+          const { exports } = new WebAssembly.Instance(new WebAssembly.Module(bytes), imports)
+          export const { ${WebAssembly.Module.exports(module).map(({ name }) => name)} } = exports`,
+      }
+    })
+  },
+}
+
 const FOR_NODE: BuildOptions = {
   platform: 'node',
   format: 'cjs',
   external: ['electron'],
-  plugins: [CLIENTS_KOFFI],
+  plugins: [CLIENTS_KOFFI, WASM],
 }
 const FOR_PAGES: BuildOptions = { format: 'iife', target: 'chrome150', minify: true }
 

@@ -979,6 +979,26 @@ test('a csv file: one edit changes one record, and only the user is asked about 
   expect(await countQuestions()).toBe(questions + 2)
 })
 
+test('a csv file whose encoding lacks a letter stays as it is until the user chooses another', async () => {
+  const doc = await open(office.write('prices.csv', Buffer.from('Café,1\n', 'latin1')))
+  const save = async (...answers: string[]) => {
+    for (const button of answers)
+      await client.evaluate(({ user }, button) => user.answerDialog({ button }), button)
+    const questions = await countQuestions()
+    await doc.press('s', ['control'])
+    await expect.poll(countQuestions).toBe(questions + answers.length)
+  }
+  await doc.enter('A2', '茶')
+  expect(await doc.write('B2', [['2']], true)).toMatchObject({ saved: false })
+  await save('Keep Format', 'Cancel')
+  expect(doc.read().toString('latin1')).toBe('Café,1\n')
+  await save('Save in UTF-8')
+  await expect.poll(doc.isDirty).toBe(false)
+  await doc.enter('A3', '水')
+  await save()
+  await expect.poll(() => String(doc.read())).toBe('\ufeffCafé,1\n茶,2\n水,\n')
+})
+
 test('a csv file keeps texts that look like formulas, and calculated dates', async () => {
   const doc = await open(office.write('rent.csv', '=Miete Februar,="00456",5\n,,\n2026-06-01,,\n'))
   for (const [cell, typed] of [

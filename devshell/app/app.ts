@@ -31,6 +31,9 @@ const { windowAllClosed, ...life } = createLife(events)
 
 export { windowAllClosed }
 
+const getLocale = () =>
+  commandLine.getSwitchValue('lang') || Intl.DateTimeFormat().resolvedOptions().locale
+
 export const app = shellObject<App>(
   'app',
   {
@@ -48,8 +51,8 @@ export const app = shellObject<App>(
     getAppPath: () => applicationFolder,
     getPath,
     setPath,
-    getLocale: () =>
-      commandLine.getSwitchValue('lang') || Intl.DateTimeFormat().resolvedOptions().locale,
+    getLocale,
+    getLocaleCountryCode: () => new Intl.Locale(getLocale()).maximize().region ?? '',
     disableHardwareAcceleration: () => commandLine.appendSwitch('disable-gpu'),
 
     // The system's side of these is kept in memory: nothing on the machine changes.

@@ -1,5 +1,5 @@
 /** The runtime's entry script: what the client calls, and what the scripts of the PDF and markdown modules build on. */
-import type { BrowserWindow, WebContents } from 'electron'
+import { app, type BrowserWindow, type WebContents } from 'electron'
 import type {
   HostHooks,
   OfficeViewHost,
@@ -21,7 +21,11 @@ export function createOfficePreviewHost(
 ): OfficeViewHost {
   const editors: Partial<Record<ViewKind, Pick<ViewOptions, 'paths' | 'openBackend'>>> = {
     docx: { paths: docs, openBackend: passBytes },
-    xlsx: { paths: sheets, openBackend: source => openSheets(source, sheets.sidecar) },
+    xlsx: {
+      paths: sheets,
+      openBackend: source =>
+        openSheets(source, sheets.sidecar, { region: app.getLocaleCountryCode() }),
+    },
     pptx: { paths: slides, openBackend: openSlides },
   }
   const slot = createViewSlot(win)

@@ -17,6 +17,8 @@ export interface Saveable {
   isDirty(): boolean
   /** Called only if there are unsaved changes. Returns nothing if the user has cancelled the save. */
   takeDraft(options: SaveOptions): Draft | undefined | Promise<Draft | undefined>
+  /** Called when the file didn't take the user's own save. True if he has chosen a way in which it will, for a second try. */
+  solveFailure?(error: SaveError): Promise<boolean>
   /** Whether there is input that the document doesn't hold yet, such as a cell being typed. */
   isTyping?(): boolean
   /** Brings that input into the document. Auto-save never interrupts it. */
@@ -65,6 +67,7 @@ export function createSaving(editor: Saveable, onChange: () => void) {
       const isUnasked = !!(options.background || options.besideUser)
       state.error = (await host.save(draft.payload, isUnasked)).error
       if (!state.error) draft.onSaved()
+      else if (!isUnasked && (await editor.solveFailure?.(state.error))) return await write(options)
     } catch (error) {
       console.error('The draft could not be written:', error)
       state.error = 'unavailable'

@@ -25,8 +25,7 @@ afterAll(() => fs.rmSync(folder, { recursive: true }))
 const bytesOf = (text: string) => new TextEncoder().encode(text)
 const open = (order: string, ms = 60_000) =>
   openSheets({ bytes: bytesOf(order), extension: 'xlsx', editable: true, tellPage() {} }, sidecar, {
-    ms,
-    heapMib: 64,
+    limits: { ms, heapMib: 64 },
   })
 
 test.each([

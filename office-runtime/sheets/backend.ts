@@ -17,7 +17,7 @@ const PIECES_IN_MESSAGE = 32
 export async function openSheets(
   { bytes: file, extension }: DocumentSource,
   sidecarPath: string,
-  limits = LIMITS,
+  { region = '', limits = LIMITS } = {},
 ): Promise<Backend> {
   const running = new Set<ChildProcess>()
   let isDisposed = false
@@ -57,6 +57,7 @@ export async function openSheets(
       extension,
       `${file.length}`,
       `${limits.ms}`,
+      region,
     ]
     const sidecar = spawn(process.execPath, args, {
       env: { ...process.env, ELECTRON_RUN_AS_NODE: '1' }, // Electron's own program then runs the script as Node.js does

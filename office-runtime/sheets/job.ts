@@ -13,20 +13,22 @@ const MAX_CONTENT_BYTES = 256 * 1024 * 1024
 interface Job {
   file: Bytes
   extension: string
+  /** The country that the computer is set to, for csv files in an older encoding. */
+  region?: string
   draft?: Uint8Array
 }
 
-export async function doJob({ file, extension, draft }: Job): Promise<Bytes> {
+export async function doJob({ file, extension, region, draft }: Job): Promise<Bytes> {
   const isCsv = extension === 'csv' || extension === 'tsv'
   if (!draft) {
-    const content = toBytes(isCsv ? readCsv(file, extension) : await readWorkbook(file))
+    const content = toBytes(isCsv ? readCsv(file, extension, region) : await readWorkbook(file))
     if (content.length > MAX_CONTENT_BYTES)
       throw unreadable('too_large', 'the content is too large')
     return content
   }
 
   const changes = fromBytes(draft)
-  if (isCsv && changes.format === 'csv') return writeCsv(file, extension, changes.rows)
+  if (isCsv && changes.format === 'csv') return writeCsv(file, extension, changes, region)
   if (!isCsv && changes.format === 'xlsx') return writeWorkbook(file, changes)
   throw new TypeError('the draft is for another format')
 }

@@ -205,6 +205,8 @@ export interface CsvDraft {
   format: 'csv'
   /** Every row, as texts (`String(v)` for what was not edited). Empty cells and rows may be null, and at the end left out. */
   rows: ((string | null)[] | null)[]
+  /** Whether the user has given up the file's own encoding, which lacks a letter that he has typed. */
+  isUnicode?: boolean
 }
 
 export const toBytes = (data: Workbook | Draft) => new TextEncoder().encode(JSON.stringify(data))

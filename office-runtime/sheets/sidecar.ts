@@ -1,7 +1,6 @@
 /**
  * The sidecar's entry script: one job, one answer. It gets the file, and for a save the page's draft behind it, through
- * its standard input, with the file's extension and length and its own time limit as arguments. The answer is its standard
- * output.
+ * its standard input, and what else it needs as arguments. The answer is its standard output.
  */
 import { buffer } from 'node:stream/consumers'
 import { Worker } from 'node:worker_threads'
@@ -11,7 +10,7 @@ import type { Bytes } from '../package/zip'
 import { doJob } from './job'
 import { REFUSED, type Refusal } from './refusal'
 
-const [extension = '', fileLength, limitMs] = process.argv.slice(2)
+const [extension = '', fileLength, limitMs, region] = process.argv.slice(2)
 
 // The client ends a sidecar that takes too long, unless it has gone itself. A blocked thread has no timers, so this is another.
 new Worker(`setTimeout(() => process.kill(process.pid, 'SIGKILL'), ${Number(limitMs)})`, {
@@ -22,7 +21,7 @@ void buffer(process.stdin)
   .then(input => {
     const file = input.subarray(0, Number(fileLength)) as Bytes
     const draft = input.subarray(file.length)
-    return doJob({ file, extension, draft: draft.length ? draft : undefined })
+    return doJob({ file, extension, region, draft: draft.length ? draft : undefined })
   })
   .then(
     bytes => process.stdout.write(bytes),

@@ -17,17 +17,18 @@ const set =
   }
 
 /** As the page sends them. */
-function rowsOf(file: Bytes, extension = 'csv'): string[][] {
-  const rows = Object.values(readCsv(file, extension).sheets[0]!.cellData)
+function rowsOf(file: Bytes, extension = 'csv', region?: string): string[][] {
+  const rows = Object.values(readCsv(file, extension, region).sheets[0]!.cellData)
   return rows.map(cells =>
     Array.from(Object.assign([], cells), (cell?: { v: unknown }) => String(cell?.v ?? '')),
   )
 }
 
-function save(file: Bytes, edit: Edit, extension = 'csv'): Buffer {
-  const rows = rowsOf(file, extension)
+function save(file: Bytes, edit: Edit, extension = 'csv', region?: string): Buffer {
+  const rows = rowsOf(file, extension, region)
   edit(rows)
-  return Buffer.from(writeCsv(file, extension, JSON.parse(JSON.stringify(rows))))
+  const draft = { format: 'csv', rows: JSON.parse(JSON.stringify(rows)) } as const
+  return Buffer.from(writeCsv(file, extension, draft, region))
 }
 
 test('one edit changes one field, and numerals stay as they were written', () => {
@@ -151,8 +152,74 @@ test.each([
   expect(rowsOf(bytesOf(hex, 'hex')).join('\n')).toBe(text)
 })
 
-test('a character that the encoding lacks fails the save', () => {
-  expect(() => save(bytesOf('Mét', 'latin1'), set(1, 0, '中'))).toThrow('windows-1252')
+test.each([
+  ['TW', '高雄,臺北市', 'b0aab6af2cbb4fa55fa5ab', '桃園', 'aee7b6e9'],
+  ['JP', '東京,ソウル', '938c8b9e2c835c8345838b', '京都', '8b9e9373'],
+  ['KR', '서울,부산', 'bcadbfef2cbacebbea', '제주', 'c1a6c1d6'],
+  ['TH', 'กรุงเทพ', 'a1c3d8a7e0b7be', 'ชลบุรี', 'aac5bad8c3d5'],
+  ['RU', 'Москва,Омск', 'cceef1eae2e02cceecf1ea', 'Ёлкино', 'a8ebeae8edee'],
+  ['GR', 'Αθήνα,Πάτρα', 'c1e8deede12cd0dcf4f1e1', 'Χανιά', 'd7e1ede9dc'],
+  ['IL', 'ירושלים,חיפה', 'e9f8e5f9ece9ed2ce7e9f4e4', 'עכו', 'f2ebe5'],
+  ['SA', 'الرياض,جدة', 'c7e1d1edc7d62ccccfc9', 'تبوك', 'cac8e6df'],
+  [
+    'PL',
+    'Łódź,Świętosław,Gdańsk',
+    'a3f3649f2c8c7769ea746f73b361772c476461f1736b',
+    'Żary',
+    'af617279',
+  ],
+  ['CZ', 'Jiří,Plzeň,Děčín', '4a69f8ed2c506c7a65f22c44ece8ed6e', 'Škůdce', '8a6bf9646365'],
+  [
+    'RO',
+    'Iaşi,Târgu Mureş,Braşov',
+    '4961ba692c54e2726775204d757265ba2c427261ba6f76',
+    'Galaţi',
+    '47616c61fe69',
+  ],
+  [
+    'TR',
+    'Muğla,Kırşehir,Eskişehir',
+    '4d75f06c612c4bfd72fe656869722c45736b69fe65686972',
+    'Iğdır',
+    '49f064fd72',
+  ],
+  [
+    'LT',
+    'Šiauliai,Panevėžys,Plungė',
+    'd06961756c6961692c50616e6576ebfe79732c506c756e67eb',
+    'Vilnių',
+    '56696c6e69f8',
+  ],
+])(
+  'a file from %s opens there, and with more letters anywhere',
+  (region, names, hex, typed, typedHex) => {
+    for (const [lines, regions] of [
+      [1, [region]],
+      [5, [region, 'CN', 'US', 'BR']],
+    ] as const) {
+      const file = bytesOf(`${hex}0a`.repeat(lines), 'hex')
+      for (const computer of regions) {
+        const rows = rowsOf(file, 'csv', computer)
+        expect(rows.join('\n')).toBe(`${names}\n`.repeat(lines).trim())
+        const saved = save(file, set(lines, 0, typed), 'csv', computer).toString('hex')
+        expect(saved).toMatch(`${hex}0a${typedHex}`)
+      }
+    }
+  },
+)
+
+test('on a computer of that country even a single word is read, if its encoding allows it', () => {
+  expect(rowsOf(bytesOf('a3f3649f', 'hex'), 'csv', 'PL')).toEqual([['Łódź']])
+  expect(rowsOf(bytesOf('938c8b9e', 'hex'), 'csv', 'JP')).toEqual([['東京']])
+  expect(rowsOf(bytesOf('c4e3bac3', 'hex'), 'csv', 'CN')).toEqual([['你好']])
+})
+
+test('a character that the encoding lacks fails the save, until the user agrees to another encoding', () => {
+  const file = bytesOf('Mét', 'latin1')
+  expect(() => save(file, set(1, 0, '中'))).toThrow('windows-1252')
+  const draft = { format: 'csv', rows: [['Mét'], ['中']], isUnicode: true } as const
+  const saved = writeCsv(file, 'csv', draft as never)
+  expect(Buffer.from(saved).toString()).toBe('\ufeffMét\r\n中')
 })
 
 test.each([

@@ -2,11 +2,10 @@
 import { codedError } from '../../../app/src/lib/coded-error'
 import { unreadable } from '../../package/failure'
 import type { Bytes } from '../../package/zip'
+import { guessEncoding } from './guess'
 
 const BYTE_ORDER_MARKS = { 'utf-8': '\xef\xbb\xbf', 'utf-16le': '\xff\xfe', 'utf-16be': '\xfe\xff' }
 const LINE = /[^\r\n]+/g
-/** The Western apostrophe and the no-break space stand between words, and so for themselves. */
-const LEGACY_RUN = /[\x92\xa0]|[^\0-\x7f\x92\xa0]+/g
 /** GB18030 counts its four-byte codes: first the rest of the basic plane, and from here on the other planes. */
 const FOUR_BYTE_CODES = { basicPlane: 39_420, otherPlanesFrom: 189_000 }
 
@@ -16,13 +15,14 @@ interface Decoded {
   encode(text: string): Bytes
 }
 
-export function decodeFile(file: Bytes): Decoded {
+/** `region` is the country that the computer is set to, where known. */
+export function decodeFile(file: Bytes, region = ''): Decoded {
   const bytes = Buffer.from(file.buffer, file.byteOffset, file.length)
   const head = bytes.toString('latin1', 0, 3)
   const [marked, mark = ''] =
     Object.entries(BYTE_ORDER_MARKS).find(([, mark]) => head.startsWith(mark)) ?? []
 
-  for (const encoding of marked ? [marked] : candidates(bytes)) {
+  for (const encoding of marked ? [marked] : candidates(bytes, region)) {
     const text = decode(bytes.subarray(mark.length), encoding)
     if (text === undefined) continue
     if (text.includes('\0')) throw unreadable('type_mismatch', 'the file is no text')
@@ -37,26 +37,18 @@ export function decodeFile(file: Bytes): Decoded {
   throw unreadable('encoding_error', 'the text is in no known encoding')
 }
 
+/** In UTF-8 with its mark, by which spreadsheets know it. */
+export const encodeMarked = (text: string): Bytes =>
+  new Uint8Array(toUnicode(`\ufeff${text}`, 'utf-8'))
+
 /** Each is tried only when those before it have failed. */
-function* candidates(bytes: Buffer) {
-  const start = bytes.toString('latin1', 0, 0x10000)
+function* candidates(bytes: Buffer, region: string) {
+  const start = bytes.toString('latin1', 0, 0x400)
   // In UTF-16 a line end or delimiter has a zero byte beside it.
-  if (/^(?:..)*?[\n\t,;]\0/s.test(start.slice(0, 1024))) yield 'utf-16le'
-  if (/^(?:..)*?\0[\n\t,;]/s.test(start.slice(0, 1024))) yield 'utf-16be'
+  if (/^(?:..)*?[\n\t,;]\0/s.test(start)) yield 'utf-16le'
+  if (/^(?:..)*?\0[\n\t,;]/s.test(start)) yield 'utf-16be'
   yield 'utf-8'
-  // Western text is often valid GB18030 too. Read as Western, Chinese is runs of signs and letters of either case, and a
-  // Latin letter may stand before or behind one, as in "USB线".
-  let score = 0
-  const text = bytes.toString('latin1')
-  for (const { 0: run, index } of text.matchAll(LEGACY_RUN)) {
-    const neighbours = text.charAt(index - 1) + text.charAt(index + run.length)
-    const isWestern =
-      run.length === 1 ||
-      (/^[À-ß]+$/.test(run) && /^[a-z]{2}$/i.test(neighbours)) ||
-      (/^[ß-ÿ]+$/.test(run) && /[a-z]/i.test(neighbours))
-    score += isWestern ? -1 : Math.floor(run.length / 2)
-  }
-  yield score >= 0 ? 'gb18030' : 'windows-1252'
+  yield guessEncoding(bytes, region)
 }
 
 function decode(bytes: Uint8Array, encoding: string): string | undefined {
@@ -103,12 +95,13 @@ function toLegacy(text: string, encoding: string, original: Buffer): Buffer {
 
 /** The platform only decodes these encodings, so a character's code is found by trying. */
 function* codesOf(encoding: string) {
-  if (encoding !== 'gb18030') {
+  // GB18030 has its euro sign twice. Files rather have the code of two bytes.
+  if (encoding !== 'gb18030')
     for (let byte = 0x80; byte <= 0xff; byte++) yield String.fromCharCode(byte)
-    return
-  }
+  if (encoding.startsWith('windows')) return
   for (let lead = 0x81; lead <= 0xfe; lead++)
     for (let trail = 0x40; trail <= 0xfe; trail++) yield String.fromCharCode(lead, trail)
+  if (encoding !== 'gb18030') return
   for (let count = 0; count < FOUR_BYTE_CODES.basicPlane; count++) yield fourByteCode(count)
 }
 

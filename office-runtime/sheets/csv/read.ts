@@ -17,8 +17,8 @@ const FIT = { rows: 200, narrow: 8, wide: 15, padding: 14, maxWidth: 360, line: 
 /** The grid shows no more digits than this, and would round a longer number. */
 const MAX_NUMBER_LENGTH = 11
 
-export function readCsv(file: Bytes, extension: string): Workbook {
-  const { text } = decodeFile(file)
+export function readCsv(file: Bytes, extension: string, region?: string): Workbook {
+  const { text } = decodeFile(file, region)
   const { preamble, delimiter } = findDialect(text, extension)
   const sheet = emptySheet('sheet-1', 'Sheet1')
   let row = 0

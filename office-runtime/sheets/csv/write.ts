@@ -1,7 +1,7 @@
 /** Writes the page's rows into a csv or tsv file. A record that still reads the same keeps its bytes. */
 import type { Bytes } from '../../package/zip'
 import type { CsvDraft } from '../model'
-import { decodeFile } from './encoding'
+import { decodeFile, encodeMarked } from './encoding'
 import {
   type CsvRecord,
   DELIMITERS,
@@ -17,12 +17,12 @@ const CONTROLS = /[^\P{Cc}\t\n]/gu
 /** For each row the record that it repeats, if any. */
 type Origins = (number | undefined)[]
 
-export function writeCsv(file: Bytes, extension: string, draft: CsvDraft['rows']): Bytes {
-  const { text, encode } = decodeFile(file)
+export function writeCsv(file: Bytes, extension: string, draft: CsvDraft, region?: string): Bytes {
+  const { text, encode } = decodeFile(file, region)
   const { preamble, delimiter } = findDialect(text, extension)
   const records = [...parseRecords(text, delimiter, preamble.length)]
   const oldRows = trimmed(records.map(({ fields }) => fields.map(textOfField)))
-  const rows = trimmed(restoreControls(draft, oldRows))
+  const rows = trimmed(restoreControls(draft.rows, oldRows))
 
   const origins = findOrigins(rows, oldRows)
   const lineEnd = mostFrequent(records.map(record => record.lineEnd).filter(Boolean)) ?? '\r\n'
@@ -41,7 +41,8 @@ export function writeCsv(file: Bytes, extension: string, draft: CsvDraft['rows']
     const again = Array.from(parseRecords(changed, delimiter, preamble.length), ({ fields }) =>
       fields.map(textOfField),
     )
-    if (JSON.stringify(trimmed(again)) === JSON.stringify(rows)) return encode(changed)
+    if (JSON.stringify(trimmed(again)) === JSON.stringify(rows))
+      return draft.isUnicode ? encodeMarked(changed) : encode(changed)
   }
   throw new Error("the written records don't read as the rows")
 }

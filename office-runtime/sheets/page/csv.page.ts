@@ -27,6 +27,9 @@ export function trackCsv(grid: Grid, calculation: Calculation) {
   let saved = presentRows()
   let isFormatConfirmed = false
   let isAgentSaving = false
+  let isUserSaving = false
+  /** Until the document closes, since each save starts from the file as it was opened. */
+  let isUnicode = false
 
   grid.commands.onCommandExecuted(({ id }) => {
     if (MOVES_OR_SETS_CELLS.test(id)) rows = undefined
@@ -39,9 +42,9 @@ export function trackCsv(grid: Grid, calculation: Calculation) {
     isDirty: () => !isSameRows(presentRows(), saved),
 
     async takeDraft({ background }) {
-      const isAsked = !isFormatConfirmed && !background && !isAgentSaving
+      isUserSaving = !background && !isAgentSaving
       isAgentSaving = false
-      if (isAsked) {
+      if (isUserSaving && !isFormatConfirmed) {
         const { keepFormat: message, keepFormatDetail: detail, keep: accept } = LABELS
         isFormatConfirmed = await host.confirm({ message, detail, accept })
         if (!isFormatConfirmed) return
@@ -49,11 +52,18 @@ export function trackCsv(grid: Grid, calculation: Calculation) {
       await calculation.settle()
       const taken = presentRows()
       return {
-        payload: toBytes({ format: 'csv', rows: taken }),
+        payload: toBytes({ format: 'csv', rows: taken, isUnicode }),
         onSaved() {
           saved = taken
         },
       }
+    },
+
+    async solveFailure(error) {
+      if (error !== 'unencodable' || !isUserSaving) return false
+      const { unencodable: message, unencodableDetail: detail, saveUnicode: accept } = LABELS
+      isUnicode = await host.confirm({ message, detail, accept })
+      return isUnicode
     },
   }
   return {

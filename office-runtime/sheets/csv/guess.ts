@@ -1,0 +1,108 @@
+/** Tells in which of the older encodings a text is written: by its bytes, and by the country that the computer is set to. */
+import { EncodingDetector } from 'chardetng-wasm/dist/chardetng_wasm.js'
+
+/** From here on the detector is surer than anything that the country says. */
+const ENOUGH_BYTES = 20
+/** The Western apostrophe and the no-break space stand between words, and so for themselves. */
+const LEGACY_RUN = /[\x92\xa0]|[^\0-\x7f\x92\xa0]+/g
+/** Punctuation that stands in texts of any language. */
+const PUNCTUATION = /[\s’‘“”„–—…€°§©®«»]/
+
+/** What spreadsheet programs write in place of an encoding that has fewer letters. */
+const SUPERSETS: Record<string, string> = {
+  gbk: 'gb18030',
+  'iso-8859-2': 'windows-1250',
+  'iso-8859-8': 'windows-1255',
+}
+
+/** What countries with another alphabet, or with none, write in. */
+const OTHER_SCRIPTS: Record<string, string> = {
+  big5: 'TW HK MO',
+  shift_jis: 'JP',
+  'euc-kr': 'KR',
+  'windows-874': 'TH',
+  'windows-1251': 'RU BY UA BG MK KZ KG MN',
+  'windows-1253': 'GR CY',
+  'windows-1255': 'IL',
+  'windows-1256': 'AE BH DZ EG IQ IR JO KW LB LY MA OM PK QA SA SD SY TN YE',
+}
+/** The letters that a language has besides the English ones, with its encoding and countries. */
+const LATIN: [encoding: string, countries: string, letters: string][] = [
+  ['windows-1252', '', 'äöüß'],
+  ['windows-1252', '', 'àâæçèéêëîïôœùûüÿ'],
+  ['windows-1252', '', 'áéíñóúü¿¡'],
+  ['windows-1252', '', 'àáâãçéêíóôõúü'],
+  ['windows-1252', '', 'àèéìíîòóùú'],
+  ['windows-1252', '', 'áéèëêïíóöúü'],
+  ['windows-1252', '', 'åäöé'],
+  ['windows-1252', '', 'æøåéöäóòôü'],
+  ['windows-1252', '', 'àçèéíïòóúü·'],
+  ['windows-1250', 'PL', 'ąćęłńóśźż'],
+  ['windows-1250', 'CZ', 'áčďéěíňóřšťúůýž'],
+  ['windows-1250', 'SK', 'áäčďéíĺľňóôŕšťúýž'],
+  ['windows-1250', 'HU', 'áéíóöőúüű'],
+  ['windows-1250', 'HR SI BA ME RS', 'čćđšž'],
+  ['windows-1250', 'RO MD', 'ăâîşţ'],
+  ['windows-1254', 'TR', 'âçğıîöşüû'],
+  ['windows-1257', 'LT', 'ąčęėįšųūž'],
+  ['windows-1257', 'LV', 'āčēģīķļņšūž'],
+  ['windows-1257', 'EE', 'äõöüšž'],
+]
+
+/** `region` is the two letters of a country, or empty. */
+export function guessEncoding(bytes: Buffer, region: string): string {
+  const isOwn = ([, countries]: [string, string, ...string[]]) =>
+    region !== '' && countries.includes(region)
+  const ownScript = Object.entries(OTHER_SCRIPTS).find(isOwn)?.[0]
+  const ownLatin = LATIN.filter(isOwn)
+  const usual = looksWestern(bytes)
+    ? (ownLatin[0]?.[0] ?? 'windows-1252')
+    : (ownScript ?? 'gb18030')
+
+  const hasFew = bytes.reduce((count, byte) => count + (byte >> 7), 0) < ENOUGH_BYTES
+  const isElsewhere = ownScript !== undefined || ownLatin.length > 0
+  if (hasFew && !isElsewhere) return usual
+  const found = detect(bytes, hasFew ? region : '')
+  if (found in OTHER_SCRIPTS || found === 'gb18030') return found
+
+  const latin = LATIN.filter(([encoding]) => encoding === found)
+  if (!latin.length || (found === 'windows-1252' && usual === 'gb18030')) return usual
+  // The detector confuses the Latin encodings more often than users open files from far away.
+  const own = ownLatin.length ? ownLatin : LATIN.filter(([, countries]) => !countries)
+  return oddLetters(bytes, own) <= oddLetters(bytes, latin) ? own[0]![0] : found
+}
+
+/**
+ * Western text is often valid GB18030 too. Read as Western, Chinese is runs of signs and letters of either case, and a
+ * Latin letter may stand before or behind one, as in "USB线".
+ */
+function looksWestern(bytes: Buffer): boolean {
+  let score = 0
+  const text = bytes.toString('latin1')
+  for (const { 0: run, index } of text.matchAll(LEGACY_RUN)) {
+    const neighbours = text.charAt(index - 1) + text.charAt(index + run.length)
+    const isWestern =
+      run.length === 1 ||
+      (/^[À-ß]+$/.test(run) && /^[a-z]{2}$/i.test(neighbours)) ||
+      (/^[ß-ÿ]+$/.test(run) && /[a-z]/i.test(neighbours))
+    score += isWestern ? -1 : Math.floor(run.length / 2)
+  }
+  return score < 0
+}
+
+/** How many letters the language lacks that fits best. */
+function oddLetters(bytes: Buffer, languages: typeof LATIN): number {
+  const text = new TextDecoder(languages[0]![0]).decode(bytes).toLowerCase()
+  const letters = [...text.replace(/[\0-\x7f]/g, '')].filter(letter => !PUNCTUATION.test(letter))
+  return Math.min(
+    ...languages.map(([, , known]) => letters.filter(letter => !known.includes(letter)).length),
+  )
+}
+
+/** Asks the detector of Firefox. With a country it takes what is usual there, unless the text forbids it. */
+function detect(bytes: Buffer, country: string): string {
+  const detector = EncodingDetector.new()
+  detector.feed(bytes, true)
+  const found = detector.guess(country.toLowerCase() || undefined, false).toLowerCase()
+  return SUPERSETS[found] ?? found
+}
