@@ -88,7 +88,7 @@ function loadCoordinator(
       reports,
       service: createAppUpdateService({ chain, mid, reports, requestHeaders }),
       resourceUpdateRoot: resourceUpdateRoot(),
-      quit: { ...quit, request: () => quit.request({ isForUpdate: true }) },
+      quit: { ...quit, request: wishes => quit.request({ ...wishes, isForUpdate: true }) },
     })
 
   return createAppUpdateCoordinator({

@@ -136,12 +136,14 @@ test.each<[string, () => Promise<boolean>, number, boolean]>([
 test('a restart and a report that are cancelled do not come back at the next quit', async () => {
   const closeDocuments = vi.fn(async () => true).mockResolvedValueOnce(false)
   guard({ closeDocuments })
-  quit.request({ restarts: true, onAccepted: () => done.push('tray quit') })
+  const onCancelled = () => done.push('cancelled')
+  quit.request({ restarts: true, onAccepted: () => done.push('tray quit'), onCancelled })
   await vi.waitFor(() => expect(closeDocuments).toHaveBeenCalled())
   await new Promise(setImmediate)
+  expect(done).toEqual(['cancelled'])
   app.quit()
   await ended()
-  expect(done).toEqual([])
+  expect(done).toEqual(['cancelled'])
 })
 
 test('a document that refuses cancels the quit, and the next one saves and asks again', async () => {

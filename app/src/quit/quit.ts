@@ -60,6 +60,8 @@ export interface QuitWishes {
   savesDocuments?: boolean
   /** Called once nothing can cancel the quit any more. */
   onAccepted?: () => void
+  /** Called when the user has cancelled it after all: he may have typed on after `askFirst`. */
+  onCancelled?: () => void
 }
 
 export type Quit = ReturnType<typeof createQuit>
@@ -150,9 +152,10 @@ export function createQuit({ app, dialog, flushCookies, awaitsFiles, killProcess
   async function quitInOrder() {
     phase = 'asking'
     if (!(await isWorkSafe())) {
+      const { onCancelled } = wishes
       phase = 'running'
       withdraw()
-      return
+      return quietly(() => onCancelled?.())
     }
     phase = 'releasing'
     quietly(() => wishes.onAccepted?.())

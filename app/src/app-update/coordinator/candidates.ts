@@ -20,7 +20,13 @@ export type AppUpdateCandidate = ReadyCandidate | OnlineCandidate
 
 export function readyCandidate(controller: AppUpdateController): ReadyCandidate | null {
   const pending = controller.getReadyUpdate()
-  if (!pending) return null
+  return pending && candidateOf(controller, pending)
+}
+
+export function candidateOf(
+  controller: AppUpdateController,
+  pending: AppUpdatePending,
+): ReadyCandidate {
   return { ...describe(controller, pending.targetVersion, pending), source: 'ready', pending }
 }
 

@@ -29,6 +29,7 @@ function setUp() {
       ready: null as string | null,
       force: false,
       installError: null as Error | null,
+      cancelQuit() {},
       userAnswer: 'installing' as string | Promise<string>,
       outcome: { state: 'none' } as Reconciliation,
       async finish(error?: Error) {
@@ -53,10 +54,11 @@ function setUp() {
           chain.ready = version
           return { pending: pending() }
         },
-        async installNow({ targetVersion }: { targetVersion: string }): Promise<object> {
-          events.push(`install ${packageType} ${targetVersion}`)
+        async installNow(chosen: { targetVersion: string }, cancel: () => void): Promise<object> {
+          events.push(`install ${packageType} ${chosen.targetVersion}`)
+          chain.cancelQuit = cancel
           if (chain.installError) throw chain.installError
-          return { state: await chain.userAnswer }
+          return { state: await chain.userAnswer, pending: pending() || chosen }
         },
       },
     }
@@ -191,6 +193,12 @@ test('after a quit that was cancelled, a check does not fetch the installer agai
   Object.assign(full, { ready: null, offer: '1.1.0' })
   await check('automatic')
   expect(events).toEqual(['install full 1.1.0'])
+
+  full.ready = '1.1.0'
+  full.cancelQuit()
+  expect(coordinator.getStatus().status).toBe('ready')
+  await coordinator.installAppUpdateNow()
+  expect(events.filter(event => event.startsWith('install'))).toHaveLength(2)
 })
 
 test.each([

@@ -6,6 +6,7 @@ import type { AppUpdateController, Reconciliation } from '../install/controller'
 import {
   type AppUpdateCandidate,
   availableCandidate,
+  candidateOf,
   codeOrMessage,
   nameOf,
   preferCurrentReady,
@@ -36,7 +37,7 @@ export function createAppUpdateCoordinator(options: CoordinatorOptions) {
   const controllers = [full, shell]
   const checks = new Map<CheckMode, Promise<AppUpdateCheckSummary>>()
   let manualSelection: AppUpdateCandidate | null = null
-  /** Stays for good once the helper has started: the client is quitting. */
+  /** Until the client quits for it, or the user has cancelled that. */
   let install: { candidate: ReadyCandidate; answer: Promise<Answer> } | null = null
   let lastPushed: string | null = null
 
@@ -123,13 +124,18 @@ export function createAppUpdateCoordinator(options: CoordinatorOptions) {
       downloads.startNextQueuedDownload()
       emitStatus()
     }
-    const answer = candidate.controller.installNow(candidate.pending).then(
-      ({ state }) => {
-        if (state === 'deferred') {
-          downloads.forgetInstallWish()
-          giveUp()
-        }
-        return { state, ...nameOf(candidate) }
+    const cancel = () => {
+      downloads.forgetInstallWish()
+      giveUp()
+    }
+    const { controller } = candidate
+    const answer = controller.installNow(candidate.pending, cancel).then(
+      ({ state, pending }) => {
+        const taken = candidateOf(controller, pending)
+        if (state === 'deferred') cancel()
+        else if (install) install.candidate = taken
+        emitStatus()
+        return { state, ...nameOf(taken) }
       },
       error => {
         giveUp()

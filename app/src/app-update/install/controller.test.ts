@@ -2,6 +2,7 @@ import fs from 'node:fs'
 import path from 'node:path'
 import type { MessageBoxOptions } from 'electron'
 import { afterEach, expect, test, vi } from 'vitest'
+import { isProcessAlive } from '../../lib/process-alive'
 import { placeFile, placePending, placeResult, scratchChain } from '../chain.fixture'
 import { createAppUpdateService } from '../package/service'
 import { getPending } from '../pending'
@@ -23,7 +24,9 @@ function setUp({ version = '1.0.0', answer = LATER, kind = 'full' as 'full' | 's
   Object.assign(chain, { platform: 'darwin', appPath: process.execPath })
   const shown: MessageBoxOptions[] = []
   const showMessageBox = async (box: MessageBoxOptions) => shown.push(box) && { response: answer }
-  const requestQuit = vi.fn(() => void process.kill(getPending(chain)!.helper!.pid))
+  const requestQuit = vi.fn((_wishes: { onCancelled: () => unknown }) => {
+    process.kill(getPending(chain)!.helper!.pid)
+  })
   const quit = { askFirst: vi.fn(async () => true), withdraw: vi.fn(), request: requestQuit }
   const component = placeFile(path.join(homeDir, 'components', 'node', '1.0.0', 'node.7z'))
   const controller = createAppUpdateController({
@@ -128,11 +131,45 @@ test('a helper whose install cannot be recorded is ended', async () => {
   const { chain, controller, quit, requestQuit } = setUp()
   const { ChildProcess } = await import('node:child_process')
   const kill = vi.spyOn(ChildProcess.prototype, 'kill')
-  const replaced = placePending(chain)
-  placePending(chain, { operationId: 'op-2' })
-  await expect(controller.installNow(replaced)).rejects.toThrow('failed to start app update helper')
+  const pending = placePending(chain)
+  vi.spyOn(fs, 'renameSync').mockImplementation((from, to) => {
+    if (to === chain.pendingPath) throw new Error('EIO')
+    fs.copyFileSync(from, to)
+  })
+  await expect(controller.installNow(pending)).rejects.toThrow('failed to start app update helper')
   expect(kill).toHaveReturnedWith(true)
   expect([requestQuit.mock.calls.length, quit.withdraw.mock.calls.length]).toEqual([0, 1])
+})
+
+test('a quit that the user cancels after all takes the install back', async () => {
+  const { chain, controller, files, requestQuit } = setUp()
+  const pending = placePending(chain)
+  const before = files()
+  requestQuit.mockImplementation(() => {})
+  const onCancelled = vi.fn()
+  const { pid } = await controller
+    .installNow(pending, onCancelled)
+    .then(() => getPending(chain)!.helper!)
+  await requestQuit.mock.calls[0]![0].onCancelled()
+  expect([getPending(chain)?.state, files(), onCancelled.mock.calls.length]).toEqual([
+    'ready',
+    before,
+    1,
+  ])
+  await expect.poll(() => isProcessAlive(pid)).toBe(false)
+})
+
+test('an installer that arrives while the user is asked is the one that is installed', async () => {
+  const { chain, controller, quit } = setUp()
+  const pending = placePending(chain)
+  quit.askFirst.mockImplementation(async () => !!placePending(chain, { operationId: 'op-2' }))
+  expect(await controller.installNow(pending)).toMatchObject({ pending: { operationId: 'op-2' } })
+  quit.askFirst.mockImplementation(async () => {
+    fs.writeFileSync(placePending(chain, { operationId: 'op-3' }).installerPath, 'changed')
+    return true
+  })
+  await expect(controller.installNow(placePending(chain))).rejects.toThrow('changed')
+  expect(quit.withdraw).toHaveBeenCalledOnce()
 })
 
 test('no helper starts while the user stays with a draft, and the update waits', async () => {

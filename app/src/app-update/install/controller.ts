@@ -29,11 +29,16 @@ interface ControllerOptions {
    * `askFirst` lets the user save his documents, and is false when he doesn't want to quit. Once he has agreed, either
    * `request` or `withdraw` is called.
    */
-  quit: { askFirst: () => Promise<boolean>; withdraw: () => void; request: () => void }
+  quit: {
+    askFirst: () => Promise<boolean>
+    withdraw: () => void
+    /** The user can still cancel it, if he has typed on since he agreed. */
+    request: (wishes: { onCancelled: () => void }) => void
+  }
   helperSourcePath?: string
 }
 
-type Installing = { state: 'installing'; helperPid: number }
+type Installing = { state: 'installing'; helperPid: number; pending: AppUpdatePending }
 type Deferred = { state: 'deferred'; pending: AppUpdatePending }
 
 export type Reconciliation =
@@ -159,22 +164,29 @@ export function createAppUpdateController(options: ControllerOptions) {
 
   /**
    * On success the client is quitting. The helper waits a minute at most for its end, so the user is asked about his
-   * drafts before the helper starts.
+   * drafts before the helper starts. `onCancelled` is called if he then cancels the quit after all.
    */
-  async function installNow(pending: AppUpdatePending): Promise<Installing | Deferred> {
+  async function installNow(
+    chosen: AppUpdatePending,
+    onCancelled?: () => void,
+  ): Promise<Installing | Deferred> {
+    let pending = chosen
     const failed = (result: string, error: unknown) => {
       const error_code = publicErrorCode(error, 'APP_UPDATE_PENDING_INVALID')
       report(INSTALL, result, pending, { error_code })
       return error
     }
-    report(INSTALL, 'start', pending)
-    try {
-      await service.validatePending(pending)
-      if (pending.state !== 'ready')
-        throw new AppUpdateError('APP_UPDATE_PENDING_INVALID', 'app update pending is not ready')
-    } catch (error) {
-      throw failed('validate_fail', error)
+    const validate = async () => {
+      try {
+        await service.validatePending(pending)
+        if (pending.state !== 'ready')
+          throw new AppUpdateError('APP_UPDATE_PENDING_INVALID', 'app update pending is not ready')
+      } catch (error) {
+        throw failed('validate_fail', error)
+      }
     }
+    report(INSTALL, 'start', pending)
+    await validate()
     const runner = resolveRunner(chain)
     if (!runner) {
       const message = 'bundled node.exe is unavailable'
@@ -185,16 +197,29 @@ export function createAppUpdateController(options: ControllerOptions) {
       report(INSTALL, 'defer', pending)
       return { state: 'deferred', pending }
     }
-    const helperPid = await handOver({ chain, cleanup, pending, runner, helperSourcePath }).catch(
-      error => {
-        options.quit.withdraw()
+    try {
+      // A newer installer may have taken its place while the user was asked.
+      pending = getPending(chain) ?? chosen
+      if (pending.operationId !== chosen.operationId) await validate()
+      const { helperPid, undo } = await handOver({
+        ...{ chain, cleanup, pending, runner, helperSourcePath },
+      }).catch(error => {
         throw error instanceof AppUpdateError ? failed('helper_fail', error) : error
-      },
-    )
-    log(`install helper started pid=${helperPid} operationId=${pending.operationId}`)
-    report(INSTALL, 'helper_started', pending)
-    options.quit.request()
-    return { state: 'installing', helperPid }
+      })
+      log(`install helper started pid=${helperPid} operationId=${pending.operationId}`)
+      report(INSTALL, 'helper_started', pending)
+      options.quit.request({
+        async onCancelled() {
+          await undo()
+          report(INSTALL, 'defer', pending)
+          onCancelled?.()
+        },
+      })
+      return { state: 'installing', helperPid, pending }
+    } catch (error) {
+      options.quit.withdraw()
+      throw error
+    }
   }
 
   function compareWithRunning({ targetVersion }: AppUpdatePending) {

@@ -34,26 +34,31 @@ export function resolveRunner({ platform, appPath }: Chain): string | null {
   return node ?? (isFile(loneNode) ? loneNode : null)
 }
 
-/** Returns the helper's process id. From then on the helper waits for this process to end. */
-export async function handOver(options: HandOver): Promise<number> {
+/** From now on the helper waits for this process to end. `undo` is for when that doesn't happen. */
+export async function handOver(
+  options: HandOver,
+): Promise<{ helperPid: number; undo: () => Promise<void> }> {
   const { chain, cleanup, pending, runner } = options
   const files = nameHelperFiles(chain, pending)
   await cleanup.withdraw(Object.values(files))
   await placeFiles(options, files)
 
   let helper: ChildProcess | undefined
-  try {
-    helper = spawnHelper(files.nodePath ?? runner, chain, pending, files)
-    await once(helper, 'spawn')
-    const pid = helper.pid!
-    const startedAt = new Date().toISOString()
-    markInstalling(chain, pending.operationId, { pid, startedAt, ...files })
-    helper.unref()
-    return pid
-  } catch (cause) {
+  async function undo() {
     if (helper?.pid) helper.kill()
     restoreReady(chain, pending.operationId)
     await cleanup.cleanupWithRetry(Object.values(files))
+  }
+  try {
+    helper = spawnHelper(files.nodePath ?? runner, chain, pending, files)
+    await once(helper, 'spawn')
+    const helperPid = helper.pid!
+    const startedAt = new Date().toISOString()
+    markInstalling(chain, pending.operationId, { pid: helperPid, startedAt, ...files })
+    helper.unref()
+    return { helperPid, undo }
+  } catch (cause) {
+    await undo()
     const message = 'failed to start app update helper'
     throw new AppUpdateError('APP_UPDATE_HELPER_SPAWN_FAILED', message, { cause })
   }

@@ -154,7 +154,7 @@ test('a finished download removes what older installers and their helpers have l
   expect(files()).toEqual(['Orvodesk_setup_1.2.0.exe', ...kept, 'pending.json'])
 })
 
-test('an installer that was handed to the helper during the download stays', async () => {
+test('a download that meets a running install leaves it alone, and goes on later', async () => {
   const { chain, service, offer } = await setUp()
   const earlier = placePending(chain)
   offer()
@@ -162,8 +162,12 @@ test('an installer that was handed to the helper during the download stays', asy
   const download = service.downloadOrReuse(remote, '1.0.0')
   await nextTurn()
   markInstalling(chain, earlier.operationId, { pid: 1 } as never)
-  await download
+  await expect(download).rejects.toMatchObject({ code: 'APP_UPDATE_INSTALLING' })
+  expect(getPending(chain)).toMatchObject({ operationId: earlier.operationId, state: 'installing' })
   expect(fs.existsSync(earlier.installerPath)).toBe(true)
+  restoreReady(chain, earlier.operationId)
+  await service.downloadOrReuse(remote, '1.0.0')
+  expect(getPending(chain)).toMatchObject({ targetVersion: remote.version, state: 'ready' })
 })
 
 test('a partial download of another file is not continued', async () => {

@@ -98,7 +98,7 @@ export function createAppUpdateService(options: ServiceOptions) {
   async function download(remote: AppUpdateRemote, currentVersion: string): Promise<Fetched> {
     const { version, force, platform, arch, md5, size } = remote
     const installerPath = await fetchInstaller(remote, currentVersion)
-    const earlier = getPending(chain) // an install may have begun during the download
+    const earlier = getPending(chain)
     const pending = writePending(chain, {
       schemaVersion: 1,
       operationId: `${Date.now()}-${randomBytes(4).toString('hex')}`,
@@ -116,7 +116,7 @@ export function createAppUpdateService(options: ServiceOptions) {
     })
     reports.slsUpdate(DOWNLOAD, 'ok', { ext1: version, ext2: String(size) })
     count('ok', remote, currentVersion)
-    if (earlier?.state !== 'installing') removeOlder(pending, earlier)
+    removeOlder(pending, earlier)
     log('downloaded installer', { version, size })
     return { state: 'downloaded', pending }
   }
@@ -143,6 +143,9 @@ export function createAppUpdateService(options: ServiceOptions) {
     count('start', remote, currentVersion)
     try {
       await transfer(remote, partial)
+      // The install helper has been given the record, and perhaps an installer of this very name.
+      if (getPending(chain)?.state === 'installing')
+        throw new AppUpdateError('APP_UPDATE_INSTALLING', 'an install has begun meanwhile')
       renameOver(partial, target)
       removeLeftover(sideRecord)
       return target
