@@ -20,6 +20,6 @@ export const { configurePdfRuntime, createPdfView, requestPdfClose, flushPdfSave
         openBackend: passBytes,
       }),
     requestPdfClose: async (page, win) => documentOf(page.id)?.requestClose(win) ?? true,
-    flushPdfSave: async page => documentOf(page.id)?.saveChanges() ?? false,
+    flushPdfSave: async (page, options) => documentOf(page.id)?.saveChanges(options) ?? false,
     clearPdfDirty: pageId => documentOf(pageId)?.discardChanges(),
   } satisfies PdfModule

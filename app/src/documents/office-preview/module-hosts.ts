@@ -12,7 +12,7 @@ export interface PdfModule {
   /** Without a zoom the view goes back to where the user was reading. */
   createPdfView(filePath: string, initialZoom?: PdfZoom): WebContentsView
   requestPdfClose(page: WebContents, win: BrowserWindow): Promise<boolean>
-  flushPdfSave(page: WebContents): Promise<boolean>
+  flushPdfSave(page: WebContents, options?: SaveOptions): Promise<boolean>
   clearPdfDirty(pageId: number): void
 }
 
@@ -56,7 +56,7 @@ export function createPdfPreviewHost(
     setVisible: slot.setVisible,
     moveTo: slot.moveTo,
     requestClose: () => askAbout(slot.page(), page => pdf.requestPdfClose(page, slot.window())),
-    saveChanges: () => askAbout(slot.page(), page => pdf.flushPdfSave(page)),
+    saveChanges: options => askAbout(slot.page(), page => pdf.flushPdfSave(page, options)),
     discardChanges() {
       const page = slot.page()
       if (page) pdf.clearPdfDirty(page.id)

@@ -15,6 +15,9 @@ import {
 
 type BallAnswer = Result<FloatingBallViewState>
 
+/** After any other refusal the ball holds the context, and only some part of it couldn't start. */
+const NOT_TAKEN = ['INVALID_ARGUMENT', 'NOT_READY']
+
 export interface ContextTaker {
   setContext(context: unknown): Promise<BallAnswer>
   clearContext(options?: { signedOut?: boolean }): Promise<BallAnswer>
@@ -104,11 +107,12 @@ export function createImageHandoffHost({
       await getImageHandoffController()?.updateEntryBinding(null)
     }
     const answer = await ball.setContext(context)
-    if (!answer.ok) return answer
     if (isDisposed) return refusal('NOT_READY')
-    const entryBinding = binding.commit(candidate).value ?? null
-    const url = entryBinding?.getUrl()
+    // Quick chat also opens beside a ball that couldn't start.
+    const url = answer.ok || !NOT_TAKEN.includes(answer.code) ? candidate?.getUrl() : null
     if (url) lastEntry = { userId, url }
+    if (!answer.ok) return answer
+    const entryBinding = binding.commit(candidate).value ?? null
     contextEstablished = true
     await getImageHandoffController()?.updateHostState(ball.getViewState(), {
       contextEstablished: true,

@@ -148,6 +148,20 @@ test("the account's last address outlasts its page, until it signs out or anothe
   expect(host.getLastEntryUrl()).toBeNull()
 })
 
+test.each([
+  ['CLIPBOARD_UNAVAILABLE', `${WORK}/`],
+  ['NOT_READY', null],
+])('a ball that answers %s leaves quick chat the address %s', async (code, address) => {
+  const { setContext, host, world, told } = setUp()
+  world.ballAnswer = () => ({ ok: false, code })
+  await setContext()
+  expect([host.getLastEntryUrl(), host.getEntryBinding(), told]).toEqual([
+    address,
+    null,
+    ['revoked'],
+  ])
+})
+
 test('a frame is the entry while the ball takes its context, and is not bound if it has navigated by then', async () => {
   const { setContext, host, world, reload, work, told } = setUp()
   world.ballAnswer = () => {

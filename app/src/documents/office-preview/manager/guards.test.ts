@@ -30,6 +30,19 @@ test.each<[string, number, (views: Views, viewId: string) => Promise<boolean>]>(
   expect(view.host.requestClose).not.toHaveBeenCalled()
 })
 
+test('the end of a session saves every document without a question, and last the one that waits for an answer', async () => {
+  const { manager, owner, open } = createViews()
+  const [asking, other] = [open('a.xlsx'), open('b.xlsx')]
+  const answer = holdSave(asking)
+  void manager.save(asking.viewId, owner)
+  await new Promise(setImmediate)
+  const saved = manager.saveResources(undefined, { background: true })
+  await vi.waitFor(() => expect(other.host.saveChanges).toHaveBeenCalledWith({ background: true }))
+  answer(false)
+  expect(await saved).toBe(true)
+  expect(asking.host.saveChanges).toHaveBeenLastCalledWith({ background: true })
+})
+
 test('a broken document costs no other its save, and blocks no quit', async () => {
   const { manager, owner, start, open } = createViews()
   const [failed, prompting, crashed] = [start('1.docx'), start('2.docx'), open('3.docx')]

@@ -176,7 +176,9 @@ export function createOfficePreviewManager(options: ManagerOptions): OfficePrevi
     saveResources(resourceIds, { background } = {}) {
       const isMeant = ({ resourceId }: View) => !resourceIds || resourceIds.includes(resourceId)
       const views = stage.views().filter(view => view.saveReady && isMeant(view))
-      return saveAll(views, background)
+      // A save that runs already may be waiting for the user.
+      const busy = views.filter(view => view.pendingSave)
+      return saveAll([...views.filter(view => !view.pendingSave), ...busy], background)
     },
 
     requestCloseResources: isAsked =>

@@ -33,7 +33,11 @@ export function createDraftGuards({ manager, sources, onAccountLeft }: DraftGuar
     cloudResourceIds,
     saveCloudEdits,
     closeDocuments,
-    saveDocuments: async () => manager()?.saveResources(),
+    /** A question would keep the others waiting. Whatever can't be saved without one asks when it closes. */
+    async saveDocuments() {
+      await manager()?.endCompositions()
+      await manager()?.saveResources(undefined, { background: true })
+    },
     /** Whether `closeDocuments` was agreed to, and the user hasn't touched a document since. */
     areDocumentsAgreed: () => manager()?.mayResourcesClose(isAsked()) ?? true,
 
