@@ -30,6 +30,20 @@ test.for([
   ).toBe(pid)
 })
 
+test('nobody is looked for at a name, and only netstat has to be told of IPv6', async () => {
+  const asked: string[] = []
+  const execText = async (_file: string, args: string[]) => {
+    asked.push(args.at(-1)!)
+    return 'TCP [::1]:19798 [::]:0 LISTENING 8'
+  }
+  const find = (host: string, platform: 'win32' | 'darwin') =>
+    describePortOccupier(at(host), { platform, execText })
+  for (const host of ['my-mac.local', '127.1']) expect(await find(host, 'darwin')).toBeNull()
+  expect(await find('::1', 'win32')).toEqual({ occupierPid: 8 })
+  await find('localhost', 'win32')
+  expect(asked).toEqual(['tcpv6', 'tcp'])
+})
+
 test.for([
   ['win32', { code: 'ENOENT' }, null],
   ['darwin', { code: 'ENOENT', stderr: '' }, null],

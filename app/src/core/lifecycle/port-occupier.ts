@@ -1,5 +1,6 @@
 /** Which process listens on the core's port, as the system says. Only its pid: its path may hold the user's name. */
 import { execFile } from 'node:child_process'
+import { isIP, isIPv6 } from 'node:net'
 import { promisify } from 'node:util'
 import type { CoreAddress } from '../../foundation/core/core-address'
 import { macTool, windowsTool } from '../../lib/system-tools'
@@ -21,8 +22,11 @@ export async function describePortOccupier(
   core: CoreAddress,
   { platform = process.platform, execText = runHidden, timeoutMs = 5000 } = {},
 ): Promise<PortOccupier | null> {
+  // The system lists addresses, and a name such as "my-mac.local" can stand for any of them.
+  if (core.host !== 'localhost' && !isIP(core.host)) return null
   if (platform === 'win32') {
-    const listing = execText(windowsTool('netstat.exe'), ['-ano', '-p', 'tcp'], timeoutMs)
+    const protocol = isIPv6(core.host) ? 'tcpv6' : 'tcp'
+    const listing = execText(windowsTool('netstat.exe'), ['-ano', '-p', protocol], timeoutMs)
     const occupierPid = findOccupier(readNetstat(await listing.catch(() => '')), core)
     return occupierPid ? { occupierPid } : null
   }

@@ -36,6 +36,7 @@ export async function ensureWindowsShareTarget({
   }
   try {
     await promisify(execFile)(path.join(folder, REGISTRATION_PROGRAM), ['--register'], {
+      cwd: folder,
       windowsHide: true,
       timeout: 60_000,
       maxBuffer: 4096,
