@@ -20,8 +20,8 @@ function createFakeWindow(done: string[]) {
   })
 }
 
-/** Opens the client on Windows, where most happens. */
-function openBehindCard() {
+/** The client on Windows, where most happens, with its start-up card. */
+function setUp() {
   const { platform } = process
   Object.defineProperty(process, 'platform', { value: 'win32' })
   onTestFinished(() => void Object.defineProperty(process, 'platform', { value: platform }))
@@ -45,10 +45,24 @@ function openBehindCard() {
     sls: { log() {} },
   } as unknown as MainWindowKeeperOptions)
   keeper.setStartupCard(createFakeWindow(done) as never)
+  return { keeper, main, done }
+}
+
+function openBehindCard() {
+  const { keeper, main, done } = setUp()
   keeper.setFirstPage('https://work.example/')
   keeper.open()
   return { main, done }
 }
+
+test('a window that was asked for before its page was chosen opens with that page', () => {
+  for (const isAwaited of [false, true]) {
+    const { keeper, done } = setUp()
+    if (isAwaited) keeper.open()
+    keeper.setFirstPage('https://work.example/')
+    expect(done).toEqual(isAwaited ? ['created, shown false'] : [])
+  }
+})
 
 test('the window behind the start-up card comes complete and once: with its taskbar button, then its size, then itself', () => {
   const { main, done } = openBehindCard()

@@ -59,6 +59,8 @@ export function createMainWindowKeeper(options: MainWindowKeeperOptions) {
   let start: 'under way' | 'usable' | 'failed' = 'under way'
   /** Undefined until the start has chosen; without an address the launcher opens. */
   let firstPage: { url?: string } | undefined
+  /** Whether somebody has asked for the window before its page was chosen. */
+  let isAwaited = false
   let isEndScheduled = false
   const current = () => mainWindow.current() ?? living(startupWindow)
 
@@ -68,9 +70,10 @@ export function createMainWindowKeeper(options: MainWindowKeeperOptions) {
     main: mainWindow.current,
     onOpened: mainWindow.onOpened,
 
-    /** Sets the page of the first main window. Until this is called, none opens. */
+    /** Sets the page of the first main window. Until this is called, none opens, however often it is asked for. */
     setFirstPage(url: string | undefined) {
       firstPage = { url }
+      if (isAwaited) open()
     },
 
     /** To be called when the account for which the first page was chosen has signed out. */
@@ -111,6 +114,7 @@ export function createMainWindowKeeper(options: MainWindowKeeperOptions) {
   function open(): BrowserWindow | null {
     const existing = mainWindow.current()
     if (existing) return existing
+    if (!firstPage) isAwaited = true
     if (!firstPage || isOpening || options.isQuitting()) return null
     isOpening = true
     try {

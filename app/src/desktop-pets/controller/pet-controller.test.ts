@@ -136,6 +136,14 @@ test('a pet that the ball cannot show is rolled back in the file and in memory',
   expect(ball.getViewState()).toMatchObject({ hiddenUntilRestart: true, runtimeStatus: 'ready' })
 })
 
+test('a pet that is still being chosen does not bring back a ball that was hidden until the next start', async () => {
+  const { ball, pets } = await signedIn()
+  const chosen = pets.selectPet('first')
+  await ball.hideUntilRestart()
+  expect(await chosen).toMatchObject({ ok: true })
+  expect(ball.getViewState()).toMatchObject({ hiddenUntilRestart: true })
+})
+
 test('only a full screen that still lasts keeps the pet from being shown', async () => {
   const { ball, pets, stored, native, system } = await signedIn()
   const show = () => pets.setDesktopPetVisible({ visible: true })

@@ -61,6 +61,7 @@ export function keepPreferences(
       cancelPendingEntry()
       state.hiddenUntilRestart = true // before the queue's turn: a click on the ball doesn't wait for that
       return transitions.run(async () => {
+        state.hiddenUntilRestart = true // an earlier step, such as the end of a pet's installation, may have revealed it
         await stopBallRuntime(ball, 'HIDDEN_UNTIL_RESTART')
         return publish(ball)
       })
