@@ -12,10 +12,16 @@ import type { LoginCookies } from '../agent/login-cookies'
 import type { Needs } from '../bootstrap'
 import { getCloudAccountHash } from '../documents/cloud-edits'
 
+type RequestModule = typeof import('../../src/auth/account/isolated-request')
+
 export function trustDevelopmentCertificates({ sls, timeline }: Needs<'sls' | 'timeline'>) {
   const extraHosts = extraCertificateHosts(parseProxyConfig())
   const endSpan = timeline.markSpan('证书与会话')
-  applyDevCertBypass(session.defaultSession, { isPackaged: app.isPackaged, sls, extraHosts })
+  if (!app.isPackaged) {
+    const { ISOLATED_PARTITION }: RequestModule = require('../../src/auth/account/isolated-request')
+    for (const each of [session.defaultSession, session.fromPartition(ISOLATED_PARTITION)])
+      applyDevCertBypass(each, { isPackaged: false, sls, extraHosts })
+  }
   endSpan()
 }
 

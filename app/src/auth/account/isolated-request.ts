@@ -9,7 +9,7 @@ import { codedError } from '../../lib/coded-error'
 import { parseJson } from '../../lib/values'
 import { abortError } from '../abort'
 
-const PARTITION = 'external-device-binding'
+export const ISOLATED_PARTITION = 'external-device-binding'
 /** The limit of the body as it is received, and again once it is decompressed. */
 export const MAX_RESPONSE_BYTES = 4 * 1024 * 1024
 const DECODERS = new Map([
@@ -48,7 +48,7 @@ async function transfer(net: Pick<Net, 'request'>, url: string, init: IsolatedIn
   const request = net.request({
     method,
     url,
-    partition: PARTITION,
+    partition: ISOLATED_PARTITION,
     useSessionCookies: false,
     bypassCustomProtocolHandlers: true,
     redirect: 'error',
