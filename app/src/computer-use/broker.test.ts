@@ -3,7 +3,7 @@ import fs from 'node:fs'
 import os from 'node:os'
 import { setImmediate as settle } from 'node:timers/promises'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { createComputerUseBroker } from './broker'
+import { createComputerUseBroker, type PreviewSources } from './broker'
 import type { ComputerUseMcp } from './driver/mcp-connection'
 
 const DRIVER = { pid: 1, generation: 1, mcp: { command: '', args: [], environment: [] } }
@@ -17,6 +17,9 @@ function openBroker(leaseMs?: number) {
   }
   const preview = { start: vi.fn(), stop: vi.fn(async () => {}) }
   const connections: ComputerUseMcp[] = []
+  const sockets: unknown[] = []
+  const ensurePermissions = vi.fn(async () => {})
+  let sources: PreviewSources | undefined
   const broker = createComputerUseBroker({
     stateDir: os.tmpdir(),
     binaryPath: process.execPath,
@@ -25,13 +28,29 @@ function openBroker(leaseMs?: number) {
     isPaused: () => false,
     isAttended: async () => true,
     onDiagnostic() {},
-    previewFactory: () => preview,
-    hostFactory: () => host,
+    ensurePermissions,
+    previewFactory(given) {
+      sources = given
+      return preview
+    },
+    hostFactory(_file, socket) {
+      sockets.push(socket)
+      return host
+    },
     mcpFactory: () => connections[connections.push(createSilentConnection()) - 1]!,
   })
   onTestFinished(broker.dispose)
   const begin = () => broker.dispatch({ operation: 'begin' }) as Promise<{ lease: string }>
-  return { ...broker, begin, connections, host, preview }
+  return {
+    ...broker,
+    begin,
+    connections,
+    ensurePermissions,
+    host,
+    preview,
+    sockets,
+    sources: sources!,
+  }
 }
 
 /** Answers no request, and fails them all when it closes. */
@@ -94,6 +113,34 @@ test('once the core knows the socket of the driver, the end of the lease ends th
   await dispatch({ ...lease, operation: 'cli' })
   await dispatch({ ...lease, operation: 'end' })
   expect(host.stop).toHaveBeenCalledOnce()
+})
+
+test('each driver has a name of its own, and the preview follows it', async () => {
+  const { begin, invalidate, sockets, sources } = openBroker()
+  for (const _ of [1, 2]) {
+    await begin()
+    expect(sources.getWindowTargetPath()).toBe(`${sockets.at(-1)}.window-target`)
+    await invalidate()
+  }
+  expect(new Set(sockets).size).toBe(2)
+})
+
+test('permissions are asked for at each lease, and their end is the end of the driver', async () => {
+  const { begin, dispatch, ensurePermissions, host } = openBroker()
+  await dispatch({ ...(await begin()), operation: 'end' })
+  ensurePermissions.mockRejectedValueOnce(new Error('CUA_PERMISSIONS_REQUIRED'))
+  await expect(begin()).rejects.toThrow('CUA_PERMISSIONS_REQUIRED')
+  expect([host.start.mock.calls.length, host.stop.mock.calls.length]).toEqual([1, 1])
+})
+
+test('a program that does not answer the preview costs the agent nothing', async () => {
+  const { begin, connections, dispatch, host, sources } = openBroker()
+  const lease = await begin()
+  const clicks = [sources.activateTarget('7'), sources.rememberTarget('7')]
+  connections[1]!.close()
+  expect(await Promise.allSettled(clicks)).toMatchObject(Array(2).fill({ status: 'rejected' }))
+  await dispatch({ ...lease, operation: 'renew' })
+  expect([connections[0]!.closed, host.stop.mock.calls.length]).toEqual([false, 0])
 })
 
 test('a start that a stop ends is cancelled, and not broken', async () => {

@@ -20,7 +20,8 @@ const HIDDEN_ARGUMENT = 'screenshot_out_file'
 
 /** What the live preview gets of the broker. */
 export interface PreviewSources extends Pick<Activation, 'activateTarget' | 'rememberTarget'> {
-  windowTargetPath: string
+  /** Another one for each start of the driver. */
+  getWindowTargetPath: () => string
   getConnection: () => Promise<ComputerUseMcp>
   getLease: () => string | undefined
   isAvailable: () => boolean
@@ -50,11 +51,7 @@ export function createComputerUseBroker(options: BrokerOptions) {
     leaseMs = LEASE_MS,
     platform = process.platform,
   } = options
-  const { socketPath, windowTargetPath } = computerUsePaths(
-    platform,
-    options.stateDir,
-    `orvo-cu-${randomBytes(8).toString('hex')}`,
-  )
+  let paths = choosePaths()
   let driver: DriverRun | undefined
   /** Once the core knows the driver's socket, only the driver's end closes it. */
   let lease: { id: string; timer: NodeJS.Timeout; isSocketKnown?: true } | undefined
@@ -67,12 +64,13 @@ export function createComputerUseBroker(options: BrokerOptions) {
   const getLease = () => lease?.id
   const isAvailable = () => !isDisposed && !isPaused() && !stopping && !!lease
   const retire = () => void invalidate().catch(() => {}) // nobody is there to hear of a failed teardown
-  const removeWindowTarget = () => fs.promises.rm(windowTargetPath, { force: true }).catch(() => {})
+  const removeWindowTarget = () =>
+    fs.promises.rm(paths.windowTargetPath, { force: true }).catch(() => {})
   const activation = createComputerUsePreviewActivation({
     platform,
     getLease,
     isAvailable,
-    getConnection: () => driver?.main(),
+    getConnection: () => driver?.activation(),
     getCancellationConnection: () => driver?.cancellation(),
     getDriverPid: () => driver?.pid(),
     onCancellationFailure: retire,
@@ -80,7 +78,7 @@ export function createComputerUseBroker(options: BrokerOptions) {
   })
   const { activateTarget, rememberTarget } = activation
   const preview = options.previewFactory({
-    windowTargetPath,
+    getWindowTargetPath: () => paths.windowTargetPath,
     activateTarget,
     rememberTarget,
     getLease,
@@ -145,12 +143,13 @@ export function createComputerUseBroker(options: BrokerOptions) {
     }
     try {
       await removeWindowTarget()
-      if (driver) return
-      await fs.promises.access(binaryPath)
-      await options.ensurePermissions?.()
+      if (!driver) await fs.promises.access(binaryPath)
+      await options.ensurePermissions?.() // the user may have taken them back since the last lease
       checkWanted()
+      if (driver) return
+      paths = choosePaths()
       const run = createDriverRun({
-        host: hostFactory(binaryPath, socketPath),
+        host: hostFactory(binaryPath, paths.socketPath),
         mcpFactory,
         platform,
         checkWanted,
@@ -177,7 +176,7 @@ export function createComputerUseBroker(options: BrokerOptions) {
     if (lease?.isSocketKnown) return invalidate()
     const cleared = dropLease()
     const finished = cleared.then(async () => {
-      driver?.closeObservation()
+      driver?.closePreviewConnections()
       await preview.stop()
       await removeWindowTarget()
     })
@@ -219,7 +218,7 @@ export function createComputerUseBroker(options: BrokerOptions) {
     const run = driver
     driver = undefined
     const cleared = dropLease()
-    run?.closeObservation()
+    run?.closePreviewConnections()
     run?.closeConnections()
     const stopped = run?.stop()
     await Promise.allSettled([stopped, cleared, preview.stop()])
@@ -235,11 +234,15 @@ export function createComputerUseBroker(options: BrokerOptions) {
   }
 
   async function getObservationConnection() {
-    const [run, leaseId] = [driver, lease?.id]
-    const isCurrent = () => isAvailable() && driver === run && lease?.id === leaseId
-    const connection = isCurrent() && (await run?.observation())
-    if (!connection || !isCurrent()) throw codedError('CUA_CANCELLED')
+    const connection = isAvailable() && driver?.observation()
+    if (!connection) throw codedError('CUA_CANCELLED')
     return connection
+  }
+
+  /** New names for each driver: whoever has learnt an earlier one's reaches nobody with them. */
+  function choosePaths() {
+    const identity = `orvo-cu-${randomBytes(8).toString('hex')}`
+    return computerUsePaths(platform, options.stateDir, identity)
   }
 }
 

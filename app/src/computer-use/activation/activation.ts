@@ -4,6 +4,7 @@
  */
 import { codedError } from '../../lib/coded-error'
 import { computerUseCode, isValidWindow } from '../driver/driver-tools'
+import type { ComputerUseMcp } from '../driver/mcp-connection'
 import { getMacRunningApplication } from '../probes/mac-probes'
 import {
   getWindowsProcessExecutablePath,
@@ -32,6 +33,7 @@ const SYSTEM: SystemProbes = {
 
 interface Selection {
   windowId: string
+  connection: ComputerUseMcp
   remembering?: Promise<void>
   target?: Target
 }
@@ -48,23 +50,36 @@ export function createComputerUsePreviewActivation(options: ActivationOptions) {
     clear,
 
     /** Notes the window that a click is to bring forward. Without an id it only forgets the last one. */
-    async rememberTarget(windowId: string | undefined, isCurrent = () => true): Promise<void> {
-      if (windowId && windowId === selection?.windowId && selection.remembering)
-        return selection.remembering
-      const cleared = clear()
-      if (!windowId) return cleared
-      const selected: Selection = { windowId }
-      selection = selected
-      const context = takeContext(windowId, isCurrent)
-      selected.remembering = enqueue(() => remember(context, selected))
-      return selected.remembering
-    },
+    rememberTarget,
 
     /** Resolves when the window is confirmed to be in front. */
     async activateTarget(windowId: string, isCurrent = () => true): Promise<void> {
+      const known = selection
+      if (known?.windowId === windowId && known.connection.closed) {
+        // Some program didn't answer in time. The window must still be that of the program which was noted first.
+        await rememberTarget(windowId, isCurrent).catch(() => {}) // the activation finds out by itself
+        if (known.target && selection)
+          selection.target = sameProgram(known.target, selection.target)
+      }
       const context = takeContext(windowId, isCurrent)
       return enqueue(() => activate(context))
     },
+  }
+
+  async function rememberTarget(
+    windowId: string | undefined,
+    isCurrent = () => true,
+  ): Promise<void> {
+    const { connection, remembering } = selection ?? {}
+    if (windowId && windowId === selection?.windowId && remembering && !connection?.closed)
+      return remembering
+    const cleared = clear()
+    if (!windowId) return cleared
+    const context = takeContext(windowId, isCurrent)
+    const selected: Selection = { windowId, connection: context.connection }
+    selection = selected
+    selected.remembering = enqueue(() => remember(context, selected))
+    return selected.remembering
   }
 
   /** Resolves when all restore references are revoked. Never rejects. */
@@ -113,6 +128,11 @@ export function createComputerUsePreviewActivation(options: ActivationOptions) {
       throw error
     }
   }
+}
+
+/** What identifies the program as it was first, with what only the later look has brought. */
+function sameProgram({ pid, identity, identitySource, launchPath }: Target, later?: Target) {
+  return { ...later, pid, identity, identitySource, launchPath }
 }
 
 export type Activation = ReturnType<typeof createComputerUsePreviewActivation>

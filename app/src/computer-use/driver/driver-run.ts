@@ -1,8 +1,8 @@
 /**
- * One start of the driver with its connections. There are up to three, because a time-out closes a whole connection:
- * the core's calls, the preview's polling, and on Windows the revocations that must pass a waiting restore.
+ * One start of the driver with its connections. There are up to four, because a program that doesn't answer closes the
+ * whole connection on which it was asked: the core's calls, the preview's polling, the clicks on the preview, and on
+ * Windows the revocations that must pass a waiting restore.
  */
-import { codedError } from '../../lib/coded-error'
 import type { ComputerUseMcp, McpLaunchConfig } from './mcp-connection'
 import type { DriverConnectionInfo, DriverHost } from './sdk'
 
@@ -25,7 +25,8 @@ export function createDriverRun({
   let info: DriverConnectionInfo | undefined
   let main: ComputerUseMcp | undefined
   let cancellation: ComputerUseMcp | undefined
-  let observation: { connection: ComputerUseMcp; ready: Promise<void> } | undefined
+  /** Those of the preview. Losing one of them ends nothing. */
+  let forPreview: Partial<Record<'observation' | 'activation', ComputerUseMcp>> = {}
   let hostStart: Promise<unknown> | undefined
 
   return {
@@ -33,7 +34,13 @@ export function createDriverRun({
     main: () => main,
     cancellation: () => cancellation,
     socketPath: () => host.connection()?.socketPath,
-    closeObservation,
+    observation: () => openForPreview('observation'),
+    activation: () => openForPreview('activation'),
+
+    closePreviewConnections() {
+      for (const connection of Object.values(forPreview)) connection.close()
+      forPreview = {}
+    },
 
     async start() {
       const starting = host.start()
@@ -46,18 +53,6 @@ export function createDriverRun({
       if (platform === 'win32') await openCancellation(info.mcp)
       checkWanted()
       host.waitForExit(info.generation).then(onExit, onExit)
-    },
-
-    async observation(): Promise<ComputerUseMcp> {
-      if (!info) throw codedError('CUA_CANCELLED')
-      if (!observation || observation.connection.closed) {
-        const connection = mcpFactory(info.mcp)
-        observation = { connection, ready: connection.initialize() }
-        observation.ready.catch(() => connection.close())
-      }
-      const { connection, ready } = observation
-      await ready
-      return connection
     },
 
     closeConnections() {
@@ -77,9 +72,23 @@ export function createDriverRun({
     },
   }
 
-  function closeObservation() {
-    observation?.connection.close()
-    observation = undefined
+  /** Opens it again if a time-out has closed it. It can be used at once: its requests wait until it is ready. */
+  function openForPreview(purpose: keyof typeof forPreview): ComputerUseMcp | undefined {
+    const open = forPreview[purpose]
+    if (!info || open?.closed === false) return open
+    const connection = mcpFactory(info.mcp)
+    const ready = connection.initialize()
+    ready.catch(connection.close)
+    const waiting: ComputerUseMcp = {
+      get closed() {
+        return connection.closed
+      },
+      initialize: () => ready,
+      request: (...call) => ready.then(() => connection.request(...call)),
+      close: connection.close,
+    }
+    forPreview[purpose] = waiting
+    return waiting
   }
 
   /** Activation works without it; only hidden windows can't be restored then. */

@@ -45,7 +45,7 @@ export function createTargetTracker(
     report,
 
     start() {
-      const file = watchTargetFile(sources.windowTargetPath, onRead)
+      const file = watchTargetFile(sources.getWindowTargetPath(), onRead)
       const timer = setInterval(() => {
         view.update()
         void file.refresh()
