@@ -26,8 +26,10 @@ test('a finished task calls the user once, unless the user is there, and a click
     await finish('missed')
     await finish('missed')
     const titles = [...shown].map(notification => Reflect.get(notification, 'title'))
-    const link = page.executeJavaScript('new Promise(resolve => { openUrlCallback = resolve })')
+    // As while the page still loads. The newer of two clicks counts.
+    await page.executeJavaScript('openUrlCallback = undefined')
     for (const notification of shown) notification.emit('click')
+    const link = page.executeJavaScript('new Promise(resolve => { openUrlCallback = resolve })')
     return { titles, link: await link, isFocused: window.isFocused() }
   })
   expect(seen).toEqual({

@@ -8,12 +8,7 @@ import { createNotificationPresenter } from '../../src/notify/notification-prese
 import { notifyCommands } from '../../src/notify/notify-commands'
 import { createNotifySettings } from '../../src/notify/notify-settings'
 import { createTaskDoneNotifier } from '../../src/notify/task-done-notifier'
-import {
-  buildHistoryDeeplink,
-  openNoticeLink,
-  openTaskInWindow,
-  openTrayLink,
-} from '../../src/notify/task-links'
+import { buildHistoryDeeplink, createTaskOpener, openTrayLink } from '../../src/notify/task-links'
 import { createRecentTasksStore } from '../../src/notify/tray/recent-tasks'
 import { type AppTray, createAppTray } from '../../src/notify/tray/tray'
 import { createTrayAnalytics } from '../../src/notify/tray/tray-analytics'
@@ -43,6 +38,7 @@ export function wireNotices(client: ClientNeeds, { computerUse, windows }: Neigh
   const { handlers, identity, quit, releases, resolvePath, settingsFolder, sls, timeline } = client
   let appTray: AppTray | undefined
 
+  const tasks = createTaskOpener(windows)
   const recentTasks = createRecentTasksStore({ onChange: () => appTray?.refreshMenu() })
   const notifySettings = createNotifySettings(path.join(settingsFolder, 'notify-settings.json'))
   const toastWindow =
@@ -58,7 +54,7 @@ export function wireNotices(client: ClientNeeds, { computerUse, windows }: Neigh
     trayAttention: createTrayAttention({ electron, getTray: () => appTray?.tray }),
     toastWindow,
     buildDeeplink: buildHistoryDeeplink,
-    onDeeplink: ({ win, deeplink }) => openNoticeLink(windows, win, deeplink),
+    onDeeplink: ({ win, deeplink }) => tasks.openNotice(win, deeplink),
   })
 
   const reportClick = createTrayAnalytics({
@@ -88,7 +84,7 @@ export function wireNotices(client: ClientNeeds, { computerUse, windows }: Neigh
         openTrayLink(windows.bringForward, 'onNewTask', 'orvodesk://router/vude/new'),
       onShowWindow: () =>
         openTrayLink(windows.bringForward, 'onShowWindow', 'orvodesk://router/vude/show-window'),
-      onOpenTask: task => openTaskInWindow(windows.bringForward, task),
+      onOpenTask: tasks.openTask,
     })
     releases.add('tray', () => appTray?.tray.destroy())
   } catch (error) {
@@ -107,6 +103,7 @@ export function wireNotices(client: ClientNeeds, { computerUse, windows }: Neigh
 
     /** The account has gone whose tasks the tray's menu and the notifications name. */
     forgetTasks() {
+      tasks.giveUp()
       recentTasks.clear()
       taskDoneNotifier.takeAwayNotices()
     },

@@ -1,35 +1,60 @@
 /** Leads the user from a notification or the tray's menu to a place in the workspace. */
 import type { BrowserWindow } from 'electron'
+import { offerUntilTaken } from '../bridge/link-offer'
 import { broadcastOpenUrlCallback } from '../bridge/open-url-callback'
 
 type BringForward = (event: string) => BrowserWindow | null
 
-export function openTaskInWindow(bringForward: BringForward, task: TaskPlace) {
-  const window = bringForward('[main] open-task-in-window')
-  const link = buildHistoryDeeplink(task)
-  console.log(`[main] open-task-in-window deeplink=${link}`)
-  broadcastOpenUrlCallback(window, link)
+interface Windows {
+  bringForward: BringForward
+  current(): BrowserWindow | null
+  focusExistingWindow(window: BrowserWindow | null): void
+  /** Without the card that is shown during the first preparation. */
+  main(): BrowserWindow | null
+  open(): BrowserWindow | null
+  requestVisibility(): void
+}
+
+/** Shows a task in the workspace, whose page may have yet to load. A newer choice replaces one that still waits. */
+export function createTaskOpener(windows: Windows) {
+  let latest: symbol | undefined
+
+  return {
+    openTask(task: TaskPlace) {
+      windows.bringForward('[main] open-task-in-window')
+      const link = buildHistoryDeeplink(task)
+      console.log(`[main] open-task-in-window deeplink=${link}`)
+      offer(link)
+    },
+
+    /** For a click on a notification. Without a link it only brings the client forward. */
+    openNotice(win: BrowserWindow | null, link: string) {
+      windows.requestVisibility()
+      windows.focusExistingWindow(win ?? windows.current() ?? windows.open())
+      if (link) offer(link)
+    },
+
+    /** For when the account has gone whose task it is. */
+    giveUp() {
+      latest = undefined
+    },
+  }
+
+  function offer(link: string) {
+    const mine = Symbol(link)
+    latest = mine
+    void offerUntilTaken(link, {
+      getWindow: windows.main,
+      isWanted: () => latest === mine,
+      toAll: true,
+    })
+  }
 }
 
 export function openTrayLink(bringForward: BringForward, event: string, link: string) {
   const window = bringForward(`[main][tray-deeplink] ${event}`)
   console.log(`[main][tray-deeplink] broadcast ${link}`)
   broadcastOpenUrlCallback(window, link)
-}
-
-interface Windows {
-  current(): BrowserWindow | null
-  focusExistingWindow(window: BrowserWindow | null): void
-  open(): BrowserWindow | null
-  requestVisibility(): void
-}
-
-/** For a click on a notification. Without a link it only brings the client forward. */
-export function openNoticeLink(windows: Windows, win: BrowserWindow | null, link: string) {
-  windows.requestVisibility()
-  const window = win ?? windows.current() ?? windows.open()
-  windows.focusExistingWindow(window)
-  if (link) broadcastOpenUrlCallback(window, link)
 }
 
 interface TaskPlace {
