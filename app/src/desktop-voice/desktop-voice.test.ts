@@ -122,11 +122,13 @@ test('an empty transcript shows a small card for three seconds', async () => {
   expect(state.destroyed).toBe(true)
 })
 
-test('a chat that opens after its request has failed may not send', async () => {
-  const { speak, voice, openVoiceEntry, onVoiceFailure } = startVoice()
+test('a chat that opens after its request has failed may not send, and until then nothing more is recorded', async () => {
+  const { speak, voice, openVoiceEntry, onVoiceFailure, onUnavailable, press } = startVoice()
   openVoiceEntry.mockReturnValue(new Promise(() => {}))
   const page = await speak('hi')
   void page.ask('openChat')
+  press()
+  expect(onUnavailable.mock.calls).toEqual([['STILL_SENDING']])
   await wait(15_000)
   expect(onVoiceFailure).toHaveBeenCalledWith(page.requestId)
   expect(voice.entryCommand(page.requestId, 'submit')).toEqual(STALE)

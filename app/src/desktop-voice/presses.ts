@@ -54,7 +54,8 @@ export function followPresses(voice: Voice, mayBegin: () => boolean) {
   }
 
   function showAgain({ handoffPending, preparingWindow, win }: VoiceRecord) {
-    if (!handoffPending) (preparingWindow ?? win).showInactive()
+    if (handoffPending) voice.onUnavailable('STILL_SENDING')
+    else (preparingWindow ?? win).showInactive()
   }
 
   /** The latest failed transcript stays, hidden, until something newer is sent or cancelled. */

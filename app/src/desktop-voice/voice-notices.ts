@@ -7,6 +7,7 @@ const INPUT_MONITORING_SETTINGS =
 
 const BODIES: Record<string, string> = {
   CAPTURE_BUSY: '其他窗口正在使用语音输入，请先结束录音。',
+  STILL_SENDING: '上一段语音还在发送，请稍后再说。',
   AUTH_REQUIRED: '请打开欧沃Desk并登录后使用桌面语音。',
   INPUT_MONITORING_REQUIRED:
     '单键语音快捷键需要输入监控权限。点击此通知，在隐私与安全性 → 输入监控中开启欧沃Desk；若系统要求，请退出并重新打开应用。也可在常规设置中改用组合快捷键。',
