@@ -11,6 +11,9 @@ import type { Behaviour } from './routes.ts'
 import { SAMPLE_USERS, type SampleDevice } from './samples.ts'
 import { VOICE } from './voice-page.ts'
 
+/** Such as a build writes into its pages, by which the client tells them from somebody's notice. */
+export const BUILT_SCRIPT = '/assets/workspace-5a3c9e71.js'
+
 const FOLDER = path.join(import.meta.dirname, 'workspace')
 
 /** One of the things that a document can show, with the scripts that only work there. */
@@ -118,7 +121,8 @@ export function shell(parts: Record<string, Part>) {
   const scripts = all.flatMap(([name, { scriptFiles = [] }]) =>
     scriptFiles.map(file => `if (sample.part === '${name}') {\n${read(file)}\n}`),
   )
-  return buildPage(templates.join('\n'), [read('shell.js'), ...scripts])
+  const built = `<script type="module" async src="${BUILT_SCRIPT}"></script>`
+  return buildPage([...templates, built].join('\n'), [read('shell.js'), ...scripts])
 }
 
 /** Each script is a module of its own, so that one that fails leaves the others working. */

@@ -3,7 +3,7 @@ import fs from 'node:fs'
 import path from 'node:path'
 import { beforeEach, expect, onTestFinished, test } from 'vitest'
 import { loginOf, OTHER_USER, SAMPLE_USER } from '../sandbox/samples.ts'
-import { hurry, type Page, quit, shareClient } from './client.ts'
+import { hurry, type Page, quit, shareClient, until } from './client.ts'
 import { withSampleCore } from './core.ts'
 import {
   accountOf,
@@ -13,6 +13,7 @@ import {
   findLeaks,
   loginAtCore,
   loginInBrowser,
+  setLogin,
   signOut,
 } from './login.ts'
 
@@ -83,6 +84,20 @@ test('after a sign-in the core gets its own credentials, and the page goes on wh
   ]).toMatchObject([{ code: 'PERMISSION_DENIED', progress: 15 }, { code: 'PERMISSION_DENIED' }])
   await expect.poll(() => workspace.records.logs.map(({ phase }) => phase)).toContain('newly_bound')
   expect(findLeaks(workspace, client.output())).toEqual([])
+})
+
+test('a login that the service renews meanwhile is the one that is bound', async () => {
+  const operationId = await signInAndWaitForDevice()
+  const renewed = { ...loginOf(SAMPLE_USER), T: 'renewed' }
+  await setLogin(client, renewed)
+  const lists = () => workspace.requests.filter(({ url }) => url.pathname === '/api/vude/my')
+  await until('a look with the new login', () =>
+    lists().at(-1)!.headers.cookie?.includes('T=renewed'),
+  )
+  expect(await reach('waiting_device')).toBe(operationId)
+  account.listsBound = true
+  await reachDevicePage()
+  expect(await loginInBrowser(client)).toEqual(renewed)
 })
 
 test('a cancel leaves the core its credentials; a device that is late is found by a retry', async () => {

@@ -215,6 +215,21 @@ test('another origin reads an answer only when its CORS header allows it, but ma
   await page.waitFor('window.ran')
 })
 
+test('a page reads what CORS lets it read, also where the server keeps embedding to itself', async () => {
+  probe('own', ({ url, headers: { origin = '' } }) => ({
+    headers: {
+      'cross-origin-resource-policy': url.search.slice(1),
+      'access-control-allow-origin': origin,
+      'x-note': 'a',
+    },
+    body: 'open',
+  }))
+  const ask = `Promise.all([${[WORK, DEVICE].map(site => `'${site}${PROBES}/own'`)}].flatMap(url =>
+    ['same-origin', 'same-site'].map(policy => fetch(url + '?' + policy).then(
+      async answer => answer.headers.get('x-note') + await answer.text(), String))))`
+  expect(await (await openPage(FOREIGN)).run(ask)).toEqual(Array(4).fill('aopen'))
+})
+
 test('an untrusted site cannot read another server through a redirect that the client follows', async () => {
   probe('private', () => ({ body: 'private' }))
   // A file name in the query takes the download route, and with a range the media route.
@@ -393,6 +408,42 @@ test('a redirected document of a device host runs under the address it was sent 
   expect(await landed.run('origin')).toBe(FOREIGN)
 })
 
+test('a redirected document gets no policy of the redirect', async () => {
+  probe('strict', () => ({
+    status: 302,
+    headers: { location: 'script.html', 'content-security-policy': "script-src 'none'" },
+  }))
+  probe('script.html', () => html('<!doctype html><script>document.title = "run"</script>'))
+  await (await openPage(WORK)).run(`location = 'strict'`)
+  expect(await (await client.page(/script\.html$/)).run('document.title')).toBe('run')
+})
+
+test.each([WORK, DEVICE])(
+  'a link of %s that leads to a file saves it, and the page stays',
+  async site => {
+    workspace.route(`GET */typ${PROBES}/report`, () => ({
+      headers: {
+        'content-type': 'text/plain',
+        'content-disposition': 'attachment; filename=a.txt',
+      },
+      body: 'report',
+    }))
+    const page = await openPage(site)
+    const saved = client.evaluate(
+      ({ session }) =>
+        new Promise(resolve =>
+          session.defaultSession.once('will-download', (event, item) => {
+            event.preventDefault()
+            resolve(item.getFilename())
+          }),
+        ),
+    )
+    await page.run(`location = 'redirect?status=302&to=/typ${PROBES}/report'`)
+    expect(await saved).toBe('a.txt')
+    expect(await page.run('location.pathname')).toBe(`${PROBES}/page.html`)
+  },
+)
+
 test("a redirect's target neither gets nor sets the workspace's cookies", async () => {
   const page = await openPage(DEVICE)
   await page.run(
@@ -451,6 +502,23 @@ test('a reload asks the server again, however long it lets the page be kept', as
   await page.waitFor(`document.body.innerText === '1'`)
   await page.run('location.reload()')
   await page.waitFor(`document.body.innerText === '2'`)
+})
+
+test('a reconnect closes the connections of every route', async () => {
+  probe('connection', ({ request }) => json(request.socket.remotePort))
+  const pages = [await openPage(WORK), await openPage(DEVICE)]
+  const connections = () =>
+    Promise.all(
+      pages.map(page => page.run<number>(`fetch('connection').then(answer => answer.json())`)),
+    )
+  const before = await connections()
+  expect(await connections()).toEqual(before)
+  await client.evaluate(({ load, session }) =>
+    load<typeof import('../app/src/offline-page/recovery.ts')>(
+      'src/offline-page/recovery',
+    ).cleanupSessionConnections(session.defaultSession),
+  )
+  for (const connection of await connections()) expect(before).not.toContain(connection)
 })
 
 test('a server may delete its HttpOnly cookie', async () => {

@@ -99,6 +99,42 @@ test('the stored workspace opens also when the network swallows every request', 
   expect(await page.waitFor(`document.querySelector('h1')?.textContent`)).toBe('示例工作区')
 })
 
+test("a notice in the workspace's place goes when the user asks for the window, and is never stored", async () => {
+  const workspace = await openWorkspace({ platform: 'win32' })
+  const client = await workspace.start({ signedIn: true })
+  const heading = `document.querySelector('h1')?.textContent`
+  const startAgain = () =>
+    client.evaluate(({ app }) => void app.emit('second-instance', {}, ['app'], ''))
+  async function showNotice() {
+    const body = '<!doctype html><meta charset=utf-8><h1>维护中</h1>'
+    workspace.behaviour.answers = { '/': { body } }
+    await client.evaluate(({ mainWindow }) => mainWindow().webContents.reload())
+    await (await client.page()).waitFor(`${heading} === '维护中' && (window.isOld = true)`)
+  }
+  /** The page that is shown is another one than `showNotice` has left, or than this has seen. */
+  const isNew = async () =>
+    (await client.devicePage()).waitFor(
+      `${heading} === '示例工作区' && !window.isOld && (window.isOld = true)`,
+    )
+
+  await isNew()
+  await showNotice()
+  await startAgain() // too early
+  await (await client.page()).waitFor(`${heading} === '维护中' && !window.isOld`)
+  workspace.behaviour.answers = {}
+  await startAgain()
+  await isNew()
+  await startAgain()
+  const stayed = `fetch('/api/user/info').then(() => window.isOld)`
+  expect(await (await client.devicePage()).run(stayed)).toBe(true)
+
+  await showNotice()
+  await quit(client)
+  workspace.behaviour.offline = true
+  const page = await (await workspace.start({ signedIn: true })).devicePage()
+  expect(await page.waitFor(heading)).toBe('示例工作区')
+})
+
 test.each([
   { packaged: false, shown: `https://${deployment.bootstrapEntryHost}/` },
   { packaged: true, shown: 'neterror.html' },

@@ -56,8 +56,8 @@ export function listWhatEndsWithLogin(
   return [
     {
       name: 'bind tasks',
-      changed: binding.invalidateForAuthChange,
       signedOut: binding.invalidateCurrent,
+      replaced: binding.invalidateForAuthChange,
     },
     { name: 'login import', signedOut: launches.externalLogin.controller.forgetLastCompleted },
     atEnd('statistics', () => statistic.setBaseData({ user_id: '' })),

@@ -30,8 +30,17 @@ interface PausedRequest {
   /** The id that the "Network" events have; for a document, that of its navigation. */
   networkId: string
   redirectedRequestId?: string
+  /** The redirect by a handler that has led here. */
+  redirect?: Redirect
   /** What the request is sent with instead of what Chromium has prepared. */
   changes?: { method: string; postData?: string; headers: ReturnType<typeof toEntries> }
+}
+
+interface Redirect {
+  /** Chromium drops the Referer on the way through the plain-http relay. */
+  referrer: string
+  /** The answer of the first handler, if several have redirected. */
+  first: Response
 }
 
 interface RequestsOptions {
@@ -60,11 +69,8 @@ const RESOURCE_TYPES: Record<string, string> = {
 export function decidePageRequests(options: RequestsOptions): void {
   const { page, frames, navigations, session, contents, workerOrigin } = options
   const { handlerFor, askHooks, tellOfError } = partsOf(session)
-  /**
-   * The Referers that Chromium drops on the way through the plain-http relay, by the request that a handler has
-   * redirected.
-   */
-  const referrers = new Map<string, string>()
+  /** By the request that a handler has redirected. */
+  const redirects = new Map<string, Redirect>()
   type Details = Parameters<typeof tellOfError>[0] & { id: number }
   /** What Chromium still waits for, by its id. */
   const underway = new Map<string, Details>()
@@ -111,7 +117,7 @@ export function decidePageRequests(options: RequestsOptions): void {
   }
 
   async function route(paused: PausedRequest) {
-    restoreReferrer(paused)
+    takeRedirect(paused)
     if (paused.resourceType === 'Document') addUpload(paused)
     const { method, headers } = paused.request
     const details = describe(paused)
@@ -157,9 +163,11 @@ export function decidePageRequests(options: RequestsOptions): void {
     paused.changes = { method: request.method, postData, headers: toEntries(request.headers) }
   }
 
-  function restoreReferrer({ request, redirectedRequestId = '' }: PausedRequest) {
-    const referrer = URL.parse(referrers.get(redirectedRequestId) ?? '')
-    referrers.delete(redirectedRequestId)
+  function takeRedirect(paused: PausedRequest) {
+    const { request, redirectedRequestId = '' } = paused
+    paused.redirect = redirects.get(redirectedRequestId)
+    redirects.delete(redirectedRequestId)
+    const referrer = URL.parse(paused.redirect?.referrer ?? '')
     if (!referrer) return
     const isSameOrigin = referrer.origin === new URL(request.url).origin
     request.headers.Referer = isSameOrigin ? referrer.href : `${referrer.origin}/`
@@ -206,7 +214,10 @@ export function decidePageRequests(options: RequestsOptions): void {
       const response = await handler(
         Object.assign(request, initiatorOrigin ? { initiatorOrigin } : {}),
       )
-      if (response?.headers.has('location')) referrers.set(paused.requestId, referrer)
+      if (!response?.status) return response
+      const first = paused.redirect?.first
+      if (!response.headers.has('location')) return first ? withHeadOf(first, response) : response
+      redirects.set(paused.requestId, { referrer, first: first ?? response })
       return response
     }
     // A body comes only when the page fetches the answer. Without one the handler is asked first, because its
@@ -240,6 +251,17 @@ export function decidePageRequests(options: RequestsOptions): void {
       body: Buffer.from(await response.arrayBuffer()).toString('base64'),
     })
   }
+}
+
+/**
+ * After a handler's redirect, Electron gives the page the redirect's status and headers with the final body. Only the
+ * type of the content is that of the final answer.
+ */
+function withHeadOf({ status, statusText, headers: given }: Response, final: Response): Response {
+  const headers = new Headers(given)
+  for (const name of ['location', 'content-length']) headers.delete(name)
+  headers.set('content-type', final.headers.get('content-type') ?? 'text/html')
+  return new Response(final.body, { status, statusText, headers })
 }
 
 /** The headers that a handler gets. Chromium's network service adds the others only afterwards. */

@@ -104,11 +104,15 @@ export class ClientRequest extends Writable {
       throw new Error('net::ERR_INVALID_ARGUMENT')
     const { signal } = this.#life
     let target = { url, method: method.toUpperCase(), headers, body }
+    let first: StepAnswer | undefined
     for (let redirects = 0; redirects <= MOST_REDIRECTS; redirects++) {
       const usesCookies = this.#usesCookies(target.url)
       const how = { usesCookies, bypassesHandlers, priority, mayComeFromCache, signal }
       const answer = await this.#network.take({ ...target, ...how })
-      if (!signal.aborted && !isRedirect(answer)) return this.#respond(answer)
+      if (answer.isFromHandler) first ??= answer
+      // After a handler's redirect, Electron gives its status and headers with the final body, as it does to pages.
+      if (!signal.aborted && !isRedirect(answer))
+        return this.#respond({ ...answer, ...(answer.isFromHandler && headOf(first!)) })
       answer.body.destroy()
       if (signal.aborted) return
       target = afterRedirect(target, answer)
@@ -175,6 +179,8 @@ export class ClientRequest extends Writable {
     this.destroy(error)
   }
 }
+
+const headOf = ({ status, statusText, headers }: StepAnswer) => ({ status, statusText, headers })
 
 /** The request that a redirect asks for. A Cookie header that was set by hand goes along, whatever the host. */
 function afterRedirect<Target extends Pick<Step, 'url' | 'method' | 'headers' | 'body'>>(

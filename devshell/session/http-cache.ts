@@ -12,6 +12,7 @@ export interface StepAnswer {
   headers: Record<string, string[]>
   /** Decoded. */
   body: Readable
+  isFromHandler?: boolean
 }
 
 export function createHttpCache() {

@@ -7,6 +7,7 @@ import { pipeline, Readable } from 'node:stream'
 import { fileURLToPath } from 'node:url'
 import { gap } from '../shell-object.ts'
 import { createAgents, type VerifyProcedure } from './connections.ts'
+import { isCrossSite } from './cookie-rules.ts'
 import type { createCookies } from './cookies.ts'
 import { createHttpCache, type StepAnswer } from './http-cache.ts'
 import type { createProtocols, ProtocolHandler } from './protocols.ts'
@@ -82,7 +83,7 @@ export function createNetwork(options: NetworkOptions) {
     const decision = await askHooks(details, handler ? undefined : inUsualSpelling(headers))
     if (decision.cancel) throw new Error('net::ERR_BLOCKED_BY_CLIENT')
     if (decision.redirectURL) return fromResponse(Response.redirect(decision.redirectURL, 307))
-    if (handler) return askHandler(handler, step)
+    if (handler) return { ...(await askHandler(handler, step)), isFromHandler: true }
     if (url.protocol === 'file:') return readFile(url)
     if (!isWeb) throw new Error('net::ERR_UNKNOWN_URL_SCHEME')
     if (options.hasProxy()) throw gap("the client's own requests through a proxy")
@@ -93,7 +94,8 @@ export function createNetwork(options: NetworkOptions) {
     })
     if (step.usesCookies) await cookies.keep(url, answer.headers['set-cookie'] ?? [], origin)
     const seen = { ...details, ip, statusCode: answer.status, responseHeaders: answer.headers }
-    await tellOfAnswer(seen, isRedirect(answer))
+    answer.headers = await tellOfAnswer(seen, isRedirect(answer))
+    if (isWithheld(step, answer)) throw new Error('net::ERR_BLOCKED_BY_RESPONSE')
     return answer
   }
 
@@ -144,6 +146,15 @@ export function createNetwork(options: NetworkOptions) {
       agents = undefined
     },
   }
+}
+
+/** Chromium's rule for requests that ask without CORS, as the client's own do unless they say otherwise. */
+function isWithheld({ url, headers }: Step, answer: StepAnswer): boolean {
+  const { origin, 'sec-fetch-mode': mode = 'no-cors' } = headers
+  const policy = answer.headers['cross-origin-resource-policy']?.join()
+  if (!origin || mode !== 'no-cors') return false
+  if (policy === 'same-site') return isCrossSite(new URL(url), origin)
+  return policy === 'same-origin' && origin !== new URL(url).origin
 }
 
 export function isRedirect({ status, headers }: StepAnswer): boolean {

@@ -229,6 +229,30 @@ describe('requests of a page', () => {
     ])
   })
 
+  test("get a handler's redirect's status and headers with the final answer", async () => {
+    const seen = await startScript('').evaluate(async ({ protocol, net, BrowserWindow }) => {
+      protocol.handle('https', ({ url }) => {
+        const { pathname } = new URL(url)
+        const headers = { 'x-from': pathname, 'content-type': 'text/html' }
+        const location = { '/first': '/second', '/second': '/last' }[pathname]
+        return location
+          ? new Response(null, { status: 302, headers: { ...headers, location } })
+          : new Response('<p>last', { headers })
+      })
+      const window = new BrowserWindow({ show: false })
+      await window.loadURL('https://a.example/first')
+      const answer = await net.fetch('https://a.example/first')
+      return [
+        await window.webContents.executeJavaScript(`fetch('/first', { method: 'POST', body: 'a' })
+          .then(async answer => [answer.status, answer.headers.get('x-from'), await answer.text()])`),
+        await window.webContents.executeJavaScript('[location.pathname, document.body.innerText]'),
+        [answer.status, answer.headers.get('x-from'), await answer.text()],
+      ]
+    })
+    const mixed = [302, '/first', '<p>last']
+    expect(seen).toEqual([mixed, ['/last', 'last'], mixed])
+  })
+
   test('are not prepared: a preconnect hint opens no connection', async () => {
     let connections = 0
     const hinted = net.createServer(() => connections++).listen(0, '127.0.0.1')

@@ -10,10 +10,16 @@ interface RequestDetails {
   [name: string]: unknown
 }
 
+interface AnswerDetails extends RequestDetails {
+  /** Names in lower case. */
+  responseHeaders: Record<string, string[]>
+}
+
 interface HookAnswer {
   cancel?: boolean
   redirectURL?: string
   requestHeaders?: Record<string, string>
+  responseHeaders?: Record<string, string | string[]>
 }
 
 type Listener = (details: object, answer: (answer: HookAnswer) => void) => void
@@ -51,7 +57,7 @@ export function createWebRequest() {
     webRequest: shellObject<WebRequest>('session.webRequest', {
       onBeforeRequest: setter('onBeforeRequest'),
       onBeforeSendHeaders: setter('onBeforeSendHeaders'),
-      // These two hear only of the requests of `net`, and cannot change them.
+      // These two hear only of the requests of `net`.
       onHeadersReceived: setter('onHeadersReceived'),
       onResponseStarted: setter('onResponseStarted'),
       // This one hears only of pages' requests, also when a page gives one up.
@@ -74,11 +80,16 @@ export function createWebRequest() {
       return ask('onBeforeSendHeaders', { ...details, requestHeaders })
     },
 
-    /** A redirect has headers, but starts no response. */
-    async tellOfAnswer(details: RequestDetails, isRedirect: boolean) {
-      const changes = await ask('onHeadersReceived', details)
-      if (Object.keys(changes).length) throw gap('changing an answer in onHeadersReceived')
-      if (!isRedirect) void ask('onResponseStarted', details)
+    /** Returns the headers, all of which a listener may replace. A redirect has some, but starts no response. */
+    async tellOfAnswer(details: AnswerDetails, isRedirect: boolean) {
+      const { responseHeaders: given, ...others } = await ask('onHeadersReceived', details)
+      if (Object.keys(others).length)
+        throw gap('other changes than of headers in onHeadersReceived')
+      const responseHeaders = given
+        ? Object.fromEntries(Object.entries(given).map(([name, values]) => [name, [values].flat()]))
+        : details.responseHeaders
+      if (!isRedirect) void ask('onResponseStarted', { ...details, responseHeaders })
+      return responseHeaders
     },
   }
 }

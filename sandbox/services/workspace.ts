@@ -1,6 +1,6 @@
 /** The workspace itself: its pages, its login form and its configuration. */
 import deployment from '../../app/deployment.json' with { type: 'json' }
-import { deviceShell, entryPage, launcherPage, loginPage, shell } from '../pages.ts'
+import { BUILT_SCRIPT, deviceShell, entryPage, launcherPage, loginPage, shell } from '../pages.ts'
 import { type Answer, html, json, type Question, type Sandbox } from '../routes.ts'
 import { loginOf } from '../samples.ts'
 
@@ -42,6 +42,11 @@ export default function workspace({ route, behaviour }: Sandbox) {
 
   function page({ url }: Question, content: string): Answer {
     if (/^\/(orvo|api)\//.test(url.pathname)) return { status: 404 }
+    if (url.pathname === BUILT_SCRIPT)
+      return {
+        headers: { 'content-type': 'text/javascript' },
+        body: 'document.documentElement.dataset.built = ""',
+      }
     return html(behaviour.pages === 'blank' ? '<!doctype html><title></title>' : content)
   }
 

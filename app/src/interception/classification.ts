@@ -62,6 +62,9 @@ export const isMediaUrl = urlTest(url =>
   hasExtension([url.pathname, ...fileNames(url)], MEDIA_EXTENSIONS),
 )
 
+/** Whether the address itself says that a file is saved from there. */
+export const namesFile = urlTest(url => isDownloadRequest(url.href) || fileNames(url).some(Boolean))
+
 export const isUploadRequest = urlTest(url =>
   UPLOAD_PATH_PATTERNS.some(pattern => url.pathname.includes(pattern)),
 )

@@ -16,6 +16,7 @@ import { createFaithfulForwarder, type FaithfulOptions } from './forwarders/fait
 import { createPlainFetch } from './forwarders/plain-fetch'
 import { createRequestClient, type RequestClient } from './forwarders/request-client'
 import type { UploadSession } from './forwarders/upload'
+import { addForwardingSession } from './forwarding-sessions'
 import { parseProxyConfig } from './local-proxy'
 import { createPreflight } from './preflight'
 import { createRequestHooks, type RequestHooks, WEB_URLS } from './request-hooks'
@@ -58,6 +59,7 @@ export function interceptRequests(session: Session, options: RegistrationOptions
   const extraHosts = extraCertificateHosts(staticLocalProxy)
   const openPartition = (name: string) => {
     const partition = options.fromPartition(name)
+    addForwardingSession(session, partition)
     const hooks = createRequestHooks(partition.webRequest)
     applyDevCertBypass(partition, { isPackaged, sls, extraHosts })
     hooks.onResponseStarted(WEB_URLS, addresses.capture)

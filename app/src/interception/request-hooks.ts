@@ -3,6 +3,7 @@
  * silently replaces it. So all subsystems register here, and none calls `session.webRequest` itself.
  */
 import type {
+  HeadersReceivedResponse,
   OnBeforeRequestListenerDetails,
   OnBeforeSendHeadersListenerDetails,
   OnErrorOccurredListenerDetails,
@@ -12,6 +13,7 @@ import type {
   WebRequestFilter,
 } from 'electron'
 import { errorMessage } from '../lib/coded-error'
+import { withoutHeaders } from './forwarder'
 
 export const WEB_URLS = ['http://*/*', 'https://*/*']
 
@@ -45,11 +47,11 @@ export function createRequestHooks(webRequest: WebRequest) {
         }),
     ),
 
-    /** Can change nothing. Only here can the Set-Cookie lines of a redirect be seen. */
+    /** Only here can the Set-Cookie lines of a redirect be seen. */
     onHeadersReceived: createHook<OnHeadersReceivedListenerDetails>((filter, listenersFor) =>
       webRequest.onHeadersReceived(filter, (details, done) => {
         for (const listener of listenersFor(details.url)) attempt(() => listener(details))
-        done({})
+        done(withoutEmbeddingPolicy(details))
       }),
     ),
 
@@ -66,6 +68,19 @@ export function createRequestHooks(webRequest: WebRequest) {
       }),
     ),
   }
+}
+
+/**
+ * Electron takes the Origin header of `net.request` for the page that embeds the answer, and would refuse what this
+ * policy keeps from other sites, although CORS lets the page read it. The returned headers replace all of the answer's.
+ */
+function withoutEmbeddingPolicy({
+  webContentsId,
+  responseHeaders = {},
+}: OnHeadersReceivedListenerDetails): HeadersReceivedResponse {
+  const kept = withoutHeaders(responseHeaders, ['cross-origin-resource-policy'])
+  const isChanged = Object.keys(kept).length < Object.keys(responseHeaders).length
+  return webContentsId === undefined && isChanged ? { responseHeaders: kept } : {}
 }
 
 // biome-ignore lint/suspicious/noConfusingVoidType: a listener may decide or only watch

@@ -4,21 +4,26 @@
  */
 import type { OnBeforeRequestListenerDetails } from 'electron'
 import { isAllowedUrl } from '../bridge/trusted-hosts'
-import { errorMessage } from '../lib/coded-error'
+import { codedError, errorMessage } from '../lib/coded-error'
 import { readFrameSnapshot } from '../lib/frames'
 import { isLocalPreviewRequestUrl } from '../local-preview/preview-urls'
-import { isNoCacheHost } from './classification'
+import { isNoCacheHost, namesFile } from './classification'
 import {
   discard,
   type Forwarder,
+  headerOf,
+  type InterceptedRequest,
   type InterceptedResponse,
   isBodyless,
   isReadOnly,
   type Log,
+  type NextRequest,
   type RequestHeaders,
   safeUrl,
 } from './forwarder'
+import { headersAfterRedirect, leadsHere, MAX_REDIRECTS } from './forwarders/request-client'
 import { sanitizeHeaderValue } from './forwarders/response-headers'
+import { noteDocument } from './notices'
 import { allowsOrigin, type Preflight } from './preflight'
 import { type RequestHooks, WEB_URLS } from './request-hooks'
 import { isSameSite } from './same-site'
@@ -39,6 +44,10 @@ const UNREADABLE: Partial<Record<ResourceType, string>> = {
   ping: 'empty',
 }
 const DOCUMENTS: ResourceType[] = ['mainFrame', 'subFrame']
+/** What must know its final address, by its destination: its parts are found from there, and a document has its rights. */
+const PLACED = ['document', 'iframe', 'object', 'style']
+/** What a service worker accepts when it asks for such a thing. */
+const PLACED_TYPES = /^text\/(html|css)/
 /** What a sandboxed frame may load from its own host with the user's login. */
 const ASSETS: ResourceType[] = ['stylesheet', 'script', 'image', 'font', 'media']
 /** The destination of requests by fetch and XMLHttpRequest, whose answers the page can read. */
@@ -56,6 +65,9 @@ export const OWN_REQUEST_LIMIT_MS = 30_000
  */
 const UNREADABLE_STATUS = 403
 
+/** What a redirect needs. Its other headers would count for the answer that it leads to. */
+const OF_REDIRECTS = /^(location|referrer-policy|access-control-.*)$/i
+
 type SchemeRequest = Request & { initiatorOrigin?: string }
 
 export function createSchemeHandler(
@@ -67,40 +79,30 @@ export function createSchemeHandler(
   const claim = watchRequests(hooks)
 
   return async (request: SchemeRequest): Promise<Response> => {
-    const askedAt = performance.now()
     const { url, method, body, referrer, initiatorOrigin } = request
-    const headers = Object.fromEntries(request.headers)
     const claimed = claim(request)
     const purpose = claimed?.purpose ?? [{ type: 'xhr', frameHost: undefined }]
     const { signal, release } = claimed ?? (initiatorOrigin ? FREE : limitOwnRequest())
-    const isRead = readsAnswer(purpose, headers)
+    const headers = Object.fromEntries(request.headers)
     const isUntrusted = !!initiatorOrigin && !isTrustedOrigin(initiatorOrigin)
-    const isForeign = isUntrusted && asksAnotherSite(request, purpose)
     // The hook can't know a service worker's requests, some of which are for its page's pictures and scripts.
     const isOfTrustedWorker = !claimed && !isUntrusted
-    const isWithheld = isRead && !isOfTrustedWorker && isCrossOrigin(request)
-    const reader = isWithheld ? initiatorOrigin : undefined
+    const isRead = readsAnswer(purpose, headers) && !isOfTrustedWorker
     headers['sec-fetch-dest'] ??= destinationOf(purpose)
     if (referrer.startsWith('http')) headers.referer ??= referrer
-    if (initiatorOrigin && (reader || !isReadOnly(method))) headers.origin ??= initiatorOrigin
+    const isPlaced = claimed
+      ? PLACED.includes(headers['sec-fetch-dest'])
+      : PLACED_TYPES.test(headers.accept ?? '')
 
     let answer: InterceptedResponse
     try {
-      const asked = { url, method, headers, body, signal, askedAt, isUntrusted, isForeign }
-      if (isForeign && isSentByScript(purpose) && !(await passesPreflight(asked))) {
-        log(`request refused resource=${safeUrl(url)}: not allowed to ${initiatorOrigin}`)
-        return Response.error()
-      }
-      answer = await route(asked)
+      answer = await follow({ url, method, headers, body })
+      if (purpose.every(({ type }) => DOCUMENTS.includes(type)))
+        noteDocument(claimed?.frameTreeNodeId, answer.isNotice)
     } catch {
       return Response.error() // the router and the forwarders log their failures
     } finally {
       release()
-    }
-    if (reader && !allowsOrigin(answer.headers, reader)) {
-      log(`answer withheld resource=${safeUrl(url)}: not readable by ${reader}`)
-      discard(answer.body)
-      return new Response(null, { status: UNREADABLE_STATUS })
     }
     try {
       return toResponse(answer)
@@ -109,8 +111,71 @@ export function createSchemeHandler(
       discard(answer.body)
       return Response.error()
     }
+
+    /**
+     * Electron would give the page a redirect's status and headers with the final answer, so most redirects are
+     * followed here.
+     */
+    async function follow(step: InterceptedRequest, redirects = 0): Promise<InterceptedResponse> {
+      const answer = await ask(step)
+      const { next, redirectedTo = step.url } = answer
+      if (!next || !mayFollow(redirectedTo, next)) return answer
+      if (redirects === MAX_REDIRECTS) throw codedError('ERR_TOO_MANY_REDIRECTS')
+      const nextStep = {
+        ...step,
+        ...next,
+        headers: headersAfterRedirect(step, next),
+        body: next.body && new Blob([next.body.slice()]).stream(),
+      }
+      if (!isPlaced) return follow(nextStep, redirects + 1)
+      // Chromium saves no file that comes with a redirect's status. It shows none, so it may have the first address.
+      if (!namesFile(next.url)) return answer
+      const file = await ask(nextStep).catch(() => undefined)
+      if (file && isAttachment(file)) return file
+      discard(file?.body ?? null)
+      return answer
+    }
+
+    /** Judges each step by its own address. */
+    async function ask(step: InterceptedRequest): Promise<InterceptedResponse> {
+      const askedAt = performance.now()
+      const resource = safeUrl(step.url)
+      const reader =
+        isRead && isCrossOrigin(step.url, initiatorOrigin) ? initiatorOrigin : undefined
+      const isForeign = isUntrusted && asksAnotherSite(step, initiatorOrigin, purpose)
+      const origin = reader || !isReadOnly(step.method) ? initiatorOrigin : undefined
+      const headers = { ...(origin && { origin }), ...step.headers }
+      const asked = { ...step, headers, signal, askedAt, isUntrusted, isForeign }
+      if (isForeign && isSentByScript(purpose) && !(await passesPreflight(asked))) {
+        log(`request refused resource=${resource}: not allowed to ${initiatorOrigin}`)
+        throw codedError('PREFLIGHT_FAILED')
+      }
+      const answer = await route(asked)
+      if (!reader || allowsOrigin(answer.headers, reader)) return answer
+      log(`answer withheld resource=${resource}: not readable by ${reader}`)
+      discard(answer.body)
+      return { status: UNREADABLE_STATUS, headers: {}, body: null }
+    }
   }
 }
+
+/**
+ * Not if Chromium has to judge the new address itself, or the page has to send a long body again. The login's pages may
+ * read the address to which its gateways lead them.
+ */
+function mayFollow(from: string, next: NextRequest): boolean {
+  const { protocol } = new URL(next.url)
+  return (
+    next.body !== undefined &&
+    (protocol === 'https:' || protocol === new URL(from).protocol) &&
+    !leadsHere(from, next.url) &&
+    !isNoCacheHost(from) &&
+    !isLocalPreviewRequestUrl(next.url)
+  )
+}
+
+const isAttachment = ({ status, headers }: InterceptedResponse) =>
+  status === 200 && /^\s*attachment/i.test(headerOf(headers, 'content-disposition'))
 
 /** Ends a request until it is answered. From then on the body is cancelled when nobody reads it any more. */
 interface Limit {
@@ -123,12 +188,17 @@ const FREE: Limit = { release() {} }
 /** What the requests for one address, method and initiator are for. They can't be told apart, so the strictest rule holds. */
 type Purpose = { type: ResourceType; frameHost: string | undefined }[]
 
+interface Asking {
+  id: number
+  frameTreeNodeId: number | undefined
+}
+
 /**
  * Only the hooks, the first of which runs just before the handler, learn what a request is for, which frame sends it, and
  * that its page has left or given it up.
  */
 function watchRequests(hooks: RequestHooks) {
-  const expected = new Map<string, { purpose: Purpose; ids: number[]; since: number }>()
+  const expected = new Map<string, { purpose: Purpose; asking: Asking[]; since: number }>()
   const unanswered = new Map<number, AbortController>()
   const keyOf = ({
     method,
@@ -145,34 +215,38 @@ function watchRequests(hooks: RequestHooks) {
       expected.delete(key)
     }
     const key = keyOf(details)
-    const { purpose = [], ids = [] } = expected.get(key) ?? {}
-    // The origin of a sandboxed frame is "null", so its address is used.
-    const frameHost = details.initiatorOrigin === 'null' ? hostOf(details.frame) : undefined
+    const { purpose = [], asking = [] } = expected.get(key) ?? {}
     const type = details.resourceType
+    const isOpaque = details.initiatorOrigin === 'null'
+    const frame =
+      isOpaque || DOCUMENTS.includes(type) ? readFrameSnapshot(details.frame) : undefined
+    // The origin of a sandboxed frame is "null", so its address is used.
+    const frameHost = isOpaque ? URL.parse(frame?.url ?? '')?.host : undefined
     if (!purpose.some(known => known.type === type && known.frameHost === frameHost))
       purpose.push({ type, frameHost })
     expected.delete(key)
-    expected.set(key, { purpose, ids: [...ids, details.id], since: now })
+    const entry = { id: details.id, frameTreeNodeId: frame?.frameTreeNodeId }
+    expected.set(key, { purpose, asking: [...asking, entry], since: now })
   })
   hooks.onErrorOccurred(WEB_URLS, details => {
     unanswered.get(details.id)?.abort()
     const key = keyOf(details)
     const unclaimed = expected.get(key)
     if (!unclaimed) return
-    unclaimed.ids = unclaimed.ids.filter(id => id !== details.id)
-    if (unclaimed.ids.length === 0) expected.delete(key)
+    unclaimed.asking = unclaimed.asking.filter(({ id }) => id !== details.id)
+    if (unclaimed.asking.length === 0) expected.delete(key)
   })
 
   return (request: SchemeRequest) => {
     const key = keyOf(request)
     const found = expected.get(key)
     if (!found) return
-    const id = found.ids.shift()!
-    if (found.ids.length === 0) expected.delete(key)
+    const { id, frameTreeNodeId } = found.asking.shift()!
+    if (found.asking.length === 0) expected.delete(key)
     const controller = new AbortController()
     unanswered.set(id, controller)
     const release = () => void unanswered.delete(id)
-    return { purpose: found.purpose, signal: controller.signal, release }
+    return { purpose: found.purpose, signal: controller.signal, release, frameTreeNodeId }
   }
 }
 
@@ -180,10 +254,6 @@ function limitOwnRequest(): Limit {
   const controller = new AbortController()
   const timer = setTimeout(() => controller.abort(), OWN_REQUEST_LIMIT_MS).unref()
   return { signal: controller.signal, release: () => clearTimeout(timer) }
-}
-
-function hostOf(frame: OnBeforeRequestListenerDetails['frame']): string | undefined {
-  return URL.parse(readFrameSnapshot(frame)?.url ?? '')?.host
 }
 
 function destinationOf(purpose: Purpose): string {
@@ -209,10 +279,11 @@ function isSentByScript(purpose: Purpose): boolean {
  * don't count: an outside identity provider returns the user by one, and he must then be logged in.
  */
 function asksAnotherSite(
-  { url, method, initiatorOrigin }: Pick<SchemeRequest, 'url' | 'method' | 'initiatorOrigin'>,
+  { url, method }: Pick<InterceptedRequest, 'url' | 'method'>,
+  initiatorOrigin: string,
   purpose: Purpose,
 ): boolean {
-  if (isSameSite(initiatorOrigin!, url) || isLocalPreviewRequestUrl(url)) return false
+  if (isSameSite(initiatorOrigin, url) || isLocalPreviewRequestUrl(url)) return false
   if (method === 'GET' && purpose.every(({ type }) => DOCUMENTS.includes(type))) return false
   const { host } = new URL(url)
   return !purpose.every(({ type, frameHost }) => frameHost === host && ASSETS.includes(type))
@@ -225,17 +296,16 @@ function isTrustedOrigin(origin: string): boolean {
 }
 
 /** The browser's own requests have no initiator. The client's own pages may read everything, as in Electron. */
-function isCrossOrigin({
-  url,
-  initiatorOrigin,
-}: Pick<SchemeRequest, 'url' | 'initiatorOrigin'>): boolean {
+function isCrossOrigin(url: string, initiatorOrigin: string | undefined): boolean {
   if (!initiatorOrigin || initiatorOrigin === 'file://') return false
   return initiatorOrigin !== new URL(url).origin
 }
 
 function toResponse({ status, statusText = '', headers: given, body }: InterceptedResponse) {
   const headers = new Headers()
+  const isRedirect = status >= 300 && status < 400 && !!headerOf(given, 'location')
   for (const [name, values] of Object.entries(given)) {
+    if (isRedirect && !OF_REDIRECTS.test(name)) continue
     try {
       for (const value of [values].flat()) headers.append(name, sanitizeHeaderValue(value))
     } catch {

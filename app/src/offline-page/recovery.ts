@@ -6,6 +6,7 @@ import type { BrowserWindow, Session } from 'electron'
 import { type AppCommands, readObject } from '../bridge/app-commands'
 import type { Outcome } from '../bridge/channels'
 import { DEFAULT_LAUNCHER_BASE_URL } from '../foundation/workspace-addresses'
+import { withForwardingSessions } from '../interception/forwarding-sessions'
 import { type MessageHandlers, type Sender, senderIf } from '../lib/message-handlers'
 import { textOf } from '../lib/values'
 import {
@@ -63,9 +64,12 @@ export function restartApplication(restart?: () => void): Outcome {
   }
 }
 
-/** Waits until both have ended; a failure only means that old connections live on. */
+/** Waits until all have ended; a failure only means that old connections live on. */
 export async function cleanupSessionConnections(session: Session) {
-  const cleanups = [() => session.closeAllConnections(), () => session.clearHostResolverCache()]
+  const cleanups = withForwardingSessions(session).flatMap(each => [
+    () => each.closeAllConnections(),
+    () => each.clearHostResolverCache(),
+  ])
   await Promise.allSettled(cleanups.map(async cleanUp => cleanUp()))
 }
 

@@ -2,6 +2,7 @@
 import type { BrowserWindow } from 'electron'
 import type { Sls } from '../foundation/telemetry/sls'
 import type { Statistic } from '../foundation/telemetry/statistics'
+import { reloadNotices } from '../interception/notices'
 import { withoutQuery } from '../lib/addresses'
 import { steadyNow } from '../lib/clock'
 import { describeWindowState } from '../lib/window-description'
@@ -90,6 +91,7 @@ export function createMainWindowKeeper(options: MainWindowKeeperOptions) {
       const window = current() ?? open()
       logWindow(event, window)
       options.focusExistingWindow(window)
+      if (window) reloadNotices(window.webContents)
       return window
     },
 

@@ -36,7 +36,7 @@ export function createCurrentDeviceBindTaskManager(options: BindTaskOptions) {
     cancel: (input: string) => withTask(input, 'cancel'),
     invalidateCurrent,
 
-    /** Cancels a binding whose login has changed. Before it has read the login, changes are the sign-in's own. */
+    /** For when another account has signed in. A binding that hasn't read the login yet will find that one. */
     invalidateForAuthChange() {
       if (current?.isAuthContextLocked()) invalidateCurrent()
     },

@@ -229,8 +229,8 @@ test.each<[string, LoginPair | null, string, LoginPair | null, string, string, S
     ANNA,
     'bind_new_start',
     RENEWED,
-    CHANGED,
-    'bind',
+    DONE,
+    'info',
     { options: { bindCurrentClientSession: true } },
   ],
   ['renewed the login', ANNA, 'bind_new_start', RENEWED, DONE, 'info', { runtime: STRICT }],
@@ -264,6 +264,8 @@ test.each<[string, LoginPair | null, string, LoginPair | null, string, string, S
     const { code } = await bind(ANNA, { ...runtime, onProgress })
     expect([lastEvent(), calls.at(-1)]).toEqual([event, lastCall])
     expect(code).toBe(event === DONE ? 0 : 'ABORTED')
+    // An import writes its own login. The client's own stays as the service has renewed it.
+    if (event === DONE) expect(login).toEqual(options?.bindCurrentClientSession ? after : ANNA)
   },
 )
 

@@ -73,8 +73,9 @@ async function insistOnLogin(
   if (!isSame) throw trace.fail('login_changed', LOGIN_CHANGED)
 }
 
-async function isListed({ account, runtime, trace }: BindingRun, { login, identity }: Subject) {
+async function isListed({ account, runtime, trace }: BindingRun, { getLogin, identity }: Subject) {
   trace.begin('my_initial_start')
+  const login = await getLogin()
   const answer = await account.requestMy(login, identity)
   checkAbort(runtime.signal)
   if (!answer.ok)
@@ -92,9 +93,10 @@ async function requestCredentials(
   recovery: boolean,
 ): Promise<ServerCredentials> {
   const { account, runtime, trace } = run
-  const { login, identity } = subject
+  const { getLogin, identity } = subject
   const phase = recovery ? 'bind_recovery' : 'bind_new'
   trace.begin(`${phase}_start`)
+  const login = await getLogin()
   const answer = await account.requestBind(login, identity)
   checkAbort(runtime.signal)
   await insistOnLogin(run, subject) // also for a conflict, after which the browser still gets the login
@@ -123,8 +125,12 @@ async function handToCore(run: BindingRun, subject: Subject, credentials: Server
   trace.passed('core_sync_success')
 }
 
-async function awaitListing({ account, runtime, trace }: BindingRun, { login, identity }: Subject) {
+async function awaitListing(
+  { account, runtime, trace }: BindingRun,
+  { getLogin, identity }: Subject,
+) {
   trace.begin('my_verify_start')
+  let login = await getLogin()
   const check = await (runtime.waitForDeviceReady?.(verifyCurrentDevice) ?? verifyCurrentDevice())
   checkAbort(runtime.signal)
   if (!check.ok)
@@ -135,6 +141,7 @@ async function awaitListing({ account, runtime, trace }: BindingRun, { login, id
 
   async function verifyCurrentDevice(): Promise<DeviceCheck> {
     checkAbort(runtime.signal)
+    login = await getLogin()
     const answer = await account.requestMy(login, identity)
     checkAbort(runtime.signal)
     if (!answer.ok) return answer

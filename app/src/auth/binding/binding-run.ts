@@ -33,7 +33,7 @@ export interface BindingRuntime {
   includeTargetUrl?: boolean
   signal?: AbortSignal
   onProgress?: (event: ProgressEvent) => void
-  /** Called when the client's login has been read. If it changes after that, another account has signed in. */
+  /** Called when the client's login has been read. From then on the binding belongs to its account. */
   onAuthContextLocked?: () => void
   onDiagnosticStage?: (stage: string) => void
   onDiagnosticError?: (error: unknown) => void
@@ -48,7 +48,8 @@ export interface BindingRun extends BinderOptions {
 
 /** The user's login, and the device that is bound to its account. */
 export interface Subject {
-  login: LoginPair
+  /** The login for the next request. The service may renew the client's own at any time. */
+  getLogin: () => Promise<LoginPair>
   identity: DeviceIdentity
   /** Whether the binding may go on when this is the client's login now. */
   agreesWith: (clientLogin: LoginPair | null) => boolean

@@ -32,11 +32,11 @@ export async function chooseLogin(run: BindingRun, input: LoginPair | undefined)
 
   if (isStrict) await identifyImport()
   const client = await readClientSession()
-  const login = validate((client && judgeClientSession(client.login, client.user)) ?? input)
+  let login = validate((client && judgeClientSession(client.login, client.user)) ?? input)
   const identity = requireIdentity(failure => trace.setAccountFailure(failure, login))
   if (isStrict) trace.passed('user_info_success')
   else await describeAccount(login, identity)
-  return { login, identity, agreesWith }
+  return { getLogin, identity, agreesWith }
 
   async function identifyImport() {
     const login = validate(input)
@@ -68,9 +68,15 @@ export async function chooseLogin(run: BindingRun, input: LoginPair | undefined)
     trace.raise('progress', 'client_auth_expired', code)
   }
 
+  async function getLogin(): Promise<LoginPair> {
+    if (!run.bindCurrentClientSession) return login
+    const now = await run.getClientLogin().catch(() => null) // the last known one is still the best
+    if (now && agreesWith(now)) login = now
+    return login
+  }
+
   function agreesWith(now: LoginPair | null): boolean {
     if (now?.Q === clientLogin?.Q && now?.T === clientLogin?.T) return true
-    if (run.bindCurrentClientSession) return false
     // A page removes an expired login, and may renew the login of the same account.
     return now ? isSameAccount(now, login) : !client
   }

@@ -27,11 +27,12 @@ interface Shortfall {
 
 export async function signInBrowser(
   run: BindingRun,
-  { login, identity }: Subject,
+  { getLogin, identity }: Subject,
   { bindState, device, targetUrl }: BoundDevice,
 ): Promise<DeviceBindResult> {
   const { trace } = run
   const state = { bind_state: bindState }
+  let login = await getLogin()
 
   const shortfall = (await writePair()) ?? (await readBack())
   if (shortfall) return endPartial(shortfall)
@@ -60,6 +61,7 @@ export async function signInBrowser(
   }
 
   async function readBack(): Promise<Shortfall | undefined> {
+    login = await getLogin()
     const stored = await run.getClientLogin().catch(() => null)
     if (stored?.Q !== login.Q || stored.T !== login.T)
       return { failedStage: 'browser_cookie_readback' }

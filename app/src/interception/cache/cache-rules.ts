@@ -1,7 +1,13 @@
 /** Which answers the offline cache keeps, and under which key. */
 import { createHash } from 'node:crypto'
 import { deployment } from '../../foundation/deployment'
-import { hasSegmentPrefix, isVmPageHost, urlTest, WORK_BOOTSTRAP_HOST } from '../classification'
+import {
+  hasSegmentPrefix,
+  isHashedAssetUrl,
+  isVmPageHost,
+  urlTest,
+  WORK_BOOTSTRAP_HOST,
+} from '../classification'
 import { type ResponseHeaders, withoutHeaders } from '../forwarder'
 
 /** Version stamps, reload stamps and conversation ids. The stored answers are the same for all of their values. */
@@ -60,6 +66,12 @@ export function isMatchingHashedAssetContentType(url: string, type: string): boo
   const path = URL.parse(url)?.pathname.toLowerCase() ?? ''
   if (path.endsWith('.css')) return containsAny(type, ['text/css'])
   return path.endsWith('.js') && containsAny(type, ['javascript'])
+}
+
+/** Whether a page has a script or style of the workspace's build. A proxy's or gateway's own page has none. */
+export function namesHashedAsset(url: string, html: Buffer): boolean {
+  const links = [...html.toString().matchAll(/\s(?:src|href)\s*=\s*["']?([^"'\s>]+)/gi)]
+  return links.some(([, address]) => isHashedAssetUrl(URL.parse(address!, url)?.href ?? ''))
 }
 
 /** Drops the headers that describe the body as it was sent: it is decoded by now. */

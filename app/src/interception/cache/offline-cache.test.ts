@@ -305,6 +305,24 @@ test("a page behind a followed redirect does not replace the workspace's page", 
   expect(await text(`${WORK}/`)).toBe('workspace')
 })
 
+const BUILT = '<script src=/assets/index-AbCd1234.js></script>'
+
+test.each([
+  ['a notice', BUILT, '<p>Maintenance', BUILT, true],
+  ['a sign-in page', BUILT, '<form method=post>', BUILT, false],
+  ['an unknown build', BUILT, '<script type=module src=/a.js>', BUILT, false],
+  ['a newer page', BUILT, `${BUILT}new`, `${BUILT}new`, false],
+  ['a page like the stored one', '<p>old', '<p>new', '<p>new', false],
+])(
+  '%s: of %s and %s, %s stays for a time without a network',
+  async (_what, first, next, kept, isNotice) => {
+    const { visit, text } = setUpRouter()
+    await visit(`${WORK}/`, HTML, first)
+    expect(!!(await visit(`${WORK}/chat`, HTML, next)).isNotice).toBe(isNotice)
+    expect(await text(`${WORK}/`)).toBe(kept)
+  },
+)
+
 test.each([`${WORK}/`, `https://${deployment().bootstrapEntryHost}/`])(
   'when the connection breaks while %s arrives, the stored page opens',
   async url => {

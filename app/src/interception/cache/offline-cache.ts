@@ -20,6 +20,7 @@ import {
   isJsonContentType,
   isMatchingHashedAssetContentType,
   isShellUrl,
+  namesHashedAsset,
   sanitizeHeaders,
 } from './cache-rules'
 import { type CacheStoreOptions, createCacheStore, type Owner } from './cache-store'
@@ -27,6 +28,8 @@ import { type SeedOptions, trySeedUserIdentity } from './user-identity'
 
 export const MAX_ENTRY_BYTES = 20 * 1024 * 1024
 const IN_PLACE_OF_TICKET = 'offline'
+/** What a page has where the user may be busy: a sign-in, or a workspace whose build names its files otherwise. */
+const BUSY_PLACES = /<(form|input|iframe)\b|<script[^>]+type=["']?module/i
 
 export interface OfflineCacheOptions extends CacheStoreOptions, SeedOptions {
   slsLogger: Pick<Sls, 'log' | 'setBaseData'>
@@ -71,11 +74,21 @@ export function createOfflineCache(options: OfflineCacheOptions) {
     // If the login has changed since the request, the answer says nothing about the present user.
     if (isUserInfoUrl(url) && (await store.isOwner(await owner)))
       trySeedUserIdentity(url, body, options)
+    const answer = { ...response, headers: forPage, body }
+    if (isHtmlContentType(type) && (await isPoorerThanStored(url, body)))
+      return { ...answer, isNotice: !!(await owner) && !BUSY_PLACES.test(body.toString()) }
     // Neither a script at a path without a dot nor a login page behind a redirect may replace the workspace's page.
     const isFalseShell = isShellUrl(url) && (!isHtmlContentType(type) || response.redirectedTo)
     const written = isFalseShell ? undefined : persist(url, headers, body, await owner)
     if (!persistAsync) await written
-    return { ...response, headers: forPage, body }
+    return answer
+  }
+
+  /** A notice of maintenance or of a company's proxy can come with the status of a success. */
+  async function isPoorerThanStored(url: string, html: Buffer): Promise<boolean> {
+    if (namesHashedAsset(url, html)) return false
+    const stored = await store.read(url).catch(() => undefined)
+    return !!stored && namesHashedAsset(url, stored.body)
   }
 
   async function persist(url: string, given: ResponseHeaders, answer: Buffer, owner: Owner) {

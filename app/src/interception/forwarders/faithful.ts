@@ -51,7 +51,7 @@ export function createFaithfulForwarder(
 
   return async request => {
     const answer = await ask(request)
-    const { status, statusText, headers, redirectedTo } = answer
+    const { status, statusText, headers, redirectedTo, next } = answer
     const body = await readWithin(MAX_HELD_BYTES, answer.body, { maxMs: HOLD_MS })
     const size = body instanceof ReadableStream ? '(streamed)' : body.length
     // Against the address that answered: the target of a redirect must not set cookies for the workspace.
@@ -70,8 +70,9 @@ export function createFaithfulForwarder(
       status,
       statusText,
       headers: filterResponseHeaders(headers, { stripContentDisposition }),
-      body: isBodyless(status) || answer.next ? null : body,
+      body: isBodyless(status) || next ? null : body,
       redirectedTo,
+      next,
     }
   }
 

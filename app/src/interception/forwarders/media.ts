@@ -43,7 +43,7 @@ export function createStreamingMediaForwarder(
 ): Forwarder {
   return async request => {
     const url = safeUrl(request.url)
-    const { status, headers, body: stream, redirectedTo } = await ask(request, url)
+    const { status, headers, body: stream, redirectedTo, next } = await ask(request, url)
     const encoding = headerOf(headers, 'content-encoding').toLowerCase()
     const shown = (name: string) => headerOf(headers, name) || '?'
     log(
@@ -59,10 +59,11 @@ export function createStreamingMediaForwarder(
     const body = isBodyless(status) ? null : bytes
     if (encoding) {
       log(`media fwd buffered+decompressed ${url}: ${size} bytes`)
-      return { status, headers: filterResponseHeaders(headers), body, redirectedTo }
+      return { status, headers: filterResponseHeaders(headers), body, redirectedTo, next }
     }
     log(`media fwd segment ${url}: ${size} bytes → ${status}`)
-    return { status, headers: fixMediaResponseHeaders(headers, request.url), body, redirectedTo }
+    const fixed = fixMediaResponseHeaders(headers, request.url)
+    return { status, headers: fixed, body, redirectedTo, next }
   }
 
   /** Without cookies: storage addresses carry their authorisation in the query. */

@@ -4,7 +4,7 @@ import type { RequestClient } from './request-client'
 
 export function createPlainFetch(send: RequestClient): Forwarder {
   return async request => {
-    const { status, statusText, headers, body } = await send(request)
-    return { status, statusText, headers: withoutHeaders(headers, ['set-cookie']), body }
+    const answer = await send(request)
+    return { ...answer, headers: withoutHeaders(answer.headers, ['set-cookie']) }
   }
 }

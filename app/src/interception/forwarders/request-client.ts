@@ -10,6 +10,7 @@ import {
   type InterceptedRequest,
   type InterceptedResponse,
   isReadOnly,
+  type NextRequest,
   type RequestHeaders,
   withoutHeaders,
 } from '../forwarder'
@@ -17,7 +18,7 @@ import { type RequestHooks, WEB_URLS } from '../request-hooks'
 
 /** A body up to this size goes out with its length, as the page sent it; gateways limit chunked bodies tightly. */
 const MAX_BUFFERED_BODY_BYTES = 32 * 1024 * 1024
-const MAX_REDIRECTS = 20
+export const MAX_REDIRECTS = 20
 /**
  * How long a server may be silent. Long polls take a minute or two; a server that has lost a request would keep one of
  * Chromium's six connections to it for good. An upload may take any time.
@@ -56,8 +57,6 @@ export interface UpstreamAnswer extends InterceptedResponse {
   body: ReadableStream<Uint8Array> | null
   /** The address that answered. */
   url: string
-  /** The request that a redirect asks for. Its `location` header contains the same absolute address. */
-  next?: { method: string; url: string }
 }
 
 /** Throws at once when the request cannot be made. It never follows a redirect. */
@@ -92,6 +91,7 @@ export function createRequestClient(
     if (skipped.length) onSkippedHeaders?.(skipped)
 
     const redirect = expectRedirect?.(method, url)
+    let sent: NextRequest['body']
     return new Promise((resolve, reject) => {
       let response: Readable | undefined
       const silence = isReadOnly(method)
@@ -124,7 +124,12 @@ export function createRequestClient(
         endWait()
         const cookies = redirect?.cookies ?? []
         const headers = { ...withoutHeaders(given, ['location']), location, 'set-cookie': cookies }
-        resolve({ url, status, headers, body: null, next: { method: nextMethod, url: location } })
+        const next = {
+          method: nextMethod,
+          url: location,
+          body: nextMethod === method ? sent : null,
+        }
+        resolve({ url, status, headers, body: null, next })
         request.abort() // without it Electron raises an error for the redirect that was not followed
       })
       request.on('response', (message: IncomingMessage) => {
@@ -138,7 +143,9 @@ export function createRequestClient(
         })
         resolve({ url, status, statusText, headers, body: toWebStream(response) })
       })
-      sendBody(request, body).catch(fail)
+      sendBody(request, body).then(whole => {
+        sent = whole
+      }, fail)
     })
   }
 }
@@ -158,22 +165,24 @@ export async function sendFollowing(
     const answer = await send({ ...request, headers })
     if (!answer.next || first.isUntrusted || leadsHere(request.url, answer.next.url))
       return redirects ? { ...answer, redirectedTo: answer.url } : answer
-    const keepsBody = answer.next.method === request.method
-    const keepsOrigin = new URL(answer.next.url).origin === new URL(request.url).origin
-    const dropped = [...(keepsBody ? [] : BODY_HEADERS), ...(keepsOrigin ? [] : ['authorization'])]
-    const body = keepsBody ? request.body : null
-    request = {
-      ...request,
-      ...answer.next,
-      headers: withoutHeaders(request.headers, dropped),
-      body,
-    }
+    request = { ...request, ...answer.next, headers: headersAfterRedirect(request, answer.next) }
   }
   throw new Error('net::ERR_TOO_MANY_REDIRECTS')
 }
 
+/** What a browser still sends to the address of a redirect. */
+export function headersAfterRedirect(
+  { url, method, headers }: Pick<OutgoingRequest, 'url' | 'method' | 'headers'>,
+  next: NextRequest,
+): RequestHeaders {
+  const kept = withoutHeaders(headers, next.method === method ? [] : BODY_HEADERS)
+  if (new URL(next.url).origin === new URL(url).origin) return kept
+  const { authorization: _ofTheOther, referer, ...others } = kept
+  return { ...others, ...(referer && { referer: `${new URL(referer).origin}/` }) }
+}
+
 /** From another computer to a program on this one. Only Chromium can say whether the page may go there. */
-function leadsHere(from: string, to: string): boolean {
+export function leadsHere(from: string, to: string): boolean {
   return isLoopbackHost(new URL(to).hostname) && !isLoopbackHost(new URL(from).hostname)
 }
 
@@ -200,7 +209,11 @@ function setHeaders(request: ClientRequest, headers: RequestHeaders): string[] {
   return skipped
 }
 
-async function sendBody(request: ClientRequest, body: OutgoingRequest['body']) {
+/** Returns the body, unless it was too long to be held. */
+async function sendBody(
+  request: ClientRequest,
+  body: OutgoingRequest['body'],
+): Promise<NextRequest['body']> {
   const held: Buffer[] = []
   let size = 0
   for await (const chunk of body instanceof Uint8Array ? [body] : (body ?? [])) {
@@ -211,8 +224,10 @@ async function sendBody(request: ClientRequest, body: OutgoingRequest['body']) {
     for (const piece of held.splice(0)) await write(request as unknown as Writable, piece)
   }
   // In one piece, since Electron copies all that it holds at each write.
-  if (held.length) request.write(Buffer.concat(held))
+  const whole = held.length ? Buffer.concat(held) : null
+  if (whole) request.write(whole)
   request.end()
+  return request.chunkedEncoding ? undefined : whole
 }
 
 function write(request: Writable, piece: Uint8Array): Promise<void> {
