@@ -243,6 +243,8 @@ test('an agent opens a tab, clicks, types, takes a picture and follows pop-ups',
   // A pop-up that is only a download goes when the user has answered the save dialog.
   await evaluate(`void open('/report')`)
   await page.waitFor(`told.some(({ event, url }) => event === 'closed' && url.endsWith('/report'))`)
+  // He has cancelled it, so the page may ask again only when somebody has done something there.
+  await click('h1')
   const file = path.join(workspace.home, 'blob.txt')
   await client.evaluate(({ user }, file) => user.answerDialog({ paths: [file] }), file)
   await evaluate(`void open(URL.createObjectURL(new Blob(['made here'])))`)
@@ -356,7 +358,8 @@ test('what the user has done in a tab goes only when he says so, and an agent is
   await expect.poll(questions).toBe(asked + 3)
   await reaches(stays)
   expect(await draft()).toBe('draft')
-  await expect(send('Page.reload')).rejects.toThrow('PAGE_IN_USE')
+  for (const method of ['Page.reload', 'Page.close'])
+    await expect(send(method)).rejects.toThrow('PAGE_IN_USE')
   expect(await page.run('told.filter(state => state.error)')).toEqual([])
   expect(await views()).toMatchObject([{ isVisible: true }])
 
@@ -387,6 +390,96 @@ test('what the user has done in a tab goes only when he says so, and an agent is
   expect(await questions()).toBe(asked + 4)
 })
 
+/** Does all that a page may do to keep the user busy, without his doing or after one click. */
+const NUISANCE = `<title>nuisance</title><button onclick="annoy()">go</button><script>
+  onbeforeunload = () => false
+  const add = (tag, more) => document.body.appendChild(Object.assign(document.createElement(tag), more))
+  const acts = [
+    () => open('/nuisance-popup'),
+    () => add('a', { href: '/report' }).click(),
+    () => alert('!'),
+    () => confirm('?') || prompt('?'),
+    () => Notification.requestPermission(),
+    () => navigator.geolocation.getCurrentPosition(() => {}),
+    () => document.documentElement.requestFullscreen(),
+    () => document.documentElement.requestPointerLock(),
+    () => history.pushState(null, ''),
+    () => history.back(),
+    () => add('iframe', { src: '/endless' }),
+    () => location.assign('/endless'),
+  ]
+  const annoy = () => acts.forEach(act => setInterval(act, 100))
+</script>`
+const NUISANCE_POPUP = `<title>pop-up</title><body><script>
+  for (let count = 0; count < 5; count++)
+    document.body.appendChild(Object.assign(document.createElement('a'), { href: '/report' })).click()
+  setTimeout(close, 500)
+</script>`
+
+test.each(['hidden', 'visible'])(
+  'while a page in a %s tab does all it may, the user works on in the chat, and all of it ends with the tab',
+  async place => {
+    workspace.route('GET sites.orvodesk.test/nuisance', () => html(NUISANCE))
+    workspace.route('GET sites.orvodesk.test/nuisance-popup', () => html(NUISANCE_POPUP))
+    workspace.route('GET sites.orvodesk.test/endless', () => new Promise(() => {}))
+    await page.run(
+      `void document.body.append(Object.assign(document.createElement('textarea'), { id: 'chat' }))`,
+    )
+    const write = (text: string) =>
+      client.evaluate(
+        async ({ findFrame, user }, { text, url }) => {
+          const chat = findFrame(url)!
+          for (const letter of text) {
+            await user.click(await user.find(chat, '#chat'))
+            await user.type(letter)
+            await new Promise(resolve => setTimeout(resolve, 100)) // a person's speed
+          }
+          return chat.executeJavaScript(`document.querySelector('#chat').value`)
+        },
+        { text, url: RegExp(new URL(COMPUTER.url).host) },
+      )
+    const before = await client.evaluate(({ user }) => user.dialogs.length)
+    const questions = () =>
+      client.evaluate(
+        ({ user }, before) => user.dialogs.slice(before).map(({ kind }) => kind),
+        before,
+      )
+    // He cancels whatever he is asked, and wants no more of it where he has the choice.
+    const cancelAll = (count: number) =>
+      client.evaluate(({ user }, count) => {
+        for (let left = count; left > 0; left--) user.answerDialog({ checkboxChecked: true })
+      }, count)
+
+    if (place === 'visible') {
+      await cancelAll(3)
+      await open('/nuisance')
+      await reaches({ title: 'nuisance' })
+      await asUser(/nuisance$/, 'button')
+    } else {
+      const agent = await agentOf('nuisance')
+      const { targetId } = await agent.call('Target.createTarget', { url: `${SITE}/nuisance` })
+      await page.waitFor(`told.some(({ title }) => title === 'nuisance')`)
+      await (await agent.attach(targetId)).send('Runtime.evaluate', { expression: 'annoy()' })
+    }
+    expect(await write('working on')).toBe('working on')
+    const asked = await questions()
+    // Whether to leave the page, and two boxes of its own, of which the second offers silence.
+    expect(asked.filter(kind => kind === 'message')).toHaveLength(place === 'visible' ? 3 : 0)
+    expect(asked.filter(kind => kind === 'save').length).toBeLessThanOrEqual(5)
+
+    await ask('close', await page.run(`told.find(({ title }) => title === 'nuisance').browserId`))
+    await expect.poll(views).toEqual([])
+    await write(' still') // what the page has sent may still be on its way
+    const signsOfLife = async () => [
+      await questions(),
+      workspace.requests.filter(({ url }) => String(url).includes('sites.')).length,
+    ]
+    const last = await signsOfLife()
+    await write(' going')
+    expect(await signsOfLife()).toEqual(last)
+  },
+)
+
 test("an agent's commands stay in its tab and on the web, and fail while its page has crashed", async () => {
   const agent = await agentOf('careful')
   const { targetId } = await agent.call('Target.createTarget', { url: SITE })
@@ -396,6 +489,7 @@ test("an agent's commands stay in its tab and on the web, and fail while its pag
     ['Browser.grantPermissions', { permissions: ['videoCapture'] }, "wasn't found"],
     ['Browser.crash', {}, "wasn't found"],
     ['SystemInfo.getInfo', {}, "wasn't found"],
+    ['Tracing.start', {}, "wasn't found"],
     ['Target.getBrowserContexts', {}, "wasn't found"],
     ['Storage.getCookies', {}, "wasn't found"],
     ['Page.navigate', { url: 'file:///etc/hosts' }, 'INVALID_URL'],
@@ -405,12 +499,16 @@ test("an agent's commands stay in its tab and on the web, and fail while its pag
     await expect(send(method, params), method).rejects.toThrow(reason)
   await send('Page.navigate', { url: `${SITE}/?${'long'.repeat(2500)}` })
   expect((await send('Network.getCookies')).cookies).not.toEqual([])
+  // The tab is hidden, and such a movement waits for the page's next frame.
+  await send('Input.dispatchMouseEvent', { type: 'mouseMoved', x: 9, y: 9 })
 
   // The user is asked about the downloads of his own tab.
   const folder = path.join(workspace.home, 'for the agent')
+  fs.mkdirSync(folder)
+  fs.writeFileSync(path.join(folder, 'report.csv'), "the user's own")
   await send('Browser.setDownloadBehavior', { behavior: 'allow', downloadPath: folder })
   await evaluate(`void (location.href = '/report')`)
-  const saved = path.join(folder, 'report.csv')
+  const saved = path.join(folder, 'report (2).csv')
   await expect
     .poll(() => fs.existsSync(saved) && fs.readFileSync(saved, 'utf8'))
     .toBe(SAMPLE_DOWNLOAD)
@@ -425,10 +523,35 @@ test("an agent's commands stay in its tab and on the web, and fail while its pag
   void send('Page.crash').catch(() => {})
   await expect(hanging).rejects.toThrow('PAGE_CRASHED')
   await expect(evaluate('1')).rejects.toThrow('PAGE_CRASHED')
+  const behavior = { behavior: 'allow', downloadPath: folder, eventsEnabled: true }
+  await expect(send('Browser.setDownloadBehavior', behavior)).rejects.toThrow('PAGE_CRASHED')
   expect((await ask('list', 'careful')).tabs).toMatchObject([{ error: { code: 'LOAD_FAILED' } }])
   await send('Page.reload')
   await expect.poll(() => evaluate('document.title').catch(() => '')).toBe('示例网站')
   expect((await ask('list', 'careful')).tabs[0].error).toBeUndefined()
+  const hasKeyboard = () =>
+    client.evaluate(
+      ({ mainWindow, webContents }) =>
+        webContents.getFocusedWebContents() === mainWindow().webContents,
+    )
+  expect(await hasKeyboard()).toBe(true)
+})
+
+test('a page that an agent gets at the second try is shown', async () => {
+  let isBroken = true
+  workspace.route('GET sites.orvodesk.test/unsteady', (_question, response) =>
+    isBroken ? void response.destroy() : html('<title>steady</title>'),
+  )
+  const agent = await agentOf('patient')
+  await open('/', { sessionId: 'patient' })
+  await reaches({ title: '示例网站' })
+  const { send } = await agent.attach((await ask('list', 'patient')).tabs[0].targetId)
+  const load = () => send('Page.navigate', { url: `${SITE}/unsteady` })
+  expect(await load()).toMatchObject({ errorText: 'net::ERR_EMPTY_RESPONSE' })
+  isBroken = false
+  await load()
+  await reaches({ title: 'steady' })
+  await expect.poll(views).toMatchObject([{ isVisible: true }])
 })
 
 test('a form that opens a tab sends its data there, or in the tab without a session', async () => {
@@ -457,6 +580,7 @@ test('two agents on one tab: each gets its script contexts, and one that dies ho
   await dying.send('Runtime.enable')
   await dying.send('Runtime.addBinding', { name: 'kept' })
   await dying.send('Fetch.enable')
+  await dying.send('Emulation.setEmulatedMedia', { media: 'print' })
   second.heard.length = 0
   await living.send('Runtime.enable')
   expect(second.heard[0]).toMatchObject({ method: 'Runtime.executionContextCreated' })
@@ -470,6 +594,7 @@ test('two agents on one tab: each gets its script contexts, and one that dies ho
   first.socket.terminate()
   await reaches({ title: '搜索' })
   expect(await living.evaluate('typeof kept')).toBe('function')
+  await expect.poll(() => living.evaluate(`matchMedia('print').matches`)).toBe(false)
 })
 
 test("an agent neither sees nor drives another session's tab or the user's own", async () => {

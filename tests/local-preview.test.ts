@@ -110,6 +110,10 @@ test('the sample page shows an image and a video, which is served by ranges', as
     return [answer.status, ...new Uint8Array(await answer.arrayBuffer())]
   })
   expect(part).toEqual([206, ...film.slice(4, 8)])
+
+  // Here Chromium has no viewer for it.
+  await showInSample(write('letter.pdf', '%PDF-1.4'))
+  await expect.poll(() => page.text('#preview-state')).toContain('文档编辑')
   await page.click('#preview-close')
 })
 
@@ -170,6 +174,7 @@ test('work in a preview leaves clicks in it and beside it what they may do', asy
   const { previewUrl, frame } = await show(
     write('form.html', `<!doctype html><button>a</button><input><script>${note}</script>`),
   )
+  await frame.run(`window.heard = []; void (onmessage = ({ data }) => heard.push(data))`)
   await page.run(note)
   await client.evaluate(
     async ({ findFrame, user }, [preview, page]) => {
@@ -190,6 +195,9 @@ test('work in a preview leaves clicks in it and beside it what they may do', asy
     [previewUrl, OWN_DEVICE.url].map(url => new URL(url).host),
   )
   expect([await frame.run('mayAsk'), await page.run('mayAsk')]).toEqual([true, true])
+  await frame.run(`postMessage('own')`)
+  await frame.waitFor('heard.length > 0')
+  expect(await frame.run('heard')).toEqual(['own'])
 })
 
 test.each([

@@ -62,8 +62,12 @@ export let answeredDialogs = 0
 
 async function show(kind: ShownDialog['kind'], args: unknown[]) {
   const shown = describe(kind, args)
-  const answer = dialogAnswers.shift() ?? person.ask?.(shown) ?? {}
-  const given = await makers.duringDialog(() => answer)
+  const { signal } = args.at(-1) as MessageBoxOptions
+  const answer = dialogAnswers.shift() ?? person.ask?.(shown, signal) ?? {}
+  const closed = new Promise<Answer>(resolve =>
+    signal?.addEventListener('abort', () => resolve({})),
+  )
+  const given = await makers.duringDialog(() => Promise.race([answer, closed]))
   answeredDialogs++
   return given
 }

@@ -12,7 +12,11 @@ export interface Answer {
 }
 
 export const person: {
-  ask?(question: { kind: string; message?: string; detail?: string }): Promise<Answer>
+  /** An abort of the signal takes the question back. */
+  ask?(
+    question: { kind: string; message?: string; detail?: string },
+    signal?: AbortSignal,
+  ): Promise<Answer>
   /** Blocks the process until the person has answered. */
   askSync?(question: { kind: string; message?: string; detail?: string }): Answer
 } = {}

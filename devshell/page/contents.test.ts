@@ -229,3 +229,63 @@ test('a debugger can be attached again right after it was detached', async () =>
   })
   expect(values).toEqual([2, 2])
 })
+
+test('a hidden view gets no frames, unless its background throttling is off', async () => {
+  const client = startScript('')
+  const seen = await client.evaluate(async ({ BrowserWindow, WebContentsView }) => {
+    const window = new BrowserWindow()
+    const view = new WebContentsView()
+    window.contentView.addChildView(view)
+    view.setBounds({ x: 0, y: 0, width: 100, height: 100 })
+    const { webContents } = view
+    await webContents.loadURL('data:text/html,<title>view</title>')
+    const getsFrames = async (expected: boolean) => {
+      // Chromium follows a moment later.
+      const isHidden = () => webContents.executeJavaScript('document.hidden')
+      while ((await isHidden()) === expected) await new Promise(resolve => setTimeout(resolve, 10))
+      return webContents.executeJavaScript(`new Promise(resolve => {
+        requestAnimationFrame(() => resolve(true))
+        if (document.hidden) setTimeout(resolve, 500, false)
+      })`)
+    }
+    const seen = [await getsFrames(true)]
+    view.setVisible(false)
+    seen.push(await getsFrames(false))
+    webContents.setBackgroundThrottling(false)
+    seen.push(await getsFrames(true))
+    webContents.setBackgroundThrottling(true)
+    window.hide()
+    view.setVisible(true)
+    seen.push(await getsFrames(false))
+    window.show()
+    return [...seen, await getsFrames(true)]
+  })
+  expect(seen).toEqual([true, false, true, false, true])
+})
+
+test('a page speaks to the user in message boxes of its window, as its preferences allow', async () => {
+  const client = startScript('')
+  const seen = await client.evaluate(async ({ BrowserWindow, user }) => {
+    const say = async (webPreferences: Electron.WebPreferences) => {
+      const { webContents } = new BrowserWindow({ webPreferences })
+      await webContents.loadURL('data:text/html,<title>page</title>')
+      const before = user.dialogs.length
+      const script = `[confirm('1'), confirm('2'), confirm('3'), prompt('4')]`
+      const answers = await webContents.executeJavaScript(script)
+      const shown = user.dialogs.slice(before)
+      return [answers, ...shown.map(({ message, checkboxLabel }) => `${message}${checkboxLabel}`)]
+    }
+    user.answerDialog({ button: 'OK' })
+    user.answerDialog({ button: 'OK', checkboxChecked: true })
+    return [
+      await say({ safeDialogs: true, safeDialogsMessage: ' silence' }),
+      await say({ disableDialogs: true }),
+      await say({}),
+    ]
+  })
+  expect(seen).toEqual([
+    [[true, true, false, null], '1', '2 silence'],
+    [[false, false, false, null]],
+    [[false, false, false, null], '1', '2', '3'],
+  ])
+})

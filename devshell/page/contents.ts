@@ -19,6 +19,7 @@ import { createInput } from './input.ts'
 import { createNavigations } from './navigation.ts'
 import { createHistory } from './navigation-history.ts'
 import { openPage, type Page, type Popup } from './page.ts'
+import { createPageDialogs } from './page-dialogs.ts'
 import { createPageLife } from './page-life.ts'
 import { decidePageRequests } from './page-requests.ts'
 import { decidePageSockets } from './page-sockets.ts'
@@ -39,6 +40,8 @@ export function createContents(given: WebPreferences = {}, popup?: Popup): WebCo
   let title = ''
   let webRtcPolicy = 'default'
   let isThrottled = preferences.backgroundThrottling ?? true
+  let isInSight = true
+  let hasCrashed = false
 
   const events = new EventEmitter()
   const page = openPage({ contextId, popup, prepare })
@@ -47,7 +50,13 @@ export function createContents(given: WebPreferences = {}, popup?: Popup): WebCo
   const { history, refresh } = createHistory(page)
   const navigations = createNavigations({ page, frames, refreshHistory: refresh, events })
   const popups = createPopups({ page, frames, getPreferences: () => preferences, events })
-  const life = createPageLife({ page, events, onEnd: end })
+  const askInDialog = createPageDialogs(page, () => preferences)
+  const life = createPageLife({
+    page,
+    events,
+    askUser: question => askInDialog(question, contents),
+    onEnd: end,
+  })
   const input = createInput({ page, events, getZoomFactor: surface.getZoomFactor })
   const mainFrame = frames.main.webFrame
 
@@ -109,11 +118,12 @@ export function createContents(given: WebPreferences = {}, popup?: Popup): WebCo
       zoom.remember(navigations.getUrl(), factor)
       surface.setZoomFactor(factor)
     },
-    // Only remembered: all pages are drawn off screen, and none is throttled.
+    // Only remembered: all pages are drawn off screen.
     isOffscreen: () => Boolean(preferences.offscreen),
     getBackgroundThrottling: () => isThrottled,
     setBackgroundThrottling(allowed) {
       isThrottled = allowed
+      followSight()
     },
     // Chromium can be told for all pages at once only.
     getWebRTCIPHandlingPolicy: () => webRtcPolicy,
@@ -180,9 +190,13 @@ export function createContents(given: WebPreferences = {}, popup?: Popup): WebCo
     preferences = { ...next, session }
   }
 
-  /** Electron focuses every document that arrives in the active window, even behind a view that is hidden. */
+  /**
+   * Electron focuses every document that arrives in the active window, even behind a view that is hidden; after a crash
+   * also where the client doesn't want that.
+   */
   function focusAfterNavigation() {
-    const isWanted = preferences.focusOnNavigation !== false
+    const isWanted = preferences.focusOnNavigation !== false || hasCrashed
+    hasCrashed = false
     if (isWanted && makers.windowOf(contents)?.isFocused()) contents.focus()
   }
 
@@ -196,6 +210,10 @@ export function createContents(given: WebPreferences = {}, popup?: Popup): WebCo
     if (process.platform !== 'darwin' || webContents.getFocusedWebContents()) contents.focus()
   }
 
+  function followSight() {
+    page.setDrawn(isInSight || !isThrottled || Boolean(preferences.offscreen))
+  }
+
   function edit(command: string) {
     page.order('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: [command] })
   }
@@ -206,7 +224,12 @@ export function createContents(given: WebPreferences = {}, popup?: Popup): WebCo
     removeContents(contents)
   }
 
-  addContents(contents, { surface, input, elements: createElements(page, frames), adopt, ...life })
+  const elements = createElements(page, frames)
+  const setInSight = (isSeen: boolean) => {
+    isInSight = isSeen
+    followSight()
+  }
+  addContents(contents, { surface, input, elements, adopt, setInSight, ...life })
   contents.on('page-title-updated', (_event, text) => {
     title = text
   })
@@ -221,6 +244,7 @@ export function createContents(given: WebPreferences = {}, popup?: Popup): WebCo
     if (factor !== surface.getZoomFactor()) surface.setZoomFactor(factor)
   })
   contents.on('render-process-gone', (_event, details) => {
+    hasCrashed = true
     tell(app, 'render-process-gone', contents, details)
   })
   tell(app, 'web-contents-created', contents)

@@ -6,21 +6,23 @@ import type { Page } from './page.ts'
 interface LifeOptions {
   page: Page
   events: EventEmitter
+  /** Shows what the page says or asks. Resolves with whether the user agrees. */
+  askUser: (question: Record<'type' | 'message' | 'url', string>) => Promise<boolean>
   /** Called when the page has gone for good, before the `destroyed` event. */
   onEnd: () => void
 }
 
-export function createPageLife({ page, events, onEnd }: LifeOptions) {
+export function createPageLife({ page, events, askUser, onEnd }: LifeOptions) {
   let isGone = false
   let isCrashed = false
   let closing: PromiseWithResolvers<boolean> | undefined
 
   page.handle({
     gone: end,
-    'Page.javascriptDialogOpening'({ type }) {
-      // Nobody sees a page's own dialogs: an alert is closed, a question cancelled.
-      const accept = type === 'beforeunload' ? mayLeave() : type === 'alert'
-      page.order('Page.handleJavaScriptDialog', { accept })
+    'Page.javascriptDialogOpening'(question) {
+      const answer = (accept: boolean) => page.order('Page.handleJavaScriptDialog', { accept })
+      if (question.type === 'beforeunload') answer(mayLeave())
+      else void askUser(question).then(answer) // the page's other events go on meanwhile
     },
     'Inspector.targetCrashed'() {
       isCrashed = true

@@ -14,6 +14,11 @@ export interface Page {
   caughtUp(): Promise<void>
   /** A second connection to the page, with events of its own. */
   connect(listener: Listener): Promise<{ send: Page['send']; close(): Promise<void> }>
+  /**
+   * A page that isn't drawn gets no frames, and input that waits for one never arrives: movements of the mouse and its
+   * wheel.
+   */
+  setDrawn(isDrawn: boolean): void
   /** Closes the page without running `beforeunload`. */
   close(): void
 }
@@ -58,6 +63,10 @@ export function openPage({ contextId, popup, prepare }: PageOptions = {}): Page 
   let input: Promise<unknown> = Promise.resolve()
   let pausingPopup: Popup | undefined
   let crashes = 0
+  let isDrawn = true
+  let isMinimized = false
+  let drawing = Promise.resolve()
+  let stoppedDrawing = Promise.withResolvers<void>()
   const tell: Listener = ({ method, params }) => {
     if (method === 'gone') isGone = true
     told = told
@@ -125,8 +134,22 @@ export function openPage({ contextId, popup, prepare }: PageOptions = {}): Page 
     const sessionId = askedBy.get(params?.requestId ?? '') ?? ownSession
     askedBy.delete(params?.requestId ?? '')
     // Chromium itself would let a script overtake a key or a click.
-    if (method.startsWith('Runtime.')) await input
+    if (method.startsWith('Runtime.')) await Promise.race([input, stoppedDrawing.promise])
     return inTurn(method, () => chromium.send(method, params, sessionId))
+  }
+
+  /** A minimized window of Chromium draws nothing, except for pages with the emulated focus. */
+  async function followDrawing() {
+    const { chromium, targetId, sessionId } = await attached
+    if (isGone) return // Chromium would end with the window of a page that closes itself
+    if (!isMinimized) {
+      isMinimized = true
+      const { windowId } = await chromium.send('Browser.getWindowForTarget', { targetId })
+      const bounds = { windowState: 'minimized' }
+      await chromium.send('Browser.setWindowBounds', { windowId, bounds })
+    }
+    const focus = { enabled: isDrawn }
+    await chromium.send('Emulation.setFocusEmulationEnabled', focus, sessionId)
   }
 
   /** Input goes one after the other: Chromium doesn't tell which one a reply is for. A crash ends what was on its way. */
@@ -153,6 +176,13 @@ export function openPage({ contextId, popup, prepare }: PageOptions = {}): Page 
     send,
     order: (method, params) => void send(method, params).catch(report),
     caughtUp: () => told,
+    setDrawn(next) {
+      if (next === isDrawn) return
+      isDrawn = next
+      if (isDrawn) stoppedDrawing = Promise.withResolvers()
+      else stoppedDrawing.resolve()
+      drawing = drawing.then(followDrawing).catch(report)
+    },
     async connect(listener) {
       const { chromium, targetId } = await attached
       const target = { targetId, flatten: true }
@@ -164,8 +194,8 @@ export function openPage({ contextId, popup, prepare }: PageOptions = {}): Page 
       }
     },
     close() {
-      attached
-        .then(({ chromium, targetId }) => chromium.send('Target.closeTarget', { targetId }))
+      Promise.all([attached, drawing])
+        .then(([{ chromium, targetId }]) => chromium.send('Target.closeTarget', { targetId }))
         .catch(report)
     },
   }

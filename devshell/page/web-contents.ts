@@ -11,6 +11,8 @@ interface ContentsControl {
   elements: ReturnType<typeof createElements>
   /** A view takes a popup's page over, with the view's preferences: without any, the page loses its preload script. */
   adopt(preferences?: WebPreferences): void
+  /** Whether the user could see the page if nothing lay above it. */
+  setInSight(isInSight: boolean): void
   /** Resolves with whether the page let itself be closed. */
   requestClose(): Promise<boolean>
   destroy(): void

@@ -134,8 +134,9 @@ async function draw({ id }: WebContents, picture: Buffer) {
   await Promise.all(drawn)
 }
 
-function ask(question: Question): Promise<Answer> {
+function ask(question: Question, signal?: AbortSignal): Promise<Answer> {
   const id = ++lastQuestion
+  signal?.addEventListener('abort', () => takeAnswer(id, {}))
   showWindow?.()
   if (question.kind !== 'menu')
     console.log('[dialog] waits for an answer on the page that shows the client')

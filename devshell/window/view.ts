@@ -20,6 +20,8 @@ export interface ViewArea {
   contents?: WebContents
   /** Only on a window's content view: the window's position on the screen. */
   origin?: { x: number; y: number }
+  /** Only there too. A window that hasn't been shown yet isn't hidden: Electron draws its pages. */
+  isWindowHidden?: boolean
 }
 
 const areas = new WeakMap<ShellView, ViewArea>()
@@ -66,7 +68,9 @@ export function createView(contents?: WebContents): ShellView {
     },
     getVisible: () => area.isVisible,
     setVisible(isVisible) {
+      const isChanged = isVisible !== area.isVisible
       area.isVisible = isVisible
+      if (isChanged) arrange(area)
       if (!isVisible) loseKeyboard(area)
     },
     setBorderRadius() {}, // pictures show square corners
@@ -80,9 +84,13 @@ export function createView(contents?: WebContents): ShellView {
   return view
 }
 
-/** Tells the pages of a view and of its descendants where they are now. */
+/** Tells the pages of a view and of its descendants where they are now, and whether anybody can see them there. */
 export function arrange(area: ViewArea): void {
-  if (area.contents) controlOf(area.contents).surface.setPlace(placeOf(area))
+  if (area.contents) {
+    const { surface, setInSight } = controlOf(area.contents)
+    surface.setPlace(placeOf(area))
+    setInSight(isInSight(area))
+  }
   for (const child of area.children) arrange(child)
 }
 
@@ -103,6 +111,10 @@ export function holds({ contents, children }: ViewArea, wanted: WebContents): bo
 function loseKeyboard(area: ViewArea) {
   const focused = webContents.getFocusedWebContents()
   if (focused && holds(area, focused)) focusContents(undefined)
+}
+
+function isInSight({ isVisible, isWindowHidden, parent }: ViewArea): boolean {
+  return isVisible && !isWindowHidden && (!parent || isInSight(parent))
 }
 
 function placeOf({ parent, origin, bounds }: ViewArea): Rectangle {

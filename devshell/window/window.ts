@@ -61,6 +61,7 @@ export function createWindow(
   }
   let parent = (options.parent as ShellWindow | undefined) ?? null
   let isClosed = false
+  let wasShown = false
 
   const members = {
     id: ++lastId,
@@ -140,6 +141,8 @@ export function createWindow(
     const area = areaOf(contentView)
     area.origin = { x, y }
     area.bounds = { x: 0, y: 0, width, height }
+    wasShown ||= shape.isVisible()
+    area.isWindowHidden = wasShown && !shape.isVisible()
     arrange(area)
     if (focused !== window || shape.isVisible()) return
     // When a window is hidden, Windows makes no other window active, so keys reach nobody.

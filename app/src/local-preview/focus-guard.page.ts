@@ -15,11 +15,16 @@ export function installLocalPreviewFocusGuard() {
   const pointerOf = call.bind(
     Object.getOwnPropertyDescriptor(PointerEvent.prototype, 'pointerType')!.get!,
   )
+  const dataOf = call.bind(Object.getOwnPropertyDescriptor(MessageEvent.prototype, 'data')!.get!)
+  const stop = call.bind(Event.prototype.stopImmediatePropagation)
   const signalAfter = AbortSignal.timeout.bind(AbortSignal)
   const listen = call.bind(EventTarget.prototype.addEventListener)
+  /** Passing it on takes a message, which the page's own listeners must not get: many expect another kind of data. */
+  const word = `${Math.random()}`
+  addEventListener('message', event => dataOf(event) === word && stop(event), { capture: true })
   const end = () => {
     try {
-      post(undefined, { targetOrigin: '/', delegate: 'display-capture' } as object)
+      post(word, { targetOrigin: '/', delegate: 'display-capture' } as object)
     } catch {
       // The time was over already.
     }

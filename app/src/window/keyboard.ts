@@ -108,6 +108,11 @@ function followKeyboard(window: BrowserWindow) {
     hasJustActed: ({ page, since = 0 }: { page?: WebContents; since?: number }) =>
       acts.some(act => isRecent(act) && act.at > since && (!page || act.page === page)),
 
+    /** To be called after a question that his last acts have brought up. */
+    forgetActs() {
+      acts = []
+    },
+
     /** For work that gives the keyboard to a view by the way. What the user types meanwhile doesn't say that he works there. */
     async keepDuring<Value>(work: () => Promise<Value>): Promise<Value> {
       const [before, clicksBefore] = [holder, clicks]
@@ -156,6 +161,16 @@ function followKeyboard(window: BrowserWindow) {
       touched.delete(page)
       if (typingIn === page) typingIn = undefined
       acts = acts.filter(act => act.page !== page)
+    })
+    // Electron gives the keyboard to each page that comes back from a crash.
+    let hasCrashed = false
+    const comeBack = () => {
+      if (hasCrashed) settle()
+      hasCrashed = false
+    }
+    page.on('did-navigate', comeBack).on('did-fail-load', comeBack)
+    page.on('render-process-gone', () => {
+      hasCrashed = true
     })
     page.on('before-input-event', (_event, { type, key }) => {
       if (type !== 'keyDown') return

@@ -9,8 +9,10 @@ if (window.orvoDesktopLocalPreview)
       placeholder: '文件的完整路径',
       style: 'box-sizing: border-box; width: 100%; margin-top: 0.5rem; font: inherit',
     })
-    /** Chromium would download the others. */
-    const SHOWN_IN_FRAME = /^text\/(?!csv|tab-)|^application\/[\w+]*(json|xml|pdf)/
+    /** Chromium would download the others. Its headless shell has no viewer for PDF. */
+    const SHOWN_IN_FRAME = /^text\/(?!csv|tab-)|^application\/[\w+]*(json|xml)/
+    const isShownInFrame = type =>
+      SHOWN_IN_FRAME.test(type) || (type === 'application/pdf' && navigator.pdfViewerEnabled)
     const STATES = { changed: '已更新', recreated: '已恢复', deleted: '已删除', revoked: '已失效' }
     let opened
     let view
@@ -40,7 +42,7 @@ if (window.orvoDesktopLocalPreview)
       address.searchParams.set('revision', revision)
       const tag = { image: 'img', video: 'video', audio: 'audio' }[opened.mimeType.split('/')[0]]
       view?.remove()
-      if (!tag && !SHOWN_IN_FRAME.test(opened.mimeType))
+      if (!tag && !isShownInFrame(opened.mimeType))
         return showState('这里不能显示这种文件。文档和表格可以在“文档编辑”中打开。')
       view = Object.assign(document.createElement(tag ?? 'iframe'), {
         id: 'preview-view',

@@ -15,13 +15,40 @@ export interface Connection {
   send(message: object): void
 }
 
+/** What a session changes for the whole tab, and the command that undoes it. */
+const UNDOING: Record<string, [method: string, params?: object]> = {
+  // The requests that the session has held back would otherwise wait for good, and all later ones with them.
+  'Fetch.enable': ['Fetch.disable'],
+  'Network.emulateNetworkConditions': [
+    'Network.emulateNetworkConditions',
+    { offline: false, latency: 0, downloadThroughput: -1, uploadThroughput: -1 },
+  ],
+  'Network.setBlockedURLs': ['Network.setBlockedURLs', { urls: [] }],
+  'Network.setExtraHTTPHeaders': ['Network.setExtraHTTPHeaders', { headers: {} }],
+  'Emulation.setCPUThrottlingRate': ['Emulation.setCPUThrottlingRate', { rate: 1 }],
+  'Emulation.setDeviceMetricsOverride': ['Emulation.clearDeviceMetricsOverride'],
+  'Emulation.setEmulatedMedia': ['Emulation.setEmulatedMedia', { media: '', features: [] }],
+  'Emulation.setFocusEmulationEnabled': ['Emulation.setFocusEmulationEnabled', { enabled: true }],
+  'Emulation.setGeolocationOverride': ['Emulation.clearGeolocationOverride'],
+  'Emulation.setLocaleOverride': ['Emulation.setLocaleOverride'],
+  'Emulation.setScriptExecutionDisabled': [
+    'Emulation.setScriptExecutionDisabled',
+    { value: false },
+  ],
+  'Emulation.setTimezoneOverride': ['Emulation.setTimezoneOverride', { timezoneId: '' }],
+  'Emulation.setTouchEmulationEnabled': ['Emulation.setTouchEmulationEnabled', { enabled: false }],
+  'Emulation.setUserAgentOverride': ['Emulation.setUserAgentOverride', { userAgent: '' }],
+}
+
 interface Attachment {
   connection: Connection
   target: Target
   /** Whether the session has enabled the `Runtime` domain. */
   hasRuntime: boolean
-  /** How to end what the session has begun in the tab, by its name. */
-  endings: Map<string, () => unknown>
+  /** The commands by which the session has changed the tab, with their parameters. */
+  changes: Map<string, Fields>
+  /** Ends the session's own way of saving downloads. */
+  endDownloads?: () => void
 }
 
 interface Debugging {
@@ -43,7 +70,7 @@ export function createAttachments() {
     attach(connection: Connection, target: Target): string {
       if (!debugged.has(target)) debugged.set(target, startDebugging(target))
       const sessionId = `session:${randomUUID()}`
-      attached.set(sessionId, { connection, target, hasRuntime: false, endings: new Map() })
+      attached.set(sessionId, { connection, target, hasRuntime: false, changes: new Map() })
       return sessionId
     },
 
@@ -54,13 +81,14 @@ export function createAttachments() {
     },
 
     /** To be called before each command is sent, since all sessions of a tab share what some of them do. */
-    noteCommand(sessionId: string, method: string) {
+    noteCommand(sessionId: string, method: string, params: Fields) {
       const attachment = attached.get(sessionId)!
-      const { connection, target, endings } = attachment
+      const { connection, target } = attachment
       const contexts = debugged.get(target)?.contexts
-      if (method === 'Fetch.enable') endings.set('Fetch', () => stopFetch(target))
-      if (method === 'Fetch.disable')
-        for (const [, other] of sessionsOn(target)) other.endings.delete('Fetch')
+      for (const [change, [undoing]] of Object.entries(UNDOING))
+        if (method === undoing && method !== change)
+          for (const [, { changes }] of sessionsOn(target)) changes.delete(change)
+      if (Object.hasOwn(UNDOING, method)) attachment.changes.set(method, params)
       if (method === 'Runtime.disable') contexts?.clear()
       // Chromium reports the contexts only when the domain is first enabled, and client libraries wait for them.
       if (method === 'Runtime.enable' && !attachment.hasRuntime)
@@ -70,12 +98,12 @@ export function createAttachments() {
         attachment.hasRuntime = method === 'Runtime.enable'
     },
 
-    /** Registers how to end what the session has begun. What it has begun under the same name before ends now. */
-    atEnd(sessionId: string, name: string, end: () => void) {
-      const endings = attached.get(sessionId)?.endings
-      endings?.get(name)?.()
-      if (endings) endings.set(name, end)
-      else end()
+    /** The session's way of saving downloads, which `end` ends, takes the place of its last one. */
+    changeDownloads(sessionId: string, end: () => void) {
+      const attachment = attached.get(sessionId)
+      if (!attachment) return end()
+      attachment.endDownloads?.()
+      attachment.endDownloads = end
     },
 
     detach,
@@ -91,6 +119,10 @@ export function createAttachments() {
     const inspector = target.webContents.debugger
     if (!inspector) throw codedError('ORVO_EMBEDDED_CDP_DEBUGGER_UNAVAILABLE')
     if (!inspector.isAttached()) inspector.attach(DEBUGGER_VERSION)
+    // A hidden page gets no frames, for which movements of the mouse and its wheel would wait.
+    void inspector
+      .sendCommand('Emulation.setFocusEmulationEnabled', { enabled: true })
+      .catch(() => {}) // the tab has gone
 
     const contexts: Debugging['contexts'] = new Map()
     const onMessage = (_event: unknown, method: string, params: unknown) => {
@@ -118,18 +150,20 @@ export function createAttachments() {
   }
 
   function forget(sessionId: string) {
-    const endings = attached.get(sessionId)?.endings
+    const attachment = attached.get(sessionId)
     attached.delete(sessionId)
-    for (const end of endings?.values() ?? []) end()
+    attachment?.endDownloads?.()
+    for (const change of attachment?.changes.keys() ?? []) void undo(attachment!.target, change)
   }
 
-  /** The requests that the session has held back would otherwise wait for good, and all later ones with them. */
-  async function stopFetch(target: Target) {
-    if (sessionsOn(target).some(([, { endings }]) => endings.has('Fetch'))) return
+  /** Brings back what another session has set, if there is one. */
+  async function undo(target: Target, change: string) {
+    const other = sessionsOn(target).findLast(([, { changes }]) => changes.has(change))
+    const [method, params] = other ? [change, other[1].changes.get(change)] : UNDOING[change]!
     try {
-      await target.webContents.debugger.sendCommand('Fetch.disable')
+      await target.webContents.debugger.sendCommand(method, params)
     } catch {
-      // The tab has gone, and its requests with it.
+      // The tab has gone.
     }
   }
 

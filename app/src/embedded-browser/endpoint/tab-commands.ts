@@ -8,7 +8,7 @@ import type { Attachments, Connection } from './attachments'
 
 /** Chromium carries these out for the whole client, or for the session of the workspace's own pages. */
 const BEYOND_THE_TAB = [
-  /^(Browser|SystemInfo|Target|Tethering)\./,
+  /^(Browser|SystemInfo|Target|Tethering|Tracing)\./,
   /^Storage\.(clearCookies|getCookies|setCookies)$/,
   /^Memory\.(setPressureNotificationsSuppressed|simulatePressureNotification)$/,
   // An empty list of features ends Chromium's main process, which is the client.
@@ -36,7 +36,7 @@ export function createTabCommands(manager: EmbeddedBrowserManager, attachments: 
     const send = () => target.webContents.debugger.sendCommand(method, params)
     // Some agents send it before every picture, and it takes the keyboard from the user.
     if (method === 'Page.bringToFront') return manager.keepKeyboard(target, send)
-    attachments.noteCommand(sessionId, method)
+    attachments.noteCommand(sessionId, method, params)
     return manager.runCommand(command, send)
   }
 
@@ -63,12 +63,15 @@ export function createTabCommands(manager: EmbeddedBrowserManager, attachments: 
       tell: frameId ? tell : undefined,
     }
     const end = behavior === 'default' ? () => {} : manager.leaveDownloads(target, wanted)
-    attachments.atEnd(sessionId, 'downloads', end)
+    attachments.changeDownloads(sessionId, end)
     return {}
   }
 
-  async function mainFrameOf({ webContents }: Target): Promise<string> {
-    const { frameTree } = await webContents.debugger.sendCommand('Page.getFrameTree')
+  async function mainFrameOf(target: Target): Promise<string> {
+    const command = { target, method: 'Page.getFrameTree', params: {} }
+    const { frameTree } = await manager.runCommand(command, () =>
+      target.webContents.debugger.sendCommand(command.method),
+    )
     return frameTree.frame.id
   }
 }

@@ -21,7 +21,9 @@ const QUESTION = {
   noLink: true,
 } as const
 
-const NAVIGATIONS = ['Page.navigate', 'Page.reload', 'Page.navigateToHistoryEntry']
+/** They leave the page. Where the user has worked, they are refused without a question. */
+const CLOSING = 'Page.close'
+const NAVIGATIONS = ['Page.navigate', 'Page.reload', 'Page.navigateToHistoryEntry', CLOSING]
 /** What loads a page again that has crashed. */
 const REVIVALS = ['Page.navigate', 'Page.reload']
 const DECISION_LIMIT_MS = 2000
@@ -33,7 +35,9 @@ export interface LeaveDialog {
   dialog: Pick<Dialog, 'showMessageBoxSync'>
 }
 
-interface Sent {
+export const isNavigation = (method: string) => NAVIGATIONS.includes(method)
+
+export interface Sent {
   target: Target
   method: string
   params: Fields
@@ -47,6 +51,7 @@ interface Command {
   isRefused: boolean
   /** Until Electron has reported its click or key. Afterwards it only waits for the page, perhaps for good. */
   isPressing: boolean
+  refuse(): void
   crash(): void
 }
 
@@ -82,8 +87,12 @@ export function createAgentCommands({ dialog }: LeaveDialog) {
       const crash = () => crashed.reject(codedError(PAGE_CRASHED))
       const isPressing = PRESSES.includes(textOf(params.type))
       const startedAt = performance.now()
-      const command = { page, method, startedAt, isRefused: false, isPressing, crash }
-      const decision = NAVIGATIONS.includes(method) ? decisionOf(page) : undefined
+      const decision = isNavigation(method) ? decisionOf(page, method) : undefined
+      const refuse = () => {
+        command.isRefused = true
+        if (method === CLOSING) decision?.decide() // nothing else follows
+      }
+      const command = { page, method, startedAt, isRefused: false, isPressing, refuse, crash }
       running.add(command)
       try {
         const result = await Promise.race([send(), crashed.promise])
@@ -98,22 +107,27 @@ export function createAgentCommands({ dialog }: LeaveDialog) {
     },
   }
 
-  function mayLeave({ webContents: page, owner: { win }, navigationPending }: Tab): boolean {
+  function mayLeave(tab: Tab): boolean {
+    const { webContents: page, isLeftByClient } = tab
+    const { win } = tab.owner
     const keyboard = keyboardOf(win)
     const commands = runningIn(page)
     // An agent's click can leave the page too.
     const leaving = commands.findLast(
-      ({ method }) => NAVIGATIONS.includes(method) || method.startsWith('Input.'),
+      ({ method }) => isNavigation(method) || method.startsWith('Input.'),
     )
-    // The client loads something for a button anywhere in the window. A page that leaves by itself does it for a click there.
-    const where = navigationPending ? undefined : page
+    // A page that leaves by itself does it for a click there.
+    const where = isLeftByClient ? undefined : page
+    tab.isLeftByClient = false
     if (keyboard.hasJustActed({ page: where, since: leaving?.startedAt })) {
       const question = { ...QUESTION, buttons: [...QUESTION.buttons] }
-      return dialog.showMessageBoxSync(win, question) === LEAVE_BUTTON
+      const answer = dialog.showMessageBoxSync(win, question)
+      keyboard.forgetActs() // or the page could go on asking for the same click
+      return answer === LEAVE_BUTTON
     }
     // The user may be away, and a question would hold up the whole client. Without an agent, only the page itself leaves.
     if (page.debugger.isAttached() && !keyboard.hasTouched(page)) return true
-    for (const command of commands) command.isRefused = NAVIGATIONS.includes(command.method)
+    for (const command of commands) if (isNavigation(command.method)) command.refuse()
     return false
   }
 
@@ -122,15 +136,19 @@ export function createAgentCommands({ dialog }: LeaveDialog) {
   }
 }
 
-/** Whether the page is left is decided when the next navigation starts, or when loading stops without one. */
-function decisionOf(page: WebContents) {
+/**
+ * Whether the page is left is decided when it closes or the next navigation starts, or when loading stops without one. A
+ * page that is to be closed may have to do with a navigation that was refused before.
+ */
+function decisionOf(page: WebContents, method: string) {
   const { promise, resolve } = Promise.withResolvers<void>()
   const decide = () => resolve()
-  const stopWatching = watchNavigations(page, { started: decide, movedInPage: decide })
-  page.once('did-stop-loading', decide)
+  const decideLoad = method === CLOSING ? () => {} : decide
+  const stopWatching = watchNavigations(page, { started: decideLoad, movedInPage: decideLoad })
+  page.once('did-stop-loading', decideLoad).once('destroyed', decide)
   const stop = () => {
     stopWatching()
-    page.off('did-stop-loading', decide)
+    page.off('did-stop-loading', decideLoad).off('destroyed', decide)
   }
-  return { made: withTimeLimit(promise, DECISION_LIMIT_MS, () => {}), stop }
+  return { made: withTimeLimit(promise, DECISION_LIMIT_MS, () => {}), decide, stop }
 }

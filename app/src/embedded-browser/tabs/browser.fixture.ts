@@ -11,6 +11,7 @@ export function createBrowser() {
   const views: PlayedView[] = []
   const told: EmbeddedBrowserState[] = []
   const syncAuthCookies = vi.fn(async () => {})
+  const askWhetherToLeave = vi.fn(() => 0)
   const session = Object.assign(new EventEmitter(), {
     setPermissionCheckHandler: vi.fn(),
     setPermissionRequestHandler: vi.fn(),
@@ -23,6 +24,7 @@ export function createBrowser() {
   }
   const contents = Object.assign(new EventEmitter(), {
     isDestroyed: () => false,
+    isFocused: () => true,
     getZoomFactor: () => 1,
   })
   const children: PlayedView[] = []
@@ -41,11 +43,12 @@ export function createBrowser() {
     syncAuthCookies,
     getActiveWindow: () => null,
     createNotificationOverlay: vi.fn(),
-    dialog: { showMessageBoxSync: () => 0 },
+    dialog: { showMessageBoxSync: askWhetherToLeave },
     log() {},
   })
   const owner = { ...ids, frame, contents, win } as unknown as FrameOwner
-  return { manager, owner, frame, win, session, views, told, syncAuthCookies }
+  const calls = { syncAuthCookies, askWhetherToLeave }
+  return { manager, owner, frame, win, session, views, told, ...calls }
 }
 
 function createView(session: EventEmitter) {

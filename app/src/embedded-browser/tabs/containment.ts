@@ -1,16 +1,20 @@
 /** Keeps a foreign page inside its tab: no other scheme, no window of its own, no permission. Downloads are let out. */
-import type { HandlerDetails, Session } from 'electron'
+import type { HandlerDetails, Session, WebPreferences } from 'electron'
 import type { Downloads } from './downloads'
 import { normalizeBrowserUrl, type SentForm, type Tab } from './tab'
 
-export const VIEW_PREFERENCES = {
+/** Electron shows what a page says or asks on the window, even for a hidden tab, and each answer may bring the next. */
+export const viewPreferences = ({ isForAgent }: { isForAgent: boolean }): WebPreferences => ({
   contextIsolation: true,
   nodeIntegration: false,
   nodeIntegrationInSubFrames: false,
   sandbox: true,
   webSecurity: true,
   allowRunningInsecureContent: false,
-}
+  ...(isForAgent
+    ? { disableDialogs: true }
+    : { safeDialogs: true, safeDialogsMessage: '不再显示此网站的对话框' }),
+})
 
 interface ContainmentOptions extends Pick<Downloads, 'watchDownload'> {
   /** The page wanted a new window for this address. */
@@ -26,6 +30,12 @@ export function createContainment({ watchDownload, onPopup, log }: ContainmentOp
       const page = tab.webContents
       hardenSession(page.session)
       page.on('will-navigate', refuseOtherSchemes).on('will-redirect', refuseOtherSchemes)
+      // Electron would give any site the first certificate of the user's, which holds his name.
+      page.on('select-client-certificate', (event, _url, _certificates, answer) => {
+        event.preventDefault()
+        const refuse = answer as () => void
+        refuse()
+      })
       page.setWindowOpenHandler(details => {
         // Later than this handler: until it returns, Chromium is still deciding about the window.
         setImmediate(() => tab.disposed || followPopup(tab, details))

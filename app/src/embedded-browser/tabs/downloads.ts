@@ -1,10 +1,13 @@
 /** The tabs' downloads: the user is asked where to save each, unless the tab's agent has named a folder of its own. */
 import { randomUUID } from 'node:crypto'
+import fs from 'node:fs'
 import path from 'node:path'
 import type { DownloadItem, WebContents } from 'electron'
 import type { Tab } from './tab'
 
 const MAX_OPEN_DIALOGS = 5
+/** Of a file whose name is taken. Beyond it the number would take long to find. */
+const MAX_NUMBER = 100
 
 /** What an agent wants done with the downloads of its tab. */
 export interface AgentDownloads {
@@ -27,8 +30,10 @@ export type Downloads = ReturnType<typeof createDownloads>
 
 export function createDownloads({ tabOf, openerOf, onDownload, closeTab }: DownloadsOptions) {
   const byAgent = new WeakMap<Tab, AgentDownloads>()
-  /** The downloads that the user is asked about or has let go on. */
-  const byUser = new WeakMap<Tab, Set<DownloadItem>>()
+  /** The downloads of all tabs that the user is asked about or has let go on. */
+  const byUser = new Set<DownloadItem>()
+  /** The files of agents that are being written, in small letters. */
+  const underWay = new Set<string>()
 
   return {
     watchDownload,
@@ -63,27 +68,49 @@ export function createDownloads({ tabOf, openerOf, onDownload, closeTab }: Downl
   }
 
   /** No save path is set, so Electron asks the user. It has one as soon as he has answered. */
-  function mayAskUser(tab: Tab, item: DownloadItem): boolean {
-    const items = byUser.get(tab) ?? new Set()
-    byUser.set(tab, items)
-    if ([...items].filter(other => !other.getSavePath()).length >= MAX_OPEN_DIALOGS) return false
-    items.add(item)
-    item.once('done', () => items.delete(item))
+  function mayAskUser({ family }: Tab, item: DownloadItem): boolean {
+    const isOpen = (other: DownloadItem) => !other.getSavePath()
+    if (!family.mayAskUser() || [...byUser].filter(isOpen).length >= MAX_OPEN_DIALOGS) return false
+    byUser.add(item)
+    item.once('done', () => {
+      byUser.delete(item)
+      if (isOpen(item)) family.stopAsking()
+    })
     return true
   }
-}
 
-function saveForAgent(item: DownloadItem, { folder, byId, tell }: AgentDownloads): boolean {
-  const guid = randomUUID()
-  const suggestedFilename = item.getFilename()
-  const file = folder && path.join(folder, byId ? guid : path.basename(suggestedFilename))
-  if (file) item.setSavePath(file)
-  tell?.('downloadWillBegin', { guid, url: item.getURL(), suggestedFilename })
-  const report = (state: string) => {
-    const bytes = { totalBytes: item.getTotalBytes(), receivedBytes: item.getReceivedBytes() }
-    tell?.('downloadProgress', { guid, ...bytes, state, ...(file && { filePath: file }) })
+  function saveForAgent(item: DownloadItem, { folder, byId, tell }: AgentDownloads): boolean {
+    const guid = randomUUID()
+    const wantedName = item.getFilename()
+    const file = folder && (byId ? path.join(folder, guid) : freeFile(folder, wantedName))
+    if (file) {
+      item.setSavePath(file)
+      underWay.add(file.toLowerCase())
+    }
+    // Agents open the file by this name.
+    const suggestedFilename = file && !byId ? path.basename(file) : wantedName
+    tell?.('downloadWillBegin', { guid, url: item.getURL(), suggestedFilename })
+    const report = (state: string) => {
+      const bytes = { totalBytes: item.getTotalBytes(), receivedBytes: item.getReceivedBytes() }
+      tell?.('downloadProgress', { guid, ...bytes, state, ...(file && { filePath: file }) })
+    }
+    if (tell) item.on('updated', () => report('inProgress'))
+    item.once('done', (_event, state) => {
+      if (file) underWay.delete(file.toLowerCase())
+      report(state === 'completed' ? state : 'canceled')
+    })
+    return !!file
   }
-  if (tell) item.on('updated', () => report('inProgress'))
-  item.once('done', (_event, state) => report(state === 'completed' ? state : 'canceled'))
-  return !!file
+
+  /** The site chooses the name, which may be that of a file of the user's. */
+  function freeFile(folder: string, wantedName: string): string {
+    const { name, ext } = path.parse(path.basename(wantedName))
+    const numbered = (mark: unknown) => path.join(folder, `${name} (${mark})${ext}`)
+    const isFree = (file: string) => !underWay.has(file.toLowerCase()) && !fs.existsSync(file)
+    const first = path.join(folder, name + ext)
+    if (isFree(first)) return first
+    for (let number = 2; number <= MAX_NUMBER; number++)
+      if (isFree(numbered(number))) return numbered(number)
+    return numbered(randomUUID())
+  }
 }

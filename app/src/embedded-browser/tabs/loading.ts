@@ -26,6 +26,13 @@ interface LoadingOptions {
   log: (line: string) => void
 }
 
+interface NavigateOptions {
+  allowBlank?: boolean
+  /** False for what a page has asked for by a pop-up. */
+  isByClient?: boolean
+  form?: SentForm
+}
+
 export function createTabLoading({
   syncAuthCookies,
   syncVisibility,
@@ -51,12 +58,12 @@ export function createTabLoading({
   function navigate(
     tab: Tab,
     address: unknown,
-    { allowBlank = false, form }: { allowBlank?: boolean; form?: SentForm } = {},
+    { allowBlank = false, isByClient = true, form }: NavigateOptions = {},
   ): boolean {
     const url = normalizeBrowserUrl(address, { allowBlank })
     if (tab.disposed || !url) return false
     tab.requestedUrl = url
-    begin(tab)
+    begin(tab, { isByClient })
     tab.navigationPreparing = true
     void load(tab, url, form)
     return true
@@ -115,11 +122,16 @@ export function createTabLoading({
       'did-start-loading': () => (tab.navigationPending ? emitState(tab) : begin(tab)),
       'did-stop-loading'() {
         tab.navigationPending = false
+        tab.isLeftByClient = false
         const isDownload = tab.downloadGeneration === tab.navigationGeneration
         if (tab.pageReady || tab.errorCode || isDownload) emitState(tab)
         else markFailed(tab)
       },
-      'did-navigate': navigated,
+      'did-navigate'(url: string) {
+        tab.isLeftByClient = false
+        tab.errorCode = '' // an agent may have repeated a failed load before its end, which is no new start
+        navigated(url)
+      },
       'did-navigate-in-page': (url: string, isMainFrame: boolean) => isMainFrame && navigated(url),
       'page-title-updated': () => emitState(tab),
       'dom-ready': () => markReady(tab),
@@ -146,7 +158,7 @@ export function createTabLoading({
   function travel(tab: Tab, canGo: 'canGoBack' | 'canGoForward', go: 'goBack' | 'goForward') {
     const history = tab.webContents.navigationHistory
     if (!history[canGo]()) return false
-    begin(tab)
+    begin(tab, { isByClient: true })
     history[go]()
     return true
   }
@@ -154,7 +166,7 @@ export function createTabLoading({
   function reload(tab: Tab) {
     if (!tab.hasLoadedPage || tab.errorCode || tab.navigationPending)
       return navigate(tab, tab.requestedUrl, { allowBlank: true })
-    begin(tab)
+    begin(tab, { isByClient: true })
     tab.webContents.reload()
     return true
   }
@@ -169,8 +181,10 @@ export function createTabLoading({
     return true
   }
 
-  function begin(tab: Tab) {
+  function begin(tab: Tab, { isByClient = false } = {}) {
     tab.navigationGeneration++
+    tab.isLeftByClient = isByClient
+    if (isByClient) tab.family.noteAct()
     // A wait for the cookies ends with its generation, or the page's events would be ignored for good.
     tab.navigationPreparing = false
     tab.readyNavigationGeneration = -1

@@ -1,4 +1,6 @@
 /** The orders of events that a real page gives only now and then. */
+import { EventEmitter } from 'node:events'
+import path from 'node:path'
 import { setImmediate as settle } from 'node:timers/promises'
 import { expect, test, vi } from 'vitest'
 import { createBrowser } from './browser.fixture'
@@ -112,6 +114,20 @@ test('while the user does nothing, a page that asks to stay is left for an agent
   expect(leave).toHaveBeenCalled()
 })
 
+test('a click in the chat lets a page ask whether to leave it once, and only if the client leaves it', async () => {
+  const { manager, owner, page, win, askWhetherToLeave } = openTab()
+  await settle()
+  page.emit('did-stop-loading')
+  const leave = () => page.emit('will-prevent-unload', { preventDefault() {} })
+  win.webContents.emit('before-mouse-event', {}, { type: 'mouseDown' })
+  page.emit('did-start-loading') // a frame of the page, which may never end
+  leave()
+  expect(askWhetherToLeave).not.toHaveBeenCalled()
+  manager.navigate(browserId, owner, `${ADDRESS}/2`)
+  for (let count = 0; count < 3; count++) leave()
+  expect(askWhetherToLeave).toHaveBeenCalledOnce()
+})
+
 test.each([
   ['mousePressed', true],
   ['mouseWheel', false],
@@ -134,6 +150,13 @@ test.each([
   },
 )
 
+const createDownload = (savePath: string) =>
+  Object.assign(new EventEmitter(), {
+    getURLChain: () => [],
+    getURL: () => '',
+    getSavePath: () => savePath,
+  })
+
 test('a page that opens tabs without end gets 50 for its session', async () => {
   const { manager, owner, views } = createBrowser()
   manager.registerSession('task', owner)
@@ -149,14 +172,59 @@ test('a page that opens tabs without end gets 50 for its session', async () => {
 test.each([
   [5, ''],
   [8, '/home/a/saved.csv'],
-])('of 8 downloads the user is asked about %i while their save path is "%s"', (count, savePath) => {
+])(
+  'of 8 downloads in two tabs the user is asked about %i while their save path is "%s"',
+  (count, savePath) => {
+    const { manager, owner, session, views } = openTab()
+    manager.open({ browserId: 'browser:b', initialUrl: ADDRESS }, owner)
+    const refuse = vi.fn()
+    for (let started = 0; started < 8; started++)
+      session.emit(
+        'will-download',
+        { preventDefault: refuse },
+        createDownload(savePath),
+        views[started % 2]!.webContents,
+      )
+    expect(8 - refuse.mock.calls.length).toBe(count)
+  },
+)
+
+test('a page whose download the user has cancelled asks him again when somebody has clicked there', () => {
   const { page, session } = openTab()
-  const refuse = vi.fn()
-  for (let started = 0; started < 8; started++) {
-    const item = { getURLChain: () => [], getURL: () => '', getSavePath: () => savePath, once() {} }
+  const isAsked = () => {
+    const refuse = vi.fn()
+    const item = createDownload('')
     session.emit('will-download', { preventDefault: refuse }, item, page)
+    item.emit('done', {}, 'cancelled')
+    return refuse.mock.calls.length === 0
   }
-  expect(8 - refuse.mock.calls.length).toBe(count)
+  const asked = [isAsked(), isAsked()]
+  page.emit('input-event', {}, { type: 'mouseMove' })
+  asked.push(isAsked())
+  page.emit('input-event', {}, { type: 'mouseDown' })
+  expect([...asked, isAsked()]).toEqual([true, false, false, true])
+})
+
+test('downloads of an agent that come under one name at the same time get a file each', () => {
+  const { manager, page, session, told } = openTab()
+  const { targetId } = told[0]!
+  manager.leaveDownloads({ targetId, webContents: page as never }, { folder: '/new', byId: false })
+  const files = ['Report.csv', 'report.csv'].map(name => {
+    const setSavePath = vi.fn()
+    const item = Object.assign(createDownload(''), { getFilename: () => name, setSavePath })
+    session.emit('will-download', { preventDefault() {} }, item, page)
+    return path.basename(setSavePath.mock.lastCall![0])
+  })
+  expect(files).toEqual(['Report.csv', 'report (2).csv'])
+})
+
+test('no site learns who the user is by his certificates', () => {
+  const { page } = openTab()
+  const event = { preventDefault: vi.fn() }
+  const answer = vi.fn()
+  page.emit('select-client-certificate', event, ADDRESS, [{ subjectName: 'user' }], answer)
+  expect(event.preventDefault).toHaveBeenCalled()
+  expect(answer).toHaveBeenCalledExactlyOnceWith()
 })
 
 test('the tabs of a frame that was removed from its page go at the next opening', () => {

@@ -19,10 +19,11 @@ import {
   refusal,
   type TargetEventName,
 } from '../channels'
-import { createAgentCommands, type LeaveDialog } from './agent-commands'
+import { createAgentCommands, isNavigation, type LeaveDialog, type Sent } from './agent-commands'
 import { createAgentSessions, SESSION_ID_RE } from './agent-sessions'
-import { createContainment, VIEW_PREFERENCES } from './containment'
+import { createContainment, viewPreferences } from './containment'
 import { type AgentDownloads, createDownloads } from './downloads'
+import { createFamily } from './family'
 import { createTabLoading } from './loading'
 import { createNotifications, type NotificationOptions } from './notifications'
 import { createObservers } from './observers'
@@ -156,7 +157,11 @@ export function createEmbeddedBrowserManager(options: ManagerOptions) {
       return keepActiveWindow(options.getActiveWindow, () => keepDuring(work))
     },
 
-    runCommand: commands.run,
+    runCommand<Result>(command: Sent, send: () => Promise<Result>): Promise<Result> {
+      const tab = tabsByTarget.get(command.target.targetId)
+      if (tab && isNavigation(command.method)) tab.family.noteAct()
+      return commands.run(command, send)
+    },
 
     /** Leaves the target's downloads to its agent. Returns how to end that. */
     leaveDownloads({ targetId }: Target, wanted: AgentDownloads): () => void {
@@ -228,13 +233,15 @@ export function createEmbeddedBrowserManager(options: ManagerOptions) {
     const refuse = (reason: string) =>
       log(`pop-up refused browserId=${opener.browserId}: ${reason}`)
     if (sessionId && sessions.isReady(sessionId)) {
-      if (tabsOf(sessionId).length < MAX_TABS_WITH_POPUPS)
+      if (!opener.family.mayOpenPopup())
+        refuse('nobody has done anything there since the last ones')
+      else if (tabsOf(sessionId).length < MAX_TABS_WITH_POPUPS)
         createForSession(sessionId, url, targetId, form)
       else refuse('its session has too many tabs')
     }
     // It takes the place of the page, and would get the words that he types there.
     else if (keyboardOf(owner.win).isTypingIn(webContents)) refuse('the user is typing')
-    else loading.navigate(opener, url, { form })
+    else loading.navigate(opener, url, { form, isByClient: false })
   }
 
   function createTab(
@@ -243,13 +250,14 @@ export function createEmbeddedBrowserManager(options: ManagerOptions) {
     { isAwaited = () => false, form }: { isAwaited?: () => boolean; form?: SentForm },
   ): OpenAnswer {
     const { win } = given.owner
-    const view = makeView(win)
+    const view = makeView(win, { isForAgent: !!given.sessionId })
     if (!view) return refusal('NOT_READY')
     keyboardOf(win).awaitView(view, isAwaited)
     const tab: Tab = {
       ...given,
       ...NOTHING_LOADED,
       targetId: `target:${randomUUID()}`,
+      family: tabsByTarget.get(given.openerTargetId ?? '')?.family ?? createFamily(),
       windowId: win.id,
       view,
       webContents: view.webContents,
@@ -260,21 +268,26 @@ export function createEmbeddedBrowserManager(options: ManagerOptions) {
     tabsByTarget.set(tab.targetId, tab)
     containment.contain(tab)
     commands.followPage(tab)
+    tab.family.followPage(tab.webContents)
     tab.removeListeners = loading.followPage(tab)
     // A page can close itself, and so can an agent's command.
     tab.webContents.once('destroyed', () => closeTab(tab))
     owners.watch(tab.owner)
     present(tab, layout)
-    loading.navigate(tab, tab.requestedUrl, { allowBlank: true, form })
+    const isByClient = !tab.openerTargetId
+    loading.navigate(tab, tab.requestedUrl, { allowBlank: true, isByClient, form })
     emitTargetEvent(tab, 'created')
     return opened(tab)
   }
 
-  function makeView(win: BrowserWindow): WebContentsView | undefined {
+  function makeView(
+    win: BrowserWindow,
+    kind: Parameters<typeof viewPreferences>[0],
+  ): WebContentsView | undefined {
     let view: WebContentsView | undefined
     try {
       view = createView({
-        webPreferences: { ...VIEW_PREFERENCES, partition: EMBEDDED_BROWSER_PARTITION },
+        webPreferences: { ...viewPreferences(kind), partition: EMBEDDED_BROWSER_PARTITION },
       })
       view.webContents.setUserAgent(`${view.webContents.getUserAgent()} ${USER_AGENT_MARK}`)
       view.setVisible(false)

@@ -7,6 +7,7 @@ import {
   EMBEDDED_BROWSER_API_VERSION,
   type EmbeddedBrowserState,
 } from '../channels'
+import type { Family } from './family'
 
 export const BLANK_URL = 'about:blank'
 const MAX_URL_LENGTH = 8192
@@ -31,6 +32,7 @@ export interface Tab extends Target, Loading {
   browserId: string
   owner: FrameOwner
   view: WebContentsView
+  family: Family
   /** Opened without an agent session: the owner gets the plain state after each change. */
   pushesState: boolean
   desiredVisible: boolean
@@ -48,6 +50,8 @@ export const NOTHING_LOADED = {
   navigationPending: false,
   /** The navigation waits for the login cookies; the page's events belong to an earlier one. */
   navigationPreparing: false,
+  /** The client loads something, for a button anywhere in the window, and the page hasn't been asked yet whether it may go. */
+  isLeftByClient: false,
   /** Counts navigations. A step that comes late does nothing once this has moved on. */
   navigationGeneration: 0,
   readyNavigationGeneration: -1,

@@ -47,6 +47,8 @@ const { stringify } = JSON
 const editor = parent
 const reports = new MessageChannel()
 const post = reports.port1.postMessage.bind(reports.port1)
+/** Marks the guard's messages to its own window, which the film must not get. */
+const ownWord = `${Math.random()}`
 const proof = new MessageChannel()
 const prove = proof.port1.postMessage.bind(proof.port1)
 /** `text` is what the user has put in with a key, a paste or the like. */
@@ -80,6 +82,7 @@ function hasFiles(data: DataTransfer | null): boolean {
 editor.postMessage(undefined, '*', [reports.port2, proof.port2])
 listen(['message'], event => {
   const message = event as MessageEvent
+  if (dataOf(message) === ownWord) return stop(event)
   if (editor === window || sourceOf(message) !== editor) return
   const word = dataOf(message)
   if (typeof word !== 'string') return
@@ -96,7 +99,7 @@ listen(['pointerdown'], () => {
 // for files. Passing a capability on ends this at once, and the film may not use that one anyway.
 listen(['gotpointercapture', 'pointerdown', 'pointerup', 'mousedown', 'keydown', 'drop'], () => {
   if (isActivated(userActivation))
-    postToWindow(undefined, { targetOrigin: '/', delegate: 'display-capture' } as object)
+    postToWindow(ownWord, { targetOrigin: '/', delegate: 'display-capture' } as object)
 })
 listen(['drop'], event => hasFiles(dataTransferOf(event as DragEvent)) && refuse(event))
 listen(['beforeinput'], event => hasFiles(inputTransferOf(event as InputEvent)) && refuse(event))
