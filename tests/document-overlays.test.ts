@@ -112,6 +112,28 @@ test('closing an overwrite question declines it, and a running confirmation cann
   ])
 })
 
+test("the menu's Reload, which acts on the dialog's page, leaves the dialog as it was", async () => {
+  const theme = () =>
+    client.evaluate(({ webContents }) =>
+      webContents
+        .getFocusedWebContents()!
+        .executeJavaScript('document.documentElement.dataset.theme'),
+    )
+  await office('setTheme', { viewId, theme: 'dark' })
+  await show('overwrite')
+  expect(await theme()).toBe('dark')
+  await client.evaluate(({ webContents }) => {
+    const dialog = webContents.getFocusedWebContents()!
+    dialog.reload()
+    return new Promise<void>(resolve => dialog.once('did-finish-load', () => resolve()))
+  })
+  await shows('document', 'share-overwrite')
+  expect(await theme()).toBe('dark')
+  await clickOnTop('#close')
+  await shows('document')
+  await office('setTheme', { viewId, theme: 'light' })
+})
+
 test('a tooltip lies above the document until a notification comes, which leaves the focus alone', async () => {
   await clickOnTop('#editor')
   await press('tooltip')

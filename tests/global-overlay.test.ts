@@ -143,6 +143,18 @@ describe.each(['win32', 'darwin'] as const)('as %s', async platform => {
     await expect.poll(() => layOut(top, { id: 'another' }).then(views)).toEqual([])
   })
 
+  test("the menu's Reload takes the emptied overlay away, and its own reload doesn't", async () => {
+    const page = await probe()
+    const overlay = await openOverlay(page)
+    await layOut(page)
+    await overlay.run('window.isOld = true; void setTimeout(() => location.reload())')
+    await overlay.waitFor('!window.isOld')
+    expect(await views()).toMatchObject([{ isVisible: true }])
+    await client.evaluate(({ webContents }) => webContents.getFocusedWebContents()!.reload())
+    await expect.poll(views).toEqual([])
+    expect(await layOut(page)).toEqual({ active: false })
+  })
+
   test('a foreign frame cannot lay it out through the top page, and a trusted one can', async () => {
     const top = await probe()
     const owner = await probe(top)

@@ -9,6 +9,9 @@ import { BALL, floatingWindowsOf, QUICK_ANSWER } from './floating-windows.ts'
 import type { MainProcess } from './harness/main-process.ts'
 import { OWN_DEVICE, writeArtifact } from './previews.ts'
 
+/** In the client: answers the system dialog. */
+declare let pressButton: () => void
+
 const PAGE = RegExp(OWN_DEVICE.id)
 const MENU = /menu\.html$/
 const TAB = /^https:\/\/sites\./
@@ -184,6 +187,34 @@ describe.each(['win32', 'darwin'] as const)('on %s', async platform => {
     await click(PAGE, '#chat')
     await type('d')
     expect(await landed()).toEqual(['d', 'ac', 'b'])
+  })
+
+  test('a key that comes with the window, before its event, changes nothing', async () => {
+    await openByUser()
+    await turnAway()
+    await client.evaluate(async ({ mainWindow, user }) => {
+      mainWindow().focus()
+      await user.type('a')
+    })
+    await turnBack()
+    await type('b')
+    expect(await landed()).toEqual(['', 'b', ''])
+  })
+
+  test('the chat gets it when a document closes by the answer in a system dialog', async () => {
+    await openByUser()
+    await client.evaluate(({ dialog, mainWindow, user }) => {
+      const pressed = new Promise<{ button: string }>(resolve => {
+        pressButton = () => resolve({ button: 'OK' })
+      })
+      user.answerDialog(pressed)
+      void dialog.showMessageBox(mainWindow(), { message: 'Save?' })
+    })
+    await close()
+    await client.evaluate(() => pressButton())
+    await page.run(`document.querySelector('#chat').focus()`)
+    await type('a')
+    expect(await page.run(`document.querySelector('#chat').value`)).toBe('a')
   })
 
   test('a dialog gets it once its window is active, and the page when the dialog closes', async () => {

@@ -16,6 +16,8 @@ interface WindowControl {
   activatedAfter: BrowserWindow | null
   /** Had the keyboard when the window was last active. */
   lastPage: WebContents | null
+  /** A dialog of macOS hangs from the window and has the keyboard. */
+  hasSheet: boolean
   /** The foremost window of another program when this one last became active. */
   activatedAbove?: number
 }

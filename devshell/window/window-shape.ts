@@ -21,14 +21,14 @@ interface ShapeState {
 }
 
 /** The events for a flag turning on and off. */
-const EVENTS: Record<keyof ShapeState, [begins: string, ends: string]> = {
-  isVisible: ['show', 'hide'],
+const EVENTS: Record<Exclude<keyof ShapeState, 'isVisible'>, [begins: string, ends: string]> = {
   isMinimized: ['minimize', 'restore'],
   isMaximized: ['maximize', 'unmaximize'],
   isFullScreen: ['enter-full-screen', 'leave-full-screen'],
 }
 
 export function createShape({ options, events, onChange }: ShapeOptions) {
+  const isMac = process.platform === 'darwin'
   let normalBounds = initialBounds(options)
   let minimumSize: [number, number] = [options.minWidth ?? 0, options.minHeight ?? 0]
   let maximumSize = [options.maxWidth, options.maxHeight]
@@ -40,9 +40,14 @@ export function createShape({ options, events, onChange }: ShapeOptions) {
   }
   /** The bounds that the last events have reported. */
   let known = getBounds()
+  let isKnownToBeSeen = false
+  let isClosed = false
   const followDisplays = () => change({}) // a maximized window always fills its display
   displayFollowers.add(followDisplays)
-  events.once('closed', () => displayFollowers.delete(followDisplays))
+  events.once('closed', () => {
+    displayFollowers.delete(followDisplays)
+    isClosed = true
+  })
 
   function getBounds(): Rectangle {
     if (!state.isFullScreen && !state.isMaximized) return { ...normalBounds }
@@ -60,8 +65,23 @@ export function createShape({ options, events, onChange }: ShapeOptions) {
     onChange()
     for (const [name, [begins, ends]] of Object.entries(EVENTS) as [keyof ShapeState, string[]][])
       if (state[name] !== stateBefore[name]) tell(events, state[name] ? begins! : ends!)
+    if (isMac) setImmediate(setImmediate, tellWhatIsSeen) // after the focus of a window that is shown
     if (now.x !== before.x || now.y !== before.y) tell(events, 'move')
     if (now.width !== before.width || now.height !== before.height) tell(events, 'resize')
+  }
+
+  const isSeen = () => state.isVisible && !state.isMinimized
+
+  /** macOS reports what has come into sight or left it, also by `minimize`. */
+  function tellWhatIsSeen() {
+    if (isClosed || isSeen() === isKnownToBeSeen) return
+    isKnownToBeSeen = isSeen()
+    tell(events, isKnownToBeSeen ? 'show' : 'hide')
+  }
+
+  /** Elsewhere Electron reports each call that shows or hides the window, even if it changes nothing. */
+  function tellCall(name: 'show' | 'hide') {
+    if (!isMac) tell(events, name)
   }
 
   function withinLimits({ width, height, ...position }: Rectangle): Rectangle {
@@ -111,15 +131,27 @@ export function createShape({ options, events, onChange }: ShapeOptions) {
       minimumSize = [width, height]
     },
 
-    isVisible: () => state.isVisible && !state.isMinimized,
-    showInactive: () => change({ isVisible: true }),
-    hide: () => change({ isVisible: false }),
+    isVisible: isSeen,
+    /** Calls back once the window is there, and before its event. */
+    showInactive(onShown = () => {}) {
+      change({ isVisible: true })
+      onShown()
+      tellCall('show')
+    },
+    hide() {
+      change({ isVisible: false })
+      tellCall('hide')
+    },
     isMinimized: () => state.isMinimized,
     minimize: () => change({ isMinimized: true }),
     /** Only undoes `minimize`: a window that was maximized before is maximized again. */
     restore: () => change({ isMinimized: false }),
     isMaximized: () => state.isMaximized,
-    maximize: () => change({ isVisible: true, isMinimized: false, isMaximized: true }),
+    maximize() {
+      const wasSeen = isSeen()
+      change({ isVisible: true, isMinimized: false, isMaximized: true })
+      if (!wasSeen) tellCall('show')
+    },
     unmaximize: () => change({ isMaximized: false }),
     isFullScreen: () => state.isFullScreen,
     setFullScreen: isFullScreen => change({ isFullScreen }),

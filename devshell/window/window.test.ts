@@ -55,6 +55,29 @@ test('a window keeps its size, place and state, and tells what changes', async (
   ])
 })
 
+test.each([
+  ['win32', ['show', 'show', 'show', 'focus', 'hide', 'hide']],
+  ['darwin', ['focus', 'show', 'blur', 'hide']],
+] as const)('on %s, Electron tells of showing and hiding: %j', async (platform, events) => {
+  const client = startScript(SCRIPT, { platform })
+  const seen = await client.evaluate(async ({ BrowserWindow }) => {
+    const window = new BrowserWindow({ show: false })
+    watch(window)
+    const pause = async () => {
+      for (let turn = 0; turn < 5; turn++) await new Promise(setImmediate)
+    }
+    window.show()
+    window.show()
+    window.showInactive()
+    await pause()
+    window.hide()
+    window.hide()
+    await pause()
+    return told
+  })
+  expect(seen).toEqual(events)
+})
+
 test('a window closes unless the client or its page refuses', async () => {
   const { switches } = await startServer((_request, response) => response.end('<p>'))
   const client = startScript(`app.on('window-all-closed', () => {}); ${SCRIPT}`, { args: switches })

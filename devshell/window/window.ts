@@ -58,6 +58,7 @@ export function createWindow(
     isPanel: process.platform === 'darwin' && options.type === 'panel',
     activatedAfter: null as ShellWindow | null,
     lastPage: null as WebContents | null,
+    hasSheet: false,
   }
   let parent = (options.parent as ShellWindow | undefined) ?? null
   let isClosed = false
@@ -72,8 +73,8 @@ export function createWindow(
     ...createTraits(options),
 
     show() {
-      members.showInactive()
-      members.focus()
+      members.moveTop()
+      shape.showInactive(members.focus)
     },
     showInactive() {
       members.moveTop()
@@ -101,7 +102,7 @@ export function createWindow(
       const next = isAbovePrograms && lower.findLast(other => other.isAlwaysOnTop())
       activate(next || null)
     },
-    isFocused: () => focused === window && becomingKey !== window,
+    isFocused: () => focused === window && becomingKey !== window && !control.hasSheet,
     setShape(rectangles: Electron.Rectangle[]) {
       control.outline = rectangles
     },
@@ -203,20 +204,22 @@ export function activate(next: ShellWindow | null) {
     if (next) tellSoon(next, 'focus')
     if (next && process.platform === 'win32') focusLastPage(next)
     focusContents(next?.webContents)
-  } else if (next && !webContents.getFocusedWebContents()) focusContents(next.webContents)
+  } else if (next && !windows.get(next)!.hasSheet && !webContents.getFocusedWebContents())
+    focusContents(next.webContents)
 }
 
 function focusLastPage(window: ShellWindow) {
   const { lastPage } = windows.get(window)!
-  const isInSight = visiblePages(areaOf(window.contentView)).some(
-    ({ contents }) => contents === lastPage,
-  )
-  if (lastPage && isInSight) focusContents(lastPage)
+  if (lastPage && isInSight(window, lastPage)) focusContents(lastPage)
 }
+
+const isInSight = (window: ShellWindow, page: WebContents) =>
+  visiblePages(areaOf(window.contentView)).some(({ contents }) => contents === page)
 
 /**
  * For system dialogs. Windows disables the dialog's window and deactivates it, and its own page then gets the keyboard. On
- * macOS the dialog is a sheet of the window, which stays active.
+ * macOS the dialog is a sheet of the window, which stays active without being focused. The page that had the keyboard gets
+ * it back, if it is still there.
  */
 export async function duringDialog<Value>(answer: () => Value | Promise<Value>): Promise<Value> {
   const window = focused
@@ -226,7 +229,7 @@ export async function duringDialog<Value>(answer: () => Value | Promise<Value>):
     window?.setEnabled(false)
     activate(null)
   } else {
-    if (window) tell(window, 'sheet-begin')
+    if (window) beginSheet(window)
     focusContents(undefined)
   }
   try {
@@ -234,13 +237,25 @@ export async function duringDialog<Value>(answer: () => Value | Promise<Value>):
   } finally {
     if (window && !window.isDestroyed()) {
       if (isWindows) window.setEnabled(true)
-      else tell(window, 'sheet-end')
+      else endSheet(window)
     }
     if (window && !window.isDestroyed() && [window, null].includes(focused)) {
       if (isWindows) activate(window)
-      else if (page && !page.isDestroyed()) focusContents(page)
+      else if (page && isInSight(window, page)) focusContents(page)
     }
   }
+}
+
+function beginSheet(window: ShellWindow) {
+  tell(window, 'sheet-begin')
+  windows.get(window)!.hasSheet = true
+}
+
+/** As with `focus`, the window is focused only after the event. */
+function endSheet(window: ShellWindow) {
+  tell(window, 'sheet-end')
+  const control = windows.get(window)
+  if (control) control.hasSheet = false
 }
 
 function tellSoon(window: ShellWindow, name: 'focus' | 'blur') {

@@ -84,7 +84,6 @@ function createCard(
     frame: false,
     transparent: true,
     backgroundColor: '#00000000',
-    backgroundMaterial: 'none',
     hasShadow: false,
     roundedCorners: false,
     alwaysOnTop: true,

@@ -1,8 +1,14 @@
 /**
- * Who has the keyboard in a window with native views. It changes only by what the user does: a click, a key, a dialog that
- * he must answer, or something that he has opened and still waits for. When a view goes that has it, he is back where he
- * worked before. Electron would give it to the window's own page whenever the window becomes active, and `focus()` brings
- * the whole window to the front. So no view focuses its page by itself, and nobody else remembers who had the keyboard.
+ * Who has the keyboard in a window with native views: at any time one page, the `holder`.
+ * - A click or a key in another page makes that the holder. So does `give`, for a dialog that the user must answer or a view
+ *   that he has opened and still waits for.
+ * - When the holder's view goes or is hidden, the page in which he worked before becomes the holder.
+ * - While another window is active, the holder stays. It gets the keyboard back with the window, and until then keys change
+ *   nothing.
+ * The other variables remember his last clicks and keys, by which his doing is told from that of his agents.
+ *
+ * Electron would give the keyboard to the window's own page whenever the window becomes active, and `focus()` brings the
+ * whole window to the front. So no view focuses its page by itself, and nobody else remembers who had the keyboard.
  */
 import type { BrowserWindow, View, WebContents, WebContentsView } from 'electron'
 
@@ -33,6 +39,8 @@ function followKeyboard(window: BrowserWindow) {
   const awaited = new WeakMap<View, () => boolean>()
   /** Has the keyboard while the window is active. */
   let holder = own
+  /** From the window's `blur` until `settle` after its `focus`. The first keys come before that, and reach the wrong page. */
+  let isAway = false
   /** The pages in which the user has worked, the latest last. Pressing a button of the window's own page is no work there. */
   let worked: WebContents[] = []
   let clickedAt = Number.NEGATIVE_INFINITY
@@ -48,10 +56,16 @@ function followKeyboard(window: BrowserWindow) {
   let keys = 0
 
   follow(own, true)
-  window.on('focus', () => {
-    settle()
-    setImmediate(settle) // on macOS the window is focused only after this event
+  window.on('blur', () => {
+    isAway = true
   })
+  const events: NodeJS.EventEmitter = window
+  // The view that had the keyboard may have closed together with a dialog of macOS.
+  for (const event of ['focus', 'sheet-end'])
+    events.on(event, () => {
+      settle()
+      setImmediate(settle) // on macOS the window is focused only after these events
+    })
   leaveOutDialogs(window, duration => {
     clickedAt += duration
     for (const act of acts) act.at += duration
@@ -146,7 +160,9 @@ function followKeyboard(window: BrowserWindow) {
   /** Undoes what Electron has done to the keyboard. */
   function settle() {
     if (!isInSight(holder)) use(lastWorked())
-    if (isInSight(holder) && window.isFocused() && !holder.isFocused()) holder.focus()
+    if (!isInSight(holder) || !window.isFocused()) return
+    isAway = false
+    if (!holder.isFocused()) holder.focus()
   }
 
   function follow(page: WebContents, opensViews: boolean) {
@@ -176,7 +192,7 @@ function followKeyboard(window: BrowserWindow) {
       if (type !== 'keyDown') return
       const isByAgent = agents.get(page)?.()
       if (!hasFocus()) return
-      use(page)
+      if (!isAway) use(page)
       if (isByAgent || MODIFIERS.includes(key)) return
       keys++
       clickedAt = Number.NEGATIVE_INFINITY

@@ -145,7 +145,8 @@ function launchHost(args: string[], session: StrictImportSession) {
     ELECTRON_RUN_AS_NODE: undefined,
     [SESSION_ENV]: JSON.stringify(session),
   }
-  return spawn(process.execPath, args, { env, detached: true, stdio: 'ignore', windowsHide: true })
+  // With `windowsHide`, Windows would also hide the first window that the user opens in this client.
+  return spawn(process.execPath, args, { env, detached: true, stdio: 'ignore', windowsHide: false })
 }
 
 /** Writes the stages that the caller may also know to standard error. */

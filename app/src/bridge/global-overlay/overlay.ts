@@ -43,6 +43,7 @@ export function createOverlay(options: OverlayOptions) {
     listen(page, 'render-process-gone', dispose),
     listen(page, 'destroyed', dispose),
     watchWhileUnowned(),
+    watchReload(),
   ]
 
   return {
@@ -87,6 +88,25 @@ export function createOverlay(options: OverlayOptions) {
       },
       replaced({ isMainFrame }) {
         if (!owner && (isMainFrame || isLeaving)) dispose()
+      },
+    })
+  }
+
+  /**
+   * The menu's Reload acts on the page that has the keyboard, and removes what the opener has drawn there. Reloads by the
+   * page itself come with `will-navigate`; after them it may go on.
+   */
+  function watchReload() {
+    let isByPage = false
+    page.on('will-navigate', () => {
+      isByPage = true
+    })
+    return watchNavigations(page, {
+      started({ isMainFrame }) {
+        if (isMainFrame) isByPage = false
+      },
+      replaced({ isMainFrame, from }) {
+        if (isMainFrame && !isByPage && from?.url === request.url) dispose()
       },
     })
   }

@@ -200,6 +200,11 @@ export function createCardsWindow(
     })
     given = { state: '', shape: '', hasMeasured: false, sampleHitTest: hitTest.update }
     window.once('ready-to-show', () => slot.record() === record && updateCards())
+    // The window has just raised itself, on macOS some time after it was shown.
+    window.on('show', () => {
+      keepPetAboveCards(window)
+      onShown()
+    })
     window.once('closed', () => slot.record() || forgetList())
     return window
   }
@@ -211,7 +216,6 @@ export function createCardsWindow(
     given.shape = shape
     if (window.isVisible()) return
     window.showInactive()
-    onShown()
     log(`pet_cards_visibility shown count=${cardCount()} revision=${revision}`)
   }
 

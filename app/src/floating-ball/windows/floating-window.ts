@@ -31,7 +31,6 @@ export function floatingOptions(platform: string): BrowserWindowConstructorOptio
     maximizable: false,
     minimizable: false,
     fullscreenable: false,
-    backgroundMaterial: 'none',
     // A panel takes clicks without bringing the main window to the front.
     ...(platform === 'darwin' && {
       type: 'panel',

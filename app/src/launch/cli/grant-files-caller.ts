@@ -39,7 +39,8 @@ export async function grantFilesViaDesktop(
       `${OPTIONS.launchIntent}=${LAUNCH_INTENTS.grantLocalFiles}`,
       `${OPTIONS.grantFilesPayload}=${payload}`,
     ]
-    spawn(executable, args, { stdio: 'ignore', windowsHide: true })
+    // With `windowsHide`, Windows would also hide the first window of a client that this starts.
+    spawn(executable, args, { stdio: 'ignore', windowsHide: false })
       .on('error', reply.reject)
       .unref()
     return await withTimeLimit(reply.promise, timeoutMs, () => {

@@ -18,10 +18,11 @@ function setUp() {
   const ipcMain = new EventEmitter()
   const lines: string[] = []
   const boxes: unknown[] = []
+  let mainWindow: BrowserWindow | undefined
   vi.spyOn(console, 'log').mockImplementation(line => lines.push(line))
   const deliveries = createDeliveries({
     showMainWindow() {},
-    activate() {},
+    activate: () => void mainWindow?.emit('show'), // as on Windows, also for a visible window
     showMessageBox: (_parent, { title }) => boxes.push(title),
   })
   const handlers = createMessageHandlers(ipcMain as IpcMain)
@@ -52,6 +53,7 @@ function setUp() {
       isDestroyed: () => false,
       isVisible: () => isVisible,
     }) as unknown as BrowserWindow
+    if (target === 'main') mainWindow = window
     if (target === 'main') deliveries.attachMainWindow(window)
     else deliveries.fileAttach.attachWindow(window, target)
 

@@ -207,9 +207,10 @@ export function createDeliveries({ showMainWindow, activate, showMessageBox }: D
   function showOwed() {
     const window = mainWindow()
     if (!owed.size || !window?.isVisible()) return
-    if (owed.has(SHARE_FAILURE)) activate() // the user has just sent it from another program
-    for (const box of owed) showMessageBox(window, box)
-    owed.clear()
+    const boxes = [...owed]
+    owed.clear() // first, since activating the window shows it, and this is called again at once
+    if (boxes.includes(SHARE_FAILURE)) activate() // the user has just sent it from another program
+    for (const box of boxes) showMessageBox(window, box)
   }
 }
 

@@ -75,11 +75,17 @@ export function createModalOverlayFactory(options: ModalOverlayOptions): CreateM
   }
 }
 
-function controlOverlay({ view, page, run, close }: OverlayView, win: BrowserWindow) {
+function controlOverlay({ view, page, run, onReloaded, close }: OverlayView, win: BrowserWindow) {
   const windowEvents: NodeJS.EventEmitter = win
   /** The latest payload, even while it is still being drawn. A drawing that ends after a later `show` has no effect. */
   let wanted: { payload: OfficeModalPayload; height: number } | undefined
   let isRendered = false
+  let theme: Theme | undefined
+
+  void onReloaded(() => {
+    if (theme) setTheme(theme)
+    if (wanted) void show(wanted.payload)
+  })
 
   return {
     /** True already while the first payload is being drawn. */
@@ -91,12 +97,16 @@ function controlOverlay({ view, page, run, close }: OverlayView, win: BrowserWin
     },
     show,
     hide,
-    setTheme: (theme: Theme) =>
-      void run(`document.documentElement.dataset.theme = ${JSON.stringify(theme)}`),
+    setTheme,
     dispose() {
       hide()
       close()
     },
+  }
+
+  function setTheme(next: Theme) {
+    theme = next
+    void run(`document.documentElement.dataset.theme = ${JSON.stringify(next)}`)
   }
 
   /** An overlay that is up stays up while it is redrawn, and also when the payload is refused. */

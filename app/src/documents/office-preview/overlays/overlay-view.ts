@@ -55,6 +55,11 @@ export function createOverlayView(
       return frame ? runInFrame(frame, code, { deadlineMs: DRAW_DEADLINE_MS }) : undefined
     },
 
+    /** Calls back when the menu's Reload, which acts on the page that has the keyboard, has emptied this one. */
+    async onReloaded(listener: () => void) {
+      if (await ready) page.on('did-finish-load', listener)
+    },
+
     close() {
       quietly(() => contentView.removeChildView(view)) // a closing window has dropped it already
       if (!page.isDestroyed()) page.close()

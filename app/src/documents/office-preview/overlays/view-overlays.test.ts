@@ -113,7 +113,7 @@ test('a dialog moves to the newest view on screen, and its release leaves nothin
   for (const record of [older, newer, newer]) overlays.dispose(record)
   expect(onModalEvent.mock.calls).toEqual([[{ type: 'share-overwrite', action: 'fallback' }]])
   for (const view of views) expect(view.webContents.close).toHaveBeenCalledOnce()
-  expect(win.eventNames()).toEqual(['focus', 'blur']) // the keyboard follows the window for as long as that lives
+  expect(win.eventNames()).toEqual(['blur', 'focus', 'sheet-end']) // the keyboard follows the window for as long as that lives
 })
 
 test('a tooltip that is hidden while it is drawn stays hidden', async () => {

@@ -38,7 +38,6 @@ export function createCardWindow(
     frame: false,
     transparent: true,
     backgroundColor: '#00000000',
-    backgroundMaterial: 'none',
     thickFrame: false,
     resizable: false,
     maximizable: false,
