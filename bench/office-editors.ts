@@ -11,6 +11,8 @@ import { CHANGES } from '../tests/office-samples.ts'
 import { type Bench, median, timed } from './harness/bench.ts'
 
 type Archives = typeof import('../office-runtime/package/archives.fixture.ts')
+type Sheets = typeof import('../office-runtime/sheets/large.fixture.ts')
+type Agent = import('../app/src/editor-service/editor-agents.ts').SheetsAgent
 type AtomicFile = typeof import('../app/src/lib/atomic-file.ts')
 
 const ROUNDS = 5
@@ -83,6 +85,16 @@ export default async function ({ report, load, folder }: Bench) {
           limit: { ratio: 1.5 },
         })
     }
+
+    const { largeCalculation } = loadSource<Sheets>('sheets/large.fixture.ts')
+    await office.close()
+    const { editor } = await office.open(office.write('formulas.xlsx', await largeCalculation()))
+    const holds = await editor.run<number[]>(`(${holdsOfEntries})(${ROUNDS})`)
+    report('entry beside 16,000 formulas, longest hold', {
+      ours: median(holds),
+      bare: 0,
+      limit: { value: 100 },
+    })
   } finally {
     await workspace.remove()
   }
@@ -100,6 +112,37 @@ export default async function ({ report, load, folder }: Bench) {
     buildSync({ entryPoints: [source], outfile, bundle: true, platform: 'node' })
     return createRequire(outfile)(outfile)
   }
+}
+
+/**
+ * Runs in the sheets editor's page. Returns for how long the page stood still at most, in ms, after each of some entries
+ * on which no formula depends. The first entry isn't counted: all formulas are parsed for it.
+ */
+async function holdsOfEntries(count: number): Promise<number[]> {
+  const { orvoOfficeAgentSheets: sheets } = window as unknown as { orvoOfficeAgentSheets: Agent }
+  const { port1, port2 } = new MessageChannel()
+  let last = 0
+  let longest = 0
+  port1.onmessage = () => {
+    const now = performance.now()
+    longest = Math.max(longest, now - last)
+    last = now
+    port2.postMessage(0)
+  }
+  port2.postMessage(0)
+  const holds: number[] = []
+  for (let row = 0; row <= count; row++) {
+    const range = { startRow: row, endRow: row, startColumn: 9, endColumn: 9 }
+    const before = await sheets.read({ range })
+    if ('error' in before) throw new Error(before.error)
+    last = performance.now()
+    longest = 0
+    const { sheetId, text: expectedText } = before
+    await sheets.write({ sheetId, range, expectedText, cells: [[{ value: row }]] })
+    holds.push(longest)
+  }
+  port1.close()
+  return holds.slice(1)
 }
 
 /** Returns how to ask for the longest time, in ms, that the main thread has been held since. */

@@ -128,23 +128,25 @@ test("menus copy and cut as the keys do: cells, and in a cell's editor its marke
   await expect.poll(() => csv.values('A1:B2')).toEqual([null, null, '007', 'x'])
 })
 
-test('a copied formula that needs a name of its own workbook leaves its value in another one', async () => {
+test('a copied formula that needs a name or a sheet of its own workbook leaves its value in another one', async () => {
   const names = '<definedNames><definedName name="Price">Data!$A$1</definedName></definedNames>'
-  const cells = ['<v>3</v>', '<f>Price*2</f><v>6</v>', '<f>A1*2</f><v>6</v>']
+  const formulas = ['Price*2', 'Data!A1*2', 'A1*2'].map(formula => `<f>${formula}</f><v>6</v>`)
+  const cells = ['<v>3</v>', ...formulas]
   const sheet = `<sheetData><row>${cells.map(cell => `<c>${cell}</c>`).join('')}</row></sheetData>`
   const doc = await open('names.xlsx', await workbookOf({ sheet, names }))
-  await selectCells(doc, 'A1:C1')
+  await selectCells(doc, 'A1:D1')
   await choose('copy')
   await selectCells(doc, 'A2') // what is copied is on the clipboard by now
-  const other = await open('other.xlsx', await workbookOf({ sheet: '<sheetData/>' }))
-  await selectCells(other, 'A2')
-  await choose('paste')
-  const pasted = Object.values((await save(other)).sheets[0]!.cellData[1]!)
-  expect(pasted.map(({ v, f = '' }) => [v, f])).toEqual([
-    [3, ''],
-    [6, ''],
-    [6, '=A2*2'],
-  ])
+  const pasteInto = async (target: OfficeDocument) => {
+    await selectCells(target, 'A2')
+    await choose('paste')
+    const pasted = Object.values((await save(target)).sheets[0]!.cellData[1]!)
+    return pasted.map(({ v, f = v }) => f)
+  }
+  const other = await open('other.xlsx', await workbookOf({ sheet: '<sheetData/>', names }))
+  expect(await pasteInto(other)).toEqual([3, 6, 6, '=A2*2'])
+  const same = await office.open(doc.file)
+  expect(await pasteInto(same)).toEqual([3, '=Price*2', '=Data!A2*2', '=A2*2'])
 })
 
 test('merged cells that overlap on a page become one merged cell and a single one', async () => {
@@ -154,6 +156,26 @@ test('merged cells that overlap on a page become one merged cell and a single on
   await doc.paste({ 'text/html': `<table>${rows}</table>` })
   const { mergeData } = (await save(doc)).sheets[0]!
   expect(mergeData).toEqual([{ startRow: 0, endRow: 1, startColumn: 1, endColumn: 1 }])
+
+  // A page can forge what this editor copies.
+  const forged = { value: 5, style: 0, rowSpan: -5, colSpan: 2 }
+  const cells = { is1904: false, names: [], rows: [0], columns: [0], styles: [], cells: [forged] }
+  await selectCells(doc, 'E1')
+  await doc.paste({
+    'text/html': `<table data-cells='${JSON.stringify(cells)}'><tr><td>5</td></tr></table>`,
+  })
+  expect((await save(doc)).sheets[0]!.cellData[0]![4]!.v).toBe(5)
+})
+
+test('a long plain text leaves all cells their formats', async () => {
+  const styles = '<cellXfs><xf/><xf numFmtId="2"/></cellXfs>'
+  const sheet = '<sheetData><row r="10500"><c s="1"><v>1</v></c></row></sheetData>'
+  const doc = await open('long.xlsx', await workbookOf({ sheet, styles }))
+  await selectCells(doc, 'A1')
+  await doc.paste({ 'text/plain': '7\t8\n'.repeat(10_500) })
+  const saved = await save(doc)
+  const { v, s } = saved.sheets[0]!.cellData[10_499]![0]!
+  expect([v, saved.styles[s!]!.n?.pattern]).toEqual([7, '0.00'])
 })
 
 test('a pasted page has the lines that it showed, and nothing on the clipboard asks for more cells than it has', async () => {
@@ -169,6 +191,12 @@ test('a pasted page has the lines that it showed, and nothing on the clipboard a
       'Prices\n\n"A" class\n\n7\t8\n\nend',
     ],
     ['C1:C3', ['p', 'q', null], '<div>p</div><ul><li>q</li></ul>'],
+    [
+      'I1:I3',
+      [10, null, 30],
+      '<div style="white-space: pre"><div>10</div><br><div>30</div></div>',
+      '10\r\n\r\n30',
+    ],
     [
       'G1:H4',
       ['Prices:', null, 'May', null, 'Tea\ngreen', 5, 'Milk', 2],

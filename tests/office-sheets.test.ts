@@ -179,7 +179,7 @@ describe('a workbook with a chart, a pivot table, a table and an array formula',
       'a table header',
       'A1:B2',
       [
-        ['x', 'x'],
+        ['x', null],
         ['x', 'x'],
       ],
       /第 3 处.*header/,
@@ -304,6 +304,36 @@ test('the hash of a selection serves a write, and types survive it, its undo and
   })
 })
 
+test("an undo of an agent's edit takes its number formats back, unless another was chosen since", async () => {
+  const doc = await open(office.write('undo.xlsx', await workbookWithRow(['<v>5</v>', '<v>6</v>'])))
+  await doc.write('A1:B1', [['=TODAY()', '=TODAY()']])
+  await doc.execute('numfmt.set.numfmt', { range: 'B1', pattern: '0.00' })
+  expect(await agent.call('undo_edit', { fileId: doc.fileId })).toMatchObject({ saved: true })
+  const { sheets, styles } = await doc.saved()
+  const cells = Object.values(sheets[0]!.cellData[0]!)
+  expect(cells.map(({ v, s }) => [v, styles[s ?? '0']!.n?.pattern])).toEqual([
+    [5, undefined],
+    [6, '0.00'],
+  ])
+})
+
+test('an agent writes nothing new where merged cells hide it, and may leave or empty what is there', async () => {
+  const merges = '<mergeCells><mergeCell ref="A1:B1"/></mergeCells>'
+  const sheet = `<sheetData><row><c/><c><v>7</v></c></row></sheetData>${merges}`
+  const doc = await open(office.write('form.xlsx', await workbookOf({ sheet })))
+  const { error } = await doc.write('A1:C1', [['Name', 8, 1]])
+  expect(error).toEqual({
+    code: 'INVALID_ARGUMENT',
+    message: expect.stringMatching(/第 2 处.*A1:B1/),
+  })
+  expect(await doc.isDirty()).toBe(false)
+  await doc.write('A1:C1', [['Name', 7, 1]])
+  await doc.write('A1:C1', [['Name', null, 1]])
+  expect(await doc.values('A1:C1')).toEqual(['Name', null, 1])
+  await agent.call('undo_edit', { fileId: doc.fileId, save: false })
+  expect(await doc.values('A1:C1')).toEqual(['Name', 7, 1])
+})
+
 test('a stored result stays where the engine fails, and a cell being typed is saved on close', async () => {
   const cells = ['<v>1</v>', '<f>NOSUCH(A1)</f><v>42</v>', '<f>B1+1</f><v>43</v>', '<f>A1+1</f>']
   const doc = await open(office.write('unknown.xlsx', await workbookWithRow(cells)))
@@ -407,6 +437,8 @@ test('formulas over a column with signs in its name, and functions that the engi
     'LET(x,VLOOKUP("c",A1:C4,3,FALSE),IF(x="",MAX(x,-5)))': 0,
     'SECOND(B2/6*0.562673611)': 15,
     'SECOND(CONCATENATE("13:30:1",B2-1))': 15,
+    'IF(B2,"")': '',
+    'IFNA(HLOOKUP(C4,U2:U3,1,FALSE),"none")': 'none',
   }
   const text = (content: string) => `<c t="inlineStr"><is><t>${content}</t></is></c>`
   const record = (name: string, sold: string, more = '') => `<row>${text(name)}${sold}${more}</row>`

@@ -231,6 +231,39 @@ export function createSheetModel(
   }
 }
 
+/** What Excel writes for a formula that is pointed in this cell. See `POINTED` for the steps. */
+export function pointedFormula(cell: string, steps: string): string {
+  let formula = '='
+  let sheet = ''
+  let chosen: { from: Place; to: Place } | undefined
+  for (const step of [...steps.split(' '), '']) {
+    const [, isExtended, arrow] = /^(Shift\+)?(Up|Down|Left|Right)$/.exec(step) ?? []
+    if (arrow) {
+      const start: Place = sheet ? [0, 0] : placeOf(cell)
+      const { from, to } = chosen ?? { from: start, to: start }
+      const [down, across] = MOVES[arrow as MoveKey]
+      const next: Place = [to[0] + down, to[1] + across]
+      chosen = { from: isExtended ? from : next, to: next }
+    } else if (/^[A-Z]\d/.test(step)) {
+      const [from, to = from] = step.split(':').map(placeOf)
+      chosen = { from: from!, to: to! }
+    } else if (step.endsWith('!')) sheet = step === 'Data!' ? '' : step
+    else {
+      if (chosen) formula += sheet + rangeName(chosen.from, chosen.to)
+      chosen = undefined
+      formula += step
+    }
+  }
+  return formula
+}
+
+function rangeName(one: Place, other: Place): string {
+  const [first, last] = [Math.min, Math.max].map(pick =>
+    nameOf([pick(one[0], other[0]), pick(one[1], other[1])]),
+  )
+  return first === last ? first! : `${first}:${last}`
+}
+
 const isFormula = (content: Content): content is string =>
   typeof content === 'string' && content.startsWith('=')
 
@@ -245,7 +278,7 @@ function moved(content: Content, down: number, across: number): Content {
   return formula.replace(/#REF!:(?:#REF!|\w+)/, '#REF!')
 }
 
-function placeOf(name: string): Place {
+export function placeOf(name: string): Place {
   const [, column, row] = /^([A-Z])(\d+)$/.exec(name)!
   return [Number(row) - 1, column!.charCodeAt(0) - 65]
 }

@@ -104,6 +104,22 @@ export const VALUES: Record<string, { number?: number; xml: string }> = {
   formula: { xml: '<c><f>1/8</f><v>0.125</v></c>' },
 }
 
+/**
+ * Formulas that are made by pointing, in a cell of the sheet Data, and what Excel writes. A cell's name is a click on it,
+ * a range is dragged over, and "Rates!" is the click on that sheet's tab. Arrow keys have their names; all else is typed.
+ */
+export const POINTED: [cell: string, steps: string, formula: string][] = [
+  ['C5', 'Left Left * Left', '=A5*B5'],
+  ['C6', 'Up + Up Up', '=C5+C4'],
+  ['C5', 'Left * Left', '=B5*B5'],
+  ['D7', 'A1 Down - Up / B2', '=A2-D6/B2'],
+  ['D7', 'SUM( Up Shift+Up Shift+Left ) & Left', '=SUM(C5:D6)&C7'],
+  ['D7', 'SUM( A1:B3 , Left ) ^ 2', '=SUM(A1:B3,C7)^2'],
+  ['C7', 'Rates! B2 * 2', '=Rates!B2*2'],
+  ['C7', 'Rates! Down Right > Right + Data! Left', '=Rates!B2>Rates!B1+B7'],
+  ['C7', 'SUM( Rates! A2:B4 ) + Down', '=SUM(Rates!A2:B4)+Rates!A2'],
+]
+
 export function workbookOfFormats({ is1904 = false, isEmpty = false } = {}) {
   const own = FORMATS.filter(({ id }) => id >= 164).map(({ id, pattern }) =>
     element('numFmt', { numFmtId: id, formatCode: pattern }),

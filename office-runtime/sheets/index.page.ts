@@ -19,9 +19,10 @@ import { guardWorkbook } from './page/guard.page'
 import { fitRows, wrapTypedLines } from './page/heights.page'
 import { REFUSALS } from './page/labels.page'
 import { showNotes } from './page/notes.page'
+import { pointAsExcel } from './page/pointing.page'
 import { readSelection } from './page/regions.page'
 import { editControls, offerContextMenu } from './page/toolbar.page'
-import { followEditing, typeAsExcel } from './page/typing.page'
+import { keepUnchangedCells, typeAsExcel } from './page/typing.page'
 import { UNIT_ID, whenRendered } from './page/univer.page'
 import './page/sheets.css'
 
@@ -39,7 +40,7 @@ startEditor('xlsx', openWorkbook)
 async function openWorkbook(shell: Shell<void>): Promise<Editor> {
   const workbook = await receiveWorkbook()
   const area = shell.main.appendChild(html('div', { className: 'workbook-area' }))
-  const grid = createGrid(area, workbook, shell.isDark())
+  const grid = createGrid(area, workbook, shell)
   const calculation = followCalculation(grid, {
     onDone: () => guard.takeBackSpill(),
     isNew: place => guard.isUnchecked(place),
@@ -51,7 +52,8 @@ async function openWorkbook(shell: Shell<void>): Promise<Editor> {
   const saveable = csv?.saveable ?? trackWorkbook(grid, calculation)
   offerFunctions(grid)
   copyByEvents(grid)
-  followEditing(grid)
+  keepUnchangedCells(grid)
+  pointAsExcel(grid)
   if (!csv) {
     typeAsExcel(grid)
     copyAndPasteAsExcel(grid, calculation)

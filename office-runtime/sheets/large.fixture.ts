@@ -25,3 +25,13 @@ export function largeWorkbook(cellCount = 100_000) {
     return `<row r="${row}" spans="1:10">${xml.join('')}</row>`
   }
 }
+
+/** 16,000 formulas, of which half are sums. */
+export function largeCalculation(): Promise<Uint8Array> {
+  const rows = Array.from({ length: 8000 }, (_, index) => {
+    const row = index + 1
+    const formulas = [`A${row}*B${row}`, `SUM(A${row}:B${row + 9})`]
+    return `<row><c><v>${row}</v></c><c><v>2</v></c>${formulas.map(formula => `<c><f>${formula}</f><v>0</v></c>`).join('')}</row>`
+  })
+  return workbookOf({ sheet: `<sheetData>${rows.join('')}</sheetData>` })
+}

@@ -120,6 +120,13 @@ export interface SheetRead {
   maxLength?: number
 }
 
+/** A number format that a cell got with its new content. */
+export interface BroughtFormat {
+  row: number
+  column: number
+  pattern: string
+}
+
 export interface SheetWrite {
   sheetId: string
   range: CellRegion
@@ -127,6 +134,8 @@ export interface SheetWrite {
   expectedText: string
   /** Rows of the region. An undo sends back the records it read: formula before rich text before value. */
   cells: (CellInput | CellRecord)[][]
+  /** Of the write that an undo takes back. They go as well, where the cells still have them. */
+  broughtFormats?: BroughtFormat[]
 }
 
 export interface SheetRegion {
@@ -137,6 +146,8 @@ export interface SheetRegion {
   range: CellRegion
   /** `JSON.stringify` of `CellRecord[][]`: the very text that a selection of this region carries. */
   text: string
+  /** After a write. */
+  broughtFormats?: BroughtFormat[]
 }
 
 type SheetErrorCode =

@@ -2,6 +2,7 @@
 import type { Worksheet } from '@univerjs/core'
 import { deserializeRangeWithSheet, serializeRange } from '@univerjs/preset-sheets-core'
 import type {
+  BroughtFormat,
   CellInput,
   CellRecord,
   NativeAnswer,
@@ -18,11 +19,12 @@ import { type Content, MAX_COLUMNS, MAX_ROWS, type Range, type Run } from '../mo
 import { refusalOf } from '../rules'
 import type { Calculation } from './calculation.page'
 import { type Argument, COMMANDS, commandOf, runCommand } from './commands.page'
+import { takeFormats } from './entered-formats.page'
 import type { Filter } from './filter.page'
 import { boundsOf, type Grid, placesIn, rangeAt } from './grid.page'
 import type { Guard, Refused } from './guard.page'
 import { LABELS, REFUSALS } from './labels.page'
-import { cellCount, readablePart, readCells, writeCells } from './regions.page'
+import { cellCount, holdsContent, readablePart, readCells, writeCells } from './regions.page'
 import { rememberUserPlace } from './user-place.page'
 
 const MAX_COMMAND_CELLS = 200_000
@@ -101,7 +103,13 @@ export function createAgent({
     }
   }
 
-  async function write({ sheetId, range, expectedText, cells }: SheetWrite): Promise<SheetAnswer> {
+  async function write({
+    sheetId,
+    range,
+    expectedText,
+    cells,
+    broughtFormats = [],
+  }: SheetWrite): Promise<SheetAnswer> {
     await calculation.settle()
     const sheet = sheetOf(grid, sheetId)
     if (!editable) return { error: 'READ_ONLY_VIEW' }
@@ -121,12 +129,26 @@ export function createAgent({
       ),
     )
     if (!isOnSheet(range)) return { error: 'INVALID_ARGUMENT', detail: REFUSALS.tooLarge }
+    const refused = refuseCovered(sheet, range, cells)
+    if (refused) return refused
     const place = { sheetId: sheet.getSheetId(), range }
+    const formatAt = (row: number, column: number) => grid.styleAt(sheet, row, column).n?.pattern
+    const formats = Array.from(placesIn([range]), at => formatAt(...at))
+    const taken = broughtFormats
+      .filter(({ row, column, pattern }) => formatAt(row, column) === pattern)
+      .map(({ row, column }) => rangeAt(row, column))
     let written: CellRecord[][] = []
+    let brought: BroughtFormat[] = []
     let writtenRevision = 0
     const refusal = await attempt(() => {
-      const isDone = writeCells(grid, sheet, range.startRow, range.startColumn, contents)
+      const isDone = takeFormats(grid, place.sheetId, taken, () =>
+        writeCells(grid, sheet, range.startRow, range.startColumn, contents),
+      )
       written = readCells(grid, sheet, range)
+      brought = written
+        .flat()
+        .map(({ row, column }) => ({ row, column, pattern: formatAt(row, column) ?? '' }))
+        .filter(({ pattern }, index) => pattern && pattern !== formats[index])
       writtenRevision = revision
       return isDone
     })
@@ -134,7 +156,27 @@ export function createAgent({
     // An undo must notice what the user has changed here during the calculation, which by itself changes arrays.
     const isChanged =
       revision !== writtenRevision && inputsOf(readCells(grid, sheet, range)) !== inputsOf(written)
-    return { ...(await read(place)), ...(isChanged && { text: JSON.stringify(written) }) }
+    const text = isChanged && { text: JSON.stringify(written) }
+    return { ...(await read(place)), ...text, broughtFormats: brought }
+  }
+
+  /** New content in a covered cell of a merged range can't be seen, but counts. */
+  function refuseCovered(
+    sheet: Worksheet,
+    range: Range,
+    cells: SheetWrite['cells'],
+  ): SheetAnswer | undefined {
+    for (const [index, [row, column]] of [...placesIn([range])].entries()) {
+      const cell = cells[row - range.startRow]![column - range.startColumn]!
+      const merged = sheet.getMergedCell(row, column)
+      if (!merged || (merged.startRow === row && merged.startColumn === column)) continue
+      const content = toContent(cell)
+      const isEmpty = !content.formula && (content.value ?? '') === ''
+      // An undo brings back what the cell held.
+      if ('row' in cell || isEmpty || holdsContent(grid, sheet, row, column, content)) continue
+      const detail = `${LABELS.covered} ${serializeRange(boundsOf(merged))}`
+      return { error: 'INVALID_ARGUMENT', detail, index }
+    }
   }
 
   function inspect({ command: name, includeDocument }: NativeInspect): NativeAnswer {

@@ -17,8 +17,10 @@ type CopyContent = Extract<
 >
 
 interface CopiedCells {
+  /** See `OpenedDocument`. */
+  fileKey: string
   is1904: boolean
-  /** Those that the workbook's formulas can use. */
+  /** Those that the workbook's formulas can use, its tables' included. */
   names: string[]
   /** Where the cells were, as the references in formulas move with them. */
   rows: number[]
@@ -46,6 +48,7 @@ const MAX_FONT_SIZE = 409
 const isText = (value: unknown) => typeof value === 'string'
 const isName = (value: unknown) => typeof value === 'string' && value.length <= MAX_NAME_LENGTH
 const isSize = (value: unknown) => typeof value === 'number' && Math.abs(value) <= MAX_FONT_SIZE
+const isSpan = (value: unknown) => Number.isInteger(value) && (value as number) >= 1
 const COLOR = { rgb: isName }
 const LINE = { s: isSize, t: isSize, cl: COLOR }
 const STYLE: Shape = {
@@ -63,6 +66,7 @@ const STYLE: Shape = {
   bbl: { s: isSize },
 }
 const COPIED_CELLS: Shape = {
+  fileKey: isName,
   is1904: value => typeof value === 'boolean',
   names: [isName],
   rows: [value => Number.isInteger(value) && (value as number) < MAX_ROWS],
@@ -74,8 +78,8 @@ const COPIED_CELLS: Shape = {
       value: value => /^(string|number|boolean)$/.test(typeof value),
       runs: [{ text: isText, style: STYLE }],
       style: Number.isInteger,
-      rowSpan: Number.isInteger,
-      colSpan: Number.isInteger,
+      rowSpan: isSpan,
+      colSpan: isSpan,
     },
   ],
 }
@@ -99,8 +103,9 @@ export function writeCopiedCells(grid: Grid, sheet: Worksheet, content: CopyCont
     }),
   )
   const copied: CopiedCells = {
+    fileKey: grid.fileKey,
     is1904: grid.file.is1904,
-    names: grid.file.names.map(({ name }) => name),
+    names: [...grid.file.names, ...grid.file.tables].map(({ name }) => name),
     rows,
     columns,
     styles: Array.from(styles.keys(), style => JSON.parse(style)),
@@ -122,8 +127,7 @@ export function readCopiedCells(
   const copied = parseCells(html)
   if (!copied) return
   const { rows, columns, styles, cells, is1904 } = copied
-  const own = grid.file.names.map(({ name }) => name.toUpperCase())
-  const missing = copied.names.map(name => name.toUpperCase()).filter(name => !own.includes(name))
+  const names = copied.names.map(name => name.toUpperCase())
   const cellMatrix: CopiedTable['cellMatrix'] = new ObjectMatrix()
   for (const [index, { formula, value, runs, style, ...spans }] of cells.entries()) {
     const look = styles[style] ?? {}
@@ -134,11 +138,15 @@ export function readCopiedCells(
   }
   return { cellMatrix, source: { rows, cols: columns } }
 
-  /** A formula that needs another sheet, table or name of its own workbook leaves its value. */
+  /** In another workbook, a sheet, table or name may have the same name and hold something else. */
   function isUsable(formula: string): boolean {
     if (!calculation.isWellFormed(formula)) return false
-    const terms = missing.length ? termsOf(parseFormula(formula)!) : []
-    return !terms.some(term => term.kind === 'name' && missing.includes(term.name))
+    if (copied!.fileKey === grid.fileKey) return true
+    return !termsOf(parseFormula(formula)!).some(
+      term =>
+        ('sheet' in term && term.sheet !== undefined) ||
+        ('name' in term && names.includes(term.name)),
+    )
   }
 
   /** A date stays the same day, unless it lies before the calendar that starts in 1904. */

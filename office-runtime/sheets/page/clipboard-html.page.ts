@@ -6,6 +6,8 @@ import { NUMBER_LOCALE } from './univer.page'
 
 /** A larger table of merged cells would hang the page, and with it all that isn't saved. */
 const MAX_ADDED_CELLS = 100_000
+/** More lines above a table would hang the page as well. */
+const MAX_LINES_ABOVE = 1000
 const TEXT_FORMAT = '@'
 /** Marks the style of a text cell between Univer's own steps. */
 const TEXT_MARK = 'text-cell:1;'
@@ -30,7 +32,8 @@ export interface HtmlReader {
 /**
  * The clipboard's plain text, with a quoted field where one begins with a quote. The browser has made it from the page as
  * it showed, so it has a line for each that the user saw. But it knows neither merged cells nor which lines share a cell.
- * So there is nothing where all other text stands above the tables, as Univer reads that in its place.
+ * So there is nothing where all other text stands above the tables, as Univer reads that in its place, unless that takes
+ * it too long.
  */
 export function linesInsteadOf(html: string, text: string): string {
   const { body } = new DOMParser().parseFromString(html, 'text/html')
@@ -40,12 +43,22 @@ export function linesInsteadOf(html: string, text: string): string {
   const whole = text || textOf(body)
   tables[0]?.replaceWith(TABLE_MARK)
   for (const table of tables) table.remove()
-  const textBelow = body.textContent.split(TABLE_MARK).at(-1)!
-  if (!isHuge && !/\S/.test(textBelow)) return ''
-  return whole
-    .replace(/(?:\r?\n)+/g, '\n') // the space between paragraphs is no line
+  const [above, below = above] = textOf(body).split(TABLE_MARK) as [string, string?]
+  const isLong = above.split('\n').length > MAX_LINES_ABOVE
+  if (!isHuge && !isLong && !/\S/.test(below)) return ''
+  // Code has empty lines. Elsewhere they are the space between paragraphs.
+  const lines = isSourceCode(body)
+    ? whole.replaceAll('\r\n', '\n')
+    : whole.replace(/(?:\r?\n)+/g, '\n')
+  return lines
     .replace(/^\n|\n$/g, '')
     .replace(/(?<![^\t\n])"[^\t\n]*/g, field => `"${field.replaceAll('"', '""')}"`)
+}
+
+/** Code editors copy their lines in one element that says how these break. */
+function isSourceCode({ children: [outermost, ...others] }: HTMLElement): boolean {
+  if (others.length || !(outermost instanceof HTMLElement)) return false
+  return outermost.matches('pre') || outermost.style.whiteSpace === 'pre'
 }
 
 function textOf(body: HTMLElement): string {

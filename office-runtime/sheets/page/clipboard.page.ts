@@ -35,7 +35,7 @@ type ClipboardSteps = Record<'redos' | 'undos', IMutationInfo[]>
 interface Clipboard
   extends Pick<
     ISheetClipboardService,
-    'capturePasteTarget' | 'copyContentCache' | 'generateCopyContent'
+    'capturePasteTarget' | 'copyContentCache' | 'generateCopyContent' | 'getClipboardHooks'
   > {
   paste(item: ClipboardItem, type?: string, target?: unknown): Promise<boolean>
   legacyPaste(
@@ -90,7 +90,19 @@ export function copyByEvents({ injector, commands }: Grid) {
  */
 export function pasteWholeCells(grid: Grid) {
   const lexer = grid.injector.get(LexerTreeBuilder)
-  for (const hook of grid.injector.get(ISheetClipboardService).getClipboardHooks()) {
+  const clipboard = grid.injector.get(ISheetClipboardService) as unknown as Clipboard
+  const pasteText = clipboard._pastePlainText.bind(clipboard)
+  let isPlainText = false
+  clipboard._pastePlainText = async (text, _, target) => {
+    isPlainText = true
+    try {
+      // All its lines and tabs count, also when only values are pasted.
+      return await pasteText(text, DEFAULT_PASTE, target)
+    } finally {
+      isPlainText = false
+    }
+  }
+  for (const hook of clipboard.getClipboardHooks()) {
     keepSingleText(hook, grid)
     const paste = hook.onPasteCells?.bind(hook)
     if (!paste) continue
@@ -117,10 +129,17 @@ export function pasteWholeCells(grid: Grid) {
           const { n: _, ...style } = cell.s as Style
           cell.s = Object.keys(style).length ? style : null
         })
+        if (isPlainText) keepFormats(params as Mutation)
       }
       return from ? steps : withFormats(steps, grid)
     }
   }
+}
+
+/** A plain text has no formats, so the cells keep theirs. */
+function keepFormats(mutation: Mutation & { isOverrideStyle?: boolean }) {
+  mutation.isOverrideStyle = false
+  for (const [, , cell] of cellsIn(mutation.cellValue)) if (cell?.s === null) delete cell.s
 }
 
 /** What comes as a text gets the formats that it would have if it were typed. */
@@ -159,7 +178,6 @@ export function copyAndPasteAsExcel(grid: Grid, calculation: Calculation) {
   carryCells(clipboard, grid, calculation)
   readTablesAsExcel(clipboard._htmlToUSM)
   pasteLines(clipboard)
-  keepFormatsUnderText(clipboard, grid)
 }
 
 /** Another workbook gets the cells themselves, and not what they show. */
@@ -208,29 +226,4 @@ function pasteLines(clipboard: Clipboard) {
       ? clipboard._pastePlainText(lines, DEFAULT_PASTE, target)
       : pasteByKey(html, text, files, formulas, target)
   }
-}
-
-/** A plain text has no formats, so the cells keep theirs. All its lines and tabs count, also when only values are pasted. */
-function keepFormatsUnderText(clipboard: Clipboard, { commands }: Grid) {
-  const paste = clipboard._pastePlainText.bind(clipboard)
-  let isPlainText = false
-  clipboard._pastePlainText = async (text, _, target) => {
-    isPlainText = true
-    try {
-      return await paste(text, DEFAULT_PASTE, target)
-    } finally {
-      isPlainText = false
-    }
-  }
-  commands.beforeCommandExecuted(({ id, params }) => {
-    if (id !== SET_CELLS || !isPlainText) return
-    const mutation = params as Mutation & { isOverrideStyle?: boolean }
-    const cells = Array.from(cellsIn(mutation.cellValue), ([, , cell]) => cell)
-    const plain = cells.filter(cell => cell?.s === null)
-    // Formulas that the paste replaces are cleared before, by a mutation of their own.
-    if (!plain.length && !mutation.isOverrideStyle) return
-    isPlainText = false // the next mutation may be an undo of the paste, which has to restore formats
-    mutation.isOverrideStyle = false
-    for (const cell of plain) delete cell!.s
-  })
 }

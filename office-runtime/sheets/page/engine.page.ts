@@ -2,12 +2,14 @@
 import { CellValueType } from '@univerjs/core'
 import {
   ArrayValueObject,
+  AstTreeBuilder,
   BaseFunction,
   BaseReferenceObject,
   type BaseValueObject,
   ErrorType,
   ErrorValueObject,
   type FunctionVariantType,
+  IFormulaDependencyGenerator,
   IFunctionService,
   Interpreter,
   ISheetRowFilteredService,
@@ -25,6 +27,15 @@ import { HALF_A_MILLISECOND } from './typed-numbers'
 /** Several ranges in brackets. Univer doesn't export its class. */
 interface Cube {
   getCubeValues(): ArrayValueObject[]
+}
+
+/** What it has parsed, by the formulas' texts. */
+interface Parser {
+  cacheService: { _asts: { limit: number } }
+}
+
+interface Dependencies {
+  _calculateListByFunctionRefNode(formulas: { addressFunctionNodes: unknown[] }[]): Promise<void>
 }
 
 /** A function, sign or value of a parsed formula. */
@@ -60,6 +71,7 @@ const BLANK_TAKERS = new Set([
 
 /** Returns the formulas that the engine couldn't parse so far. It neither calculates nor reports them. */
 export function adjustEngine(grid: Grid): ReadonlySet<string> {
+  findDependentsQuickly(grid)
   countNumbersFormattedAsText()
   unshareFormulas(grid)
   // SUBTOTAL(9, …) counts the rows that the user hid, but not those that a filter did.
@@ -86,6 +98,21 @@ export function adjustEngine(grid: Grid): ReadonlySet<string> {
   roundSeconds(functions)
   surviveErrors(functions)
   return listUnparsed(grid)
+}
+
+/**
+ * For each entry Univer looks at every formula. It would parse all anew where its cache can't hold them, and index them
+ * for functions such as OFFSET even where there is none.
+ */
+function findDependentsQuickly({ injector }: Grid) {
+  const { cacheService } = injector.get(AstTreeBuilder) as unknown as Parser
+  cacheService._asts.limit = Number.POSITIVE_INFINITY
+  const dependencies = injector.get(IFormulaDependencyGenerator) as unknown as Dependencies
+  const followFunctions = dependencies._calculateListByFunctionRefNode.bind(dependencies)
+  dependencies._calculateListByFunctionRefNode = async formulas => {
+    if (formulas.some(formula => formula.addressFunctionNodes.length))
+      await followFunctions(formulas)
+  }
 }
 
 /**
@@ -266,9 +293,20 @@ function keepBlanks(functions: IFunctionService) {
     }
   }
 
-  const compare = StringValueObject.prototype.compare
-  StringValueObject.prototype.compare = function (other, ...how) {
-    return compare.call(this, other.isNull() ? StringValueObject.create('') : other, ...how)
+  // Only for the signs of comparison: a lookup of a blank never finds a "".
+  const { prototype } = StringValueObject
+  const { compare } = prototype
+  const executor = functions.getExecutor('COMPARE')!
+  const calculate = executor.calculate.bind(executor)
+  executor.calculate = (...operands) => {
+    prototype.compare = function (other, ...how) {
+      return compare.call(this, other.isNull() ? StringValueObject.create('') : other, ...how)
+    }
+    try {
+      return calculate(...operands)
+    } finally {
+      prototype.compare = compare
+    }
   }
 }
 

@@ -2,8 +2,10 @@
 import { type CellValue, type IMutationInfo, isDefaultFormat, numfmt } from '@univerjs/core'
 import {
   FontCache,
+  factoryRemoveNumfmtUndoMutation,
   factorySetNumfmtUndoMutation,
   getFontStyleString,
+  RemoveNumfmtMutation,
   SetNumfmtMutation,
   SetWorksheetColWidthMutation,
   SetWorksheetColWidthMutationFactory,
@@ -45,6 +47,30 @@ export function formatEnteredCells(grid: Grid) {
   })
   return (value: CellValue, pattern?: string) => {
     typed = { value, pattern }
+  }
+}
+
+/** While `write` sets the content of cells, takes their number formats away in the same step. */
+export function takeFormats(
+  { injector }: Grid,
+  subUnitId: string,
+  ranges: Range[],
+  write: () => boolean,
+): boolean {
+  const target = { unitId: UNIT_ID, subUnitId, ranges }
+  const interception = injector.get(SheetInterceptorService).interceptCommand({
+    getMutations: ({ id }) =>
+      id === SET_VALUES && ranges.length
+        ? {
+            redos: [{ id: RemoveNumfmtMutation.id, params: target }],
+            undos: factoryRemoveNumfmtUndoMutation(injector, target),
+          }
+        : { redos: [], undos: [] },
+  })
+  try {
+    return write()
+  } finally {
+    interception.dispose()
   }
 }
 

@@ -13,6 +13,7 @@ import {
   SheetsSelectionsService,
 } from '@univerjs/preset-sheets-core'
 import { watchComposition } from '../../../app/src/lib/composition.page'
+import type { Shell } from '../../page/shell.page'
 import {
   type Content,
   MAX_COLUMNS,
@@ -38,8 +39,12 @@ export interface Mutation {
   values?: Record<string, { ranges: IRange[] }>
 }
 
-export function createGrid(container: HTMLElement, file: Workbook, isDark: boolean) {
-  const univer = startUniver(container, file, isDark)
+export function createGrid(
+  container: HTMLElement,
+  file: Workbook,
+  { fileKey, isDark }: Pick<Shell<void>, 'fileKey' | 'isDark'>,
+) {
+  const univer = startUniver(container, file, isDark())
   const { injector, book } = univer
   const workbook = book.getWorkbook()
   const commands = injector.get(ICommandService)
@@ -52,6 +57,7 @@ export function createGrid(container: HTMLElement, file: Workbook, isDark: boole
   return {
     ...univer,
     file,
+    fileKey,
     workbook,
     commands,
     isCsv: file.format === 'csv',

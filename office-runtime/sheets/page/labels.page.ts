@@ -41,6 +41,7 @@ export const LABELS = translate({
   en: {
     keptAsText: 'The formula has a mistake and was kept as text.',
     longTexts: 'These texts are too long to read at once. Begin with',
+    covered: 'Of merged cells only the first one shows its content, and this isn’t the first of',
     keepFormat: 'Keep this file’s format?',
     keepFormatDetail: 'It holds values only. Formulas are saved as their results.',
     keep: 'Keep Format',
@@ -93,6 +94,7 @@ export const LABELS = translate({
   zh: {
     keptAsText: '公式有误，已作为文本保留。',
     longTexts: '该区域的文字太长，不能一次读取，请先读取',
+    covered: '合并单元格只显示左上角单元格的内容，而此处不是左上角单元格：',
     keepFormat: '保持此文件的格式？',
     keepFormatDetail: '此格式只能保存值，公式将保存为计算结果。',
     keep: '保持格式',

@@ -46,6 +46,18 @@ export function readablePart(grid: Grid, sheet: Worksheet, range: Range, maxLeng
   return range
 }
 
+/** Whatever the result of its formula is. */
+export function holdsContent(
+  grid: Grid,
+  sheet: Worksheet,
+  row: number,
+  column: number,
+  content: Content,
+): boolean {
+  const now = grid.contentAt(sheet, row, column)
+  return isSameContent(content, now.formula ? { formula: now.formula } : now)
+}
+
 /** One step to undo. Cells that hold their content already are left alone, so they may be locked. */
 export function writeCells(
   grid: Grid,
@@ -59,8 +71,7 @@ export function writeCells(
   contents.forEach((cells, down) => {
     cells.forEach((content, across) => {
       const [row, column] = [top + down, left + across]
-      const now = grid.contentAt(sheet, row, column)
-      if (isSameContent(content, now.formula ? { formula: now.formula } : now)) return
+      if (holdsContent(grid, sheet, row, column, content)) return
       value[row] ??= {}
       value[row][column] = toGridInput(content, grid.styleAt(sheet, row, column), grid.isCsv)
       right = Math.max(right, column)

@@ -17,10 +17,8 @@ import {
   IEditorBridgeService,
   type IEditorBridgeServiceVisibleParam,
   INumfmtService,
-  type ISelectionWithStyle,
   KeyCode,
   SheetInterceptorService,
-  SheetsSelectionsService,
 } from '@univerjs/preset-sheets-core'
 import { withLineFeeds } from '../csv/records'
 import { CELL_TYPES, type Content } from '../model'
@@ -28,9 +26,9 @@ import { constantOf, isSameContent, toGridInput } from './cells'
 import { formatEnteredCells } from './entered-formats.page'
 import type { Grid } from './grid.page'
 import { editText, isForeignDate, readNumber } from './typed-numbers'
-import { NUMBER_LOCALE, UNIT_ID } from './univer.page'
+import { NUMBER_LOCALE } from './univer.page'
 
-const SHOW_EDITOR = 'sheet.operation.set-cell-edit-visible'
+export const SHOW_EDITOR = 'sheet.operation.set-cell-edit-visible'
 /** Univer's own steps of reading and showing a cell have the priority 0, and its end of them has -1. */
 const [FIRST, LAST] = [Number.MAX_SAFE_INTEGER, -0.5]
 const BOOLEAN = /^(true|false)$/i
@@ -41,39 +39,27 @@ interface TypedValue {
   pattern?: string
 }
 
-/**
- * An edit that was begun by F2 or a double click, and ends with the same words and formats, writes nothing. And whatever a
- * formula refers to, Enter and Tab move on from its own cell: Univer would from the reference that an arrow key has chosen.
- */
-export function followEditing({ injector, commands, workbook }: Grid) {
+/** An edit that was begun by F2 or a double click, and ends with the same words and formats, writes nothing. */
+export function keepUnchangedCells({ injector, commands }: Grid) {
   const bridge = injector.get(IEditorBridgeService)
-  const selections = injector.get(SheetsSelectionsService)
   const typed = (): Content => {
     const value = typedText(injector)
     // The colours of a formula's parts come and go.
     if (value.startsWith('=')) return { value }
     return constantOf({ p: editorOf(injector).getSnapshot() }, () => ({}))
   }
-  let editing: { sheetId: string; selected: ISelectionWithStyle[]; from?: Content } | undefined
+  let editing: { from?: Content } | undefined
 
   commands.beforeCommandExecuted(({ id, params }) => {
-    const { visible, keycode } = (params ?? {}) as IEditorBridgeServiceVisibleParam
-    if (id !== SHOW_EDITOR || visible || !editing) return
-    const { sheetId, selected, from } = editing
+    if (id !== SHOW_EDITOR || (params as IEditorBridgeServiceVisibleParam)?.visible) return
+    if (editing?.from && isSameContent(editing.from, typed())) bridge.changeEditorDirty(false)
     editing = undefined
-    if (from && isSameContent(from, typed())) bridge.changeEditorDirty(false)
-    const hasMoved = JSON.stringify(selections.getCurrentSelections()) !== JSON.stringify(selected)
-    if (keycode !== undefined && hasMoved) selections.setSelections(UNIT_ID, sheetId, selected)
   })
   commands.onCommandExecuted(({ id, params }) => {
     const { visible, eventType, keycode } = (params ?? {}) as IEditorBridgeServiceVisibleParam
     if (id !== SHOW_EDITOR || !visible || editing) return
     const isTypedOver = eventType === DeviceInputEventType.Keyboard && keycode !== KeyCode.F2
-    editing = {
-      sheetId: workbook.getActiveSheet().getSheetId(),
-      selected: [...selections.getCurrentSelections()],
-      ...(!isTypedOver && { from: typed() }),
-    }
+    editing = isTypedOver ? {} : { from: typed() }
   })
 }
 

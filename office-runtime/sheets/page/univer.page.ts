@@ -18,6 +18,7 @@ import {
   CalculationMode,
   ISheetClipboardService,
   ISuperTableService,
+  SheetPermissionCheckUIController,
   UniverNetworkPlugin,
   UniverSheetsCorePreset,
   WorkbookRenameSheetPermission,
@@ -103,6 +104,9 @@ export async function whenRendered({ injector }: ReturnType<typeof startUniver>)
   injector
     .get(IPermissionService)
     .updatePermissionPoint(new WorkbookRenameSheetPermission(UNIT_ID).id, false)
+  // It checks each typed letter on the sheet in sight, and refuses it while a formula's reference is chosen on another.
+  // The guard keeps locked cells, and no cell has a protection of Univer's own.
+  injector.get(SheetPermissionCheckUIController).dispose()
   // Conditional formats are never copied, and their hook fails the whole paste of cells that have one.
   const hooks = injector.get(ISheetClipboardService).getClipboardHooks()
   delete hooks.find(({ id }) => id === CONDITIONAL_FORMATS)?.onPasteCells

@@ -1,5 +1,5 @@
 /** What agents have changed in each open view, and what it takes to undo it. Kept in memory only. */
-import type { CellRecord, CellRegion } from '../editor-agents'
+import type { BroughtFormat, CellRecord, CellRegion } from '../editor-agents'
 import type { View } from './views'
 
 const MAX_LOG = 20
@@ -10,6 +10,7 @@ export interface SheetUndo {
   range: CellRegion
   afterText: string
   beforeCells: CellRecord[][]
+  broughtFormats?: BroughtFormat[]
 }
 
 export interface SlidesUndo {

@@ -103,10 +103,11 @@ export function createSheetTools(manager: Editors, log: EditLog): EditorTool[] {
 
     const editId = randomUUID()
     const beforeCells = cellsOf(before.text)
+    const { text: afterText, broughtFormats } = after
     log.remember(view, {
       editId,
       summary: `写入 ${before.sheetName}!${before.a1}`,
-      undo: { type: 'sheet', sheetId, range, afterText: after.text, beforeCells },
+      undo: { type: 'sheet', sheetId, range, afterText, beforeCells, broughtFormats },
     })
     return { ...sheetView(view, after), editId, ...(await saveResult(manager, view, save)) }
   }
@@ -119,10 +120,10 @@ export function createSheetTools(manager: Editors, log: EditLog): EditorTool[] {
 
 /** Writes the old cells back, so edits of different regions can be undone in any order. */
 export async function undoSheetEdit(view: View, edit: SheetUndo) {
-  const { sheetId, range } = edit
+  const { sheetId, range, beforeCells: cells, broughtFormats } = edit
   const { text } = await askSheetsPage(view, { op: 'read', input: { sheetId, range } })
   if (cellInputs(text) !== cellInputs(edit.afterText)) throw failure('CHANGED_AFTER_EDIT')
-  const input = { sheetId, range, expectedText: text, cells: edit.beforeCells }
+  const input = { sheetId, range, expectedText: text, cells, broughtFormats }
   await askSheetsPage(view, { op: 'write', input })
 }
 

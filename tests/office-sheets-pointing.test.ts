@@ -1,0 +1,139 @@
+/**
+ * Formulas whose references are chosen with arrow keys and the mouse, in the running client. First those of a table, then
+ * some by chance: `CHANCE_STEPS=300` makes more of them.
+ */
+import { expect, test } from 'vitest'
+import { POINTED } from '../office-runtime/sheets/formats.fixture.ts'
+import { workbookOf } from '../office-runtime/sheets/workbooks.fixture.ts'
+import { createChance, seed, stepsOr } from './chance.ts'
+import { shareClient } from './client.ts'
+import { connectAgent } from './editor-agent.ts'
+import { type OfficeDocument, selectCells, showOffice } from './office.ts'
+import { nameOf, type Place, placeOf, pointedFormula } from './sheet-model.ts'
+
+const EDITOR = /modules\/\w+\/renderer\/index\.html/
+const CELL = { width: 64, height: 20 }
+const HEADER = { width: 46, height: 20 }
+const LAST_OWN: Place = [9, 5]
+
+const { workspace, client } = await shareClient({ platform: 'win32', signedIn: true })
+const office = await showOffice(workspace, client)
+const agent = await connectAgent(workspace)
+
+test('the table says what the model does', () => {
+  for (const [cell, steps, formula] of POINTED) expect(pointedFormula(cell, steps)).toBe(formula)
+})
+
+test(`pointed formulas are those that Excel writes, seed ${seed}`, {
+  timeout: 3_600_000,
+}, async () => {
+  const file = office.write('pointed.xlsx', await workbookOf({ sheet: '<sheetData/>' }))
+  const doc = await office.open(file, { mode: 'edit' })
+  const { viewId: fileId } = doc
+  await agent.execute(fileId, 'sheet.command.insert-sheet', { name: 'Rates' }, { save: false })
+  const { sheetId } = (await agent.call('editor_capabilities', { fileId })).context
+  const point = createPerson(doc)
+  const byChance = Array.from({ length: stepsOr(20) }, formulasByChance())
+  for (const [cell, steps] of [...POINTED, ...byChance]) {
+    await selectCells(doc, cell)
+    await point(steps)
+    const [row, column] = placeOf(cell)
+    const below = nameOf([row + 1, column])
+    await expect.poll(() => doc.editor.run('orvoOfficeReadSelection()?.a1')).toBe(below)
+    const { cells } = await agent.call('sheet_read', { fileId, sheetId, range: cell })
+    expect(cells[0][0].formula, `${cell}: ${steps}`).toBe(pointedFormula(cell, steps))
+  }
+})
+
+function createPerson({ editor, click, press, type }: OfficeDocument) {
+  /** The editor needs a moment to see that a reference is due. */
+  const settle = () => editor.run('new Promise(done => requestIdleCallback(() => done(1)))')
+
+  return async (steps: string) => {
+    await type('=')
+    await settle()
+    for (const step of steps.split(' ')) {
+      const [, shift, arrow] = /^(Shift\+)?(Up|Down|Left|Right)$/.exec(step) ?? []
+      if (arrow) await press(arrow, shift ? ['shift'] : [])
+      else if (/^[A-Z]\d/.test(step)) await drag(step)
+      else if (step.endsWith('!')) await openSheet(step.slice(0, -1))
+      else for (const letter of step) await type(letter)
+      await settle()
+    }
+    await press('Enter')
+  }
+
+  async function openSheet(name: string) {
+    await editor.run(`{
+      const tabs = [...document.querySelectorAll('[data-u-comp=slide-tab-item]')]
+      for (const tab of tabs) tab.toggleAttribute('data-next', tab.textContent.trim() === '${name}')
+    }`)
+    await click('[data-next]')
+  }
+
+  async function drag(range: string) {
+    const [from, to = from] = range.split(':').map(placeOf)
+    const grid = await editor.run<{ x: number; y: number }>(`{
+      const size = ({ width, height }) => width * height
+      const [canvas] = [...document.querySelectorAll('canvas')].sort((a, b) => size(b) - size(a))
+      const [grid, page] = [canvas, document.body].map(element => element.getBoundingClientRect())
+      ;({ x: grid.x - page.width / 2, y: grid.y - page.height / 2 })
+    }`)
+    const middleOf = ([row, column]: Place) => ({
+      x: grid.x + HEADER.width + (column + 0.5) * CELL.width,
+      y: grid.y + HEADER.height + (row + 0.5) * CELL.height,
+    })
+    await client.evaluate(
+      async ({ findFrame, user }, { address, points }) => {
+        const middle = await user.find(findFrame(address)!, 'body')
+        const [first, ...others] = points.map(({ x, y }) => ({
+          x: Math.round(middle.x + x),
+          y: Math.round(middle.y + y),
+        }))
+        await user.moveTo(first!)
+        await user.press(first!)
+        for (const point of others) await user.moveTo(point)
+        await user.release()
+      },
+      { address: EDITOR, points: from === to ? [middleOf(from!)] : [from!, to!].map(middleOf) },
+    )
+  }
+}
+
+function formulasByChance() {
+  const chance = createChance(seed)
+  const below = (limit: number) => Math.floor(chance() * limit)
+  const oneOf = <T>(...all: T[]) => all[below(all.length)]!
+
+  return (): [cell: string, steps: string] => {
+    const own: Place = [5 + below(LAST_OWN[0] - 4), 2 + below(LAST_OWN[1] - 1)]
+    let isOnOwnSheet = true
+    let clicked = ''
+    const steps = Array.from({ length: 1 + below(3) }, (_, term) => {
+      const isSum = below(3) === 0
+      const turns = below(5) === 0
+      if (turns) isOnOwnSheet = !isOnOwnSheet
+      return [
+        ...(term ? [oneOf('+', '-', '*', '/', '^', '&', '=', '<>')] : []),
+        ...(isSum ? ['SUM('] : []),
+        ...(turns ? [isOnOwnSheet ? 'Data!' : 'Rates!'] : []),
+        ...reference(isSum),
+        ...(isSum ? [')'] : []),
+      ]
+    })
+    return [nameOf(own), steps.flat().join(' ')]
+
+    /** The mouse stays above the typed cell: the formula and its help cover what is beside and below. */
+    function reference(isRange: boolean): string[] {
+      const start: Place = isOnOwnSheet ? own : [0, 0]
+      const arrows = isOnOwnSheet ? ['Up', 'Left'] : ['Down', 'Right']
+      const moves = Array.from({ length: 1 + below(2) }, () => oneOf(...arrows))
+      if (below(2)) return isRange ? [...moves, `Shift+${oneOf('Down', 'Right')}`] : moves
+      const place: Place = [below(start[0] ? 3 : 2), below(4)]
+      // A second click on the same cell would be a double click.
+      if (nameOf(place) === clicked) return moves
+      clicked = nameOf(place)
+      return isRange ? [`${clicked}:${nameOf([place[0] + 1, place[1] + 1])}`] : [clicked, 'Down']
+    }
+  }
+}
