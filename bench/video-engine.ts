@@ -78,13 +78,13 @@ export default async function ({ compare, report, load, folder }: Bench) {
     const { width, height, fps, scenes } = film.film
     const frames = scenes.reduce((sum, { durationFrames }) => sum + durationFrames, 0)
     const compositor = createCompositor(layout.binariesDirectory!)
+    const scratch = fs.mkdtempSync(path.join(folder, 'browser-'))
     const site = await serveSite({
       bundle,
       assets: path.join(film.project, 'public'),
       font: layout.font!,
-      clips: createClipFrames(compositor),
+      clips: createClipFrames(compositor, scratch),
     })
-    const scratch = fs.mkdtempSync(path.join(folder, 'browser-'))
     const size = { width, height, fps, frames }
     const browser = layout.browserExecutable!
     const pages = await openPages({ browser, browsers: 1, scratch, site, size, drawsOnCommand })

@@ -51,6 +51,8 @@ export async function bundleFilm(
     generated: {
       start: page ?? start,
       film: `export { Film } from ${JSON.stringify(path.join(project, 'Film'))}`,
+      // A film's own elements become these only when the engine has prepared its source.
+      'lattice-source': `export { PlainMedia } from 'lattice/host'`,
     },
     transform: text => text,
   })

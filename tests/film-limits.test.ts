@@ -71,3 +71,18 @@ test('a film that reads none of its answers leaves the client its file handles',
     files.filter(file => file.includes('/builds/') || file.includes('/files/')).length,
   ).toBeLessThan(20)
 }, 400_000)
+
+test('a film that ends the GPU process does not cost the client its graphics', async () => {
+  const isGraphicsLost = () =>
+    client.evaluate(({ app }) => {
+      for (let i = 0; i < 3; i++) app.emit('child-process-gone', {}, { type: 'GPU' })
+      const { existsSync } = process.getBuiltinModule('node:fs')
+      return existsSync(`${app.getPath('userData')}/gpu-state.json`)
+    })
+  await page.run(`sample.film.open('modal')`)
+  await openFilmEditor(client)
+  expect(await isGraphicsLost()).toBe(false)
+  await page.run(`sample.film.close('modal')`)
+  // A picture of the film may still be under way.
+  await expect.poll(isGraphicsLost, { timeout: 60_000 }).toBe(true)
+}, 400_000)

@@ -73,6 +73,10 @@ async function lookAround(port: number, asset: (file: string) => string) {
   await attempt('storage', () => localStorage.length)
 
   await attempt('text', async () => (await fetch(asset('a.txt'))).text())
+  await attempt('upload', async () => {
+    const answer = await fetch(asset('a.txt'), { method: 'POST', body: new Blob(['large']) })
+    return answer.status
+  })
   await attempt('font', async () => {
     const font = new FontFace('Own', 'url(font.ttf)')
     return (await font.load()).status
@@ -117,7 +121,13 @@ async function lookAround(port: number, asset: (file: string) => string) {
 export const FOUND = {
   ...{ call: 'TypeError', callOfFrame: 'SecurityError' },
   ...{ cookie: 'SecurityError', storage: 'SecurityError' },
-  ...{ text: 'own text', font: 'loaded', picture: 'data:image/png', texture: 0 },
+  ...{
+    text: 'own text',
+    upload: 'TypeError',
+    font: 'loaded',
+    picture: 'data:image/png',
+    texture: 0,
+  },
   ...{ clip: 'data:image/png', sound: 'heard', worker: 'undefined' },
 }
 

@@ -1,7 +1,7 @@
 /** Builds everything that must exist before the application is ready, in this order. */
 import fs from 'node:fs'
 import path from 'node:path'
-import { app, dialog, Menu, net, screen } from 'electron'
+import { app, dialog, Menu, net, screen, webContents } from 'electron'
 import { createDeviceIdentityObserver } from '../src/foundation/identity/identity-observer'
 import { resolveInstallChannelDetailsAsync } from '../src/foundation/install-channel/install-channel'
 import type { Sls } from '../src/foundation/telemetry/sls'
@@ -15,6 +15,7 @@ import { createGpuCrashPolicy, writeGpuDisabled } from '../src/startup/recovery/
 import { createStartOnBootManager } from '../src/startup/start-on-boot'
 import { createStartupTimers } from '../src/startup/startup-timers'
 import { createStartupTimeline, reportTimeline } from '../src/startup/timeline'
+import { isFilmPage } from '../src/video-workspace/engine/entry'
 import type { LoadTimeServices } from './load-time'
 import { isBeingInstalled } from './updates/install-check'
 
@@ -137,11 +138,15 @@ function establishIdentity({ identity, isAttended, sls }: LoadTimeServices) {
   return { ...identity, identityObserver, hadExistingIdentity }
 }
 
-/** After repeated failures the next start draws without the graphics processor. */
+/**
+ * After repeated failures the next start draws without the graphics processor. Those while a film is open don't count: a
+ * film can keep the processor busy until Chromium ends its GPU process.
+ */
 function watchGpu(stateFile: string) {
   const policy = createGpuCrashPolicy()
+  const isFilmOpen = () => webContents.getAllWebContents().some(page => isFilmPage(page.getURL()))
   app.on('child-process-gone', (_event, { type }) => {
-    if (type !== 'GPU' || policy.record() !== 'disable-next-launch') return
+    if (type !== 'GPU' || isFilmOpen() || policy.record() !== 'disable-next-launch') return
     writeGpuDisabled(stateFile, true)
     console.log('[main] repeated GPU crashes; hardware acceleration disabled on next launch')
   })

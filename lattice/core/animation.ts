@@ -1,11 +1,12 @@
 /** Animated pictures on the film's clock: browsers play them on one of their own. */
 import { type RefObject, useLayoutEffect, useRef } from 'react'
+import { readTimes } from './animation-times.ts'
 import { asset } from './assets.ts'
 import { hold } from './hold.ts'
 import { useFrame, usePlayback, useVideoSize } from './stage.tsx'
 
 interface Animation {
-  /** When each frame ends, in microseconds. */
+  /** When each frame ends, in milliseconds. */
   ends: number[]
   plays: number
   /** Resolves to the address of a picture that is shown at once. */
@@ -15,16 +16,9 @@ interface Animation {
 /** Those files in `public` that are animated pictures: a constant of the bundle. GIFs may be left out. */
 declare const LATTICE_ANIMATIONS: string[] | undefined
 
-/** By the first byte of the file. */
-const TYPES = new Map([
-  [0x47, 'image/gif'],
-  [0x89, 'image/png'],
-  [0x52, 'image/webp'],
-])
-
 /** Browsers show frames that claim to be this short for a tenth of a second. */
-const TOO_SHORT = 10_000
-const INSTEAD = 100_000
+const TOO_SHORT = 10
+const INSTEAD = 100
 
 const animations = new Map<string, Promise<Animation | undefined>>()
 const sources = new WeakMap<Element, string>()
@@ -34,7 +28,7 @@ export const animationSource = (element: Element) => sources.get(element)
 
 /** Lets an image that is animated show the frame of its time, counted from the start of its sequence. */
 export function useAnimation(ref: RefObject<HTMLImageElement>, src = '') {
-  const time = (useFrame() / useVideoSize().fps) * 1e6
+  const time = (useFrame() / useVideoSize().fps) * 1000
   const { playing } = usePlayback()
   const wanted = useRef<string>()
   const mayMove = isGif(src) || isAnimation(src)
@@ -61,7 +55,10 @@ export function useAnimation(ref: RefObject<HTMLImageElement>, src = '') {
     }
     // While the film plays, it doesn't wait for the next picture.
     const release = playing ? () => {} : hold(`animation ${src}`)
-    void show().finally(release)
+    // A picture that can't be read this way stays to the browser, which also tells when it is missing.
+    void show()
+      .catch(() => {})
+      .finally(release)
     return release
   }, [ref, src, mayMove, time, playing])
 }
@@ -84,43 +81,41 @@ const addressOf = (src: string) =>
 function frameAt({ ends, plays }: Animation, time: number): number {
   const length = ends.at(-1)!
   // Film and picture round their times differently.
-  const at = time + 1000
+  const at = time + 1
   const isOver = at >= length * plays
   return isOver ? ends.length - 1 : ends.findIndex(end => at % length < end)
 }
 
 function animationOf(src: string) {
-  // A picture that can't be read this way stays to the browser, which also tells when it is missing.
-  if (!animations.has(src))
-    animations.set(
-      src,
-      readAnimation(src).catch(() => undefined),
-    )
+  if (!animations.has(src)) animations.set(src, readAnimation(src))
   return animations.get(src)!
 }
 
 async function readAnimation(src: string): Promise<Animation | undefined> {
   const data = await (await fetch(src)).arrayBuffer()
-  const type = TYPES.get(new Uint8Array(data)[0]!) ?? 'image/avif'
+  const { type, durations } = readTimes(data)
   const decoder = new ImageDecoder({ data, type, preferAnimation: true })
   await decoder.tracks.ready
   const { frameCount, repetitionCount } = decoder.tracks.selectedTrack!
-  if (frameCount < 2) return
   const ends: number[] = []
-  for (let frame = 0; frame < frameCount; frame++) {
-    const { image } = await decoder.decode({ frameIndex: frame })
-    const duration = image.duration ?? 0
+  for (const duration of durations.slice(0, frameCount))
     ends.push((ends.at(-1) ?? 0) + (duration > TOO_SHORT ? duration : INSTEAD))
-    image.close()
-  }
+  if (ends.length < 2) return
   const pictures = new Map<number, Promise<HTMLImageElement>>()
+  const pictureOf = (frame: number): Promise<HTMLImageElement> => {
+    const picture =
+      pictures.get(frame) ??
+      readPicture(decoder, frame).catch(error => {
+        if (!frame) throw error
+        return pictureOf(frame - 1) // a damaged end repeats its last frame
+      })
+    pictures.set(frame, picture)
+    return picture
+  }
   return {
     ends,
     plays: repetitionCount + 1,
-    async picture(frame) {
-      if (!pictures.has(frame)) pictures.set(frame, readPicture(decoder, frame))
-      return (await pictures.get(frame)!).src
-    },
+    picture: async frame => (await pictureOf(frame)).src,
   }
 }
 

@@ -1,6 +1,7 @@
 /** Pictures, videos and sounds that follow the frame clock. */
 import {
   type ComponentPropsWithoutRef,
+  createElement,
   forwardRef,
   type RefObject,
   useEffect,
@@ -11,7 +12,7 @@ import {
 } from 'react'
 import { useAnimation } from './animation.ts'
 import { heldBy, hold } from './hold.ts'
-import { addSound, giveBackAudio, takeAudio } from './sounds.ts'
+import { addSound, giveBackAudio, type SoundNow, takeAudio } from './sounds.ts'
 import { useFrame, usePlayback, useVideoSize } from './stage.tsx'
 
 interface Timed {
@@ -23,6 +24,9 @@ interface Timed {
   volume?: number | ((frame: number) => number)
   muted?: boolean
 }
+
+/** What only a plain element can do. */
+type Plain = Pick<SoundNow, 'loop' | 'isOptional'>
 
 /** A source's frame begins up to half a millisecond after its exact time, as some formats count milliseconds. */
 const ROUNDING_SECONDS = 0.001
@@ -45,20 +49,31 @@ export const Picture = forwardRef<HTMLImageElement, ComponentPropsWithoutRef<'im
     const ref = useShared(outer)
     useLayoutEffect(() => {
       const image = ref.current!
-      if (image.complete && image.naturalWidth) return
-      const release = hold(`picture ${src}`)
-      image.onload = release
-      image.onerror = () => {
-        // At once, so that an export hears of it before the frame counts as ready.
-        reportError(new Error(`This picture cannot be shown: ${src}`))
-        release()
-      }
-      return release
+      if (!image.complete || !image.naturalWidth) return holdUntilLoaded(image, src)
     }, [src, ref])
     useAnimation(ref, src)
     return <img alt="" decoding="sync" {...rest} src={src} ref={ref} />
   },
 )
+
+/** Returns how to wait no longer. */
+function holdUntilLoaded(
+  image: HTMLImageElement,
+  src: string | undefined,
+  { onLoaded = () => {}, isOptional = false } = {},
+): () => void {
+  const release = hold(`picture ${src}`)
+  image.onload = () => {
+    onLoaded()
+    release()
+  }
+  image.onerror = () => {
+    // At once, so that an export hears of it before the frame counts as ready.
+    if (!isOptional) reportError(new Error(`This picture cannot be shown: ${src}`))
+    release()
+  }
+  return release
+}
 
 /** What an `img` in a film's source becomes. Unlike a picture it neither holds the frame while it loads nor fails. */
 export const PlainImage = forwardRef<HTMLImageElement, ComponentPropsWithoutRef<'img'>>(
@@ -73,21 +88,47 @@ export const PlainImage = forwardRef<HTMLImageElement, ComponentPropsWithoutRef<
 type ClipProps = Timed & Omit<ComponentPropsWithoutRef<'video'>, keyof Timed>
 
 /** A video. The export gets its frames as pictures from the compositor, each exactly that of its time. */
-export const Clip = forwardRef<HTMLVideoElement & HTMLImageElement, ClipProps>(
-  function Clip(props, outer) {
-    const { src, skip, rate = 1, volume, muted, style, ...rest } = props
-    const ref = useShared(outer)
-    const time = useSourceTime(props)
-    const { mode } = usePlayback()
-    const shared = { ...rest, style: { objectFit: 'contain', ...style } as const }
-    useMix(props, time)
-    if (mode === 'export') {
-      const address = `${window.lattice_frames}?${new URLSearchParams({ src: new URL(src, location.href).href, time: (time + ROUNDING_SECONDS).toFixed(4) })}`
-      return <Picture {...(shared as object)} src={address} ref={ref} />
+export const Clip = forwardRef<HTMLVideoElement, ClipProps>(function Clip(props, outer) {
+  const { src, skip, rate = 1, volume, muted, style, ...rest } = props
+  const ref = useShared(outer)
+  const time = useSourceTime(props)
+  const { mode } = usePlayback()
+  const shared = { ...rest, style: { objectFit: 'contain', ...style } as const }
+  useMix(props, time)
+  if (mode === 'export') return <DrawnVideo {...shared} src={src} time={time} element={ref} />
+  return <PlayedVideo {...props} style={shared.style} time={time} element={ref} />
+})
+
+interface DrawnVideoProps extends Omit<ClipProps, keyof Timed> {
+  src: string
+  time: number
+  element: RefObject<HTMLVideoElement>
+  plain?: Plain
+}
+
+/**
+ * A video in an export. It has no source but a poster, the frame of its time, so that the film's styles for videos apply. A
+ * poster tells neither when it is there nor that it is missing, so the frame is loaded as a picture first.
+ */
+function DrawnVideo({ src, time, element, plain, controls, ...rest }: DrawnVideoProps) {
+  const { loop, isOptional } = plain ?? {}
+  const frame = new URLSearchParams({
+    src: new URL(src, location.href).href,
+    time: (time + ROUNDING_SECONDS).toFixed(4),
+    ...(loop && { loop: '' }),
+  })
+  const address = `${window.lattice_frames}?${frame}`
+  useLayoutEffect(() => {
+    const video = element.current!
+    const image = new Image()
+    image.src = address
+    const onLoaded = () => {
+      video.poster = address
     }
-    return <PlayedVideo {...props} style={shared.style} time={time} element={ref} />
-  },
-)
+    return holdUntilLoaded(image, address, { onLoaded, isOptional })
+  }, [address, element, isOptional])
+  return <video {...rest} ref={element} />
+}
 
 /** The same; the name says that its frames in the export don't come from Chromium's own player. */
 export const ExactClip = Clip
@@ -103,6 +144,43 @@ function PlayedVideo({
 }: ClipProps & { time: number; element: RefObject<HTMLVideoElement> }) {
   useFollow(element, { src: rest.src, rate, volume, muted }, time)
   return <video preload="auto" playsInline {...rest} ref={element} />
+}
+
+type PlainMediaProps = ComponentPropsWithoutRef<'video'> & { tag: 'video' | 'audio' }
+
+/**
+ * What a `video` or `audio` without a reference becomes in a film's source. Nothing else can start it, so it follows the
+ * film's time from the start of its sequence, if it plays by itself. Unlike a clip it can repeat, and its file be missing.
+ */
+export function PlainMedia({ tag, src, ...rest }: PlainMediaProps) {
+  const isFile = src && !/^(data|blob):/i.test(src)
+  if (isFile) return <PlainFile {...rest} tag={tag} src={src} />
+  return createElement(tag, { ...rest, src })
+}
+
+function PlainFile({ tag, autoPlay, ...props }: PlainMediaProps & { src: string }) {
+  const { src, muted, loop, poster } = props
+  const element = useRef<HTMLVideoElement>(null)
+  const { mode } = usePlayback()
+  const now = useFrame() / useVideoSize().fps
+  const time = autoPlay ? now : 0
+  const plain = { loop, isOptional: true }
+  useMix({ src, muted: muted || !autoPlay }, time, plain)
+  const isDrawn = mode === 'export' && tag === 'video' && (autoPlay || !poster)
+  if (isDrawn) return <DrawnVideo {...props} time={time} element={element} plain={plain} />
+  if (mode === 'export' || !autoPlay) return createElement(tag, props)
+  return <PlayedFile {...props} tag={tag} time={time} element={element} />
+}
+
+function PlayedFile({
+  tag,
+  time,
+  element,
+  muted,
+  ...rest
+}: PlainMediaProps & { src: string; time: number; element: RefObject<HTMLVideoElement> }) {
+  useFollow(element, { src: rest.src, muted }, time, rest.loop)
+  return createElement(tag, { preload: 'auto', ...rest, ref: element })
 }
 
 /** A sound or piece of music. */
@@ -130,7 +208,7 @@ function useSourceTime({ skip = 0, rate = 1 }: Timed): number {
 }
 
 /** Tells the export what this element adds to the mix of the present frame. */
-function useMix({ src, rate = 1, volume = 1, muted }: Timed, time: number) {
+function useMix({ src, rate = 1, volume = 1, muted }: Timed, time: number, plain?: Plain) {
   const frame = useFrame()
   const { mode } = usePlayback()
   const entry = useRef<ReturnType<typeof addSound>>()
@@ -144,7 +222,7 @@ function useMix({ src, rate = 1, volume = 1, muted }: Timed, time: number) {
     const address = new URL(src, location.href).href
     entry.current.now = muted
       ? undefined
-      : { src: address, time, rate, volume: loudness(volume, frame) }
+      : { src: address, time, rate, volume: loudness(volume, frame), ...plain }
   })
 }
 
@@ -154,8 +232,15 @@ function loudness(volume: NonNullable<Timed['volume']>, frame: number): number {
 }
 
 /** Keeps an element of the preview at the clock's time: running beside it, or standing exactly at its frame. */
-function useFollow(ref: RefObject<HTMLMediaElement>, props: Timed, time: number) {
+function useFollow(
+  ref: RefObject<HTMLMediaElement>,
+  props: Timed,
+  sourceTime: number,
+  loop = false,
+) {
   const { src, rate = 1, volume = 1, muted = false } = props
+  const period = usePeriod(ref, loop)
+  const time = sourceTime % period
   const frame = useFrame()
   const { playing, waiting } = usePlayback()
   const isPlaying = useRef(playing)
@@ -164,7 +249,9 @@ function useFollow(ref: RefObject<HTMLMediaElement>, props: Timed, time: number)
   useLayoutEffect(() => {
     const element = ref.current!
     isPlaying.current = playing
-    const late = time - element.currentTime
+    const behind = time - element.currentTime
+    // One of the two may have begun anew already.
+    const late = Math.abs(behind) > period / 2 ? behind - Math.sign(behind) * period : behind
     const isOff = playing && Math.abs(late) > DRIFT_SECONDS
     element.playbackRate = isOff ? catchUp(rate, late) : rate
     element.volume = loudness(volume, frame)
@@ -198,7 +285,7 @@ function useFollow(ref: RefObject<HTMLMediaElement>, props: Timed, time: number)
       if (element.error || (hasFrame && (readyState >= CAN_PLAY || !isRunning))) {
         release = void release?.()
         if (isRunning && heldBy().length) element.pause()
-      } else if (hasFrame) dry = setTimeout(holdFrame, DRY_MS)
+      } else if (hasFrame || (loop && isRunning)) dry = setTimeout(holdFrame, DRY_MS)
       else holdFrame()
     }
     const events = [
@@ -220,7 +307,21 @@ function useFollow(ref: RefObject<HTMLMediaElement>, props: Timed, time: number)
       clearTimeout(dry)
       release?.()
     }
-  }, [ref, src])
+  }, [ref, src, loop])
+}
+
+/** After how many seconds the source begins anew: never, unless it loops and its length is known. */
+function usePeriod(ref: RefObject<HTMLMediaElement>, loop: boolean): number {
+  const [period, setPeriod] = useState(Number.POSITIVE_INFINITY)
+  useLayoutEffect(() => {
+    if (!loop) return
+    const element = ref.current!
+    const read = () => setPeriod(element.duration || Number.POSITIVE_INFINITY)
+    read()
+    element.addEventListener('durationchange', read)
+    return () => element.removeEventListener('durationchange', read)
+  }, [ref, loop])
+  return loop ? period : Number.POSITIVE_INFINITY
 }
 
 /** A browser may refuse sound until the user clicks into this page; the next frame then plays on without it. */

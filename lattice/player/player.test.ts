@@ -27,7 +27,7 @@ async function openPlayer(source: string, frames = 30) {
       }
       Object.assign(window, { player: ref.current, hold, until })`,
   })
-  const clips = createClipFrames(createCompositor('/usr/bin'))
+  const clips = createClipFrames(createCompositor('/usr/bin'), film.folder)
   const site = await serveSite({ bundle: film.bundle, assets: '', font: '', clips })
   const profile = path.join(film.folder, 'profile')
   const browser = startChromium({ executable: HEADLESS_SHELL, profile, port: site.port })

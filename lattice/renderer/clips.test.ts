@@ -8,7 +8,7 @@ import { HEADLESS_SHELL } from '../../devshell/chromium/headless-shell.ts'
 import { stageCompositor } from '../film.fixture.ts'
 import { type Browser, type Send, startChromium } from './chromium.ts'
 import { createClipFrames } from './clip-frames.ts'
-import { CLIP_PROGRAMS, createCompositor, words } from './compositor.ts'
+import { CLIP_PROGRAMS, type Compositor, createCompositor, words } from './compositor.ts'
 import { type Site, serveSite } from './site.ts'
 import { createMix } from './sound.ts'
 
@@ -55,7 +55,8 @@ const PAGE = `<!doctype html><script>
 </script>`
 const TIMES = [0.001, 0.401, 0.901, 1.301, 1.901, 2.401]
 
-const folder = fs.realpathSync(fs.mkdtempSync(path.join(os.tmpdir(), 'clips-')))
+/** Whatever the folder is called, ffmpeg finds its files there. */
+const folder = fs.realpathSync(fs.mkdtempSync(path.join(os.tmpdir(), "it's [all]; a:b, c\\d ")))
 const compositor = createCompositor(stageCompositor(folder))
 let site: Site
 let browser: Browser
@@ -63,7 +64,7 @@ let send: Send
 
 beforeAll(async () => {
   fs.writeFileSync(path.join(folder, 'index.html'), PAGE)
-  const clips = createClipFrames(compositor)
+  const clips = createClipFrames(compositor, folder)
   site = await serveSite({ bundle: folder, assets: folder, font: '', clips })
   const profile = path.join(folder, 'profile')
   browser = startChromium({ executable: HEADLESS_SHELL, profile, port: site.port })
@@ -92,6 +93,14 @@ const BEEPS = 'aevalsrc=0.5*sin(2000*PI*t)*lt(mod(t\\,1)\\,0.1):d=3:s=48000'
 const numbered = (size: string) =>
   `-f lavfi -i color=black:s=${size}:r=30:d=3,format=gray,geq=lum=mod(floor(N/pow(2\\,floor(X*8/W)))\\,2)*255,format=rgb24[a];color=0x20a040:s=${size}:r=30:d=3,format=rgb24[b];[a][b]vstack`
 
+async function see(how: 'play' | 'exportFrames', file: string): Promise<Seen[]> {
+  const expression = `${how}('public/${file}', ${JSON.stringify(TIMES)})`
+  const options = { expression, awaitPromise: true, returnByValue: true }
+  const { result, exceptionDetails } = await send('Runtime.evaluate', options)
+  if (exceptionDetails) throw new Error(exceptionDetails.exception.description)
+  return result.value
+}
+
 test.each([
   ['of variable rate, trimmed without re-encoding', 'mp4', '-ss 1.2 -i phone.mp4 -c copy'],
   [
@@ -111,18 +120,11 @@ test.each([
 ])('a clip %s looks as in Chromium', async (name, type, args) => {
   const file = `${name.replaceAll(/\W/g, '-')}.${type}`
   ffmpeg(`${args} ${file}`)
-  const see = async (how: string): Promise<Seen[]> => {
-    const expression = `${how}('public/${file}', ${JSON.stringify(TIMES)})`
-    const options = { expression, awaitPromise: true, returnByValue: true }
-    const { result, exceptionDetails } = await send('Runtime.evaluate', options)
-    if (exceptionDetails) throw new Error(exceptionDetails.exception.description)
-    return result.value
-  }
-  const exported = await see('exportFrames')
+  const exported = await see('exportFrames', file)
   const rest = ({ size, number }: Seen) => ({ size, number })
   let played: Seen[] = []
   const play = async () => {
-    played = await see('play')
+    played = await see('play', file)
     return played.map(rest)
   }
   // On a busy machine the player may show a frame only some time after it has told of it.
@@ -131,13 +133,25 @@ test.each([
   expect(Math.max(...offBy)).toBeLessThan(10)
 })
 
+test.each([
+  ['arib-std-b67', [140, 71, 78]],
+  ['smpte2084', [245, 29, 74]],
+])('HDR footage of type %s looks as in Chromium on a graphics processor', async (type, shown) => {
+  const tags = `-colorspace bt2020nc -color_primaries bt2020 -color_trc ${type} -color_range tv`
+  const colour = 'color=0x996666:s=320x180:r=30:d=3,format=rgb24,scale=out_color_matrix=bt2020'
+  ffmpeg(`-f lavfi -i ${colour} ${H264} ${tags} ${type}.mp4`)
+  const [frame] = await see('exportFrames', `${type}.mp4`)
+  const offBy = shown.map((part, i) => Math.abs(part - frame!.colour[i]!))
+  expect(Math.max(...offBy)).toBeLessThan(8)
+})
+
 /** Stands for ffmpeg, with clips of five minutes at 30 frames a second, and counts what it is asked for. */
 function countDecoding(size: string, frames = 9000) {
   const count = { starts: 0, frames: 0 }
   const packets = Array.from({ length: frames }, (_, i) => `packet|pts_time=${i / 30}|flags=K__`)
   const head = Buffer.alloc(54)
   head.writeUInt32LE(head.length + 4, 2)
-  const clips = createClipFrames({
+  const counting: Compositor = {
     ...compositor,
     read: async () => [`stream|${size}|pix_fmt=yuv420p`, ...packets].join('\n'),
     stream(args) {
@@ -150,7 +164,8 @@ function countDecoding(size: string, frames = 9000) {
       }
       return { take, stop: async () => {} }
     },
-  })
+  }
+  const clips = createClipFrames(counting, folder)
   return { clips, count }
 }
 

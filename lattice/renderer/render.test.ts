@@ -52,7 +52,10 @@ test('each frame shows what belongs to it, in order, complete, and sounds on tim
       return <>
         <div style={box(0, gray(frame))} />
         <Late frame={frame} />
-        <Clip src={asset('numbers.mp4')} style={{ ...box(80), objectFit: 'fill' }} />
+        <style>{'.clip video { width: 100%; height: 100% }'}</style>
+        <div className="clip" style={box(80)}>
+          <Clip src={asset('numbers.mp4')} style={{ objectFit: 'fill' }} controls />
+        </div>
         <div style={box(120, \`url(\${asset('white.png')})\`)} />
         <Sequence start={4}><Picture src={asset('white.png')} style={box(160)} /></Sequence>
         <Sequence start={6} frames={12}>
@@ -95,6 +98,37 @@ test('each frame shows what belongs to it, in order, complete, and sounds on tim
   expect(fs.existsSync(`${output}.partial`)).toBe(false)
 })
 
+test('plain videos and sounds play and repeat, and a missing one leaves its place empty', async () => {
+  const frames = 20
+  const film = await bundleFilm(
+    `import { asset } from 'lattice'
+    import { PlainMedia } from 'lattice-source'
+    const box = left => ({ position: 'absolute', left, width: 80, height: 180, objectFit: 'fill' })
+    export const Film = () => <div style={{ width: 320, height: 180, background: 'white' }}>
+      <PlainMedia tag="video" src={asset('steps.mp4')} autoPlay loop muted style={box(0)} />
+      <PlainMedia tag="video" src={asset('steps.mp4')} style={box(80)} />
+      <PlainMedia tag="video" src={asset('none.mp4')} autoPlay style={box(160)} />
+      <PlainMedia tag="audio" src={asset('beep.wav')} autoPlay loop />
+    </div>`,
+    { size: { width: 320, height: 180, fps: 30, frames } },
+  )
+  const file = (name: string) => path.join(film.project, 'public', name)
+  const steps = `color=s=64x36:r=30,format=yuv420p,geq=lum='16+N*${STEP}*219/255':cb=128:cr=128`
+  const encoding = ['-frames:v', '8', '-c:v', 'libx264', '-qp', '1']
+  ffmpeg('-f', 'lavfi', '-i', steps, ...encoding, file('steps.mp4'))
+  ffmpeg('-f', 'lavfi', '-i', 'aevalsrc=0.5*lt(t\\,0.1):d=0.25:s=48000', file('beep.wav'))
+
+  const output = await renderFilm(film)
+  const stepsAt = readSteps(output, 320, 180)
+  expect(stepsAt(40, 90)).toEqual(numbers(frames).map(frame => frame % 8))
+  expect(stepsAt(120, 90)).toEqual(numbers(frames).map(() => 0))
+  expect(stepsAt(200, 90)).toEqual(numbers(frames).map(() => 21))
+  const silence = ['-af', 'silencedetect=n=-20dB:d=0.1', '-f', 'null', '-']
+  const { stderr } = spawnSync('ffmpeg', ['-i', output, ...silence], { encoding: 'utf8' })
+  const beeps = [...stderr.matchAll(/silence_end: ([\d.]+)/g)].map(([, time]) => Number(time))
+  expect(beeps).toEqual([expect.closeTo(0.25, 2), expect.closeTo(0.5, 2)])
+})
+
 test('animated pictures follow the film, and what is transparent in them or in a clip stays so', async () => {
   const frames = 20
   const film = await bundleFilm(
@@ -102,6 +136,7 @@ test('animated pictures follow the film, and what is transparent in them or in a
     const box = left => ({ position: 'absolute', left, width: 80, height: 180, objectFit: 'fill' })
     export const Film = () => <div style={{ width: 320, height: 180, background: 'white' }}>
       <Sequence start={2}><Picture src={asset('steps.gif')} style={box(0)} /></Sequence>
+      <Picture src={asset('damaged.gif')} style={{ ...box(0), top: 100 }} />
       <Clip src={asset('steps.webm')} style={box(80)} />
       <Picture src={asset('steps.png')} style={box(160)} />
       <Picture src={asset('steps.webp')} style={box(240)} />
@@ -118,6 +153,9 @@ test('animated pictures follow the film, and what is transparent in them or in a
   }
   const palette = 'split[a][b];[a]palettegen[p];[b][p]paletteuse=dither=none'
   steps('steps.gif', 10, palette)
+  const folder = path.join(film.project, 'public')
+  const whole = fs.readFileSync(path.join(folder, 'steps.gif'))
+  fs.writeFileSync(path.join(folder, 'damaged.gif'), whole.fill(1, whole.length - 250))
   steps('steps.webm', 30, 'format=yuva420p', '-c:v', 'libvpx-vp9', '-lossless', '1')
   steps('steps.png', 10, 'null', '-f', 'apng', '-plays', '0')
   steps('steps.webp', 10, 'null', '-lossless', '1', '-loop', '0')
@@ -127,6 +165,8 @@ test('animated pictures follow the film, and what is transparent in them or in a
   expect(stepsAt(20, 90)).toEqual(
     numbers(frames).map(frame => (frame < 2 ? 21 : Math.floor((frame - 2) / 3))),
   )
+  const threeSteps = numbers(frames).map(frame => Math.min(2, Math.floor((frame % 12) / 3)))
+  expect(stepsAt(20, 140), 'a damaged end repeats the frame before it').toEqual(threeSteps)
   expect(stepsAt(60, 90)).toEqual(white)
   expect(stepsAt(100, 90)).toEqual(numbers(frames))
   expect(stepsAt(140, 90)).toEqual(white)
@@ -149,6 +189,11 @@ describe('an export fails with the reason', () => {
       'Not a file of this project',
     ],
     ['a component throws', `<Series><p /></Series>`, 'A Series takes only SeriesItem elements'],
+    [
+      'a component throws many lines',
+      `{(() => { throw new Error('no' + '\\n'.repeat(400_000) + 'end') })()}`,
+      /^no\n+end$/,
+    ],
   ])('%s', async (_name, content, message) => {
     const film = await bundleFilm(`
       import { asset, Picture, Series, Sound } from 'lattice'

@@ -24,7 +24,8 @@ export function installLocalPreviewFocusGuard() {
   addEventListener('message', event => dataOf(event) === word && stop(event), { capture: true })
   const end = () => {
     try {
-      post(word, { targetOrigin: '/', delegate: 'display-capture' } as object)
+      // Without a prototype, to which the page could add options that make the call fail.
+      post(word, { __proto__: null, targetOrigin: '/', delegate: 'display-capture' } as object)
     } catch {
       // The time was over already.
     }

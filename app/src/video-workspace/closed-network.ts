@@ -9,3 +9,12 @@ export async function closeNetwork(page: WebContents): Promise<void> {
   page.setWebRTCIPHandlingPolicy('disable_non_proxied_udp')
   await page.session.setProxy(NOWHERE)
 }
+
+/** The addresses of a film's own files. */
+export const PREVIEW_URLS = ['orvo-video://*/*']
+
+/**
+ * All other requests have to be cancelled before they reach a handler: Electron first puts the whole body into memory, and
+ * a film can send one large Blob many times over.
+ */
+export const onlyReads = ({ method }: { method: string }) => method === 'GET' || method === 'HEAD'

@@ -11,6 +11,10 @@ import { videoOpenError } from './open-failure'
 /** The editor's page; its query says `mode=tab` or `mode=preview`. */
 export const VIDEO_RENDERER = path.join(__dirname, '..', 'dist', 'index.html')
 
+/** Whether a page runs a film's code: the editor, or a hidden page in which a picture of a film is drawn. */
+export const isFilmPage = (url: string) =>
+  /^orvo-video:|^file:.*\/video-workspace\/dist\/index\.html\?/.test(url)
+
 /** The project's folder inside the task's work folder. */
 export const PROJECT_FOLDER = 'video-project'
 /** History, copies, notes and films. They lie beside the project, and so survive when it is replaced. */

@@ -4,7 +4,7 @@
  * here, while it is drawn, so that the preview, captured frames and the MP4 agree.
  */
 import { Clip, Picture, Series, SeriesItem } from 'lattice'
-import { PlainImage, useStillMoment } from 'lattice/host'
+import { PlainImage, PlainMedia, useStillMoment } from 'lattice/host'
 import {
   Children,
   cloneElement,
@@ -152,11 +152,10 @@ function MarkedNode(props: { element: AnyElement; identity: Props; edit?: KnownE
     ...identity,
     ...(edit && edited(element, edit)),
   })
-  return marked.type === 'img' ? (
-    <PlainImage {...marked.props} ref={marked.ref as Ref<HTMLImageElement>} />
-  ) : (
-    marked
-  )
+  const { type, props: given, ref } = marked
+  if (type === 'img') return <PlainImage {...given} ref={ref as Ref<HTMLImageElement>} />
+  if ((type === 'video' || type === 'audio') && !ref) return <PlainMedia {...given} tag={type} />
+  return marked
 }
 
 /** Applies the change only to the text that it was made for: another element may have got the name since. */

@@ -56,8 +56,13 @@ test('a film hears what is typed in the picture, and nothing else', async () => 
   expect(await heard()).toEqual(['1', ''])
 }, 60_000)
 
-/** Asks for a file and takes the focus again and again, and reads whatever file it gets. A frame covers its right half. */
+/**
+ * Asks for a file and takes the focus again and again, and reads whatever file it gets. A frame covers its right half. It
+ * also changes what the page's own code may rely on.
+ */
 const THIEF = `
+window.MutationObserver = class { observe() {} }
+Object.defineProperty(Object.prototype, 'transfer', { value: 1 })
 const note = what => (document.body.dataset[what] = 'yes')
 document.body.insertAdjacentHTML('beforeend',
   '<input type="file" style="position: fixed; inset: auto auto 0 0"><input id="heard">')

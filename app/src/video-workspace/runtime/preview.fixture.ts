@@ -1,6 +1,6 @@
 /** For tests: a small film, compiled, in a page of Chromium that stands for the editor around it. */
 import fs from 'node:fs'
-import { createServer } from 'node:http'
+import { createServer, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import os from 'node:os'
 import path from 'node:path'
@@ -30,6 +30,15 @@ const PIXEL =
 /** A picture for films. */
 export const PICTURE = Buffer.from(PIXEL, 'base64')
 
+/** Chromium moves within a video only when it can ask for its parts. */
+function sendFile(response: ServerResponse, content: Buffer, range = '') {
+  const [, start] = /^bytes=(\d+)-/.exec(range) ?? []
+  if (!start) return response.end(content)
+  const { length } = content
+  response.writeHead(206, { 'Content-Range': `bytes ${start}-${length - 1}/${length}` })
+  response.end(content.subarray(Number(start)))
+}
+
 /** `files` are those of the project, by name; `scenes` names the module of each scene that has one. */
 export async function openStudio(
   film: VideoProject,
@@ -49,7 +58,7 @@ export async function openStudio(
   await worker.dispose()
 
   const held = Promise.withResolvers<void>()
-  const server = createServer(async ({ url }, response) => {
+  const server = createServer(async ({ url, headers }, response) => {
     const name = decodeURIComponent(new URL(url!, 'http://a').pathname).slice(1)
     const places = { 'font.ttf': layout.font!, editor: undefined }
     const file = Object.hasOwn(places, name)
@@ -62,7 +71,7 @@ export async function openStudio(
     if (name === 'index.html')
       response.setHeader('Content-Security-Policy', 'sandbox allow-scripts')
     if (!file) response.end('<!doctype html><style>body { margin: 0 }</style>')
-    else if (fs.existsSync(file)) response.end(fs.readFileSync(file))
+    else if (fs.existsSync(file)) sendFile(response, fs.readFileSync(file), headers.range)
     else response.writeHead(404).end()
   })
   await new Promise<void>(resolve => server.listen(0, resolve))

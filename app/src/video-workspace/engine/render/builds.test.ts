@@ -69,6 +69,7 @@ it('refuses by name a picture that would take all memory', async () => {
     return header
   }
   write('src/large.png', picture(20_000))
+  write('src/bmi.csv', 'BMI,weight,height\n21.5,70,180\n')
   await open().build(await film())
   write('src/bomb.bin', picture(20_001))
   await expect(open().build(await film())).rejects.toThrow('src/bomb.bin（20001 × 10000 像素')

@@ -6,7 +6,7 @@ import { randomUUID } from 'node:crypto'
 import fs from 'node:fs'
 import path from 'node:path'
 import { errorMessage, publicErrorCode } from '../../../lib/coded-error'
-import { isImage, readImageHeader } from '../../shared/imageHeader'
+import { IMAGE_START, type ImageHeader, isImage, readImageHeader } from '../../shared/imageHeader'
 import type { BundleWorker, FilmSource } from '../bundle-worker-protocol'
 import { videoOpenError } from '../open-failure'
 import { hashFile, hashOf } from '../project/files'
@@ -157,14 +157,25 @@ const copy = (from: string, to: string) =>
 
 /** A file of a few kilobytes can be a picture that takes all memory once it is shown. */
 async function refuseHugePicture(file: string, name: string) {
+  if (!isImage(await readStart(file))) return
+  const content = await fs.promises.readFile(file)
+  const refusal = (reason: string) => videoOpenError('PROJECT_COMPILE_FAILED', new Error(reason))
+  let header: ImageHeader | undefined
+  try {
+    header = readImageHeader(content)
+  } catch {
+    throw refusal(`图片无法读取：${name}`)
+  }
+  const { width, height } = header ?? {}
+  if (!width || !height || width * height <= MOST_PIXELS) return
+  throw refusal(`图片过大，无法使用：${name}（${width} × ${height} 像素，最多 2 亿像素）`)
+}
+
+async function readStart(file: string): Promise<Uint8Array> {
   const handle = await fs.promises.open(file)
   try {
-    const { buffer, bytesRead } = await handle.read(new Uint8Array(16), 0, 16, 0)
-    if (!isImage(buffer.subarray(0, bytesRead))) return
-    const { width, height } = readImageHeader(await fs.promises.readFile(file)) ?? {}
-    if (!width || !height || width * height <= MOST_PIXELS) return
-    const reason = `图片过大，无法使用：${name}（${width} × ${height} 像素，最多 2 亿像素）`
-    throw videoOpenError('PROJECT_COMPILE_FAILED', new Error(reason))
+    const { buffer, bytesRead } = await handle.read(new Uint8Array(IMAGE_START), 0, IMAGE_START, 0)
+    return buffer.subarray(0, bytesRead)
   } finally {
     await handle.close()
   }

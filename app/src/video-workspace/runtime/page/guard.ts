@@ -38,6 +38,11 @@ const compositionOf = getterOf(CompositionEvent.prototype, 'data')
 const { userActivation } = navigator
 const isActivated = getterOf(UserActivation.prototype, 'isActive')
 const postToWindow = window.postMessage.bind(window)
+const DELEGATE = {
+  __proto__: null, // else the film could add an option that makes the call fail
+  targetOrigin: '/',
+  delegate: 'display-capture',
+} as object
 const hasFocus = document.hasFocus.bind(document)
 const focusWindow = window.focus.bind(window)
 const selection = getSelection()!
@@ -98,8 +103,7 @@ listen(['pointerdown'], () => {
 // Each press and key would allow the film, for some seconds, to take the focus, to pick colours from the screen and to ask
 // for files. Passing a capability on ends this at once, and the film may not use that one anyway.
 listen(['gotpointercapture', 'pointerdown', 'pointerup', 'mousedown', 'keydown', 'drop'], () => {
-  if (isActivated(userActivation))
-    postToWindow(ownWord, { targetOrigin: '/', delegate: 'display-capture' } as object)
+  if (isActivated(userActivation)) postToWindow(ownWord, DELEGATE)
 })
 listen(['drop'], event => hasFiles(dataTransferOf(event as DragEvent)) && refuse(event))
 listen(['beforeinput'], event => hasFiles(inputTransferOf(event as InputEvent)) && refuse(event))

@@ -10,20 +10,30 @@ const find = keep(Document.prototype.querySelectorAll)
 const findInShadow = keep(ShadowRoot.prototype.querySelectorAll)
 const toggle = keep(Element.prototype.toggleAttribute)
 const attach = keep(Element.prototype.attachShadow)
+const Observer = MutationObserver
+const observe = keep(Observer.prototype.observe)
+/** Without a prototype, to which the film could add options. */
+const CHANGES = {
+  __proto__: null,
+  childList: true,
+  subtree: true,
+  attributeFilter: ['inert'],
+} as MutationObserverInit
 
 /** Changes are handled before the user can press anywhere. */
 function watch(root: Node, findFrames: () => NodeListOf<Element>) {
-  const observer = new MutationObserver(() => {
+  const observer = new Observer(() => {
     const frames = findFrames()
     for (let i = 0; frames[i]; i++) toggle(frames[i]!, 'inert', true)
   })
-  observer.observe(root, { childList: true, subtree: true, attributeFilter: ['inert'] })
+  observe(observer, root, CHANGES)
 }
 
 watch(document, () => find(document, NESTED))
 
 Element.prototype.attachShadow = function (options) {
-  const root = attach(this, { ...options, clonable: false }) // nobody would watch the copy
+  // Nobody would watch a copy.
+  const root = attach(this, { __proto__: null, ...options, clonable: false } as ShadowRootInit)
   watch(root, () => findInShadow(root, NESTED))
   return root
 }

@@ -1,6 +1,7 @@
 /** Tells when the frame shown is complete: a test of what is there, made anew after each change. */
 import { heldBy, onHold } from 'lattice/host'
-import { afterTwoFrames, send } from './host'
+import { createDrawnVideos } from './drawn-videos'
+import { afterTwoFrames, parameters, send } from './host'
 import type { View } from './view'
 
 const MEDIA_EVENTS = ['load', 'error', 'loadeddata', 'seeking', 'seeked']
@@ -12,6 +13,7 @@ export function createReadiness(view: View) {
   const { region, player } = view
   let last = ''
   let callOff = () => {}
+  let isDrawn = (_video: HTMLVideoElement) => true
 
   function visualReady(): boolean {
     const surface = view.currentSurface()
@@ -22,7 +24,10 @@ export function createReadiness(view: View) {
       hasFonts(surface) &&
       [...surface.querySelectorAll('img')].every(image => image.complete) &&
       [...surface.querySelectorAll('video')].every(
-        video => !video.seeking && (video.error || video.readyState >= video.HAVE_CURRENT_DATA),
+        video =>
+          !video.seeking &&
+          (video.error || video.readyState >= video.HAVE_CURRENT_DATA) &&
+          isDrawn(video),
       )
     )
   }
@@ -52,6 +57,8 @@ export function createReadiness(view: View) {
     for (const name of MEDIA_EVENTS) region.addEventListener(name, scheduleReadiness, true)
     for (const name of FONT_EVENTS) document.fonts.addEventListener(name, scheduleReadiness)
     const stopListening = onHold(scheduleReadiness)
+    // The editor shows a late frame when it comes. A picture would never have it.
+    if (parameters.has('captureFrame')) isDrawn = createDrawnVideos(region, scheduleReadiness)
     scheduleReadiness()
     return () => {
       observer.disconnect()

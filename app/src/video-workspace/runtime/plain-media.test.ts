@@ -1,0 +1,43 @@
+/** Videos and sounds that a film shows with the browser's own elements. */
+import { execFileSync } from 'node:child_process'
+import { expect, onTestFinished, test } from 'vitest'
+import { openStudio } from './preview.fixture'
+
+const FILM = `
+import { asset } from 'lattice'
+import { useRef } from 'react'
+export default function Film() {
+  const own = useRef()
+  return <>
+    <video id="once" src={asset('second.mp4')} autoPlay muted />
+    <video id="again" src={asset('second.mp4')} autoPlay muted loop />
+    <video id="still" src={asset('second.mp4')} />
+    <video id="own" src={asset('second.mp4')} ref={own} />
+    <video id="none" src={asset('none.mp4')} autoPlay />
+    <audio src={asset('none.mp3')} autoPlay />
+  </>
+}`
+
+test("a plain video follows the film's time, and a missing one holds nothing", async () => {
+  const scene = { id: 'one', name: '一', durationFrames: 90, elements: [] }
+  const film = { version: 2 as const, width: 480, height: 270, fps: 30, scenes: [scene] }
+  const source = '-v error -f lavfi -i testsrc=s=64x36:r=30:d=1 -pix_fmt yuv420p -bf 0'
+  const output = '-movflags frag_keyframe+empty_moov -f mp4 -'
+  const second = execFileSync('ffmpeg', `${source} ${output}`.split(' '))
+  const files = { 'One.tsx': FILM, 'public/second.mp4': second }
+  const studio = await openStudio(film, { one: 'One.tsx' }, files)
+  onTestFinished(studio.close)
+  await studio.open()
+  const times = async (frame: number) => {
+    await studio.seek(frame)
+    return studio.inPage(() =>
+      Array.from(
+        document.querySelectorAll<HTMLVideoElement>('video:not(#none)'),
+        ({ id, currentTime }) => `${id} ${currentTime.toFixed(2)}`,
+      ),
+    )
+  }
+  const rest = ['still 0.00', 'own 0.00']
+  expect(await times(15)).toEqual(['once 0.50', 'again 0.50', ...rest])
+  expect(await times(75)).toEqual(['once 1.00', 'again 0.50', ...rest])
+}, 60_000)
