@@ -212,6 +212,33 @@ describe('plain text', () => {
     expect(onDisk()).toBe('a😀b')
   })
 
+  test('all matches are found, a few at a time', async () => {
+    const { call } = await open('a1 a2 a3')
+    const find = (from?: number) => call('text_find', { query: 'a', limit: 2, from })
+    const first = await find()
+    expect(first).toMatchObject({
+      truncated: true,
+      matches: [{}, { anchor: { start: 3, end: 4 } }],
+    })
+    const rest = await find(4)
+    expect(rest.matches).toMatchObject([{ anchor: { start: 6 } }])
+    expect(rest).not.toHaveProperty('truncated')
+  })
+
+  test('a text meant for an empty line never lands in another', async () => {
+    const { call, shown } = await open('a\n\n\nb')
+    const edits: Payload[] = []
+    for (const at of [2, 3]) {
+      const anchor = { start: at, end: at }
+      const { hash } = await call('text_read', { anchor })
+      edits.push({ anchor, originalHash: hash, text: 'new' })
+    }
+    await call('text_replace', { edits: [edits[0]] })
+    for (const edit of edits)
+      expect((await call('text_replace', { edits: [edit] })).error.code).toBe('STALE_SELECTION')
+    expect(await shown()).toBe('a\nnew\n\nb')
+  })
+
   test('a preview can only be read, and a closed document not at all', async () => {
     const { call, replace } = await open('abc', { mode: 'preview' })
     expect((await call('text_read')).text).toBe('abc')
@@ -360,6 +387,41 @@ describe('rich text', () => {
     expect((await replace(edit)).error.code).toBe(code)
     expect(await html()).toBe('<p>ab</p>')
   })
+
+  test('matches go on from a position, which may be within a paragraph', async () => {
+    await show('<p>a a a</p><p>a</p>')
+    const { matches } = await call('text_find', { query: 'a', from: 2 })
+    expect(matches.map(({ anchor }: Payload) => anchor.from)).toEqual([3, 5, 8])
+  })
+
+  test.for<[string, string, number[], string[]]>([
+    [
+      'paragraphs',
+      '<p>a</p><p></p><p></p>',
+      [4, 6],
+      ['<p>a</p><p>one</p><p></p>', '<p>a</p><p>one</p><p>two</p>'],
+    ],
+    ['cursor places', '<p>ab</p>', [1, 2], ['<p>oneab</p>', '<p>oneatwob</p>']],
+  ])(
+    'a text meant for an empty place never lands in another: %s',
+    async ([, content, places, [first, both]]) => {
+      const { html } = await show(content)
+      const texts = ['one', 'two']
+      const edits: Payload[] = []
+      for (const [index, at] of places.entries()) {
+        const anchor = { from: at, to: at }
+        const { hash } = await call('text_read', { anchor })
+        edits.push({ anchor, originalHash: hash, text: texts[index] })
+      }
+      expect((await call('text_replace', { edits: [edits[0]] })).saved).toBe(true)
+      for (const edit of edits)
+        expect((await call('text_replace', { edits: [edit] })).error.code).toBe('STALE_SELECTION')
+      expect(await html()).toBe(first)
+      await call('undo_edit')
+      await call('text_replace', { edits })
+      expect(await html()).toBe(both)
+    },
+  )
 
   test("an edit is an undo step of its own, and leaves the user's caret and format alone", async () => {
     const { html, page } = await show('<p>ab</p>')

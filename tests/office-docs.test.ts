@@ -147,6 +147,11 @@ test("an agent finds words across a bookmark, and takes back its own edit but no
   expect(await agent.call('undo_edit', { fileId })).toMatchObject({ undone: true, saved: true })
   expect(await bodyOf(doc.read())).toBe((await bodyOf(report)).replace('今年的', '今年全年的'))
   expect((await agent.call('text_read', { fileId })).text).toContain('今年全年的营业收入')
+  // A date that Word fills in is found whole or not at all.
+  const matches = async (query: string) =>
+    (await agent.call('text_find', { fileId, query })).matches
+  expect(await matches('12-31')).toEqual([])
+  expect(await matches('2024-12-31')).toHaveLength(1)
 })
 
 test("an agent runs the toolbar's actions and the editor's commands, as far as the file can hold them", async () => {

@@ -222,6 +222,24 @@ test("an agent rewords a link and what stands around a formula, and the user pas
   expect(await doc.saved()).toBe('见[首页](/a)里的 $x$ 算式。\n')
 })
 
+test('a link that shows its address leads to the one that it shows, whoever changes it', async () => {
+  const doc = await open('Get <https://old.example/a>, ask <me@old.example> or [us](/us).\n')
+  const replace = async (query: string, text: string) => {
+    const { anchor, hash } = await doc.find(query)
+    return doc.call('text_replace', { edits: [{ anchor, originalHash: hash, text }] })
+  }
+  await replace('https://old.example/a', 'https://new.example/b')
+  await replace('me@old.example', 'you@new.example')
+  await replace('us', 'https://new.example')
+  expect(doc.read().toString()).toBe(
+    'Get <https://new.example/b>, ask <you@new.example> or [https://new.example](/us).\n',
+  )
+  const { anchor } = await doc.find('https://new.example/b')
+  await doc.editor.run(`void ${EDITOR}.commands.setTextSelection(${JSON.stringify(anchor)})`)
+  await doc.editor.run(`${EDITOR}.view.pasteText('https://example.com/c')`)
+  expect(await doc.saved()).toMatch('Get <https://example.com/c>, ask')
+})
+
 test('the page takes up what others have written also around a user who pauses, and keeps his caret', async () => {
   const table = '| a | b |\n| - | - |\n| 0 | 0 |\n| 0 | 0 |\n'
   const doc = await open(table)

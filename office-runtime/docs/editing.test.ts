@@ -386,6 +386,14 @@ test('an edit that covers an object alone replaces or deletes it', async () => {
   expect([find('增长，其中').from, find('截至 昨天。').from]).not.toContain(-1)
 })
 
+test('words that an agent writes behind a note are not raised like it', async () => {
+  const { editor, find } = await open(report)
+  const { to } = find('增长*')
+  writeRichText(editor, [{ index: 0, from: to, to, expected: '', text: '很多' }])
+  const [note, words] = [to - 1, to].map(at => runOf(editor.state.doc.nodeAt(at)!)?.attrs.script)
+  expect([note, words]).toEqual(['superscript', null])
+})
+
 test('a note goes with its reference', async () => {
   const { over, save } = await open(report)
   over('增长*').deleteSelection().run()

@@ -14,14 +14,16 @@ export type TextAnchor = Record<string, number>
 
 export interface TextEdit {
   anchor: TextAnchor
-  /** The text last read at the anchor. */
-  expected: string
+  /** What was read at the anchor. */
+  hashed: string
   text: string
 }
 
 export interface Passage {
   anchor: TextAnchor
   text: string
+  /** What its hash is made of: the text, or where an empty place is. */
+  hashed: string
   before: string
   after: string
 }
@@ -29,7 +31,7 @@ export interface Passage {
 export type TextInput =
   | { op: 'read'; contextChars: number; anchor: TextAnchor }
   | { op: 'read'; contextChars: number; offset: number; maxChars: number }
-  | { op: 'find'; contextChars: number; query: string; limit: number }
+  | { op: 'find'; contextChars: number; query: string; limit: number; from: number }
   | { op: 'replace'; token: string; edits: TextEdit[] }
   | { op: 'undo'; token: string }
 
@@ -39,9 +41,9 @@ export type TextResult<Input extends TextInput = TextInput> = Input extends { an
   ? Passage
   : {
       read: { length: number; offset: number; text: string; truncated: boolean }
-      find: { matches: Passage[] }
-      /** For each edit, in the order of the request: where its new text is now, and what stands there. */
-      replace: { anchors: TextAnchor[]; texts: string[] }
+      find: { matches: Passage[]; truncated: boolean }
+      /** For each edit, in the order of the request: where its new text is now, and what its hash is made of. */
+      replace: { anchors: TextAnchor[]; hashed: string[] }
       undo: { undone: true }
     }[Input['op']]
 

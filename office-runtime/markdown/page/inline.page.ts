@@ -6,6 +6,7 @@ import type { Mark as ModelMark, Node } from '@tiptap/pm/model'
 import { Plugin } from '@tiptap/pm/state'
 import { keepOverwritten } from '../../page/inline-content'
 import { carried } from './attributes.page'
+import { followAddresses } from './link-address.page'
 
 declare module '@tiptap/core' {
   interface Commands<ReturnType> {
@@ -44,6 +45,7 @@ export const Link = Mark.create({
           const isKept = !change || more || isHistoryTransaction(change)
           if (isKept || change.getMeta('composition') !== undefined) return
           keepOverwritten(change, tr, isLink)
+          followAddresses(change, tr, isLink)
           return tr.docChanged ? tr : undefined
         },
       }),

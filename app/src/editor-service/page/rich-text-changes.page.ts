@@ -1,12 +1,30 @@
-/** Finds what an agent has changed in a paragraph, so that the links, formats and objects beside it can stay. */
-import {
-  difference,
-  differencesBetween,
-  gapsBetweenEqual,
-  type Replacement,
-  type Run,
-} from '../../lib/text-difference'
-import { endOf, isObject, type Piece } from './rich-text-pieces.page'
+/** Finds what an agent has changed between the landmarks of a text, so that the words that stay keep their formats. */
+import type { Mark } from '@tiptap/pm/model'
+import { differencesBetween, gapsBetweenEqual } from '../../lib/text-difference'
+import type { Landmark, Place } from './rich-text-landmarks.page'
+import { endOf, hasWords, type LinkWords } from './rich-text-pieces.page'
+
+/** Some lines of a text, with what they hold besides words. */
+export interface Lines {
+  text: string
+  places: Place[]
+}
+
+/** A word, a sign or a landmark. A line feed without one begins a paragraph. */
+interface Token {
+  from: number
+  text: string
+  landmark?: Landmark | undefined
+}
+
+export interface Change {
+  from: number
+  to: number
+  /** The new words, and landmarks that have moved here. */
+  content: (string | Landmark)[]
+  /** The link whose words are replaced. */
+  link?: Mark | undefined
+}
 
 /** Each change is a step of the transaction, which keeps the document before each of them. */
 const MAX_CHANGES = 100
@@ -14,109 +32,127 @@ const MAX_CHANGES = 100
 const MAX_COMPARISONS = 4_000_000
 const WORDS = new Intl.Segmenter(undefined, { granularity: 'word' })
 
-/** The changes come in the order of the text. One that touches an object would delete it. */
-export function changesTo(pieces: Piece[], text: string, isForObjects: boolean): Replacement[] {
-  const old = pieces.map(piece => piece.text).join('')
-  const objects = pieces.filter(isObject)
-  const region = changedRegion(old, text, objects)
-  if (!region) return []
-  const split = wordSplitter(objects)
-  const words = split(region.text)
-  const oldWords = wordsWithin(pieces, region, split)
-  const found =
-    oldWords.length * (words.length + 1) > MAX_COMPARISONS
-      ? changesInLongText(old, region, oldWords)
-      : gapsBetweenEqual(
-          oldWords.map(word => word.text),
-          words,
-          MAX_COMPARISONS,
-        )
-          .filter(({ count, added }) => count || added.length)
-          .map(({ first, count, added }) => ({
-            from: oldWords[first]?.from ?? region.to,
-            to: oldWords[first + count]?.from ?? region.to,
-            text: added.join(''),
-          }))
-  const changes = found.length > MAX_CHANGES ? joinChanges(found, old, objects) : found
-  return isForObjects ? changes : changes.map(change => besideObjects(change, objects))
-}
+/** What is compared first stays in its place, and the rest is compared between it. */
+const LEVELS = [({ landmark }: Token) => !!landmark, hasWords, () => true]
 
-/** Line by line if there are as many as before, so that at least pictures and notes stay in their places. */
-function changesInLongText(old: string, { from, to, text }: Replacement, words: Run[]) {
-  const changed = { from, text: old.slice(from, to) }
-  const [lines, newLines] = [changed.text.split('\n'), text.split('\n')]
-  if (lines.length === 1 || lines.length !== newLines.length)
-    return differencesBetween(words, changed, text)
-  let end = from - 1
-  return lines.flatMap((line, index) => {
-    const start = end + 1
-    end = start + line.length
-    return difference({ from: start, text: line }, newLines[index]!) ?? []
-  })
-}
-
-/** From the first to the last difference. No object is cut. */
-function changedRegion(old: string, text: string, objects: Piece[]): Replacement | undefined {
-  const whole = difference({ from: 0, text: old }, text)
-  if (!whole) return
-  const cut = objects.filter(object => object.from < whole.to && endOf(object) > whole.from)
-  const from = Math.min(whole.from, ...cut.slice(0, 1).map(object => object.from))
-  const to = Math.max(whole.to, ...cut.slice(-1).map(endOf))
-  return { from, to, text: text.slice(from, text.length - old.length + to) }
-}
-
-/** An object counts as one word. */
-function wordsWithin(pieces: Piece[], { from, to }: Replacement, split: Splitter): Run[] {
-  return pieces
-    .filter(piece => piece.from < to && endOf(piece) > from)
-    .flatMap(piece => {
-      if (isObject(piece)) return [piece]
-      let end = Math.max(piece.from, from)
-      return split(piece.text.slice(end - piece.from, to - piece.from)).map(text => {
-        end += text.length
-        return { from: end - text.length, text }
-      })
-    })
-}
-
-type Splitter = (text: string) => string[]
-
-/** Splits a text into words, Chinese ones too, but leaves whole what the objects say. */
-function wordSplitter(objects: Piece[]): Splitter {
-  const names = new Set(objects.filter(({ node }) => !node.isLeaf).map(({ text }) => text))
-  const pattern = [...names]
-    .sort((one, other) => other.length - one.length)
-    .map(name => name.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&'))
-    .join('|')
-  const whole = RegExp(`(?<!\\d)(${pattern || '(?!)'})(?!\\d)`)
-  return text =>
-    text
-      .split(whole)
-      .flatMap((part, index) =>
-        index % 2 ? part : Array.from(WORDS.segment(part), ({ segment }) => segment),
-      )
-}
-
-/** Makes one change of those between which no object stands. */
-function joinChanges(changes: Replacement[], old: string, objects: Piece[]): Replacement[] {
-  const joined: Replacement[] = []
-  for (const next of changes) {
-    const last = joined.at(-1)
-    if (!last || objects.some(({ from }) => from >= last.to && from < next.from)) {
-      joined.push({ ...next })
-      continue
-    }
-    last.text += old.slice(last.to, next.from) + next.text
-    last.to = next.to
+/** The places of equal pieces that stand in the same order in both. */
+export function pairsOfEqual(old: string[], next: string[]): [number, number][] {
+  const most = Math.min(old.length, next.length)
+  let [start, end] = [0, 0]
+  while (start < most && old[start] === next[start]) start++
+  while (start + end < most && old.at(-1 - end) === next.at(-1 - end)) end++
+  const pairs = Array.from({ length: start }, (_, index): [number, number] => [index, index])
+  const within = [old, next].map(all => all.slice(start, all.length - end)) as [string[], string[]]
+  let [at, place] = [start, start]
+  for (const { count, added } of gapsBetweenEqual(...within, MAX_COMPARISONS).slice(0, -1)) {
+    at += count
+    place += added.length
+    pairs.push([at++, place++])
   }
-  return joined
+  for (; end > 0; end--) pairs.push([old.length - end, next.length - end])
+  return pairs
 }
 
-/** The line feed that stands for a picture or a note is easily left out. It stays beside the words that stay. */
-function besideObjects({ from, to, text }: Replacement, objects: Piece[]): Replacement {
-  const isSpared = (offset: number) =>
-    from < to && objects.some(({ node, from }) => node.isLeaf && from === offset)
-  while (isSpared(to - 1)) to--
-  while (isSpared(from)) from++
-  return { from, to, text }
+/** The changes come in the order of the text. `lost` are the links that no words are left of. */
+export function compare(old: Lines, next: Lines, links: LinkWords[]) {
+  const kept = new Set<LinkWords>()
+  const linkOf = ({ from }: Token) => links.find(link => link.from <= from && from < endOf(link))
+  const [was, now] = [tokensOf(old), tokensOf(next)]
+  const changes = withLink(compareTokens(was, now, old.text.length, 0), was, now)
+  const lost = links.filter(link => !kept.has(link) && !link.isOpen)
+  return { changes: changes.length > MAX_CHANGES ? join(changes) : changes, lost }
+
+  function compareTokens(was: Token[], now: Token[], end: number, level: number): Change[] {
+    if (!was.length && !now.length) return []
+    const isCompared = LEVELS[level]
+    if (!isCompared) return changeOf(was, now, end)
+    const [wasAt, nowAt] = [was, now].map(tokens =>
+      tokens.flatMap((token, index) => (isCompared(token) ? index : [])),
+    ) as [number[], number[]]
+    const pairs = pairsOfEqual(
+      wasAt.map(index => keyOf(was[index]!)),
+      nowAt.map(index => keyOf(now[index]!)),
+    )
+    const found: Change[] = []
+    let [start, place] = [0, 0]
+    for (const [one, other] of [...pairs, [wasAt.length, nowAt.length]] as [number, number][]) {
+      const [stop, newStop] = [wasAt[one] ?? was.length, nowAt[other] ?? now.length]
+      const gap = [was.slice(start, stop), now.slice(place, newStop)] as const
+      const inner = compareTokens(...gap, was[stop]?.from ?? end, level + 1)
+      found.push(...(isCompared === hasWords ? withLink(inner, ...gap) : inner))
+      const same = was[stop]
+      const link = same && (same.landmark || hasWords(same)) && linkOf(same)
+      if (link) kept.add(link)
+      ;[start, place] = [stop + 1, newStop + 1]
+    }
+    return found
+  }
+
+  /** New words that take the place of a link's words alone belong to it. */
+  function withLink(changes: Change[], was: readonly Token[], now: readonly Token[]): Change[] {
+    const [link, ...others] = new Set(was.filter(hasWords).map(linkOf))
+    if (!link || others.length || !now.some(hasWords)) return changes
+    kept.add(link)
+    return changes.map(change => ({ ...change, link: link.mark }))
+  }
+
+  function changeOf(was: Token[], now: Token[], end: number): Change[] {
+    const from = was[0]?.from ?? end
+    const isLong = was.length * now.length > MAX_COMPARISONS
+    if (isLong && !now.some(({ landmark }) => landmark)) {
+      const text = now.map(({ text }) => text).join('')
+      return differencesBetween(was, { from, text: old.text.slice(from, end) }, text).map(
+        ({ from, to, text }) => ({ from, to, content: [text] }),
+      )
+    }
+    const content = now.map(({ text, landmark }) => landmark ?? text)
+    return [{ from, to: end, content: append([], content) }]
+  }
+
+  /** Makes one change of those between which neither a landmark nor a link stands. */
+  function join(changes: Change[]): Change[] {
+    const fixed = [...old.places, ...links].map(({ from }) => from)
+    const joined: Change[] = []
+    for (const next of changes) {
+      const last = joined.at(-1)
+      if (!last || last.link !== next.link || fixed.some(at => at >= last.from && at < next.to)) {
+        joined.push({ ...next, content: [...next.content] })
+        continue
+      }
+      append(last.content, [old.text.slice(last.to, next.from), ...next.content])
+      last.to = next.to
+    }
+    return joined
+  }
+}
+
+export const keyOf = ({ text, landmark }: Pick<Token, 'text' | 'landmark'>) =>
+  landmark ? `\n${landmark.from}` : text
+
+function append(content: Change['content'], more: Change['content']) {
+  for (const one of more) {
+    const last = content.at(-1)
+    if (typeof one === 'string' && typeof last === 'string')
+      content[content.length - 1] = last + one
+    else content.push(one)
+  }
+  return content
+}
+
+function tokensOf({ text, places }: Lines): Token[] {
+  const tokens: Token[] = []
+  let at = 0
+  const readTo = (end: number) => {
+    if (end <= at) return
+    for (const { segment, index } of WORDS.segment(text.slice(at, end)))
+      tokens.push({ from: at + index, text: segment })
+    at = end
+  }
+  for (const { from, to, landmark } of places) {
+    readTo(from)
+    if (landmark || to > from) tokens.push({ from: at, text: landmark?.text ?? '\n', landmark })
+    at = Math.max(at, to)
+  }
+  readTo(text.length)
+  return tokens
 }

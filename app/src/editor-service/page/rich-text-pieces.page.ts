@@ -1,5 +1,5 @@
 /** The text of a paragraph as agents read it, and where it stands in the document. */
-import type { Node } from '@tiptap/pm/model'
+import type { Mark, Node } from '@tiptap/pm/model'
 import type { Run } from '../../lib/text-difference'
 import type { Span } from './text-operations.page'
 
@@ -9,9 +9,19 @@ export interface Piece extends Run {
   position: number
 }
 
+/** A link as far as an edit covers it. */
+export interface LinkWords extends Run {
+  mark: Mark
+  nodes: Node[]
+  /** Whether it has words outside the edit. */
+  isOpen: boolean
+}
+
+export const isBreak = ({ node }: Piece) => node.type.name === 'hardBreak'
 /** Objects can be kept or deleted, but no part of them can be changed. */
-export const isObject = ({ node }: Piece) => !node.isText && node.type.name !== 'hardBreak'
-export const hasWords = ({ text }: Run) => /[\p{L}\p{N}]/u.test(text)
+export const isObject = (piece: Piece) => !piece.node.isText && !isBreak(piece)
+export const isLink = (mark: Mark): boolean => !!mark.type.spec.isLink?.(mark)
+export const hasWords = ({ text }: { text: string }) => /[\p{L}\p{N}]/u.test(text)
 export const endOf = ({ from, text }: Run) => from + text.length
 
 /** The span lies within one paragraph. */
@@ -29,14 +39,41 @@ export function piecesOf(doc: Node, { from, to }: Span): Piece[] {
   return pieces
 }
 
-/** No position lies within an object: an offset there leads to its start or end. */
-export function positionAt(
-  pieces: Piece[],
-  offset: number,
-  side: 'start' | 'end' = 'start',
-): number {
-  const { node, text, from, position } = pieces.findLast(piece => piece.from <= offset)!
+/** The offset never lies within an object. */
+export function positionAt(pieces: Piece[], offset: number): number {
+  const { node, from, position } = pieces.findLast(piece => piece.from <= offset)!
   if (node.isText) return position + offset - from
-  const isBehind = offset === from + text.length || (side === 'end' && offset > from)
-  return isBehind ? position + node.nodeSize : position
+  return offset > from ? position + node.nodeSize : position
+}
+
+export function offsetAt(pieces: Piece[], place: number): number {
+  const piece = pieces.findLast(({ position }) => position <= place)
+  if (!piece) return 0
+  return piece.node.isText
+    ? piece.from + place - piece.position
+    : place > piece.position
+      ? endOf(piece)
+      : piece.from
+}
+
+/** The links in a span within one paragraph, whose pieces these are. */
+export function linksIn(doc: Node, { from, to }: Span, pieces: Piece[]): LinkWords[] {
+  const links: LinkWords[] = []
+  for (const piece of pieces) {
+    const mark = piece.node.marks.find(isLink)
+    if (!mark) continue
+    const last = links.at(-1)
+    if (last && endOf(last) === piece.from && mark.eq(last.mark)) {
+      last.text += piece.text
+      last.nodes.push(piece.node)
+    } else
+      links.push({ from: piece.from, text: piece.text, mark, nodes: [piece.node], isOpen: false })
+  }
+  const around = [doc.resolve(from).nodeBefore, doc.resolve(to).nodeAfter]
+  for (const [index, node] of around.entries()) {
+    const link = links.at(-index)
+    const isAtEdge = link && (index ? endOf(link) === endOf(pieces.at(-1)!) : link.from === 0)
+    if (isAtEdge && node && link.mark.isInSet(node.marks)) link.isOpen = true
+  }
+  return links
 }

@@ -1,51 +1,75 @@
 /** Writes an agent's plain text into rich text, so that headings, lists and character formats survive. */
 import type { Editor } from '@tiptap/core'
-import type { Mark, Node } from '@tiptap/pm/model'
+import type { Mark, Node, ResolvedPos } from '@tiptap/pm/model'
 import type { Transaction } from '@tiptap/pm/state'
 import type { TextRefusal } from '../page-calls'
 import { closeHistory } from './rich-editor.page'
-import { changesTo } from './rich-text-changes.page'
+import { compare, type Lines } from './rich-text-changes.page'
+import { findLandmarks, type Landmark, type Place } from './rich-text-landmarks.page'
+import {
+  type Block,
+  blocksOf,
+  describe,
+  type Group,
+  groupsOf,
+  joinLines,
+  landmarksOf,
+  type Paragraph,
+  splitLines,
+  withoutEdgeBlocks,
+  withoutEqualEnds,
+  withoutKept,
+} from './rich-text-paragraphs.page'
 import {
   endOf,
-  hasWords,
+  isLink,
   isObject,
-  type Piece,
+  type LinkWords,
+  linksIn,
   piecesOf,
   positionAt,
 } from './rich-text-pieces.page'
 import type { PlacedEdit, Span } from './text-operations.page'
 
-/** What an edit covers of one text block, whose content runs from `start` to `end`. */
-interface BlockPart extends Span {
-  start: number
-  end: number
-}
+/** An old paragraph with what was found again of it. */
+type Known = Paragraph & { lines: Lines }
 
 const WRITE_FAILED = { error: 'WRITE_FAILED' }
 /** What the agent reads instead of the code's own message, which would send him to the user. */
 const REASONS = {
   noParagraph: '这里没有段落，写不了多行文字',
   oneLine: '这里（如表格单元格）只能写一行文字，请去掉换行',
-  apart: '这几段文字不能合并（如分别在不同的单元格里），请逐段修改',
+  apart: '这几段文字不能合并或整段删除（如分别在不同的单元格里），请逐段修改',
   unsaveable: '文件无法保存这样的修改（如改动了受保护的内容或公式、脚注的源码），文档没有改动',
-  lost: (name: string) =>
-    `新文字里少了“${name}”，直接写入会把它删掉。请在原处保留它（图片、脚注等读出来是一个换行），或者单独选中它来删除`,
+  unclear:
+    '看不出新文字里的换行各代表什么（图片、脚注等读出来也是一个换行）。请逐段修改，或者分别替换图片、脚注前面和后面的文字',
+  lineCount: '这几段里有换行（不分段），行数又变了，看不出哪一行属于哪一段。请逐段修改',
+  lost: (names: string) =>
+    `新文字里少了${names}，直接写入会把它删掉。请分别替换它前面和后面的文字，或者单独选中它来删除`,
+  lostLink: (names: string) =>
+    `新文字里少了${names}，链接会丢失。请先单独替换链接自己的文字（这样会保留链接），再分别替换它前面和后面的文字；或者单独选中它来删除`,
 }
 const LONGEST_NAME = 30
+const MAX_NAMES = 10
 
 /** The edits come in document order and are applied from the last, so that none moves those still to come. */
 export function writeRichText(editor: Editor, edits: PlacedEdit[]): Span[] | TextRefusal {
   const { doc, selection, tr } = editor.state
   const spans: Span[] = []
+  const refused: { index: number; detail: string }[] = []
   try {
     tr.setStoredMarks(null) // a format that the user has switched on for typing is not the agent's
     for (const edit of edits.toReversed()) {
       const firstStep = tr.steps.length
       const span = writeEdit(editor, tr, edit)
-      if (typeof span === 'string') return { ...WRITE_FAILED, index: edit.index, detail: span }
+      if (typeof span === 'string') {
+        refused.push({ index: edit.index, detail: span })
+        continue
+      }
       move(spans, tr.mapping.slice(firstStep))
       spans[edit.index] = span
     }
+    if (refused.length) return refusalOf(refused)
     tr.setSelection(selection.map(tr.doc, tr.mapping))
   } catch {
     return WRITE_FAILED // the schema does not allow it; nothing has been dispatched
@@ -63,6 +87,13 @@ export function writeRichText(editor: Editor, edits: PlacedEdit[]): Span[] | Tex
   return tr.docChanged ? { ...WRITE_FAILED, detail: REASONS.unsaveable } : WRITE_FAILED
 }
 
+/** All at once, so that the agent needn't find one after the other. */
+function refusalOf(refused: { index: number; detail: string }[]): TextRefusal {
+  const [first, ...others] = refused.toSorted((one, other) => one.index - other.index)
+  const more = others.map(({ index, detail }) => `；第 ${index + 1} 处修改：${detail}`)
+  return { ...WRITE_FAILED, index: first!.index, detail: first!.detail + more.join('') }
+}
+
 function move(spans: Span[], mapping: Transaction['mapping']) {
   spans.forEach(({ from, to }, index) => {
     spans[index] = { from: mapping.map(from), to: mapping.map(to) }
@@ -72,255 +103,239 @@ function move(spans: Span[], mapping: Transaction['mapping']) {
 /** Returns the span of the new text, or why it can't be written. */
 function writeEdit(editor: Editor, tr: Transaction, edit: PlacedEdit): Span | string {
   if (edit.text === edit.expected) return { from: edit.from, to: edit.to }
-  const { parts, lines, oldLineCount } = withoutEdgeBlocks(partsOf(tr.before, edit), edit)
-  const from = parts[0]?.from ?? edit.from
-  const to = parts.at(-1)?.to ?? edit.to
+  const { doc } = tr
+  const { blocks, text } = withoutEdgeBlocks(blocksOf(doc, edit), edit.expected, edit.text)
+  const from = blocks[0]?.from ?? edit.from
+  const to = blocks.at(-1)?.to ?? edit.to
   const firstStep = tr.steps.length
   const written = () => {
     const mapping = tr.mapping.slice(firstStep)
     return { from: mapping.map(from, -1), to: mapping.map(to) }
   }
 
-  if (parts.length === 0) {
+  if (blocks.every(({ isDivider }) => isDivider)) {
     // Between blocks a single line gets a paragraph of its own.
-    if (lines.length > 1) return REASONS.noParagraph
-    writeLine(tr, edit, edit.text)
+    if (text.includes('\n')) return REASONS.noParagraph
+    writeLine(tr, edit, text)
     return written()
   }
-  if (!edit.text) return rewrite(editor, tr, { from, to }, lines) ?? written()
-  const pieces = parts.flatMap(part => piecesOf(tr.doc, part))
-  const rewording: Rewording = {
-    link: linkOf(pieces),
-    isDeletion: isSubsequence(edit.text, edit.expected),
-    isForObjects: pieces.every(isObject),
+  const all = describe(doc, blocks)
+  const isForObjects = all.every(({ pieces }) => pieces.every(isObject))
+  if (!edit.text || (isForObjects && !text.includes('\n')))
+    return rewrite(editor, tr, { from, to }, text.split('\n')) ?? written()
+
+  const found = findGroups(doc, all, text)
+  if (typeof found === 'string') return found
+  const lost: LinkWords[] = []
+  for (const group of found.groups.toReversed()) {
+    const refusal = writeGroup(editor, tr, group, all, lost)
+    if (refusal) return refusal
   }
-  const blocks = parts.map((part, index) => describe(tr.doc, part, parts[index - 1]))
-  const pairs =
-    (lines.length === oldLineCount && pairByCount(blocks, lines)) || pairByOrder(blocks, lines)
-  if (pairs) {
-    for (const { part, text } of pairs.toReversed()) {
-      const refusal = reword(editor, tr, part, text, rewording)
-      if (refusal) return refusal
+  if (!lost.length || !found.addsWords()) return written()
+  return REASONS.lostLink(namesOf(lost.toReversed().map(({ text }) => text)))
+}
+
+/** Finds which new paragraphs take the place of which old ones, and the landmarks in both. */
+function findGroups(doc: Node, all: Paragraph[], newText: string) {
+  const others = withoutKept(all, newText)
+  if (!others) return REASONS.unclear
+  const canGo = ({ block }: Paragraph) =>
+    block.from === block.start && block.to === block.end && !!wholeOf(doc, block)
+  const { paragraphs, text, deleted } = withoutEqualEnds(others.paragraphs, others.text)
+  if (deleted?.every(canGo)) {
+    const old = deleted.map((one): Known => ({ ...one, lines: { text: one.text, places: [] } }))
+    return { groups: [{ old, next: [] }], addsWords: () => false }
+  }
+
+  const [first, last] = [paragraphs[0]!, paragraphs.at(-1)!]
+  const old = {
+    before: textOf(doc, { from: first.block.start, to: first.block.from }),
+    text: paragraphs.map(({ text }) => text).join('\n'),
+    after: textOf(doc, { from: last.block.to, to: last.block.end }),
+  }
+  const landmarks = first === last && first.isSource ? [] : landmarksOf(paragraphs)
+  const { places, lost, isUnclear, addsWords } = findLandmarks(old, landmarks, text)
+  if (lost.length) return REASONS.lost(namesOf(lost.flatMap(({ nodes }) => nodes).map(nameOf)))
+  if (isUnclear) return REASONS.unclear
+
+  const found = new Set(places.map(({ landmark }) => landmark))
+  let end = 0
+  const oldPlaces = landmarks.flatMap((one): Place[] => {
+    const isPlainText = (one.kind === 'link' || one.kind === 'source') && !found.has(one)
+    if (isPlainText || one.from < end) return [] // a line of source text that was found whole
+    end = one.from + one.text.length
+    return [{ from: one.from, to: end, landmark: one.kind === 'end' ? undefined : one }]
+  })
+  const oldLines = splitLines({ text: old.text, places: oldPlaces })
+  const known = paragraphs.map((one, index): Known => ({ ...one, lines: oldLines[index]! }))
+  const groups = groupsOf(
+    known,
+    splitLines({ text, places }),
+    one => canGo(one) && !(isInAtom(doc, one.block) && addsWords()),
+  )
+  return { groups, addsWords }
+}
+
+const isInAtom = (doc: Node, { start }: Block) => doc.resolve(start).node(-1).isAtom
+
+/** A block with all that would be empty without it, such as its list item. Nothing if it has to stay, like a table's cell. */
+function wholeOf(doc: Node, { start }: Block): Span | undefined {
+  const $start = doc.resolve(start)
+  let { depth } = $start
+  const cell = cellOf(doc, { start })
+  while (depth > 1 && $start.node(depth - 1).childCount === 1) depth--
+  const [parent, index] = [$start.node(depth - 1), $start.index(depth - 1)]
+  const isItem = depth > 2 && $start.node(depth - 2).type.isInGroup('list')
+  if (isItem && index === 0) return // the items below it would hang in the air
+  const from = $start.before(depth)
+  if (parent.canReplace(index, index + 1) && !(cell !== undefined && cell >= from))
+    return { from, to: $start.after(depth) }
+}
+
+/** Returns why not, if it can't be written. Adds to `lost` the links that no words are left of. */
+function writeGroup(
+  editor: Editor,
+  tr: Transaction,
+  { old, next }: Group<Known>,
+  all: Paragraph[],
+  lost: LinkWords[],
+): string | undefined {
+  if (!next.length) {
+    for (const { block } of old.toReversed()) {
+      const whole = wholeOf(tr.doc, block)
+      if (!whole) return REASONS.apart
+      tr.delete(whole.from, whole.to)
     }
-    return written()
+    return
   }
-  leaveOutEqual(blocks, lines)
-  const changed = blocks.map(({ part }) => part)
-  const between = blockBetween(tr.doc, changed)
-  if (between && !(rewording.isDeletion && between.textContent))
-    return REASONS.lost(nameOf(between))
-  const whole = joinBlocks(tr, changed)
-  return whole
-    ? (reword(editor, tr, whole, lines.join('\n'), rewording) ?? written())
-    : REASONS.apart
-}
-
-/** What the whole edit says of each of its changes. */
-interface Rewording {
-  /** The link to which all its old words belong. */
-  link: Mark | undefined
-  isDeletion: boolean
-  /** It covers objects alone, so it means them. */
-  isForObjects: boolean
-}
-
-/** What the edit covers of a text block, as the agent read it. */
-interface OldBlock {
-  part: BlockPart
-  lines: string[]
-  /** How many empty lines before it stand for dividers and the like. */
-  blanks: number
-  /** Nothing but pictures and the like, which read as line feeds. */
-  hasNoText: boolean
-}
-
-function describe(doc: Node, part: BlockPart, before: BlockPart | undefined): OldBlock {
-  const pieces = piecesOf(doc, part)
-  const between = before ? textOf(doc, { from: before.to, to: part.from }) : '\n'
-  return {
-    part,
-    lines: textOf(doc, part).split('\n'),
-    blanks: between.length - 1,
-    hasNoText: pieces.length > 0 && pieces.every(piece => isObject(piece) && piece.node.isLeaf),
+  const blocks = old.map(({ block }) => block)
+  const lines = old.map(({ lines }) => lines)
+  if (old.length > 1) {
+    const covered = all.slice(old[0]!.index, old.at(-1)!.index + 1).map(({ block }) => block)
+    const inTheWay = covered.filter(one => !blocks.includes(one) || isInAtom(tr.doc, one))
+    if (inTheWay.length) return REASONS.lost(namesOf(inTheWay.map(one => nameOfBlock(tr.doc, one))))
+    if (hasOtherLineCount(lines, next)) return REASONS.lineCount
   }
+  const span = joinBlocks(tr, blocks)
+  if (!span) return REASONS.apart
+  return reword(editor, tr, span, joinLines(lines, false), joinLines(next, true), lost)
 }
 
-/** Line by line, so that each block keeps its type. */
-function pairByCount(blocks: OldBlock[], lines: string[]) {
-  let next = 0
-  const pairs = blocks.map(({ part, lines: own, blanks }) => {
-    const start = next + blanks
-    const isKept = lines.slice(next, start).every(line => !line)
-    next = start + own.length
-    return { part, text: lines.slice(start, next).join('\n'), isKept }
-  })
-  return next === lines.length && pairs.every(({ isKept }) => isKept) ? pairs : undefined
-}
-
-/** A line for each block. Agents easily leave out the line feeds that stand for pictures and notes. */
-function pairByOrder(blocks: OldBlock[], lines: string[]) {
-  const [first, ...more] = blocks
-  if (!more.length) return [{ part: first!.part, text: lines.join('\n') }]
-  const texts = blocks.filter(block => !block.hasNoText)
-  const isAlike = ({ part }: OldBlock, index: number) => (part.from === part.to) === !lines[index]
-  if (texts.length !== lines.length || !texts.every(isAlike)) return
-  return texts.map(({ part }, index) => ({ part, text: lines[index]! }))
-}
-
-/** Leaves out the blocks at the end and the start that stay as they are. */
-function leaveOutEqual(blocks: OldBlock[], lines: string[]) {
-  const isEqual = (own: string[], place: number) =>
-    own.length < lines.length && own.every((line, index) => line === lines.at(place + index))
-  const blank = (count: number): string[] => Array(count).fill('')
-  while (blocks.length > 1) {
-    const last = blocks.at(-1)!
-    const own = [...blank(last.blanks), ...last.lines]
-    if (!isEqual(own, -own.length)) break
-    lines.splice(-own.length)
-    blocks.pop()
-  }
-  while (blocks.length > 1) {
-    const own = [...blocks[0]!.lines, ...blank(blocks[1]!.blanks)]
-    if (!isEqual(own, 0)) break
-    lines.splice(0, own.length)
-    blocks.shift()
-  }
-}
-
-/** A divider, a formula or the like that stands between the paragraphs. */
-function blockBetween(doc: Node, parts: BlockPart[]): Node | undefined {
-  let found: Node | undefined
-  doc.nodesBetween(parts[0]!.to, parts.at(-1)!.from, node => {
-    if (node.isBlock && node.isAtom) found ??= node
-    return !found && !node.isTextblock
-  })
-  return found
-}
-
-function partsOf(doc: Node, { from, to }: Span): BlockPart[] {
-  const parts: BlockPart[] = []
-  doc.nodesBetween(from, to, (node, position) => {
-    if (!node.isTextblock) return true
-    const start = position + 1
-    const end = start + node.content.size
-    parts.push({ start, end, from: Math.max(from, start), to: Math.min(to, end) })
-    return false
-  })
-  return parts
+/** Of paragraphs with line breaks nobody could tell which line belongs to which. */
+function hasOtherLineCount(old: Lines[], next: Lines[]): boolean {
+  const countBreaks = (all: Lines[]) =>
+    all.flatMap(({ places }) => places.filter(({ landmark }) => landmark?.kind === 'break')).length
+  const breaks = countBreaks(old)
+  return breaks > 0 && breaks + old.length !== countBreaks(next) + next.length
 }
 
 const textOf = (doc: Node, { from, to }: Span) => doc.textBetween(from, to, '\n', '\n')
 
-/**
- * A selection dragged to the start of the next paragraph, or begun at the end of the previous one, holds a separator
- * too many. Replacing that as well would merge the neighbour, often a heading, into this paragraph.
- */
-function withoutEdgeBlocks(parts: BlockPart[], { expected, text }: PlacedEdit) {
-  const lines = text.split('\n')
-  let oldLineCount = expected.split('\n').length
-
-  function drop(side: 0 | -1, edge: 'start' | 'end') {
-    while (parts.length > 1) {
-      const part = parts.at(side)!
-      if (part.from !== part.to || part.from !== part[edge]) return
-      const isLineEmpty = lines.at(side) === ''
-      const hasOwnLine = lines.length >= oldLineCount
-      if (part.start === part.end && hasOwnLine && !isLineEmpty) return // the edit fills an empty paragraph
-      parts.splice(side, 1)
-      if (lines.length > 1 && hasOwnLine && isLineEmpty) lines.splice(side, 1)
-      oldLineCount--
-    }
-  }
-
-  drop(-1, 'start')
-  drop(0, 'end')
-  return { parts, lines, oldLineCount }
+/** Where the table's cell begins in which the block is, or which it is. */
+function cellOf(doc: Node, { start }: Pick<Block, 'start'>): number | undefined {
+  const $start = doc.resolve(start)
+  for (let { depth } = $start; depth > 0; depth--)
+    if ($start.node(depth).type.spec.tableRole) return $start.before(depth)
 }
 
 /** Puts the content of all into the first block. Nothing if they can't be joined, like those of two table cells. */
-function joinBlocks(tr: Transaction, [first, ...others]: BlockPart[]): Span | undefined {
+function joinBlocks(tr: Transaction, [first, ...others]: Block[]): Span | undefined {
+  if (others.some(other => cellOf(tr.doc, other) !== cellOf(tr.doc, first!))) return
   const { from, to } = first!
   const last = others.at(-1)
   if (!last) return { from, to }
-  const nodes = others.flatMap(part => tr.doc.slice(part.from, part.to).content.content)
+  const nodes = others.flatMap(block => tr.doc.slice(block.from, block.to).content.content)
   tr.replaceWith(to, last.to, nodes)
   const end = to + nodes.reduce((sum, node) => sum + node.nodeSize, 0)
   if (tr.doc.resolve(from).sameParent(tr.doc.resolve(end))) return { from, to: end }
 }
 
-/** Writes only what differs, so that links, formats and objects between the words that stay are kept. */
+/** Writes only what differs, so that formats and objects between the words that stay are kept. */
 function reword(
   editor: Editor,
   tr: Transaction,
   span: Span,
-  text: string,
-  { link, isDeletion, isForObjects }: Rewording,
+  old: Lines,
+  next: Lines,
+  lost: LinkWords[],
 ): string | undefined {
   const pieces = piecesOf(tr.doc, span)
-  const objects = pieces.filter(isObject)
-  if (!pieces.length || (!text && (isDeletion || !objects.length)))
-    return rewrite(editor, tr, span, text.split('\n'), link)
-  for (const change of changesTo(pieces, text, isForObjects).toReversed()) {
-    const covered = pieces.filter(piece => piece.from < change.to && endOf(piece) > change.from)
-    const place = { from: positionAt(pieces, change.from), to: positionAt(pieces, change.to) }
-    const own = linkOf(covered) ?? link
-    const isDeletedWithWords =
-      isDeletion && covered.some(piece => !isObject(piece) && hasWords(piece))
-    const lost =
-      (!isForObjects && !isDeletedWithWords && covered.find(isObject)) ||
-      (!own && change.text && covered.find(piece => isWholeLink(tr.doc, place, piece)))
-    if (lost) return REASONS.lost(nameOf(lost.node))
-    const refusal = rewrite(editor, tr, place, change.text.split('\n'), own)
+  const isPlain = ({ from }: LinkWords) =>
+    !old.places.some(place => place.from === from && place.landmark?.kind === 'link')
+  const links = linksIn(tr.doc, span, pieces).filter(isPlain)
+  const { changes, lost: lostHere } = compare(old, next, links)
+  lost.push(...lostHere.toReversed())
+  const positionOf = (offset: number) => (pieces.length ? positionAt(pieces, offset) : span.from)
+  for (const { from, to, content, link } of changes.toReversed()) {
+    const place = { from: positionOf(from), to: positionOf(to) }
+    const [first, ...others] = typeof content[0] === 'string' ? content : ['', ...content]
+    const isWithinLink = links.some(one => one.from < from && to < endOf(one))
+    const own = link ?? (isWithinLink ? undefined : null)
+    for (const one of others.toReversed()) {
+      const end = { from: place.to, to: place.to }
+      const refusal =
+        typeof one === 'string'
+          ? rewrite(editor, tr, end, one.split('\n'), own)
+          : insert(tr, place.to, one)
+      if (refusal) return refusal
+    }
+    const refusal = rewrite(editor, tr, place, (first as string).split('\n'), own)
     if (refusal) return refusal
   }
 }
 
-/** The link to which all these words belong. */
-function linkOf(pieces: Piece[]): Mark | undefined {
-  const [first, ...others] = pieces.filter(hasWords)
-  const link = first && linkIn(first.node)
-  return link && others.every(({ node }) => link.isInSet(node.marks)) ? link : undefined
+/** Between source text and other paragraphs nothing can move. */
+function insert(tr: Transaction, at: number, { kind, nodes }: Landmark): string | undefined {
+  const isOfSource = kind === 'source' || (kind === 'break' && nodes[0]!.isText)
+  if (isOfSource !== !!tr.doc.resolve(at).parent.type.spec.code) return REASONS.unclear
+  tr.insert(at, nodes)
 }
 
-const linkIn = (node: Node) => node.marks.find(mark => mark.type.spec.isLink?.(mark))
-
-/** Whether the piece belongs to a link that has no words outside the span. */
-function isWholeLink(doc: Node, { from, to }: Span, { node }: Piece): boolean {
-  const link = linkIn(node)
-  const around = [doc.resolve(from).nodeBefore, doc.resolve(to).nodeAfter]
-  return !!link && !around.some(other => other && link.isInSet(other.marks))
+function namesOf(names: string[]): string {
+  const shown = names.slice(0, MAX_NAMES).map(name => {
+    return `“${name.length > LONGEST_NAME ? `${name.slice(0, LONGEST_NAME)}…` : name}”`
+  })
+  return shown.join('、') + (names.length > MAX_NAMES ? `等 ${names.length} 处` : '')
 }
 
-function nameOf(node: Node): string {
-  const name = node.textContent.trim() || node.type.spec.nameOf?.(node) || node.type.name
-  return name.length > LONGEST_NAME ? `${name.slice(0, LONGEST_NAME)}…` : name
+const nameOf = (node: Node): string =>
+  node.textContent.trim() || node.type.spec.nameOf?.(node) || node.type.name
+
+function nameOfBlock(doc: Node, { start, isDivider }: Block): string {
+  const node = isDivider ? doc.nodeAt(start)! : doc.resolve(start).parent
+  return nameOf(
+    node.isTextblock && !node.textContent.trim() && node.firstChild ? node.firstChild : node,
+  )
 }
 
-/** Whether deleting letters is enough to make the text of the old one. */
-function isSubsequence(text: string, old: string): boolean {
-  let at = 0
-  for (const letter of text) {
-    at = old.indexOf(letter, at) + 1
-    if (!at) return false
-  }
-  return true
-}
-
-/** Every line becomes a block like the one in which the span starts. Returns why not, if it can't be written. */
+/**
+ * Every line becomes a block like the one in which the span starts. Returns why not, if it can't be written. The first
+ * line belongs to `link`, to none if that is null, and otherwise as the editor sees fit.
+ */
 function rewrite(
   editor: Editor,
   tr: Transaction,
   span: Span,
   lines: string[],
-  link?: Mark,
+  link?: Mark | null,
 ): string | undefined {
   const start = tr.doc.resolve(span.from)
-  const marks = (span.from < span.to && start.marksAcross(tr.doc.resolve(span.to))) || start.marks()
+  const isInsertion = span.from === span.to
+  const likeText = marksBesideObject(start, isInsertion)
+  const marks =
+    likeText ?? ((!isInsertion && start.marksAcross(tr.doc.resolve(span.to))) || start.marks())
   // A block of source text holds its line feeds; splitting would make a block of each line.
   const [first = '', ...rest] = start.parent.type.spec.code ? [lines.join('\n')] : lines
-  writeLine(tr, span, first)
+  // The editor takes words written over a link, or between two like it, for its own.
+  const isFree =
+    link === null && [start.nodeBefore, start.nodeAfter].some(node => node?.marks.some(isLink))
+  if (first && (isFree || likeText)) {
+    writeLine(tr, span, '')
+    const own = isFree ? marks.filter(mark => !isLink(mark)) : marks
+    tr.insert(span.from, editor.schema.text(first, own))
+  } else writeLine(tr, span, first)
   const end = span.from + first.length
-  if (link && first) tr.addMark(span.from, end, link)
+  if (first && link) tr.addMark(span.from, end, link)
   const last = rest.pop()
   if (last === undefined) return
 
@@ -339,6 +354,18 @@ function rewrite(
     end + 1,
     rest.map(line => type.create(attrs, textOf(line))),
   )
+}
+
+/** The editor would give new words the format of the object beside them, such as the superscript of a note. */
+function marksBesideObject($from: ResolvedPos, isInsertion: boolean): Mark[] | undefined {
+  const object = (isInsertion && $from.nodeBefore) || $from.nodeAfter
+  if (!object || object.isText || object.type.name === 'hardBreak') return
+  const { children } = $from.parent
+  const isText = (node: Node) => node.isText
+  const text =
+    children.slice(0, $from.index()).findLast(isText) ?? children.slice($from.index()).find(isText)
+  const marks = text?.marks ?? []
+  return marks.filter(({ type }) => type.isInSet(object.marks) && type.spec.inclusive !== false)
 }
 
 function writeLine(tr: Transaction, { from, to }: Span, line: string) {

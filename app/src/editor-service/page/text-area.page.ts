@@ -46,8 +46,16 @@ function surfaceOf(area: HTMLTextAreaElement): TextSurface<string> {
     isEqual: (one, other) => one === other,
     size: () => area.value.length,
     textOf: ({ from, to }) => area.value.slice(from, to),
-    find: (query, limit) =>
-      findAll(area.value, query, limit).map(from => ({ from, to: from + query.length })),
+    describePlace(at) {
+      const lines = area.value.slice(0, at).split('\n')
+      const start = at - lines.at(-1)!.length
+      return [lines.length, area.value.slice(start).split('\n', 1)[0]!, at - start]
+    },
+    find: (query, limit, start) =>
+      findAll(area.value, query, { limit, from: start }).map(from => ({
+        from,
+        to: from + query.length,
+      })),
     write,
     undo(changes) {
       forgetOtherTyping()

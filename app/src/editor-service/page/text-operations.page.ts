@@ -30,7 +30,9 @@ export interface TextSurface<Content> {
   isEqual(one: Content, other: Content): boolean
   size(): number
   textOf(span: Span): string
-  find(query: string, limit: number): Span[]
+  /** The number, the text and so on of the paragraph or line where an empty span is. */
+  describePlace(at: number): (string | number)[]
+  find(query: string, limit: number, from: number): Span[]
   /** One undo step for all edits, which come sorted. Returns the span of each new text under the edit's `index`. */
   write(edits: PlacedEdit[]): Span[] | TextRefusal
   /** Whether there was a step to undo. `changes` is what that should do, in document order. */
@@ -46,7 +48,7 @@ interface LastEdit {
   changes: Change[]
 }
 
-const page = window as { __orvoAgentLastEdit?: LastEdit }
+const page = globalThis as { __orvoAgentLastEdit?: LastEdit }
 
 export function operate<Content>(
   surface: TextSurface<Content>,
@@ -59,8 +61,10 @@ export function operate<Content>(
       return span ? passageAt(surface, span, input.contextChars) : { error: 'ANCHOR_OUT_OF_RANGE' }
     }
     case 'find': {
-      const spans = surface.find(input.query, input.limit)
-      return { matches: spans.map(span => passageAt(surface, span, input.contextChars)) }
+      const { query, limit, from, contextChars } = input
+      const spans = surface.find(query, limit + 1, from)
+      const matches = spans.slice(0, limit).map(span => passageAt(surface, span, contextChars))
+      return { matches, truncated: spans.length > limit }
     }
     case 'replace':
       return replace(surface, input.token, input.edits)
@@ -72,11 +76,16 @@ export function operate<Content>(
 }
 
 /** Where the query begins in the text. Hits never overlap. */
-export function findAll(text: string, query: string, limit: number): number[] {
+export function findAll(
+  text: string,
+  query: string,
+  { limit = Infinity, from = 0, isHit = (_at: number): boolean => true } = {},
+): number[] {
   const hits: number[] = []
-  for (let at = text.indexOf(query); at >= 0 && hits.length < limit; ) {
-    hits.push(at)
-    at = text.indexOf(query, at + query.length)
+  for (let at = text.indexOf(query, from); at >= 0 && hits.length < limit; ) {
+    const isOne = isHit(at)
+    if (isOne) hits.push(at)
+    at = text.indexOf(query, at + (isOne ? query.length : 1))
   }
   return hits
 }
@@ -108,22 +117,34 @@ function passageAt<Content>(surface: TextSurface<Content>, span: Span, contextCh
   return {
     anchor: anchorOf(surface, span),
     text: surface.textOf(span),
+    hashed: hashedAt(surface, span),
     before: before.slice(Math.max(0, before.length - contextChars)),
     after: after.slice(0, contextChars),
   }
+}
+
+/**
+ * What a hash is made of: the text. Of an empty place it's where it is, since no text is found anywhere, also after other
+ * changes have moved the place.
+ */
+function hashedAt<Content>(surface: TextSurface<Content>, span: Span): string {
+  const text = surface.textOf(span)
+  if (text) return text
+  return JSON.stringify([...surface.describePlace(span.from), span.to - span.from])
 }
 
 function replace<Content>(surface: TextSurface<Content>, token: string, edits: TextEdit[]) {
   if (!surface.isEditable) return { error: 'READ_ONLY_VIEW' }
   if (surface.isComposing) return { error: 'EDITOR_BUSY' }
   const placed: PlacedEdit[] = []
-  for (const [index, { anchor, expected, text }] of edits.entries()) {
+  for (const [index, { anchor, hashed, text }] of edits.entries()) {
     const span = spanOf(surface, anchor)
     if (!span) return { error: 'ANCHOR_OUT_OF_RANGE', index }
-    if (surface.textOf(span) !== expected) return { error: 'STALE_SELECTION', index }
+    if (hashedAt(surface, span) !== hashed) return { error: 'STALE_SELECTION', index }
     if (isInCharacter(surface, span.from) || isInCharacter(surface, span.to))
       return { error: 'INVALID_ARGUMENT', index, detail: '位置在一个字符中间' }
     // A text area never holds a carriage return, and in a paragraph it would be a stray character.
+    const expected = surface.textOf(span)
     placed.push({ ...span, index, expected, text: text.replace(/\r\n?/g, '\n') })
   }
   placed.sort((one, other) => one.from - other.from)
@@ -135,7 +156,10 @@ function replace<Content>(surface: TextSurface<Content>, token: string, edits: T
   if ('error' in spans) return spans
   const changes = placed.map(({ index, expected }) => ({ ...spans[index]!, text: expected }))
   page.__orvoAgentLastEdit = { token, before, after: surface.content(), changes }
-  return { anchors: spans.map(span => anchorOf(surface, span)), texts: spans.map(surface.textOf) }
+  return {
+    anchors: spans.map(span => anchorOf(surface, span)),
+    hashed: spans.map(span => hashedAt(surface, span)),
+  }
 }
 
 /** Whether an edit there would cut a character of two units, such as an emoji. No file can hold half of one. */

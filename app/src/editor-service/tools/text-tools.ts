@@ -67,12 +67,18 @@ const TEXT_READ = {
 const TEXT_FIND = {
   name: 'text_find',
   description:
-    '在 docx、md、txt 里按文字查找位置，返回每处的 anchor、hash 和前后文（只在同一段落内匹配）。',
+    '在 docx、md、txt 里按文字查找位置，返回每处的 anchor、hash 和前后文（只在同一段落内匹配）。truncated 为 true 表示后面还有，用 from 接着找。',
   inputSchema: objectSchema(
     {
       fileId: FILE_ID_SCHEMA,
       query: { type: 'string', minLength: 1, maxLength: MAX_QUERY_CHARS },
       limit: LIMIT_SCHEMA,
+      from: {
+        type: 'integer',
+        minimum: 0,
+        description:
+          '从这个位置往后找（与 anchor 同一坐标）：上次最后一处的结尾；替换之后用 text_replace 返回的最后一处的结尾',
+      },
       contextChars: CONTEXT_SCHEMA,
     },
     'fileId',
@@ -125,8 +131,14 @@ export function createTextTools(manager: Editors, log: EditLog): EditorTool[] {
     }
     const limit = intArg(args.limit, 'limit', LIMIT_SCHEMA) ?? 20
     const contextChars = intArg(args.contextChars, 'contextChars', CONTEXT_SCHEMA) ?? 80
-    const { matches } = await askTextPage(view, { op: 'find', query, limit, contextChars })
-    return { fileId: view.viewId, matches: matches.map(withHash) }
+    const from = intArg(args.from, 'from') ?? 0
+    const input = { op: 'find', query, limit, from, contextChars } as const
+    const { matches, truncated } = await askTextPage(view, input)
+    return {
+      fileId: view.viewId,
+      matches: matches.map(withHash),
+      ...(truncated && { truncated }),
+    }
   }
 
   async function replace(args: Fields) {
@@ -139,20 +151,20 @@ export function createTextTools(manager: Editors, log: EditLog): EditorTool[] {
     }))
     refuseOverlap(wanted.map(({ anchor }) => anchor))
 
-    // The page compares the expected texts once more as it writes, since the user may type meanwhile.
+    // The page compares what was hashed once more as it writes, since the user may type meanwhile.
     const edits: TextEdit[] = []
     for (const [index, { anchor, hash, text }] of wanted.entries()) {
-      const { text: expected } = await askTextPage(view, { op: 'read', contextChars: 0, anchor })
-      if (fingerprint(expected) !== hash) throw failure('STALE_SELECTION', editPosition(index))
-      edits.push({ anchor, expected, text })
+      const { hashed } = await askTextPage(view, { op: 'read', contextChars: 0, anchor })
+      if (fingerprint(hashed) !== hash) throw failure('STALE_SELECTION', editPosition(index))
+      edits.push({ anchor, hashed, text })
     }
     const editId = randomUUID()
-    const { anchors, texts } = await askTextPage(view, { op: 'replace', token: editId, edits })
+    const { anchors, hashed } = await askTextPage(view, { op: 'replace', token: editId, edits })
     log.remember(view, { editId, summary: `替换文字 ${edits.length} 处`, undo: { type: 'page' } })
     return {
       fileId: view.viewId,
       editId,
-      edits: anchors.map((anchor, index) => ({ anchor, hash: fingerprint(texts[index]!) })),
+      edits: anchors.map((anchor, index) => ({ anchor, hash: fingerprint(hashed[index]!) })),
       ...(await saveResult(manager, view, save)),
     }
   }
@@ -164,8 +176,8 @@ export function createTextTools(manager: Editors, log: EditLog): EditorTool[] {
   ]
 }
 
-function withHash({ anchor, text, before, after }: Passage) {
-  return { anchor, text, hash: fingerprint(text), before, after }
+function withHash({ anchor, text, hashed, before, after }: Passage) {
+  return { anchor, text, hash: fingerprint(hashed), before, after }
 }
 
 /** The result has its two fields in order, the lower first. */

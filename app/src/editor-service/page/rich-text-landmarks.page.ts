@@ -1,0 +1,382 @@
+/**
+ * Finds in an agent's plain text what the old one held besides words. Pictures, notes, line breaks and paragraph ends all
+ * read as a line feed: the signs beside it say what it can be, and the word before it says which one it is.
+ */
+import type { Node } from '@tiptap/pm/model'
+import { findAll } from './text-operations.page'
+
+/** What a rewording keeps whole. A field, a link or source text has words of its own, by which it is found. */
+export interface Landmark {
+  kind: 'object' | 'break' | 'end' | 'field' | 'link' | 'source'
+  from: number
+  text: string
+  nodes: Node[]
+}
+
+/** A part of a text that isn't plain words. Without a landmark a paragraph ends there. */
+export interface Place {
+  from: number
+  to: number
+  landmark?: Landmark | undefined
+}
+
+/** What an edit covers, and what stands beside it in the same paragraphs. Offsets count from the start of `text`. */
+export interface Passage {
+  before: string
+  text: string
+  after: string
+}
+
+interface Word {
+  from: number
+  to: number
+  /** In lower case. */
+  text: string
+}
+
+/** What stands beside a line feed. */
+interface Spot {
+  at: number
+  word: Word | undefined
+  next: Word | undefined
+  isBehindLetter: boolean
+  isBehindFeed: boolean
+  /** Whether the text before it, without the line feeds, ends with a letter and not with a full stop or the like. */
+  endsWithLetter: boolean
+  isBeforeFeed: boolean
+  /** Between a full stop and a letter. */
+  beginsSentence: boolean
+  /** Before a letter of a script that puts blanks between its words. */
+  isGlued: boolean
+  /** Before a blank or a sign with which no paragraph begins, or at the end. */
+  isInner: boolean
+}
+
+interface Known extends Spot {
+  landmark: Landmark
+  /** It has no word before it in its paragraph, so it goes by the next one. */
+  isFirst: boolean
+  /** The word by which it is found. */
+  key: string
+}
+
+type Reading = ReturnType<typeof read>
+
+const KINDS = ['object', 'break', 'end']
+const NAMED = ['field', 'link', 'source']
+const SEGMENTER = new Intl.Segmenter(undefined, { granularity: 'word' })
+const LETTER = /[\p{L}\p{N}]/u
+const STOP = /[.!?。！？]/
+/** Letters, and signs before them such as a bracket. */
+const BEGINNING = /[\p{L}\p{N}\p{Ps}\p{Pi}\p{Sc}"'`]/u
+const CLOSING_SIGN = /[\p{Pe}\p{Pf},.;:!?，。；：、！？]/u
+/** Of scripts that put blanks between their words. */
+const SPACED_LETTER =
+  /[\p{L}--[\p{sc=Han}\p{sc=Hira}\p{sc=Kana}\p{sc=Thai}\p{sc=Laoo}\p{sc=Khmr}\p{sc=Mymr}]]/v
+
+/** The landmarks come in the order of the old text. `lost` are those whose deletion the agent hardly means. */
+export function findLandmarks(old: Passage, landmarks: Landmark[], text: string) {
+  const isIndented =
+    /^[^\S\n]/.test(old.before + old.text) ||
+    landmarks.some(({ kind, from }) => kind === 'end' && /[^\S\n]/.test(old.text[from + 1] ?? ''))
+  const [was, now] = [read(old, isIndented), read({ ...old, text }, isIndented)]
+  const addsWords = () => [...now.words().keys()].some(word => !was.words().has(word))
+  const known = describe(was, landmarks)
+  const named = findNamed(was, now, known)
+  const feeds = findFeeds(was, now, known, named)
+  const places = [...named, ...feeds.places]
+  const found = new Set(places.map(({ landmark }) => landmark))
+  const lost = known.filter(one => {
+    const { kind } = one.landmark
+    if (found.has(one.landmark) || (kind !== 'object' && kind !== 'field')) return false
+    const word = one.isFirst ? one.next : one.word
+    return !word || now.words().has(word.text) || addsWords()
+  })
+  return {
+    places: places.sort(inOrder),
+    lost: lost.map(({ landmark }) => landmark),
+    isUnclear: feeds.isUnclear,
+    addsWords,
+  }
+}
+
+/** An object that stays behind its word without a line feed of its own comes before the end of the line. */
+function inOrder(one: Place, other: Place): number {
+  if (one.from !== other.from) return one.from - other.from
+  const areObjects = [one, other].every(({ landmark }) => landmark?.kind === 'object')
+  return areObjects ? one.landmark!.from - other.landmark!.from : one.to - other.to
+}
+
+const isSameKind = (one: Known, other: Known) => one.landmark.kind === other.landmark.kind
+
+const keyOf = ({ word, next }: Pick<Spot, 'word' | 'next'>, isFirst: boolean) =>
+  isFirst ? `> ${next?.text}` : `< ${word?.text}`
+
+function findFeeds(
+  was: Reading,
+  now: Reading,
+  known: Known[],
+  named: Place[],
+): { places: Place[]; isUnclear: boolean } {
+  const places: Place[] = []
+  const isEnd = ({ landmark }: Known) => landmark.kind === 'end'
+  const isObject = ({ landmark }: Known) => landmark.kind === 'object'
+  // Source text that was found brings its own line feeds.
+  const sources = named.filter(({ landmark }) => landmark!.kind === 'source')
+  const marks = known.filter(
+    ({ at, landmark: { text } }) =>
+      text === '\n' &&
+      !sources.some(({ landmark: one }) => one!.from <= at && at < one!.from + one!.text.length),
+  )
+  const isHit = (at: number) => !sources.some(({ from, to }) => from <= at && at < to)
+  const all = findAll(now.text, '\n', { isHit })
+  if (marks.every(isEnd))
+    return { places: all.map(at => ({ from: at, to: at + 1 })), isUnclear: false }
+
+  const feeds = all.map(now.spotAt)
+  const left = new Set(marks)
+  const free = new Set(feeds)
+  const marksByKey = Map.groupBy(marks, ({ key }) => key)
+  const feedsByKey = new Map([
+    ...Map.groupBy(feeds, feed => keyOf(feed, false)),
+    ...Map.groupBy(
+      feeds.filter(({ isBehindFeed }) => isBehindFeed),
+      feed => keyOf(feed, true),
+    ),
+  ])
+  let isUnclear = false
+  match()
+  for (const { at } of free) places.push({ from: at, to: at + 1 })
+  return { places, isUnclear }
+
+  function match() {
+    const isWhole = feeds.length === marks.length
+    for (const [key, ones] of marksByKey) {
+      const spots = freeBeside(key)
+      if (!spots.some(spot => isDoubtful(ones[0]!, spot, new Set(ones)))) matchInOrder(ones, spots)
+    }
+    for (const one of [...marks.filter(isEnd), ...marks]) matchByWord(one)
+
+    const firsts = [...left].filter(({ isFirst }) => isFirst)
+    const starts = [...free].filter(feed => feed.isBehindFeed && !canBeOfKind('end', feed))
+    matchInOrder(firsts, starts)
+
+    const objects = marks.filter(isObject)
+    const staying = objects.filter(object => left.has(object) && keepBesideWord(object))
+    while ((isWhole && matchInOrder([...left], [...free])) || KINDS.some(matchOfKind));
+    const isObjectWithout = staying.length > 0 || objects.some(object => left.has(object))
+    isUnclear = [...free].some(feed => {
+      if (canBeEither(feed)) return true
+      if (isObjectWithout) return feed.isInner || feed.isBeforeFeed || feed.isBehindLetter
+      return feed.isInner && feed.at < now.text.length - 1
+    })
+  }
+
+  function freeBeside(key: string): Spot[] {
+    return feedsByKey.get(key)?.filter(feed => free.has(feed)) ?? []
+  }
+
+  function matchByWord(one: Known) {
+    const feed = freeBeside(one.key).find(feed => canBe(one, feed))
+    if (left.has(one) && feed && !isDoubtful(one, feed, new Set([one]))) take(one, feed)
+  }
+
+  /** Words like "the" prove little, and the same word may stand before several landmarks. */
+  function isDoubtful(one: Known, feed: Spot, alike: Set<Known>): boolean {
+    const word = (one.isFirst ? one.next : one.word)?.text ?? ''
+    const isDistinct = [was, now].every(text => text.words().get(word)?.length === 1)
+    for (const other of isDistinct ? marksByKey.get(one.key)! : left) {
+      const isRival = left.has(other) && !alike.has(other) && canBe(other, feed)
+      if (isRival && (isObject(one) || !isSameKind(other, one))) return true
+    }
+    return false
+  }
+
+  function matchInOrder(ones: Known[], spots: Spot[]): boolean {
+    if (ones.length !== spots.length || !ones.every((one, index) => canBe(one, spots[index]!)))
+      return false
+    for (const [index, one] of ones.entries()) take(one, spots[index]!)
+    return ones.length > 0
+  }
+
+  function canBeOfKind(kind: string, feed: Spot): boolean {
+    for (const one of left) if (one.landmark.kind === kind && canBe(one, feed)) return true
+    return false
+  }
+
+  function canBeEither(feed: Spot): boolean {
+    return canBeOfKind('end', feed) && (canBeOfKind('object', feed) || canBeOfKind('break', feed))
+  }
+
+  /** Takes the line feeds that can be nothing else. One line break is like another. */
+  function matchOfKind(kind: string): boolean {
+    const spots = [...free].filter(feed =>
+      KINDS.every(other => canBeOfKind(other, feed) === (other === kind)),
+    )
+    const ones = [...left].filter(({ landmark }) => landmark.kind === kind)
+    return matchInOrder(kind === 'break' ? ones.slice(0, spots.length) : ones, spots)
+  }
+
+  function take(one: Known, feed: Spot) {
+    left.delete(one)
+    free.delete(feed)
+    const landmark = isEnd(one) ? undefined : one.landmark
+    places.push({ from: feed.at, to: feed.at + 1, landmark })
+  }
+
+  /** For an object whose line feed was left out. */
+  function keepBesideWord(one: Known): boolean {
+    const at = placeBesideWord(was, now, one)
+    if (at === undefined) return false
+    left.delete(one)
+    places.push({ from: at, to: at, landmark: one.landmark })
+    return true
+  }
+}
+
+/** Whether the signs beside a line feed allow it to be this. */
+function canBe(one: Known, feed: Spot): boolean {
+  if (one.landmark.kind === 'end')
+    return (
+      !feed.isInner &&
+      (!feed.isBeforeFeed || one.isBeforeFeed) &&
+      (!feed.endsWithLetter || one.endsWithLetter)
+    )
+  if (feed.beginsSentence && !one.beginsSentence) return false
+  if (one.landmark.kind === 'break') return !feed.isInner || one.isInner
+  return !feed.isGlued || one.isGlued
+}
+
+/** The word must stand once in both texts. The signs between the two stay between them. */
+function placeBesideWord(was: Reading, now: Reading, one: Known): number | undefined {
+  const word = one.isFirst ? one.next : one.word
+  if (!word) return
+  const isOutside = word.from < 0 || word.from >= was.text.length
+  const [own, ...others] = isOutside ? [word] : (now.words().get(word.text) ?? [])
+  if (!own || others.length || (!isOutside && was.words().get(word.text)!.length > 1)) return
+  if (one.isFirst) {
+    const end = Math.min(own.from, now.text.length)
+    const signs = was.text.slice(one.at + 1, word.from).replaceAll('\n', '')
+    return now.text.slice(0, end).endsWith(signs) ? end - signs.length : end
+  }
+  const start = Math.max(own.to, 0)
+  const signs = was.text.slice(Math.max(word.to, 0), one.at).replaceAll('\n', '')
+  return now.text.startsWith(signs, start) ? start + signs.length : start
+}
+
+/** Finds fields and links by their own words, and where these stand more than once by the word before them. */
+function findNamed(was: Reading, now: Reading, known: Known[]): Place[] {
+  const places: Place[] = []
+  const named = known.filter(({ landmark }) => NAMED.includes(landmark.kind))
+  const byName = [...Map.groupBy(named, ({ landmark }) => landmark.text)]
+  for (const [name, ones] of byName.toSorted(([one], [other]) => other.length - one.length)) {
+    const free = now
+      .find(name)
+      .filter(at => places.every(({ from, to }) => at + name.length <= from || to <= at))
+    const take = (index: number, landmark?: Landmark) => {
+      const [from] = free.splice(index, 1)
+      if (landmark) places.push({ from: from!, to: from! + name.length, landmark })
+    }
+    // Plain words that say the same take their places too.
+    const plain = was.find(name).filter(from => ones.every(({ at }) => at !== from))
+    const all = [...ones, ...plain.map(at => ({ at, landmark: undefined }))]
+    const left = all
+      .toSorted((one, other) => one.at - other.at)
+      .filter(({ at, landmark }) => {
+        const word = was.wordBefore(at)?.text
+        const index = free.findIndex(place => now.wordBefore(place)?.text === word)
+        if (index >= 0) take(index, landmark)
+        return index < 0
+      })
+    if (left.length === free.length) for (const { landmark } of left) take(0, landmark)
+  }
+  return places
+}
+
+function describe(was: Reading, landmarks: Landmark[]): Known[] {
+  let start = -Infinity
+  return landmarks.map(landmark => {
+    const spot = was.spotAt(landmark.from)
+    const next = was.wordBehind(landmark.from + landmark.text.length)
+    const isFirst =
+      landmark.kind !== 'end' &&
+      landmark.kind !== 'break' &&
+      !(spot.word && spot.word.from >= start)
+    if (landmark.kind === 'end') start = landmark.from
+    return { ...spot, next, landmark, isFirst, key: keyOf({ ...spot, next }, isFirst) }
+  })
+}
+
+function read({ before, text, after }: Passage, isIndented: boolean) {
+  const whole = before + text + after
+  const start = before.length
+  const charAt = (at: number) => whole[start + at] ?? ''
+  let all: Word[] | undefined
+  let own: Map<string, Word[]> | undefined
+  const signs = new Map<number, string>()
+
+  /** Also those outside the edit. */
+  function allWords(): Word[] {
+    all ??= Array.from(SEGMENTER.segment(whole))
+      .filter(({ segment }) => LETTER.test(segment))
+      .map(({ segment, index }) => {
+        const from = index - start
+        return { from, to: from + segment.length, text: segment.toLowerCase() }
+      })
+    return all
+  }
+
+  function countBefore(at: number): number {
+    const words = allWords()
+    let [low, high] = [0, words.length]
+    while (low < high) {
+      const middle = (low + high) >> 1
+      if (words[middle]!.from < at) low = middle + 1
+      else high = middle
+    }
+    return low
+  }
+
+  /** What stands before the line feeds that end here. */
+  function signBefore(at: number): string {
+    const previous = charAt(at - 1)
+    const sign = previous === '\n' ? (signs.get(at - 1) ?? signBefore(at - 1)) : previous
+    signs.set(at, sign)
+    return sign
+  }
+
+  const wordBefore = (at: number) => allWords()[countBefore(at) - 1]
+  const wordBehind = (at: number) => allWords()[countBefore(at)]
+  const isCut = (at: number) =>
+    [SPACED_LETTER, /\d/].some(kind => kind.test(charAt(at - 1)) && kind.test(charAt(at)))
+
+  return {
+    text,
+    wordBefore,
+    wordBehind,
+    words() {
+      const isOwn = ({ from }: Word) => from >= 0 && from < text.length
+      own ??= Map.groupBy(allWords().filter(isOwn), word => word.text)
+      return own
+    },
+    /** Where this stands, but not as a part of a longer word. */
+    find: (name: string) =>
+      findAll(text, name).filter(at => !isCut(at) && !isCut(at + name.length)),
+    spotAt(at: number): Spot {
+      const [previous, following] = [charAt(at - 1), charAt(at + 1)]
+      return {
+        at,
+        word: wordBefore(at),
+        next: wordBehind(at),
+        isBehindLetter: LETTER.test(previous),
+        isBehindFeed: !previous || previous === '\n',
+        endsWithLetter: /[\p{L}\p{N}\p{S}%]/u.test(signBefore(at)),
+        isBeforeFeed: following === '\n',
+        beginsSentence: STOP.test(previous) && BEGINNING.test(following),
+        isGlued: SPACED_LETTER.test(following) || /[\d([$"'`]/.test(following),
+        isInner:
+          !following || CLOSING_SIGN.test(following) || (!isIndented && /[^\S\n]/.test(following)),
+      }
+    },
+  }
+}
