@@ -14,7 +14,7 @@ export default function Morning() {
   return (
     <Layer style={{ background: '#123', color: 'white', fontSize: 84 }}>
       <h1 style={line(100)}>one</h1>
-      <p style={line(400)}>two</p>
+      <p style={{ ...line(400), textTransform: 'uppercase' }}>two</p>
     </Layer>
   )
 }
@@ -39,8 +39,28 @@ const { workspace, client } = await shareClient({
   },
 })
 const page = await showOwnDevice(workspace, client)
+await slowDown()
 await page.run(`sample.film.open('modal')`)
 const editor = await openFilmEditor(client)
+
+/** From now on the host looks into the film's source only after `filmDelay` ms. */
+function slowDown() {
+  return client.evaluate(() => {
+    const processes = process.getBuiltinModule('node:child_process')
+    const { fork } = processes
+    const later = (...options: Parameters<typeof fork>) => {
+      const child = fork(...options)
+      const send = child.send.bind(child) as (...message: unknown[]) => boolean
+      const sendLate = (...message: unknown[]) => {
+        const { filmDelay = 0 } = globalThis as { filmDelay?: number }
+        const isSlow = (message[0] as { action?: string }).action === 'inspect'
+        return isSlow && filmDelay ? !!setTimeout(send, filmDelay, ...message) : send(...message)
+      }
+      return Object.assign(child, { send: sendLate })
+    }
+    Object.assign(processes, { fork: later })
+  })
+}
 
 /** Presses the keys one after the other, in whatever has the focus. */
 const press = (keys: string[], delay = 0) =>
@@ -58,6 +78,9 @@ const press = (keys: string[], delay = 0) =>
     },
     { keys, delay },
   )
+
+/** What the picture shows of these texts: the second one's style has capitals only. */
+const asShown = ([first, second]: string[]) => [first, second!.toUpperCase()]
 
 /** The texts in the picture, and their changes in the list. */
 const texts = () =>
@@ -80,7 +103,9 @@ const texts = () =>
     const records: { localEdit?: { initial: { text: string }; patch: { text: string } } }[] =
       JSON.parse(localStorage.getItem(key ?? '') ?? '[]')
     const list = originals.map(original => {
-      const found = records.filter(({ localEdit }) => localEdit?.initial.text === original)
+      const found = records.filter(
+        ({ localEdit }) => localEdit?.initial.text.toLowerCase() === original,
+      )
       return found.map(({ localEdit }) => localEdit!.patch.text).join('|') || original
     })
     return { picture, list }
@@ -157,21 +182,21 @@ test('in a low window a note shows its button, and a double click on that adds o
 }, 300_000)
 
 test('texts that are worded anew, undone and redone are those of the list and of the source', async () => {
-  const random = createRandom(5)
+  const random = createRandom(25)
   const expected = createExpectation()
   const steps: string[] = []
   const agree = () =>
     expect
       .poll(texts, { message: steps.join(', ') })
-      .toEqual({ picture: expected.now, list: expected.now })
+      .toEqual({ picture: asShown(expected.now), list: expected.now })
 
   for (let round = 0; round < 8; round++) {
     const text = random(2)
-    const word = 'abcdefghij'.slice(0, 1 + random(6)) + round
+    const word = 'aBcDeFgHiJ'.slice(0, 1 + random(6)) + round
     if (random(5) === 0) {
       steps.push(`${word} in the list`)
       await editor.press('编辑文字')
-      await editor.enter(`修改文字：${ORIGINALS[text]}`, word)
+      await editor.enter(`修改文字：${asShown(ORIGINALS)[text]}`, word)
       expected.change(text, word)
       await agree()
       await editor.press('收起编辑面板')
@@ -214,6 +239,71 @@ test('texts that are worded anew, undone and redone are those of the list and of
   )
   await press(['control+enter'])
   await expect.poll(() => fs.readFileSync(source, 'utf8')).toContain('{"written"}')
+}, 600_000)
+
+test('each word is in the film or in the list, however slow the host is and whoever saves the film', async () => {
+  await page.run(`sample.film.open('modal')`)
+  const film = await openFilmEditor(client)
+  await film.press('展开修改项')
+  await film.press('移除修改 01') // the note, which is for the agent
+  const random = createRandom(7)
+  const last = ['', '']
+  const steps: string[] = []
+  const areKept = () =>
+    expect
+      .poll(
+        async () => {
+          const stored = await film.run(() => JSON.stringify({ ...localStorage }))
+          const all = stored + fs.readFileSync(source, 'utf8')
+          return last.filter(word => !all.includes(word))
+        },
+        { message: steps.join(', '), timeout: 60_000 },
+      )
+      .toEqual([])
+  const begin = async (text: number) => {
+    await film.clickAt(PLACES[text]!, 2)
+    return film.run(`!!document.querySelector('.video-outline[data-kind=selection]')`)
+  }
+  const save = () => {
+    steps.push('saved by another program')
+    fs.appendFileSync(source, '\n')
+  }
+  /** Cancels what has begun. */
+  const generate = async () => {
+    await film.press('生成新版')
+    await film.waitFor(() => {
+      const error = document.querySelector('.video-banner[role=alert]')?.textContent
+      return !!document.querySelector('dialog[open]') || error?.includes('画面中的文字')
+    })
+    await film.waitFor(() => {
+      const dialog = document.querySelector('dialog[open]')
+      const buttons = [...(dialog?.querySelectorAll('button') ?? [])]
+      const cancel = buttons.find(({ textContent }) => textContent === '确认取消')
+      ;(cancel ?? dialog?.querySelector<HTMLElement>('[aria-label=关闭生成弹窗]'))?.click()
+      return !dialog
+    })
+  }
+
+  for (let round = 0; round < 8; round++) {
+    await film.isLocked(false)
+    const text = random(2)
+    const word = `Word${round}`
+    const delay = [0, 500, 5000][random(3)]!
+    steps.push(`${word} on text ${text} after ${delay} ms`)
+    await client.evaluate((_electron, filmDelay) => {
+      Object.assign(globalThis, { filmDelay })
+    }, delay)
+    if (random(2)) save()
+    await expect.poll(() => begin(text).catch(() => false), { timeout: 60_000 }).toBe(true)
+    await press([...word], 40)
+    last[text] = word
+    if (!random(3)) save()
+    if (random(2)) {
+      steps.push('generated')
+      await generate()
+    } else await press(['escape', 'escape'])
+    await areKept()
+  }
 }, 600_000)
 
 test('words typed right before the film is closed are in the list when it opens again', async () => {

@@ -6,7 +6,7 @@ import http from 'node:http'
 import os from 'node:os'
 import path from 'node:path'
 import { setTimeout } from 'node:timers/promises'
-import { chromium } from 'playwright-core'
+import { chromium, type Page } from 'playwright-core'
 import { afterAll, expect, onTestFinished, test, vi } from 'vitest'
 import {
   createProject,
@@ -222,6 +222,16 @@ test('a film is exported on the oldest Node.js that an agent may have', async ()
   expect(fs.readdirSync(path.join(project, 'exports'))).toHaveLength(1)
 }, 300_000)
 
+/** The middle of a text in the picture. Playwright doesn't see that the editor scales the film's frame. */
+async function findInPicture(page: Page, text: string): Promise<[x: number, y: number]> {
+  const frame = page.locator('iframe').first()
+  const film = page.frameLocator('iframe').first()
+  const node = await film.getByText(text).evaluate(node => node.getBoundingClientRect().toJSON())
+  const { x, y, width } = (await frame.boundingBox())!
+  const scale = width / (await frame.evaluate(frame => (frame as HTMLElement).offsetWidth))
+  return [x + (node.x + node.width / 2) * scale, y + (node.y + node.height / 2) * scale]
+}
+
 test('one key closes one thing, one drag is one step, and everything can be reached', async () => {
   const film = `import { useFrame } from 'lattice'
     export default () => <><h1>你好</h1><p>{useFrame() / 10}%</p></>`
@@ -230,7 +240,6 @@ test('one key closes one thing, one drag is one step, and everything can be reac
   const page = await browser.newPage({ viewport: { width: 640, height: 400 } })
   page.setDefaultTimeout(100_000)
   const { keyboard, mouse } = page
-  const picture = page.frameLocator('iframe').first()
   const panel = page.getByLabel('文字设置')
   const font = panel.getByRole('button', { name: '字体', exact: true })
   const fonts = page.getByRole('listbox', { name: '字体' })
@@ -247,8 +256,9 @@ test('one key closes one thing, one drag is one step, and everything can be reac
 
   await page.setViewportSize({ width: 1280, height: 800 })
   const notice = page.locator('.video-notices').getByText('此属性由动画或程序计算').waitFor()
-  await Promise.all([notice, picture.getByText('%').dblclick()])
-  await picture.getByText('你好').click()
+  await mouse.dblclick(...(await findInPicture(page, '%')))
+  await notice
+  await mouse.click(...(await findInPicture(page, '你好')))
   await panel.getByRole('tab', { name: '样式' }).click()
   await font.click()
   await fonts.getByRole('option', { name: '等宽' }).click()
@@ -295,7 +305,6 @@ test('the user picks, types, drags and undoes in the picture, and a film does no
   const page = await browser.newPage()
   page.setDefaultTimeout(100_000)
   const { keyboard, mouse } = page
-  const heading = page.frameLocator('iframe').first().getByText('你好')
   const field = page.frameLocator('iframe').first().getByRole('textbox')
   const patch = () =>
     page.evaluate(() => {
@@ -305,7 +314,7 @@ test('the user picks, types, drags and undoes in the picture, and a film does no
   await page.goto(host.url)
   await page.waitForSelector('[data-video-preview-revision]')
 
-  await heading.dblclick()
+  await mouse.dblclick(...(await findInPicture(page, '你好')))
   await field.waitFor()
   await keyboard.type('Hi')
   await keyboard.insertText('早')
@@ -315,10 +324,10 @@ test('the user picks, types, drags and undoes in the picture, and a film does no
   await keyboard.press('Control+z')
   await vi.waitFor(async () => expect(await patch()).toEqual({ text: 'Hi' }))
 
-  const { x, y } = (await page.frameLocator('iframe').first().getByText('Hi').boundingBox())!
-  await mouse.move(x + 5, y + 10)
+  const [x, y] = await findInPicture(page, 'Hi')
+  await mouse.move(x, y)
   await mouse.down()
-  await mouse.move(x + 55, y + 10, { steps: 5 })
+  await mouse.move(x + 50, y, { steps: 5 })
   await mouse.up()
   await vi.waitFor(async () => expect(await patch()).toHaveProperty('translate'))
   expect(read('project.json')).toContain('明天见')

@@ -20,7 +20,7 @@ import { previewPolicy } from './content-policy'
 import { videoPath } from './entry'
 import { framesOf } from './project/film'
 import type { FilmFolder } from './project/snapshot'
-import { type Build, createBuilds, leftOutOf } from './render/builds'
+import { type Build, createBuilds, filesOfModule, leftOutOf } from './render/builds'
 import {
   createExports,
   createRenderer,
@@ -153,6 +153,10 @@ export function VideoRuntime(service: VideoService, options: VideoRuntimeOptions
       const leftOut = await leftOutOf(await builds.build(film))
       return leftOut.map(({ text }) => text)
     },
+
+    /** Names the project's files that one of its modules is made of. */
+    filesOf: async (film: FilmFolder, module: string) =>
+      filesOfModule(await builds.build(film), module),
 
     /** A small picture for the timeline, or a large one as evidence of a note, drawn with changes that aren't written. */
     async thumbnail(

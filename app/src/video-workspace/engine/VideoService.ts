@@ -105,6 +105,9 @@ export function VideoService(options: VideoServiceOptions) {
     locateSource: (snapshot: ProjectSnapshot, sourceId: string) =>
       sources.ask(snapshot, 'locate', sourceId),
 
+    /** Returns the changes of texts whose words the film's code puts together. */
+    unclearEditsOf: (film: FilmFolder) => sources.ask(film, 'unclear'),
+
     /** Returns the names of the files that the film's code uses. */
     assetsOf: (film: FilmFolder) => sources.ask(film, 'assets'),
 

@@ -12,6 +12,7 @@ import type { VideoRuntimeLayout } from '../runtime-layout'
 import { animationsIn } from './animations'
 import {
   type FilmSource,
+  IMPORTS_FILE,
   type PreviewRequest,
   partialFolder,
   type RenderRequest,
@@ -151,6 +152,7 @@ async function compile(
   const template = (name: string) => JSON.stringify(path.join(layout.resources!, name))
   const nestings: Nestings = new Map()
   const texts = new Map<string, string>()
+  const imports = new Map<string, Set<string>>()
   await fs.promises.mkdir(output, { recursive: true })
   await bundle({
     entry: `lattice-${entry}`,
@@ -176,6 +178,9 @@ async function compile(
         throw new Error(`${file}: ${errorMessage(error)}`)
       }
     },
+    onImport(importer: string, file: string) {
+      imports.set(importer, (imports.get(importer) ?? new Set()).add(file))
+    },
     define: {
       VIDEO_PROJECT: film,
       VIDEO_REVISION: revision,
@@ -194,6 +199,11 @@ async function compile(
   const lost = lostEdits(film.scenes, nestings, readCode)
   const page = pageOf(entry, lost, unsureEdits(film.scenes, readCode))
   await fs.promises.writeFile(path.join(output, 'index.html'), page)
+  const lists = Array.from(imports, ([file, all]) => [file, [...all]])
+  await fs.promises.writeFile(
+    path.join(output, IMPORTS_FILE),
+    JSON.stringify(Object.fromEntries(lists)),
+  )
 }
 
 /** Picks each scene's own module by its id; the others are drawn from their elements. */

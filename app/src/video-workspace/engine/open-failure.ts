@@ -86,6 +86,7 @@ const FAILURES: Record<string, Failure> = {
   PROJECT_TOO_MANY_FILES: broken('视频工程文件过多', '视频工程的文件数量超出上限。'),
   PROJECT_TOO_LARGE: broken('视频工程过大', '视频工程的文件总大小超出上限。'),
   PROJECT_COMPILE_FAILED: broken('视频源码无法编译', '视频工程的源码有错误，无法生成预览。'),
+  ASSET_MISSING: broken('视频素材缺失', '视频使用的图片、视频或声音文件不存在。'),
   HISTORY_INVALID: broken('视频历史记录已损坏', '视频工程的历史记录已损坏，当前只能播放。'),
 }
 

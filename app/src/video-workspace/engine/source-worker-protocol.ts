@@ -12,6 +12,7 @@ import { isSource } from './project/files'
 import type { Film } from './project/film'
 import type { FilmFolder } from './project/snapshot'
 import type { Design, Texts } from './source/draft'
+import type { LeftOutEdit } from './source/lost-edits'
 
 /** What the process needs to know of a project. */
 export interface SourceProject extends Pick<Film, 'text' | 'modules'> {
@@ -27,6 +28,8 @@ export interface SourceRequests {
   /** Returns the new texts of each state of the project: all designs make one, or with `isSteps` each its own. */
   design(designs: Design[], isSteps: boolean): Texts[]
   locate(sourceId: string): SourcePosition | undefined
+  /** The changes of texts whose words the source puts together. */
+  unclear(): LeftOutEdit[]
   /** Paths inside the project. */
   assets(): string[]
 }

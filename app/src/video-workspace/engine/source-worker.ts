@@ -8,6 +8,7 @@ import { hashOf } from './project/files'
 import { findPlace } from './source/assess'
 import { applyDesigns, capabilitiesOf } from './source/designs'
 import { type Draft, draftOf, textsOf } from './source/draft'
+import { unclearEdits } from './source/lost-edits'
 import { type SourceFile, tryReadSource } from './source/sources'
 import type {
   SourceAnswer,
@@ -63,6 +64,10 @@ function requestsOf(project: SourceProject): SourceRequests {
       if (!found) return
       const { file, tag, node } = found.place
       return { file, line: node.loc?.start.line, tag }
+    },
+    unclear() {
+      const { film, sources, modules } = read()
+      return unclearEdits(film.scenes, { sources, sceneModules: new Set(Object.values(modules)) })
     },
     assets: () => [...new Set([...readSources(project).values()].flatMap(({ assets }) => assets))],
   }

@@ -17,7 +17,7 @@ import {
 } from 'video-nodes'
 import type { VideoElementRecord, VideoLegacyMove, VideoScene } from '../shared/videoEdit'
 import { VIDEO_TYPOGRAPHY_KEYS } from '../shared/videoTypography'
-import { VideoInstanceRoot } from './Instance'
+import { type UnsureEdit, VideoInstanceRoot } from './Instance'
 
 export function VideoElement(props: {
   element: VideoElementRecord
@@ -53,11 +53,9 @@ export function VideoElement(props: {
   )
 }
 
-/** The instances whose changes may be another element's, as the compiler has found. */
+/** The changes that may be another element's, as the compiler has found. */
 const { unsureEdits = '%5B%5D' } = document.getElementById('root')!.dataset
-const unsure = (JSON.parse(decodeURIComponent(unsureEdits)) as { instance: string }[]).map(
-  ({ instance }) => instance,
-)
+const unsure: UnsureEdit[] = JSON.parse(decodeURIComponent(unsureEdits))
 
 /** Everything that can be selected or changed lies in a surface, and nothing outside of it. */
 export function VideoSceneSurface(props: {
@@ -90,7 +88,12 @@ export function VideoSceneSurface(props: {
   })
 
   return (
-    <VideoInstanceRoot edits={scene.instanceEdits} unsure={unsure} beforeDrawing={beforeDrawing}>
+    <VideoInstanceRoot
+      sceneId={scene.id}
+      edits={scene.instanceEdits}
+      unsure={unsure}
+      beforeDrawing={beforeDrawing}
+    >
       <div
         ref={ref}
         data-video-scene={scene.id}

@@ -3,18 +3,24 @@ import { Stage } from 'lattice/host'
 import type { ReactElement, ReactNode } from 'react'
 import { renderToStaticMarkup } from 'react-dom/server'
 import { expect, it } from 'vitest'
-import type { VideoInstanceEdit, VideoSourceInstance } from '../shared/videoEdit'
-import { VideoInstanceRoot, videoSourceNode } from './Instance'
+import {
+  type VideoInstanceEdit,
+  type VideoSourceInstance,
+  videoSourceInstanceKey,
+} from '../shared/videoEdit'
+import { type UnsureEdit, VideoInstanceRoot, videoSourceNode } from './Instance'
 
 const id = (digit: string) => `n${digit.repeat(24)}`
 const source = (digit: string, element: ReactElement, native = true) =>
   videoSourceNode(id(digit), element, native)
 
-function draw(content: ReactNode, edits?: VideoInstanceEdit[]): string {
+function draw(content: ReactNode, edits?: VideoInstanceEdit[], unsure?: UnsureEdit[]): string {
   const size = { width: 100, height: 100, fps: 30, frames: 60 }
   return renderToStaticMarkup(
     <Stage size={size} frame={40} playback={{ mode: 'export', playing: false }}>
-      <VideoInstanceRoot edits={edits}>{content}</VideoInstanceRoot>
+      <VideoInstanceRoot sceneId="one" edits={edits} unsure={unsure}>
+        {content}
+      </VideoInstanceRoot>
     </Stage>,
   )
 }
@@ -83,7 +89,14 @@ it('leaves out a change of another text, and says which', () => {
   const instance = { path: [{ sourceId: id('a') }] }
   const edit = { instance, patch: { text: '新', color: '#ff0000' }, original: { text: 'Old name' } }
   const drawn = (element: ReactElement) => draw(source('a', element), [edit])
-  expect(bare(drawn(<p>old{' NAME'}</p>))).toBe('<p style="color:#ff0000">新</p>')
+  const changed = '<p style="color:#ff0000">新</p>'
+  expect(bare(drawn(<p>old{' NAME'}</p>))).toBe(changed)
+  expect(bare(drawn(<p>新</p>))).toBe(changed) // an agent has written the words into the source
+  const drawnUnsure = (sceneId: string) => {
+    const unsure = [{ sceneId, instance: videoSourceInstanceKey(instance) }]
+    return bare(draw(source('a', <p>Old name</p>), [edit], unsure))
+  }
+  expect([drawnUnsure('other'), drawnUnsure('one')]).toEqual([changed, '<p>Old name</p>'])
   const others = { price: <p>99</p>, rich: <p>{source('b', <b>Old name</b>)}</p> }
   for (const other of Object.values(others)) {
     expect(bare(drawn(other))).toBe(bare(draw(source('a', other))))

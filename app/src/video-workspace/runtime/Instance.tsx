@@ -41,23 +41,31 @@ interface InstanceScope {
 
 const InstanceContext = createContext<InstanceScope>({ path: [], edits: new Map() })
 
+/** Names an instance of a scene whose change may be another element's. */
+export interface UnsureEdit {
+  sceneId: string
+  instance: string
+}
+
 /** Starts the instance paths of a scene. */
 export function VideoInstanceRoot(props: {
+  sceneId: string
   edits?: VideoInstanceEdit[]
-  /** Names the instances whose changes may be another element's. */
-  unsure?: string[]
+  /** Those of all scenes. */
+  unsure?: UnsureEdit[]
   /** Called whenever React draws part of the scene anew, also when only a component's own state has changed. */
   beforeDrawing?(): void
   children?: ReactNode
 }) {
-  const { edits, unsure, beforeDrawing, children } = props
+  const { sceneId, edits, unsure, beforeDrawing, children } = props
   const scope = useMemo(() => {
     const byInstance = (edits ?? []).map(edit => {
       const name = videoSourceInstanceKey(edit.instance)
-      return [name, { ...edit, isUnsure: unsure?.includes(name) }] as const
+      const isUnsure = unsure?.some(own => own.sceneId === sceneId && own.instance === name)
+      return [name, { ...edit, isUnsure }] as const
     })
     return { path: [], edits: new Map(byInstance), beforeDrawing }
-  }, [edits, unsure, beforeDrawing])
+  }, [sceneId, edits, unsure, beforeDrawing])
   return <InstanceContext.Provider value={scope}>{children}</InstanceContext.Provider>
 }
 
@@ -158,13 +166,18 @@ function MarkedNode(props: { element: AnyElement; identity: Props; edit?: KnownE
   return marked
 }
 
-/** Applies the change only to the text that it was made for: another element may have got the name since. */
+/**
+ * Applies the change only to the text that it was made for, which may have got its new words in the source since. Another
+ * element may have got the name.
+ */
 function edited(element: AnyElement, { patch, original, isUnsure }: KnownEdit): Props {
   const text = original?.text
   if (text === undefined) return patched(element, patch)
   const drawn = plainText(element)
-  const isSame = !isUnsure && drawn !== undefined && isSameVideoText(drawn, text)
-  return isSame ? patched(element, patch) : { 'data-video-left-out': text }
+  const isOwn = [text, patch.text].some(
+    words => words !== undefined && drawn !== undefined && isSameVideoText(words, drawn),
+  )
+  return isOwn && !isUnsure ? patched(element, patch) : { 'data-video-left-out': text }
 }
 
 function patched(element: AnyElement, patch: VideoDesignPatch): Props {

@@ -116,18 +116,19 @@ const OBSERVED: Partial<Record<VideoTypographyKey, (style: string) => unknown>> 
   fontWeight: style =>
     /^[1-9]00$/.test(style) ? (Number(style) >= 600 ? 'bold' : 'normal') : style,
   paintOrder: style => (style === 'stroke' ? 'stroke fill' : style),
-  backgroundColor: hexColor,
-  WebkitTextStrokeColor: hexColor,
+  backgroundColor: videoHexColor,
+  WebkitTextStrokeColor: videoHexColor,
   textShadow(style) {
     const parts = /^(rgba?\([^)]*\)|#[\da-fA-F]{6,8}) (-?[\d.]+px) (-?[\d.]+px) ([\d.]+px)$/.exec(
       style,
     )
-    const color = parts && hexColor(parts[1]!)
+    const color = parts && videoHexColor(parts[1]!)
     return color ? `${parts[2]} ${parts[3]} ${parts[4]} ${color}` : style
   },
 }
 
-function hexColor(style: string): string | undefined {
+/** Returns a computed colour with its transparency, if it has any. */
+export function videoHexColor(style: string): string | undefined {
   if (/^#(?:[\da-fA-F]{6}|[\da-fA-F]{8})$/.test(style)) return style
   const parts = /^rgba?\(\s*(\d+),\s*(\d+),\s*(\d+)(?:,\s*([\d.]+))?\s*\)$/.exec(style)
   if (!parts) return undefined

@@ -1,5 +1,5 @@
 /** Lets a task's agent repair a project that doesn't open, without touching it before the repair is checked. */
-import { codedError } from '../../../lib/coded-error'
+import { codedError, publicErrorCode } from '../../../lib/coded-error'
 import { PROJECT_FOLDER } from '../entry'
 import { type VideoOpenDiagnostic, type VideoOpenError, videoOpenFailure } from '../open-failure'
 import { surveyFolder } from '../project/copies'
@@ -58,8 +58,11 @@ export function VideoRepair(
     /** Returns the frames that the agent must look at. Films them, unless the project already shows the same. */
     async validate(editingId: string) {
       const { review, work } = find(editingId)
-      const { copy, frames, output } = await review.film().catch(error => {
-        throw work.signal.aborted ? codedError('OPEN_CANCELLED', UNKNOWN) : error
+      const { copy, frames, output } = await review.film().catch(async error => {
+        if (work.signal.aborted) throw codedError('OPEN_CANCELLED', UNKNOWN)
+        // A frame that lacks a picture only says that it can't be drawn.
+        if (publicErrorCode(error, '') === '') await candidates.demandFiles(editingId)
+        throw error
       })
       find(editingId)
       return {
@@ -113,6 +116,7 @@ export function VideoRepair(
         return { diagnostic: videoOpenFailure({ code: 'HISTORY_INVALID' }, { stage }) }
       stage = 'preview'
       await runtime.compile(film)
+      await candidates.demandFiles(film)
       return {}
     } catch (error) {
       const { message } = error as VideoOpenError

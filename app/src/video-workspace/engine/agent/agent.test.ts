@@ -3,9 +3,9 @@ import path from 'node:path'
 import { expect, it, onTestFinished, vi } from 'vitest'
 import { scratchFolder } from '../../../lib/scratch-folder.fixture'
 import { createVideoAgentEditService } from '../../agent/edit-service'
-import type { BundleWorker } from '../bundle-worker-protocol'
+import { type BundleWorker, IMPORTS_FILE } from '../bundle-worker-protocol'
 import { hashOf } from '../project/files'
-import { createProject, serve } from '../project.fixture'
+import { createProject, headingTarget, serve } from '../project.fixture'
 import { withVideoProject } from '../project-lock'
 import { createVideoRequests } from '../requests'
 import { VideoRuntime } from '../VideoRuntime'
@@ -42,6 +42,8 @@ function open(files = {}) {
         JSON.stringify(names.map(text => ({ sceneId: 'intro', instance: text, text }))),
       )
       fs.writeFileSync(path.join(output, 'index.html'), `<div data-lost-edits="${lost}">`)
+      const imports = { 'src/Intro.tsx': ['src/title.ts'], 'src/title.ts': ['src/words.json'] }
+      fs.writeFileSync(path.join(output, IMPORTS_FILE), JSON.stringify(imports))
     },
     async render({ revision, output }) {
       await state.onRender()
@@ -249,11 +251,27 @@ it('tells the agent which changes of the user its copy has lost, and publishes i
   expect(await commit('// lost 1, lost 2')).toEqual(warning('lost 2'))
 })
 
+it('tells the agent when nobody can say any more whether a change of the user fits', async () => {
+  const sourceOf = (title: string) =>
+    `const title = '你好'\nexport default ({ frame }) => <h1>{${title}}</h1>`
+  const { workspace, service, agent } = open({ 'src/Intro.tsx': sourceOf('title') })
+  const design = { patch: { text: '再见' }, original: { text: '你好' } }
+  const { revision } = await service.applyDesigns('task', (await service.open('task')).revision, [
+    { ...(await headingTarget(service)), ...design },
+  ])
+  const edit = await agent.prepare(revision, [0])
+  const source = path.join(workspace, edit.projectPath, 'src', 'Intro.tsx')
+  fs.writeFileSync(source, sourceOf('frame + title'))
+  expect((await agent.commit(edit.editingId)).warnings).toEqual([
+    expect.stringMatching('^用户对“你好”的直接修改可能已失效'),
+  ])
+})
+
 it('tells the agent why a scene that it has changed can not be drawn', async () => {
   const { workspace, service, agent, state } = open()
-  const commit = async (text: string, failure: Error) => {
+  const commit = async (text: string, failure: Error, file = 'Intro.tsx') => {
     const edit = await agent.prepare((await service.open('task')).revision, [0])
-    fs.writeFileSync(path.join(workspace, edit.projectPath, 'src', 'Intro.tsx'), text)
+    fs.writeFileSync(path.join(workspace, edit.projectPath, 'src', file), text)
     state.onDraw = () => {
       if (state.drawn.at(-1) !== 0) throw failure
     }
@@ -264,6 +282,8 @@ it('tells the agent why a scene that it has changed can not be drawn', async () 
     expect.stringMatching(`^场景“开场”.*${cause}$`),
   ])
   expect(await commit('// 2', new Error('timed out'))).toBeUndefined()
+  expect(await commit('{}', new Error('timed out', { cause }), 'words.json')).toHaveLength(1)
+  expect(await commit('{}', new Error('timed out', { cause }), 'unused.json')).toBeUndefined()
 })
 
 it('loses no film and no publication whose caller has stopped waiting', async () => {
@@ -497,6 +517,17 @@ it('repairs a project that does not open, without touching it before', async () 
   await expect(repair.prepare(damaged.baseFingerprint)).rejects.toMatchObject({
     code: 'BASE_CHANGED',
   })
+})
+
+it('names the file without which a film does not open', async () => {
+  const source = `import { asset } from 'lattice'\nconst pictures = [asset('a.txt'), asset('gone.png')]`
+  const { repair, state } = open({ 'src/Intro.tsx': source })
+  const found = await repair.diagnose()
+  const message = '视频使用的文件不存在：public/gone.png'
+  expect(found).toMatchObject({ diagnostic: { code: 'ASSET_MISSING' }, detail: message })
+  state.onDraw = () => Promise.reject(new Error('timed out'))
+  const { editingId } = await repair.prepare(found.baseFingerprint)
+  await expect(repair.validate(editingId)).rejects.toThrow(message)
 })
 
 it('publishes nothing of a repair that is cancelled on the way', async () => {

@@ -20,28 +20,45 @@ export interface BlankScene {
   error?: string
 }
 
-export async function blankScenes(
+/** The ids of the scenes that are new or changed, or use a file that is. `filesOf` names all that a module is made of. */
+export async function changedScenes(
   film: FilmFolder,
   base: FilmFolder,
+  filesOf: (module: string) => Promise<Iterable<string>>,
+): Promise<Set<string>> {
+  const known = new Set(base.project.scenes.map(scene => JSON.stringify(scene)))
+  const ids = film.project.scenes.map(async scene => {
+    const { id } = scene
+    const module = film.modules[id]
+    if (!known.has(JSON.stringify(scene)) || module !== base.modules[id]) return id
+    const files = module === undefined ? [] : [...(await filesOf(module))]
+    return files.some(file => film.hashes.get(file) !== base.hashes.get(file)) ? id : []
+  })
+  return new Set((await Promise.all(ids)).flat())
+}
+
+export async function blankScenes(
+  film: FilmFolder,
+  among: Set<string>,
   draw: DrawScene,
 ): Promise<BlankScene[]> {
-  const known = new Set(base.project.scenes.map(scene => fingerprintOf(base, scene)))
   let start = 0
   const scenes = film.project.scenes.map(scene => {
     const middle = start + (scene.durationFrames >> 1)
     start += scene.durationFrames
     return { scene, middle }
   })
-  const changed = scenes.filter(({ scene }) => !known.has(fingerprintOf(film, scene)))
-  const found = changed.map(async ({ scene, middle }) => {
-    const name = scene.name || scene.id
-    try {
-      return (await isPlain(await draw({ frame: middle, size: SIZE }))) ? [{ name }] : []
-    } catch (failure) {
-      const error = ownErrorOf(failure)
-      return error ? [{ name, error }] : []
-    }
-  })
+  const found = scenes
+    .filter(({ scene }) => among.has(scene.id))
+    .map(async ({ scene, middle }) => {
+      const name = scene.name || scene.id
+      try {
+        return (await isPlain(await draw({ frame: middle, size: SIZE }))) ? [{ name }] : []
+      } catch (failure) {
+        const error = ownErrorOf(failure)
+        return error ? [{ name, error }] : []
+      }
+    })
   return (await Promise.all(found)).flat()
 }
 
@@ -50,11 +67,6 @@ function ownErrorOf(failure: unknown): string | undefined {
   const { cause } = failure as Error
   return typeof cause === 'string' ? cause : undefined
 }
-
-type Scene = FilmFolder['project']['scenes'][number]
-
-const fingerprintOf = ({ modules, hashes }: FilmFolder, scene: Scene) =>
-  JSON.stringify([scene, hashes.get(modules[scene.id] ?? '')])
 
 /** Whether a PNG picture has a single colour. */
 async function isPlain(png: Uint8Array): Promise<boolean> {

@@ -14,9 +14,10 @@ import { framesOf } from '../project/film'
 import { publishCopy } from '../project/publication'
 import { type FilmFolder, readFilmFolder } from '../project/snapshot'
 import { storeFolder } from '../project/store'
+import type { LeftOutEdit } from '../source/lost-edits'
 import type { VideoRuntime } from '../VideoRuntime'
 import type { VideoService } from '../VideoService'
-import { type BlankScene, blankScenes, type DrawScene } from './blank-scenes'
+import { type BlankScene, blankScenes, changedScenes, type DrawScene } from './blank-scenes'
 
 export interface VideoAgentOptions {
   sessionId: string
@@ -50,6 +51,8 @@ const PUBLISHED_BEFORE =
   '此副本已经发布，之后写入其中的修改没有发布。请读取当前修订，重新准备修改副本后再修改并提交'
 const LOST_TEXTS =
   '在副本中已失效，画面会恢复原文。除非有意删除，请恢复原来的元素层级，或按 project.json 中 instanceEdits 的内容写入源码，再重新提交或合成'
+const UNCLEAR_TEXTS =
+  '可能已失效：副本中的这些文字由代码拼成，与修改时的原文不同就会恢复。请核对画面，必要时把 project.json 中 instanceEdits 的文字写入源码，再重新提交或合成'
 const BLANK_SCENES = '的中间一帧没有任何内容。除非有意留白，请检查场景的组件或元素'
 const LONGEST_NAME = 40
 const MAX_FRAMES = 100
@@ -67,6 +70,13 @@ export function createCandidates(
 
   return {
     authorize,
+
+    /** Rejects if the film's code names a file that isn't there. A copy is given by its id. */
+    async demandFiles(of: FilmFolder | string) {
+      const film = typeof of === 'string' ? await readFilmFolder(await pathOf(of)) : of
+      const missing = film ? await missingFiles(film).catch(() => []) : []
+      if (missing.length) throw fileMissing(missing)
+    },
 
     /** Copies the project at this revision. */
     async copyRevision(revision: string, signal?: AbortSignal) {
@@ -122,12 +132,15 @@ export function createCandidates(
         const lost = await runtime.compile(film)
         // The blank scenes are searched while the requested frames are drawn, since the agent waits for both.
         const draw: DrawScene = request => runtime.drawFrame(film, request)
-        const blank = base ? blankScenes(film, base, draw) : []
+        const changed = base
+          ? await changedScenes(film, base, module => runtime.filesOf(film, module))
+          : new Set<string>()
+        const blank = blankScenes(film, changed, draw)
         for (const frame of shown) {
           signal?.throwIfAborted()
           await runtime.drawFrame(film, { frame })
         }
-        const warnings = base ? await warningsOf(base, lost, await blank) : []
+        const warnings = base ? await warningsOf(film, base, lost, await blank) : []
         return { id, film, ...(warnings.length && { warnings }) }
       } catch (error) {
         await fs.promises.rm(folder, { recursive: true, force: true })
@@ -182,6 +195,7 @@ export function createCandidates(
 
   /** Warns of lost texts and blank scenes, but only of those that `base` doesn't have already. */
   async function warningsOf(
+    film: FilmFolder,
     base: FilmFolder,
     lost: string[],
     blank: BlankScene[],
@@ -197,13 +211,29 @@ export function createCandidates(
     const list = (names: string[]) =>
       names.map(name => `“${name.slice(0, LONGEST_NAME)}”`).join('、')
     const texts = list(lost.filter(isNew))
+    const unclear = list((await newlyUnclear(film, base)).filter(text => !lost.includes(text)))
     const empty = list(blank.filter(({ error }) => !error).map(({ name }) => name))
     const failed = blank.filter(({ error }) => error)
     return [
       ...(texts ? [`用户对${texts}的直接修改${LOST_TEXTS}`] : []),
+      ...(unclear ? [`用户对${unclear}的直接修改${UNCLEAR_TEXTS}`] : []),
       ...(empty ? [`场景${empty}${BLANK_SCENES}`] : []),
       ...failed.map(({ name, error }) => `场景${list([name])}的中间一帧无法绘制：${error}`),
     ]
+  }
+
+  /** Changed texts that the agent has the source put together now, so that their changes may not fit any more. */
+  async function newlyUnclear(film: FilmFolder, base: FilmFolder): Promise<string[]> {
+    const isChanged = film.project.scenes.some(({ instanceEdits }) => instanceEdits?.length)
+    if (!isChanged) return []
+    const keyOf = ({ sceneId, instance }: LeftOutEdit) => JSON.stringify([sceneId, instance])
+    try {
+      const before = new Set((await service.unclearEditsOf(base)).map(keyOf))
+      const now = await service.unclearEditsOf(film)
+      return now.filter(edit => !before.has(keyOf(edit))).map(({ text }) => text)
+    } catch {
+      return [] // sources that take too long to read say nothing
+    }
   }
 
   async function authorize(signal?: AbortSignal) {
@@ -221,13 +251,16 @@ export function createCandidates(
 
   /** Rejects if the film uses a missing file that `base` doesn't: it could be previewed, but not rendered. */
   async function assertNothingLost(film: FilmFolder, base: FilmFolder) {
-    const missing = async (of: FilmFolder) =>
-      (await service.assetsOf(of)).filter(name => !of.hashes.has(name))
     // If reading the sources takes too long, the film is accepted without this check.
-    const before = await missing(base).catch(() => undefined)
+    const before = await missingFiles(base).catch(() => undefined)
     const lost =
-      before && (await missing(film).catch(() => [])).filter(one => !before.includes(one))
-    if (lost?.length) throw codedError('ASSET_MISSING', `视频使用的文件不存在：${lost.join('、')}`)
+      before && (await missingFiles(film).catch(() => [])).filter(one => !before.includes(one))
+    if (lost?.length) throw fileMissing(lost)
+  }
+
+  /** What the film's code names and the project lacks. */
+  async function missingFiles(film: FilmFolder): Promise<string[]> {
+    return (await service.assetsOf(film)).filter(name => !film.hashes.has(name))
   }
 
   async function readCopy(editingId: string) {
@@ -264,6 +297,9 @@ export function createCandidates(
     return { editingId, folder, projectPath: `${STORE_FOLDER}/edits/${editingId}` }
   }
 }
+
+const fileMissing = (names: string[]) =>
+  codedError('ASSET_MISSING', `视频使用的文件不存在：${names.join('、')}`)
 
 export function parseFrames(value: unknown): number[] {
   const isValid =

@@ -7,7 +7,7 @@ import fs from 'node:fs'
 import path from 'node:path'
 import { errorMessage, publicErrorCode } from '../../../lib/coded-error'
 import { IMAGE_START, type ImageHeader, isImage, readImageHeader } from '../../shared/imageHeader'
-import type { BundleWorker, FilmSource } from '../bundle-worker-protocol'
+import { type BundleWorker, type FilmSource, IMPORTS_FILE } from '../bundle-worker-protocol'
 import { videoOpenError } from '../open-failure'
 import { hashFile, hashOf } from '../project/files'
 import type { FilmFolder } from '../project/snapshot'
@@ -205,6 +205,15 @@ export async function leftOutOf({ page }: Build): Promise<LeftOutEdit[]> {
   const all: LeftOutEdit[] = [...lists].flatMap(([, list]) => JSON.parse(decodeURIComponent(list!)))
   const byName = new Map(all.map(edit => [JSON.stringify([edit.sceneId, edit.instance]), edit]))
   return [...byName.values()] // a change can be in both
+}
+
+/** The project's files that the module is made of, itself included. */
+export async function filesOfModule({ page }: Build, module: string): Promise<Set<string>> {
+  const text = await fs.promises.readFile(path.join(page, IMPORTS_FILE), 'utf8')
+  const imports: Record<string, string[]> = JSON.parse(text)
+  const files = new Set([module])
+  for (const file of files) for (const other of imports[file] ?? []) files.add(other)
+  return files
 }
 
 async function describeAll(folder: string) {

@@ -22,3 +22,16 @@ test('reads a small record once, and a large one never', async () => {
   expect(await findOutput(workspace, revision)).toMatchObject({ outputId })
   expect(read).not.toHaveBeenCalled()
 })
+
+test('a film that an older client has made is made anew', async () => {
+  const workspace = scratchFolder()
+  const revision = 'a'.repeat(64)
+  const output = { ...(await newOutput(workspace)), revision, sha256: revision }
+  fs.writeFileSync(output.file, '')
+  await recordOutput(workspace, output)
+  expect(await findOutput(workspace, revision)).toMatchObject({ outputId: output.outputId })
+  const record = output.file.replace('.mp4', '.json')
+  const { renderer: _, ...older } = JSON.parse(fs.readFileSync(record, 'utf8'))
+  fs.writeFileSync(record, JSON.stringify(older))
+  expect(await findOutput(workspace, revision)).toBeUndefined()
+})

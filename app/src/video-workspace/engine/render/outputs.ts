@@ -22,6 +22,8 @@ export interface Output {
   file: string
 }
 
+/** To be raised whenever films come to look or sound otherwise: finished ones are then made anew. */
+const RENDERER = 1
 /** Enough for every version that undo and redo are likely to come back to. */
 const MAX_KEPT = 10
 /** A project may bring any number of records, and they are read every few seconds. */
@@ -42,7 +44,7 @@ export async function newOutput(workspace: string) {
 /** From now on the film is offered for saving. */
 export async function recordOutput(workspace: string, output: Output): Promise<Output> {
   const { outputId, revision, sha256 } = output
-  const record = JSON.stringify({ revision, sha256, createdAt: Date.now() })
+  const record = JSON.stringify({ revision, sha256, createdAt: Date.now(), renderer: RENDERER })
   const folder = await storeFolder(workspace, 'outputs')
   await writeWhole(workspace, path.join(folder, `${outputId}.json`), record)
   for (const old of (await listOutputs(workspace)).slice(MAX_KEPT)) await removeOutput(old)
@@ -55,10 +57,10 @@ export async function removeOutput(output: Output | undefined) {
   await whenFree(() => fs.promises.rm(output.file, { force: true }))
 }
 
-/** The newest film of the revision. */
+/** The newest film of the revision, unless an older client has made it, which may have drawn it otherwise. */
 export async function findOutput(workspace: string, revision: string): Promise<Output | undefined> {
   const outputs = await listOutputs(workspace)
-  return outputs.find(output => output.revision === revision)
+  return outputs.find(output => output.revision === revision && output.renderer === RENDERER)
 }
 
 /** Newest first. */
@@ -98,8 +100,8 @@ async function readOutput(folder: string, outputId: unknown) {
   const file = path.join(folder, `${outputId}.mp4`)
   if (!isRecord(record) || !isSha256(record.revision) || !isSha256(record.sha256)) return
   if (!fs.lstatSync(file, { throwIfNoEntry: false })?.isFile()) return
-  const { revision, sha256, createdAt } = record
-  return { outputId, revision, sha256, file, createdAt: Number(createdAt) || 0 }
+  const { revision, sha256, createdAt, renderer } = record
+  return { outputId, revision, sha256, file, createdAt: Number(createdAt) || 0, renderer }
 }
 
 async function readRecord(file: string): Promise<unknown> {

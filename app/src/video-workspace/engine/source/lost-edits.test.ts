@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import type { VideoScene } from '../../shared/videoEdit'
-import { addNestings, lostEdits, type Nestings } from './lost-edits'
+import { addNestings, lostEdits, type Nestings, unclearEdits } from './lost-edits'
 import { readSource } from './sources'
 
 const LIST = `export const List = ({ items }) => items.map(({ id }) => <li key={id}>{id}</li>)`
@@ -46,13 +46,14 @@ it.each<[string, string, string[], Record<string, string>?]>([
   expect(found.map(({ text }) => text)).toEqual(lost)
 })
 
-it.each<[string, string, boolean]>([
+it.each<[string, string, boolean, boolean?]>([
   ['in parts', '<Title>你好，{city}</Title>', false],
   ['on two lines', '<Title>你好，<br/>上海</Title>', false],
   ['reworded', '<Title>再见</Title>', true],
+  ['put together', '<Title>{number + city}</Title>', false, true],
 ])(
   'a change of a text that a component draws is lost only with its words: %s',
-  (_case, use, isLost) => {
+  (_case, use, isLost, isUnclear = false) => {
     const head = 'const city = "上海"\nconst Title = ({ children }) => <h1>{children}</h1>'
     const source = readSource(`${head}\nexport default () => ${use}`, 'src/Intro.tsx')
     const nestings: Nestings = new Map()
@@ -64,5 +65,6 @@ it.each<[string, string, boolean]>([
     const scene = { id: '', name: '', durationFrames: 1, elements: [], instanceEdits: [edit] }
     const code = { sources: new Map([['src/Intro.tsx', source]]), sceneModules: new Set<string>() }
     expect(lostEdits([scene], nestings, () => code)).toHaveLength(isLost ? 1 : 0)
+    expect(unclearEdits([scene], code)).toHaveLength(isUnclear ? 1 : 0)
   },
 )

@@ -68,8 +68,22 @@ export function lostEdits(
   )
 }
 
-/** Whether the element surely has other words now than those that the change was made for. */
-function isReworded({ instance, original, patch }: VideoInstanceEdit, readCode: () => Code) {
+/** Returns the changes of texts whose words the source puts together, so that nobody knows them before they are drawn. */
+export const unclearEdits = (scenes: VideoScene[], code: Code): LeftOutEdit[] =>
+  scenes.flatMap(scene =>
+    (scene.instanceEdits ?? [])
+      .filter(edit => isReworded(edit, () => code) === undefined)
+      .map(edit => leftOutEdit(scene, edit)),
+  )
+
+/**
+ * Whether the element surely has other words now than those that the change was made for. Undefined when they can't be
+ * worked out.
+ */
+function isReworded(
+  { instance, original, patch }: VideoInstanceEdit,
+  readCode: () => Code,
+): boolean | undefined {
   if (original?.text === undefined) return false
   const code = readCode()
   const found = findPlace(code, instance.path.at(-1)!.sourceId)
@@ -81,12 +95,13 @@ function isReworded({ instance, original, patch }: VideoInstanceEdit, readCode: 
   const known = [original.text, patch.text ?? original.text].map(squash)
   const isWhole = parts.length === 1 && parts[0]!.type === 'JSXText'
   const fits = (words: string, value: string) => (isWhole ? words === value : words.includes(value))
-  return parts.some(part => {
+  const answers = parts.map(part => {
     const values = valuesOf(code, ({ trace }) =>
       trace({ node: part, parents: [...parents, node], source }),
     )
     return values && ![...values].some(value => known.some(words => fits(words, squash(value))))
   })
+  return answers.includes(true) || (answers.includes(undefined) ? undefined : false)
 }
 
 const squash = (text: string) => text.replace(/\s+/g, '').toUpperCase()

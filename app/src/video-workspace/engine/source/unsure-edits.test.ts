@@ -40,6 +40,13 @@ it.each<[string, string, string, boolean]>([
   ],
   ['cards in another order', filmWith(FIRST! + SECOND), filmWith(SECOND! + FIRST), true],
   ['another first card', filmWith(FIRST! + SECOND), filmWith(SECOND! + THIRD), true],
+  [
+    'a text with the new words in the place of the changed one',
+    filmWith(TWINS, CARD.replace('</div>', '<p>19 元</p></div>')),
+    filmWith(TWINS, CARD.replace('{sale}</p></div>', '19 元</p></div>')),
+    true,
+  ],
+  ['the new words in the source', filmWith(ALONE), filmWith(ALONE.replace('30', '19')), false],
   ['a card with one text reworded', filmWith(FIRST! + SECOND), filmWith(THIRD! + SECOND), false],
 ])("a change may be another text's: %s", (_case, before, after, isUnsure) => {
   const codeOf = (text: string) => ({

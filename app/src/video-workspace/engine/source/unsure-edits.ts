@@ -96,7 +96,8 @@ export function unsureEdits(scenes: VideoScene[], readCode: () => Code): LeftOut
   )
 }
 
-function isUnsure({ instance, original, surroundings }: VideoInstanceEdit, readCode: () => Code) {
+function isUnsure(edit: VideoInstanceEdit, readCode: () => Code) {
+  const { instance, patch, original, surroundings } = edit
   const words = original?.text
   if (words === undefined || !Array.isArray(surroundings)) return false
   const code = readCode()
@@ -105,6 +106,9 @@ function isUnsure({ instance, original, surroundings }: VideoInstanceEdit, readC
   )
   const found = findPlace(code, instance.path.at(-1)!.sourceId)
   if (!found || !steps.includes(true)) return false
+  // The new words stand there: they may be another element's own.
+  const isReworded = !timesWritten(code, found, words)
+  if (isReworded && patch.text && timesWritten(code, found, patch.text)) return true
   const { source } = found
   const fitting = countedWith(found).map(place => timesWritten(code, { place, source }, words))
   if (steps.at(-1) && fitting.filter(Boolean).length > 1) return true

@@ -7,6 +7,7 @@ import {
   videoWritableElementId,
 } from 'video-nodes'
 import {
+  isSameVideoText,
   parseVideoDesignPatch,
   parseVideoTarget,
   parseVideoWriteTarget,
@@ -112,11 +113,11 @@ function showsOtherText(
   node: Element,
   { target, patch, committedPatch }: LocalDesign,
 ): boolean {
-  return (
-    patch.text !== undefined &&
-    videoNodeTarget(surface, node)?.signature !== target.signature &&
-    ![patch.text, committedPatch?.text].includes(readVideoTextContent(node))
-  )
+  if (patch.text === undefined) return false
+  if (videoNodeTarget(surface, node)?.signature === target.signature) return false
+  const shown = readVideoTextContent(node)
+  const own = [patch.text, committedPatch?.text ?? patch.text]
+  return !own.some(text => isSameVideoText(text, shown))
 }
 
 /** A captured frame gets its designs with the address, as nobody sends messages to it. */

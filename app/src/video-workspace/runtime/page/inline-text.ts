@@ -48,7 +48,7 @@ export function beginVideoInlineText(
   const children = [...node.childNodes]
   const attributes = Object.keys(EDITING_BOX).map(name => [name, node.getAttribute(name)] as const)
   const unfreeze = designVideoNode(root, node, {})
-  const initial = readVideoTextContent(node)
+  const initial = readWrittenText(node)
   const history = [initial]
   let index = 0
   let isComposing = false
@@ -149,6 +149,18 @@ export function beginVideoInlineText(
       else node.setAttribute(name, value)
     unfreeze()
   }
+}
+
+/** The text in the letters of the project, which a style may show as capitals. */
+export function readWrittenText(node: Element): string {
+  if (!(node instanceof HTMLElement)) return readVideoTextContent(node)
+  const { style } = node
+  const name = 'text-transform'
+  const own = [style.getPropertyValue(name), style.getPropertyPriority(name)] as const
+  style.setProperty(name, 'none', 'important')
+  const text = readVideoTextContent(node)
+  style.setProperty(name, ...own)
+  return text
 }
 
 const editedText = (node: Node) => readVideoTextContent(node, true).slice(0, MAX_LENGTH)

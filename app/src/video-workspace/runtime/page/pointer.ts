@@ -15,6 +15,9 @@ interface TextDrag {
   pointerId: number
   x: number
   y: number
+  /** On the screen, where the film may be smaller than here. */
+  screenX: number
+  screenY: number
   requestId: string
   started: boolean
 }
@@ -83,6 +86,8 @@ export function createPointer(view: View, readiness: Readiness, selection: Selec
       pointerId: event.pointerId,
       x: event.clientX,
       y: event.clientY,
+      screenX: event.screenX,
+      screenY: event.screenY,
       requestId: crypto.randomUUID(),
       started: false,
     }
@@ -103,7 +108,8 @@ export function createPointer(view: View, readiness: Readiness, selection: Selec
   }
 
   function startDrag(own: TextDrag, event: PointerEvent) {
-    if (Math.hypot(event.clientX - own.x, event.clientY - own.y) < DRAG_PIXELS) return
+    const way = Math.hypot(event.screenX - own.screenX, event.screenY - own.screenY)
+    if (way < DRAG_PIXELS) return
     own.started = true
     region.setAttribute('data-video-dragging', '')
     const point = pointIn(view.currentSurface(), own.x, own.y)

@@ -2,10 +2,9 @@
  * Typing into a text where it stands. A double click begins it at once, while the editor still asks what may be changed:
  * what is typed meanwhile is told once the editor has agreed, and what the user does next is told after it.
  */
-import { readVideoTextContent } from 'video-nodes'
 import type { Designs } from './designs'
 import { send } from './host'
-import { beginVideoInlineText, type VideoInlineText } from './inline-text'
+import { beginVideoInlineText, readWrittenText, type VideoInlineText } from './inline-text'
 import type { View } from './view'
 
 interface Edit {
@@ -40,7 +39,7 @@ export function createTyping(
     const isNewer = (edit: Edit) => edit.node === node && edit.words !== undefined
     designs.replayLocalDesigns(edits.filter(edit => isNewer(edit) || isUntold(edit)))
     const { frame } = view.player
-    const initial = readVideoTextContent(node)
+    const initial = readWrittenText(node)
     const edit: Edit = { id, node, isAnswered, answer: Promise.withResolvers() }
     const { promise, resolve } = edit.answer
     if (isAnswered) resolve()

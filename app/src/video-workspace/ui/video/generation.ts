@@ -10,6 +10,7 @@ import {
   type VideoSubmission,
 } from '../../shared/videoEdit'
 import { videoFailureMessage } from './failures'
+import { isAnswerDue } from './inline-text'
 import { toDesign } from './local-edit-commands'
 import { isLocalTask, isUncommitted } from './local-edits'
 import type { Using } from './session'
@@ -23,6 +24,7 @@ export interface PreparedBatch extends UnconfirmedBatch {
 }
 
 const TEXT_WAITING = '“内容”中有文字还没有写入修改，请选中它后重试'
+const WORDS_WAITING = '正在确认画面中的文字能否修改，输入的内容还没有写入修改，请稍后重试'
 
 /** The agent has the notes. */
 const DELIVERED = ['submitted', 'editing', 'rendering', 'reviewing']
@@ -39,7 +41,8 @@ export function createGeneration(
     | 'runAlone'
     | 'post'
     | 'clearSelection'
-    | 'typedTextsTaken'
+    | 'pictureHasTold'
+    | 'contentTextsTaken'
     | 'storeQueue'
     | 'commitLocalText'
   >,
@@ -71,7 +74,9 @@ export function createGeneration(
   }
 
   async function submit() {
-    if (!(await workspace.typedTextsTaken())) return workspace.set({ error: TEXT_WAITING })
+    await workspace.pictureHasTold()
+    if (isAnswerDue(workspace.now)) return workspace.set({ error: WORDS_WAITING })
+    if (!(await workspace.contentTextsTaken())) return workspace.set({ error: TEXT_WAITING })
     const { queue } = workspace.now
     await workspace.action(async () => {
       const isForAgent = annotationTasks(queue).length > 0

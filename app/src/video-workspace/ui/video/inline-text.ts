@@ -4,7 +4,7 @@
  */
 
 import { withTimeLimit } from '../../../lib/time-limit'
-import type { VideoWriteTarget } from '../../shared/videoEdit'
+import { isSameVideoText, type VideoWriteTarget } from '../../shared/videoEdit'
 import { isEmpty, localEditIdentity } from './local-edits'
 import type { InlineReport, Using } from './session'
 import { isEditingLocked, isTextOpen, type WorkspaceState } from './state'
@@ -27,10 +27,10 @@ function mayType(now: WorkspaceState): boolean | undefined {
 
 /**
  * Whether the user can have made the one text of the other by putting in some of `input` at one place, instead of what
- * stood there. Blanks don't count, as a browser may write them in other ways.
+ * stood there. Blanks and capitals don't count: a browser or a style may show others than were written.
  */
 export function followsFromInput(before: string, after: string, input: string): boolean {
-  const letters = (text: string) => text.replace(/\s/g, '')
+  const letters = (text: string) => text.replace(/\s/g, '').toUpperCase()
   const [from, to, put] = [letters(before), letters(after), letters(input)]
   let sameEnd = 0
   while (sameEnd < from.length && from.at(-1 - sameEnd) === to.at(-1 - sameEnd)) sameEnd++
@@ -92,7 +92,7 @@ export function createInlineText(
   function takeWording(text: string, isHistory: boolean): boolean {
     const { wordings } = newest!
     const last = wordings.at(-1)!
-    const isFormer = wordings.includes(text)
+    const isFormer = wordings.some(wording => isSameVideoText(wording, text))
     const isUsers = isHistory
       ? isFormer && workspace.hasActed('undo')
       : text === last ||
@@ -131,8 +131,10 @@ export function createInlineText(
           workspace.text.step(direction, false)
         }
         // Undo in the picture may have other steps than this list, so the list takes the words that the picture shows.
-        if (workspace.text.shown('text') !== text)
-          workspace.text.change('text', text as string, false)
+        const shown = String(workspace.text.shown('text'))
+        const isOriginal =
+          direction && !workspace.text.isChanged('text') && isSameVideoText(shown, text as string)
+        if (shown !== text && !isOriginal) workspace.text.change('text', text as string, false)
       } else {
         workspace.changeSelection({ inlineText: undefined })
         if (type === 'inline-end') workspace.text.preview()

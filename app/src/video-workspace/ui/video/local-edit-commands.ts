@@ -255,7 +255,8 @@ export function createLocalEditCommands(
   function rebindLocalEdit(task: VideoTask, selected: SelectedText): VideoTask | undefined {
     const { queue, state } = workspace.now
     const { writeTarget, target, region, isOnlyText } = selected
-    const edit = task.localEdit!
+    // The record may have been changed since it was sought.
+    const edit = (queue.find(({ draftId }) => draftId === task.draftId) ?? task).localEdit!
     const known = findRecord(state!.revision, writeTarget)?.localEdit
     const { initial } = known ?? selected
     const original = initial as Record<string, unknown>
@@ -304,10 +305,14 @@ export function createLocalEditCommands(
     rebindLocalEdit,
     postLocalDesigns,
 
-    /** Whether a new version of the preview would drop what is typed in the picture, or changes of the open text. */
+    /**
+     * Whether a new version of the preview would drop what is typed in the picture, or changes of the open text. One that
+     * the host refuses to open may be refused for as long as the old version is shown.
+     */
     hasDirectInput(): boolean {
-      if (workspace.now.selection?.inlineText !== undefined) return true
-      if (!isTextOpen(workspace.now)) return false
+      const { selection } = workspace.now
+      if (selection?.inlineText !== undefined) return true
+      if (!isTextOpen(workspace.now) || selection!.writeCapabilityError) return false
       const edit = openText()?.localEdit
       return (edit !== undefined && isUncommitted(edit)) || !workspace.text.isValid()
     },
@@ -345,6 +350,14 @@ export function createLocalEditCommands(
       workspace.effect(
         ({ queue, state, url }) => [queue, state?.revision, url],
         () => postLocalDesigns(),
+      )
+      workspace.effect(
+        ({ queue }) => [queue],
+        () => {
+          const { queue, sought } = workspace.now
+          const isListed = queue.some(({ draftId }) => draftId === sought?.task?.draftId)
+          if (sought?.task && !isListed) workspace.set({ sought: undefined })
+        },
       )
     },
   }

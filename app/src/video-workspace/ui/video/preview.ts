@@ -57,6 +57,7 @@ export function createPreview(
     | 'keepUndone'
     | 'changeHistory'
     | 'loseContentSelection'
+    | 'leaveSelection'
   >,
 ) {
   const { cells, elements } = workspace
@@ -105,7 +106,7 @@ export function createPreview(
   /** Of texts whose changes the picture doesn't show, as the film has changed under them. */
   function tellLeftOut(more: string[]) {
     const before = workspace.now.notice === leftOut.notice ? leftOut.names : []
-    const names = [...before, ...more]
+    const names = [...new Set([...before, ...more])]
     const notice = `源内容已变化，未显示对${listNames(names)}的修改，请重新选择后修改`
     leftOut = { names, notice }
     workspace.set({ notice })
@@ -205,7 +206,12 @@ export function createPreview(
     'text-drag': onInteraction(message => workspace.takeTextDrag(message)),
     hover: onInteraction(takeHover),
     geometry: onInteraction(takeGeometry),
-    select: onInteraction(message => workspace.takeSelection(message)),
+    select(message) {
+      const { now } = workspace
+      if (isInteractive(now)) return onFrame(workspace.takeSelection)(message)
+      // What waits for this text has to ask for it again.
+      if (now.sought?.id && message.requestId === now.sought.id) workspace.leaveSelection()
+    },
   }
 
   /** What the user must have done for a report to count. The film's own script can cause these reports too. */

@@ -29,6 +29,8 @@ export function createRefresh(
   const { sessionId, host, requests, transferMode } = workspace
   /** The revision whose state and preview are shown. */
   let shown = ''
+  /** The revision whose preview was asked for last and hasn't come. */
+  let missing = ''
   let flight: Promise<void> | undefined
   let actionsBegun = 0
 
@@ -68,10 +70,13 @@ export function createRefresh(
   }
 
   async function showNewVersion(state: VideoState) {
-    if (workspace.hasDirectInput()) return // a new preview would drop what the user is typing
+    // A new preview would drop what the user is typing. Whether one that has failed can be made now is asked all the same.
+    if (workspace.hasDirectInput() && state.revision !== missing) return
+    missing = state.revision
     const preview = await requests!.preview({ sessionId })
     if (!workspace.isOpen()) return
     if (preview.revision !== state.revision) throw new Error('视频工程仍在更新，请稍候')
+    missing = ''
     await workspace.followUnheardWrite(state)
     if (!workspace.isOpen()) return
     if (workspace.hasDirectInput()) return // the user has begun to type while the preview was compiled

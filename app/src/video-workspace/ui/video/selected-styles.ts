@@ -6,7 +6,11 @@ import {
   type VideoElementRecord,
 } from '../../shared/videoEdit'
 import type { VideoTranslation } from '../../shared/videoMoveGeometry'
-import { VIDEO_TYPOGRAPHY_KEYS, videoObservedTypography } from '../../shared/videoTypography'
+import {
+  VIDEO_TYPOGRAPHY_KEYS,
+  videoHexColor,
+  videoObservedTypography,
+} from '../../shared/videoTypography'
 
 const HIGHEST_LINE = 2500
 
@@ -40,6 +44,7 @@ export function observedDesign(
   )
   const fontSize = Number.parseFloat(styles.fontSize ?? '')
   const opacity = Number.parseFloat(styles.opacity ?? '')
+  const color = videoHexColor(styles.color ?? '')
   return {
     ...videoObservedTypography(styles),
     ...own,
@@ -48,22 +53,10 @@ export function observedDesign(
     fontSize: Number.isFinite(fontSize)
       ? fontSize
       : (element?.fontSize ?? VIDEO_DESIGN_DEFAULTS.fontSize),
-    color: observedColor(styles.color, element?.color),
+    ...(color?.length === 7 && { color }), // a transparent one can't be restored, and each choice changes it
     opacity: Number.isFinite(opacity) ? opacity : VIDEO_DESIGN_DEFAULTS.opacity,
   }
 }
 
 /** A moving text can stand at 7e-7 px, which no field accepts. */
 const round = (value: number) => Math.round(value * 1000) / 1000
-
-function observedColor(style = '', fallback: string = VIDEO_DESIGN_DEFAULTS.color): string {
-  if (/^#[\da-fA-F]{6}$/.test(style)) return style
-  const channels = /^rgba?\(/.test(style) ? style.match(/\d+(?:\.\d+)?/g)?.slice(0, 3) : undefined
-  if (channels?.length !== 3) return fallback
-  const hex = channels.map(channel =>
-    Math.min(255, Math.round(Number(channel)))
-      .toString(16)
-      .padStart(2, '0'),
-  )
-  return `#${hex.join('')}`
-}

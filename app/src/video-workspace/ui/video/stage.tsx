@@ -74,7 +74,8 @@ export function Stage({ workspace, now, children }: StageProps & { children: Rea
 function PreviewFrame({ workspace, now }: StageProps) {
   const text = useUiText()
   const { frame } = workspace.elements
-  const { url, suspended } = now
+  const { url, suspended, fitWidth, state } = now
+  const { width, height } = state!.project
   const isLocked = isEditingLocked(now)
   // biome-ignore lint/correctness/useExhaustiveDependencies: each address has a frame of its own.
   useLayoutEffect(workspace.guardPicture, [isLocked, url])
@@ -90,7 +91,11 @@ function PreviewFrame({ workspace, now }: StageProps) {
           sandbox="allow-scripts allow-same-origin"
           allow={DENIED_TO_FILMS}
           tabIndex={-1} // keys do nothing there before a press
-          style={{ visibility: suspended ? 'hidden' : undefined }}
+          style={{
+            // As large as when it is exported, since the film can measure by its window.
+            ...{ width, height, transform: `scale(${fitWidth / width})` },
+            visibility: suspended ? 'hidden' : undefined,
+          }}
           onLoad={workspace.previewLoaded}
           onError={workspace.previewFailed}
         />

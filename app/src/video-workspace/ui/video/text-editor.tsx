@@ -145,9 +145,10 @@ function QuickBar({ workspace, now, draft, busy }: TextEditorProps) {
         aria-pressed={isBoldNow}
         selected={isBoldNow}
         disabled={isOff('fontWeight')}
+        data-video-text-bold
         onClick={() => draft.change('fontWeight', isBoldNow ? 'normal' : 'bold')}
       >
-        <b>B</b>
+        B
       </Button>
       <QuickAlignment draft={draft} disabled={isOff('textAlign')} />
       <span className="video-text-bar__divider" aria-hidden />

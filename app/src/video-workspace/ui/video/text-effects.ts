@@ -99,7 +99,7 @@ export function createTextEffects({
       ...(backgroundColor && { borderRadius: round2(0.16 * fontSize()) }),
     }
     const keys = Object.keys(values) as DesignKey[]
-    const now = (key: DesignKey) => typed(key) ?? chosen(key) ?? presetDefaults[key] ?? '#ffffff'
+    const now = (key: DesignKey) => typed(key) ?? chosen(key) ?? presetDefaults[key]
     const changed = keys.filter(key => !equivalent(now(key), values[key]))
     const blocked = changed.filter(key => !can(key)).map(key => FIELD_LABELS[key]!)
     const writable = Object.fromEntries(

@@ -14,7 +14,14 @@ import {
   nameOf,
 } from './local-edits'
 import type { Using } from './session'
-import { type DesignKey, isBusy, isDrawing, isEditingLocked, type LocalTask } from './state'
+import {
+  type DesignKey,
+  isBusy,
+  isDrawing,
+  isEditingLocked,
+  type LocalTask,
+  type VideoLocalEdit,
+} from './state'
 
 const MOST_STEPS = 100
 /** The host writes at most this many steps of a text to the project's history. */
@@ -153,7 +160,9 @@ export function createTextHistory(
         for (const step of steps)
           if (isSameText(step.task, from, writeTarget)) step.isWritten = !isEmpty(committedPatch)
       }
-      const next = localEditTask({ ...task, revision: to }, { ...task.localEdit, committedPatch })
+      const patch = withUnknownOriginals({ ...task.localEdit, committedPatch })
+      const edit = { ...task.localEdit, patch, committedPatch }
+      const next = localEditTask({ ...task, revision: to }, edit)
       return isEmpty(next.localEdit.patch) && !next.localEdit.applied ? [] : next
     })
     for (const step of steps)
@@ -220,6 +229,12 @@ export function createTextHistory(
       await projectStep
     },
   }
+}
+
+/** A written property stays in the patch if nothing could take it back. */
+function withUnknownOriginals({ patch, committedPatch, initial }: VideoLocalEdit) {
+  const written = Object.entries(committedPatch ?? {}).filter(([key]) => !(key in initial))
+  return { ...Object.fromEntries(written), ...patch }
 }
 
 const VERBS = { undo: '撤销', redo: '重做' }

@@ -4,7 +4,7 @@ import type { VideoUserAct } from '../../shared/videoPreviewMessages'
 import { VIDEO_TYPOGRAPHY_KEYS } from '../../shared/videoTypography'
 import type { VideoHost, VideoRequests } from './host'
 import { followsFromInput } from './inline-text'
-import { videoDesignDraftKey } from './local-edits'
+import { localEditReviewRows, NO_ORIGINAL, videoDesignDraftKey } from './local-edits'
 import { isDrawing, isNoteOpen, type VideoTask } from './state'
 import { taskNumbers } from './task-numbers'
 import { createWorkspace } from './workspace'
@@ -301,6 +301,38 @@ test('a change that was written and is undone is listed until the project has lo
   expect(task!.localEdit).not.toHaveProperty('applied')
 })
 
+test('a written property whose original is unknown is listed again after a redo', async () => {
+  const { workspace, send } = await open()
+  await selectHeading(send) // with two shadows, say, which no field can show
+  workspace.text.change('textShadow', '0px 2px 4px #000000')
+  await workspace.commitLocalText()
+  send({ type: 'history', direction: 'undo', frame: 0 })
+  await vi.advanceTimersByTimeAsync(0)
+  await selectHeading(send)
+  workspace.text.change('fontSize', 20)
+  workspace.clearSelection()
+  workspace.removeLocalTask(workspace.now.queue[0]!, 'textShadow')
+  await vi.advanceTimersByTimeAsync(0)
+  await workspace.changeHistory('redo')
+  const { localEdit } = workspace.now.queue[0]!
+  const rows = localEditReviewRows(localEdit!).map(({ key }) => key)
+  expect([workspace.now.state!.revision.at(-1), rows]).toEqual(['2', ['fontSize', 'textShadow']])
+})
+
+test('a faint text can be made white, and only the project knows its old colour', async () => {
+  const { workspace, send } = await open()
+  const styles = { color: 'rgba(255, 255, 255, 0.133)', fontSize: '48px' }
+  await selectHeading(send, { selection: { text: '你好', tag: 'h1', styles } })
+  workspace.text.change('color', '#ffffff')
+  expect(workspace.now.queue[0]?.localEdit?.patch).toEqual({ color: '#ffffff' })
+  await workspace.commitLocalText()
+  workspace.removeLocalTask(workspace.now.queue[0]!, 'color')
+  await vi.advanceTimersByTimeAsync(0)
+  expect(workspace.now.error).toBe(NO_ORIGINAL)
+  await workspace.changeHistory('undo')
+  expect(workspace.now.state!.revision.at(-1)).toBe('1')
+})
+
 test('a text that is saved leaves a step for each change since it was written', async () => {
   const { workspace, send, requests } = await open()
   await selectHeading(send)
@@ -550,6 +582,56 @@ test('changes of equal texts go to those that the user clicks once the film has 
   expect(list()).toEqual([['甲', third]])
 })
 
+test('a change that is given up while its text is sought takes no other text along', async () => {
+  const { workspace, send, sent, publish } = await open()
+  const [first, second] = ['1', '2'].map(digit => `n${digit.repeat(24)}`)
+  const select = (writeSourceId = '', text = '', more = {}) =>
+    selectHeading(send, {
+      ...{ writeSourceId, isOnlyText: true, selection: { text, tag: 'p', styles: {} } },
+      ...more,
+    })
+  await select(second, '乙')
+  workspace.text.change('text', '乙！')
+  await select(first, '甲')
+  workspace.text.change('text', '甲！')
+  workspace.clearSelection()
+  publish() // without the first text
+  await vi.advanceTimersByTimeAsync(2500)
+  await select(first, '乙')
+  workspace.clearSelection()
+  workspace.locate(
+    workspace.now.queue.find(({ localEdit }) => localEdit!.patch.text === '甲！')!,
+    true,
+  )
+  send({ type: 'frame-ready', frame: 0, ready: true })
+  const { requestId } = sent.findLast(({ type }) => type === 'select-target')!
+  send({ type: 'target-missing', requestId })
+  expect(workspace.now.error).toContain('请重新点选目标')
+  await workspace.changeHistory('undo')
+  const patches = () => workspace.now.queue.map(({ localEdit }) => localEdit!.patch)
+  expect(patches()).toEqual([{ text: '乙！' }])
+  expect(workspace.now.sought).toBeUndefined()
+  await select(first, '乙')
+  expect(patches()).toEqual([{ text: '乙！' }])
+})
+
+test('words typed into the list find their text although a failed refresh has dropped the first answer', async () => {
+  const editor = await open()
+  const { workspace, requests, sent } = editor
+  const entries = listOf('一')
+  workspace.set({ contents: entries, contentsRevision: workspace.now.state!.revision })
+  workspace.set({ contentsOpen: true, textSettings: true })
+  workspace.typeContent(entries[0]!, '一！')
+  requests.open.mockRejectedValueOnce(new Error('工程不完整'))
+  await vi.advanceTimersByTimeAsync(2500)
+  await selectAsked(editor, entries)
+  expect(workspace.now.queue).toEqual([])
+  sent.length = 0
+  await vi.advanceTimersByTimeAsync(2500)
+  await selectAsked(editor, entries)
+  expect(workspace.now.queue).toMatchObject([{ localEdit: { patch: { text: '一！' } } }])
+})
+
 test('an editor that opens with changes does not show the film from before them', async () => {
   const outside = createHost()
   outside.requests.exportStatus.mockResolvedValue(done(outside.state().revision))
@@ -701,12 +783,40 @@ test.each([
   ['pasted lines', 'xyz', 'xy x\nyz', 'y\r\nx', true],
   ['cut out', '一二三四', '一四', '', true],
   ['a line break', '一二', '一\n二', '', true],
+  ['typed where a style shows capitals', 'BIG SALE', 'Big sale now', ' now', true],
   ['cut at the greatest length', '你好', '0123', '012345', true],
   ['more than was typed', '你好', '你好吗啊', '吗', false],
   ['changed in two places', '一二三', '零一二三四', '四', false],
   ['letters of the text put in once more', '一二三', '一二三二', '', false],
 ])('%s', (_name, before, after, input, isExpected) => {
   expect(followsFromInput(before, after, input)).toBe(isExpected)
+})
+
+test('words that a style shows in capitals are listed as they were typed, also after an undo', async () => {
+  const { workspace, act, report } = await open()
+  const selection = { text: 'SUMMER SALE', tag: 'h1', styles: {} }
+  const begin = async (inlineId: string, words: string) => {
+    act('dblclick')
+    await selectHeading(report, { inline: true, inlineId, selection })
+    const tell = (text: string, history?: string) =>
+      report({ type: 'inline-text', requestId: inlineId, frame: 0, text, history })
+    tell(words) // as when the field is left at once
+    return tell
+  }
+  const patches = () => workspace.now.queue.map(({ localEdit }) => localEdit!.patch.text)
+  const first = await begin('first', 'Summer sale')
+  expect(patches()).toEqual([])
+  act('key x', 'undo')
+  first('Summer salex')
+  first('Summer sale', 'undo')
+  expect(patches()).toEqual([])
+  act('key Big sale')
+  first('Big sale')
+  workspace.clearSelection()
+  const again = await begin('again', 'Big sale')
+  act('key  now')
+  again('Big sale now')
+  expect(patches()).toEqual(['Big sale now'])
 })
 
 test('a film that loads its page anew goes on, and no port of its own is taken', async () => {
@@ -1176,6 +1286,35 @@ test('the newest project replaces the preview, unless the user is typing', async
   expect(workspace.now.refreshIssue).toBeUndefined()
 })
 
+test('a text that the host refuses to open does not hold the new version back', async () => {
+  const { workspace, send, publish, requests } = await open()
+  await selectHeading(send)
+  workspace.text.change('text', '再见')
+  workspace.clearSelection()
+  publish()
+  requests.inspect.mockRejectedValueOnce(new Error('视频工程已变化，请刷新后重试'))
+  await selectHeading(send)
+  expect(workspace.now.selection?.writeCapabilityError).toBe('视频工程已变化，请刷新后重试')
+  await vi.advanceTimersByTimeAsync(2500)
+  expect(workspace.now.state!.revision).toBe('2'.padStart(64, '0'))
+  expect(workspace.now.queue).toMatchObject([{ localEdit: { patch: { text: '再见' } } }])
+})
+
+test('that a new version can not be compiled stays known while the user changes a text', async () => {
+  const { workspace, send, publish, requests } = await open()
+  publish()
+  requests.preview.mockRejectedValue(new Error('场景有语法错误'))
+  await vi.advanceTimersByTimeAsync(2500)
+  const failure = { refreshIssue: { message: '场景有语法错误' } }
+  expect(workspace.now).toMatchObject(failure)
+  workspace.set({ refreshIssue: undefined })
+  await selectHeading(send)
+  workspace.text.change('text', '再见')
+  workspace.set(failure as never)
+  await vi.advanceTimersByTimeAsync(2500)
+  expect(workspace.now).toMatchObject(failure)
+})
+
 type Opened = Awaited<ReturnType<typeof open>>
 test.for<[string, (editor: Opened, isAway: boolean) => unknown, object]>([
   ['page that is left', ({ workspace }, isAway) => workspace.suspend(isAway), { suspended: true }],
@@ -1221,6 +1360,28 @@ test.for<[string, (editor: Opened, isAway: boolean) => unknown, object]>([
   await leave(editor, true)
   await vi.advanceTimersByTimeAsync(3000)
   expect(workspace.now).toMatchObject({ ...away, queue })
+})
+
+test('no new version is made without words that are typed before the host has answered', async () => {
+  const { workspace, film, act, report, requests } = await open()
+  film.isQuick = false
+  const answer = Promise.withResolvers<Awaited<ReturnType<typeof requests.inspect>>>()
+  requests.inspect.mockReturnValueOnce(answer.promise)
+  act('dblclick')
+  await selectHeading(report, { inline: true, inlineId: 'edit' })
+  act('key 再见')
+  const submitted = workspace.submit()
+  await vi.advanceTimersByTimeAsync(3000)
+  await submitted
+  expect(requests.generate).not.toHaveBeenCalled()
+  expect(workspace.now.error).toContain('画面')
+  answer.resolve(await requests.inspect())
+  await vi.advanceTimersByTimeAsync(0)
+  report({ type: 'inline-text', requestId: 'edit', frame: 0, text: '再见' })
+  film.isQuick = true
+  await workspace.submit()
+  expect(requests.generate).toHaveBeenCalledOnce()
+  expect(workspace.now.queue).toMatchObject([{ localEdit: { committedPatch: { text: '再见' } } }])
 })
 
 test('words typed in the picture while the film can not be read are kept, and lock nothing', async () => {

@@ -90,7 +90,13 @@ export function VideoTextArea({ resizeKey, ...props }: VideoTextAreaProps) {
   )
 }
 
-/** Returns the reference of the field's wrapper, whose width decides where lines break. */
+/** The styles give each field the height of its text. Measuring hundreds of them takes many seconds. */
+const isFittedByStyle = globalThis.CSS?.supports('field-sizing', 'content')
+
+/**
+ * For browsers that can't do this by styles. Returns the reference of the field's wrapper, whose width decides where lines
+ * break.
+ */
 function useFittingHeight(
   field: { readonly current: HTMLTextAreaElement | null },
   text: string,
@@ -99,9 +105,10 @@ function useFittingHeight(
   const wrapper = useRef<HTMLDivElement>(null)
   // biome-ignore lint/correctness/useExhaustiveDependencies: these decide the height
   useLayoutEffect(() => {
-    fitHeight(field.current, wrapper.current)
+    if (!isFittedByStyle) fitHeight(field.current, wrapper.current)
   }, [field, text, resizeKey])
   useEffect(() => {
+    if (isFittedByStyle) return
     let width = -1
     const observer = new ResizeObserver(() => {
       const next = wrapper.current?.clientWidth ?? width
