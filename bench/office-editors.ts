@@ -4,7 +4,7 @@ import path from 'node:path'
 import { parseXml } from '@rgrove/parse-xml'
 import { buildSync } from 'esbuild'
 import { connectAgent } from '../tests/editor-agent.ts'
-import type { Client } from '../tests/harness/running-client.ts'
+import { watchMainThread } from '../tests/harness/main-thread.ts'
 import { createWorkspace } from '../tests/harness/workspace.ts'
 import { showOffice } from '../tests/office.ts'
 import { CHANGES } from '../tests/office-samples.ts'
@@ -143,22 +143,4 @@ async function holdsOfEntries(count: number): Promise<number[]> {
   }
   port1.close()
   return holds.slice(1)
-}
-
-/** Returns how to ask for the longest time, in ms, that the main thread has been held since. */
-async function watchMainThread(client: Client) {
-  type Watching = { delays: ReturnType<typeof import('node:perf_hooks').monitorEventLoopDelay> }
-  await client.evaluate(() => {
-    const delays = process
-      .getBuiltinModule('node:perf_hooks')
-      .monitorEventLoopDelay({ resolution: 1 })
-    Object.assign(globalThis, { delays })
-    delays.enable()
-  })
-  return () =>
-    client.evaluate(() => {
-      const { delays } = globalThis as unknown as Watching
-      delays.disable()
-      return delays.max / 1e6
-    })
 }

@@ -3,7 +3,7 @@ import fs from 'node:fs'
 import { createRequire } from 'node:module'
 import path from 'node:path'
 import { type BuildOptions, build, type Plugin } from 'esbuild'
-import { PDF_WORKER } from './pdf-worker.ts'
+import { generatedModule, PDF_WORKER } from './pdf-worker.ts'
 
 const ROOT = path.join(import.meta.dirname, '..')
 const SOURCE = path.join(ROOT, 'office-runtime')
@@ -39,10 +39,26 @@ const WITHOUT_HYPHENATION: Plugin = {
     }),
 }
 
+const FOR_PAGES: BuildOptions = { format: 'iife', target: 'chrome150', minify: true }
+
+/** The slides editor's worker, which its page imports as text. */
+const SLIDES_WORKER = generatedModule('slides:worker-text', 'text', async () => {
+  const { outputFiles } = await build({
+    ...FOR_PAGES,
+    entryPoints: [path.join(SOURCE, 'slides/worker.page.ts')],
+    bundle: true,
+    write: false,
+  })
+  return outputFiles[0]!.text
+})
+
 const MODULES: Record<string, Module> = {
   docs: { page: READABLE },
   sheets: { page: { plugins: [WITHOUT_HYPHENATION] } },
-  slides: {},
+  slides: {
+    page: { plugins: [SLIDES_WORKER] },
+    policy: ["script-src 'self'", 'worker-src blob:'],
+  },
   markdown: { page: READABLE, hasMain: true },
   pdf: {
     page: {
@@ -120,7 +136,6 @@ const FOR_NODE: BuildOptions = {
   external: ['electron'],
   plugins: [CLIENTS_KOFFI, WASM],
 }
-const FOR_PAGES: BuildOptions = { format: 'iife', target: 'chrome150', minify: true }
 
 /** The modules' own scripts use the entry script's state, not a copy of it. */
 const SHARE_ENTRY: Plugin = {

@@ -27,7 +27,12 @@ export const PDF_WORKER = generatedModule('pdf:worker-text', 'text', async () =>
   return outputFiles[0]!.text
 })
 
-function generatedModule(name: string, loader: 'text' | 'js', make: () => Promise<string>): Plugin {
+/** A module that exists only in a bundle. */
+export function generatedModule(
+  name: string,
+  loader: 'text' | 'js',
+  make: () => Promise<string>,
+): Plugin {
   return {
     name,
     setup({ onResolve, onLoad }) {

@@ -1,11 +1,15 @@
 /** The slides editor in the running client, used by a person and by an agent. */
+import fs from 'node:fs'
 import { expect, test } from 'vitest'
 import { changedParts, partsOf, zipOf } from '../office-runtime/package/archives.fixture.ts'
 import { SAMPLE, shapeXml } from '../office-runtime/slides/decks.fixture.ts'
+import { HOSTILE_DECKS, makeHostile } from '../office-runtime/slides/hostile.fixture.ts'
 import { largePptx } from '../office-runtime/slides/large.fixture.ts'
 import { shareClient } from './client.ts'
 import { connectAgent, type Payload } from './editor-agent.ts'
-import { showOffice } from './office.ts'
+import { watchMainThread } from './harness/main-thread.ts'
+import { type OfficeDocument, showOffice } from './office.ts'
+import { CHANGES } from './office-samples.ts'
 
 const EDITOR = /modules\/slides\/renderer/
 const TITLE = '2026 年度业务回顾'
@@ -28,6 +32,7 @@ async function open(bytes: Uint8Array = SAMPLE, mode: 'edit' | 'preview' = 'edit
   return {
     ...doc,
     fileId,
+    readBox,
     settle,
     shows: (selector: string, text: string) =>
       expect.poll(() => doc.editor.text(selector)).toContain(text),
@@ -131,14 +136,16 @@ async function clickAt(selector: string, [x, y]: [x: number, y: number], times =
 }
 
 /** From now on the page hears nothing of what agents do, as if the news were still on its way. */
-function holdBackNews() {
-  return client.evaluate(({ findFrame }, address) => {
-    const frame = findFrame(address)!
-    const send = frame.send.bind(frame)
-    frame.send = (channel, ...rest) =>
-      void (channel.endsWith('model-news') || send(channel, ...rest))
-  }, EDITOR)
-}
+const holdBackNews = ({ editor }: OfficeDocument) =>
+  editor.run(() => {
+    const { postMessage } = Worker.prototype
+    Worker.prototype.postMessage = function (this: Worker, ...message: [unknown]) {
+      Worker.prototype.postMessage = postMessage
+      const hear = this.onmessage!
+      this.onmessage = event => void ('news' in event.data || hear.call(this, event))
+      this.postMessage(...message)
+    }
+  })
 
 test('a title shows where its layout puts it, and looking around changes nothing', async () => {
   const doc = await open()
@@ -284,6 +291,78 @@ test('the first click on a paragraph puts the caret there, and one on a cell del
   expect(await doc.frameInModel(4, '3')).toBe(undefined)
 })
 
+test('a click just before the first letter of a filled box is meant for the text', async () => {
+  const look =
+    '<a:xfrm><a:off x="0" y="0"/><a:ext cx="3000000" cy="900000"/></a:xfrm>' +
+    '<a:solidFill><a:srgbClr val="00FF00"/></a:solidFill>'
+  const parts: Record<string, string | Buffer> = await partsOf(SAMPLE)
+  const slide = 'ppt/slides/slide1.xml'
+  const box = shapeXml(90, look, '<a:p><a:r><a:t>框中文字</a:t></a:r></a:p>')
+  parts[slide] = String(parts[slide]).replace('</p:spTree>', `${box}$&`)
+  const doc = await open(await zipOf(parts))
+  const text = `${shape('90')} span`
+  const width = await doc.editor.run<number>(
+    `document.querySelector(${JSON.stringify(text)}).getBoundingClientRect().width`,
+  )
+  await clickAt(text, [-2 / width, 0.5])
+  await keys('Backspace')
+  await type('在')
+  expect(await doc.textInModel(1, '90')).toBe('在框中文字')
+
+  await keys('Escape', 'Escape')
+  await clickAt(text, [0.5, 2.5])
+  await keys('Delete')
+  expect(await doc.frameInModel(1, '90')).toBe(undefined)
+})
+
+test('what is typed in several places takes as many undos', async () => {
+  const doc = await open()
+  await doc.click(`${shape('3')} span`)
+  await command('selectAll')
+  for (const letter of 'aaxx') await type(letter)
+  await keys('Backspace', 'Backspace')
+  await type('a')
+  await keys('Home')
+  await type('bbb')
+  await keys('End')
+  await type('ccc')
+  const texts: string[] = []
+  for (let undo = 0; undo < 4; undo++) {
+    texts.push(await doc.textInModel(1, '3'))
+    await keys(['z', CONTROL])
+  }
+  expect(texts).toEqual(['bbbaaaccc', 'bbbaaa', 'aaa', '远山科技 · 产品与市场部'])
+})
+
+test('an undo that comes late leaves the caret where the user has clicked since', async () => {
+  const doc = await open()
+  const text = await doc.textInModel(1, '3')
+  const words = `${shape('3')} p`
+  await clickAt(words, [0.98, 0.5])
+  await keys('Home')
+  await type('字')
+  await doc.settle()
+  await doc.editor.run(() => {
+    const { postMessage } = Worker.prototype
+    Worker.prototype.postMessage = function (
+      this: Worker,
+      ...sent: [{ message: { type: string } }]
+    ) {
+      const send = () => postMessage.apply(this, sent)
+      if (sent[0].message.type === 'undo') Object.assign(window, { undo: send })
+      else send()
+    }
+  })
+  await keys(['z', CONTROL])
+  await clickAt(words, [0.98, 0.5])
+  await doc.editor.run('undo()')
+  await expect.poll(() => doc.textOnStage('3')).toBe(text)
+  await type(' first')
+  await keys('Enter')
+  await type('second')
+  expect(await doc.textInModel(1, '3')).toBe(`${text} first\nsecond`)
+})
+
 test('paragraphs that are cut and pasted come back as they were', async () => {
   const doc = await open()
   await doc.click(thumbnail(2))
@@ -333,7 +412,7 @@ test('a composition outlives an agent’s edit of its box, and a save, which tak
 
 test('edits that cross an agent’s are neither lost silently nor misplaced', async () => {
   const doc = await open()
-  await holdBackNews()
+  await holdBackNews(doc)
   await doc.agentWrites(1, '3', '副标题')
   expect(await doc.textOnStage('3')).not.toBe('副标题')
   expect(await doc.save()).toBe(true)
@@ -506,4 +585,65 @@ test('of a long deck only the thumbnails near the view are drawn', async () => {
   expect(await doc.editor.text(`${thumbnail(50)} .slide`)).toBe('')
   await keys('End')
   await doc.shows(`${thumbnail(50)} .slide`, '远山科技')
+})
+
+test('words that the user types while an agent writes into the same box are never lost', async () => {
+  const doc = await open()
+  const words = Array.from({ length: 150 }, (_, number) => ` ${number}`)
+  let isTyping = true
+  await doc.click(`${shape('2')} span`)
+  await keys('End')
+
+  async function writeAndUndo() {
+    for (let turn = 0; isTyping; turn++) {
+      const { text, hash: originalHash } = await doc.readBox(1, '2')
+      const edits = [{ slide: 1, elementId: '2', originalHash, text: `${turn}：${text}` }]
+      await agent.call('slides_set_text', { fileId: doc.fileId, edits, save: false })
+      if (turn % 2) await agent.call('undo_edit', { fileId: doc.fileId, save: false })
+    }
+  }
+  const writing = writeAndUndo()
+  for (const word of words) await type(word)
+  isTyping = false
+  await writing
+  const text = await doc.textInModel(1, '2')
+  expect(text.slice(text.indexOf(TITLE))).toBe(TITLE + words.join(''))
+})
+
+/** The machine may be busy with other tests. Without the worker, each of these decks held the client for seconds. */
+const MAX_HOLD_MS = 500
+
+test.each(Object.entries(HOSTILE_DECKS))('%s harm no other document', async (_, hostile) => {
+  const longestHold = await watchMainThread(client)
+  const doc = await open(await makeHostile(hostile))
+  const { fileId } = doc
+  const note = office.write('note.txt', '收入')
+  const viewId = await office.page.run<string>(`(async () => {
+    const request = { localPath: ${JSON.stringify(note)}, requestDirectoryAccess: true }
+    const { resourceId } = await orvoDesktopLocalPreview.open(request)
+    const look = { kind: 'text', mode: 'edit', surface: 'right-panel' }
+    const { viewId } = await orvoDesktopOfficePreview.open({ ...request, resourceId, ...look })
+    while ((await orvoDesktopOfficePreview.status({ viewId })).status.state !== 'ready')
+      await new Promise(resolve => setTimeout(resolve, 20))
+    return viewId
+  })()`)
+
+  const [slide] = (await agent.call('slides_read', { fileId, slide: 1 })).slides
+  const edits = slide.elements
+    .filter((box: Payload) => hostile.boxes.includes(box.elementId))
+    .map(({ elementId, hash: originalHash, text }: Payload) => {
+      return { slide: 1, elementId, originalHash, text: text.replaceAll('x', 'y') }
+    })
+  const writing = agent.call('slides_set_text', { fileId, edits })
+  await CHANGES.md(agent, { ...doc, viewId }, '改')
+  expect((await office.call('save', viewId)).succ).toBe(true)
+  expect(fs.readFileSync(note, 'utf8')).toBe('改收入')
+  expect(await writing).toMatchObject({ edits: { length: hostile.boxes.length }, saved: true })
+
+  await doc.click(`${shape('3')} span`)
+  await type('字')
+  expect(await doc.save()).toBe(true)
+  expect(await doc.part('slides/slide1')).toContain('字')
+  expect(await longestHold()).toBeLessThan(MAX_HOLD_MS)
+  await office.call('close', viewId)
 })

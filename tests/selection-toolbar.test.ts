@@ -228,7 +228,7 @@ test('a shape chosen and moved by keys keeps its toolbar, and its hash serves a 
   await expect.poll(isDirty).toBe(true)
   const { anchor, originalHash } = await submit()
   expect(anchor).toEqual({ pageIndex: 1, objectIds: ['3'] })
-  const edits = [{ slide: 2, elementId: '3', originalHash, text: '改' }]
+  const edits = [{ slide: 2, elementId: '3', originalHash, text: `改${LINKED}` }]
   expect(await agent.call('slides_set_text', { fileId, edits })).toMatchObject({ saved: true })
 })
 
@@ -249,6 +249,8 @@ const writeShape: Write = async (fileId, elementId, text) => {
 const ANY_EDITOR = /text-editor\.html|modules\/\w+\/renderer/
 const LINES = `top\n\n${'line\n\n'.repeat(60)}chosen`
 const DECK = fs.readFileSync('office-runtime/slides/samples/sample.pptx')
+/** The words of a link in the deck, which a new text must keep. */
+const LINKED = '年度报告'
 
 /** The user's keyboard and mouse on a document that shows the selection toolbar. */
 async function openAnywhere(extension: string, content: string | Uint8Array) {
@@ -320,7 +322,7 @@ test.each([
   expect(await write(fileId, elsewhere, 'new\n'.repeat(30))).not.toHaveProperty('error')
   await toolbarLooks()
   await type(' it')
-  expect(await write(fileId, selected, 'other')).not.toHaveProperty('error')
+  expect(await write(fileId, selected, `other ${LINKED}`)).not.toHaveProperty('error')
   await showsOther(true)
   await toolbarLooks()
   await type(' bold')

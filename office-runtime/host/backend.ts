@@ -6,8 +6,8 @@ export interface DocumentSource {
   /** The usual extension of the file's format, in lower case, without the dot. */
   extension: string
   editable: boolean
-  /** Sends the page a message, which its `onModelNews` receives. */
-  tellPage(news: unknown): void
+  /** Runs a script in the page. Rejects when the page is gone or the script fails. */
+  runInPage(script: string): Promise<unknown>
 }
 
 export interface Backend {
@@ -19,7 +19,7 @@ export interface Backend {
   answer?(message: unknown): unknown
   /** The document as agents' tools see and change it. */
   agent?: unknown
-  /** Changes with every edit, for a model that agents edit without its page. */
+  /** Changes with each edit of an agent that goes through `agent`. */
   version?(): unknown
   dispose?(): void
 }

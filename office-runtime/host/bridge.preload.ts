@@ -13,16 +13,7 @@ import {
 } from '../../app/src/documents/office-preview/editor-channels'
 import { offerOfficeSelection } from '../../app/src/documents/office-preview/selection/view-selection.preload'
 import { ask, subscribe, tell } from '../../app/src/lib/messages.preload'
-import {
-  CONFIRM,
-  ESCAPE,
-  GET_THEME,
-  type HostBridge,
-  MODEL_CALL,
-  MODEL_NEWS,
-  OPEN,
-  SAVE,
-} from './channels'
+import { CONFIRM, ESCAPE, GET_THEME, type HostBridge, MODEL_CALL, OPEN, SAVE } from './channels'
 
 contextBridge.exposeInMainWorld('orvoOfficeHost', {
   open: () => ask(OPEN),
@@ -43,7 +34,6 @@ contextBridge.exposeInMainWorld('orvoOfficeHost', {
   },
   reportSlideShow: () => tell(SLIDE_SHOW_STARTED),
 
-  onModelNews: listener => void subscribe(MODEL_NEWS, listener),
   onThemeChanged: listener => void subscribe(THEME_CHANGED, listener),
   onMenuCommand: listener => void subscribe(MENU_COMMAND, listener),
   answerCloseCheck(isDirty) {

@@ -5,7 +5,7 @@ import type {
   RendererStatus,
   ZoomCommand,
 } from '../../app/src/documents/office-preview/editor-channels'
-import { notice, push, request } from '../../app/src/lib/messages'
+import { notice, request } from '../../app/src/lib/messages'
 
 export interface OpenedDocument<Content = unknown> {
   /** Identifies the file, so that the page can remember settings for it without knowing its path. */
@@ -25,9 +25,8 @@ export const SAVE = request<{ draft: unknown; background: boolean }, SaveAnswer>
 export const GET_THEME = request<void, Theme>('orvo-office:theme')
 export const CONFIRM = request<Question, boolean>('orvo-office:confirm')
 export const ESCAPE = notice('orvo-office:escape')
-/** Between a page and a document model that lives in the main process. */
+/** From a page to its backend. */
 export const MODEL_CALL = request<{ message: unknown }, unknown>('orvo-office:model-call')
-export const MODEL_NEWS = push<unknown>('orvo-office:model-news')
 
 /** The page's global `orvoOfficeHost`. */
 export interface HostBridge {
@@ -41,7 +40,6 @@ export interface HostBridge {
   reportOperation(type: 'edit' | 'parse-start' | 'parse-result', failure?: string): void
   reportDirty(kind: string, isDirty: boolean): void
   reportSlideShow(): void
-  onModelNews(listener: (news: unknown) => void): void
   onThemeChanged(listener: (theme: Theme) => void): void
   onMenuCommand(listener: (command: ZoomCommand) => void): void
   answerCloseCheck(isDirty: () => boolean): void

@@ -10,24 +10,18 @@ import {
 } from '../../app/src/documents/office-preview/draft-question'
 import { openDocumentFile } from '../../app/src/documents/saving/document-file'
 import { errorMessage } from '../../app/src/lib/coded-error'
-import { sendToFrame, topFrame } from '../../app/src/lib/frames'
+import { whilePageLives } from '../../app/src/lib/page-life'
 import { createSerialQueue } from '../../app/src/lib/serial-queue'
 import { sha256 } from '../../app/src/lib/sha256'
 import { fieldsOf, textOf } from '../../app/src/lib/values'
 import { unreadable } from '../package/failure'
 import { type Bytes, readZipSteps } from '../package/zip'
 import { saveLabels } from '../page/save-labels'
-import { createWork } from '../slides/turns'
 import type { Backend, OpenBackend } from './backend'
-import {
-  MODEL_NEWS,
-  type OpenAnswer,
-  SAVE_ERRORS,
-  type SaveAnswer,
-  type SaveError,
-} from './channels'
+import { type OpenAnswer, SAVE_ERRORS, type SaveAnswer, type SaveError } from './channels'
 import { followFile } from './follow-file'
 import { createPageCalls, PATIENCE_MS } from './page-calls'
+import { inTurns } from './turns'
 
 const MAX_FILE_BYTES = 512 * 1024 * 1024
 const ARCHIVES = ['docx', 'xlsx', 'pptx']
@@ -120,8 +114,8 @@ export function openDocument(page: WebContents, options: DocumentOptions) {
 
   async function load() {
     const file = await reading.catch(describeUnopened)
-    const tellPage = (news: unknown) => void sendToFrame(topFrame(page), MODEL_NEWS, news)
-    backend = await openBackend({ bytes: file.bytes(), extension: format, editable, tellPage })
+    const runInPage = (script: string) => whilePageLives(page, page.executeJavaScript(script))
+    backend = await openBackend({ bytes: file.bytes(), extension: format, editable, runInPage })
     return { file, backend }
   }
 
@@ -199,7 +193,7 @@ export function windowShowing(page: WebContents): BrowserWindow | undefined {
 async function isWhole(bytes: Bytes, format: string): Promise<boolean> {
   if (!ARCHIVES.includes(format)) return format !== 'pdf' || bytes.length > 0
   try {
-    return (await createWork()(readZipSteps(bytes))).length > 0
+    return (await inTurns(readZipSteps(bytes))).length > 0
   } catch {
     return false
   }

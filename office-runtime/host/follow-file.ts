@@ -12,7 +12,7 @@ interface FollowOptions {
   hasFocus(): boolean
   /** False while the other program is still writing. */
   isWhole(bytes: Uint8Array): Promise<boolean>
-  /** The version of the document's model, if that lives in the main process. */
+  /** Changes with each edit of an agent, if the backend passes these on. */
   version(): unknown
 }
 

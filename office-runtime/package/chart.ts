@@ -1,5 +1,4 @@
 /** Reads a chart part as plain data. The values are those that were cached in the chart. */
-import { finish, type Steps } from './steps'
 import { applyTint, type ColorContext, colorOf, schemeColor, themeFont } from './theme'
 import { child, childrenNamed, descendants, type XmlNode } from './xml'
 
@@ -79,13 +78,7 @@ export interface ChartAxis {
 }
 
 /** Nothing for a chart without values, with too many, or of another kind, such as bubble, stock and surface charts. */
-export const readChart = (root: XmlNode, context: ColorContext) =>
-  finish(readChartSteps(root, context))
-
-export function* readChartSteps(
-  root: XmlNode,
-  context: ColorContext,
-): Steps<ChartData | undefined> {
+export function readChart(root: XmlNode, context: ColorContext): ChartData | undefined {
   const chart = child(root, 'c:chart')
   const area = child(chart, 'c:plotArea')
   const plots = area?.children.filter(one => one.name.endsWith('Chart')) ?? []
@@ -100,19 +93,12 @@ export function* readChartSteps(
   const secondPlot = plots.find(plot => axisOf(plot, 1) !== axisOf(plots[0], 1))
   const sources = plots.flatMap(plot => childrenNamed(plot, 'c:ser').map(node => ({ node, plot })))
   if (sources.length > MAX_SERIES) return undefined
-  let count = 0
-  for (const { node } of sources) {
-    yield
-    count += countPoints(valuesOf(node))
-  }
+  const count = sources.reduce((sum, { node }) => sum + countPoints(valuesOf(node)), 0)
   if (!count || count > MAX_ALL_POINTS) return undefined
-  const series: ChartSeries[] = []
-  for (const { node, plot } of sources) {
-    yield
+  const series = sources.map(({ node, plot }): ChartSeries => {
     const isOnSecondAxis = axisOf(plot, 1) !== axisOf(plots[0], 1)
-    series.push({ ...readSeries(node, plot, context), isOnSecondAxis })
-  }
-  yield
+    return { ...readSeries(node, plot, context), isOnSecondAxis }
+  })
 
   const legend = child(chart, 'c:legend')
   const length = series.reduce((most, one) => Math.max(most, one.values.length), 0)

@@ -1,17 +1,15 @@
 /** The parts of a docx, xlsx or pptx file, and the relationships between them. Part names have no leading slash. */
 import { unreadable } from './failure'
 import { isStrict } from './namespaces'
-import { prefixSteps } from './prefixes'
-import { finish, type Steps } from './steps'
+import { checkPrefixes } from './prefixes'
+import { finish } from './steps'
 import { childrenNamed, parseXml, type XmlNode } from './xml'
 import { element, replacing, rewrite, splice } from './xml-edit'
-import { parseSteps } from './xml-parser'
-import { type Bytes, pack, readZipSteps, unpack, writeZipSteps, type ZipEntry } from './zip'
+import { type Bytes, pack, readZipSteps, unpack, writeZip, type ZipEntry } from './zip'
 
 const CONTENT_TYPES = '[Content_Types].xml'
 /** For the target of a relationship. */
 const MAX_TARGET_LENGTH = 1000
-const BYTES_IN_STEP = 1_000_000
 const DECLARATION = '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\r\n'
 const NO_RELATIONSHIPS =
   '<Relationships xmlns="http://schemas.openxmlformats.org/package/2006/relationships"/>'
@@ -39,39 +37,20 @@ interface NewPart {
   type: string
 }
 
-interface PackageOptions {
-  /** Runs long work. It may spread it over several turns of the main thread. */
-  work?: <Result>(steps: Steps<Result>) => Result | Promise<Result>
-  /** A part with more can only be copied. */
-  maxTextBytes?: number
-  maxElements?: number
-  /** A workbook may have 65,530 links on each sheet. */
-  maxRelationships?: number
-}
-
 export type OfficePackage = ReturnType<typeof openPackage>
 export type PackageEdit = ReturnType<typeof editPackage>
 
-export const openPackage = (file: Bytes, options?: PackageOptions) =>
-  finish(openPackageSteps(file, options))
-
-export function* openPackageSteps(file: Bytes, options: PackageOptions = {}) {
-  const {
-    work = finish,
-    maxTextBytes = Infinity,
-    maxElements,
-    maxRelationships = Infinity,
-  } = options
+export function openPackage(file: Bytes) {
   const entries = new Map<string, ZipEntry>()
-  for (const entry of yield* readZipSteps(file)) {
-    yield
+  for (const entry of finish(readZipSteps(file))) {
     const key = keyOf(entry.name)
     if (entries.has(key)) throw unreadable('corrupted', `${entry.name} occurs twice`)
     entries.set(key, entry)
   }
   const lists = new Map<string, Promise<Relationship[]>>()
   const has = (name: string) => entries.has(keyOf(name))
-  const xml = async (name: string) => work(parseSteps(await text(name), undefined, maxElements))
+  const text = async (name: string) => decode(await unpack(find(name)))
+  const xml = async (name: string) => parseXml(await text(name))
 
   return {
     has,
@@ -102,19 +81,13 @@ export function* openPackageSteps(file: Bytes, options: PackageOptions = {}) {
     },
 
     /** Begins a changed copy. This package stays the original. */
-    edit: () => editPackage(entries, text, work),
+    edit: () => editPackage(entries, text),
   }
 
   function find(name: string): ZipEntry {
     const entry = entries.get(keyOf(name))
     if (!entry) throw unreadable('corrupted', `${name} is missing`)
     return entry
-  }
-
-  async function text(name: string): Promise<string> {
-    const entry = find(name)
-    if (entry.size > maxTextBytes) throw unreadable('too_large', `${name} is too long`)
-    return work(decodeSteps(await unpack(entry)))
   }
 
   /** The relationships of a part, or with an empty name those of the package itself. */
@@ -127,9 +100,7 @@ export function* openPackageSteps(file: Bytes, options: PackageOptions = {}) {
   async function readRelationships(from: string): Promise<Relationship[]> {
     const list = relationshipsOf(from)
     if (!has(list)) return []
-    const links = childrenNamed(await xml(list), 'Relationship')
-    if (links.length > maxRelationships) throw unreadable('too_large', `${from} has too many links`)
-    return work(relationshipSteps(links, from))
+    return childrenNamed(await xml(list), 'Relationship').map(one => readRelationship(one, from))
   }
 
   /** The first part of this type that is really there. */
@@ -140,11 +111,7 @@ export function* openPackageSteps(file: Bytes, options: PackageOptions = {}) {
 }
 
 /** Changes a copy of the package. The caller must await each operation before the next. */
-function editPackage(
-  entries: Map<string, ZipEntry>,
-  original: (name: string) => Promise<string>,
-  work: NonNullable<PackageOptions['work']>,
-) {
+function editPackage(entries: Map<string, ZipEntry>, original: (name: string) => Promise<string>) {
   const changes = new Map<string, { name: string; text: string | null }>()
   /** The targets of the removed relationships. */
   const unlinked: string[] = []
@@ -155,7 +122,7 @@ function editPackage(
     /** Changes a part without waiting. For one that is too large to parse as a whole, pass another check. */
     replace(name: string, text: string, check: (text: string) => unknown = parseXml) {
       check(text)
-      finish(prefixSteps(text))
+      checkPrefixes(text)
       changes.set(keyOf(name), { name, text })
     },
 
@@ -202,14 +169,14 @@ function editPackage(
       })
       // Changed parts keep their places. New ones come last.
       const written = new Map([...entries, ...(await Promise.all(packing))])
-      return work(writeZipSteps([...written.values()].filter(one => !!one)))
+      return writeZip([...written.values()].filter(one => !!one))
     },
   }
 
   /** Changes a part, checks the new text, and returns its root. */
   async function change(name: string, text: string): Promise<XmlNode> {
-    const root = await work(parseSteps(text))
-    await work(prefixSteps(text))
+    const root = parseXml(text)
+    checkPrefixes(text)
     changes.set(keyOf(name), { name, text })
     return root
   }
@@ -234,7 +201,8 @@ function editPackage(
 
   async function targetsOf(from: string, ids?: Set<string | undefined>): Promise<string[]> {
     const { children } = await current(relationshipsOf(from))
-    return (await work(relationshipSteps(children, from)))
+    return children
+      .map(one => readRelationship(one, from))
       .filter(one => !one.isExternal && (!ids || ids.has(one.id)))
       .map(one => one.target)
   }
@@ -244,7 +212,7 @@ function editPackage(
     const changed = changes.get(keyOf(name))?.text
     const isNew = name !== CONTENT_TYPES && !entries.has(keyOf(name))
     const text = changed ?? (isNew ? DECLARATION + NO_RELATIONSHIPS : await original(name))
-    return work(parseSteps(text))
+    return parseXml(text)
   }
 
   function append(name: string, root: XmlNode, xml: string) {
@@ -256,15 +224,6 @@ function editPackage(
     const removals = root.children.filter(goes).map(one => replacing(one, ''))
     if (removals.length) await change(name, splice(root, removals))
   }
-}
-
-function* relationshipSteps(links: XmlNode[], from: string): Steps<Relationship[]> {
-  const read: Relationship[] = []
-  for (const link of links) {
-    yield
-    read.push(readRelationship(link, from))
-  }
-  return read
 }
 
 function readRelationship({ attributes }: XmlNode, from: string): Relationship {
@@ -302,16 +261,10 @@ function keyOf(name: string): string {
   }
 }
 
-function* decodeSteps(bytes: Bytes): Steps<string> {
+function decode(bytes: Bytes): string {
   const encoding = { 255: 'utf-16le', 254: 'utf-16be' }[bytes[0] ?? 0] ?? 'utf-8'
-  const decoder = new TextDecoder(encoding, { fatal: true })
-  let text = ''
   try {
-    for (let from = 0; from < bytes.length; from += BYTES_IN_STEP) {
-      text += decoder.decode(bytes.subarray(from, from + BYTES_IN_STEP), { stream: true })
-      yield
-    }
-    return text + decoder.decode()
+    return new TextDecoder(encoding, { fatal: true }).decode(bytes)
   } catch {
     throw unreadable('encoding_error', `a part is not ${encoding}`)
   }

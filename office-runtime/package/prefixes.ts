@@ -1,15 +1,12 @@
 /** The XML parser lets undeclared prefixes pass, but Office calls a file with one damaged. */
-import type { Steps } from './steps'
 
 const MARKUP =
   /<!--.*?-->|<!\[CDATA\[.*?\]\]>|<\?.*?\?>|(<\/)|<([^\s/>]+)((?:\s+[^\s=/>]+\s*=\s*(?:"[^"]*"|'[^']*'))*)\s*(\/?)>/gs
 const ATTRIBUTE = /\s(?:([^\s=:]+):)?([^\s=]+)\s*=\s*(?:"[^"]*"|'[^']*')/g
-const TAGS_IN_STEP = 500
-const LETTERS_IN_STEP = 1_000_000
 const MANY_PREFIXES = 50
 
 /** Throws for a prefix that no element around it declares. The text is well-formed. */
-export function* prefixSteps(text: string): Steps<void> {
+export function checkPrefixes(text: string) {
   /** How many of the open elements declare each prefix. */
   const declared = new Map([
     ['xml', 1],
@@ -19,9 +16,7 @@ export function* prefixSteps(text: string): Steps<void> {
   const close = (prefixes: string[] = []) => {
     for (const prefix of prefixes) declared.set(prefix, declared.get(prefix)! - 1)
   }
-  let tags = 0
   for (const [, isEnd, name, attributes = '', isEmpty] of text.matchAll(MARKUP)) {
-    if (++tags % TAGS_IN_STEP === 0) yield
     if (isEnd) close(open.pop())
     if (!name) continue
     const own: string[] = []
@@ -36,7 +31,7 @@ export function* prefixSteps(text: string): Steps<void> {
     const unbound = used.find(prefix => !declared.get(prefix))
     if (unbound) throw new Error(`the prefix "${unbound}" is not declared`)
     // Most parts declare all prefixes at their root, so the other elements need not be checked.
-    if (!open.length && !(yield* mayUseOther(text, [...declared.keys()]))) return
+    if (!open.length && !mayUseOther(text, [...declared.keys()])) return
     if (isEmpty) close(own)
     else open.push(own)
   }
@@ -61,15 +56,8 @@ export function isLeftOpen(text: string, prefix: string): boolean {
   return false
 }
 
-function* mayUseOther(text: string, prefixes: string[]): Steps<boolean> {
+function mayUseOther(text: string, prefixes: string[]): boolean {
   if (prefixes.length > MANY_PREFIXES) return true
   const known = prefixes.map(prefix => prefix.replaceAll('.', '\\.')).join('|')
-  const other = RegExp(`[<\\s](?!(?:${known}):)[^\\s<>="':/]+:[^\\s<>]`)
-  for (let from = 0, to = 0; from < text.length; from = to) {
-    const next = text.indexOf('<', from + LETTERS_IN_STEP)
-    to = next < 0 ? text.length : next
-    if (other.test(text.slice(from, to))) return true
-    yield
-  }
-  return false
+  return RegExp(`[<\\s](?!(?:${known}):)[^\\s<>="':/]+:[^\\s<>]`).test(text)
 }

@@ -1,4 +1,4 @@
-/** Long work on the main thread, written as generators: they yield wherever the client may have a turn. */
+/** Long work on the main thread, written as a generator: it yields wherever the client may have a turn. */
 
 export type Steps<Result> = Generator<undefined, Result, undefined>
 

@@ -1,10 +1,6 @@
-/**
- * Parses XML. A part of 20 million letters takes a second, so it goes in steps. Document types are refused, as Office
- * does: their entities can grow without end.
- */
+/** Parses XML. Document types are refused, as Office does: their entities can grow without end. */
 import { unreadable } from './failure'
 import { usualPrefix } from './namespaces'
-import type { Steps } from './steps'
 
 export interface XmlNode {
   name: string
@@ -27,9 +23,7 @@ export interface Scope {
   depth: number
 }
 
-const TAGS_IN_STEP = 500
-const LETTERS_IN_STEP = 100_000
-/** An element's attributes are read in one go. Line breaks count as references. */
+/** Of one element. Line breaks count as references. */
 const MAX_ATTRIBUTES = 1000
 const MAX_REFERENCES = 100_000
 const MAX_NAME_LENGTH = 1000
@@ -53,33 +47,22 @@ const ENTITIES: Record<string, string | undefined> = {
 const NO_ATTRIBUTES: XmlNode['attributes'] = Object.freeze(Object.create(null))
 const [SLASH, EQUALS, GREATER] = [0x2f, 0x3d, 0x3e]
 
-/** Returns the root element. */
-export function* parseSteps(source: string, outer?: Scope, maxElements = Infinity): Steps<XmlNode> {
-  for (let from = 0; from < source.length; from += LETTERS_IN_STEP) {
-    yield
-    if (FORBIDDEN.test(source.slice(from, from + LETTERS_IN_STEP))) throw damaged('a character')
-  }
-  if (!source.isWellFormed()) throw damaged('half a character')
-
+/** Returns the root. A piece that was cut out of a part is given the `scope` of the element around it. */
+export function parseXml(source: string, outer?: Scope): XmlNode {
   /** Lets elements with the same name share one string. */
   const names = new Map<string, string>()
   const document = createNode('', outer)
   const open: { node: XmlNode; fileName: string }[] = []
   let node = document
   let fileName = ''
-  let elements = 0
   let at = source.startsWith('\ufeff') ? 1 : 0
-  let stepEnd = LETTERS_IN_STEP
+  if (FORBIDDEN.test(source)) throw damaged('a character')
+  if (!source.isWellFormed()) throw damaged('half a character')
 
-  for (let tags = 1; ; tags++) {
-    if (tags % TAGS_IN_STEP === 0 || at > stepEnd) {
-      yield
-      stepEnd = at + LETTERS_IN_STEP
-    }
+  for (;;) {
     const tag = source.indexOf('<', at)
     const textEnd = tag < 0 ? source.length : tag
-    if (textEnd - at > LETTERS_IN_STEP) node.text += yield* textSteps(at, textEnd, resolveText)
-    else if (textEnd > at) node.text += resolveText(source.slice(at, textEnd))
+    if (textEnd > at) node.text += resolveText(source.slice(at, textEnd))
     if (tag < 0) break
     at = tag + 1
     if (source.startsWith('/', at)) closeElement()
@@ -88,7 +71,7 @@ export function* parseSteps(source: string, outer?: Scope, maxElements = Infinit
     else if (source.startsWith('![CDATA[', at)) {
       const start = at + '![CDATA['.length
       skipTo(']]>')
-      node.text += yield* textSteps(start, at - ']]>'.length, withLineFeeds)
+      node.text += withLineFeeds(source.slice(start, at - ']]>'.length))
     } else openElement(tag)
   }
   const [root] = document.children
@@ -100,22 +83,7 @@ export function* parseSteps(source: string, outer?: Scope, maxElements = Infinit
     return { name, attributes: NO_ATTRIBUTES, children: [], text: '', source, start, end: 0, scope }
   }
 
-  /** Reads a long text in steps, cut before a "&" or a "\r": no reference or line break spans these places. */
-  function* textSteps(from: number, to: number, read: (text: string) => string): Steps<string> {
-    let text = ''
-    const cut = /[&\r]/g
-    while (to - from > LETTERS_IN_STEP) {
-      cut.lastIndex = from + LETTERS_IN_STEP
-      const end = Math.min(cut.exec(source)?.index ?? to, to)
-      text += read(source.slice(from, end))
-      from = end
-      yield
-    }
-    return text + read(source.slice(from, to))
-  }
-
   function openElement(start: number) {
-    if (++elements > maxElements) throw unreadable('too_large', 'there are too many elements')
     const ownName = readName()
     const attributes = readAttributes()
     const scope = attributes === NO_ATTRIBUTES ? node.scope : scopeOf(attributes, node.scope)

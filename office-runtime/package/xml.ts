@@ -2,18 +2,14 @@
  * XML whose elements know their place in the text. Names carry the usual prefix of their namespace ("w:p"), whatever
  * prefix the file gave it.
  */
-import { finish } from './steps'
-import { parseSteps, type Scope, type XmlNode } from './xml-parser'
 
-export type { XmlNode } from './xml-parser'
+import type { XmlNode } from './xml-parser'
+
+export { parseXml, type XmlNode } from './xml-parser'
 
 /** More children than these are sorted by name once, since thousands of shapes may look for a style among them. */
 const FEW = 20
 const sorted = new WeakMap<XmlNode[], Map<string, XmlNode[]>>()
-
-/** Returns the root. A piece that was cut out of a part is given the `scope` of the element around it. */
-export const parseXml = (source: string, scope?: Scope): XmlNode =>
-  finish(parseSteps(source, scope))
 
 /** Follows a path of names, always to the first child with the name. */
 export function child(node: XmlNode | undefined, ...path: string[]): XmlNode | undefined {

@@ -3,7 +3,7 @@
  * one that is not changed is written back as it was read.
  */
 import { unreadable } from './failure'
-import { finish, type Steps } from './steps'
+import type { Steps } from './steps'
 
 const MIB = 1024 * 1024
 const MAX_ENTRIES = 50_000
@@ -23,7 +23,6 @@ const IN_ZIP64 = 0xffffffff
 const UTF8_NAMES = 0x800
 const FIRST_OF_1980 = 0x00210000
 const ENTRIES_IN_STEP = 500
-const BYTES_IN_STEP = 16 * MIB
 const GZIP_HEADER = Uint8Array.of(0x1f, 0x8b, 8, 0, 0, 0, 0, 0, 0, 0)
 
 export type Bytes = Uint8Array<ArrayBuffer>
@@ -81,7 +80,7 @@ export async function unpack({ name, method, crc, size, packed }: ZipEntry): Pro
 export async function pack(name: string, content: Bytes): Promise<ZipEntry> {
   const chunks: Bytes[] = []
   await transform([content], new CompressionStream('gzip'), chunk => chunks.push(chunk))
-  const framed = finish(joinSteps(chunks))
+  const framed = join(chunks)
   return {
     name,
     nameBytes: new TextEncoder().encode(name),
@@ -94,13 +93,11 @@ export async function pack(name: string, content: Bytes): Promise<ZipEntry> {
   }
 }
 
-export function* writeZipSteps(entries: ZipEntry[]): Steps<Bytes> {
+export function writeZip(entries: ZipEntry[]): Bytes {
   const body: Bytes[] = []
   const directory: Bytes[] = []
   let offset = 0
-  for (const [at, entry] of entries.entries()) {
-    if (at % ENTRIES_IN_STEP === 0) yield
-    const { nameBytes, flags, method, modified, crc, size, packed } = entry
+  for (const { nameBytes, flags, method, modified, crc, size, packed } of entries) {
     const facts: Field[] = [
       [2, 20],
       [2, flags & UTF8_NAMES],
@@ -118,11 +115,11 @@ export function* writeZipSteps(entries: ZipEntry[]): Steps<Bytes> {
     directory.push(record, nameBytes)
     offset += header.length + nameBytes.length + packed.length
   }
-  const listed = yield* joinSteps(directory)
+  const listed = join(directory)
   const count: Field = [2, entries.length]
   const place: Field[] = [count, count, [4, listed.length], [4, offset]]
   const end = littleEndian([4, SIGNATURES.end], [4, 0], ...place, [2, 0])
-  return yield* joinSteps([...body, listed, end])
+  return join([...body, listed, end])
 }
 
 function* readDirectory(bytes: Bytes): Steps<ZipEntry[]> {
@@ -215,16 +212,12 @@ function littleEndian(...fields: Field[]): Bytes {
   return bytes
 }
 
-function* joinSteps(pieces: Bytes[]): Steps<Bytes> {
+function join(pieces: Bytes[]): Bytes {
   const joined = new Uint8Array(pieces.reduce((sum, piece) => sum + piece.length, 0))
   let at = 0
-  let stepEnd = BYTES_IN_STEP
   for (const piece of pieces) {
     joined.set(piece, at)
     at += piece.length
-    if (at < stepEnd) continue
-    yield
-    stepEnd = at + BYTES_IN_STEP
   }
   return joined
 }

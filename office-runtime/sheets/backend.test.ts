@@ -24,9 +24,11 @@ afterAll(() => fs.rmSync(folder, { recursive: true }))
 
 const bytesOf = (text: string) => new TextEncoder().encode(text)
 const open = (order: string, ms = 60_000) =>
-  openSheets({ bytes: bytesOf(order), extension: 'xlsx', editable: true, tellPage() {} }, sidecar, {
-    limits: { ms, heapMib: 64 },
-  })
+  openSheets(
+    { bytes: bytesOf(order), extension: 'xlsx', editable: true, runInPage: async () => {} },
+    sidecar,
+    { limits: { ms, heapMib: 64 } },
+  )
 
 test.each([
   ['throw', { message: 'the sidecar ended early' }],

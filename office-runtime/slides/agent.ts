@@ -1,56 +1,88 @@
 /** The deck for the client's agent tools. Nothing throws here: if a call is refused, it returns the reason. */
 import type {
+  EditedDeck,
   NativeAnswer,
   NativeErrorCode,
   NativeExecute,
+  NativeInput,
   NativeInspect,
   NativeInspection,
   SlidesAgent,
+  SlidesOutcome,
   SlideTextBox,
+  SlideTexts,
 } from '../../app/src/editor-service/editor-agents'
 import { errorMessage } from '../../app/src/lib/coded-error'
 import { fieldsOf, isRecord } from '../../app/src/lib/values'
-import type { Steps } from '../package/steps'
 import { COMMANDS, DOCUMENT_SCHEMA } from './commands'
 import type { LiveDeck } from './live-deck'
 import { type Change, type Shape, type Slide, textOfBody } from './model'
 import { withMembers } from './read/slide'
 import { lookUp } from './read/values'
-import { createWork } from './turns'
+
+/** What agents read goes through the main process. As `lengthOf` counts; 400 slides with a table of 200 cells each fit in. */
+const MAX_READ_LENGTH = 2_000_000
+const TOO_LONG = {
+  error: 'INVALID_ARGUMENT',
+  detail: '演示文稿内容太多，无法读取',
+} as const
 
 interface AgentOptions {
   deck: LiveDeck
   size: { width: number; height: number }
   tellPage(change: Change): void
-  isOpen(): boolean
 }
 
-export function createAgent({ deck, size, tellPage, isOpen }: AgentOptions): SlidesAgent<Change> {
+/** Each operation is one uninterrupted step, so no edit of the user comes between its comparison and its change. */
+export function createAgent({ deck, size, tellPage }: AgentOptions) {
   /** Versions start again when the file is opened again, so each also contains the time of the opening. */
   const openedAt = Date.now()
   const version = () => `${openedAt}/${deck.state().version}`
   const views = () => deck.slides().map(slide => slide.view)
 
   return {
-    ready: isOpen,
-    pushDeck: tellPage,
+    read() {
+      const all = texts()
+      return lengthOf(all) > MAX_READ_LENGTH ? TOO_LONG : all
+    },
+
     historyTop: version,
-    undo: () => deck.travel(-1),
-    nativeCommand: input => (input.op === 'inspect' ? inspect(input) : execute(input)),
+    nativeCommand: (input: NativeInput) =>
+      input.op === 'inspect' ? inspect(input) : execute(input),
 
-    read: () =>
-      views().map(({ shapes }, index) => ({
-        index,
-        elements: withMembers(shapes).flatMap(textBoxOf),
-      })),
-
-    applyTxn(transaction) {
+    applyTxn({ ops }, expected): SlidesOutcome<EditedDeck> {
+      const now = texts()
+      const stale = expected.findIndex((text, at) => {
+        const { slide, el } = ops[at]!.target
+        return now[slide]?.elements.find(box => box.id === el)?.text !== text
+      })
+      if (stale >= 0) return { applied: false, stale }
       try {
-        return { applied: true, slides: deck.editForAgent(fieldsOf(transaction).ops) }
+        return { applied: true, slides: show(deck.editForAgent(ops)) }
       } catch (error) {
-        return { applied: false, failures: [{ error: errorMessage(error) }] }
+        const failure = { error: errorMessage(error) }
+        const isLinked = fieldsOf(error).code === 'linked'
+        return { applied: false, ...(isLinked && { advice: failure.error }), failures: [failure] }
       }
     },
+
+    undo(top) {
+      const change = top === version() ? deck.travel(-1) : undefined
+      return change && show(change)
+    },
+  } satisfies Partial<SlidesAgent<EditedDeck>>
+
+  function show(change: Change): EditedDeck {
+    tellPage(change)
+    return { texts: texts(), historyTop: version() }
+  }
+
+  /** The text boxes of all slides. */
+  function texts(): SlideTexts[] {
+    return views().map(({ shapes }, index) => ({
+      index,
+      elements: withMembers(shapes).flatMap(textBoxOf),
+    }))
   }
 
   function snapshot(): string {
@@ -58,7 +90,7 @@ export function createAgent({ deck, size, tellPage, isOpen }: AgentOptions): Sli
     return JSON.stringify({ version: version(), slide, shapes })
   }
 
-  function inspect({ command: name, includeDocument }: NativeInspect) {
+  function inspect({ command: name, includeDocument }: NativeInspect): NativeAnswer {
     const definition = lookUp(COMMANDS, name)
     if (name !== undefined && !definition) return { error: 'UNKNOWN_COMMAND' } as const
     const { slide, shapes } = deck.selection
@@ -68,7 +100,10 @@ export function createAgent({ deck, size, tellPage, isOpen }: AgentOptions): Sli
       context: { slide, selectedShapes: shapes, slideCount: deck.slides().length, ...size },
       ...(name && { command: { name, argumentsType: 'object', definition } }),
     }
-    return includeDocument ? withDocument(answer, views()) : answer
+    if (!includeDocument) return answer
+    const document = { slides: views().map(describeSlide) }
+    if (lengthOf(document) > MAX_READ_LENGTH) return TOO_LONG
+    return { ...answer, documentText: JSON.stringify({ document, schema: DOCUMENT_SCHEMA }) }
   }
 
   function execute({ command, arguments: given, expectedSnapshot }: NativeExecute): NativeAnswer {
@@ -97,17 +132,16 @@ export function createAgent({ deck, size, tellPage, isOpen }: AgentOptions): Sli
   }
 }
 
-async function withDocument(answer: NativeInspection, slides: Slide[]) {
-  return { ...answer, documentText: await createWork()(describeSteps(slides)) }
-}
-
-function* describeSteps(slides: Slide[]): Steps<string> {
-  const described: string[] = []
-  for (const [index, { isHidden, shapes }] of slides.entries()) {
-    yield
-    described.push(JSON.stringify({ index, isHidden, shapes: shapes.map(describe) }))
+/** The approximate length as JSON. In the model many elements can share one long text, but each would get a copy of it. */
+function lengthOf(whole: unknown): number {
+  const values = [whole]
+  let length = 0
+  while (values.length && length <= MAX_READ_LENGTH) {
+    const value = values.pop()
+    length += typeof value === 'string' ? 10 + value.length : 10
+    if (typeof value === 'object' && value) for (const one of Object.values(value)) values.push(one)
   }
-  return `{"document":{"slides":[${described}]},"schema":${JSON.stringify(DOCUMENT_SCHEMA)}}`
+  return length
 }
 
 function textBoxOf(shape: Shape): SlideTextBox[] {
@@ -115,6 +149,12 @@ function textBoxOf(shape: Shape): SlideTextBox[] {
   const { id, kind: type, placeholder = null } = shape
   return [{ id, type, placeholder, text: textOfBody(shape.text) }]
 }
+
+const describeSlide = ({ isHidden, shapes }: Slide, index: number) => ({
+  index,
+  isHidden,
+  shapes: shapes.map(describe),
+})
 
 function describe(shape: Shape): object {
   const { id, name, kind, placeholder, frame, can } = shape

@@ -1,116 +1,82 @@
-/** The slides model. It lives in the main process, because agents read and edit it synchronously. */
-import { errorMessage } from '../../app/src/lib/coded-error'
-import { createSerialQueue } from '../../app/src/lib/serial-queue'
-import { type Fields, fieldsOf, textOf } from '../../app/src/lib/values'
+/**
+ * The main-process half of the slides editor. The model lives in the editor's page, so only the file and the calls of
+ * agents pass through here.
+ */
+import type { SlidesAgent } from '../../app/src/editor-service/editor-agents'
+import { fieldsOf } from '../../app/src/lib/values'
 import type { Backend, DocumentSource } from '../host/backend'
-import { openPackageSteps } from '../package/package'
-import { createAgent } from './agent'
-import { createLiveDeck } from './live-deck'
-import type { Change, DeckOpening, ModelCalls, Refusal } from './model'
-import { readPresentation } from './read/presentation'
-import { lookUp } from './read/values'
-import { createWork } from './turns'
-import { writeFile } from './write/file'
+import type { Bytes } from '../package/zip'
+import { type AgentCall, MAX_PIECE_BYTES, type SlidesFile } from './model'
 
-/** Even the largest real presentations open within a few seconds. */
-const MAX_OPENING_MS = 30_000
-/** Of a part that is read. Pictures are only passed on. */
-const MAX_PART = { maxTextBytes: 10_000_000, maxElements: 500_000, maxRelationships: 20_000 }
-/** A picture is sent to the page in one message. */
-const MAX_PICTURE_BYTES = 32 * 1024 * 1024
-/** How much more all pictures may take unpacked than packed. Photographs hardly shrink. */
-const MAX_PICTURE_GROWTH = 256 * 1024 * 1024
-const REFUSALS: Record<string, Refusal> = {
-  stale: 'stale',
-  readOnly: 'readOnly',
-  animated: 'animated',
-  invalid: 'invalid',
-  forbidden: 'invalid',
-}
+/** A save may be somewhat larger than the largest file that is opened. */
+const MAX_SAVED_BYTES = 1024 * 1024 * 1024
 
-type Answers = {
-  [Type in keyof ModelCalls]: (
-    message: Fields,
-  ) => ModelCalls[Type]['answer'] | Promise<ModelCalls[Type]['answer']>
-}
-
-export async function openSlides({ bytes, editable, tellPage }: DocumentSource) {
-  let work = createWork(MAX_OPENING_MS)
-  const file = await work(openPackageSteps(bytes, { ...MAX_PART, work: steps => work(steps) }))
-  const presentation = await readPresentation(file, work)
-  work = createWork()
-  const { width, height, lock, parts, pictures } = presentation
-  const deck = createLiveDeck(presentation, editable)
-  let isOpen = true
-  /** One at a time, since a slide asks for all of its pictures at once. */
-  const pictureQueue = createSerialQueue()
-  const unpackedPictures = new Set<string>()
-  let pictureGrowth = 0
-
-  const answers: Answers = {
-    edit,
-    undo: () => deck.travel(-1) ?? deck.since(Infinity),
-    redo: () => deck.travel(1) ?? deck.since(Infinity),
-    part: ({ part }) => parts[Number(part)]!,
-    catchUp: ({ revision }) => deck.since(revision),
-    picture: ({ picture }) => pictureQueue.run(() => readPicture(textOf(picture))),
-    copy(message) {
-      deck.copyText(message)
-      return null
-    },
-    select({ slide, shapes, isComposing }) {
-      deck.selection = {
-        slide: Number.isInteger(slide) ? Number(slide) : 0,
-        shapes: Array.isArray(shapes) ? shapes.map(textOf) : [],
-        isComposing: isComposing === true,
-      }
-      return null
-    },
-  }
+export function openSlides({ bytes, runInPage }: DocumentSource) {
+  /** Ends the agents' calls that are running. A page that is loaded again never answers them. */
+  const running = new Set<(reason: Error) => void>()
+  let edits = 0
+  let saved: { bytes: Bytes; received: number } | undefined
 
   return {
-    agent: createAgent({ deck, size: { width, height }, tellPage, isOpen: () => isOpen }),
-    version: () => deck.state().version,
+    content: (): SlidesFile => ({ length: bytes.length, start: piece(0) }),
 
-    content: (): DeckOpening => ({ width, height, lock, parts: parts.length }),
-
-    answer(message: unknown): unknown {
-      const fields = fieldsOf(message)
-      return lookUp<(message: Fields) => unknown>(answers, textOf(fields.type))?.(fields) ?? null
+    /** Gives the page a piece of the file, or takes one of the new file. */
+    answer(message: unknown) {
+      const { from, to, length, piece: received } = fieldsOf(message)
+      if (typeof from === 'number') return piece(from)
+      if (!(received instanceof Uint8Array) || typeof to !== 'number') return
+      if (to === 0) saved = startFile(Number(length))
+      if (to !== saved?.received) throw new RangeError('a piece of the file is missing')
+      saved.bytes.set(received, to)
+      saved.received += received.length
     },
 
-    async serialize(draft: unknown) {
-      const slides = deck.slidesToSave(fieldsOf(draft).version)
-      return { bytes: (await writeFile(file, presentation, slides)) ?? bytes }
+    async serialize() {
+      const { bytes, received } = saved ?? startFile(0)
+      saved = undefined
+      if (!received || received < bytes.length) throw new TypeError('the draft is not whole')
+      return { bytes }
     },
 
+    agent: {
+      ready: () => true,
+      read: () => ask('read'),
+      historyTop: () => ask('historyTop'),
+      pushDeck() {}, // the model has told its page already
+      applyTxn: (...args) => edit('applyTxn', ...args),
+      undo: top => edit('undo', top),
+      nativeCommand: input => (input.op === 'execute' ? edit : ask)('nativeCommand', input),
+    } satisfies SlidesAgent,
+
+    version: () => edits,
     dispose() {
-      isOpen = false
+      for (const end of running) end(new Error('the deck was closed or loaded again'))
     },
   } satisfies Backend
 
-  function edit({ revision, ops, burst }: Fields): Change {
-    try {
-      return deck.editForPage(revision, ops, textOf(burst) || undefined)
-    } catch (error) {
-      const refused = lookUp(REFUSALS, textOf(fieldsOf(error).code))
-      if (!refused) console.warn(`[office-runtime] pptx edit failed: ${errorMessage(error)}`)
-      return { ...deck.since(revision), refused: refused ?? 'invalid' }
-    }
+  /** Copied, since the whole file would be sent along with a view of it. */
+  function piece(from: number): Uint8Array {
+    return new Uint8Array(bytes.subarray(from, from + MAX_PIECE_BYTES))
   }
 
-  async function readPicture(name: string) {
-    if (!isOpen || !pictures.has(name)) return null
-    const { unpacked, packed } = file.sizeOf(name)
-    const growth = unpackedPictures.has(name) ? 0 : Math.max(unpacked - packed, 0)
-    if (unpacked > MAX_PICTURE_BYTES || pictureGrowth + growth > MAX_PICTURE_GROWTH) return null
-    unpackedPictures.add(name)
-    pictureGrowth += growth
-    try {
-      // Copied, since an unpacked picture is a view of the whole file, which would be sent along with it.
-      return { name, bytes: new Uint8Array(await file.bytes(name)) }
-    } catch {
-      return null // the page shows a labelled frame instead, and the picture stays in the file
-    }
+  // biome-ignore lint/suspicious/noExplicitAny: each operation has an answer of its own
+  function edit(name: string, ...args: unknown[]): Promise<any> {
+    edits++
+    return ask(name, ...args)
   }
+
+  // biome-ignore lint/suspicious/noExplicitAny: each operation has an answer of its own
+  async function ask(name: string, ...args: unknown[]): Promise<any> {
+    const call: AgentCall = { name, args }
+    // As a text, since "__proto__" means something else in a script.
+    const answer = runInPage(`orvoSlidesModel(${JSON.stringify(JSON.stringify(call))})`)
+    const { promise, reject } = Promise.withResolvers<never>()
+    running.add(reject)
+    return Promise.race([answer, promise]).finally(() => running.delete(reject))
+  }
+}
+
+function startFile(length: number) {
+  if (!(length <= MAX_SAVED_BYTES)) throw new RangeError('the new file is too large')
+  return { bytes: new Uint8Array(length), received: 0 }
 }

@@ -1,8 +1,15 @@
 /** Opens the sample deck, or a variation of it, in the model, and plays its page. */
 import fs from 'node:fs'
+import type {
+  EditedDeck,
+  NativeAnswer,
+  NativeInput,
+  SlidesOutcome,
+  SlideTexts,
+} from '../../app/src/editor-service/editor-agents.ts'
 import { changedParts, partsOf, zipOf } from '../package/archives.fixture.ts'
-import { openSlides } from './backend.ts'
-import type { Change, DeckPart, Figure, Operation, Slide } from './model.ts'
+import type { Change, Figure, Operation, Slide } from './model.ts'
+import { openModel } from './open-model.ts'
 import { withMembers } from './read/slide.ts'
 import { renumber } from './slide-numbers.ts'
 
@@ -18,16 +25,12 @@ export async function openDeck(variation: Variation = {}, editable = true) {
   const bytes = await zipOf(parts)
   const news: unknown[] = []
   const tellPage = (change: unknown) => void news.push(change)
-  const backend = await openSlides({ bytes, extension: 'pptx', editable, tellPage })
-  const call = (message: object) => backend.answer(message) as Change
+  const { deck, answer } = await openModel({ bytes, editable, tellPage })
+  const call = (message: object) => answer(message) as Change
   const state = () => call({ type: 'catchUp', revision: Infinity }).state
 
-  const count = backend.content().parts
-  const sent = Array.from(
-    { length: count },
-    (_, part) => backend.answer({ type: 'part', part }) as DeckPart,
-  )
-  const opened = sent.flatMap(part => part.slides)
+  const opened = deck.slides
+  const ask = (name: string, ...args: unknown[]) => answer({ type: 'agent', name, args }) as never
   /** As the page has them. */
   const slides = (): Slide[] => {
     const { slides: changed, order } = call({ type: 'catchUp', revision: 0 })
@@ -37,10 +40,10 @@ export async function openDeck(variation: Variation = {}, editable = true) {
   }
 
   return {
-    ...backend,
+    answer,
     bytes,
     slides,
-    backdrops: sent.flatMap(part => part.backdrops),
+    backdrops: deck.backdrops,
     news,
     state,
     call,
@@ -50,8 +53,18 @@ export async function openDeck(variation: Variation = {}, editable = true) {
     shape: <Kind = Figure>(slide: number, id: string) =>
       withMembers(slides()[slide]!.shapes).find(one => one.id === id) as Kind,
 
-    async save(version = state().version) {
-      const saved = (await backend.serialize({ version })).bytes
+    /** As the main process calls it. */
+    agent: {
+      read: (): SlideTexts[] => ask('read'),
+      historyTop: (): string => ask('historyTop'),
+      applyTxn: (ops: Operation[], expected: string[] = []): SlidesOutcome<EditedDeck> =>
+        ask('applyTxn', { ops }, expected),
+      undo: (top: string): EditedDeck | undefined => ask('undo', top),
+      nativeCommand: (input: NativeInput): NativeAnswer => ask('nativeCommand', input),
+    },
+
+    async save() {
+      const { bytes: saved } = (await answer({ type: 'file' })) as { bytes: Uint8Array }
       const savedParts = await partsOf(saved)
       const part = (name: string) => String(savedParts[`ppt/${name}`])
       return { bytes: saved, part, changed: await changedParts(bytes, saved) }

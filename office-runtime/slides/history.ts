@@ -1,7 +1,7 @@
 /** The states that a document went through, for undo and redo. Each has a version that no other state ever gets. */
 
 const MAX_STEPS = 200
-/** Limits the memory: a character of XML can take 40 bytes, and the client ends when its main process has none left. */
+/** Limits the memory: a character of XML can take 40 bytes, and the editor ends with the user's edits when it has none left. */
 const MAX_LETTERS = 10_000_000
 const BURST_PAUSE_MS = 2000
 
@@ -48,10 +48,10 @@ export function createHistory<Content>(
       burst = undefined
     },
 
-    /** Returns this version for a save, or else the present one. Ends the burst, so that undo can return to it. */
-    keep(version: unknown): Content {
+    /** Returns the present state for a save. Ends the burst, so that undo can return to it. */
+    keep(): Step<Content> {
       burst = undefined
-      return (steps.find(step => step.version === version) ?? steps[position]!).content
+      return steps[position]!
     },
   }
 }

@@ -1,14 +1,15 @@
-/** The slides editor's page. It draws what the model in the main process holds, and sends it every edit. */
+/** The slides editor's page. It draws what the model in its worker holds, and sends it every edit. */
 import { html } from '../page/dom.page'
 import { ICONS } from '../page/icons.page'
 import { lockNotice, SIGNED } from '../page/lock-notice.page'
 import { startEditor } from '../page/shell.page'
 import { button, type Control, separator } from '../page/toolbar.page'
-import type { DeckOpening } from './model'
+import type { SlidesFile } from './model'
 import { loadDeck } from './page/deck.page'
 import { picturesLoaded } from './page/draw/fills.page'
 import { followKeys } from './page/keys.page'
 import { LABELS } from './page/labels.page'
+import { callModel } from './page/model-calls.page'
 import { followMouse } from './page/mouse.page'
 import { createSlideShow } from './page/show.page'
 import { createSlideList } from './page/slide-list.page'
@@ -17,12 +18,12 @@ import './page/slides.css'
 
 const PLAY_ICON = 'M2 2.5h12v9H2zM5.5 14h5M6.8 5.2v3.6L9.9 7z'
 
-startEditor<DeckOpening>('pptx', async shell => {
+startEditor<SlidesFile>('pptx', async shell => {
   const deck = await loadDeck(shell.content)
   const stage = createStage(deck, shell)
   const list = createSlideList({ deck, stage, moveSlide: (id, to) => moveSlide(id, () => to) })
   const show = createSlideShow(deck, endShow)
-  const { lock } = shell.content
+  const { lock } = deck
   const count = deck.slides().length
   const position = () => deck.positionOf(stage.slideId())
   const isTyping = () => !!stage.typing()?.hasUnsent()
@@ -35,7 +36,12 @@ startEditor<DeckOpening>('pptx', async shell => {
   followMouse(stage)
   followKeys({ deck, stage, play: show.start, moveSlideBy })
   const slidesApi = { isDirty: () => deck.settle().then(() => deck.isDirty() || isTyping()) }
-  Object.assign(window, { slidesApi, orvoOfficeReadSlideSelection: stage.readSelection })
+  Object.assign(window, {
+    slidesApi,
+    orvoOfficeReadSlideSelection: stage.readSelection,
+    /** For agents, whose calls come from the main process. */
+    orvoSlidesModel: (call: string) => callModel({ type: 'agent', ...JSON.parse(call) }),
+  })
 
   return {
     isDirty: deck.isDirty,

@@ -34,7 +34,7 @@ export function createLiveDeck({ slides: opened, lock }: Presentation, editable:
     since,
     /** The slide and the shapes that the user has selected. */
     selection: { slide: 0, shapes: [] as string[], isComposing: false },
-    slidesToSave: (version: unknown) => history.keep(version).slides,
+    keep: history.keep,
 
     copyText(message: Fields) {
       copy = copyFrom(slides(), message)

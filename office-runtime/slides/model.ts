@@ -1,20 +1,10 @@
 /**
- * What the slides model in the main process and its page tell each other. Everything that a slide inherits is resolved
+ * What the slides model in its worker and the editor's page tell each other. Everything that a slide inherits is resolved
  * already. Lengths are points, angles are degrees clockwise, colours are CSS colours.
  */
 import type { ChartData } from '../package/chart'
 
 // The deck
-
-/** The page's `content`. The slides follow in parts, since a whole deck at once would hold up the client. */
-export interface DeckOpening {
-  width: number
-  height: number
-  lock: Deck['lock']
-  parts: number
-}
-
-export type DeckPart = Pick<Deck, 'slides' | 'backdrops'>
 
 /** The deck as it was opened. */
 export interface Deck {
@@ -249,8 +239,8 @@ export interface ModelState {
   /** Higher for each later state. */
   revision: number
   /**
-   * Names the content: 0 as opened, a new number after every edit, the earlier number again after an undo. A draft is
-   * `{ version }`, and the deck is dirty while its version is not the one that was last saved.
+   * Names the content: 0 as opened, a new number after every edit, the earlier number again after an undo. The deck is
+   * dirty while its version is not the one that was last saved.
    */
   version: number
   canUndo: boolean
@@ -273,7 +263,7 @@ export interface Change {
 /** "animated": what would be deleted is needed by an animation that can't be adapted. */
 export type Refusal = 'stale' | 'readOnly' | 'invalid' | 'animated'
 
-/** What the page passes to `callModel`, by `type`, with the answer. */
+/** What the page passes to `callModel`, by `type`, with the answer. The bytes in an answer move to the page. */
 export interface ModelCalls {
   /**
    * All operations or none, as one undo step. `revision` is the last one that the page has drawn. A transaction is stale
@@ -283,18 +273,50 @@ export interface ModelCalls {
   edit: { message: { revision: number; ops: Operation[]; burst?: string }; answer: Change }
   undo: { message: object; answer: Change }
   redo: { message: object; answer: Change }
-  /** Returns everything that has changed since that revision. A save needs it, as news may still be on their way. */
+  /** Returns everything that has changed since that revision, as news may still be on their way. */
   catchUp: { message: { revision: number }; answer: Change }
   /** Keeps this text with its style, until the next copy. */
   copy: { message: { name: string; target: ShapeTarget; from: number; text: string }; answer: null }
-  /** The number of the part, from 0. */
-  part: { message: { part: number }; answer: DeckPart }
   /** Null when it is missing, damaged or too large. */
   picture: { message: { picture: string }; answer: { bytes: Uint8Array; name: string } | null }
   /** Where the user is, for agents. While `isComposing`, their native commands are refused. */
   select: { message: { slide: number; shapes: string[]; isComposing: boolean }; answer: null }
+  /** The new file, and the version of the deck in it. */
+  file: { message: object; answer: { version: number; bytes: Uint8Array } }
+  /** Calls an operation of the agents' `SlidesAgent`. */
+  agent: { message: AgentCall; answer: unknown }
+}
+
+export interface AgentCall {
+  name: string
+  args: unknown[]
 }
 
 export type ModelMessage<Type extends keyof ModelCalls = keyof ModelCalls> = {
   [One in Type]: { type: One } & ModelCalls[One]['message']
 }[Type]
+
+/** What the page sends to the worker: first the file, then messages for the model. */
+export type ToWorker = { id: number } & (
+  | { bytes: Uint8Array<ArrayBuffer>; editable: boolean }
+  | { message: ModelMessage }
+)
+
+/** News are what an agent has changed. */
+export type FromWorker =
+  | { news: Change }
+  | { id: number; answer: unknown }
+  | { id: number; failure: string; message: string }
+
+// Between the page and the main process
+
+export const MAX_PIECE_BYTES = 2 * 1024 * 1024
+
+/** The page's `content`. */
+export interface SlidesFile {
+  length: number
+  start: Uint8Array
+}
+
+/** Asks for the next piece of the file, or brings one of the new file, which is `length` long. */
+export type FileCall = { from: number } | { to: number; length: number; piece: Uint8Array }

@@ -50,24 +50,18 @@ test('sizing keeps a rotation, scales what a group holds, and works for charts',
   expect(deck.shape(4, '3').frame).toMatchObject({ x: 48, y: 10, height: 200 })
 })
 
-test('a shape with thousands of parts is only moved and deleted, which needs no reading', async () => {
+test('a shape with thousands of parts is edited like any other', async () => {
   const member = shapeXml(1, '')
   const group = `<p:grpSp><p:nvGrpSpPr><p:cNvPr id="90" name=""/></p:nvGrpSpPr><p:grpSpPr><a:xfrm><a:off x="0" y="0"/>
     <a:ext cx="9" cy="9"/><a:chExt cx="9" cy="9"/></a:xfrm></p:grpSpPr>${member.repeat(2000)}</p:grpSp>`
   const deck = await openDeck(adding(group))
-  expect(deck.shape(0, '90').can).toEqual({
-    editText: false,
-    resize: false,
-    move: true,
-    delete: true,
-  })
-  const op = { op: 'setFrame' as const, target: { slide: 0, el: '90' }, x: 10 }
-  expect(deck.edit(op).refused).toBeUndefined()
-  const { bytes } = await deck.save()
-  expect(deck.shape<Group>(0, '90')).toMatchObject({ frame: { x: 10 }, shapes: { length: 2000 } })
-  expect(String((await partsOf(bytes))['ppt/slides/slide1.xml'])).toContain(
-    '<a:off x="127000" y="0"/>',
-  )
+  const { id } = deck.shape<Group>(0, '90').shapes[1999]!
+  deck.edit(settingText(0, id, '字'))
+  deck.edit({ op: 'setFrame', target: { slide: 0, el: '90' }, x: 10 })
+  expect(textOfBody(deck.shape(0, id).text!)).toBe('字')
+  const slide = (await deck.save()).part('slides/slide1.xml')
+  expect(slide).toContain('<a:off x="127000" y="0"/>')
+  expect(slide).toContain('<a:t>字</a:t>')
 })
 
 test('a deleted shape leaves no animation and no connection behind', async () => {
@@ -242,7 +236,7 @@ test.each<[string, unknown]>([
     'half a character',
     { op: 'replaceText', target: { slide: 0, el: '3' }, from: 1, to: 1, text: 'a' },
   ],
-  ['too many line breaks', settingText(0, '2', '\v'.repeat(6000))],
+  ['too long a text', settingText(0, '2', '字'.repeat(100_001))],
   ['paragraphs without runs', { op: 'setText', target: title, paragraphs: ['字'] }],
   ['a move past the end', { op: 'moveSlide', target: { slide: 0 }, to: 5 }],
 ])('%s is refused with all of its transaction', async (_, op) => {

@@ -10,6 +10,7 @@ import { lookUp } from './read/values'
 import { renumber } from './slide-numbers'
 import { followParagraphs } from './write/animations'
 import { writeFrame } from './write/frame'
+import { keepLinks } from './write/links'
 import { replacedIn } from './write/pieces'
 import { removeShape } from './write/removal'
 import {
@@ -20,18 +21,10 @@ import {
   replace,
   type TextReplacement,
   writeBody,
-  writtenLength,
 } from './write/text'
 import { differences } from './write/text-difference'
 
-const MAX_OPERATIONS = 500
 const MAX_TEXT_LENGTH = 100_000
-/** Lines are limited as well, since the file repeats the properties of paragraph and run for each of them. */
-const MAX_LINES = 5000
-/** An edit reads the whole text again. */
-const MAX_RUNS = 10_000
-/** The limit for a text's XML, in which these properties can have any length. */
-const MAX_WRITTEN_LENGTH = 2_000_000
 /** In points. PowerPoint keeps coordinates in 32 bits. */
 const MAX_COORDINATE = 50_000
 
@@ -55,8 +48,7 @@ const OPERATIONS: Record<Operation['op'], (slides: Slides, op: Fields, copy?: Co
 
 /** Returns the new slides, which share what is unchanged with the old ones, and the id of the last one edited. */
 export function applyOperations(before: Slides, ops: unknown, copy?: Copy) {
-  if (!Array.isArray(ops) || !ops.length || ops.length > MAX_OPERATIONS)
-    throw invalid(`a transaction has 1 to ${MAX_OPERATIONS} operations`)
+  if (!Array.isArray(ops) || !ops.length) throw invalid('a transaction has at least one operation')
   let [slides, slideId] = [before, '']
   for (const op of Array.from(ops, fieldsOf)) {
     const apply = typeof op.op === 'string' && lookUp(OPERATIONS, op.op)
@@ -109,7 +101,7 @@ function setText(slide: SlideState, op: Fields): SlideState {
       .map(run => checkedText(run.text))
       .join('')
   const text = withLineFeeds(checkedText(listOf(op.paragraphs).map(lineOf).join('\n')))
-  return changeText(slide, op, paragraphs => differences(paragraphs, text))
+  return changeText(slide, op, old => keepLinks(old, differences(old, text), text))
 }
 
 function changeText(
@@ -120,12 +112,6 @@ function changeText(
   const { piece, outer, label, body, paragraphs: old } = findText(slide, op)
   const paragraphs = plan(old).reduceRight(replace, old)
   if (paragraphs === old) return slide
-  if (linesIn(paragraphs) > Math.max(linesIn(old), MAX_LINES))
-    throw invalid(`a text has at most ${MAX_LINES} lines`)
-  if (paragraphs.reduce((sum, { inlines }) => sum + inlines.length, 0) > MAX_RUNS)
-    throw invalid(`a text has at most ${MAX_RUNS} formats`)
-  if (writtenLength(paragraphs) > Math.max(writtenLength(old), MAX_WRITTEN_LENGTH))
-    throw invalid('the text would take too much room in the file')
   const xml = replacedIn(outer, [[body, writeBody(body, paragraphs)]])
   const animations = followParagraphs(slide, label?.attributes.id, old, paragraphs)
   return changePieces(slide, new Map([[piece, xml], ...animations]))
@@ -142,9 +128,6 @@ function findText(slide: SlideState, op: Fields) {
   return { piece, outer, label, body, paragraphs: paragraphsOf(body, slide.view.number) }
 }
 
-const linesIn = (paragraphs: EditedParagraph[]) =>
-  paragraphs.reduce((sum, { text }) => sum + text.split('\v').length, 0)
-
 function setFrame(slide: SlideState, op: Fields): SlideState {
   const { piece, shape } = findShape(slide, op, 'move')
   const frame = { ...shape.frame }
@@ -160,7 +143,7 @@ function setFrame(slide: SlideState, op: Fields): SlideState {
   const isResized = frame.width !== shape.frame.width || frame.height !== shape.frame.height
   if (isResized && !shape.can.resize) throw forbidden(shape, 'resize')
   if (sides.every(name => frame[name] === shape.frame[name])) return slide
-  // The content of a shape is relative to its corner, so a move needs no second reading, however large the shape is.
+  // The content of a shape is relative to its corner, so a move needs no second reading.
   const moved = isResized ? undefined : { ...shape, frame }
   return changePieces(slide, new Map([[piece, writeFrame(piece.node!, frame)]]), () => moved)
 }

@@ -168,7 +168,7 @@ export type SheetAnswer = SheetRegion | SheetRefusal
 /** "loading" is asked again every 500 ms; "not-ready" fails the save. */
 export type CsvSaveState = 'ready' | 'not-csv' | 'loading' | 'not-ready'
 
-type NowOrLater<T> = T | Promise<T>
+export type NowOrLater<T> = T | Promise<T>
 
 /** The page global `orvoOfficeAgentSheets`, in the page's own world. */
 export interface SheetsAgent {
@@ -208,29 +208,45 @@ export interface SetTextOp {
   paragraphs: { runs: { text: string }[] }[]
 }
 
-interface SlidesTransaction {
+export interface SlidesTransaction {
   ops: SetTextOp[]
 }
 
-type SlidesOutcome<Deck = unknown> =
-  { applied: true; slides: Deck } | { applied: false; failures?: { error: string }[] }
+export type SlidesOutcome<Deck = unknown> =
+  | { applied: true; slides: Deck }
+  | {
+      applied: false
+      /** The position of the op whose box holds something else than expected. */
+      stale?: number
+      /** What the agent can do about it, instead of what the failure's usual message advises. */
+      advice?: string
+      failures?: { error: string }[]
+    }
+
+/** The unique id of the newest undo step, never a depth. Compared with `===`. */
+export type HistoryTop = string | number | null
+
+/** What the deck holds right after a step, found in the same uninterrupted run. */
+export interface EditedDeck {
+  texts: SlideTexts[]
+  historyTop: HistoryTop
+}
 
 /**
- * What `orvoSlidesAgent(page)` returns, in the main process. Every operation is synchronous, but for an inspection with
- * `includeDocument`. `Deck` is whatever the runtime sends to its page: the tools only hand it from `applyTxn` and `undo`
- * to `pushDeck`.
+ * What `orvoSlidesAgent(page)` returns, in the main process. A runtime may answer each call at once, or later. If later,
+ * the user can type between two calls, so it must heed `expected` and `top`, and its `Deck` must be an `EditedDeck`.
+ * Otherwise the tools only hand the deck from `applyTxn` and `undo` to `pushDeck`.
  */
 export interface SlidesAgent<Deck = unknown> {
   ready(): boolean
-  read(): SlideTexts[] | null | undefined
-  /** All ops or none, as one undo step. */
-  applyTxn(transaction: SlidesTransaction): SlidesOutcome<Deck>
+  read(): NowOrLater<SlideTexts[] | (Refusal<'INVALID_ARGUMENT'> & { detail: string }) | null>
+  /** All ops or none, as one undo step, and only if the box of each op still holds its text in `expected`. */
+  applyTxn(transaction: SlidesTransaction, expected: string[]): NowOrLater<SlidesOutcome<Deck>>
   /** Shows the deck in the editor's page. */
   pushDeck(slides: Deck): void
-  /** The unique id of the newest undo step, never a depth. Compared with `===`. */
-  historyTop(): string | number | null
-  /** Nothing when there is no step to undo. */
-  undo(): Deck | null | undefined
+  historyTop(): NowOrLater<HistoryTop>
+  /** Nothing when there is no step to undo, or when another one than `top` is the newest. */
+  undo(top: HistoryTop): NowOrLater<Deck | null | undefined>
   /** Shows the change in the page itself. `target.slide` in the arguments counts from 0. */
   nativeCommand(input: NativeInput): NowOrLater<NativeAnswer>
 }

@@ -124,3 +124,13 @@ export function gapsBetweenEqual(old: string[], pieces: string[], maxComparisons
   }
   return gaps
 }
+
+/** Whether deleting letters is enough to make the text of the old one. */
+export function isSubsequence(text: string, old: string): boolean {
+  let at = 0
+  for (const letter of text) {
+    at = old.indexOf(letter, at) + 1
+    if (!at) return false
+  }
+  return true
+}

@@ -1,25 +1,26 @@
 /** The page's copy of the deck, and its one way to the model: messages go out one at a time, in the order of the user's actions. */
-import type { SaveOptions } from '../../../app/src/documents/office-preview/contracts'
 import { createSerialQueue } from '../../../app/src/lib/serial-queue'
 import type { Draft } from '../../page/saving.page'
 import { editable } from '../../page/setting.page'
 import type {
   Change,
   Deck,
-  DeckOpening,
   ModelMessage,
   ModelState,
   Operation,
   Refusal,
   Slide,
+  SlidesFile,
 } from '../model'
 import { renumber } from '../slide-numbers'
-import { callModel, onNews } from './model-calls.page'
+import { receiveFile, sendFile } from './file.page'
+import { isCommand } from './key-command.page'
+import { callModel, onNews, openModel } from './model-calls.page'
 
 /** Agents that write without pause can make an edit stale several times in a row. */
 const ATTEMPTS = 20
 
-/** What caused a change: an edit by the user, his undo or redo, or an agent. */
+/** What caused a change: an edit by the user, an undo or redo for whose outcome he waits, or an agent. */
 export type Cause = 'edit' | 'history' | 'agent'
 
 interface EditOptions {
@@ -30,16 +31,8 @@ interface EditOptions {
 
 export type DeckCopy = ReturnType<typeof copyDeck>
 
-export async function loadDeck({ parts, ...opening }: DeckOpening) {
-  const deck: Deck = { ...opening, slides: [], backdrops: [] }
-  for (let part = 0; part < parts; part++) {
-    const { slides, backdrops } = await callModel({ type: 'part', part })
-    deck.slides.push(...slides)
-    deck.backdrops.push(...backdrops)
-  }
-  const copy = copyDeck(deck)
-  await copy.settle() // an agent may have changed the deck meanwhile
-  return copy
+export async function loadDeck(file: SlidesFile) {
+  return copyDeck(await openModel(await receiveFile(file), editable))
 }
 
 function copyDeck(opened: Deck) {
@@ -51,12 +44,17 @@ function copyDeck(opened: Deck) {
   const firstNumber = opened.slides[0]?.number ?? 1
   let savedVersion = state.version
   let unanswered = 0
+  /** Counts the user's clicks and keys, without commands such as Ctrl+Z. */
+  let presses = 0
+  addEventListener('pointerdown', () => presses++, true)
+  addEventListener('keydown', event => void (isCommand(event) || presses++), true)
   onNews(change => adopt(change, 'agent'))
 
   return {
     width: opened.width,
     height: opened.height,
     backdrops: opened.backdrops,
+    lock: opened.lock,
     isEditable: editable && !opened.lock,
     slides: (): Slide[] => order.ids.map(id => known.get(id)!.slide),
     slide: (id: string) => known.get(id)?.slide,
@@ -66,7 +64,7 @@ function copyDeck(opened: Deck) {
 
     /** `build` runs once the earlier edits are answered, so it sees the deck that its operations will meet. */
     edit(build: () => Operation[], options: EditOptions = {}): Promise<Refusal | undefined> {
-      return change('edit', () => transact(build, options))
+      return change(() => transact(build, options))
     },
 
     /** If the text can't be kept, a paste gets its letters only. */
@@ -74,8 +72,8 @@ function copyDeck(opened: Deck) {
       queue.run(() => callModel(build())).catch(() => {}),
 
     history: {
-      undo: () => change('history', () => callModel({ type: 'undo' })),
-      redo: () => change('history', () => callModel({ type: 'redo' })),
+      undo: () => travel('undo'),
+      redo: () => travel('redo'),
       canUndo: () => state.canUndo,
       canRedo: () => state.canRedo,
     },
@@ -84,22 +82,30 @@ function copyDeck(opened: Deck) {
     settle: () => queue.run(catchUp),
     isDirty: () => unanswered > 0 || state.version !== savedVersion,
 
-    takeDraft: ({ background, besideUser }: SaveOptions) =>
-      queue.run(async (): Promise<Draft> => {
-        // A save by the user has just settled the deck. Doing so again would delay it until the page has drawn its
-        // progress.
-        if (background || besideUser) await catchUp()
-        const { version } = state
-        return {
-          payload: { version },
-          onSaved() {
-            savedVersion = version
-          },
-        }
-      }),
+    async takeDraft(): Promise<Draft> {
+      // Only asked for in the queue: later edits needn't wait until the file is written.
+      const { writing } = await queue.run(() => ({ writing: callModel({ type: 'file' }) }))
+      const { version, bytes } = await writing
+      await sendFile(bytes)
+      return {
+        payload: undefined,
+        onSaved() {
+          savedVersion = version
+        },
+      }
+    },
   }
 
-  function change(cause: Cause, send: () => Promise<Change>) {
+  /** Shows the user what it has changed, unless he has turned to something else by then. */
+  function travel(type: 'undo' | 'redo') {
+    const before = presses
+    return change(
+      () => callModel({ type }),
+      () => (presses === before ? 'history' : 'edit'),
+    )
+  }
+
+  function change(send: () => Promise<Change>, cause: () => Cause = () => 'edit') {
     unanswered++
     return queue.run(async () => {
       const answer = await send().catch(error => {
@@ -107,7 +113,7 @@ function copyDeck(opened: Deck) {
         return { state, slides: [], refused: 'invalid' } satisfies Change
       })
       unanswered--
-      adopt(answer, cause)
+      adopt(answer, cause())
       return answer.refused
     })
   }

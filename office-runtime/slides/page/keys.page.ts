@@ -1,5 +1,7 @@
 /** What the keys do outside the slide show. */
+
 import type { DeckCopy } from './deck.page'
+import { isCommand } from './key-command.page'
 import { moved, type Point, resized, turned } from './shapes'
 import type { Stage } from './stage.page'
 
@@ -101,6 +103,3 @@ export function followKeys({ deck, stage, play, moveSlideBy }: KeyOptions) {
     }, burst)
   }
 }
-
-/** AltGr, which types letters on some keyboards, comes as Ctrl with Alt. */
-const isCommand = ({ ctrlKey, metaKey, altKey }: KeyboardEvent) => (ctrlKey || metaKey) && !altKey

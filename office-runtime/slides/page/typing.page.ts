@@ -52,7 +52,6 @@ export function startTyping({
   notify,
   onActivity,
 }: TypingOptions) {
-  const burst = `typing:${crypto.randomUUID()}`
   const inModel = () => editableText(findShape(deck.slide(slideId)?.shapes ?? [], shapeId))
   const target = () => ({ slide: deck.positionOf(slideId), el: shapeId })
   const text = () => textOfBody({ paragraphs })
@@ -60,6 +59,9 @@ export function startTyping({
   let selection: Span = { from: text().length, to: text().length }
   /** The span that the current composition will replace, and the text that will replace it. */
   let composition: (Span & { text?: string }) | undefined
+  /** Names the undo step. It goes on while each edit begins, or a deletion ends, where the last one has ended. */
+  let burst = ''
+  let lastEnd: number | undefined
   let unanswered = 0
   let box: HTMLElement
   let listening = new AbortController()
@@ -121,7 +123,8 @@ export function startTyping({
 
   function takeInput(event: InputEvent) {
     const { inputType } = event
-    const span = spanOf(box, event.getTargetRanges()[0]) ?? selectedSpan(box)
+    const selected = selectedSpan(box)
+    const span = spanOf(box, event.getTargetRanges()[0]) ?? selected
     if (composition) {
       // An input method may take up text that is there already, which only its first input tells.
       if (composition.text === undefined && composition.from === composition.to)
@@ -130,6 +133,7 @@ export function startTyping({
       return onActivity()
     }
     event.preventDefault()
+    if (selected && selected.from < selected.to) lastEnd = undefined
     if (inputType === 'historyUndo') return void deck.history.undo()
     if (inputType === 'historyRedo') return void deck.history.redo()
     if (span && inputType.startsWith('delete')) return replace(span, '')
@@ -159,6 +163,7 @@ export function startTyping({
 
   function beginComposition() {
     composition = withoutLastEnd(text(), selectedSpan(box) ?? selection)
+    if (composition.from < composition.to) lastEnd = undefined
     onActivity()
   }
 
@@ -192,6 +197,8 @@ export function startTyping({
       if (from === to && !inserted) return []
       return [{ op: 'replaceText', target: target(), from, to, text: inserted, copied }]
     }
+    if (span.from !== lastEnd && span.to !== lastEnd) burst = `typing:${crypto.randomUUID()}`
+    lastEnd = span.from + inserted.length
     unanswered++
     const answer = deck.edit(build, { burst, canAdapt: true })
     onActivity()

@@ -1,6 +1,5 @@
 /** What the shapes of one part are read with, and how a placeholder finds those it inherits from. */
 import type { ChartData } from '../../package/chart'
-import type { Steps } from '../../package/steps'
 import type { ColorContext } from '../../package/theme'
 import { child, type XmlNode } from '../../package/xml'
 import type { Fill } from '../model'
@@ -29,26 +28,6 @@ export interface ReadContext extends ColorContext {
   background?: Fill
   slideNumber?: number
   isLocked?: boolean
-}
-
-/** What reading a shape requires. */
-export interface ContentContext extends ReadContext {
-  /** Leaves a part of the work for another turn of the main thread. A shape is whole once all of it is done, in order. */
-  later(job: () => void): void
-}
-
-const NODES_IN_TURN = 100
-
-/** Reads the first nodes at once, and leaves the others for later turns. */
-export function inTurns(
-  context: ContentContext,
-  nodes: XmlNode[],
-  read: (node: XmlNode, at: number) => void,
-  from = 0,
-) {
-  const end = from + NODES_IN_TURN
-  for (const [at, node] of nodes.slice(from, end).entries()) read(node, from + at)
-  if (end < nodes.length) context.later(() => inTurns(context, nodes, read, end))
 }
 
 /** The first placeholder of a layout or a master for each index, type and family. */
@@ -81,11 +60,10 @@ export function lineageOf(shape: XmlNode, { layout, master }: ReadContext): XmlN
   return [shape, onLayout, master?.byFamily.get(family)].filter(one => !!one)
 }
 
-export function* findPlaceholders(root: XmlNode): Steps<Placeholders> {
+export function findPlaceholders(root: XmlNode): Placeholders {
   const found: Placeholders = { byIndex: new Map(), byType: new Map(), byFamily: new Map() }
   // The first one of each counts, so it is set last.
   for (const shape of shapeNodesOf(root).toReversed()) {
-    yield
     const placeholder = placeholderOf(shape)
     if (!placeholder) continue
     const family = familyOf(placeholder.type)

@@ -3,7 +3,6 @@ import { child, childrenNamed, type XmlNode } from '../../package/xml'
 import type { Frame, OutlinePath, TextBody } from '../model'
 import { box, type Outline, onOval, radians } from '../outlines/pen'
 import { presetOutline } from '../outlines/presets'
-import { type ContentContext, inTurns } from './context'
 import { EMU_PER_POINT, isOff, lookUp, numberOf, UNITS_PER_DEGREE } from './values'
 
 const FULL_CIRCLE = 360 * UNITS_PER_DEGREE
@@ -58,12 +57,9 @@ type Evaluate = (operand: string | undefined) => number
 export function readGeometry(
   node: XmlNode | undefined,
   { width, height }: Frame,
-  context: ContentContext,
 ): { outline: OutlinePath[]; textBox: TextBox } {
   const found =
-    node?.name === 'a:custGeom'
-      ? readCustom(node, width, height, context)
-      : readPreset(node, width, height)
+    node?.name === 'a:custGeom' ? readCustom(node, width, height) : readPreset(node, width, height)
   const [left, top, right, bottom] = found?.text ?? [0, 0, width, height]
   return {
     outline: found?.outline ?? [shown({ d: box(0, 0, width, height) })],
@@ -94,12 +90,7 @@ function readPreset(
   return found && { outline: found.paths.map(shown), text: found.text }
 }
 
-function readCustom(
-  node: XmlNode,
-  width: number,
-  height: number,
-  context: ContentContext,
-): Geometry | undefined {
+function readCustom(node: XmlNode, width: number, height: number): Geometry | undefined {
   const paths = childrenNamed(child(node, 'a:pathLst'), 'a:path')
   const commands = paths.flatMap(path => path.children)
   const lists = [child(node, 'a:avLst'), child(node, 'a:gdLst')]
@@ -115,16 +106,13 @@ function readCustom(
   return {
     outline: paths.map(path => {
       const { w, h, fill, stroke } = path.attributes
-      const read = shown({
-        d: path.children[0]?.name === 'a:moveTo' ? '' : 'M0 0',
+      const start = path.children[0]?.name === 'a:moveTo' ? '' : 'M0 0'
+      const draw = createPen(evaluate, scale(width, w), scale(height, h))
+      return shown({
+        d: start + path.children.map(draw).join(''),
         fill: lookUp(PATH_FILLS, fill),
         stroke: isOff(stroke) ? false : undefined,
       })
-      const draw = createPen(evaluate, scale(width, w), scale(height, h))
-      inTurns(context, path.children, command => {
-        read.d += draw(command)
-      })
-      return read
     }),
     // Drawn shapes often have a text rectangle of zeros.
     text: side('r') > side('l') ? [side('l'), side('t'), side('r'), side('b')] : undefined,

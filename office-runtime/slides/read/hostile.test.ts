@@ -1,10 +1,9 @@
-/** Small files that are made to cost much. Opened by the square of their size, each would take minutes. */
-import { setImmediate as turn } from 'node:timers/promises'
+/** Small files that are made to cost much. Worked on by the square of their size, each would take minutes. */
 import { expect, test } from 'vitest'
 import { partsOf, zipOf } from '../../package/archives.fixture.ts'
-import { openSlides } from '../backend.ts'
 import { openDeck, SAMPLE, settingText, shapeXml, type Variation } from '../decks.fixture.ts'
 import type { Operation } from '../model.ts'
+import { openModel } from '../open-model.ts'
 
 const DRAWING = 'http://schemas.openxmlformats.org/drawingml/2006/main'
 
@@ -18,20 +17,6 @@ const placeholder = (index: string) => shapeXml(9, '', '', `<p:ph idx="${index}"
 const link = (index: number, type: string, target: string) =>
   `<Relationship Id="rIdX${index}" Type="/${type}" Target="${target}"/>`
 const runs = `<a:p>${'<a:r><a:t>a</a:t></a:r>'.repeat(2000)}</a:p>`
-
-/** The longest that the work blocks the main thread, in ms of processor time, so that other programs don't count. */
-async function longestHold(work: Promise<unknown>) {
-  const now = () => process.threadCpuUsage().user / 1000
-  let [isDone, longest, last] = [false, 0, now()]
-  const done = () => (isDone = true)
-  work.then(done, done)
-  while (!isDone) {
-    await turn()
-    longest = Math.max(longest, now() - last)
-    last = now()
-  }
-  return longest
-}
 
 test.each<[string, Variation, string?]>([
   [
@@ -86,7 +71,6 @@ test.each<[string, Variation, string?]>([
         ),
       ),
     },
-    'too_large',
   ],
   [
     'thousands of namespaces',
@@ -131,11 +115,9 @@ test.each<[string, Variation, string?]>([
   [
     'more shapes than a slide can show',
     { 'slides/slide1.xml': inserting('</p:spTree>', shapeXml(9, '').repeat(20_000)) },
-    'too_large',
   ],
-])('%s never hold up the client', async (_, variation, code) => {
+])('%s take no minutes', async (_, variation, code) => {
   const opening = openDeck(variation)
-  expect(await longestHold(opening)).toBeLessThan(500)
   if (code) await expect(opening).rejects.toMatchObject({ code })
   else await opening
 })
@@ -153,15 +135,13 @@ test.each<[string, string, Operation]>([
     shapeXml(9, `<c:x xmlns:c="${chart}"/><!--${'<a '.repeat(40_000)}-->`),
     settingText(0, '9', 'a'),
   ],
-])('%s never holds up a save', async (_, xml, operation) => {
+])('%s costs a save no minutes', async (_, xml, operation) => {
   const deck = await openDeck({
     'slides/slide1.xml': inserting('</p:spTree>', xml),
     'slides/_rels/slide1.xml.rels': inserting('</Relationships>', link(1, 'image', 'a')),
   })
   expect(deck.edit(operation).refused).toBeUndefined()
-  // Begins a turn later, so that the first step is measured too.
-  const saving = turn().then(() => deck.save())
-  expect(await longestHold(saving)).toBeLessThan(500)
+  expect((await deck.save()).changed).toContain('ppt/slides/slide1.xml')
 })
 
 const effect = (paragraph: number) =>
@@ -169,11 +149,10 @@ const effect = (paragraph: number) =>
 const animated = (effects: number) =>
   `<p:timing><p:tnLst><p:par><p:cTn><p:childTnLst>${count(effects, at => effect(at % 2))}</p:childTnLst></p:cTn></p:par></p:tnLst></p:timing>`
 const words = (changed: number) => count(9000, at => `${at}${at % changed ? '' : 'x'} `)
-test.each<[string, string, string, string?]>([
-  ['a text with thousands of animations', animated(3500), 'a\na\na'],
-  ['a text with more animations than anybody makes', animated(20_000), 'a\na\na', 'invalid'],
+test.each([
+  ['a text with more animations than anybody makes', animated(20_000), 'a\na\na'],
   ['thousands of runs of which some are reworded', '', words(7)],
-])('%s never holds up an edit', async (_, timing, text, refusal) => {
+])('%s costs an edit no minutes', async (_, timing, text) => {
   const runs = words(Infinity).replace(/\d+ /g, '<a:r><a:t>$&</a:t></a:r>')
   const paragraphs = timing ? '<a:p><a:r><a:t>a</a:t></a:r></a:p>'.repeat(2) : `<a:p>${runs}</a:p>`
   const deck = await openDeck({
@@ -185,20 +164,7 @@ test.each<[string, string, string, string?]>([
         .replace(/<p:timing>.*<\/p:timing>/s, '')
         .replace('</p:sld>', () => `${timing}</p:sld>`),
   })
-  const before = process.threadCpuUsage().user
-  expect(deck.edit(settingText(0, '9', text)).refused).toBe(refusal)
-  expect((process.threadCpuUsage().user - before) / 1000).toBeLessThan(500)
-})
-
-test('an edit is refused that would repeat long properties for each of its lines', async () => {
-  const style = `<a:rPr><a:extLst>${'<a:ext/>'.repeat(50_000)}</a:extLst></a:rPr>`
-  const text = `<a:p><a:r>${style}<a:t>a</a:t></a:r></a:p>`
-  const deck = await openDeck({
-    'slides/slide1.xml': inserting('</p:spTree>', shapeXml(9, '', text)),
-  })
-  expect(deck.edit(settingText(0, '9', 'a\n'.repeat(30))).refused).toBe('invalid')
-  expect(deck.edit(settingText(0, '9', 'a\v'.repeat(30))).refused).toBe('invalid')
-  expect(deck.edit(settingText(0, '9', 'a\nb')).refused).toBeUndefined()
+  expect(deck.edit(settingText(0, '9', text)).refused).toBeUndefined()
 })
 
 test('pictures that grow too much when unpacked show as frames', async () => {
@@ -209,7 +175,7 @@ test('pictures that grow too much when unpacked show as frames', async () => {
   const links = names.map((name, at) => link(at, 'image', `/${name}`)).join('')
   parts[relationships] = inserting('</Relationships>', links)(String(parts[relationships]))
   const bytes = await zipOf(parts)
-  const deck = await openSlides({ bytes, extension: 'pptx', editable: true, tellPage() {} })
+  const deck = await openModel({ bytes, editable: true, tellPage() {} })
   const shown = names.map(picture => deck.answer({ type: 'picture', picture }))
   const isShown = (await Promise.all(shown)).map(one => one !== null)
   expect([isShown.indexOf(false), isShown.lastIndexOf(true)]).toEqual([17, 16])

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
 import { partsOf, zipOf } from '../../package/archives.fixture.ts'
-import { openSlides } from '../backend.ts'
 import { adding, openDeck, SAMPLE, shapeXml, type Variation } from '../decks.fixture.ts'
 import { type ChartFrame, type Group, type KeptFrame, type Table, textOfBody } from '../model.ts'
+import { openModel } from '../open-model.ts'
 import { PRESETS, presetOutline } from '../outlines/presets.ts'
 
 const BOX = '<a:xfrm><a:off x="0" y="0"/><a:ext cx="1270000" cy="635000"/></a:xfrm>'
@@ -168,17 +168,8 @@ test.each<[string, string, Variation]>([
 
 test('a cut file and a ZIP bomb fail the open', async () => {
   const open = (bytes: Uint8Array<ArrayBuffer>) =>
-    openSlides({ bytes, extension: 'pptx', editable: true, tellPage() {} })
+    openModel({ bytes, editable: true, tellPage() {} })
   await expect(open(SAMPLE.slice(0, 9000))).rejects.toMatchObject({ code: 'corrupted' })
   const bomb = { ...(await partsOf(SAMPLE)), 'ppt/slides/slide2.xml': Buffer.alloc(21e6, ' ') }
   await expect(open(await zipOf(bomb))).rejects.toMatchObject({ code: 'too_large' })
-})
-
-test('slides that are too long together fail the open', async () => {
-  const parts: Record<string, string | Buffer> = await partsOf(SAMPLE)
-  const large = Object.keys(parts).filter(name => /^ppt\/slide[^_]*xml$/.test(name))
-  for (const name of large) parts[name] += ' '.repeat(9e6)
-  const bytes = await zipOf(parts, { compress: false })
-  const opening = openSlides({ bytes, extension: 'pptx', editable: true, tellPage() {} })
-  await expect(opening).rejects.toMatchObject({ code: 'too_large' })
 })

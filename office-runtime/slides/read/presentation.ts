@@ -1,12 +1,10 @@
 /** Opens a pptx file part by part. */
-import { readChartSteps } from '../../package/chart'
+import { readChart } from '../../package/chart'
 import { unreadable } from '../../package/failure'
 import type { OfficePackage, Relationship } from '../../package/package'
-import type { Steps } from '../../package/steps'
 import { loadTheme, OFFICE_COLORS, readTheme } from '../../package/theme'
-import { child, childrenNamed, descendants, visit, type XmlNode } from '../../package/xml'
-import type { Deck, DeckPart, Shape } from '../model'
-import { createWork, type Work } from '../turns'
+import { child, childrenNamed, descendants, type XmlNode } from '../../package/xml'
+import type { Deck, Shape } from '../model'
 import {
   findPlaceholders,
   type Part,
@@ -15,34 +13,23 @@ import {
   shapeNodesOf,
 } from './context'
 import { readBackground } from './paint'
-import { readShapeSteps } from './shapes'
+import { readShape } from './shapes'
 import { readPieces, type SlideState, shapesOf } from './slide'
 import { findTableStyles } from './table-styles'
 import { isOff, numberOf, points } from './values'
 
-/** Limits the memory: an element takes 150 bytes and more, and the client ends when its main process has none left. */
-const MAX_TOTAL = { letters: 50_000_000, elements: 2_000_000 }
-/** As `sizeOf` counts. A slide is sent as a whole after each edit of it. */
-const PART_SIZE = 50_000
-const MAX_SLIDE_SIZE = 500_000
-/** 400 slides with a table of 200 cells each have half of it. */
-const MAX_DECK_SIZE = 15_000_000
-const VALUES_IN_STEP = 1000
-/** A longer chart shows as a labelled frame. */
-const MAX_CHART_LENGTH = 4_000_000
 const USUAL_SIZE = { width: 720, height: 540 }
 
 export type Presentation = Awaited<ReturnType<typeof readPresentation>>
 type LoadedPart = Part & { links: Map<string, Relationship> }
 
-export async function readPresentation(file: OfficePackage, work = createWork()) {
+export async function readPresentation(file: OfficePackage) {
   const loadPart = once(readPart)
   const loadThemeOf = once(master => loadTheme(file, master))
-  const loadPlaceholders = once(async name => work(findPlaceholders((await loadPart(name)).root)))
+  const loadPlaceholders = once(async name => findPlaceholders((await loadPart(name)).root))
   const pictures = new Set<string>()
-  const { parts, add } = createParts(work)
+  const backdrops: Shape[][] = []
   const backdropPlaces = new Map<string, number>()
-  const total = { letters: 0, elements: 0 }
 
   const main = await loadPart(await file.mainPart())
   if (main.root.name !== 'p:presentation')
@@ -58,9 +45,7 @@ export async function readPresentation(file: OfficePackage, work = createWork())
   const slides: SlideState[] = []
   const slideParts = new Set<Part>()
   for (const entry of childrenNamed(child(main.root, 'p:sldIdLst'), 'p:sldId')) {
-    const slide = await readSlide(entry, slides.length)
-    slides.push(slide)
-    await add('slides', slide.view)
+    slides.push(await readSlide(entry, slides.length))
   }
   const size = child(main.root, 'p:sldSz')?.attributes
   return {
@@ -69,7 +54,7 @@ export async function readPresentation(file: OfficePackage, work = createWork())
     height: Math.max(points(size?.cy), 0) || USUAL_SIZE.height,
     lock,
     slides,
-    parts,
+    backdrops,
     /** The names of the parts that the page may ask for. */
     pictures,
   }
@@ -104,7 +89,7 @@ export async function readPresentation(file: OfficePackage, work = createWork())
     const number = numberOf(main.root.attributes.firstSlideNum, 1) + position
     const context: ReadContext = { ...common, part, background, slideNumber: number }
     for (const one of parts) await loadCharts(one, context)
-    const pieces = await work(readPieces(context))
+    const pieces = readPieces(context)
     return {
       context,
       entry,
@@ -115,29 +100,26 @@ export async function readPresentation(file: OfficePackage, work = createWork())
         number,
         isHidden: isOff(part.root.attributes.show),
         background,
-        backdrop: await findBackdrop(parts, context),
+        backdrop: findBackdrop(parts, context),
         shapes: shapesOf(pieces),
       },
     }
   }
 
   /** A slide and its layout can each hide the shapes of everything behind them. */
-  async function findBackdrop(parts: Part[], context: ReadContext): Promise<number> {
+  function findBackdrop(parts: Part[], context: ReadContext): number {
     const last = parts.findIndex(one => isOff(one.root.attributes.showMasterSp))
     const shown = parts.slice(1, last < 0 ? undefined : last + 1).reverse()
     const key = JSON.stringify([shown.map(one => one.name), context.colorMap, context.background])
     const known = backdropPlaces.get(key)
     if (known !== undefined) return known
-    const place = backdropPlaces.size
-    backdropPlaces.set(key, place)
-    const layers: Shape[][] = []
-    for (const part of shown) layers.push(await work(readDecoration({ ...context, part })))
-    await add('backdrops', layers.flat())
-    return place
+    backdrops.push(shown.flatMap(part => readDecoration({ ...context, part })))
+    backdropPlaces.set(key, backdrops.length - 1)
+    return backdrops.length - 1
   }
 
   async function readPart(name: string): Promise<LoadedPart> {
-    const [root, all] = await Promise.all([readXml(name), file.relationships(name)])
+    const [root, all] = await Promise.all([file.xml(name), file.relationships(name)])
     const present = all.filter(one => !one.isExternal && file.has(one.target))
     const images = present.filter(one => one.type === 'image')
     for (const { target } of images) pictures.add(target)
@@ -150,15 +132,6 @@ export async function readPresentation(file: OfficePackage, work = createWork())
     }
   }
 
-  async function readXml(name: string): Promise<XmlNode> {
-    const root = await file.xml(name)
-    total.letters += root.source.length
-    visit(root, () => void total.elements++)
-    if (total.letters > MAX_TOTAL.letters || total.elements > MAX_TOTAL.elements)
-      throw unreadable('too_large', 'the slides are too long')
-    return root
-  }
-
   async function loadRelated(from: LoadedPart, type: string) {
     const found = [...from.links.values()].find(one => one.type === type)
     return found && loadPart(found.target)
@@ -167,50 +140,13 @@ export async function readPresentation(file: OfficePackage, work = createWork())
   async function loadCharts({ links, charts }: LoadedPart, context: ReadContext) {
     for (const { id, type, target } of links.values()) {
       if (type !== 'chart' || charts.has(id)) continue
-      const chart = await readXml(target)
-        .then(root =>
-          root.source.length > MAX_CHART_LENGTH ? undefined : work(readChartSteps(root, context)),
-        )
+      const chart = await file
+        .xml(target)
+        .then(root => readChart(root, context))
         .catch(() => undefined) // the chart is shown as a labelled frame, and its part stays in the file
       if (chart) charts.set(id, chart)
     }
   }
-}
-
-/** Divides the deck into parts that can be sent quickly. Throws if the deck becomes too large. */
-function createParts(work: Work) {
-  const parts: DeckPart[] = []
-  let [partSize, deckSize] = [Infinity, 0]
-
-  return {
-    parts,
-    async add<Name extends keyof DeckPart>(name: Name, one: DeckPart[Name][number]) {
-      const size = await work(sizeOf(one))
-      deckSize += size
-      if (size > MAX_SLIDE_SIZE || deckSize > MAX_DECK_SIZE)
-        throw unreadable('too_large', 'there is too much on the slides')
-      partSize += size
-      if (partSize > PART_SIZE) {
-        parts.push({ slides: [], backdrops: [] })
-        partSize = size
-      }
-      const list: DeckPart[Name][number][] = parts.at(-1)![name]
-      list.push(one)
-    },
-  }
-}
-
-/** Counts the values, and ten characters as one more, since that takes as long to send. */
-function* sizeOf(whole: unknown): Steps<number> {
-  const values = [whole]
-  let size = 0
-  for (let count = 1; values.length; count++) {
-    if (count % VALUES_IN_STEP === 0) yield
-    const value = values.pop()
-    size += typeof value === 'string' ? 1 + value.length / 10 : 1
-    if (typeof value === 'object' && value) for (const one of Object.values(value)) values.push(one)
-  }
-  return size
 }
 
 /** The `p14:sldIdLst` of each section. */
@@ -231,16 +167,11 @@ function colorMapOf(root: XmlNode): ReadContext['colorMap'] {
 }
 
 /** Placeholders of a layout or a master are left out: they only give those of the slide their place and style. */
-function* readDecoration(context: ReadContext): Steps<Shape[]> {
+function readDecoration(context: ReadContext): Shape[] {
   const idOf = (label: XmlNode) => `${context.part.name}@${label.start}`
-  const shapes: Shape[] = []
-  for (const node of shapeNodesOf(context.part.root)) {
-    yield
-    if (placeholderOf(node)) continue
-    const shape = yield* readShapeSteps(node, { ...context, idOf, freedom: 'none' })
-    if (shape) shapes.push(shape)
-  }
-  return shapes
+  return shapeNodesOf(context.part.root)
+    .filter(node => !placeholderOf(node))
+    .flatMap(node => readShape(node, { ...context, idOf, freedom: 'none' }) ?? [])
 }
 
 function once<Value>(load: (name: string) => Promise<Value>) {

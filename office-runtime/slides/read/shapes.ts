@@ -1,9 +1,8 @@
 /** Turns an element of a slide's shape tree into what the page draws. */
-import type { Steps } from '../../package/steps'
 import { colorOf } from '../../package/theme'
 import { child, descendants, type XmlNode } from '../../package/xml'
 import type { Figure, Fill, Frame, KeptFrame, Shape, TextBody } from '../model'
-import { type ContentContext, identityOf, lineageOf, masterStyleOf, placeholderOf } from './context'
+import { identityOf, lineageOf, masterStyleOf, placeholderOf, type ReadContext } from './context'
 import { readGeometry, type TextBox } from './geometry'
 import { FILLS, readFill, readLine, readPicture, readShadow, readStyleFill } from './paint'
 import { readTable } from './table'
@@ -32,15 +31,9 @@ const KEPT_GRAPHICS: Record<string, KeptFrame['what']> = {
 const UNDRAWABLE_PICTURE = /\.(emf|wmf|emz|wmz|tiff?|pict?|wdp)$/i
 /** The alternatives of one shape normally contain a single shape each. */
 const MAX_ALTERNATIVES = 100
-/**
- * After an edit of its text or size, the whole shape is read again at once, and after a move it is parsed again. So
- * larger ones can't be edited. A job is a paragraph, a cell or a member of a group.
- */
-const MAX_JOBS = 1500
-const MAX_LENGTH = { edited: 500_000, moved: 1_000_000 }
 const SLIDE_SPACE = { left: 0, top: 0, scaleX: 1, scaleY: 1 }
 
-interface ShapeContext extends ContentContext {
+interface ShapeContext extends ReadContext {
   /** The id for a `p:cNvPr` element. */
   idOf(identity: XmlNode): string
   /** Which edits are allowed at this depth. */
@@ -49,30 +42,7 @@ interface ShapeContext extends ContentContext {
 }
 
 /** Nothing for a hidden shape, and for an element that is no shape. */
-export function* readShapeSteps(
-  node: XmlNode,
-  context: Omit<ShapeContext, 'later'>,
-): Steps<Shape | undefined> {
-  const jobs: (() => void)[] = []
-  const shape = readShape(node, { ...context, later: job => void jobs.push(job) })
-  // The loop also visits the jobs that are added while it runs.
-  for (const job of jobs) {
-    yield
-    job()
-  }
-  const length = node.end - node.start
-  if (!shape || (jobs.length <= MAX_JOBS && length <= MAX_LENGTH.edited)) return shape
-  return withoutSlowEdits(shape, length <= MAX_LENGTH.moved)
-}
-
-function withoutSlowEdits(shape: Shape, isMovable: boolean): Shape {
-  const move = shape.can.move && isMovable
-  const can = { ...shape.can, editText: false, resize: false, move }
-  if (shape.kind !== 'group') return { ...shape, can }
-  return { ...shape, can, shapes: shape.shapes.map(one => withoutSlowEdits(one, isMovable)) }
-}
-
-function readShape(node: XmlNode, context: ShapeContext): Shape | undefined {
+export function readShape(node: XmlNode, context: ShapeContext): Shape | undefined {
   if (node.name === 'mc:AlternateContent') return readAlternatives(node, context)
   const identity = identityOf(node)
   const label = child(identity, 'p:cNvPr')
@@ -138,7 +108,7 @@ function readFigure(kind: Figure['kind'], lineage: XmlNode[], frame: Frame, cont
   const properties = childOfEach(lineage, 'p:spPr')
   const reference = (name: string) => childOfEach(lineage, 'p:style', name)[0]
   const geometry = inheritedChild(properties, 'a:prstGeom', 'a:custGeom')
-  const { outline, textBox } = readGeometry(geometry, frame, context)
+  const { outline, textBox } = readGeometry(geometry, frame)
   const picture = readPicture(descendants(node, 'p:blipFill').at(-1), context)
   if (kind === 'picture' && (!picture || UNDRAWABLE_PICTURE.test(picture.picture))) {
     const isMedia = inheritedChild(
@@ -209,13 +179,7 @@ function readGroup(node: XmlNode, frame: Frame, context: ShapeContext) {
     freedom: context.freedom === 'none' ? 'none' : 'text',
     group: { space, fill: fillOf([child(node, 'p:grpSpPr')], undefined, context) },
   }
-  const shapes: Shape[] = []
-  for (const one of node.children) {
-    context.later(() => {
-      const shape = readShape(one, inner)
-      if (shape) shapes.push(shape)
-    })
-  }
+  const shapes = node.children.flatMap(one => readShape(one, inner) ?? [])
   return { kind: 'group' as const, shapes }
 }
 

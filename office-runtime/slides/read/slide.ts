@@ -2,18 +2,14 @@
  * A slide as the model holds it. It never changes: an edit makes a new one, which shares all untouched pieces with the
  * old one, so a keystroke parses and reads one shape and not the slide.
  */
-import { unreadable } from '../../package/failure'
-import { finish, type Steps } from '../../package/steps'
 import { descendants, outerXml, parseXml, type XmlNode } from '../../package/xml'
 import type { Shape, Slide } from '../model'
 import { showNumber } from '../slide-numbers'
 import { type ReadContext, shapeNodesOf } from './context'
-import { readShapeSteps } from './shapes'
+import { readShape } from './shapes'
 
 /** The elements that can contain animations. These may come in several versions. */
 const ANIMATIONS = ['p:timing', 'mc:AlternateContent']
-/** Every edit goes through all of them. */
-const MAX_PIECES = 20_000
 
 /** An element of the slide that edits replace as a whole: a shape that is in no group, or the animations. */
 export interface Piece {
@@ -35,24 +31,20 @@ export interface SlideState {
   view: Slide
 }
 
-export function* readPieces(context: ReadContext): Steps<Piece[]> {
+export function readPieces(context: ReadContext): Piece[] {
   const { root } = context.part
   const counts = new Map<string, number>()
-  const uniqueId = ({ attributes: { id = '' } }: XmlNode) => {
+  const uniqueId = ({ attributes }: XmlNode) => {
+    const [id = ''] = /^\d{1,10}$/.exec(attributes.id ?? '') ?? []
     const count = (counts.get(id) ?? 0) + 1
     counts.set(id, count)
-    return count > 1 || !/^\d+$/.test(id) ? `${id}#${count}` : id
+    return count > 1 || !id ? `${id}#${count}` : id
   }
   const animations = root.children.filter(one => ANIMATIONS.includes(one.name))
-  const nodes = [...shapeNodesOf(root), ...animations]
-  if (nodes.length > MAX_PIECES) throw unreadable('too_large', 'a slide has too many shapes')
-  const pieces: Piece[] = []
-  for (const node of nodes) {
-    yield
+  return [...shapeNodesOf(root), ...animations].map(node => {
     const ids = descendants(node, 'p:cNvPr').map(uniqueId)
-    pieces.push(yield* readPiece({ original: node, node, ids }, context))
-  }
-  return pieces
+    return readPiece({ original: node, node, ids }, context)
+  })
 }
 
 /** `changes` contains the new XML of pieces. An empty text deletes the piece. */
@@ -68,7 +60,7 @@ export function changePieces(
     const node = xml ? parseXml(xml, piece.original.scope) : undefined
     const changed = { ...piece, node }
     const shape = node && known(piece)
-    return shape ? { ...changed, shape } : finish(readPiece(changed, slide.context))
+    return shape ? { ...changed, shape } : readPiece(changed, slide.context)
   })
   return pieces.every((piece, at) => piece === slide.pieces[at]) ? slide : showing(slide, pieces)
 }
@@ -85,10 +77,10 @@ function showing(slide: SlideState, pieces: Piece[]): SlideState {
   return { ...slide, pieces, view: { ...view, shapes: showNumber(shapesOf(pieces), view.number) } }
 }
 
-function* readPiece(piece: Piece, context: ReadContext): Steps<Piece> {
+function readPiece(piece: Piece, context: ReadContext): Piece {
   const { node } = piece
   const ids = new Map(descendants(piece.node, 'p:cNvPr').map((one, at) => [one, piece.ids[at]!]))
   const idOf = (label: XmlNode) => ids.get(label)!
   const freedom = context.isLocked ? 'none' : 'all'
-  return { ...piece, shape: node && (yield* readShapeSteps(node, { ...context, idOf, freedom })) }
+  return { ...piece, shape: node && readShape(node, { ...context, idOf, freedom }) }
 }

@@ -2,7 +2,7 @@
 import { colorOf } from '../../package/theme'
 import { child, childrenNamed, type XmlNode } from '../../package/xml'
 import type { Table, TableCell } from '../model'
-import { type ContentContext, inTurns } from './context'
+import type { ReadContext } from './context'
 import { FILLS, readFill, readLine, readStyleFill } from './paint'
 import { tableStyleOf } from './table-styles'
 import { readText } from './text'
@@ -16,25 +16,22 @@ type Region = { node: XmlNode | undefined; edges: Edges }
 const OWN_BORDERS = { left: 'a:lnL', top: 'a:lnT', right: 'a:lnR', bottom: 'a:lnB' }
 const INNER_BORDERS = { left: 'insideV', top: 'insideH', right: 'insideV', bottom: 'insideH' }
 
-export function readTable(
-  table: XmlNode,
-  context: ContentContext,
-): Pick<Table, 'columns' | 'rows'> {
+export function readTable(table: XmlNode, context: ReadContext): Pick<Table, 'columns' | 'rows'> {
   const properties = child(table, 'a:tblPr')
   const style =
     child(properties, 'a:tableStyle') ??
     tableStyleOf(child(properties, 'a:tableStyleId')?.text, context.tableStyles)
   const grid = childrenNamed(child(table, 'a:tblGrid'), 'a:gridCol')
   const rows = childrenNamed(table, 'a:tr')
-  const read: Table['rows'] = []
-  inTurns(context, rows, (node, row) => {
-    const cells: TableCell[] = []
-    read.push({ height: points(node.attributes.h), cells })
-    inTurns(context, childrenNamed(node, 'a:tc').slice(0, grid.length), (cell, column) =>
-      context.later(() => cells.push(...placeCell(cell, row, column))),
-    )
-  })
-  return { columns: grid.map(column => points(column.attributes.w)), rows: read }
+  return {
+    columns: grid.map(column => points(column.attributes.w)),
+    rows: rows.map((node, row) => ({
+      height: points(node.attributes.h),
+      cells: childrenNamed(node, 'a:tc')
+        .slice(0, grid.length)
+        .flatMap((cell, column) => placeCell(cell, row, column)),
+    })),
+  }
 
   function placeCell(cell: XmlNode, row: number, column: number): TableCell[] {
     const { gridSpan, rowSpan: span, hMerge, vMerge } = cell.attributes
@@ -71,7 +68,7 @@ export function readTable(
   }
 }
 
-function readCell(cell: XmlNode, regions: Region[], context: ContentContext) {
+function readCell(cell: XmlNode, regions: Region[], context: ReadContext) {
   const own = child(cell, 'a:tcPr')
   const styles = regions.map(region => region.node)
   const styled = inheritedChild(childOfEach(styles, 'a:tcStyle'), 'a:fill', 'a:fillRef')
@@ -96,7 +93,7 @@ function readCell(cell: XmlNode, regions: Region[], context: ContentContext) {
   }
 }
 
-function readCellText(cell: XmlNode, styles: XmlNode[], context: ContentContext) {
+function readCellText(cell: XmlNode, styles: XmlNode[], context: ReadContext) {
   const { marL, marT, marR, marB, anchor, anchorCtr, vert } =
     child(cell, 'a:tcPr')?.attributes ?? {}
   // A cell has the same properties as a shape's `a:bodyPr`, but under other names.

@@ -1,10 +1,9 @@
 /** The text of a shape or a table cell, with the styles that it inherits level by level. */
-import { unreadable } from '../../package/failure'
 import { colorOf, schemeColor, themeFont } from '../../package/theme'
 import { child, childrenNamed, type XmlNode } from '../../package/xml'
 import type { Paragraph, Run, TextBody } from '../model'
 import { createBullets } from './bullets'
-import type { ContentContext, ReadContext } from './context'
+import type { ReadContext } from './context'
 import { FILLS, plainColorOf } from './paint'
 import {
   childOfEach,
@@ -20,9 +19,6 @@ import {
 
 const USUAL_SIZE = 1800
 const SINGLE_SPACING = 1.2
-const INLINES_IN_TURN = 100
-/** Of one run. Office begins a new one with each line. */
-const MAX_LINES = 1000
 const INLINES = ['a:r', 'a:br', 'a:fld']
 const SERIF = /Times|Georgia|Cambria|Garamond|Serif$|SimSun|Song|Kai|宋|楷/i
 const ANCHORS: Record<string, TextBody['anchor']> = { ctr: 'middle', b: 'bottom' }
@@ -55,7 +51,7 @@ interface TextSources {
 /** The elements with a run's properties. `TextSources.style` ranks between the two. */
 type RunLineage = { own: Lineage; inherited: Lineage }
 
-export function readText(body: XmlNode | undefined, sources: TextSources, context: ContentContext) {
+export function readText(body: XmlNode | undefined, sources: TextSources, context: ReadContext) {
   const value = (name: string) => inheritedAttribute(sources.frames, name)
   return {
     insets: {
@@ -82,9 +78,7 @@ export function inlinesOf(paragraph: XmlNode | undefined, slideNumber: number | 
       const isSlideNumber = node.attributes.type === 'slidenum'
       const written = node.name === 'a:br' ? '\n' : (child(node, 'a:t')?.text ?? '')
       const text = isSlideNumber ? `${slideNumber ?? written}` : written
-      const lines = text.split('\n', MAX_LINES)
-      if (lines.length === MAX_LINES) throw unreadable('too_large', 'a run has too many lines')
-      return { node, text: lines.join('\v'), isSlideNumber }
+      return { node, text: text.replaceAll('\n', '\v'), isSlideNumber }
     })
 }
 
@@ -95,16 +89,13 @@ export function isPlainText(body: XmlNode): boolean {
   return !!paragraphs[0] && paragraphs.every(p => p.children.every(one => known.includes(one.name)))
 }
 
-function readParagraphs(body: XmlNode | undefined, sources: TextSources, context: ContentContext) {
+function readParagraphs(body: XmlNode | undefined, sources: TextSources, context: ReadContext) {
   const fit = inheritedChild(sources.frames, 'a:normAutofit', 'a:noAutofit', 'a:spAutoFit')
   const fontScale = share(fit?.attributes.fontScale, 1)
   const tightening = share(fit?.attributes.lnSpcReduction)
   const nextBullet = createBullets()
   const nodes: Lineage = childrenNamed(body, 'a:p')
-  const paragraphs: Paragraph[] = []
-  for (const node of nodes.length ? nodes : [undefined])
-    context.later(() => paragraphs.push(readParagraph(node)))
-  return paragraphs
+  return (nodes.length ? nodes : [undefined]).map(readParagraph)
 
   function readParagraph(node: XmlNode | undefined): Paragraph {
     const properties = child(node, 'a:pPr')
@@ -143,14 +134,10 @@ function readParagraphs(body: XmlNode | undefined, sources: TextSources, context
       return { ...style, size: style.size * fontScale }
     }
     const inlines = inlinesOf(paragraph, context.slideNumber)
-    const readInlines = (from: number): Run[] =>
-      inlines.slice(from, from + INLINES_IN_TURN).flatMap(({ node, text, isSlideNumber }) => {
-        const style = { ...styleOf(child(node, 'a:rPr')), ...(isSlideNumber && { isSlideNumber }) }
-        return (text.match(/\v|[^\v]+/g) ?? []).map(piece => ({ text: piece, ...style }))
-      })
-    const runs = readInlines(0)
-    for (let from = INLINES_IN_TURN; from < inlines.length; from += INLINES_IN_TURN)
-      context.later(() => runs.push(...readInlines(from)))
+    const runs = inlines.flatMap(({ node, text, isSlideNumber }): Run[] => {
+      const style = { ...styleOf(child(node, 'a:rPr')), ...(isSlideNumber && { isSlideNumber }) }
+      return (text.match(/\v|[^\v]+/g) ?? []).map(piece => ({ text: piece, ...style }))
+    })
     const typing = child(inlines[0]?.node, 'a:rPr') ?? child(paragraph, 'a:endParaRPr')
     if (!runs.length) runs.push({ text: '', ...styleOf(typing) })
     return runs

@@ -6,8 +6,6 @@ import type { Piece, SlideState } from '../read/slide'
 import { replacedIn, search } from './pieces'
 import type { EditedParagraph } from './text'
 
-/** The longest XML of a slide's animations that an edit changes. Honest ones have a tenth of it. */
-const MAX_LENGTH = 1_000_000
 const TIME_NODE_LISTS = ['p:tnLst', 'p:childTnLst', 'p:subTnLst']
 
 /** The ids of shapes in the file. Animations refer to them as `spid`. */
@@ -81,8 +79,6 @@ function mendTiming(timing: XmlNode, ids: ShapeIds, renew: Renewal): string {
   const named = search(timing, one => ids.has(one.attributes.spid))
   const renewed = new Map(named.map(one => [one, renew(one)]))
   if (named.every(one => renewed.get(one) === outerXml(one))) return outerXml(timing)
-  if (timing.end - timing.start > MAX_LENGTH)
-    throw codedError('invalid', 'the slide has too many animations for this change')
   const isGone = (one: XmlNode) => renewed.get(one) === ''
   const removed = new Set(effectsOn(timing, isGone))
   if (child(timing, 'p:tnLst')?.children.every(one => removed.has(one))) return ''

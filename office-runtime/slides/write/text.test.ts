@@ -7,6 +7,7 @@ const run = (text: string, style = '') => `<a:r>${style}<a:t>${text}</a:t></a:r>
 const paragraph = (...content: string[]) => `<a:p>${content.join('')}</a:p>`
 const BOLD = '<a:rPr b="1"/>'
 const LINK = '<a:rPr i="1"><a:hlinkClick r:id="rId9"/></a:rPr>'
+const BOLD_LINK = LINK.replace('i=', 'b=')
 const UNLINKED = '<a:rPr i="1"/>'
 const CENTRED = '<a:pPr algn="ctr"/>'
 const INDENTED = '<a:pPr lvl="1"/>'
@@ -58,6 +59,12 @@ test.each<[string, string[], Operation, string[]]>([
     [paragraph(run('甲乙', LINK))],
     replacing(1, 1, '新'),
     [paragraph(run('甲新乙', LINK))],
+  ],
+  [
+    'a link with bold words is one, and keeps its address with other words',
+    [paragraph(run('前'), run('甲', LINK), run('乙', BOLD_LINK), run('后'))],
+    settingText(0, '9', '前新后'),
+    [paragraph(run('前'), run('新', LINK), run('后'))],
   ],
   [
     'text after a link is not',
@@ -171,4 +178,24 @@ test('whatever text is set is the text afterwards', async () => {
     expect(textOfBody(deck.shape(0, '9').text!)).toBe(text)
     if (!pick(3)) deck.call({ type: 'undo' })
   }
+})
+
+test.each([
+  ['a translation', 'Näheres auf unserer Website oder im Büro.', 'our web site'],
+  ['one that ends like the link', 'Auf unserer Website site or call the office.', 'our web site'],
+  [
+    'new words for the link alone',
+    'For details visit unsere Website or call the office.',
+    'linked',
+  ],
+  ['new words around the link', 'Näheres hier: our web site, oder im Büro.', 'linked'],
+  ['the text without the link', 'For details visit or call the office.', 'deleted'],
+  ['still less of the text', 'For details visit or call.', 'deleted'],
+])('of a text with a link, an agent can write %s, or hears why not', async (_, text, outcome) => {
+  const words = [run('For details visit '), run('our web site', LINK), run(' or call the office.')]
+  const deck = await openDeck(adding(shapeXml(9, '', paragraph(...words))))
+  const answer = deck.agent.applyTxn([settingText(0, '9', text)])
+  const slide = (await deck.save()).part('slides/slide1.xml')
+  if (answer.applied) expect(slide.includes('hlinkClick') ? 'linked' : 'deleted').toBe(outcome)
+  else expect(answer.advice).toContain(`“${outcome}”`)
 })

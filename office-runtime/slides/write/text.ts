@@ -104,18 +104,6 @@ export function replace(
   return paragraphs.slice(0, start.index).concat(made, paragraphs.slice(end.index + 1))
 }
 
-/** The approximate length of the paragraphs' XML. Each new line repeats the properties of its paragraph and run. */
-export function writtenLength(paragraphs: EditedParagraph[]): number {
-  const lengthOf = (node?: XmlNode) => (node ? node.end - node.start : 0)
-  const inlineLength = ({ node, text, style }: Inline) =>
-    node ? lengthOf(node) : text.length + (2 * text.split('\v').length - 1) * lengthOf(style)
-  return paragraphs.reduce((sum, { node, properties, inlines, endStyle }) => {
-    const start = node.children[0]?.start ?? node.end
-    const own = start - node.start + lengthOf(properties) + lengthOf(endStyle)
-    return inlines.reduce((length, one) => length + inlineLength(one), sum + own)
-  }, 0)
-}
-
 export function writeBody(body: XmlNode, paragraphs: EditedParagraph[]): string {
   return rewrite(body, { children: { 'a:p': paragraphs.map(writeParagraph).join('') } })
 }
@@ -127,6 +115,13 @@ function locate(paragraphs: EditedParagraph[], position: number) {
   while (offset > paragraphs[index]!.text.length) offset -= paragraphs[index++]!.text.length + 1
   return { index, offset }
 }
+
+/** The XML of a run's link, or an empty text. */
+export const addressOf = (style: XmlNode | undefined) =>
+  (style?.children ?? [])
+    .filter(one => LINKS.includes(one.name))
+    .map(outerXml)
+    .join('')
 
 /** A piece of a field is a plain run. */
 function slice(inlines: Inline[], from: number, to: number): Inline[] {
@@ -141,20 +136,30 @@ function slice(inlines: Inline[], from: number, to: number): Inline[] {
 }
 
 /** That of the first replaced letter, or else of the letter before. A link holds new text only from within. */
-function styleAt(paragraph: EditedParagraph, offset: number, length: number, isSplit: boolean) {
+function styleAt(
+  { inlines, endStyle }: EditedParagraph,
+  offset: number,
+  length: number,
+  isSplit: boolean,
+) {
   let end = 0
-  for (const inline of paragraph.inlines) {
+  for (const [at, inline] of inlines.entries()) {
     const start = end
     end += inline.text.length
     if (length ? end <= offset : end < offset) continue
-    const isWithin = length ? offset + length <= end : start < offset && offset < end
+    // A link with bold words in it consists of several runs.
+    const address = addressOf(inline.style)
+    let linkEnd = end
+    for (let next = at + 1; address && addressOf(inlines[next]?.style) === address; next++)
+      linkEnd += inlines[next]!.text.length
+    const isWithin = length ? offset + length <= linkEnd : start < offset && offset < linkEnd
     return isWithin && !isSplit ? inline.style : withoutLink(inline.style)
   }
-  return withoutLink(paragraph.inlines.at(-1)?.style ?? paragraph.endStyle)
+  return withoutLink(inlines.at(-1)?.style ?? endStyle)
 }
 
 function withoutLink(style: XmlNode | undefined): XmlNode | undefined {
-  if (!style?.children.some(one => LINKS.includes(one.name))) return style
+  if (!style || !addressOf(style)) return style
   return { ...style, children: style.children.filter(one => !LINKS.includes(one.name)) }
 }
 

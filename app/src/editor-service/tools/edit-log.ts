@@ -1,5 +1,5 @@
 /** What agents have changed in each open view, and what it takes to undo it. Kept in memory only. */
-import type { BroughtFormat, CellRecord, CellRegion } from '../editor-agents'
+import type { BroughtFormat, CellRecord, CellRegion, HistoryTop } from '../editor-agents'
 import type { View } from './views'
 
 const MAX_LOG = 20
@@ -16,7 +16,7 @@ export interface SheetUndo {
 export interface SlidesUndo {
   type: 'slides'
   /** The newest step of the deck's history right after the edit. */
-  top: unknown
+  top: HistoryTop
   checks: { slide: number; elementId: string; before: string }[]
 }
 

@@ -4,7 +4,13 @@ import path from 'node:path'
 import vm from 'node:vm'
 import { buildSync } from 'esbuild'
 import { describe, expect, test, vi } from 'vitest'
-import type { CellRegion, SheetsAgent, SlidesAgent, SlideTexts } from '../editor-agents'
+import type {
+  CellRegion,
+  SheetsAgent,
+  SlidesAgent,
+  SlidesTransaction,
+  SlideTexts,
+} from '../editor-agents'
 import { fingerprint } from './arguments'
 import { createEditorTools } from './editor-tools'
 import { rangeArg } from './sheet-arguments'
@@ -329,5 +335,54 @@ describe('slides', () => {
     await call('undo_edit')
     expect(history).toHaveLength(1)
     expect(agent.pushDeck).toHaveBeenLastCalledWith(agent.read())
+  })
+  /** As an agent whose deck lives in another process. `intervene` runs before each of its answers. */
+  function setUpLaterDeck() {
+    const deck = setUpDeck()
+    const { agent, history } = deck
+    const { read, historyTop, applyTxn, undo } = agent
+    const intervene = vi.fn()
+    const later = async <Answer>(answer: () => Answer) => {
+      await intervene()
+      return answer()
+    }
+    const edited = () => ({ texts: read() as SlideTexts[], historyTop: historyTop() as number })
+    Object.assign(agent, {
+      read: () => later(read),
+      historyTop: () => later(historyTop),
+      applyTxn: (transaction: SlidesTransaction, expected: string[]) =>
+        later(() => {
+          const stale = transaction.ops.findIndex(
+            ({ target }, at) => history.at(-1)!.texts[target.slide] !== expected[at],
+          )
+          if (stale >= 0) return { applied: false, stale }
+          applyTxn(transaction, expected)
+          return { applied: true, slides: edited() }
+        }),
+      undo: (top: number) =>
+        later(() => (historyTop() === top && undo(top) ? edited() : undefined)),
+    })
+    const type = () => history.push({ id: -history.length, texts: ['typed', 'two'] })
+    return { ...deck, intervene, type }
+  }
+
+  test('what the user types while an agent reads or writes is neither overwritten nor undone', async () => {
+    const { call, history, intervene, type } = setUpLaterDeck()
+    const set = (...edits: object[]) => call('slides_set_text', { edits })
+    intervene.mockReturnValueOnce(undefined).mockImplementationOnce(type)
+    const stale = await set(edit(2, 'two', 'b'), edit(1, 'one', 'a'))
+    expect([stale.code, stale.message]).toEqual([
+      'STALE_SELECTION',
+      expect.stringContaining('第 2 处修改（slides_set_text'),
+    ])
+    history.pop()
+
+    expect((await set(edit(1, 'one', 'a'))).edits).toMatchObject([{ text: 'a' }])
+    intervene.mockReturnValueOnce(undefined).mockImplementationOnce(type)
+    expect((await call('undo_edit')).code).toBe('CHANGED_AFTER_EDIT')
+    expect(history.at(-1)!.texts).toEqual(['typed', 'two'])
+    history.pop()
+    expect((await call('undo_edit')).undone).toBe(true)
+    expect(history).toHaveLength(1)
   })
 })

@@ -1,12 +1,19 @@
 /**
- * The tools for presentations. The deck lives in the main process, so a tool compares and writes without waiting and
- * no other edit can come between. Agents count slides from 1, the deck from 0.
+ * The tools for presentations. The deck itself compares the boxes' texts once more as it writes, since the user may type
+ * meanwhile. Agents count slides from 1, the deck from 0.
  */
 import { randomUUID } from 'node:crypto'
 import { waitForReload } from '../../documents/office-preview/view-script'
-import { type Fields, textOf } from '../../lib/values'
-import type { SetTextOp, SlidesAgent, SlideTextBox, SlideTexts } from '../editor-agents'
-import { type EditorTool, objectSchema } from '../tool'
+import { type Fields, fieldsOf, textOf } from '../../lib/values'
+import type {
+  EditedDeck,
+  NowOrLater,
+  SetTextOp,
+  SlidesAgent,
+  SlideTextBox,
+  SlideTexts,
+} from '../editor-agents'
+import { type EditorTool, EditorToolError, objectSchema } from '../tool'
 import {
   boolArg,
   editsArg,
@@ -70,7 +77,8 @@ export function createSlideTools(manager: Editors, log: EditLog): EditorTool[] {
     const view = requireKind(requireReady(manager, requireFileId(args)), SLIDE_KINDS)
     const slide = intArg(args.slide, 'slide', SLIDE_SCHEMA)
     const id = idArg(args.elementId, 'elementId 必须是非空字符串（选区 anchor 里的 objectId）')
-    const slides = readDeck(await requireSlides(manager, view))
+    const deck = await readDeck(await requireSlides(manager, view))
+    const slides = deck
       .filter(({ index }) => !slide || index === slide - 1)
       .map(({ index, elements }) => ({
         slide: index + 1,
@@ -90,17 +98,17 @@ export function createSlideTools(manager: Editors, log: EditLog): EditorTool[] {
     if (boxes.size < edits.length) throw failure('OVERLAPPING_EDITS')
 
     const agent = await requireSlides(manager, view)
-    const checks = checkEdits(readDeck(agent), edits)
-    const outcome = agent.applyTxn({ ops: edits.map(setTextOp) })
-    if (!outcome.applied) throw failure('WRITE_FAILED', outcome.failures?.[0]?.error)
-    agent.pushDeck(outcome.slides)
-    const deck = readDeck(agent)
-
     const editId = randomUUID()
-    const undo = { type: 'slides', top: agent.historyTop(), checks } as const
-    log.remember(view, { editId, summary: `改写文本框 ${edits.length} 处`, undo })
+    const texts = await then(readDeck(agent), before => {
+      const checks = checkEdits(before, edits)
+      return then(write(agent, edits, checks), ({ texts, historyTop }) => {
+        const undo = { type: 'slides', top: historyTop, checks } as const
+        log.remember(view, { editId, summary: `改写文本框 ${edits.length} 处`, undo })
+        return texts
+      })
+    })
     const written = edits.map(({ slide, elementId }) => {
-      const text = textIn(deck, { slide, elementId }) ?? ''
+      const text = textIn(texts, { slide, elementId }) ?? ''
       return { slide, elementId, text, hash: fingerprint(text) }
     })
     return {
@@ -119,12 +127,19 @@ export function createSlideTools(manager: Editors, log: EditLog): EditorTool[] {
 
 export async function undoSlidesEdit(manager: Editors, view: View, { top, checks }: SlidesUndo) {
   const agent = await requireSlides(manager, view)
-  if (agent.historyTop() !== top) throw failure('CHANGED_AFTER_EDIT')
-  const slides = agent.undo()
-  if (!slides) throw failure('UNDO_NOT_AVAILABLE')
-  agent.pushDeck(slides)
-  const deck = readDeck(agent)
-  if (checks.some(check => textIn(deck, check) !== check.before)) {
+  const requireTop = () =>
+    then(agent.historyTop(), newest => {
+      if (newest !== top) throw failure('CHANGED_AFTER_EDIT')
+    })
+  const undo = () =>
+    then(agent.undo(top), slides => {
+      if (slides) return publish(agent, slides)
+      return then(requireTop(), () => {
+        throw failure('UNDO_NOT_AVAILABLE')
+      })
+    })
+  const { texts } = await then(requireTop(), undo)
+  if (checks.some(check => textIn(texts, check) !== check.before)) {
     throw failure('CHANGED_AFTER_EDIT', '撤销后的文字与修改前不一致，请让用户检查')
   }
 }
@@ -141,10 +156,49 @@ async function requireSlides(manager: Editors, view: View): Promise<SlidesAgent>
   return agent
 }
 
-function readDeck(agent: SlidesAgent): SlideTexts[] {
-  const deck = agent.read()
-  if (!deck) throw failure('EDITOR_NOT_READY')
-  return deck
+/**
+ * Goes on at once unless there is something to wait for. So with a runtime that answers at once, nothing comes between an
+ * agent's reading and writing.
+ */
+function then<Answer, Result>(
+  answer: NowOrLater<Answer>,
+  next: (answer: Answer) => NowOrLater<Result>,
+): NowOrLater<Result> {
+  if (!(answer instanceof Promise)) return next(answer)
+  return answer.then(next, error => {
+    if (error instanceof EditorToolError) throw error
+    throw failure('EDITOR_NOT_READY', '幻灯片页面暂时无法访问')
+  })
+}
+
+function readDeck(agent: SlidesAgent): NowOrLater<SlideTexts[]> {
+  return then(agent.read(), deck => {
+    if (!deck) throw failure('EDITOR_NOT_READY')
+    if ('error' in deck) throw failure(deck.error, deck.detail)
+    return deck
+  })
+}
+
+function write(agent: SlidesAgent, edits: BoxEdit[], checks: SlidesUndo['checks']) {
+  const expected = checks.map(({ before }) => before)
+  return then(agent.applyTxn({ ops: edits.map(setTextOp) }, expected), outcome => {
+    if (outcome.applied) return publish(agent, outcome.slides)
+    if (outcome.stale !== undefined) throw staleBox(outcome.stale)
+    if (outcome.advice) throw new EditorToolError('WRITE_FAILED', outcome.advice)
+    throw failure('WRITE_FAILED', outcome.failures?.[0]?.error)
+  })
+}
+
+/**
+ * Shows a deck that an agent has changed. A runtime that answers later has brought along what it held then, since by now
+ * it may hold more of the user's words.
+ */
+function publish(agent: SlidesAgent, slides: unknown): NowOrLater<EditedDeck> {
+  agent.pushDeck(slides)
+  if (Array.isArray(fieldsOf(slides).texts)) return slides as EditedDeck
+  return then(readDeck(agent), texts =>
+    then(agent.historyTop(), historyTop => ({ texts, historyTop })),
+  )
 }
 
 function textIn(deck: SlideTexts[], { slide, elementId }: Box): string | undefined {
@@ -169,12 +223,12 @@ function checkEdits(deck: SlideTexts[], edits: BoxEdit[]): SlidesUndo['checks'] 
   return edits.map(({ slide, elementId, hash }, index) => {
     const before = textIn(deck, { slide, elementId })
     if (before === undefined) throw failure('ELEMENT_NOT_FOUND', editPosition(index))
-    if (fingerprint(before) !== hash) {
-      throw failure('STALE_SELECTION', editPosition(index) + WHOLE_BOX_HINT)
-    }
+    if (fingerprint(before) !== hash) throw staleBox(index)
     return { slide, elementId, before }
   })
 }
+
+const staleBox = (index: number) => failure('STALE_SELECTION', editPosition(index) + WHOLE_BOX_HINT)
 
 function setTextOp({ slide, elementId, text }: BoxEdit): SetTextOp {
   const paragraphs = text.split('\n').map(line => ({ runs: [{ text: line }] }))

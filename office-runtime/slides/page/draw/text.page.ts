@@ -59,6 +59,8 @@ function drawParagraph(paragraph: Paragraph, { number }: TextSetting) {
     before: `${spaceBefore}px`,
     after: `${spaceAfter}px`,
     shift: `${(height - SINGLE_SPACING * size) * SPACING_SHIFT}px`,
+    // The first line never starts left of the box.
+    start: `${Math.max(marginLeft, bullet ? -indent : 0)}px`,
     ...(bullet && {
       'bullet-color': bullet.color,
       'bullet-font': `${bullet.size}px / 0 ${bullet.font}`,
@@ -72,8 +74,6 @@ function drawParagraph(paragraph: Paragraph, { number }: TextSetting) {
     fontSize: `${size}px`,
     lineHeight: 'points' in lineSpacing ? `${height}px` : String(height / size),
     textAlign: align,
-    // The first line never starts left of the box.
-    paddingInlineStart: `${Math.max(marginLeft, bullet ? -indent : 0)}px`,
     textIndent: `${bullet ? Math.min(indent, 0) : Math.max(indent, -marginLeft)}px`,
   })
 }

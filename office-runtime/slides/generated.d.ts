@@ -1,0 +1,5 @@
+/** The module that scripts/office-runtime.ts generates. */
+declare module 'slides:worker-text' {
+  const text: string
+  export default text
+}
