@@ -130,12 +130,13 @@ async function refuseTakenPort() {
     console.log(`The client runs already, at ${viewer}`)
     return
   }
-  const program = fs
-    .readFileSync(`/proc/${holder.pid}/cmdline`, 'utf8')
-    .replaceAll('\0', ' ')
-    .trim()
+  const program = fs.readFileSync(`/proc/${holder.pid}/cmdline`, 'utf8').split('\0')
+  const script = program.find(argument => argument.endsWith('devshell/register.cjs'))
+  const name = script
+    ? `the client of ${path.join(script, '../..')}`
+    : `${program[0]} (process ${holder.pid})`
   console.error(
-    `The client shows itself at port ${VIEWER_PORT}, which another program holds: ${program} (process ${holder.pid}).`,
+    `Port ${VIEWER_PORT}, where the client shows itself, is taken by ${name}. End that first.`,
   )
   process.exit(1)
 }

@@ -53,6 +53,12 @@ test('the tasks lead to the board of single functions, and back', async () => {
   await page.waitFor(`!!document.querySelector('.greeting')`)
 })
 
+test("the tray's menu begins a new task", async () => {
+  await page.run(`openUrlCallback('orvodesk://router/vude/new')`)
+  await page.waitFor(`document.querySelector('nav [aria-current]').textContent === '新任务 1'`)
+  await press('海边的早晨')
+})
+
 test('what is typed and attached outlasts a look at the board, and more joins it', async () => {
   await write('半句话')
   await page.run(() => {

@@ -51,7 +51,9 @@ let drawn: Promise<unknown> = Promise.resolve()
 socket.binaryType = 'arraybuffer'
 socket.onopen = tellSize
 socket.onclose = () => {
-  document.body.style.opacity = '0.5'
+  for (const dialog of dialogs.values()) dialog.close() // nobody would get the answers
+  const ended = 'The client has ended. This page shows it again as soon as it runs.'
+  document.body.append(Object.assign(document.createElement('h1'), { textContent: ended }))
   returnToClient()
 }
 socket.onmessage = ({ data }) => {

@@ -42,6 +42,18 @@ const SUGGESTIONS = [
   },
 ]
 
+/** Lasts as long as this page; what was said in it stays. */
+function addTask() {
+  const isNew = ({ sid }) => sid.startsWith('new-')
+  const task = {
+    sid: `new-${crypto.randomUUID()}`,
+    title: `新任务 ${TASKS.filter(isNew).length + 1}`,
+    files: [],
+  }
+  TASKS.push(task)
+  return task
+}
+
 function make(tag, properties = {}, ...children) {
   const { data, ...rest } = properties
   const element = Object.assign(document.createElement(tag), rest)
@@ -99,6 +111,14 @@ class App extends HTMLElement {
     this.document = sample.documentView(slot, text => this.notice.replaceChildren(text))
     this.files.append(this.menu, this.notice, slot)
     const chat = make('div', { className: 'chat' }, this.log, form)
+    // A document that opens beside the chat makes it narrower, and the messages longer.
+    let isAtEnd = true
+    this.log.onscroll = () => {
+      const { scrollHeight, scrollTop, clientHeight } = this.log
+      isAtEnd = scrollHeight - scrollTop - clientHeight < 10
+    }
+    const stayAtEnd = () => isAtEnd && this.log.scrollTo(0, this.log.scrollHeight)
+    new ResizeObserver(stayAtEnd).observe(this.log)
     this.append(this.tasks, this.files, chat)
 
     this.ondragover = event => event.preventDefault() // or no file could be dropped
@@ -194,8 +214,10 @@ class App extends HTMLElement {
     if (task && task !== currentTask()) this.show(task)
   }
 
+  /** Without an id it begins a new task. */
   continue(sessionId) {
-    this.switchTo(TASKS.find(({ sid }) => sid === sessionId))
+    if (sessionId) this.switchTo(TASKS.find(({ sid }) => sid === sessionId))
+    else this.show(addTask())
     this.takeQuickChatDraft()
     this.composer.focus()
   }

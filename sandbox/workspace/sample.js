@@ -38,7 +38,8 @@ window.sample = {
     if (early) show(early.sessionId)
     window.openUrlCallback = link => {
       const { pathname, searchParams } = new URL(link)
-      if (/\/(new|history)$/.test(pathname)) show(searchParams.get('sessionId'))
+      const sessionId = searchParams.get('sessionId')
+      if (pathname.endsWith('/new') || (pathname.endsWith('/history') && sessionId)) show(sessionId)
     }
   },
 
