@@ -13,7 +13,7 @@ export interface AccountWatchOptions {
   onReplaced: (endedAt: number) => unknown
 }
 
-/** What an answer may still do to the login. */
+/** Whether a server's answer may still change the stored login: it may be older than the user's last sign-in or sign-out. */
 export interface AnswerRights {
   maySignIn: boolean
   maySignOut: boolean
@@ -54,7 +54,8 @@ export function watchAccount({ cookies, onReplaced }: AccountWatchOptions) {
       const isProven = proof.cameAt > askedAt
       const hasProofOnly = Q === undefined
       return {
-        // A sign-in may arrive in two answers. The proof that a new account still lacks is its own.
+        // The account may have signed out since the request, and a late answer must not bring it back. But a sign-in can
+        // come in two answers, the account (Q) first: the proof (T) that follows is taken while the account has none.
         maySignIn: !hasLeftSince(askedAt, Q) || (hasProofOnly && hasBegun && !isProven),
         // A sign-out arrives in several answers. All of them count, until somebody signs in. The end of a session may
         // remove only the proof, and so the same account's next sign-in brings only that one anew.

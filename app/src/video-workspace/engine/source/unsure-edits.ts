@@ -21,7 +21,10 @@ type Found = NonNullable<ReturnType<typeof findPlace>>
 
 /** Limits the search for where a value comes from, which might never end. */
 const MOST_EXPRESSIONS = 5000
-/** Older surroundings lack it. They changed with every text nearby, so they say nothing. */
+/**
+ * Between the parts of an element's stored surroundings: their shape, then each text. Changes stored by older versions
+ * have one hash without it, which differs after any change nearby and so can't tell whether the element has moved.
+ */
 const SEPARATOR = ':'
 
 const squash = (text: string) => text.replace(/\s+/g, '').toUpperCase()
@@ -77,7 +80,10 @@ const givenText = (part: Node) =>
 const textOf = (node: Node) =>
   literalText(node.type === 'JSXExpressionContainer' ? node.expression : node)
 
-/** Whether the step may lead to another element than before. A text that is new there was only reworded. */
+/**
+ * Whether this step of an element's path may lead to another element since the sources changed: the tags around it are
+ * others, or one of the old texts now stands at another place. A text that stood nowhere before was only reworded.
+ */
 function isMoved(before: unknown, now: string): boolean {
   if (typeof before !== 'string' || !before.includes(SEPARATOR)) return false
   const [shape, ...texts] = before.split(SEPARATOR)

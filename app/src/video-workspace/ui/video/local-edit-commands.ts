@@ -79,8 +79,9 @@ export function createLocalEditCommands(
   }
 
   /**
-   * Whether a change from an older revision surely belongs to this text. The names of the source's elements are counts,
-   * which a new line passes on. So such a text is known by its words, if no other text has them, now or then.
+   * Whether a change that was made to an older version of the film surely belongs to this text. An element of the source is
+   * named by its number, and every element behind a new line gets another number. So the text is recognised by its words,
+   * but only if no other text has the same ones, neither now nor when the change was made.
    */
   function isChangeOf({ localEdit }: LocalTask, selected: SelectedText): boolean {
     const { writeTarget, initial, isOnlyText } = selected

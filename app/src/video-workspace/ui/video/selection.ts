@@ -127,7 +127,8 @@ export function createSelection(
       },
       sought: undefined,
       hover: undefined,
-      // Words that wait for their text have it selected by themselves, which must not close a menu under the user's hand.
+      // A new number closes open menus, as they belong to the last selection. Not when the editor itself has selected a text
+      // of the list, to put words there that the user typed earlier: he may be using a menu meanwhile.
       selectionVersion: selectionVersion + (isListed ? 0 : 1),
       queueOpen: false,
       playing: false,

@@ -7,7 +7,10 @@ export interface UnconfirmedBatch {
   /** The notes as they were prepared. */
   key: string
   id: string
-  /** True when the agent has the notes, false while they are still in the list, undefined once the user was told so. */
+  /**
+   * True once the agent has the notes, which have then left the list. False while no answer has come, so that they are in
+   * the list and the agent may have them too. Undefined when they were refused, and the user was told why.
+   */
   isDelivered?: boolean
   /** The batch before this one. If the host refuses this one, the agent may still be working on that. */
   earlier?: Omit<UnconfirmedBatch, 'earlier'>
