@@ -5,6 +5,7 @@ import { errorMessage, publicErrorCode } from '../../lib/coded-error'
 import { type Fields, fieldsOf, parseJson } from '../../lib/values'
 import { requestCore } from './core-request'
 
+const HEALTH_LIMIT_MS = 1500
 const RUN_MODES = ['standalone', 'child', 'service'] as const
 /** The client ran short of sockets or handles; that says nothing about the core. */
 const RESOURCE_EXHAUSTION = [
@@ -61,7 +62,7 @@ export async function probeCoreHealth(
 async function askHealth(
   host: string,
   port: number,
-  { timeoutMs = 1500, expectedMode, expectedPid, signal }: HealthProbeOptions,
+  { timeoutMs = HEALTH_LIMIT_MS, expectedMode, expectedPid, signal }: HealthProbeOptions,
 ): Promise<HealthProbeResult> {
   try {
     const request = { host, port, path: '/desktop/health', timeoutMs, signal }

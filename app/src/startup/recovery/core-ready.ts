@@ -7,6 +7,11 @@ import { errorMessage } from '../../lib/coded-error'
 import { allFrames, runInFrame } from '../../lib/frames'
 import { DOM_PROBE_TIMEOUT_MS } from './content-probe'
 
+/** The core's port is ready before the cloud knows the core. */
+const GRACE_MS = 3000
+/** Later, a reload would interrupt somebody who already works. */
+const LONGEST_WAIT_MS = 60_000
+
 export interface CoreReadyReloaderOptions {
   /** Tells the page; true when the page takes care of the core itself. */
   notify?: () => boolean | Promise<boolean>
@@ -14,9 +19,7 @@ export interface CoreReadyReloaderOptions {
   /** Called once, when no reload can follow any more. */
   onSettled?: () => void
   log?: (message: string) => void
-  /** The core's port is ready before the cloud knows the core. */
   graceMs?: number
-  /** Later, a reload would interrupt somebody who already works. */
   maxWaitMs?: number
   /** The pause before the page is told again; with 0 it is told only once. */
   notifyRetryMs?: number
@@ -29,8 +32,8 @@ export function createCoreReadyReloader({
   reload = () => {},
   onSettled = () => {},
   log = () => {},
-  graceMs = 3000,
-  maxWaitMs = 60_000,
+  graceMs = GRACE_MS,
+  maxWaitMs = LONGEST_WAIT_MS,
   notifyRetryMs = 0,
   notifyRetryTimeoutMs = 0,
 }: CoreReadyReloaderOptions = {}) {
