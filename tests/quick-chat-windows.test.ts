@@ -2,6 +2,7 @@ import fs from 'node:fs'
 import path from 'node:path'
 import { expect, test } from 'vitest'
 import type { WindowManager } from '../app/src/floating-ball/contracts.ts'
+import type { LaunchContext } from '../app/src/floating-ball/records.ts'
 import { SAMPLE_DEVICES } from '../sandbox/samples.ts'
 import { shareClient } from './client.ts'
 import { BALL, floatingWindowsOf, QUICK_ANSWER, WORK_CHAT } from './floating-windows.ts'
@@ -33,13 +34,32 @@ await client.evaluate(({ ipcMain, load }, origin) => {
       quickChatUrl: () => `${origin}/?orvodesk_surface=floating_qa`,
       onGetLaunchContext: () => ({ type: 'open' }),
       getState: () => ({}),
+      onVoiceCommand: () => ({ ok: true }),
       onWindowUnavailable: ignore,
       reportProductEvent: ignore,
       log: console.log,
     },
   )
   manager.start()
-  Object.assign(globalThis, { manager })
+
+  /** The service's side writes to the output what it receives. */
+  function handOver(requestId: string, key = 'binding') {
+    const context = { type: 'image_handoff', requestId, fileToken: 'provisional' } as const
+    return manager.openImageHandoff(
+      context,
+      { key, url: `${origin}/`, isValid: () => true },
+      {
+        onPrepareImageHandoff: async () => ({
+          ok: true,
+          context: { ...context, fileToken: `token of ${requestId}` },
+        }),
+        onConsumeImageHandoff: () => ({ ok: true, bytes: Buffer.from([1, 2, 3]) }),
+        onReportImageHandoffReceipt() {},
+        onContextInvalidated: (id, reason) => console.log(`handoff ${id} ended by ${reason}`),
+      },
+    )
+  }
+  Object.assign(globalThis, { manager, handOver })
 }, origin)
 
 const call = (name: keyof WindowManager, ...args: unknown[]) =>
@@ -48,27 +68,8 @@ const call = (name: keyof WindowManager, ...args: unknown[]) =>
     { name, args },
   )
 
-/** The service's side writes to the output what it receives. */
-const handOver = (requestId: string, key = 'binding') =>
-  client.evaluate(
-    (_electron, { requestId, key, url }) => {
-      const context = { type: 'image_handoff', requestId, fileToken: 'provisional' } as const
-      return (Reflect.get(globalThis, 'manager') as WindowManager).openImageHandoff(
-        context,
-        { key, url, isValid: () => true },
-        {
-          onPrepareImageHandoff: async () => ({
-            ok: true,
-            context: { ...context, fileToken: `token of ${requestId}` },
-          }),
-          onConsumeImageHandoff: () => ({ ok: true, bytes: Buffer.from([1, 2, 3]) }),
-          onReportImageHandoffReceipt() {},
-          onContextInvalidated: (id, reason) => console.log(`handoff ${id} ended by ${reason}`),
-        },
-      )
-    },
-    { requestId, key, url: `${origin}/` },
-  )
+const handOver = (...handoff: [requestId: string, key?: string]) =>
+  client.evaluate((_electron, handoff) => Reflect.get(globalThis, 'handOver')(...handoff), handoff)
 
 async function listenTo(address: RegExp) {
   await shown(address)
@@ -145,6 +146,47 @@ test('an image is handed to the work window, and a second one to the same page',
     'SOURCE_GONE',
     2,
   ])
+})
+
+const WORDS: LaunchContext = {
+  type: 'voice',
+  requestId: 'words',
+  voiceRequestId: 'spoken',
+  text: '这是什么',
+}
+const PICTURE: LaunchContext = { type: 'ask', requestId: 'picture', imageHandle: 'copied' }
+const OTHER_PICTURE: LaunchContext = { ...PICTURE, type: 'translate', requestId: 'other' }
+const VIEWED: LaunchContext = {
+  type: 'image_handoff',
+  requestId: 'viewed',
+  fileToken: 'token of viewed',
+}
+const CLICK: LaunchContext = { type: 'open', requestId: 'click' }
+
+test.each<[string, (LaunchContext | 'other' | 'hide')[], LaunchContext[]]>([
+  ['words and a copied picture', [WORDS, PICTURE], [WORDS, PICTURE]],
+  ['two pictures and words', [PICTURE, VIEWED, WORDS], [PICTURE, VIEWED, WORDS]],
+  ["a viewer's picture and a copied one", [VIEWED, PICTURE], [VIEWED, PICTURE]],
+  ['a picture between two clicks', [CLICK, PICTURE, CLICK], [PICTURE]],
+  ['another copied picture', [PICTURE, WORDS, OTHER_PICTURE], [WORDS, OTHER_PICTURE]],
+  ['words, though the other quick chat was shown', [PICTURE, 'other', WORDS], [PICTURE, WORDS]],
+  ['a picture after it was closed', [WORDS, 'hide', PICTURE], [PICTURE]],
+])('a page that loads is then told in order of %s', async (_name, steps, told) => {
+  await client.evaluate((_electron, steps) => {
+    const manager: WindowManager = Reflect.get(globalThis, 'manager')
+    manager.destroyWindows()
+    for (const step of steps)
+      if (step === 'hide') manager.hideQuickChat()
+      else if (step === 'other') manager.openQuickChat()
+      else if (step.type === 'image_handoff') Reflect.get(globalThis, 'handOver')(step.requestId)
+      else manager.openQuickChat({ surfaceOverride: 'work', launchContextOverride: step })
+  }, steps)
+  await shown(WORK_CHAT)
+  const chat = await client.page(WORK_CHAT)
+  await expect.poll(() => chat.run('sample.contexts')).toEqual(told)
+  // Nothing that was told has ended what came before.
+  if (told.includes(WORDS)) await expect.poll(() => chat.text('#chat-spoken')).toBe(WORDS.text)
+  if (told.includes(VIEWED)) await expect.poll(() => chat.text('#chat-image')).toContain(' 3')
 })
 
 test.each([

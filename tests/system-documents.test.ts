@@ -4,6 +4,7 @@ import fs from 'node:fs'
 import path from 'node:path'
 import { describe, expect, test } from 'vitest'
 import { FORMATS } from '../app/src/documents/formats.ts'
+import { loginOf, SAMPLE_USER } from '../sandbox/samples.ts'
 import { type Client, openWorkspace, type Page, quit, shareClient, until } from './client.ts'
 import { withSampleCore } from './core.ts'
 import {
@@ -14,7 +15,7 @@ import {
   withOfficeRuntime,
 } from './documents.ts'
 import { devices, sampleFile, takeReceived } from './launch-content.ts'
-import { BINDING } from './login.ts'
+import { BINDING, encryptFor } from './login.ts'
 
 const OPEN = ['--launch-intent=document-open', '--']
 const ENTRY_PAGE = 'https://desktop.orvodesk.test/chat?vm_target=elec'
@@ -253,4 +254,36 @@ test('on Windows, an imported login and a restart wait for the answer about a dr
   await answerNext(client, SAVE)
   await restart.request()
   expect([await client.ended, onDisk(), restart.isRelaunching()]).toEqual([0, second, true])
+})
+
+test('on Windows, documents that come while a login waits for the answer about a draft are shown after the reload', async () => {
+  const workspace = await openWorkspace({ platform: 'win32', binding: BINDING })
+  withSampleCore(workspace)
+  const [draft, own, later] = ['draft.txt', 'own.txt', 'later.txt'].map(
+    name => sampleFile(path.join(workspace.home, name), name).path,
+  )
+  const client = await workspace.start({
+    args: [ENGLISH, ...OPEN, draft!],
+    hurry: { RELOAD_ANSWER_MS: 100 },
+  })
+  const page = await client.page()
+  await shownText(client, page, 'draft.txt')
+  await typeDraft(client, 'new ')
+  await client.evaluate(({ user }) => {
+    const { promise, resolve } = Promise.withResolvers<{ button: string }>()
+    user.answerDialog(promise)
+    Object.assign(globalThis, { answer: resolve })
+  })
+
+  await workspace.launch('--import-qt', encryptFor(workspace, loginOf(SAMPLE_USER)), ...OPEN, own!)
+  await client.written('login_sync=deferred')
+  await workspace.launch(...OPEN, later!)
+  const countFiles = 'orvoDocumentOpen.state().then(({ files }) => files.length)'
+  await expect.poll(() => page.run(countFiles)).toBe(3)
+  await page.run('window.isOld = true')
+  await client.evaluate((_electron, answer) => Reflect.get(globalThis, 'answer')(answer), SAVE)
+  await page.waitFor('!window.isOld')
+  expect(await shownText(client, page, 'later.txt')).toBe('later.txt')
+  const names = 'sample.opened.deliveries.map(({ files }) => files[0].name)'
+  expect(await page.run(names)).toEqual(['own.txt', 'later.txt'])
 })

@@ -44,6 +44,7 @@ if (entry)
       const showSpoken = row('spoken', '语音')
       const spoken = []
       const takenDeliveries = new Set()
+      sample.contexts = []
       const files = []
 
       button('collapse', '收起', entry.collapse)
@@ -73,6 +74,7 @@ if (entry)
       }
 
       async function takeContext(context) {
+        sample.contexts.push(context)
         const { type, requestId, action = context, imageHandle, voiceRequestId, text } = context
         showContext([type, action?.actionKey].join(' ').trim())
         if (type === 'image_handoff') return takeHandoff(context)

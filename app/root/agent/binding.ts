@@ -21,7 +21,7 @@ type HostModule = typeof import('../../src/auth/credential-refresh/recovery-host
 const authCookies = (): CookiesModule => require('../../src/auth/account/auth-cookies')
 const readClientLogin = () => authCookies().readClientLogin(session.defaultSession.cookies)
 
-type ClientNeeds = Needs<'identity' | 'launches' | 'releases' | 'sls'>
+type ClientNeeds = Needs<'documentOpen' | 'identity' | 'launches' | 'releases' | 'sls'>
 
 interface Neighbours {
   core: Pick<Core, 'activateExternalLoginRuntime' | 'lifecycle' | 'onLoginRuntime'>
@@ -75,7 +75,7 @@ export function wireBinding(client: ClientNeeds, neighbours: Neighbours) {
 }
 
 function loadBinding(
-  { identity, launches, sls }: ClientNeeds,
+  { documentOpen, identity, launches, sls }: ClientNeeds,
   { core, documents, floatingBall, loginCookies, windows }: Neighbours,
 ) {
   const { createAccountClient }: AccountModule = require('../../src/auth/account/account-client')
@@ -101,6 +101,10 @@ function loadBinding(
     activateRuntime: () => core.activateExternalLoginRuntime({ forceCoreSync: true }),
     clearWebContext: floatingBall.controller.clearContext,
     prepareReload: documents.drafts.prepareReload,
+    holdContentFor(reload) {
+      launches.deliveries.holdFor(reload)
+      void documentOpen.service().holdFor(reload)
+    },
     getMainWindow: windows.main,
     handleConfirmedLogin: launches.externalLogin.handleConfirmedLogin,
   })

@@ -3,6 +3,7 @@ import type { BrowserWindow, Display, WebContents } from 'electron'
 import type { ActivityMode, PetState, TaskIdentity } from '../desktop-pets/records'
 import type { Sender } from '../lib/message-handlers'
 import type { Fields } from '../lib/values'
+import type { LaunchContexts } from './quick-chat/launch-contexts'
 import type {
   BallPosition,
   CardsLayoutReport,
@@ -59,6 +60,8 @@ export interface OpenQuickChatFlags {
   workPage?: WorkPage
   launchContextOverride?: LaunchContext
   surfaceOverride?: 'work'
+  /** It brings nothing of its own, and the page has yet to take a picture. */
+  keepsContext?: boolean
   /** Whether the user still waits for it. The default is that he has just asked for it. */
   isAwaited?: () => boolean
 }
@@ -193,11 +196,11 @@ export interface PageRecord {
   url: string
   /** The prompt's screenshot; empty when it shows none. */
   imageHandle?: string
-  launchContext?: LaunchContext
+  /** Of quick chat only. */
+  launchContexts?: LaunchContexts
   voiceRequestId: string | null
   imageHandoff: BoundHandoff | null
   documentGeneration: number
-  consumerReady: boolean
   onCancelImageHandoffs: ((reason: HandoffCancelReason) => unknown) | null
 }
 

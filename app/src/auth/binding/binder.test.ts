@@ -333,6 +333,7 @@ test('an import waits 15 s for the answer about a draft, and a late yes still re
       steps.push('reload')
       return null
     },
+    holdContentFor: reload => void reload.then(() => steps.push('deliver')),
     handleConfirmedLogin() {},
     waitForAuthCookiePair: async () => true,
     waitForCoreStartup: async () => ({ status: 'running' }),
@@ -348,10 +349,10 @@ test('an import waits 15 s for the answer about a draft, and a late yes still re
   expect(steps).toEqual(['ask'])
   answer.resolve(true)
   await vi.advanceTimersByTimeAsync(0)
-  expect(steps).toEqual(['ask', 'clear', 'reload'])
+  expect(steps).toEqual(['ask', 'clear', 'reload', 'deliver'])
 
   answer = Promise.withResolvers()
   answer.resolve(false)
   expect(await ensureBound(ANNA, STRICT)).toMatchObject(deferred)
-  expect(steps.slice(3)).toEqual(['ask'])
+  expect(steps.slice(4)).toEqual(['ask', 'deliver'])
 })

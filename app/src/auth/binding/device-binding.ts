@@ -9,7 +9,7 @@ import { type BindingRunnerOptions, createCurrentDeviceBindingRunner } from './b
 import { followBinding, refreshMainPage } from './main-page'
 
 /** How long an import waits for the user's answer about an open draft. Its caller gives up after a minute. */
-const RELOAD_ANSWER_MS = 15_000
+export const RELOAD_ANSWER_MS = 15_000
 
 export interface DeviceBindingOptions
   extends Omit<BinderOptions, 'refreshPage' | 'bindCurrentClientSession'>,
@@ -18,6 +18,8 @@ export interface DeviceBindingOptions
   clearWebContext: () => Promise<unknown>
   /** Saves the open documents or asks about them. Resolves to false if one of them must stay open. */
   prepareReload: () => Promise<boolean>
+  /** Keeps what launches bring from the page until this is settled: a reload would close it again. */
+  holdContentFor: (reload: Promise<unknown>) => void
   getMainWindow: () => BrowserWindow | null
   handleConfirmedLogin: (result: DeviceBindResult) => void
 }
@@ -54,9 +56,12 @@ export function createDeviceBinding(options: DeviceBindingOptions) {
 
   /** A late yes still reloads the page. */
   async function refreshPage() {
-    question ??= askAndReload().finally(() => {
-      question = undefined
-    })
+    if (!question) {
+      question = askAndReload().finally(() => {
+        question = undefined
+      })
+      options.holdContentFor(question.then(({ outcome }) => outcome))
+    }
     const late = () => ({ outcome: 'deferred' as const })
     return (await withTimeLimit(question, RELOAD_ANSWER_MS, late)).outcome
   }

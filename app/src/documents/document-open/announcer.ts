@@ -2,6 +2,7 @@
 import { randomUUID } from 'node:crypto'
 import type { BrowserWindow } from 'electron'
 import { sendToFrame } from '../../lib/frames'
+import { createHold } from '../../lib/hold'
 import { type ChangeReason, DOCUMENTS_CHANGED, type DocumentDelivery } from './page/channels'
 import { documentRecipientFrames } from './recipient-frames'
 
@@ -12,11 +13,12 @@ export function createAnnouncer() {
   let attached: BrowserWindow | undefined
   let timer: NodeJS.Timeout | undefined
   const living = () => (attached?.isDestroyed() ? undefined : attached)
+  const { isHeld, holdFor } = createHold(publish)
   const publishFocus = () => publish('analytics')
 
   return {
     publish,
-    pending: () => [...deliveries.values()].map(({ delivery }) => delivery),
+    pending: () => (isHeld() ? [] : [...deliveries.values()].map(({ delivery }) => delivery)),
     acknowledge: (deliveryId: unknown) => deliveries.delete(deliveryId),
     isWindowFocused: () => living()?.isFocused(),
 
@@ -26,6 +28,9 @@ export function createAnnouncer() {
       deliveries.set(deliveryId, { delivery, arrivedAt })
       publish()
     },
+
+    /** Gives the page nothing until the given work is done, after which it may be another. */
+    holdFor,
 
     /** Drops the deliveries that came no later than `time`. Returns whether there were any. */
     dropUntil(time: number): boolean {
@@ -37,7 +42,10 @@ export function createAnnouncer() {
     attachWindow(window: BrowserWindow) {
       detach()
       attached = window.on('focus', publishFocus).on('blur', publishFocus)
-      timer = setInterval(() => deliveries.size && publish(), ANNOUNCE_AGAIN_MS).unref()
+      timer = setInterval(
+        () => deliveries.size && !isHeld() && publish(),
+        ANNOUNCE_AGAIN_MS,
+      ).unref()
     },
 
     dispose() {

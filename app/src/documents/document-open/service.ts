@@ -46,6 +46,7 @@ export function createDocumentOpenService({
     ...guideForOwners(guide, entries.owned),
     analytics,
     attachWindow: announcer.attachWindow,
+    holdFor: announcer.holdFor,
     acknowledge: announcer.acknowledge,
     resolve: entries.resolve,
     analyticsContext: (fileId: unknown) => entries.find(fileId)?.analytics,

@@ -1,6 +1,7 @@
 /** Opens an action where its configuration says: in the quick-chat window or in the main window. */
 import { randomUUID } from 'node:crypto'
 import type { OpenQuickChatFlags, WindowManager } from '../contracts'
+import { bringsNothing } from '../quick-chat/launch-contexts'
 import { type ImportAction, type LaunchContext, OK, type Result, refusal } from '../records'
 import type { Ball } from './ball'
 
@@ -43,16 +44,21 @@ export function openActions(ball: Ball, openMainAction: () => number | undefined
     action: ImportAction | undefined,
     { intent = { type: 'open' }, presentation }: Opening,
   ): Result {
-    // The page of the open quick chat has yet to fetch its picture. Dropped files bring their own action.
+    const isLarge = action ? action.windowMode === 'large' : actionKey === MAIN_WINDOW_ACTION
+    // Quick chat has yet to take its picture, and this only brings it to the front. Dropped files follow by themselves.
     const keepsContext =
-      presentation?.fromFileDrop &&
+      !isLarge &&
+      bringsNothing({ ...intent, action }) &&
+      !presentation?.surfaceOverride &&
       ball.windows()?.isQuickChatOpen() &&
       ball.native?.images.isClaimed(state.launchContext.imageHandle)
     if (!keepsContext)
       state.launchContext = { ...intent, requestId: randomUUID(), ...(action && { action }) }
     state.mainActionOwner = null
-    const isLarge = action ? action.windowMode === 'large' : actionKey === MAIN_WINDOW_ACTION
-    if (!isLarge) return withWindows(ball, windows => windows.openQuickChat(presentation))
+    if (!isLarge)
+      return withWindows(ball, windows =>
+        windows.openQuickChat(keepsContext ? { ...presentation, keepsContext } : presentation),
+      )
     ball.windows()?.hideQuickChat()
     state.mainActionOwner = openMainAction() ?? null
     return state.mainActionOwner === null ? UNAVAILABLE : OK

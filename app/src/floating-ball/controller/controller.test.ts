@@ -10,6 +10,8 @@ import { createFloatingBallController } from './controller'
 const MAIN_PAGE = 7
 const PENDING = { ok: true, value: 'pending' }
 
+type Controller = ReturnType<typeof createFloatingBallController>
+
 /** A started controller whose windows and native helpers only record what they are told. */
 async function startController({
   platform = 'win32',
@@ -311,17 +313,24 @@ describe('openings', () => {
     expect(native.images.drop).toHaveBeenLastCalledWith('picture')
   })
 
-  test('dropped files leave the picture that quick chat has yet to fetch', async () => {
+  test.each<[string, (controller: Controller) => Promise<unknown>]>([
+    ['dropped files', controller => controller.openEntryWithFiles({ paths: ['a'] })],
+    ['a choice in the menu', controller => controller.openEntry()],
+    ['a launch', controller => controller.requestOpenEntry()],
+  ])('%s: the picture stays that the open quick chat has yet to take', async (_name, open) => {
     const { controller, signIn, native, given, windows } = await startController()
     await signIn()
     await controller.handlePromptAction('ask', 'picture')
     const context = given.callbacks.onGetLaunchContext()
     native.images.isClaimed.mockReturnValue(true)
     windows.isQuickChatOpen.mockReturnValueOnce(true)
-    await controller.openEntryWithFiles({ paths: ['a'] })
+    await open(controller)
     expect(given.callbacks.onGetLaunchContext()).toEqual(context)
+    expect(windows.openQuickChat).toHaveBeenLastCalledWith(
+      expect.objectContaining({ keepsContext: true }),
+    )
     // Its page has failed to load, and nobody will fetch the picture.
-    await controller.openEntryWithFiles({ paths: ['a'] })
+    await open(controller)
     expect(given.callbacks.onGetLaunchContext()).toMatchObject({ type: 'open' })
   })
 

@@ -1,6 +1,6 @@
 /** The requests of the quick-chat page. */
 import type { Sender } from '../../lib/message-handlers'
-import type { Fields } from '../../lib/values'
+import { type Fields, textOf } from '../../lib/values'
 import { CHANNELS } from '../channels'
 import type { MessageHost, PageRecord, WindowCallbacks } from '../contracts'
 import { type HandoffCancelReason, OK, refusal } from '../records'
@@ -26,11 +26,9 @@ export function quickChatRoutes(host: MessageHost, callbacks: WindowCallbacks): 
   })
 
   return [
-    route(CHANNELS.ENTRY_ACK_ACTION, ['requestId'], ({ requestId }, record) => {
-      if (!requestId || requestId !== record.launchContext?.requestId) return SOURCE_GONE
-      record.launchContext = { type: 'open' }
-      return OK
-    }),
+    route(CHANNELS.ENTRY_ACK_ACTION, ['requestId'], ({ requestId }, { launchContexts }) =>
+      launchContexts?.remove(requestId) ? OK : SOURCE_GONE,
+    ),
     route(CHANNELS.ENTRY_GET_CONTEXT, [], (_, record, sender) => launchContextOf(record, sender)),
     route(CHANNELS.ENTRY_GET_VISIBILITY, [], (_, record) => ({
       ok: true,
@@ -40,10 +38,9 @@ export function quickChatRoutes(host: MessageHost, callbacks: WindowCallbacks): 
       host.resizeQuickChat(record, phase, edge),
     ),
     route(CHANNELS.ENTRY_VOICE_COMMAND, ['requestId', 'type', 'code'], commandVoice),
-    route(CHANNELS.ENTRY_CONSUME_IMAGE, ['imageHandle'], ({ imageHandle }, { launchContext }) => {
-      const own = launchContext?.imageHandle
-      return own && own === imageHandle ? callbacks.onConsumeImage(own) : SOURCE_GONE
-    }),
+    route(CHANNELS.ENTRY_CONSUME_IMAGE, ['imageHandle'], ({ imageHandle }) =>
+      callbacks.onConsumeImage(textOf(imageHandle)),
+    ),
     route(CHANNELS.ENTRY_CONSUME_IMAGE_HANDOFF, ['fileToken'], (payload, record, sender) => {
       const handoff = preparedHandoff(record, sender)
       const fileToken = handoff?.context.fileToken
@@ -86,17 +83,30 @@ export function quickChatRoutes(host: MessageHost, callbacks: WindowCallbacks): 
   ]
 
   async function launchContextOf(record: PageRecord, sender: Sender) {
-    const { imageHandoff, documentGeneration } = record
-    if (imageHandoff && !host.imageHandoffAuthorized(record, sender)) return SOURCE_GONE
-    record.consumerReady = true
-    if (imageHandoff) {
-      const preparation = await host.prepareImageHandoff(record)
-      if (!preparation.ok) return preparation
-      const isUnchanged =
-        record.imageHandoff === imageHandoff && record.documentGeneration === documentGeneration
-      if (!isUnchanged || !host.imageHandoffAuthorized(record, sender)) return SOURCE_GONE
+    const { launchContexts, documentGeneration } = record
+    const context = launchContexts?.first()
+    try {
+      return context?.type === 'image_handoff'
+        ? await preparedContext(record, sender)
+        : { ok: true, value: context }
+    } finally {
+      // After this answer has gone out. Another document asks for itself.
+      setImmediate(() => {
+        if (record.documentGeneration === documentGeneration) launchContexts?.noteAnswer()
+      })
     }
-    return { ok: true, value: record.launchContext }
+  }
+
+  async function preparedContext(record: PageRecord, sender: Sender) {
+    const { imageHandoff, documentGeneration } = record
+    if (!host.imageHandoffAuthorized(record, sender)) return SOURCE_GONE
+    const preparation = await host.prepareImageHandoff(record)
+    if (!preparation.ok) return preparation
+    const isUnchanged =
+      record.imageHandoff === imageHandoff && record.documentGeneration === documentGeneration
+    if (!imageHandoff || !isUnchanged || !host.imageHandoffAuthorized(record, sender))
+      return SOURCE_GONE
+    return { ok: true, value: imageHandoff.context }
   }
 
   async function commandVoice({ requestId, type, code }: Fields, record: PageRecord) {

@@ -3,6 +3,7 @@ import { expect, test, vi } from 'vitest'
 import { createMessageHandlers } from '../../lib/message-handlers'
 import { CHANNELS } from '../channels'
 import type { MessageHost, PageRecord, WindowCallbacks } from '../contracts'
+import { createLaunchContexts } from '../quick-chat/launch-contexts'
 import { OK, refusal, type Surface } from '../records'
 import { answerWindowMessages } from './window-messages'
 
@@ -26,7 +27,7 @@ function openWindow(surface: Surface) {
     surface,
     token: 'own',
     url,
-    launchContext: { type: 'open' },
+    launchContexts: createLaunchContexts(() => {}),
     voiceRequestId: 'voice',
     imageHandoff: {
       context: { type: 'image_handoff', requestId: 'handoff', fileToken: 'file' },
@@ -37,7 +38,6 @@ function openWindow(surface: Surface) {
       },
     },
     documentGeneration: 0,
-    consumerReady: false,
     onCancelImageHandoffs: () => Promise.reject(new Error('a private path')),
   }
   const host = {
@@ -52,8 +52,10 @@ function openWindow(surface: Surface) {
       acceptLayout() {},
     },
   }
+  record.launchContexts?.add({ type: 'image_handoff', requestId: 'handoff' })
   const ok = () => OK
   const callbacks = {
+    onConsumeImage: (handle: string) => (handle ? OK : GONE),
     getState: () => ({}),
     onPetOpenTask: ok,
     onPetDismissTasks: ok,
@@ -143,7 +145,10 @@ test('a page that navigates while its handoff is prepared gets no context', asyn
     return OK
   })
   expect(await send('ENTRY_GET_CONTEXT')).toEqual(GONE)
-  expect(await send('ENTRY_GET_CONTEXT')).toEqual({ ok: true, value: record.launchContext })
+  expect(await send('ENTRY_GET_CONTEXT')).toEqual({
+    ok: true,
+    value: record.imageHandoff?.context,
+  })
 })
 
 test('every handler goes with the window manager', () => {

@@ -35,7 +35,6 @@ export function bindImageHandoff(
   workPage: WorkPage,
   callbacks: HandoffCallbacks,
 ) {
-  record.voiceRequestId = null
   invalidateImageHandoff(record, 'SOURCE_GONE')
   record.onCancelImageHandoffs = callbacks.onCancelImageHandoffs ?? record.onCancelImageHandoffs
   const binding: ImageHandoffBinding = {
@@ -45,12 +44,10 @@ export function bindImageHandoff(
     trustedOrigin: originOf(workPage.url),
     prepared: false,
     documentGeneration: record.documentGeneration,
-    fallbackContext: record.launchContext,
   }
   record.imageHandoff = binding
   record.imageOwner = { requestId: context.requestId, bindingKey: workPage.key }
-  // A page that has not yet asked for its context gets the image when it does.
-  if (record.consumerReady) queueMicrotask(() => void prepareAndPush(record, binding))
+  record.launchContexts.add({ type: 'image_handoff', requestId: context.requestId })
 }
 
 export function imageHandoffAuthorized(
@@ -67,11 +64,20 @@ export function imageHandoffAuthorized(
 
 export async function prepareImageHandoff(
   record: QuickChatRecord,
-  binding = record.imageHandoff,
 ): Promise<{ ok: true } | Refusal> {
+  const binding = record.imageHandoff
   if (!binding || !isBound(record, binding)) return refusal('SOURCE_GONE')
   binding.preparePromise ??= prepare(record, binding).catch(() => refusal('SOURCE_GONE'))
   return binding.preparePromise
+}
+
+export async function prepareAndPush(record: QuickChatRecord) {
+  const binding = record.imageHandoff
+  await undefined // the service notes which window it has opened once that call has returned
+  if (!binding || record.imageHandoff !== binding) return
+  const { ok } = await prepareImageHandoff(record)
+  if (ok && isCurrent(record, binding))
+    pushToPage(record, CHANNELS.ENTRY_CONTEXT_CHANGED, binding.context)
 }
 
 /** Returns whether a binding was ended. */
@@ -86,8 +92,7 @@ export function invalidateImageHandoff(
   if (!binding) return false
   const { requestId } = binding.context
   if (SPOILING_REASONS.includes(reason)) record.requiresReload = true
-  if (record.launchContext.type === 'image_handoff' && record.launchContext.requestId === requestId)
-    record.launchContext = binding.fallbackContext
+  record.launchContexts.remove(requestId)
   if (notifyWeb)
     pushToPage(record, CHANNELS.ENTRY_CONTEXT_CHANGED, {
       type: 'image_handoff_cancel',
@@ -96,12 +101,6 @@ export function invalidateImageHandoff(
     })
   if (notify) quietly(() => binding.callbacks.onContextInvalidated?.(requestId, reason))
   return true
-}
-
-async function prepareAndPush(record: QuickChatRecord, binding: ImageHandoffBinding) {
-  const { ok } = await prepareImageHandoff(record, binding)
-  if (ok && isCurrent(record, binding))
-    pushToPage(record, CHANNELS.ENTRY_CONTEXT_CHANGED, record.launchContext)
 }
 
 async function prepare(record: QuickChatRecord, binding: ImageHandoffBinding) {
@@ -116,7 +115,6 @@ async function prepare(record: QuickChatRecord, binding: ImageHandoffBinding) {
     binding.context = { ...answer.context, type: 'image_handoff' }
   }
   binding.prepared = true
-  record.launchContext = binding.context
   return OK
 }
 

@@ -50,7 +50,7 @@ export function guardQuickChatNavigation(record: QuickChatRecord) {
   }
 
   function leaveDocument() {
-    record.consumerReady = false
+    record.launchContexts.leaveDocument()
     record.documentGeneration++
   }
 }

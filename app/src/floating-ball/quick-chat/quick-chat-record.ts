@@ -1,8 +1,9 @@
 /** What is known of one quick-chat window. */
 import type { BoundHandoff, WorkPage } from '../contracts'
-import type { LaunchContext, QuickChatSurface, Refusal } from '../records'
+import type { QuickChatSurface, Refusal } from '../records'
 import type { FloatingWindowRecord } from '../windows/page-records'
 import type { DroppedFiles } from './dropped-files'
+import type { LaunchContexts } from './launch-contexts'
 import type { QuickChatConstraints } from './quick-chat-constraints'
 import type { QuickChatResize } from './quick-chat-resize'
 
@@ -11,7 +12,7 @@ export interface QuickChatRecord extends FloatingWindowRecord {
   quickChatSurface: QuickChatSurface
   entrySource: string
   openedAt: number
-  launchContext: LaunchContext
+  launchContexts: LaunchContexts
   /** The page has painted or loaded, so the window may be shown. */
   isReady: boolean
   /** Made for the work page of a user who was not signed in. */
@@ -31,6 +32,4 @@ export interface ImageHandoffBinding extends BoundHandoff {
   /** The image is prepared once: every later question gets the same outcome, also a failure. */
   preparePromise?: Promise<{ ok: true } | Refusal>
   documentGeneration: number
-  /** What the window was opened for before the image came. */
-  fallbackContext: LaunchContext
 }

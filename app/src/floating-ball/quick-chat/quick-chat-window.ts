@@ -3,7 +3,7 @@ import { randomUUID } from 'node:crypto'
 import path from 'node:path'
 import type { BrowserWindow, Rectangle } from 'electron'
 import { watchNavigations } from '../../window/navigation-watcher'
-import { TOKEN_ARGUMENT } from '../channels'
+import { CHANNELS, TOKEN_ARGUMENT } from '../channels'
 import type { QuickChatSurface } from '../records'
 import { isAnonymousWorkUrl } from '../settings/anonymous-work'
 import {
@@ -13,9 +13,10 @@ import {
   LOCKED_DOWN_PAGE,
 } from '../windows/floating-window'
 import { cappedTo } from '../windows/geometry'
-import type { PageRecords } from '../windows/page-records'
+import { type PageRecords, pushToPage } from '../windows/page-records'
 import { type CreateFileDropQueue, createEntryFileDrop } from './dropped-files'
-import { invalidateImageHandoff } from './handoff-binding'
+import { invalidateImageHandoff, prepareAndPush } from './handoff-binding'
+import { createLaunchContexts } from './launch-contexts'
 import { frameArguments } from './page/frame-arguments'
 import { createQuickChatConstraints, type NativeBounds } from './quick-chat-constraints'
 import { frameOptions, type QuickChatFrame } from './quick-chat-frame'
@@ -80,7 +81,11 @@ export function createQuickChatWindow(
     quickChatSurface,
     entrySource: 'unknown',
     openedAt: performance.now(),
-    launchContext: { ...services.onGetLaunchContext() },
+    launchContexts: createLaunchContexts(context =>
+      context.type === 'image_handoff'
+        ? prepareAndPush(record)
+        : pushToPage(record, CHANNELS.ENTRY_CONTEXT_CHANGED, context),
+    ),
     isReady: false,
     anonymousBootstrap: quickChatSurface === 'floating_work' && isAnonymousWorkUrl(url),
     imageHandoff: null,

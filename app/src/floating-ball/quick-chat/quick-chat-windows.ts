@@ -20,6 +20,7 @@ import { isShown } from '../windows/floating-window'
 import { cappedTo, doOverlap } from '../windows/geometry'
 import { loadPage, type PageRecords, pushToPage } from '../windows/page-records'
 import { bindImageHandoff, invalidateImageHandoff, isValidHandoff } from './handoff-binding'
+import { bringsNothing } from './launch-contexts'
 import { createQuickChatFade } from './quick-chat-fade'
 import { quickChatFrame } from './quick-chat-frame'
 import { type BallWithCards, boundsBesideBall } from './quick-chat-geometry'
@@ -147,6 +148,7 @@ export function createQuickChatWindows(
     if (wanted === STANDARD && isSuppressed()) return refusal('DISABLED')
     const baseUrl = flags.workPage?.url ?? services.quickChatUrl()
     if (!baseUrl) return refusal('UNAVAILABLE')
+    const wasOpen = !!presentation
     const url =
       flags.workPage || flags.surfaceOverride === 'work' ? withWorkSurfaceFlag(baseUrl) : baseUrl
 
@@ -159,16 +161,12 @@ export function createQuickChatWindows(
     current = reused
     if (!reused && !isAllowedUrl(url)) return refusal('UNAVAILABLE')
     presentation = wanted
-    if (reused) reuse(reused, wanted, flags)
+    if (reused) reuse(reused, wanted, flags, wasOpen)
     else create(url, wanted, flags)
     return OK
   }
 
-  function create(
-    url: string,
-    { source }: Presentation,
-    { launchContextOverride }: OpenQuickChatFlags,
-  ) {
+  function create(url: string, { source }: Presentation, flags: OpenQuickChatFlags) {
     const record = createQuickChatWindow(services, {
       url,
       frame,
@@ -180,30 +178,45 @@ export function createQuickChatWindows(
     quickChats.set(record.quickChatSurface, record)
     current = record
     record.entrySource = source
-    if (launchContextOverride) setLaunchContext(record, launchContextOverride)
+    const context = contextOf(flags)
+    if (context) hand(record, context)
     record.window.once('closed', () => forget(record))
     quietly(() => services.onEntryWindowCreated?.(record.window, record.quickChatSurface))
     loadPage(record)
   }
 
-  function reuse(record: QuickChatRecord, { source }: Presentation, flags: OpenQuickChatFlags) {
+  function reuse(
+    record: QuickChatRecord,
+    { source }: Presentation,
+    flags: OpenQuickChatFlags,
+    wasOpen: boolean,
+  ) {
     if (!record.window.isVisible()) {
       record.entrySource = source
       keepClearOfBall(record.window)
     }
     record.constraints.refresh()
     show()
-    if (flags.fromImageHandoff) return
-    const context = flags.launchContextOverride ?? { ...services.onGetLaunchContext() }
-    // Files were dropped before the page has fetched its picture.
-    if (flags.fromFileDrop && context.requestId === record.launchContext.requestId) return
+    if (flags.keepsContext) return
+    const context = contextOf(flags)
     // A plain shortcut only brings the page back. Told of its last screenshot again, it would handle that twice.
     const isNews =
-      flags.launchContextOverride || !flags.fromShortcut || context.action || record.imageHandoff
+      flags.launchContextOverride || !flags.fromShortcut || context?.action || record.imageHandoff
     if (!isNews) return
-    invalidateImageHandoff(record, 'SOURCE_GONE', { releaseOwner: true })
-    setLaunchContext(record, context)
-    pushToPage(record, CHANNELS.ENTRY_CONTEXT_CHANGED, context)
+    // What the page has yet to hear of comes first, unless the user has closed quick chat since.
+    if (!wasOpen || !record.launchContexts.areWaiting()) {
+      invalidateImageHandoff(record, 'SOURCE_GONE', { releaseOwner: true })
+      record.launchContexts.clear()
+      // A voice request stays in charge of the page until something else is asked of it.
+      if (!context || !bringsNothing(context)) record.voiceRequestId = null
+    }
+    if (context) hand(record, context)
+  }
+
+  /** An image from another program is bound to the window once that is open. */
+  function contextOf(flags: OpenQuickChatFlags): LaunchContext | undefined {
+    if (flags.fromImageHandoff) return
+    return flags.launchContextOverride ?? { ...services.onGetLaunchContext() }
   }
 
   /** The user may have put the ball where the hidden chat lies, or on another display, and a pet may have got cards. */
@@ -289,9 +302,7 @@ function canReuse(record: QuickChatRecord, url: string, workPage: WorkPage | und
   return isBootstrap || originOf(record.url) === originOf(url)
 }
 
-/** A voice request stays in charge of the page until something else is asked of it. */
-function setLaunchContext(record: QuickChatRecord, context: LaunchContext) {
-  record.launchContext = context
+function hand(record: QuickChatRecord, context: LaunchContext) {
   if (context.type === 'voice') record.voiceRequestId = context.voiceRequestId ?? null
-  else if (context.type !== 'open' || context.action?.query?.trim()) record.voiceRequestId = null
+  record.launchContexts.add(context)
 }

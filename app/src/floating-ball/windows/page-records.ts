@@ -66,7 +66,6 @@ export function createPageRecords(
         diagnostic,
         requiresReload: false,
         imageHandoff: null,
-        consumerReady: false,
         documentGeneration: 0,
         voiceRequestId: null,
         onCancelImageHandoffs,

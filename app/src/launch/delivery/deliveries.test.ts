@@ -129,6 +129,22 @@ test('a delivery for quick chat holds back those behind it, and only that window
   expect([small.got(), main.got()]).toEqual([['small'], ['main']])
 })
 
+test('what comes while a page may be reloaded goes to the next document, or to the same after all', async () => {
+  const { deliveries, openWindow, attach, share } = setUp()
+  const page = openWindow()
+  page.load()
+  const reload = Promise.withResolvers<void>()
+  deliveries.holdFor(reload.promise)
+  attach('file')
+  share('card')
+  page.reload()
+  vi.advanceTimersByTime(60_000)
+  expect(page.got()).toEqual([])
+  reload.reject(new Error('no window'))
+  await vi.advanceTimersByTimeAsync(0)
+  expect(page.got()).toEqual(['file', 'card'])
+})
+
 test('a page that may be about to go gets nothing and is not believed, until it turns out to stay', () => {
   const { openWindow, attach } = setUp()
   const page = openWindow({ isLoading: true })

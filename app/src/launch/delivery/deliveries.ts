@@ -126,6 +126,11 @@ export function createDeliveries({ showMainWindow, activate, showMessageBox }: D
       }
     },
 
+    holdFor(work: Promise<unknown>) {
+      void fileAttach.holdFor(work)
+      void shareOpen.holdFor(work)
+    },
+
     attachMainWindow(window: BrowserWindow) {
       lastMainWindow = window
       onAppeared(window, showOwed)

@@ -5,6 +5,7 @@
  */
 import type { BrowserWindow, WebContents } from 'electron'
 import { createDeliveryQueue, type Delivery } from '../../lib/delivery-queue'
+import { createHold } from '../../lib/hold'
 import { type PageReadiness, watchPageReadiness } from '../../window/page-readiness'
 
 const RESEND_INTERVAL_MS = 500
@@ -35,10 +36,11 @@ export function createWindowQueue<Content>(policy: WindowQueuePolicy<Content>) {
   const queue = createDeliveryQueue<Entry>({
     name: policy.name,
     retryIntervalMs: RESEND_INTERVAL_MS,
-    isReachable: ({ target }) => isReady(target),
+    isReachable: ({ target }) => !isHeld() && isReady(target),
     send: ({ target, content, deliveryId }) =>
       policy.broadcast(pages.get(target)!.contents, content, deliveryId),
   })
+  const { isHeld, holdFor } = createHold(queue.resend)
   /** Undefined once acknowledgements are final. */
   let provisional: Delivery<Entry>[] | undefined = []
   let deadline: { at: number; timer: NodeJS.Timeout } | undefined
@@ -46,6 +48,9 @@ export function createWindowQueue<Content>(policy: WindowQueuePolicy<Content>) {
 
   return {
     settleProvisionalAcknowledgements: settle,
+
+    /** Sends nothing until the given work is done, after which the pages may be others. */
+    holdFor,
 
     /** What waits for a window that has closed goes to the next one of its target. */
     attachWindow({ webContents: contents }: BrowserWindow, target: Target = 'main') {
