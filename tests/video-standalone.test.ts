@@ -6,7 +6,7 @@ import http from 'node:http'
 import os from 'node:os'
 import path from 'node:path'
 import { setTimeout } from 'node:timers/promises'
-import { chromium, type Page } from 'playwright-core'
+import { type BrowserContext, chromium, type Page } from 'playwright-core'
 import { afterAll, expect, onTestFinished, test, vi } from 'vitest'
 import {
   createProject,
@@ -15,7 +15,9 @@ import {
   endlessTarget,
   HEADING,
 } from '../app/src/video-workspace/engine/project.fixture.ts'
+import { PICTURES_KEY } from '../app/src/video-workspace/shared/storedPictures.ts'
 import { withProjectLock } from '../app/src/video-workspace/standalone/project-lock.ts'
+import type { LocalTask } from '../app/src/video-workspace/ui/video/state.ts'
 import { findHeadlessChromium } from '../devshell/chromium/chromium.ts'
 import { prepareStandaloneEditor } from '../sandbox/video/skill/installation.ts'
 import { stageNativeRuntime } from '../scripts/video-runtime.ts'
@@ -197,6 +199,82 @@ test('changes that are in no version yet are there when the editor is opened aga
     resolvedAnnotationIds: [again.annotation.id],
   })
 }, 300_000)
+
+const LIST = 'lattice-video-annotations:standalone'
+const FOUR_TEXTS = `export default () => <><p>一</p><p>二</p><p>三</p><p>四</p></>`
+
+/** The changed words that the host has stored. */
+function storedWords(workspace: string): string[] {
+  const entries = JSON.parse(fs.readFileSync(path.join(workspace, '.video-editor.json'), 'utf8'))
+  const tasks: LocalTask[] = JSON.parse(entries[LIST] ?? '[]')
+  return tasks.flatMap(({ localEdit }) => localEdit?.patch.text ?? []).sort()
+}
+
+/** Pages of one context share their storage; another context is another browser. */
+async function openTexts(context: BrowserContext, host: Host) {
+  const page = await context.newPage()
+  page.setDefaultTimeout(100_000)
+  await page.goto(host.url)
+  await page.waitForSelector('[data-video-preview-revision]')
+  await page.getByText('编辑文字').click()
+  const field = (text: string) => page.getByLabel(`修改文字：${text}`)
+  await field('四').waitFor()
+  const texts = () => Promise.all(['一', '二', '三', '四'].map(text => field(text).inputValue()))
+  return { page, field, texts }
+}
+
+type Texts = Awaited<ReturnType<typeof openTexts>>
+
+test('what two browsers have changed is kept, also if one is closed before the host has heard of it', async () => {
+  const { workspace } = createProject({ 'src/Intro.tsx': FOUR_TEXTS })
+  const host = await openHost(workspace)
+  const browser = await openBrowser()
+  const [one, other] = await Promise.all([browser.newContext(), browser.newContext()])
+  const expectStored = (words: string[]) =>
+    vi.waitFor(() => expect(storedWords(workspace)).toEqual(words), 60_000)
+  const expectShown = ({ texts }: Texts, words: string[]) =>
+    vi.waitFor(async () => expect(await texts()).toEqual(words), 60_000)
+  const listIn = (page: Page) => page.evaluate(key => localStorage.getItem(key), LIST)
+
+  const opened = await openTexts(one, host)
+  await opened.field('一').fill('1')
+  await expectStored(['1'])
+  await opened.page.close()
+
+  const second = await openTexts(other, host)
+  expect(await second.texts()).toEqual(['1', '二', '三', '四'])
+  await second.field('二').fill('2')
+  await second.field('三').fill('3')
+  await expectStored(['1', '2', '3'])
+
+  const first = await openTexts(one, host)
+  expect(await first.texts()).toEqual(['1', '2', '3', '四'])
+  let isHeldUp = (body: string) => body.includes(PICTURES_KEY)
+  await first.page.route('**/api/entries', (route, request) => {
+    if (!isHeldUp(request.postData() ?? '')) return route.continue()
+  })
+  await first.page.evaluate(key => localStorage.setItem(key, '{}'), `${PICTURES_KEY}standalone`)
+  await first.field('四').fill('4')
+  await expectStored(['1', '2', '3', '4'])
+  await second.field('一').fill('one')
+  await expectStored(['2', '3', '4', 'one'])
+  await expectShown(second, ['one', '2', '3', '4'])
+
+  isHeldUp = () => true
+  await first.field('三').fill('three')
+  await vi.waitFor(async () => expect(await listIn(first.page)).toContain('three'), 60_000)
+  await first.page.close()
+  await second.field('二').fill('二')
+  await expectStored(['3', '4', 'one'])
+  const again = await openTexts(one, host)
+  expect(await again.texts()).toEqual(['one', '二', 'three', '4'])
+  await expectStored(['4', 'one', 'three'])
+
+  await host.ask('close', {})
+  await host.ended
+  const next = await openTexts(other, await openHost(workspace))
+  expect(await next.texts()).toEqual(['one', '二', 'three', '4'])
+}, 400_000)
 
 test('a film is exported on the oldest Node.js that an agent may have', async () => {
   const own = path.join(folder, 'old-node')

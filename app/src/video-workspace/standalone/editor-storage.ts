@@ -1,56 +1,57 @@
 /**
  * Keeps what the editor's page has in its browser's storage, such as changes that are in no version yet. That storage belongs
- * to an address, and each host has another one.
+ * to a browser and an address, and each host has another address.
  */
-import { randomUUID } from 'node:crypto'
 import fs from 'node:fs'
 import path from 'node:path'
 import { writeJsonAtomic } from '../../lib/atomic-file'
 import { type Fields, isRecord, parseJson, textOf } from '../../lib/values'
+import { PICTURES_KEY } from '../shared/storedPictures'
+import type { StoredEntries, WriteAnswer } from './editor-entries'
 import { refuse } from './http-answers'
 
 const FILE = '.video-editor.json'
+/** Apart, so that millions of characters aren't written with each letter that the user types. */
+const PICTURES_FILE = '.video-editor-pictures.json'
 /** Browsers give an address as much. */
 const MOST_CHARACTERS = 10_000_000
-
-/** A part of an entry's text, since a request is limited. */
-export interface StoredPart {
-  key: string
-  /** Absent for an entry that is gone. */
-  text?: string
-  /** Where the part begins. */
-  start: number
-  isLast: boolean
-}
+export const MOST_ENTRY_BYTES = 20_000_000
 
 /** `workspace` is the task's folder, beside the film's own. */
 export function createEditorStorage(workspace: string) {
-  const file = path.join(workspace, FILE)
-  const entries = new Map(Object.entries(readEntries(file)))
-  /** The beginnings of entries whose last part has yet to come. */
-  const parts = new Map<string, string>()
-  const hostId = randomUUID()
+  const [file, picturesFile] = [FILE, PICTURES_FILE].map(name => path.join(workspace, name))
+  let entries = { ...readEntries(file!), ...readEntries(picturesFile!) }
+  const numbers = new Map<string, number>()
 
   return {
-    read: () => ({ hostId, entries: Object.fromEntries(entries) }),
+    read: (): StoredEntries => ({ film: workspace, entries, numbers: Object.fromEntries(numbers) }),
 
-    write(input: Fields) {
-      const { start, isLast } = input
+    /** Takes an `EntryWrite`. */
+    write(input: Fields): WriteAnswer {
       const key = textOf(input.key)
-      const known = start === 0 ? '' : parts.get(key)
-      if (known === undefined || known.length !== start) throw refuse(400, '编辑器存储请求无效')
-      const text = known + textOf(input.text)
-      const others = [...entries].filter(([name]) => name !== key)
-      const size = others.reduce((sum, [name, text]) => sum + name.length + text.length, 0)
-      if (size + key.length + text.length > MOST_CHARACTERS) throw refuse(413, '请求过大')
-      parts.delete(key)
-      if (!isLast) return void parts.set(key, text)
-      if (typeof input.text === 'string') entries.set(key, text)
-      else entries.delete(key)
-      writeJsonAtomic(file, Object.fromEntries(entries))
+      const text = typeof input.text === 'string' ? input.text : undefined
+      const { [key]: known, ...others } = entries
+      const number = numbers.get(key) ?? 0
+      if (text === known) return { number }
+      if (input.number !== undefined && input.number !== number)
+        return { number, newer: known ?? '' }
+      const next = text === undefined ? others : { ...others, [key]: text }
+      const size = Object.entries(next).reduce(
+        (sum, [name, { length }]) => sum + name.length + length,
+        0,
+      )
+      if (size > MOST_CHARACTERS) throw refuse(413, '请求过大')
+      const isBeside = (name: string) => isPictures(name) === isPictures(key)
+      const written = Object.entries(next).filter(([name]) => isBeside(name))
+      writeJsonAtomic(isPictures(key) ? picturesFile! : file!, Object.fromEntries(written))
+      entries = next
+      numbers.set(key, number + 1)
+      return { number: number + 1 }
     },
   }
 }
+
+const isPictures = (key: string) => key.startsWith(PICTURES_KEY)
 
 function readEntries(file: string): Record<string, string> {
   try {

@@ -16,7 +16,8 @@ import { VideoRuntime } from '../engine/VideoRuntime'
 import { VideoService } from '../engine/VideoService'
 import type { VideoRuntimeLayout } from '../runtime-layout'
 import { type CopyItem, createAnnotationCopies } from './annotation-copies'
-import { createEditorStorage } from './editor-storage'
+import { ENTRIES_PATH, SESSION } from './editor-entries'
+import { createEditorStorage, MOST_ENTRY_BYTES } from './editor-storage'
 import { createFrameCapture } from './frame-capture'
 import { createHttpServer, readJsonBody, refuse, sendValue } from './http-answers'
 import { startIdleTimer } from './idle-timer'
@@ -24,7 +25,6 @@ import { sendPageFile } from './page-files'
 import { createPreviewServer, previewAddress } from './preview-server'
 import { withProjectLock } from './project-lock'
 
-const SESSION = 'standalone'
 const ENTRY = '流光视频编辑器.workbench'
 const LOCK_FILE = '.video-project.lock'
 const IDLE_MS = 15 * 60_000
@@ -91,9 +91,11 @@ export async function createStandaloneHost(options: StandaloneOptions) {
     '/api/state': describeState,
     '/api/status': () => runtime.status(SESSION),
     '/api/ping': () => ({ ok: true }),
+    [ENTRIES_PATH]: storage.read,
   }
   const POST: typeof GET = {
     '/api/workbench': answerPage,
+    [ENTRIES_PATH]: storage.write,
     async '/api/edit'({ revision, elementId, patch }) {
       await service.edit(SESSION, revision, elementId, patch)
       return describeState()
@@ -169,7 +171,8 @@ export async function createStandaloneHost(options: StandaloneOptions) {
     checkCapability(request)
     idle.touch()
     if (method !== 'GET' && method !== 'POST') throw refuse(405, '请求方法不支持')
-    const body = method === 'POST' ? await readJsonBody(request) : {}
+    const mostBytes = pathname === ENTRIES_PATH ? MOST_ENTRY_BYTES : undefined
+    const body = method === 'POST' ? await readJsonBody(request, mostBytes) : {}
     const routes = method === 'POST' ? POST : GET
     if (!Object.hasOwn(routes, pathname)) throw refuse(404, '接口不存在')
     sendValue(response, await routes[pathname]!(body))
@@ -204,8 +207,6 @@ export async function createStandaloneHost(options: StandaloneOptions) {
 
   async function answerPage({ action, input }: Fields): Promise<unknown> {
     if (action === 'initialize') return { sessionId: SESSION, transferMode: 'copy' }
-    if (action === 'storage') return storage.read()
-    if (action === 'store') return storage.write(fieldsOf(input))
     const resolvedAnnotationIds = copies.resolvedIds()
     const answer = await requests.request(textOf(action), input)
     if (action === 'open') return { ...fieldsOf(answer), resolvedAnnotationIds }

@@ -83,16 +83,19 @@ function sendFailure(response: ServerResponse, error: unknown) {
   sendValue(response, { error: message }, isStatus ? Number(status) : fallback)
 }
 
-export async function readJsonBody(request: IncomingMessage): Promise<Record<string, unknown>> {
+export async function readJsonBody(
+  request: IncomingMessage,
+  mostBytes = MAX_BODY_BYTES,
+): Promise<Record<string, unknown>> {
   if (request.headers['content-type'] !== 'application/json') throw refuse(415, '请发送 JSON 请求')
   const chunks: Buffer[] = []
   let length = 0
   // What is too large is read to its end too: many callers see a refusal only after they have sent everything.
   for await (const chunk of request) {
     length += chunk.length
-    if (length <= MAX_BODY_BYTES) chunks.push(chunk)
+    if (length <= mostBytes) chunks.push(chunk)
   }
-  if (length > MAX_BODY_BYTES) throw refuse(413, '请求过大')
+  if (length > mostBytes) throw refuse(413, '请求过大')
   const value = parseJson(Buffer.concat(chunks).toString())
   if (!isRecord(value)) throw refuse(400, '请求 JSON 无效')
   return value

@@ -1,5 +1,6 @@
 /** Pictures that show what a note is about: taken from the host, kept for the cards of the list, never sent. */
 import { createLimitedQueue } from '../../../lib/limited-queue'
+import { PICTURES_KEY } from '../../shared/storedPictures'
 import type { VideoDesign } from '../../shared/videoEdit'
 import { toDesign } from './local-edit-commands'
 import { isLocalTask } from './local-edits'
@@ -30,7 +31,7 @@ type Previews = Record<string, VideoAnnotationPreview>
 
 export function createEvidence(workspace: Context) {
   const { sessionId, requests } = workspace
-  const key = `video-annotation-previews:${sessionId}`
+  const key = `${PICTURES_KEY}${sessionId}`
   const images = new Map<string, Promise<string>>()
   const captures = createLimitedQueue(AT_ONCE)
   workspace.set({ previews: readPreviews(localStorage.getItem(key)) })
@@ -144,7 +145,8 @@ export function createEvidence(workspace: Context) {
           }
         },
       )
-      workspace.effect(({ previews, queue }) => [previews, queue], store)
+      // Not with every change in the list, since the pictures are large.
+      workspace.effect(({ previews, queue }) => [previews, draftIdsOf(queue)], store)
       workspace.effect(
         () => [],
         () => {
@@ -169,6 +171,8 @@ const localEditsKey = (queue: VideoTask[]) =>
   JSON.stringify(
     queue.filter(isLocalTask).map(({ draftId, localEdit }) => [draftId, localEdit.patch]),
   )
+
+const draftIdsOf = (queue: VideoTask[]) => queue.map(({ draftId }) => draftId).join()
 
 function centreOf({ region }: VideoTask): VideoAnnotationPoint {
   if (!region) return { x: 0.5, y: 0.5 }

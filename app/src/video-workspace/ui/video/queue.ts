@@ -14,9 +14,12 @@ const DELIVERY_ID = /^[a-f0-9-]{36}$/
 export const QUEUE_FULL = '最多保留 50 条待提交修改，请先提交'
 const NOT_STORED = '待提交批注无法保存，关闭工作区前请先提交'
 
+/** Names the stored list, and the channel on which views tell each other what has changed in it. */
+export const queueKey = (sessionId: string) => `lattice-video-annotations:${sessionId}`
+
 export function createQueue(workspace: Context) {
   const { sessionId } = workspace
-  const key = `lattice-video-annotations:${sessionId}`
+  const key = queueKey(sessionId)
   workspace.set({ queue: readVideoTasks(sessionId) })
 
   /** Shows the list at once. When it can't be stored, the user is told, and the stored one stays as it was. */
@@ -105,7 +108,7 @@ interface QueueChange {
   removed: string[]
 }
 
-function changeBetween(before: VideoTask[], after: VideoTask[]): QueueChange {
+export function changeBetween(before: VideoTask[], after: VideoTask[]): QueueChange {
   const left = new Set(after.map(({ draftId }) => draftId))
   return {
     tasks: [...after.entries()].filter(([, task]) => !before.includes(task)),
@@ -123,9 +126,9 @@ function withChange(queue: VideoTask[], { tasks, removed }: QueueChange): VideoT
 }
 
 /** A damaged list reads as empty, and stays in storage until the next write. */
-export function readVideoTasks(sessionId: string): VideoTask[] {
+export function readVideoTasks(sessionId: string, stored?: string): VideoTask[] {
   try {
-    const text = localStorage.getItem(`lattice-video-annotations:${sessionId}`) ?? '[]'
+    const text = stored ?? localStorage.getItem(queueKey(sessionId)) ?? '[]'
     if (text.length > MOST_CHARACTERS) return []
     const value: unknown = JSON.parse(text)
     if (!Array.isArray(value) || value.length > MOST_TASKS) return []

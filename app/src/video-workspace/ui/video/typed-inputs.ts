@@ -6,8 +6,10 @@ const MOST_CHARACTERS = 200_000
 const LONGEST_KEY = 1023
 const LONGEST_TEXT = 2000
 
+export const typedInputsKey = (sessionId: string) => `video-inputs:${sessionId}`
+
 export function createTypedInputs({ sessionId, set }: Context) {
-  const storageKey = `video-inputs:${sessionId}`
+  const storageKey = typedInputsKey(sessionId)
 
   /** Changes what is stored now, since another view of this project stores its own notes there. */
   function update(change: (texts: Map<string, string>) => void) {
