@@ -39,6 +39,24 @@ test('a finished task calls the user once, unless the user is there, and a click
   })
 })
 
+test('a new task replaces an older choice that could not be shown yet', async () => {
+  const links = await client.evaluate(async ({ mainWindow, Notification: { shown }, Tray }) => {
+    const page = mainWindow().webContents
+    await page.executeJavaScript('openUrlCallback = undefined')
+    for (const notification of shown) notification.emit('click')
+    const [tray] = Tray.all
+    tray!.emit('right-click')
+    const { items } = (tray!.menu ?? tray!.shownMenu)!
+    items.find(({ label }) => label === '新建任务')!.click()
+    return page.executeJavaScript(`new Promise(resolve => {
+      const links = []
+      openUrlCallback = link => links.push(link)
+      setTimeout(resolve, 1000, links)
+    })`)
+  })
+  expect(links).toEqual([])
+})
+
 test('pages and their cross-origin frames reach a server on this computer', async () => {
   const core = new WebSocketServer({ host: '127.0.0.1', port: 0 })
   core.on('connection', (socket, { headers }) => socket.send(headers.origin!))

@@ -80,8 +80,10 @@ export function wireNotices(client: ClientNeeds, { computerUse, windows }: Neigh
       isComputerUsePaused: computerUse?.isPaused,
       getRecentTasks: recentTasks.getTop,
       isLoggedIn: recentTasks.isLoggedIn,
-      onNewTask: () =>
-        openTrayLink(windows.bringForward, 'onNewTask', 'orvodesk://router/vude/new'),
+      onNewTask() {
+        tasks.giveUp() // or a task that he chose before would take the new one's place
+        openTrayLink(windows.bringForward, 'onNewTask', 'orvodesk://router/vude/new')
+      },
       onShowWindow: () =>
         openTrayLink(windows.bringForward, 'onShowWindow', 'orvodesk://router/vude/show-window'),
       onOpenTask: tasks.openTask,

@@ -45,9 +45,13 @@ async function offerToFrames(url: string, { getWindow, isWanted, toAll }: LinkOf
   return isTaken && livingPage() !== null
 }
 
-/** `openUrlCallback` does nothing until the page has added its link element to the document. */
+/**
+ * `openUrlCallback` does nothing until the page has added its link element to the document. A page that was busy for long
+ * runs every script that waits for it, and only the latest is still meant.
+ */
 function callIfReady(url: string, origin: string): string {
   return `(() => {
+    if (Date.now() > ${Date.now() + FRAME_LIMIT_MS}) return false
     if (location.origin !== ${JSON.stringify(origin)} || typeof window.openUrlCallback !== 'function') return false
     if (customElements.get('url-open-modal-view') && !document.querySelector('url-open-modal-view')) return false
     window.openUrlCallback(${JSON.stringify(url)})

@@ -34,7 +34,7 @@ export function createTaskOpener(windows: Windows) {
       if (link) offer(link)
     },
 
-    /** For when the account has gone whose task it is. */
+    /** For when the account has gone whose task it is, or the user has gone on to something else. */
     giveUp() {
       latest = undefined
     },

@@ -214,6 +214,34 @@ test('on a computer of that country even a single word is read, if its encoding 
   expect(rowsOf(bytesOf('c4e3bac3', 'hex'), 'csv', 'CN')).toEqual([['你好']])
 })
 
+test.each([
+  [
+    'Chinese, with few letters',
+    '合计,电话,订单号\n尼泊尔卢比,件',
+    'bacfbcc62cb5e7bbb02cb6a9b5a5bac50ac4e1b2b4b6fbc2acb1c82cbcfe',
+  ],
+  [
+    'signs that are letters elsewhere',
+    `${'£20,3 m³\n'.repeat(25)}£1`,
+    `${'a332302c33206db30a'.repeat(25)}a331`,
+  ],
+])('a file stays readable on a Chinese or Western computer: %s', (_, text, hex) => {
+  for (const region of ['CN', 'US'])
+    expect(rowsOf(bytesOf(hex, 'hex'), 'csv', region).join('\n')).toBe(text)
+})
+
+test('a Western file whose only other letters are signs opens in every country', () => {
+  const file = bytesOf('69749273203235b043206120962062203580', 'hex')
+  for (const region of ['JP', 'TW', 'KR', 'RU', 'PL'])
+    expect(rowsOf(file, 'csv', region)).toEqual([['it’s 25°C a – b 5€']])
+})
+
+test('UTF-8 that was cut in the middle of a letter is damaged in every country', () => {
+  const cut = bytesOf('臺北市,高雄市,桃園市').subarray(0, -1)
+  for (const region of ['CN', 'TW', 'RU'])
+    expect(() => readCsv(cut, 'csv', region)).toThrow('no known encoding')
+})
+
 test('a character that the encoding lacks fails the save, until the user agrees to another encoding', () => {
   const file = bytesOf('Mét', 'latin1')
   expect(() => save(file, set(1, 0, '中'))).toThrow('windows-1252')

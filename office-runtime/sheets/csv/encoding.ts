@@ -49,6 +49,7 @@ function* candidates(bytes: Buffer, region: string) {
   if (/^(?:..)*?\0[\n\t,;]/s.test(start)) yield 'utf-16be'
   yield 'utf-8'
   yield guessEncoding(bytes, region)
+  yield guessEncoding(bytes, '') // a file from abroad
 }
 
 function decode(bytes: Uint8Array, encoding: string): string | undefined {

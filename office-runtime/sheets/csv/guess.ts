@@ -2,9 +2,17 @@
 import { EncodingDetector } from 'chardetng-wasm/dist/chardetng_wasm.js'
 
 /** From here on the detector is surer than anything that the country says. */
-const ENOUGH_BYTES = 20
+const ENOUGH_LETTERS = 20
+/** Of those that have such letters. The detector takes seconds for a whole file of 10 MB. */
+const ENOUGH_LINES = 10_000
+/** In these a letter has two bytes. */
+const TWO_BYTES = ['gb18030', 'big5', 'shift_jis', 'euc-kr']
 /** The Western apostrophe and the no-break space stand between words, and so for themselves. */
 const LEGACY_RUN = /[\x92\xa0]|[^\0-\x7f\x92\xa0]+/g
+/** "£20", "it’s" and "3 m³" as Latin-1, where other encodings have letters. None of two bytes begins or ends so. */
+const SIGNS =
+  /(?<![A-Za-z\x80-\xff])[¡-¿×Ø÷](?=[\0-?]|$)|(?<![\x80-\xff])[\x80\x82\x84-\x87\x89\x91-\x97\x99](?=[\0-?]|$)|(?<=[A-Za-z])\x92(?=[a-z])|(?<=m)[²³](?=[\0-?]|$)|(?<=[\d ])(?:µ(?=m[\0-?])|°(?=C[\0-?]))/g
+const UTF8_LETTERS = /[\xc2-\xdf][\x80-\xbf]|[\xe0-\xef][\x80-\xbf]{2}|[\xf0-\xf4][\x80-\xbf]{3}/g
 /** Punctuation that stands in texts of any language. */
 const PUNCTUATION = /[\s’‘“”„–—…€°§©®«»]/
 
@@ -37,6 +45,7 @@ const LATIN: [encoding: string, countries: string, letters: string][] = [
   ['windows-1252', '', 'åäöé'],
   ['windows-1252', '', 'æøåéöäóòôü'],
   ['windows-1252', '', 'àçèéíïòóúü·'],
+  ['windows-1252', 'IS FO', 'áéíóúýæöøðþ'],
   ['windows-1250', 'PL', 'ąćęłńóśźż'],
   ['windows-1250', 'CZ', 'áčďéěíňóřšťúůýž'],
   ['windows-1250', 'SK', 'áäčďéíĺľňóôŕšťúýž'],
@@ -50,19 +59,33 @@ const LATIN: [encoding: string, countries: string, letters: string][] = [
 ]
 
 /** `region` is the two letters of a country, or empty. */
-export function guessEncoding(bytes: Buffer, region: string): string {
+export function guessEncoding(file: Buffer, region: string): string {
+  const lines = file.toString('latin1').match(/[^\n]*[\x80-\xff][^\n]*\n?/g) ?? []
+  const text = lines.slice(0, ENOUGH_LINES).join('')
+  const isWestern = looksWestern(text)
+  // UTF-8 that was cut or damaged is in no country's encoding, and most of it can't be read as Chinese either.
+  if (countLetters(text) > 10 * countLetters(text.replace(UTF8_LETTERS, '')))
+    return isWestern ? 'windows-1252' : 'gb18030'
+
   const isOwn = ([, countries]: [string, string, ...string[]]) =>
     region !== '' && countries.includes(region)
   const ownScript = Object.entries(OTHER_SCRIPTS).find(isOwn)?.[0]
   const ownLatin = LATIN.filter(isOwn)
-  const usual = looksWestern(bytes)
-    ? (ownLatin[0]?.[0] ?? 'windows-1252')
-    : (ownScript ?? 'gb18030')
+  const usual = isWestern ? (ownLatin[0]?.[0] ?? 'windows-1252') : (ownScript ?? 'gb18030')
 
-  const hasFew = bytes.reduce((count, byte) => count + (byte >> 7), 0) < ENOUGH_BYTES
+  const bytes = Buffer.from(text.replace(SIGNS, ' '), 'latin1')
+  const count = countLetters(bytes.toString('latin1'))
+  if (!count && isWestern) {
+    // The country's own encoding also takes what is typed, if it has the same signs.
+    const [own, western] = [usual, 'windows-1252'].map(name => new TextDecoder(name).decode(file))
+    return own === western ? usual : 'windows-1252'
+  }
   const isElsewhere = ownScript !== undefined || ownLatin.length > 0
-  if (hasFew && !isElsewhere) return usual
-  const found = detect(bytes, hasFew ? region : '')
+  let found = count < ENOUGH_LETTERS ? '' : detect(bytes, '')
+  if (!found || (TWO_BYTES.includes(found) && count < 2 * ENOUGH_LETTERS)) {
+    if (!isElsewhere) return usual
+    found = detect(bytes, region)
+  }
   if (found in OTHER_SCRIPTS || found === 'gb18030') return found
 
   const latin = LATIN.filter(([encoding]) => encoding === found)
@@ -76,9 +99,8 @@ export function guessEncoding(bytes: Buffer, region: string): string {
  * Western text is often valid GB18030 too. Read as Western, Chinese is runs of signs and letters of either case, and a
  * Latin letter may stand before or behind one, as in "USB线".
  */
-function looksWestern(bytes: Buffer): boolean {
+function looksWestern(text: string): boolean {
   let score = 0
-  const text = bytes.toString('latin1')
   for (const { 0: run, index } of text.matchAll(LEGACY_RUN)) {
     const neighbours = text.charAt(index - 1) + text.charAt(index + run.length)
     const isWestern =
@@ -89,6 +111,8 @@ function looksWestern(bytes: Buffer): boolean {
   }
   return score < 0
 }
+
+const countLetters = (text: string) => text.replace(/[\0-\x7f]+/g, '').length
 
 /** How many letters the language lacks that fits best. */
 function oddLetters(bytes: Buffer, languages: typeof LATIN): number {

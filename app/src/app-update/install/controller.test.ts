@@ -150,6 +150,7 @@ test('a quit that the user cancels after all takes the install back', async () =
   const { pid } = await controller
     .installNow(pending, onCancelled)
     .then(() => getPending(chain)!.helper!)
+  placeResult(chain, { state: 'failed', exitCode: null }) // after a minute the helper gives up waiting
   await requestQuit.mock.calls[0]![0].onCancelled()
   expect([getPending(chain)?.state, files(), onCancelled.mock.calls.length]).toEqual([
     'ready',

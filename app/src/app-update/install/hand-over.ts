@@ -5,6 +5,7 @@ import fs from 'node:fs'
 import path from 'node:path'
 import { resolvePortableRuntime } from '../../foundation/core/core-environment'
 import { resolveCoreBinaries } from '../../foundation/core/core-paths'
+import { removeLeftover } from '../../lib/atomic-file'
 import { isFile } from '../../lib/file-kind'
 import { writeJsonAtomically } from '../../runtimes/updates/atomic-files'
 import type { Chain } from '../chains'
@@ -47,6 +48,7 @@ export async function handOver(
   async function undo() {
     if (helper?.pid) helper.kill()
     restoreReady(chain, pending.operationId)
+    removeLeftover(chain.resultPath) // it may have given up waiting, which the next start would report
     await cleanup.cleanupWithRetry(Object.values(files))
   }
   try {

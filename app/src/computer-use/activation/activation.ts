@@ -58,7 +58,7 @@ export function createComputerUsePreviewActivation(options: ActivationOptions) {
       if (known?.windowId === windowId && known.connection.closed) {
         // Some program didn't answer in time. The window must still be that of the program which was noted first.
         await rememberTarget(windowId, isCurrent).catch(() => {}) // the activation finds out by itself
-        if (known.target && selection)
+        if (known.target && selection?.windowId === windowId)
           selection.target = sameProgram(known.target, selection.target)
       }
       const context = takeContext(windowId, isCurrent)

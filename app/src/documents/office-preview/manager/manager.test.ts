@@ -238,6 +238,16 @@ test('a document that is open twice is unsaved until both editors have saved it'
   expect(await manager.saveResource('a.xlsx', owner)).toBe(true)
 })
 
+test.each(['error', 'awaiting-input'])(
+  'a second editor that reports "%s" keeps the first one from being saved',
+  async state => {
+    const { open, start, manager, owner } = createViews()
+    open('a.docx')
+    start('a.docx').report(state)
+    expect(await manager.saveResource('a.docx', owner)).toBe(true)
+  },
+)
+
 test('a file is asked about in all its editors, whoever has opened them', async () => {
   const { open, manager, otherOwner, root } = createViews()
   const holdsDraft = () => manager.holdsDraft(path.join(root, 'a.xlsx'))

@@ -83,9 +83,16 @@ export function createOfficePreviewManager(options: ManagerOptions): OfficePrevi
     const view = stage.mounted.get(viewId)
     return view?.owner.contents === page ? view : undefined
   }
-  /** One document can be open in several editors, such as markdown and its source. */
-  const editorsOf = (resourceId: string, owner: Sender) =>
-    stage.viewsOf(owner).filter(view => view.resourceId === resourceId && view.mode === 'edit')
+  /**
+   * One document can be open in several editors, such as markdown and its source. One that still loads, waits for a
+   * password or has failed holds nothing of the user's, and counts only when there is no other.
+   */
+  function editorsOf(resourceId: string, owner: Sender) {
+    const isMeant = (view: View) => view.resourceId === resourceId && view.mode === 'edit'
+    const editors = stage.viewsOf(owner).filter(isMeant)
+    const usable = editors.filter(mayHoldDraft)
+    return usable.length ? usable : editors
+  }
 
   /** Goes on after a view that can't be saved, so that the others keep their drafts. */
   async function saveAll(views: View[], background?: boolean) {
