@@ -7,7 +7,7 @@ import { placeSampleFilm } from '../sandbox/sample-files.ts'
 import { shareClient } from './client.ts'
 import { withSampleCore } from './core.ts'
 import { showOwnDevice } from './documents.ts'
-import { openFilmEditor, PATIENCE } from './film-editor.ts'
+import { FILM_EDITOR, openFilmEditor, PATIENCE } from './film-editor.ts'
 import {
   callTrap,
   FOUND,
@@ -46,6 +46,17 @@ test('a film makes no calls, keeps no cookies, and uses its own files as ever', 
     return workGui.videoEdit.thumbnail({ sessionId, revision, frame: 0 })
   })()`)
   expect(image).toMatch(/^data:image\/png/)
+  // Nothing leaves the editor's session, whatever the film's content policy says.
+  const failure = await client.evaluate(
+    ({ webContents }, { address, port }) =>
+      webContents
+        .getAllWebContents()
+        .find(one => address.test(one.getURL()))!
+        .session.fetch(`http://127.0.0.1:${port}`)
+        .catch(({ message }) => message),
+    { address: FILM_EDITOR, port: trap.port },
+  )
+  expect(failure).toBe('net::ERR_BLOCKED_BY_CLIENT')
   expect(trap.heard()).toEqual([])
 
   await page.run(`(${callTrap})(${trap.port})`)

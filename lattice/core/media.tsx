@@ -87,7 +87,10 @@ export const PlainImage = forwardRef<HTMLImageElement, ComponentPropsWithoutRef<
 
 type ClipProps = Timed & Omit<ComponentPropsWithoutRef<'video'>, keyof Timed>
 
-/** A video. The export gets its frames as pictures from the compositor, each exactly that of its time. */
+/**
+ * A video. The export gets its frames as pictures from the compositor, each exactly that of its time. With a reference it is
+ * an image there: the film may draw it on a canvas, and a video without a source can't be drawn.
+ */
 export const Clip = forwardRef<HTMLVideoElement, ClipProps>(function Clip(props, outer) {
   const { src, skip, rate = 1, volume, muted, style, ...rest } = props
   const ref = useShared(outer)
@@ -95,6 +98,8 @@ export const Clip = forwardRef<HTMLVideoElement, ClipProps>(function Clip(props,
   const { mode } = usePlayback()
   const shared = { ...rest, style: { objectFit: 'contain', ...style } as const }
   useMix(props, time)
+  if (mode === 'export' && outer)
+    return <Picture {...(shared as object)} src={frameAddress(src, time)} ref={ref as never} />
   if (mode === 'export') return <DrawnVideo {...shared} src={src} time={time} element={ref} />
   return <PlayedVideo {...props} style={shared.style} time={time} element={ref} />
 })
@@ -112,12 +117,7 @@ interface DrawnVideoProps extends Omit<ClipProps, keyof Timed> {
  */
 function DrawnVideo({ src, time, element, plain, controls, ...rest }: DrawnVideoProps) {
   const { loop, isOptional } = plain ?? {}
-  const frame = new URLSearchParams({
-    src: new URL(src, location.href).href,
-    time: (time + ROUNDING_SECONDS).toFixed(4),
-    ...(loop && { loop: '' }),
-  })
-  const address = `${window.lattice_frames}?${frame}`
+  const address = frameAddress(src, time, loop)
   useLayoutEffect(() => {
     const video = element.current!
     const image = new Image()
@@ -128,6 +128,15 @@ function DrawnVideo({ src, time, element, plain, controls, ...rest }: DrawnVideo
     return holdUntilLoaded(image, address, { onLoaded, isOptional })
   }, [address, element, isOptional])
   return <video {...rest} ref={element} />
+}
+
+function frameAddress(src: string, time: number, loop?: boolean): string {
+  const frame = new URLSearchParams({
+    src: new URL(src, location.href).href,
+    time: (time + ROUNDING_SECONDS).toFixed(4),
+    ...(loop && { loop: '' }),
+  })
+  return `${window.lattice_frames}?${frame}`
 }
 
 /** The same; the name says that its frames in the export don't come from Chromium's own player. */
@@ -153,7 +162,8 @@ type PlainMediaProps = ComponentPropsWithoutRef<'video'> & { tag: 'video' | 'aud
  * film's time from the start of its sequence, if it plays by itself. Unlike a clip it can repeat, and its file be missing.
  */
 export function PlainMedia({ tag, src, ...rest }: PlainMediaProps) {
-  const isFile = src && !/^(data|blob):/i.test(src)
+  // "#t=3" names the part of a file that the browser plays.
+  const isFile = src && !/^(data|blob):|#/i.test(src)
   if (isFile) return <PlainFile {...rest} tag={tag} src={src} />
   return createElement(tag, { ...rest, src })
 }

@@ -31,7 +31,7 @@ test('each frame shows what belongs to it, in order, complete, and sounds on tim
   const frames = 20
   const film = await bundleFilm(
     `import { asset, Clip, hold, Picture, ramp, Sequence, Sound, useFrame } from 'lattice'
-    import { useLayoutEffect, useState } from 'react'
+    import { useEffect, useLayoutEffect, useRef, useState } from 'react'
 
     const box = (left, background) => ({ position: 'absolute', left, width: 40, height: 180, background })
     const gray = step => \`rgb(\${step * ${STEP}},\${step * ${STEP}},\${step * ${STEP}})\`
@@ -47,9 +47,25 @@ test('each frame shows what belongs to it, in order, complete, and sounds on tim
       return <div style={box(40, gray(shown))} />
     }
 
+    /** Draws a clip on a canvas, as films do to change its colours. */
+    function Copy() {
+      const [clip, canvas] = [useRef(), useRef()]
+      useEffect(() => {
+        requestAnimationFrame(function draw() {
+          canvas.current.getContext('2d').drawImage(clip.current, 0, 0)
+          requestAnimationFrame(draw)
+        })
+      }, [])
+      return <>
+        <Clip src={asset('numbers.mp4')} ref={clip} hidden />
+        <canvas ref={canvas} width="40" height="36" style={box(200)} />
+      </>
+    }
+
     export function Film() {
       const frame = useFrame()
       return <>
+        <Copy />
         <div style={box(0, gray(frame))} />
         <Late frame={frame} />
         <style>{'.clip video { width: 100%; height: 100% }'}</style>
@@ -82,6 +98,7 @@ test('each frame shows what belongs to it, in order, complete, and sounds on tim
   expect(stepsAt(16, 80)).toEqual(numbers(frames))
   expect(stepsAt(56, 80)).toEqual(numbers(frames))
   expect(stepsAt(96, 80)).toEqual(numbers(frames))
+  expect(stepsAt(216, 80)).toEqual(numbers(frames))
   expect(stepsAt(136, 80)).toEqual(numbers(frames).map(() => 21))
   expect(stepsAt(176, 80)).toEqual(numbers(frames).map(frame => (frame < 4 ? 0 : 21)))
 

@@ -1,5 +1,5 @@
 /** A second wall around the pages that show a film, should the film's own content policy have a hole. */
-import type { WebContents } from 'electron'
+import type { Session, WebContents } from 'electron'
 
 /** A proxy at which nothing answers. `<-loopback>` sends requests to this computer's own ports there too. */
 const NOWHERE = { proxyRules: 'http://127.0.0.1:9', proxyBypassRules: '<-loopback>' }
@@ -10,11 +10,14 @@ export async function closeNetwork(page: WebContents): Promise<void> {
   await page.session.setProxy(NOWHERE)
 }
 
-/** The addresses of a film's own files. */
-export const PREVIEW_URLS = ['orvo-video://*/*']
+const URLS = ['http://*/*', 'https://*/*', 'ws://*/*', 'wss://*/*', 'orvo-video://*/*']
 
 /**
- * All other requests have to be cancelled before they reach a handler: Electron first puts the whole body into memory, and
- * a film can send one large Blob many times over.
+ * Of all requests only those that read a film's own files go on. The others have to be cancelled before they reach a
+ * handler: Electron first puts the whole body into memory, and a film can send one large Blob many times over.
  */
-export const onlyReads = ({ method }: { method: string }) => method === 'GET' || method === 'HEAD'
+export function refuseRequests({ webRequest }: Session) {
+  webRequest.onBeforeRequest({ urls: URLS }, ({ url, method }, answer) =>
+    answer({ cancel: !url.startsWith('orvo-video:') || !/^(GET|HEAD)$/.test(method) }),
+  )
+}

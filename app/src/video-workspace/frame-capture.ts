@@ -9,7 +9,7 @@ import type {
 } from 'electron'
 import { withTimeLimit } from '../lib/time-limit'
 import { textOf } from '../lib/values'
-import { closeNetwork, onlyReads, PREVIEW_URLS } from './closed-network'
+import { closeNetwork, refuseRequests } from './closed-network'
 import { pixelsOf } from './picture-crop'
 
 export const CAPTURE_LIMIT_MS = 15_000
@@ -21,7 +21,6 @@ const READY_POLL_MS = 20
 const LOAD_ABORTED = -3
 /** Any number but 0, the film's world, and 999, Electron's own. */
 const OWN_WORLD = 1
-const NETWORK_URLS = ['http://*/*', 'https://*/*', 'ws://*/*', 'wss://*/*']
 
 export interface VideoFrameCaptureInput {
   /** An address of the scheme `orvo-video`. */
@@ -126,12 +125,7 @@ export function createFrameCapture(
 function confineSession(session: Session, held: CaptureSession) {
   session.setPermissionCheckHandler(() => false)
   session.setPermissionRequestHandler((_page, _permission, answer) => answer(false))
-  // One listener for both: a second one would replace the first.
-  session.webRequest.onBeforeRequest(
-    { urls: [...NETWORK_URLS, ...PREVIEW_URLS] },
-    (request, answer) =>
-      answer({ cancel: !request.url.startsWith('orvo-video:') || !onlyReads(request) }),
-  )
+  refuseRequests(session)
   session.on('will-download', event => event.preventDefault())
   session.protocol.handle(
     'orvo-video',

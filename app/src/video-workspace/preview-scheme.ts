@@ -3,7 +3,6 @@
  * only one handler: it asks each open editor in turn.
  */
 import type { Session } from 'electron'
-import { onlyReads, PREVIEW_URLS } from './closed-network'
 import type { PreviewSource } from './frame-capture'
 
 const NOT_ITS_OWN = [403, 404]
@@ -28,9 +27,6 @@ export function createPreviewScheme() {
   function install(session: Session) {
     const previews = new Set<Preview>()
     previewsBySession.set(session, previews)
-    session.webRequest.onBeforeRequest({ urls: PREVIEW_URLS }, (request, answer) =>
-      answer({ cancel: !onlyReads(request) }),
-    )
     session.protocol.handle('orvo-video', async ({ url, headers }) => {
       for (const { source, isActive } of [...previews]) {
         if (!isActive()) continue

@@ -4,9 +4,9 @@
  */
 import { fileURLToPath } from 'node:url'
 import type { Session, WebContents } from 'electron'
+import { refuseRequests } from '../../../video-workspace/closed-network'
 import type { Stage, View } from './stage'
 
-const NETWORK = { urls: ['http://*/*', 'https://*/*', 'ws://*/*', 'wss://*/*'] }
 const PAGE_MODES = { edit: 'tab', preview: 'preview' }
 
 interface Asker {
@@ -26,7 +26,7 @@ export function createSessionHardener(stage: Pick<Stage, 'viewOfPage'>) {
     session.setPermissionRequestHandler((page, name, answer, asker) =>
       answer(allows(page, name, asker)),
     )
-    session.webRequest.onBeforeRequest(NETWORK, (_request, answer) => answer({ cancel: true }))
+    refuseRequests(session)
     session.on('will-download', event => event.preventDefault())
   }
 }
