@@ -285,7 +285,7 @@ test('a selection that is dragged past the edge of the page stays in its line', 
   expect(await doc.editor.run('getSelection().toString()')).toMatch(/^.+\n?$/)
 })
 
-test('page and zoom return after a task switch; a fresh open has the configured zoom', async () => {
+test('page and zoom return after a task switch and a reload, as other programs' changes bring it; a fresh open has the configured zoom', async () => {
   await office.call('configure', { surface: 'right-panel', pdfInitialZoom: 'actual-size' })
   const doc = await office.open(office.write('long.pdf', largePdf()))
   await shows(doc, 'select', '100%')
@@ -293,6 +293,18 @@ test('page and zoom return after a task switch; a fresh open has the configured 
   await doc.editor.run(
     `Object.assign(document.querySelector('select'), { value: '150%' }).onchange()`,
   )
+  await doc.editor.run('window.isOld = true')
+  await client.evaluate(({ webContents }) =>
+    webContents
+      .getAllWebContents()
+      .find(one => /modules\/pdf/.test(one.getURL()))!
+      .reload(),
+  )
+  await doc.editor.waitFor(
+    `!window.isOld && !!document.querySelector('html[data-pdf-ready=true] select')`,
+  )
+  await shows(doc, 'select', '150%')
+  await shows(doc, '.page-number', '120')
 
   const reopen = async () => {
     const { resourceId } = doc

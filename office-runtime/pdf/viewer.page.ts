@@ -40,7 +40,9 @@ export function createViewer(main: HTMLElement, hasForms: boolean): PDFViewer {
 /** Resolves once a page is drawn. */
 export async function showDocument(viewer: PDFViewer, pdf: PDFDocumentProxy, fileKey: string) {
   const { eventBus, container } = viewer
-  const zoom = query.get('zoom')
+  // A file that was changed outside is loaded again, and the reader stays where he was.
+  const [navigation] = performance.getEntriesByType('navigation') as PerformanceNavigationTiming[]
+  const zoom = navigation?.type === 'reload' ? null : query.get('zoom')
   const start = zoom
     ? { page: 1, zoom: ZOOMS[zoom] ?? zoom }
     : (recall(fileKey) ?? { page: 1, zoom: USUAL_ZOOM })

@@ -45,7 +45,7 @@ describe('opening', () => {
 describe('readiness', () => {
   test('a view is laid out while it loads, and shows with its document', async () => {
     const { start, manager, owner } = createViews()
-    const { host, page, answers, told, viewId, received } = start('a.docx')
+    const { host, page, answers, told, viewId, received, report } = start('a.docx')
     const bounds = { x: 100, y: '50.9', width: 900, height: 1000 }
     manager.layout(viewId, owner, { bounds, fullscreen: true })
     page.emit('did-finish-load')
@@ -58,8 +58,11 @@ describe('readiness', () => {
     await pass(120)
     expect(host.setVisible).toHaveBeenLastCalledWith(true)
     expect(told).toEqual([{ viewId, resourceId: 'a.docx', state: 'ready' }])
+    report('ready') // it has loaded a file that was changed outside
     manager.layout(viewId, owner, { fullscreen: false })
-    expect(received('menu:command')).toEqual(['zoom-enter-fullscreen', 'zoom-exit-fullscreen'])
+    expect(received('menu:command')).toEqual([
+      ...['zoom-enter-fullscreen', 'zoom-enter-fullscreen', 'zoom-exit-fullscreen'],
+    ])
     expect(vi.getTimerCount()).toBe(0)
   })
 

@@ -21,6 +21,9 @@ export function watchView(stage: Stage, view: View) {
     },
     reopened() {
       if (!view.saveReady) return // it has failed, and its editor is ending
+      // The editor has loaded a file that was changed outside.
+      if (view.fullscreen) view.pendingFullscreenZoomCommand = 'zoom-enter-fullscreen'
+      applyFullscreenZoom(view)
       if (view.state === 'ready') return void stage.selection.ready(view.viewId)
       view.host.setVisible(view.desiredVisible)
       emitStatus(stage, view, 'ready')
