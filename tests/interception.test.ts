@@ -418,31 +418,32 @@ test('a redirected document gets no policy of the redirect', async () => {
   expect(await (await client.page(/script\.html$/)).run('document.title')).toBe('run')
 })
 
-test.each([WORK, DEVICE])(
-  'a link of %s that leads to a file saves it, and the page stays',
-  async site => {
-    workspace.route(`GET */typ${PROBES}/report`, () => ({
-      headers: {
-        'content-type': 'text/plain',
-        'content-disposition': 'attachment; filename=a.txt',
-      },
-      body: 'report',
-    }))
-    const page = await openPage(site)
-    const saved = client.evaluate(
-      ({ session }) =>
-        new Promise(resolve =>
-          session.defaultSession.once('will-download', (event, item) => {
-            event.preventDefault()
-            resolve(item.getFilename())
-          }),
-        ),
-    )
-    await page.run(`location = 'redirect?status=302&to=/typ${PROBES}/report'`)
-    expect(await saved).toBe('a.txt')
-    expect(await page.run('location.pathname')).toBe(`${PROBES}/page.html`)
-  },
-)
+test.each([
+  [WORK, `/typ${PROBES}/report`],
+  [DEVICE, `/typ${PROBES}/report`],
+  [WORK, `${PROBES}/report.csv`],
+])('a link of %s that leads to the file %s saves it, and the page stays', async (site, file) => {
+  workspace.route(`GET *${file}`, () => ({
+    headers: {
+      'content-type': 'text/plain',
+      'content-disposition': 'attachment; filename=a.txt',
+    },
+    body: 'report',
+  }))
+  const page = await openPage(site)
+  const saved = client.evaluate(
+    ({ session }) =>
+      new Promise(resolve =>
+        session.defaultSession.once('will-download', (event, item) => {
+          event.preventDefault()
+          resolve(item.getFilename())
+        }),
+      ),
+  )
+  await page.run(`location = 'redirect?status=302&to=${file}'`)
+  expect(await saved).toBe('a.txt')
+  expect(await page.run('location.pathname')).toBe(`${PROBES}/page.html`)
+})
 
 test("a redirect's target neither gets nor sets the workspace's cookies", async () => {
   const page = await openPage(DEVICE)

@@ -285,7 +285,7 @@ test('a selection that is dragged past the edge of the page stays in its line', 
   expect(await doc.editor.run('getSelection().toString()')).toMatch(/^.+\n?$/)
 })
 
-test('page and zoom return after a task switch and a reload, as other programs' changes bring it; a fresh open has the configured zoom', async () => {
+test('page and zoom return after a task switch and a reload; a fresh open has the configured zoom', async () => {
   await office.call('configure', { surface: 'right-panel', pdfInitialZoom: 'actual-size' })
   const doc = await office.open(office.write('long.pdf', largePdf()))
   await shows(doc, 'select', '100%')

@@ -105,8 +105,8 @@ test("a notice in the workspace's place goes when the user asks for the window, 
   const heading = `document.querySelector('h1')?.textContent`
   const startAgain = () =>
     client.evaluate(({ app }) => void app.emit('second-instance', {}, ['app'], ''))
-  async function showNotice() {
-    const body = '<!doctype html><meta charset=utf-8><h1>维护中</h1>'
+  async function showNotice(more = '') {
+    const body = `<!doctype html><meta charset=utf-8><h1>维护中</h1>${more}`
     workspace.behaviour.answers = { '/': { body } }
     await client.evaluate(({ mainWindow }) => mainWindow().webContents.reload())
     await (await client.page()).waitFor(`${heading} === '维护中' && (window.isOld = true)`)
@@ -128,6 +128,10 @@ test("a notice in the workspace's place goes when the user asks for the window, 
   const stayed = `fetch('/api/user/info').then(() => window.isOld)`
   expect(await (await client.devicePage()).run(stayed)).toBe(true)
 
+  const signIn = `<script>document.body.append(document.createElement('input'))</script>`
+  await showNotice(signIn)
+  await startAgain()
+  expect(await (await client.page()).run(stayed)).toBe(true)
   await showNotice()
   await quit(client)
   workspace.behaviour.offline = true

@@ -31,7 +31,7 @@ export interface InterceptedResponse {
   body: Uint8Array | ReadableStream<Uint8Array> | null
   /** The final address, if the forwarder has followed redirects that the page doesn't see. */
   redirectedTo?: string
-  /** Somebody's notice where the workspace's page should be. It asks for nothing, so it may be loaded anew. */
+  /** Probably somebody's notice where the workspace's page should be. */
   isNotice?: boolean
   /** The request that a redirect asks for. Its `location` header contains the same absolute address. */
   next?: NextRequest

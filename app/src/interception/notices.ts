@@ -6,6 +6,12 @@ import type { WebContents } from 'electron'
 import { allFrames, runInFrame } from '../lib/frames'
 
 const RELOAD_LIMIT_MS = 1000
+/**
+ * Where one of these is, the user may be busy: it is a sign-in, or a workspace whose build names its files otherwise. Only
+ * the page itself knows, since its scripts may have made them.
+ */
+const BUSY_PLACES = 'form, input, textarea, select, iframe, [contenteditable], script[type=module]'
+const RELOAD = `document.querySelector('${BUSY_PLACES}') || location.reload()`
 
 /** By their tree-node ids, which stay when a frame's document changes. */
 const framesWithNotice = new Set<number>()
@@ -18,6 +24,6 @@ export function noteDocument(frameTreeNodeId: number | undefined, isNotice = fal
 
 export function reloadNotices(contents: WebContents): void {
   for (const frame of allFrames(contents))
-    if (framesWithNotice.delete(frame.frameTreeNodeId))
-      void runInFrame(frame, 'location.reload()', { deadlineMs: RELOAD_LIMIT_MS })
+    if (framesWithNotice.has(frame.frameTreeNodeId))
+      void runInFrame(frame, `void (${RELOAD})`, { deadlineMs: RELOAD_LIMIT_MS })
 }

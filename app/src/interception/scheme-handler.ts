@@ -96,7 +96,7 @@ export function createSchemeHandler(
 
     let answer: InterceptedResponse
     try {
-      answer = await follow({ url, method, headers, body })
+      answer = await follow({ url, method, headers, body }, { isPlaced })
       if (purpose.every(({ type }) => DOCUMENTS.includes(type)))
         noteDocument(claimed?.frameTreeNodeId, answer.isNotice)
     } catch {
@@ -116,7 +116,10 @@ export function createSchemeHandler(
      * Electron would give the page a redirect's status and headers with the final answer, so most redirects are
      * followed here.
      */
-    async function follow(step: InterceptedRequest, redirects = 0): Promise<InterceptedResponse> {
+    async function follow(
+      step: InterceptedRequest,
+      { isPlaced, redirects = 0 }: { isPlaced: boolean; redirects?: number },
+    ): Promise<InterceptedResponse> {
       const answer = await ask(step)
       const { next, redirectedTo = step.url } = answer
       if (!next || !mayFollow(redirectedTo, next)) return answer
@@ -127,10 +130,11 @@ export function createSchemeHandler(
         headers: headersAfterRedirect(step, next),
         body: next.body && new Blob([next.body.slice()]).stream(),
       }
-      if (!isPlaced) return follow(nextStep, redirects + 1)
+      const followToEnd = () => follow(nextStep, { isPlaced: false, redirects: redirects + 1 })
+      if (!isPlaced) return followToEnd()
       // Chromium saves no file that comes with a redirect's status. It shows none, so it may have the first address.
       if (!namesFile(next.url)) return answer
-      const file = await ask(nextStep).catch(() => undefined)
+      const file = await followToEnd().catch(() => undefined)
       if (file && isAttachment(file)) return file
       discard(file?.body ?? null)
       return answer

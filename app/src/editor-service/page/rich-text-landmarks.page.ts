@@ -39,6 +39,8 @@ interface Spot {
   at: number
   word: Word | undefined
   next: Word | undefined
+  /** The next word, if no line feed stands before it. */
+  nextInLine: Word | undefined
   isBehindLetter: boolean
   isBehindFeed: boolean
   /** Whether the text before it, without the line feeds, ends with a letter and not with a full stop or the like. */
@@ -136,6 +138,7 @@ function findFeeds(
   const feeds = all.map(now.spotAt)
   const left = new Set(marks)
   const free = new Set(feeds)
+  const taken = new Map<Known, number>()
   const marksByKey = Map.groupBy(marks, ({ key }) => key)
   const feedsByKey = new Map([
     ...Map.groupBy(feeds, feed => keyOf(feed, false)),
@@ -144,13 +147,13 @@ function findFeeds(
       feed => keyOf(feed, true),
     ),
   ])
+  const isWhole = feeds.length === marks.length
   let isUnclear = false
   match()
   for (const { at } of free) places.push({ from: at, to: at + 1 })
   return { places, isUnclear }
 
   function match() {
-    const isWhole = feeds.length === marks.length
     for (const [key, ones] of marksByKey) {
       const spots = freeBeside(key)
       if (!spots.some(spot => isDoubtful(ones[0]!, spot, new Set(ones)))) matchInOrder(ones, spots)
@@ -162,11 +165,24 @@ function findFeeds(
     matchInOrder(firsts, starts)
 
     const objects = marks.filter(isObject)
+    for (const object of objects) matchByNextWord(object)
+    const isMoved = objects.filter(object => left.has(object))
+    matchInOrder(
+      isMoved,
+      [...free].filter(feed => isSurelyObject(feed, isMoved.at(-1))),
+    )
     const staying = objects.filter(object => left.has(object) && keepBesideWord(object))
-    while ((isWhole && matchInOrder([...left], [...free])) || KINDS.some(matchOfKind));
+    while (
+      (isWhole && matchInOrder([...left], [...free])) ||
+      matchBetweenKnown() ||
+      KINDS.some(matchOfKind)
+    );
     const isObjectWithout = staying.length > 0 || objects.some(object => left.has(object))
     isUnclear = [...free].some(feed => {
       if (canBeEither(feed)) return true
+      // Where no blank parts two sentences, the second may go on behind the object or begin a paragraph.
+      const isBesideObject = places.some(({ from, to }) => from === feed.at && to === from)
+      if (isBesideObject && !feed.isGlued) return true
       if (isObjectWithout) return feed.isInner || feed.isBeforeFeed || feed.isBehindLetter
       return feed.isInner && feed.at < now.text.length - 1
     })
@@ -179,6 +195,30 @@ function findFeeds(
   function matchByWord(one: Known) {
     const feed = freeBeside(one.key).find(feed => canBe(one, feed))
     if (left.has(one) && feed && !isDoubtful(one, feed, new Set([one]))) take(one, feed)
+  }
+
+  /** New words may stand between an object and the word before it. */
+  function matchByNextWord(one: Known) {
+    const word = one.nextInLine
+    if (!word || !left.has(one)) return
+    const isBehindEdit = word.from >= was.text.length
+    if (!isBehindEdit && [was, now].some(text => text.words().get(word.text)?.length !== 1)) return
+    const feed = [...free].find(
+      ({ nextInLine: next }) =>
+        next && (isBehindEdit ? next.from >= now.text.length : next.text === word.text),
+    )
+    if (feed && canBe(one, feed)) take(one, feed)
+  }
+
+  /** No paragraph begins there. A line feed too many at the end is no object that stood elsewhere. */
+  function isSurelyObject(feed: Spot, last: Known | undefined): boolean {
+    const isEnd = feed.at === now.text.length - 1
+    if (isEnd && last?.at !== was.text.length - 1) return false
+    return (
+      (feed.isInner || feed.isBeforeFeed) &&
+      !canBeOfKind('end', feed) &&
+      !canBeOfKind('break', feed)
+    )
   }
 
   /** Words like "the" prove little, and the same word may stand before several landmarks. */
@@ -213,21 +253,50 @@ function findFeeds(
     const spots = [...free].filter(feed =>
       KINDS.every(other => canBeOfKind(other, feed) === (other === kind)),
     )
+    // Of a script without blanks also a new paragraph can begin there.
+    const isSure =
+      kind !== 'object' || isWhole || spots.every(spot => spot.isInner || spot.isBeforeFeed)
+    if (!isSure) return false
     const ones = [...left].filter(({ landmark }) => landmark.kind === kind)
     return matchInOrder(kind === 'break' ? ones.slice(0, spots.length) : ones, spots)
   }
 
+  /** Line breaks and paragraph ends also go by what was found before and behind them. */
+  function matchBetweenKnown(): boolean {
+    const fixed = marks.filter(one => taken.has(one))
+    const places = fixed.map(one => taken.get(one)!)
+    if (places.some((at, index) => at < places[index - 1]!)) return false
+    const isBetween = (at: number, from = -1, to = Infinity) => from < at && at < to
+    const found = [...fixed, undefined].map((next, index) => {
+      const ones = [...left].filter(({ at }) => isBetween(at, fixed[index - 1]?.at, next?.at))
+      if (!ones.length || ones.some(isObject)) return false
+      const spots = [...free].filter(({ at }) => isBetween(at, places[index - 1], places[index]))
+      // Lines that are added to an address leave its other line breaks alone.
+      const areBreaks = ones.every(({ landmark }) => landmark.kind === 'break')
+      return matchInOrder(ones, areBreaks ? spots.slice(0, ones.length) : spots)
+    })
+    return found.includes(true)
+  }
+
   function take(one: Known, feed: Spot) {
+    taken.set(one, feed.at)
     left.delete(one)
     free.delete(feed)
     const landmark = isEnd(one) ? undefined : one.landmark
     places.push({ from: feed.at, to: feed.at + 1, landmark })
   }
 
-  /** For an object whose line feed was left out. */
+  /** For an object whose line feed was left out. Returns whether it was. */
   function keepBesideWord(one: Known): boolean {
-    const at = placeBesideWord(was, now, one)
+    const at = placeBesideWord(was, now, one, isWhole)
     if (at === undefined) return false
+    const feed = [...free].find(
+      feed => feed.at === at && (feed.isInner || feed.isBeforeFeed) && canBe(one, feed),
+    )
+    if (feed) {
+      take(one, feed)
+      return false
+    }
     left.delete(one)
     places.push({ from: at, to: at, landmark: one.landmark })
     return true
@@ -247,13 +316,23 @@ function canBe(one: Known, feed: Spot): boolean {
   return !feed.isGlued || one.isGlued
 }
 
-/** The word must stand once in both texts. The signs between the two stay between them. */
-function placeBesideWord(was: Reading, now: Reading, one: Known): number | undefined {
+/**
+ * The word must stand once in both texts or, if line feeds are missing, once behind the same words. The signs between the
+ * two stay between them.
+ */
+function placeBesideWord(
+  was: Reading,
+  now: Reading,
+  one: Known,
+  isWhole: boolean,
+): number | undefined {
   const word = one.isFirst ? one.next : one.word
   if (!word) return
   const isOutside = word.from < 0 || word.from >= was.text.length
-  const [own, ...others] = isOutside ? [word] : (now.words().get(word.text) ?? [])
-  if (!own || others.length || (!isOutside && was.words().get(word.text)!.length > 1)) return
+  const isOnce = [was, now].every(text => text.words().get(word.text)?.length === 1)
+  if (isWhole && !isOutside && !isOnce) return
+  const own = isOutside ? word : findWord(was, now, word)
+  if (!own) return
   if (one.isFirst) {
     const end = Math.min(own.from, now.text.length)
     const signs = was.text.slice(one.at + 1, word.from).replaceAll('\n', '')
@@ -262,6 +341,27 @@ function placeBesideWord(was: Reading, now: Reading, one: Known): number | undef
   const start = Math.max(own.to, 0)
   const signs = was.text.slice(Math.max(word.to, 0), one.at).replaceAll('\n', '')
   return now.text.startsWith(signs, start) ? start + signs.length : start
+}
+
+function findWord(was: Reading, now: Reading, word: Word): Word | undefined {
+  const texts = [was, now]
+  const all = texts.map(text => text.words().get(word.text) ?? [])
+  let alike = all.map(ones => ones.map(own => ({ own, last: own })))
+  for (let last: Word | undefined = word; last && alike.every(({ length }) => length); ) {
+    if (alike.every(({ length }) => length === 1)) {
+      const [index, place] = alike.map(([one], text) => all[text]!.indexOf(one!.own))
+      // Where the words have changed their order, the same words may stand before another one.
+      return all[0]!.length !== all[1]!.length || index === place ? alike[1]![0]!.own : undefined
+    }
+    const before: Word | undefined = was.wordBeforeInLine(last)
+    alike = alike.map((ones, text) =>
+      ones.flatMap(({ own, last }) => {
+        const previous = texts[text]!.wordBeforeInLine(last)
+        return previous && previous.text === before?.text ? { own, last: previous } : []
+      }),
+    )
+    last = before
+  }
 }
 
 /** Finds fields and links by their own words, and where these stand more than once by the word before them. */
@@ -354,6 +454,10 @@ function read({ before, text, after }: Passage, isIndented: boolean) {
     text,
     wordBefore,
     wordBehind,
+    wordBeforeInLine({ from }: Word) {
+      const word = wordBefore(from)
+      return word && !whole.slice(start + word.to, start + from).includes('\n') ? word : undefined
+    },
     words() {
       const isOwn = ({ from }: Word) => from >= 0 && from < text.length
       own ??= Map.groupBy(allWords().filter(isOwn), word => word.text)
@@ -364,10 +468,13 @@ function read({ before, text, after }: Passage, isIndented: boolean) {
       findAll(text, name).filter(at => !isCut(at) && !isCut(at + name.length)),
     spotAt(at: number): Spot {
       const [previous, following] = [charAt(at - 1), charAt(at + 1)]
+      const next = wordBehind(at)
+      const isInLine = next && !whole.slice(start + at + 1, start + next.from).includes('\n')
       return {
         at,
         word: wordBefore(at),
-        next: wordBehind(at),
+        next,
+        nextInLine: isInLine ? next : undefined,
         isBehindLetter: LETTER.test(previous),
         isBehindFeed: !previous || previous === '\n',
         endsWithLetter: /[\p{L}\p{N}\p{S}%]/u.test(signBefore(at)),

@@ -168,13 +168,26 @@ function findGroups(doc: Node, all: Paragraph[], newText: string) {
   })
   const oldLines = splitLines({ text: old.text, places: oldPlaces })
   const known = paragraphs.map((one, index): Known => ({ ...one, lines: oldLines[index]! }))
+  const next = splitLines({ text, places })
+  const previous = others.paragraphs[others.paragraphs.indexOf(first) - 1]
+  if (previous?.index === first.index - 1 && next.length > known.length) {
+    // What is added between two paragraphs is like the first of them, unless that looks like a heading and it doesn't.
+    const isBelowHeading = [next[0]!, first].every(endsSentence) && !endsSentence(previous)
+    const lines = { text: previous.text, places: [] }
+    if (!previous.isSource && !isBelowHeading) {
+      known.unshift({ ...previous, lines })
+      next.unshift(lines)
+    }
+  }
   const groups = groupsOf(
     known,
-    splitLines({ text, places }),
+    next,
     one => canGo(one) && !(isInAtom(doc, one.block) && addsWords()),
   )
   return { groups, addsWords }
 }
+
+const endsSentence = ({ text }: { text: string }) => /[.!?。！？]\P{L}*$/u.test(text)
 
 const isInAtom = (doc: Node, { start }: Block) => doc.resolve(start).node(-1).isAtom
 

@@ -26,7 +26,8 @@ const CLOSING = 'Page.close'
 const NAVIGATIONS = ['Page.navigate', 'Page.reload', 'Page.navigateToHistoryEntry', CLOSING]
 /** What loads a page again that has crashed. */
 const REVIVALS = ['Page.navigate', 'Page.reload']
-const DECISION_LIMIT_MS = 2000
+/** A busy page is slow to say whether it may be left. */
+const DECISION_LIMIT_MS = 20_000
 /** The types of input that Electron reports like a click or key of the user's. It reports none for `keyDown`. */
 const PRESSES = ['mousePressed', 'rawKeyDown', 'touchEnd']
 const PAGE_CRASHED = 'ORVO_EMBEDDED_CDP_PAGE_CRASHED'
@@ -90,7 +91,7 @@ export function createAgentCommands({ dialog }: LeaveDialog) {
       const decision = isNavigation(method) ? decisionOf(page, method) : undefined
       const refuse = () => {
         command.isRefused = true
-        if (method === CLOSING) decision?.decide() // nothing else follows
+        decision?.refuse()
       }
       const command = { page, method, startedAt, isRefused: false, isPressing, refuse, crash }
       running.add(command)
@@ -123,10 +124,10 @@ export function createAgentCommands({ dialog }: LeaveDialog) {
       const question = { ...QUESTION, buttons: [...QUESTION.buttons] }
       const answer = dialog.showMessageBoxSync(win, question)
       keyboard.forgetActs() // or the page could go on asking for the same click
-      return answer === LEAVE_BUTTON
+      if (answer === LEAVE_BUTTON) return true
     }
     // The user may be away, and a question would hold up the whole client. Without an agent, only the page itself leaves.
-    if (page.debugger.isAttached() && !keyboard.hasTouched(page)) return true
+    else if (page.debugger.isAttached() && !keyboard.hasTouched(page)) return true
     for (const command of commands) if (isNavigation(command.method)) command.refuse()
     return false
   }
@@ -137,18 +138,22 @@ export function createAgentCommands({ dialog }: LeaveDialog) {
 }
 
 /**
- * Whether the page is left is decided when it closes or the next navigation starts, or when loading stops without one. A
- * page that is to be closed may have to do with a navigation that was refused before.
+ * The page is left when it closes or the next navigation starts. If it stays, a load has still to end, since Chromium
+ * ignores a request to close the page until then. Before that, the end of a load belongs to an earlier navigation, and
+ * while the page is to be closed, so may the start of one.
  */
 function decisionOf(page: WebContents, method: string) {
   const { promise, resolve } = Promise.withResolvers<void>()
   const decide = () => resolve()
-  const decideLoad = method === CLOSING ? () => {} : decide
-  const stopWatching = watchNavigations(page, { started: decideLoad, movedInPage: decideLoad })
-  page.once('did-stop-loading', decideLoad).once('destroyed', decide)
+  const isClosing = method === CLOSING
+  const stopWatching = isClosing
+    ? () => {}
+    : watchNavigations(page, { started: decide, movedInPage: decide })
+  page.once('destroyed', decide)
+  const refuse = () => void (isClosing ? decide() : page.once('did-stop-loading', decide))
   const stop = () => {
     stopWatching()
-    page.off('did-stop-loading', decideLoad).off('destroyed', decide)
+    page.off('destroyed', decide).off('did-stop-loading', decide)
   }
-  return { made: withTimeLimit(promise, DECISION_LIMIT_MS, () => {}), decide, stop }
+  return { made: withTimeLimit(promise, DECISION_LIMIT_MS, () => {}), refuse, stop }
 }

@@ -2,7 +2,7 @@
 import { EventEmitter } from 'node:events'
 import path from 'node:path'
 import { setImmediate as settle } from 'node:timers/promises'
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { createBrowser } from './browser.fixture'
 import { sanitizeBounds } from './presentation'
 
@@ -101,7 +101,7 @@ test('200 tabs share one watch of their window and session, and leave none behin
   expect(views.filter(view => view.webContents.close.mock.calls.length === 1)).toHaveLength(200)
   manager.dispose()
   // The keyboard follows the window for as long as that lives.
-  expect([...win.eventNames(), ...session.eventNames()]).toEqual(['focus', 'blur'])
+  expect([...win.eventNames(), ...session.eventNames()]).toEqual(['blur', 'focus', 'sheet-end'])
 })
 
 test('while the user does nothing, a page that asks to stay is left for an agent only', () => {
@@ -113,6 +113,24 @@ test('while the user does nothing, a page that asks to stay is left for an agent
   page.emit('will-prevent-unload', { preventDefault: leave })
   expect(leave).toHaveBeenCalled()
 })
+
+test.each(['Page.reload', 'Page.close'])(
+  "an agent learns that the user's answer has kept the page from its %s, however late that comes",
+  async method => {
+    vi.useFakeTimers()
+    onTestFinished(() => void vi.useRealTimers())
+    const { manager, page } = openTab()
+    const target = { targetId: '', webContents: page as never }
+    const answer = manager.runCommand({ target, method, params: {} }, async () => ({}))
+    const refused = expect(answer).rejects.toThrow('PAGE_IN_USE')
+    page.emit('did-stop-loading') // of a navigation before
+    await vi.advanceTimersByTimeAsync(5000)
+    page.emit('before-mouse-event', {}, { type: 'mouseDown' })
+    page.emit('will-prevent-unload', { preventDefault() {} })
+    page.emit('did-stop-loading')
+    await refused
+  },
+)
 
 test('a click in the chat lets a page ask whether to leave it once, and only if the client leaves it', async () => {
   const { manager, owner, page, win, askWhetherToLeave } = openTab()

@@ -309,8 +309,6 @@ const BUILT = '<script src=/assets/index-AbCd1234.js></script>'
 
 test.each([
   ['a notice', BUILT, '<p>Maintenance', BUILT, true],
-  ['a sign-in page', BUILT, '<form method=post>', BUILT, false],
-  ['an unknown build', BUILT, '<script type=module src=/a.js>', BUILT, false],
   ['a newer page', BUILT, `${BUILT}new`, `${BUILT}new`, false],
   ['a page like the stored one', '<p>old', '<p>new', '<p>new', false],
 ])(

@@ -28,8 +28,6 @@ import { type SeedOptions, trySeedUserIdentity } from './user-identity'
 
 export const MAX_ENTRY_BYTES = 20 * 1024 * 1024
 const IN_PLACE_OF_TICKET = 'offline'
-/** What a page has where the user may be busy: a sign-in, or a workspace whose build names its files otherwise. */
-const BUSY_PLACES = /<(form|input|iframe)\b|<script[^>]+type=["']?module/i
 
 export interface OfflineCacheOptions extends CacheStoreOptions, SeedOptions {
   slsLogger: Pick<Sls, 'log' | 'setBaseData'>
@@ -76,7 +74,7 @@ export function createOfflineCache(options: OfflineCacheOptions) {
       trySeedUserIdentity(url, body, options)
     const answer = { ...response, headers: forPage, body }
     if (isHtmlContentType(type) && (await isPoorerThanStored(url, body)))
-      return { ...answer, isNotice: !!(await owner) && !BUSY_PLACES.test(body.toString()) }
+      return { ...answer, isNotice: !!(await owner) }
     // Neither a script at a path without a dot nor a login page behind a redirect may replace the workspace's page.
     const isFalseShell = isShellUrl(url) && (!isHtmlContentType(type) || response.redirectedTo)
     const written = isFalseShell ? undefined : persist(url, headers, body, await owner)
