@@ -315,6 +315,34 @@ test('a click just before the first letter of a filled box is meant for the text
   expect(await doc.frameInModel(1, '90')).toBe(undefined)
 })
 
+test('the room for such clicks narrows no vertical text and covers no box beside it', async () => {
+  const boxAt = (id: number, x: number, body: string) => {
+    const place = `<a:xfrm><a:off x="${x}" y="0"/><a:ext cx="1270000" cy="1270000"/></a:xfrm>`
+    const line = '<a:p><a:pPr algn="r"/><a:r><a:t>文字</a:t></a:r></a:p>'
+    return shapeXml(id, place, line).replace('<a:bodyPr/>', `<a:bodyPr ${body}/>`)
+  }
+  const bare = 'lIns="0" rIns="0"'
+  const boxes = [boxAt(90, 0, bare), boxAt(91, 1270000, bare), boxAt(92, 5080000, 'vert="vert"')]
+  const parts: Record<string, string | Buffer> = await partsOf(SAMPLE)
+  const slide = 'ppt/slides/slide1.xml'
+  parts[slide] = String(parts[slide]).replace('</p:spTree>', `${boxes.join('')}$&`)
+  const doc = await open(await zipOf(parts))
+  const shapeAtEnd = await doc.editor.run(
+    selector => {
+      const { right, y, height } = document.querySelector(selector)!.getBoundingClientRect()
+      const hit = document.elementFromPoint(right - 2, y + height / 2)
+      return hit?.closest<HTMLElement>('.shape')?.dataset.shape
+    },
+    `${shape('90')} span`,
+  )
+  expect(shapeAtEnd).toBe('90')
+  const lineLength = await doc.editor.run(
+    selector => Number.parseFloat(getComputedStyle(document.querySelector(selector)!).height),
+    `${shape('92')} p`,
+  )
+  expect(lineLength).toBeCloseTo(100 - 2 * 3.6, 0)
+})
+
 test('what is typed in several places takes as many undos', async () => {
   const doc = await open()
   await doc.click(`${shape('3')} span`)

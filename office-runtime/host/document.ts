@@ -65,7 +65,8 @@ export function openDocument(page: WebContents, options: DocumentOptions) {
     /** The document for agents' tools. Undefined while the page reloads, since their changes would be lost. */
     agent: () => (calls.isReloading() ? undefined : backend?.agent),
     escape: () => void (editable || onEscape?.()),
-    callModel: async (message: unknown) => (await opening).backend.answer?.(message),
+    callModel: (message: unknown) =>
+      calls.serve(async () => (await opening).backend.answer?.(message)),
     serve: calls.serve,
     write: (draft: unknown, background = false) =>
       calls.serve(() => inTurn(() => write(draft, background))),

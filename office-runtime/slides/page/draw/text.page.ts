@@ -9,6 +9,9 @@ const SCRIPT_SIZE = 0.66
 const ANCHORS = { top: 'start', middle: 'center', bottom: 'end' }
 const WRITING_MODES = { across: '', stacked: 'vertical-rl', down: 'sideways-rl', up: 'sideways-lr' }
 
+/** How far before and behind its lines a paragraph still takes a click. */
+const MAX_REACH = 6
+
 export interface TextSetting {
   /** The number that slide-number fields of a backdrop show. */
   number?: number
@@ -24,6 +27,10 @@ export function drawText(body: Omit<TextBody, 'box'>, setting: TextSetting): HTM
     columnGap: `${columnGap}px`,
     display: isCentred && 'grid',
   })
+  // Only within the box: the last letter of one beside it must stay within the mouse's reach.
+  const [before, after] =
+    direction === 'across' ? [insets.left, insets.right] : [insets.top, insets.bottom]
+  box.style.setProperty('--reach', `${Math.max(Math.min(MAX_REACH, before, after), 0)}px`)
   drawParagraphs(box, paragraphs, setting)
   return box
 }

@@ -47,6 +47,7 @@ export function beginVideoInlineText(
   const { onChange, onFinish } = callbacks
   const children = [...node.childNodes]
   const attributes = Object.keys(EDITING_BOX).map(name => [name, node.getAttribute(name)] as const)
+  const places = scrollPlaces(node)
   const unfreeze = designVideoNode(root, node, {})
   const initial = readWrittenText(node)
   const history = [initial]
@@ -148,7 +149,16 @@ export function beginVideoInlineText(
       if (value === null) node.removeAttribute(name)
       else node.setAttribute(name, value)
     unfreeze()
+    for (const [box, left, top] of places) box.scrollTo({ left, top, behavior: 'instant' })
   }
+}
+
+/** Where everything around the node stands. Chromium moves the film when the caret reaches its edge. */
+function scrollPlaces(node: Element) {
+  const places: [Element, left: number, top: number][] = []
+  for (let box = node.parentElement; box; box = box.parentElement)
+    places.push([box, box.scrollLeft, box.scrollTop])
+  return places
 }
 
 /** The text in the letters of the project, which a style may show as capitals. */
