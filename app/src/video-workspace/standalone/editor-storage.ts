@@ -20,7 +20,10 @@ export const MOST_ENTRY_BYTES = 20_000_000
 /** `workspace` is the task's folder, beside the film's own. */
 export function createEditorStorage(workspace: string) {
   const [file, picturesFile] = [FILE, PICTURES_FILE].map(name => path.join(workspace, name))
-  let entries = { ...readEntries(file!), ...readEntries(picturesFile!) }
+  const stored = readEntries(file!)
+  let entries = { ...stored, ...readEntries(picturesFile!) }
+  /** Earlier versions kept the pictures with all else. They move with the first write. */
+  let haveMoved = !Object.keys(stored).some(isPictures)
   const numbers = new Map<string, number>()
 
   return {
@@ -41,9 +44,15 @@ export function createEditorStorage(workspace: string) {
         0,
       )
       if (size > MOST_CHARACTERS) throw refuse(413, '请求过大')
-      const isBeside = (name: string) => isPictures(name) === isPictures(key)
-      const written = Object.entries(next).filter(([name]) => isBeside(name))
-      writeJsonAtomic(isPictures(key) ? picturesFile! : file!, Object.fromEntries(written))
+      const partOf = (isWanted: (name: string) => boolean) =>
+        Object.fromEntries(Object.entries(next).filter(([name]) => isWanted(name)))
+      if (isPictures(key) || !haveMoved) writeJsonAtomic(picturesFile!, partOf(isPictures))
+      if (!isPictures(key) || !haveMoved)
+        writeJsonAtomic(
+          file!,
+          partOf(name => !isPictures(name)),
+        )
+      haveMoved = true
       entries = next
       numbers.set(key, number + 1)
       return { number: number + 1 }
