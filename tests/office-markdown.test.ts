@@ -34,6 +34,19 @@ async function open(text: string, mode?: 'preview') {
   }
 }
 
+test.each([
+  ['front matter', '---\ntitle: Notes\n---\n\n'],
+  ['a comment', '<!-- keep -->\n\n'],
+])('the first key in an opened document leaves %s above the text', async (_, above) => {
+  const doc = await office.open(office.write('notes.md', `${above}text\n`))
+  await expect
+    .poll(() => doc.editor.run('document.hasFocus() && getSelection().type'))
+    .toBe('Caret')
+  await doc.type('My ')
+  expect(await doc.save()).toBe(true)
+  expect(String(doc.read())).toBe(`${above}My text\n`)
+})
+
 test('only what was edited changes, and nothing in the file runs or loads', async () => {
   const doc = await open(FROM_WINDOWS)
   expect(await doc.editor.text('pre[data-kind=html]')).toContain('<script>')

@@ -80,8 +80,6 @@ export function createRichText(
 
   const editor = new Editor({
     editable,
-    // The user types at once in a document that he has opened. One that is loaded again keeps his caret.
-    autofocus: editable && !isReload() && 'start',
     enableContentCheck: true,
     // Nobody listens for deletions, and finding them is slow in large changes.
     enableCoreExtensions: { delete: false, textDirection: false },
@@ -92,6 +90,13 @@ export function createRichText(
     ...options,
   })
   editor.on('transaction', shell.refresh)
+  // The user types at once in a document that he has opened, and so before its first letter: a picture or front matter
+  // above that would be selected, and the first key would replace it. A document that is loaded again keeps his caret.
+  if (editable && !isReload())
+    editor.on('create', () => {
+      const start = Selection.findFrom(editor.state.doc.resolve(0), 1, true)
+      if (start) editor.commands.focus(start.from)
+    })
 
   // Tiptap reports a chain as applied even when its transaction was refused.
   const startChain = editor.chain.bind(editor)
