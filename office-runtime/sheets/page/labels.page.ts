@@ -46,7 +46,8 @@ export const LABELS = translate({
     keepFormatDetail: 'It holds values only. Formulas are saved as their results.',
     keep: 'Keep Format',
     unencodable: 'Save this file in UTF-8?',
-    unencodableDetail: 'Its encoding lacks a character that you have entered.',
+    unencodableDetail:
+      'Its encoding lacks a character that you have entered. Make sure that the other letters look right: wrong ones would be saved as they are shown.',
     saveUnicode: 'Save in UTF-8',
     font: 'Font',
     fontSize: 'Font size',
@@ -99,7 +100,8 @@ export const LABELS = translate({
     keepFormatDetail: '此格式只能保存值，公式将保存为计算结果。',
     keep: '保持格式',
     unencodable: '改用 UTF-8 编码保存此文件？',
-    unencodableDetail: '文件目前的编码无法保存您输入的某些字符。',
+    unencodableDetail:
+      '文件目前的编码无法保存您输入的某些字符。请先确认原有文字显示正确，否则乱码也会原样保存。',
     saveUnicode: '用 UTF-8 保存',
     font: '字体',
     fontSize: '字号',
