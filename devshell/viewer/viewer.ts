@@ -262,17 +262,18 @@ function followUser(socket: WebSocket) {
     },
   }
   let done: Promise<unknown> = Promise.resolve()
-  let lastMove: unknown
+  let last: unknown[] = []
 
   socket.on('message', data => {
-    const [kind, ...args] = JSON.parse(data.toString())
+    const message = JSON.parse(data.toString())
+    const [kind, ...args] = message
     // These two never wait for a page, which may itself wait for the answer.
     if (kind === 'drawn') return viewers.get(socket)?.shift()?.()
     if (kind === 'answer') return takeAnswer(args[0], args[1])
-    if (kind === 'move') lastMove = args
-    done = done
-      .then(() => (kind !== 'move' || args === lastMove) && receivers[kind]!(...args))
-      .catch(() => {}) // a key that devshell does not know, or a drop beside the windows, has no effect
+    // A slow page gets only the last of several moves in a row. What follows them needs the mouse to be there.
+    if (kind === 'move' && last[0] === 'move') last.length = 0
+    last = message
+    done = done.then(() => message.length && receivers[kind]!(...args)).catch(() => {}) // a key that devshell does not know, or a drop beside the windows, has no effect
   })
   // A slow page may still keep keys waiting that went down before.
   socket.on('close', () => void done.then(releaseKeys))
