@@ -127,9 +127,9 @@ test('a sign-out, or a link that leads nowhere, drops the task; the page can sta
   await page.click('#sign-out')
   await page.waitFor(() => !!document.querySelector('form[method=post]'))
   account.listsBound = true
-  expect(await page.command('GetCurrentDeviceBindProgress', { operationId })).toMatchObject({
-    code: 'OPERATION_NOT_FOUND',
-  })
+  await expect
+    .poll(() => page.command('GetCurrentDeviceBindProgress', { operationId }))
+    .toMatchObject({ code: 'OPERATION_NOT_FOUND' })
   await expect.poll(() => loginAtCore(workspace)).toEqual({ cookie: '' })
   expect(await loginInBrowser(client)).toEqual({})
 })
