@@ -64,7 +64,6 @@ export function openPage({ contextId, popup, prepare }: PageOptions = {}): Page 
   let pausingPopup: Popup | undefined
   let crashes = 0
   let isDrawn = true
-  let isMinimized = false
   let drawing = Promise.resolve()
   let stoppedDrawing = Promise.withResolvers<void>()
   const tell: Listener = ({ method, params }) => {
@@ -138,16 +137,13 @@ export function openPage({ contextId, popup, prepare }: PageOptions = {}): Page 
     return inTurn(method, () => chromium.send(method, params, sessionId))
   }
 
-  /** A minimized window of Chromium draws nothing, except for pages with the emulated focus. */
+  /** A minimized window of Chromium draws nothing, and opens no lists. */
   async function followDrawing() {
     const { chromium, targetId, sessionId } = await attached
     if (isGone) return // Chromium would end with the window of a page that closes itself
-    if (!isMinimized) {
-      isMinimized = true
-      const { windowId } = await chromium.send('Browser.getWindowForTarget', { targetId })
-      const bounds = { windowState: 'minimized' }
-      await chromium.send('Browser.setWindowBounds', { windowId, bounds })
-    }
+    const { windowId } = await chromium.send('Browser.getWindowForTarget', { targetId })
+    const bounds = { windowState: isDrawn ? 'normal' : 'minimized' }
+    await chromium.send('Browser.setWindowBounds', { windowId, bounds })
     const focus = { enabled: isDrawn }
     await chromium.send('Emulation.setFocusEmulationEnabled', focus, sessionId)
   }
