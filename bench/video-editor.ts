@@ -3,7 +3,7 @@ import fs from 'node:fs'
 import path from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { chromium, type Page } from 'playwright-core'
-import type { PreviewRequest } from '../app/src/video-workspace/engine/bundle-worker-protocol.ts'
+import type { PreviewRequest } from '../app/src/video-workspace/engine/bundle-worker-host.ts'
 import type { VideoProject } from '../app/src/video-workspace/shared/videoEdit.ts'
 import { findChromium } from '../devshell/chromium/chromium.ts'
 import { placeSampleFilm } from '../sandbox/sample-files.ts'
@@ -139,11 +139,9 @@ function writeFilm(project: string, round: number): Record<string, string> {
 const showPreview = (client: Client, request: PreviewRequest) =>
   client.evaluate(async ({ app, load, mainWindow, WebContentsView }, request) => {
     type Layouts = typeof import('../app/src/video-workspace/runtime-layout.ts')
-    type Protocol = typeof import('../app/src/video-workspace/engine/bundle-worker-protocol.ts')
+    type Protocol = typeof import('../app/src/video-workspace/engine/bundle-worker-host.ts')
     const { resolveVideoRuntimePaths } = load<Layouts>('src/video-workspace/runtime-layout')
-    const { createBundleWorker } = load<Protocol>(
-      'src/video-workspace/engine/bundle-worker-protocol',
-    )
+    const { createBundleWorker } = load<Protocol>('src/video-workspace/engine/bundle-worker-host')
     const worker = createBundleWorker({ layout: resolveVideoRuntimePaths(app) })
     await worker.compilePreview(request)
     const view = new WebContentsView({ webPreferences: { partition: 'bare' } })

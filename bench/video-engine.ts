@@ -6,7 +6,7 @@ import { execFileSync } from 'node:child_process'
 import fs from 'node:fs'
 import path from 'node:path'
 import { build } from 'esbuild'
-import type { FilmSource } from '../app/src/video-workspace/engine/bundle-worker-protocol.ts'
+import type { FilmSource } from '../app/src/video-workspace/engine/bundle-worker-host.ts'
 import { openPages } from '../lattice/renderer/capture.ts'
 import { createClipFrames } from '../lattice/renderer/clip-frames.ts'
 import { createCompositor } from '../lattice/renderer/compositor.ts'
@@ -17,7 +17,7 @@ import { stageNativeRuntime } from '../scripts/video-runtime.ts'
 import type { Bench } from './harness/bench.ts'
 
 type Layouts = typeof import('../app/src/video-workspace/runtime-layout.ts')
-type Protocol = typeof import('../app/src/video-workspace/engine/bundle-worker-protocol.ts')
+type Protocol = typeof import('../app/src/video-workspace/engine/bundle-worker-host.ts')
 
 const PLATFORM = 'darwin'
 /** A page draws this many frames in a row. */
@@ -27,9 +27,7 @@ const STILL_RUN = 4
 
 export default async function ({ compare, report, load, folder }: Bench) {
   const { resolveSplitVideoRuntime } = load('src/video-workspace/runtime-layout') as Layouts
-  const { createBundleWorker } = load(
-    'src/video-workspace/engine/bundle-worker-protocol',
-  ) as Protocol
+  const { createBundleWorker } = load('src/video-workspace/engine/bundle-worker-host') as Protocol
   const native = path.join(folder, 'native')
   stageNativeRuntime(native, PLATFORM)
   const name = `${PLATFORM}-${process.arch}`

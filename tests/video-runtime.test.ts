@@ -15,7 +15,7 @@ const REGISTER = path.join(ROOT, 'devshell', 'register.cjs')
 /** Compiles a preview, then renders the film. */
 const SCRIPT = `
   const { resolveSplitVideoRuntime } = require('./src/video-workspace/runtime-layout')
-  const { createBundleWorker } = require('./src/video-workspace/engine/bundle-worker-protocol')
+  const { createBundleWorker } = require('./src/video-workspace/engine/bundle-worker-host')
   const { film, platform } = JSON.parse(process.argv[1])
   const layout = resolveSplitVideoRuntime(process.cwd() + '/common', 'native', platform)
   const worker = createBundleWorker({ layout })

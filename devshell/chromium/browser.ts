@@ -44,7 +44,6 @@ async function start(): Promise<Chromium> {
     throw new Error(`Chromium did not start, or another one uses ${profileFolder}`, { cause })
   })
   await allowCopying(chromium)
-  await plantCookies(chromium)
   return chromium
 }
 
@@ -63,13 +62,6 @@ function ignoreHints(profileFolder: string) {
   if (existsSync(file)) return // written by an earlier start, and kept by Chromium
   mkdirSync(path.dirname(file), { recursive: true })
   writeFileSync(file, JSON.stringify({ net: { network_prediction_options: NEVER } }))
-}
-
-/** `DEVSHELL_COOKIES` holds cookies as JSON, which this start finds in its default session: a user who is signed in. */
-async function plantCookies(chromium: Chromium) {
-  const text = process.env.DEVSHELL_COOKIES
-  delete process.env.DEVSHELL_COOKIES // a restart after a sign-out must not sign in again
-  if (text) await chromium.send('Storage.setCookies', { cookies: JSON.parse(text) })
 }
 
 /** Waits until no Chromium uses the profile, and removes a stale lock, which Chromium obeys if the host name differs. */

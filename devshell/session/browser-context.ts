@@ -3,37 +3,53 @@ import fs from 'node:fs'
 import path from 'node:path'
 import { getPath } from '../app/app-paths.ts'
 import { allowCopying, beforeClose, browser, RELAY_DOMAIN } from '../chromium/browser.ts'
+import type { Chromium } from '../chromium/chromium.ts'
 import { gap } from '../shell-object.ts'
 import type { StoredCookie } from './cookie-rules.ts'
 import { createLocalStorage } from './local-storage.ts'
 
-/** The empty partition is Chromium's own profile, which stays on disk. `persist:` ones keep cookies and local storage. */
+const SAVE_EVERY_MS = 30_000
+
+/**
+ * The empty partition is Chromium's own profile, which stays on disk. `persist:` ones keep cookies and local storage. The
+ * cookies of both are kept here, since the headless shell may end before it has written its own.
+ */
 export function createBrowserContext(partition: string) {
   const [, name] = /^persist:(.*)$/.exec(partition) ?? []
   const kept = name ? path.join(getPath('userData'), 'Partitions', name) : undefined
-  const cookieFile = kept && path.join(kept, 'cookies.json')
+  const folder = partition ? kept : getPath('sessionData')
+  const cookieFile = folder && path.join(folder, 'cookies.json')
   const localStorage = kept ? createLocalStorage(kept, id) : undefined
   let opened: Promise<string | undefined> | undefined
   let isOpen = false
   let proxy: { proxyServer: string; proxyBypassList: string } | undefined
 
   function id(): Promise<string | undefined> {
-    opened ??= partition ? open() : Promise.resolve(undefined)
+    opened ??= open()
     return opened
   }
 
-  async function open(): Promise<string> {
+  async function open(): Promise<string | undefined> {
     const chromium = await browser()
     isOpen = true
+    const browserContextId = partition ? await createPlace(chromium) : undefined
+    if (cookieFile) {
+      if (fs.existsSync(cookieFile)) {
+        const cookies = JSON.parse(fs.readFileSync(cookieFile, 'utf8'))
+        await chromium.send('Storage.clearCookies', { browserContextId })
+        await chromium.send('Storage.setCookies', { browserContextId, cookies })
+      }
+      if (!partition) await plantCookies(chromium)
+      beforeClose.push(saveCookies, async () => localStorage?.write())
+      // As often as Chromium does it. Once Chromium has ended there is nothing to ask.
+      setInterval(() => void saveCookies().catch(() => {}), SAVE_EVERY_MS).unref()
+    }
+    return browserContextId
+  }
+
+  async function createPlace(chromium: Chromium): Promise<string> {
     const { browserContextId } = await chromium.send('Target.createBrowserContext', proxy)
     await allowCopying(chromium, browserContextId)
-    if (cookieFile) {
-      beforeClose.push(saveCookies, async () => localStorage?.write())
-      const cookies = fs.existsSync(cookieFile)
-        ? JSON.parse(fs.readFileSync(cookieFile, 'utf8'))
-        : []
-      await chromium.send('Storage.setCookies', { browserContextId, cookies })
-    }
     return browserContextId
   }
 
@@ -46,7 +62,7 @@ export function createBrowserContext(partition: string) {
     (await send('Storage.getCookies')).cookies
 
   async function saveCookies() {
-    if (!cookieFile) return // Chromium writes its own within half a minute, and when it ends
+    if (!cookieFile) return
     const lasting = (await readCookies()).filter(({ expires }) => expires > 0)
     fs.mkdirSync(path.dirname(cookieFile), { recursive: true })
     fs.writeFileSync(cookieFile, JSON.stringify(lasting), { mode: 0o600 })
@@ -73,11 +89,18 @@ export function createBrowserContext(partition: string) {
         await (await browser()).send('Target.disposeBrowserContext', { browserContextId })
     },
     /** Where the session's data lies, if it outlives the client. */
-    folder: partition ? kept : getPath('sessionData'),
+    folder,
     cookieStore: {
       read: readCookies,
       write: (cookies: StoredCookie[]) => send('Storage.setCookies', { cookies }),
       flush: saveCookies,
     },
   }
+}
+
+/** `DEVSHELL_COOKIES` holds cookies as JSON, which this start finds in its default session: a user who is signed in. */
+async function plantCookies(chromium: Chromium) {
+  const text = process.env.DEVSHELL_COOKIES
+  delete process.env.DEVSHELL_COOKIES // a restart after a sign-out must not sign in again
+  if (text) await chromium.send('Storage.setCookies', { cookies: JSON.parse(text) })
 }

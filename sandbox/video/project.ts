@@ -1,7 +1,7 @@
 /** The sample project: two scenes with a list, an animated part, a picture, a clip with sound and music that fades. */
 import fs from 'node:fs'
 import path from 'node:path'
-import type { FilmSource } from '../../app/src/video-workspace/engine/bundle-worker-protocol.ts'
+import type { FilmSource } from '../../app/src/video-workspace/engine/bundle-worker-host.ts'
 
 export const SAMPLE_PROJECT = path.join(import.meta.dirname, 'video-project')
 export const ENTRY_NAME = '流光视频编辑器.workbench'

@@ -16,7 +16,7 @@ type CookiesModule = typeof import('../../src/auth/account/auth-cookies')
 type RequestModule = typeof import('../../src/auth/account/isolated-request')
 type TasksModule = typeof import('../../src/auth/bind-task/window-bind-tasks')
 type BindingModule = typeof import('../../src/auth/binding/device-binding')
-type HostModule = typeof import('../../src/auth/credential-refresh/recovery-host')
+type HostModule = typeof import('../../src/auth/device-credentials/renewal-host')
 
 const authCookies = (): CookiesModule => require('../../src/auth/account/auth-cookies')
 const readClientLogin = () => authCookies().readClientLogin(session.defaultSession.cookies)
@@ -48,7 +48,7 @@ export function wireBinding(client: ClientNeeds, neighbours: Neighbours) {
     }),
   )
   loginCookies.onBridgeStart(() => {
-    const host = loadRecoveryHost(client, loginCookies)
+    const host = loadRenewalHost(client, loginCookies)
     const start = keepTrying(host.start, () =>
       console.error('[qt-recovery] QT_RECOVERY_START_FAILED'),
     )
@@ -110,11 +110,11 @@ function loadBinding(
   })
 }
 
-function loadRecoveryHost({ identity }: ClientNeeds, loginCookies: LoginCookies) {
+function loadRenewalHost({ identity }: ClientNeeds, loginCookies: LoginCookies) {
   const {
-    createCredentialRecoveryHost,
-  }: HostModule = require('../../src/auth/credential-refresh/recovery-host')
-  return createCredentialRecoveryHost({
+    createCredentialRenewalHost,
+  }: HostModule = require('../../src/auth/device-credentials/renewal-host')
+  return createCredentialRenewalHost({
     stateDir: resolveOrvodeskStateDir(),
     getLogin: readClientLogin,
     getSn: identity.ensureDeviceId,

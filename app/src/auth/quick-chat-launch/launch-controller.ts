@@ -87,7 +87,7 @@ export function createSmallWindowLaunchController(options: QuickChatLaunchOption
     if (!request) return Promise.resolve(OK)
     refreshAgain = checking !== undefined
     checking ??= check(request)
-      .catch(() => recover(request))
+      .catch(() => endFailedCheck(request))
       .finally(() => {
         checking = undefined
         if (refreshAgain) void refresh()
@@ -145,7 +145,7 @@ export function createSmallWindowLaunchController(options: QuickChatLaunchOption
     return answer
   }
 
-  function recover(request: LaunchRequest): Answer {
+  function endFailedCheck(request: LaunchRequest): Answer {
     if (pending === request) {
       quietly(options.cancelEntry)
       showLogin(request)

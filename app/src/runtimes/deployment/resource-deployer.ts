@@ -101,7 +101,7 @@ export function createResourceDeployer(options: ResourceDeployerOptions) {
       case 'extract':
         if (selection.conflict) reportConflict(selection.conflict, selection.selected)
         return extractSelected(selection.selected, job).catch(error =>
-          recoverFrom(error, selection.selected, job),
+          fallBack(error, selection.selected, job),
         )
     }
   }
@@ -163,7 +163,7 @@ export function createResourceDeployer(options: ResourceDeployerOptions) {
   }
 
   /** A failed update must leave the runtime no worse than it would be without that update. */
-  async function recoverFrom(error: unknown, selected: ArchiveCandidate, job: Job) {
+  async function fallBack(error: unknown, selected: ArchiveCandidate, job: Job) {
     const { artifact, version, archivePath, pending } = selected
     const message = errorMessage(error)
     const { code } = fieldsOf(error)

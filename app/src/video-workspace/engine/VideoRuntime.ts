@@ -15,7 +15,7 @@ import {
   type VideoWriteTarget,
   videoSourceInstanceKey,
 } from '../shared/videoEdit'
-import { type BundleWorker, createBundleWorker } from './bundle-worker-protocol'
+import { type BundleWorker, createBundleWorker } from './bundle-worker-host'
 import { previewPolicy } from './content-policy'
 import { videoPath } from './entry'
 import { framesOf } from './project/film'

@@ -560,7 +560,7 @@ describe('a process that ends in the middle of a write', () => {
     import { VideoService } from './VideoService'
     import { copyFiles, surveyFolder } from './project/copies'
     import { publishCopy } from './project/publication'
-    import { createSourceWorker } from './source-worker-protocol'
+    import { createSourceWorker } from './source-worker-host'
     const [, , workspace, action, revision, input] = process.argv
     const service = VideoService({
       resolveWorkspace: async () => workspace,

@@ -19,7 +19,6 @@ import {
 import { FILM_FILE } from './project/files'
 import { type Film, parseFilm } from './project/film'
 import { addSteps, type History, type HistoryStep, isLinked, stepOf } from './project/history'
-import { tidy } from './project/recovery'
 import {
   type FilmFolder,
   type ProjectSnapshot,
@@ -28,10 +27,11 @@ import {
   rememberFilm,
 } from './project/snapshot'
 import { changesBetween, type ProjectState, stateOf } from './project/state'
+import { tidy } from './project/unfinished-writes'
 import { type ProjectWrite, writeProject } from './project/write'
 import { withVideoProject } from './project-lock'
 import { type Design, type Draft, draftOf, type Texts, textsOf, withScene } from './source/draft'
-import { createSourceWorker, type SourceWorker } from './source-worker-protocol'
+import { createSourceWorker, type SourceWorker } from './source-worker-host'
 
 export interface VideoServiceOptions {
   /** The work folder that this session may use. */

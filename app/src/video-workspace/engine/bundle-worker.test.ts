@@ -6,7 +6,7 @@ import { expect, it, onTestFinished, vi } from 'vitest'
 import { isProcessAlive } from '../../lib/process-alive'
 import { scratchFolder } from '../../lib/scratch-folder.fixture'
 import { prepareBundleWorker } from './bundle-worker.fixture'
-import { createBundleWorker } from './bundle-worker-protocol'
+import { createBundleWorker } from './bundle-worker-host'
 
 const FILM = {
   version: 2 as const,
@@ -90,7 +90,7 @@ it.each(FILMS)('ends with its client while a film keeps %s busy', async (_, text
   const film = filmOf(folder, text)
   const output = path.join(folder, 'film.mp4')
   const contents = `
-    import { createBundleWorker } from './bundle-worker-protocol'
+    import { createBundleWorker } from './bundle-worker-host'
     const start = () => createBundleWorker(${JSON.stringify({ layout, script })})
     start().compilePreview(${JSON.stringify({ ...film, output: path.join(folder, 'page') })})
     start().render(${JSON.stringify({ ...film, output })})`

@@ -19,7 +19,7 @@ import {
   type RenderResult,
   type WorkerAnswer,
   type WorkerRequest,
-} from './bundle-worker-protocol'
+} from './bundle-worker-host'
 import { EXPORT_POLICY } from './content-policy'
 import { startGuard } from './process-guard'
 import { instrument, SOURCE_MODULE } from './source/instrument'

@@ -91,6 +91,6 @@ function unfinished(hold: Hold | undefined, workspace: string): Hold | undefined
 
 async function finishInterruptedWrite(workspace: string) {
   if (!journalsIn(workspace).length) return
-  const { recover } = await import('./project/recovery.js')
-  await recover(workspace)
+  const { settleAll } = await import('./project/unfinished-writes.js')
+  await settleAll(workspace)
 }

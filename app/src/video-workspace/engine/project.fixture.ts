@@ -5,7 +5,7 @@ import { onTestFinished } from 'vitest'
 import { scratchFolder } from '../../lib/scratch-folder.fixture'
 import { buildWorker } from './bundle-worker.fixture'
 import { readSource } from './source/sources'
-import { createSourceWorker } from './source-worker-protocol'
+import { createSourceWorker } from './source-worker-host'
 import { VideoService } from './VideoService'
 
 export const HEADING = 'export default () => <h1>你好</h1>\n'

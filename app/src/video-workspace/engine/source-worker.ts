@@ -15,7 +15,7 @@ import type {
   SourceProject,
   SourceRequest,
   SourceRequests,
-} from './source-worker-protocol'
+} from './source-worker-host'
 
 /** The files of the last request, by path and hash; undefined for one that can't be parsed. */
 let known = new Map<string, SourceFile | undefined>()

@@ -6,7 +6,7 @@ import os from 'node:os'
 import path from 'node:path'
 import { startChromium } from '../../../../devshell/chromium/chromium'
 import { prepareBundleWorker } from '../engine/bundle-worker.fixture'
-import { createBundleWorker } from '../engine/bundle-worker-protocol'
+import { createBundleWorker } from '../engine/bundle-worker-host'
 import type { VideoProject } from '../shared/videoEdit'
 
 export const REVISION = 'ab'.repeat(32)

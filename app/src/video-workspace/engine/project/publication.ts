@@ -3,8 +3,8 @@ import fs from 'node:fs'
 import path from 'node:path'
 import { PROJECT_FOLDER } from '../entry'
 import { beginJournal } from './journal'
-import { settle } from './recovery'
 import { isUuid, storeFolder, whenFree } from './store'
+import { settle } from './unfinished-writes'
 
 const MAX_PREVIOUS = 10
 
@@ -17,7 +17,7 @@ export async function publishCopy(
   workspace: string,
   id: string,
   isCurrent: () => Promise<boolean>,
-  mayRecover: () => Promise<boolean>,
+  mayRollBack: () => Promise<boolean>,
 ): Promise<boolean> {
   const project = path.join(workspace, PROJECT_FOLDER)
   const previous = await storeFolder(workspace, 'previous')
@@ -38,7 +38,7 @@ export async function publishCopy(
     await whenFree(() => fs.promises.rename(candidate, project))
   } catch (error) {
     // Puts the old project back. Without the right to do so the journal stays, and the project's next user does it.
-    if (await mayRecover()) await settle(workspace, journal)
+    if (await mayRollBack()) await settle(workspace, journal)
     throw error
   }
   // The copy is published, whatever fails now: what is left to do is done when the project is next used.

@@ -7,7 +7,7 @@ import { videoOpenError } from '../open-failure'
 import { FILM_FILE, type FileHashes, hashOf, MARKER_FILE, readRevision } from './files'
 import { type Film, parseFilm } from './film'
 import { type History, historyFile, readHistory } from './history'
-import { recover } from './recovery'
+import { settleAll } from './unfinished-writes'
 
 /** A film in a folder: the project, or a copy of it. */
 export interface FilmFolder extends Film {
@@ -50,7 +50,7 @@ export async function readLockedSnapshot(workspace: string): Promise<ProjectSnap
   for (let attempt = 1; attempt <= MAX_ATTEMPTS; attempt++) {
     const snapshot = await readSnapshot(workspace)
     if (snapshot) return snapshot
-    await recover(workspace)
+    await settleAll(workspace)
   }
   throw videoOpenError('PROJECT_CHANGING')
 }

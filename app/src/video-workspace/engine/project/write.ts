@@ -6,7 +6,6 @@ import type { Texts } from '../source/draft'
 import { hashOf } from './files'
 import { type FileChange, type History, writeHistory } from './history'
 import { beginJournal, endJournal } from './journal'
-import { settle } from './recovery'
 import { markOf, markOfFile, type ProjectSnapshot } from './snapshot'
 import {
   DAMAGED,
@@ -19,6 +18,7 @@ import {
   temporaryFile,
   writeTemporary,
 } from './store'
+import { settle } from './unfinished-writes'
 
 export interface ProjectWrite {
   files: FileChange[]

@@ -3,7 +3,7 @@ import path from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { scratchFolder } from '../../../lib/scratch-folder.fixture'
 import { prepareBundleWorker } from '../bundle-worker.fixture'
-import { createBundleWorker } from '../bundle-worker-protocol'
+import { createBundleWorker } from '../bundle-worker-host'
 import { createExports, createRenderer } from './exports'
 
 /** The compiler reads each constraint twice. */

@@ -5,7 +5,7 @@ import { untilAborted } from '../../../lib/time-limit'
 import { fieldsOf } from '../../../lib/values'
 import type { VideoRuntimeLayout } from '../../runtime-layout'
 import type { VideoExport } from '../../shared/videoEdit'
-import type { createBundleWorker, FilmSource } from '../bundle-worker-protocol'
+import type { createBundleWorker, FilmSource } from '../bundle-worker-host'
 import { newOutput, type Output, recordOutput } from './outputs'
 
 export interface RenderRun {

@@ -5,7 +5,7 @@ import type { VideoAnnotation, VideoPrepared, VideoRegion } from '../../shared/v
 import { PROJECT_FOLDER } from '../entry'
 import type { ProjectSnapshot } from '../project/snapshot'
 import { storeFolder, writeWhole } from '../project/store'
-import type { SourcePosition } from '../source-worker-protocol'
+import type { SourcePosition } from '../source-worker-host'
 
 export interface PreparedNote extends VideoPrepared {
   /** The note in the words that people read. */

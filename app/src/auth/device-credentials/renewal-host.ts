@@ -16,20 +16,20 @@ import {
 } from '../../lib/loopback-server'
 import { quietly } from '../../lib/quietly'
 import { type Fields, fieldsOf, parseJson } from '../../lib/values'
-import { type RecoveryOptions, recover } from './recovery'
+import { type RenewalOptions, renew } from './renewal'
 
 const MAX_BODY_BYTES = 16_384
 const TIME_LIMITS = { headersMs: 5000, requestMs: 20_000 }
 const JSON_TYPE = { 'Content-Type': 'application/json' }
 const UNAVAILABLE = 'QT_RECOVERY_UNAVAILABLE'
 
-export interface RecoveryHostOptions extends RecoveryOptions {
+export interface RenewalHostOptions extends RenewalOptions {
   stateDir: string
   /** Must send nothing to the core, which holds its refresh lock until it has the answer. */
   onRecovered: () => void
 }
 
-export function createCredentialRecoveryHost(options: RecoveryHostOptions) {
+export function createCredentialRenewalHost(options: RenewalHostOptions) {
   const descriptor = path.join(options.stateDir, 'runtime', 'desktop-qt-recovery.json')
   const token = newBearerToken()
   const server = createLoopbackServer({
@@ -61,7 +61,7 @@ export function createCredentialRecoveryHost(options: RecoveryHostOptions) {
   async function serve(request: IncomingMessage, response: ServerResponse) {
     if (!isAdmitted(request)) return void response.writeHead(403).end()
     try {
-      const answer = await recoverAlone(await readFields(request))
+      const answer = await renewAlone(await readFields(request))
       // The service has replaced the token, so from here on nothing may prevent the core from getting the new one.
       quietly(options.onRecovered)
       log('browser refresh succeeded')
@@ -80,11 +80,11 @@ export function createCredentialRecoveryHost(options: RecoveryHostOptions) {
     return passesChecks(request, { origin: origin => origin === '', token })
   }
 
-  async function recoverAlone(asked: Fields) {
+  async function renewAlone(asked: Fields) {
     if (isBusy || isStopped) throw codedError(UNAVAILABLE)
     isBusy = true
     try {
-      return await recover(asked, options)
+      return await renew(asked, options)
     } finally {
       isBusy = false
     }

@@ -27,7 +27,7 @@ const KEPT = [
 ] as const
 
 /** Settles the writes of dead processes and waits for those of living ones. The caller must hold the project's lock. */
-export async function recover(workspace: string): Promise<void> {
+export async function settleAll(workspace: string): Promise<void> {
   while (journalsIn(workspace).length) {
     const taken = await takeOverJournal(workspace)
     if (!taken) await new Promise(resolve => setTimeout(resolve, WAIT_MS))

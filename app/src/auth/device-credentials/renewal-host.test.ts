@@ -3,7 +3,7 @@ import os from 'node:os'
 import path from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import type { LoginPair } from '../../foundation/login-cookie-names'
-import { createCredentialRecoveryHost, type RecoveryHostOptions } from './recovery-host'
+import { createCredentialRenewalHost, type RenewalHostOptions } from './renewal-host'
 
 const ASKED = { sn: 'serial', box_type: 2, refresh_token: 'old', qid: '7' }
 const BOUND = { code: 0, data: { refresh_token: 'bound' } }
@@ -11,14 +11,14 @@ const RENEWED = { code: '0', data: { refresh_token: 'renewed' } }
 const EXPIRED = { code: 332004 }
 
 /** The service gives these answers in turn; an error is a failed connection. */
-async function startHost(answers: unknown[], options: Partial<RecoveryHostOptions> = {}) {
+async function startHost(answers: unknown[], options: Partial<RenewalHostOptions> = {}) {
   vi.spyOn(console, 'log').mockImplementation(() => {})
   const stateDir = options.stateDir ?? fs.mkdtempSync(path.join(os.tmpdir(), 'refresh-'))
   const sent: string[] = []
   const onRecovered = vi.fn(() => {
     throw new Error('must not cost the core its token')
   })
-  const host = createCredentialRecoveryHost({
+  const host = createCredentialRenewalHost({
     stateDir,
     getSn: () => 'serial',
     getLogin: async () => ({ Q: 'n%3Dx%26qid%3D7', T: 't' }),
@@ -94,15 +94,15 @@ test.each([
   ['signed out', null, refused('LOGIN_REQUIRED'), 0],
   ['signed in as another', { Q: 'qid%3D8', T: 't' }, refused('LOGIN_REQUIRED'), 0],
   ['renewed the login', { Q: 'qid%3D7', T: 'new' }, [200, RENEWED], 1],
-])('a user who has %s during the call', async (_what, after, expected, recoveries) => {
+])('a user who has %s during the call', async (_what, after, expected, renewals) => {
   const getLogin = vi.fn(async (): Promise<LoginPair | null> => after)
   getLogin.mockResolvedValueOnce({ Q: 'qid%3D7', T: 't' })
   const { ask, onRecovered } = await startHost([RENEWED], { getLogin })
   expect(await ask({})).toEqual(expected)
-  expect(onRecovered).toHaveBeenCalledTimes(recoveries)
+  expect(onRecovered).toHaveBeenCalledTimes(renewals)
 })
 
-test('one recovery runs at a time', async () => {
+test('one renewal runs at a time', async () => {
   const slow = Promise.withResolvers()
   const { ask, sent } = await startHost([slow.promise])
   const first = ask({})
@@ -116,7 +116,7 @@ test('a start that could not write its descriptor can be repeated', async () => 
   const stateDir = fs.mkdtempSync(path.join(os.tmpdir(), 'refresh-'))
   const folder = path.join(stateDir, 'runtime')
   fs.writeFileSync(folder, '') // a file in the folder's place, which fails like a full disk
-  const host = createCredentialRecoveryHost({
+  const host = createCredentialRenewalHost({
     stateDir,
     getSn: () => 'serial',
     getLogin: async () => null,

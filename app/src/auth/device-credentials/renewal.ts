@@ -20,14 +20,14 @@ const USER_AGENT = 'Orvodesk Desktop'
 const UPSTREAM_TIMEOUT_MS = 15_000
 const REFRESH_TOKEN_EXPIRED = 332004
 
-export interface RecoveryOptions {
+export interface RenewalOptions {
   getLogin: () => Promise<LoginPair | null>
   getSn: () => string
   request: IsolatedRequest
 }
 
 /** Returns the service's answer, which holds the new credentials. */
-export async function recover(asked: Fields, options: RecoveryOptions): Promise<Fields> {
+export async function renew(asked: Fields, options: RenewalOptions): Promise<Fields> {
   const sn = options.getSn()
   const isOurs = asked.sn === sn && asked.box_type === BOX_TYPE
   if (!isOurs || !textOf(asked.refresh_token) || !textOf(asked.qid))
