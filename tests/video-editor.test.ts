@@ -103,7 +103,7 @@ test(
 
     await quit(first)
     const second = await workspace.start({ hurry: PATIENCE })
-    const page = await second.showInFrame(OWN_DEVICE.url)
+    const page = await second.show(OWN_DEVICE.url)
     await page.waitFor('!!window.sample?.film')
     await page.run(`sample.film.open('modal')`)
     editor = await openFilmEditor(second)
