@@ -260,9 +260,12 @@ test('each word is in the film or in the list, however slow the host is and whoe
         { message: steps.join(', '), timeout: 60_000 },
       )
       .toEqual([])
-  const begin = async (text: number) => {
+  /** Returns whether the picture shows the word. A click can meet a picture that is just being replaced. */
+  const write = async (text: number, word: string) => {
     await film.clickAt(PLACES[text]!, 2)
-    return film.run(`!!document.querySelector('.video-outline[data-kind=selection]')`)
+    await press([...word], 40)
+    const { picture } = await texts()
+    return picture[text]?.toUpperCase() === word.toUpperCase()
   }
   const save = () => {
     steps.push('saved by another program')
@@ -294,8 +297,7 @@ test('each word is in the film or in the list, however slow the host is and whoe
       Object.assign(globalThis, { filmDelay })
     }, delay)
     if (random(2)) save()
-    await expect.poll(() => begin(text).catch(() => false), { timeout: 60_000 }).toBe(true)
-    await press([...word], 40)
+    await expect.poll(() => write(text, word).catch(() => false), { timeout: 60_000 }).toBe(true)
     last[text] = word
     if (!random(3)) save()
     if (random(2)) {

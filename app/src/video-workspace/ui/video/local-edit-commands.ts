@@ -59,6 +59,7 @@ export function createLocalEditCommands(
     | 'followWrite'
     | 'addTextStep'
     | 'stepsToWrite'
+    | 'isOpeningText'
     | 'text'
   >,
 ) {
@@ -312,7 +313,7 @@ export function createLocalEditCommands(
      */
     hasDirectInput(): boolean {
       const { selection } = workspace.now
-      if (selection?.inlineText !== undefined) return true
+      if (selection?.inlineText !== undefined || workspace.isOpeningText()) return true
       if (!isTextOpen(workspace.now) || selection!.writeCapabilityError) return false
       const edit = openText()?.localEdit
       return (edit !== undefined && isUncommitted(edit)) || !workspace.text.isValid()

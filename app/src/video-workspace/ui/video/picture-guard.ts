@@ -75,6 +75,9 @@ export function createPictureGuard(workspace: Context) {
   const isRecent = ({ act, time }: Act) =>
     act === 'press' || clock() - time < (act === 'key' ? INPUT_MS : ACT_MS)
 
+  /** Whether the user has double-clicked the picture, which has not reported yet what he has opened. */
+  const isOpeningText = () => acts.some(done => done.act === 'dblclick' && isRecent(done))
+
   /** The user does something in the editor itself. What he has typed in the picture may still be on its way. */
   function leavePicture() {
     if (waitingSince === undefined) acts = acts.filter(({ act }) => act === 'key')
@@ -96,8 +99,10 @@ export function createPictureGuard(workspace: Context) {
       return at >= 0
     },
 
+    isOpeningText,
+
     /** Whether the user has just begun to type in the picture, or typed there, and nothing has come of it yet. */
-    mayBeTyping: () => acts.some(done => /^(dblclick|key)$/.test(done.act) && isRecent(done)),
+    mayBeTyping: () => isOpeningText() || acts.some(done => done.act === 'key' && isRecent(done)),
 
     /** Whether the user has put in what `fits`. Of his inputs, the first ones that suffice count for no other report. */
     hasPutIn(fits: (text: string) => boolean): boolean {

@@ -208,7 +208,10 @@ export function createPreview(
     geometry: onInteraction(takeGeometry),
     select(message) {
       const { now } = workspace
-      if (isInteractive(now)) return onFrame(workspace.takeSelection)(message)
+      // The picture has opened this text already. What the user types there is kept also while the film can't be read.
+      const isOpened = typeof message.inlineId === 'string'
+      if (isInteractive(isOpened ? { ...now, refreshIssue: undefined } : now))
+        return onFrame(workspace.takeSelection)(message)
       // What waits for this text has to ask for it again.
       if (now.sought?.id && message.requestId === now.sought.id) workspace.leaveSelection()
     },

@@ -75,12 +75,16 @@ export function createRefresh(
     missing = state.revision
     const preview = await requests!.preview({ sessionId })
     if (!workspace.isOpen()) return
-    if (preview.revision !== state.revision) throw new Error('视频工程仍在更新，请稍候')
+    // The project may have changed before the preview was compiled, which then is of the newer version.
+    const previewed =
+      preview.revision === state.revision ? state : await requests!.open({ sessionId })
+    if (!workspace.isOpen()) return
+    if (preview.revision !== previewed.revision) throw new Error('视频工程仍在更新，请稍候')
     missing = ''
-    await workspace.followUnheardWrite(state)
+    await workspace.followUnheardWrite(previewed)
     if (!workspace.isOpen()) return
     if (workspace.hasDirectInput()) return // the user has begun to type while the preview was compiled
-    adopt(state, preview.url)
+    adopt(previewed, preview.url)
   }
 
   function adopt(state: VideoState, url: string) {

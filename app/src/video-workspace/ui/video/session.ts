@@ -187,6 +187,7 @@ export interface Operations {
   guardPicture(): void
   hasActed(act: VideoUserAct): boolean
   hasPutIn(fits: (text: string) => boolean): boolean
+  isOpeningText(): boolean
   mayBeTyping(): boolean
   watchPicture(): void
 

@@ -154,7 +154,7 @@ async function open(outside = createHost()) {
   }
   /** Sends a message as the preview does after the user has acted in the picture. */
   const send = (message: PreviewMessage, source: unknown = frame) => {
-    act('press', 'click', 'dblclick', 'key', 'undo', 'escape')
+    act('press', message.inline ? 'dblclick' : 'click', 'key', 'undo', 'escape')
     report(message, source)
   }
   const report = (message: PreviewMessage, source: unknown = frame) => {
@@ -1269,7 +1269,7 @@ test('the dialog of a finished film closes when the film is not the newest any m
 })
 
 test('the newest project replaces the preview, unless the user is typing', async () => {
-  const { workspace, send, publish, requests } = await open()
+  const { workspace, act, send, publish, requests, state } = await open()
   await selectHeading(send)
   workspace.text.change('fontSize', '')
   publish()
@@ -1278,6 +1278,21 @@ test('the newest project replaces the preview, unless the user is typing', async
   workspace.clearSelection()
   await vi.advanceTimersByTimeAsync(2500)
   expect(requests.preview).toHaveBeenCalledTimes(2)
+
+  // The user has just opened a text, which the picture hasn't reported yet.
+  act('dblclick')
+  publish()
+  await vi.advanceTimersByTimeAsync(1500)
+  const { revision } = workspace.now.state!
+  await workspace.refresh()
+  expect(workspace.now.state!.revision).toBe(revision)
+  // Another program saves while the preview is compiled.
+  requests.preview.mockImplementationOnce(async () => {
+    publish()
+    return { revision: state().revision, url: URL }
+  })
+  await vi.advanceTimersByTimeAsync(2500)
+  expect(workspace.now.state).toEqual(state())
 
   requests.open.mockRejectedValueOnce(new Error('工程不完整'))
   await vi.advanceTimersByTimeAsync(2500)
@@ -1384,21 +1399,26 @@ test('no new version is made without words that are typed before the host has an
   expect(workspace.now.queue).toMatchObject([{ localEdit: { committedPatch: { text: '再见' } } }])
 })
 
-test('words typed in the picture while the film can not be read are kept, and lock nothing', async () => {
-  const { workspace, act, send, publish, requests } = await open()
-  await selectHeading(send, { inline: true, inlineId: 'edit' })
-  requests.open.mockRejectedValueOnce(new Error('工程不完整'))
-  await vi.advanceTimersByTimeAsync(2500)
-  act('key 再见')
-  send({ type: 'inline-text', requestId: 'edit', frame: 0, text: '再见' })
-  expect(workspace.now).toMatchObject({
-    refreshIssue: { message: '工程不完整' },
-    queue: [{ localEdit: { patch: { text: '再见' } } }],
-  })
-  publish() // the new version isn't shown as long as the text is open
-  await vi.advanceTimersByTimeAsync(2500)
-  expect(workspace.now.refreshIssue).toBeUndefined()
-})
+test.each(['before', 'after'])(
+  'words typed in the picture are kept, and lock nothing, when the text was opened %s the film could not be read',
+  async time => {
+    const { workspace, act, send, publish, requests } = await open()
+    const openText = () => selectHeading(send, { inline: true, inlineId: 'edit' })
+    if (time === 'before') await openText()
+    requests.open.mockRejectedValueOnce(new Error('工程不完整'))
+    await vi.advanceTimersByTimeAsync(2500)
+    if (time === 'after') await openText()
+    act('key 再见')
+    send({ type: 'inline-text', requestId: 'edit', frame: 0, text: '再见' })
+    expect(workspace.now).toMatchObject({
+      refreshIssue: { message: '工程不完整' },
+      queue: [{ localEdit: { patch: { text: '再见' } } }],
+    })
+    publish() // the new version isn't shown as long as the text is open
+    await vi.advanceTimersByTimeAsync(2500)
+    expect(workspace.now.refreshIssue).toBeUndefined()
+  },
+)
 
 test('words typed in the picture of an older film are kept', async () => {
   const { workspace, act, send, publish, requests } = await open()
