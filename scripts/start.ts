@@ -132,11 +132,9 @@ async function refuseTakenPort() {
   }
   const program = fs.readFileSync(`/proc/${holder.pid}/cmdline`, 'utf8').split('\0')
   const script = program.find(argument => argument.endsWith('devshell/register.cjs'))
-  const name = script
-    ? `the client of ${path.join(script, '../..')}`
-    : `${program[0]} (process ${holder.pid})`
+  const name = script ? `the client of ${path.join(script, '../..')}` : program[0]
   console.error(
-    `Port ${VIEWER_PORT}, where the client shows itself, is taken by ${name}. End that first.`,
+    `Port ${VIEWER_PORT}, where the client shows itself, is taken by ${name} (process ${holder.pid}). End that first.`,
   )
   process.exit(1)
 }

@@ -445,6 +445,24 @@ test.each([
   expect(await page.run('location.pathname')).toBe(`${PROBES}/page.html`)
 })
 
+test.each([
+  ['a login with a code for one use', 'callback.jhtml', 302, 'GET'],
+  ['a form', 'order.json', 307, 'POST'],
+])('%s goes to the address of a redirect once', async (_, target, status, method) => {
+  const asked: unknown[] = []
+  probe(target, ({ method }) => {
+    asked.push(method)
+    return html('<!doctype html><title>done</title>')
+  })
+  const page = await openPage(WORK)
+  await page.run(form => {
+    document.body.innerHTML = form
+    document.forms[0]!.submit()
+  }, `<form method=post action="redirect?status=${status}&to=${target}"></form>`)
+  await client.page(RegExp(`${target}$`))
+  expect(asked).toEqual([method])
+})
+
 test("a redirect's target neither gets nor sets the workspace's cookies", async () => {
   const page = await openPage(DEVICE)
   await page.run(

@@ -37,11 +37,13 @@ async function open(text: string, mode?: 'preview') {
 test.each([
   ['front matter', '---\ntitle: Notes\n---\n\n'],
   ['a comment', '<!-- keep -->\n\n'],
+  ['a long comment', `<!--\n${'keep\n'.repeat(80)}-->\n\n`],
 ])('the first key in an opened document leaves %s above the text', async (_, above) => {
   const doc = await office.open(office.write('notes.md', `${above}text\n`))
   await expect
     .poll(() => doc.editor.run('document.hasFocus() && getSelection().type'))
     .toBe('Caret')
+  expect(await doc.editor.run(`document.querySelector('.markdown-page').scrollTop`)).toBe(0)
   await doc.type('My ')
   expect(await doc.save()).toBe(true)
   expect(String(doc.read())).toBe(`${above}My text\n`)

@@ -95,7 +95,7 @@ export function createRichText(
   if (editable && !isReload())
     editor.on('create', () => {
       const start = Selection.findFrom(editor.state.doc.resolve(0), 1, true)
-      if (start) editor.commands.focus(start.from)
+      if (start) editor.commands.focus(start.from, { scrollIntoView: false })
     })
 
   // Tiptap reports a chain as applied even when its transaction was refused.

@@ -19,8 +19,9 @@ const PUSH_PLATFORM_HOSTS = new Set(hosts.pushPlatformHosts)
 const UPLOAD_PATH_PATTERNS = ['/s3/upload', '/api/s3/upload', '/orvo/api/s3/upload']
 const USER_INFO_PATHS = ['/api/user/info', '/orvo/api/user/employee']
 const HASHED_ASSET_PATH_RE = /\/assets\/[^/]+-[\w-]{8}\.(js|css)$/
-const FILE_PATH_RE = /\.[a-z\d]{2,5}$/i
-const PAGE_PATH_RE = /\.(x?html?|css|php|aspx?|jspx?|do|cgi)$/i
+/** What is usually saved. A server's own pages have endings too, such as ".jhtml". */
+const SAVED_FILE_RE =
+  /\.(pdf|docx?|xlsx?|pptx?|wps|et|dps|ofd|csv|txt|md|rtf|epub|json|zip|7z|rar|tar|t?gz|exe|msi|dmg|pkg|apk|png|jpe?g|gif|webp|svg|mp[34]|mov|wav)$/i
 const MEDIA_EXTENSIONS = new Set(
   'mp4 m4v mov webm mkv avi ogv ts m3u8 mp3 m4a aac wav ogg oga flac opus'.split(' '),
 )
@@ -67,9 +68,7 @@ export const isMediaUrl = urlTest(url =>
 /** Whether the address itself says that a file may be saved from there. */
 export const namesFile = urlTest(
   url =>
-    isDownloadRequest(url.href) ||
-    fileNames(url).some(Boolean) ||
-    (FILE_PATH_RE.test(url.pathname) && !PAGE_PATH_RE.test(url.pathname)),
+    isDownloadRequest(url.href) || fileNames(url).some(Boolean) || SAVED_FILE_RE.test(url.pathname),
 )
 
 export const isUploadRequest = urlTest(url =>

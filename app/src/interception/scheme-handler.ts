@@ -133,7 +133,8 @@ export function createSchemeHandler(
       const followToEnd = () => follow(nextStep, { isPlaced: false, redirects: redirects + 1 })
       if (!isPlaced) return followToEnd()
       // Chromium saves no file that comes with a redirect's status. It shows none, so it may have the first address.
-      if (!namesFile(next.url)) return answer
+      // It asks for any other answer again, which a form must not do.
+      if (!isReadOnly(next.method) || !namesFile(next.url)) return answer
       const file = await followToEnd().catch(() => undefined)
       if (file && isAttachment(file)) return file
       discard(file?.body ?? null)

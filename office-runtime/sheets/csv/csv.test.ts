@@ -236,6 +236,13 @@ test('a Western file whose only other letters are signs opens in every country',
     expect(rowsOf(file, 'csv', region)).toEqual([['it’s 25°C a – b 5€']])
 })
 
+test('a long line without such letters holds nothing up', () => {
+  const picture = 'A'.repeat(1e6)
+  const startedAt = performance.now()
+  expect(rowsOf(bytesOf(`\xe9\n${picture}`, 'latin1'), 'csv', 'FR')).toEqual([['é'], [picture]])
+  expect(performance.now() - startedAt).toBeLessThan(10_000)
+})
+
 test('UTF-8 that was cut in the middle of a letter is damaged in every country', () => {
   const cut = bytesOf('臺北市,高雄市,桃園市').subarray(0, -1)
   for (const region of ['CN', 'TW', 'RU'])

@@ -60,8 +60,9 @@ const LATIN: [encoding: string, countries: string, letters: string][] = [
 
 /** `region` is the two letters of a country, or empty. */
 export function guessEncoding(file: Buffer, region: string): string {
-  const lines = file.toString('latin1').match(/[^\n]*[\x80-\xff][^\n]*\n?/g) ?? []
-  const text = lines.slice(0, ENOUGH_LINES).join('')
+  const lines = file.toString('latin1').split('\n')
+  const hasLetters = (line: string) => /[\x80-\xff]/.test(line)
+  const text = lines.filter(hasLetters).slice(0, ENOUGH_LINES).join('\n')
   const isWestern = looksWestern(text)
   // UTF-8 that was cut or damaged is in no country's encoding, and most of it can't be read as Chinese either.
   if (countLetters(text) > 10 * countLetters(text.replace(UTF8_LETTERS, '')))

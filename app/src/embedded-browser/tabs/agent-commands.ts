@@ -148,7 +148,7 @@ function decisionOf(page: WebContents, method: string) {
   const isClosing = method === CLOSING
   const stopWatching = isClosing
     ? () => {}
-    : watchNavigations(page, { started: decide, movedInPage: decide })
+    : watchNavigations(page, { started: decide, replaced: decide, movedInPage: decide })
   page.once('destroyed', decide)
   const refuse = () => void (isClosing ? decide() : page.once('did-stop-loading', decide))
   const stop = () => {
