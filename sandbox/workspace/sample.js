@@ -111,8 +111,15 @@ window.sample = {
       }
     }
 
-    const button = (name, textContent, work) =>
-      add(buttons, 'button', { id: `${id}-${name}`, textContent, onclick: () => attempt(work) })
+    /** Takes no second click until its work is done. */
+    function button(name, textContent, work) {
+      const onclick = async () => {
+        made.disabled = true
+        await attempt(work)
+        made.disabled = false
+      }
+      const made = add(buttons, 'button', { id: `${id}-${name}`, textContent, onclick })
+    }
 
     attempt(() => build({ element, row, button }))
   },

@@ -19,7 +19,7 @@ const ENGLISH = {
   copyTitle: 'The file was changed or moved outside the editor. Save your version as a copy?',
   saveCopy: 'Save a copy',
   copySaved:
-    'Your version was saved as a copy. What you write from now on goes there, not into the original file.',
+    'Your version was saved as a copy. Until you close the document, what you write goes there, not into the original file.',
   readOnly: 'The file is read-only. Your changes are kept.',
 }
 
@@ -44,7 +44,7 @@ const TRANSLATIONS: Record<string, TextLabels> = {
     autoSaveTip: '自动保存（每 30 秒及窗口失焦时）',
     copyTitle: '文件已在编辑器外被修改或移动。将您的版本另存为副本？',
     saveCopy: '保存副本',
-    copySaved: '您的版本已另存为副本。此后的修改将保存到副本，不会写入原文件。',
+    copySaved: '您的版本已另存为副本。关闭此文档之前，修改将保存到副本，不会写入原文件。',
     readOnly: '文件为只读，修改已保留。',
   },
   'zh-TW': {
@@ -65,7 +65,7 @@ const TRANSLATIONS: Record<string, TextLabels> = {
     autoSaveTip: '自動儲存（每 30 秒及視窗失去焦點時）',
     copyTitle: '檔案已在編輯器外被修改或移動。將您的版本另存為副本？',
     saveCopy: '儲存副本',
-    copySaved: '您的版本已另存為副本。此後的修改會儲存到副本，不會寫入原檔案。',
+    copySaved: '您的版本已另存為副本。關閉此文件之前，修改會儲存到副本，不會寫入原檔案。',
     readOnly: '檔案為唯讀，修改已保留。',
   },
   vi: {
@@ -88,7 +88,7 @@ const TRANSLATIONS: Record<string, TextLabels> = {
       'Tệp đã bị sửa hoặc di chuyển bên ngoài trình soạn thảo. Lưu phiên bản của bạn thành bản sao?',
     saveCopy: 'Lưu bản sao',
     copySaved:
-      'Phiên bản của bạn đã được lưu thành bản sao. Những gì bạn viết từ bây giờ sẽ vào bản sao, không vào tệp gốc.',
+      'Phiên bản của bạn đã được lưu thành bản sao. Cho đến khi bạn đóng tài liệu, những gì bạn viết sẽ vào bản sao, không vào tệp gốc.',
     readOnly: 'Tệp chỉ đọc. Thay đổi được giữ.',
   },
   'pt-BR': {
@@ -110,7 +110,7 @@ const TRANSLATIONS: Record<string, TextLabels> = {
     copyTitle: 'O arquivo foi alterado ou movido fora do editor. Salvar sua versão como cópia?',
     saveCopy: 'Salvar cópia',
     copySaved:
-      'Sua versão foi salva como cópia. O que você escrever a partir de agora irá para a cópia, não para o arquivo original.',
+      'Sua versão foi salva como cópia. Até você fechar o documento, o que escrever irá para a cópia, não para o arquivo original.',
     readOnly: 'O arquivo é somente leitura. As alterações foram mantidas.',
   },
   de: {
@@ -134,7 +134,7 @@ const TRANSLATIONS: Record<string, TextLabels> = {
       'Die Datei wurde außerhalb des Editors geändert oder verschoben. Ihre Version als Kopie speichern?',
     saveCopy: 'Kopie speichern',
     copySaved:
-      'Ihre Version wurde als Kopie gespeichert. Was Sie von jetzt an schreiben, kommt in die Kopie, nicht in die Originaldatei.',
+      'Ihre Version wurde als Kopie gespeichert. Bis Sie das Dokument schließen, kommt in die Kopie, was Sie schreiben, nicht in die Originaldatei.',
     readOnly: 'Die Datei ist schreibgeschützt. Änderungen bleiben erhalten.',
   },
   es: {
@@ -158,7 +158,7 @@ const TRANSLATIONS: Record<string, TextLabels> = {
       'El archivo se modificó o se movió fuera del editor. ¿Guardar su versión como copia?',
     saveCopy: 'Guardar copia',
     copySaved:
-      'Su versión se guardó como copia. Lo que escriba a partir de ahora irá a la copia, no al archivo original.',
+      'Su versión se guardó como copia. Hasta que cierre el documento, lo que escriba irá a la copia, no al archivo original.',
     readOnly: 'El archivo es de solo lectura. Se conservan los cambios.',
   },
 }
